@@ -1,4 +1,4 @@
-// Switches of the framebuffer among the boot arguments.
+// Settings of the framebuffer that come from boot arguments.
 #pragma once
 #include "common/types.h"
 
@@ -13,7 +13,7 @@ struct BootSwitches {
   bool drops_noop_swaps = true;
   bool panics_on_rejected_swap = false;
   bool lights_up = false;
-  u32 benchmark_period = 0;  // nanoseconds for a frame; 0: no benchmark
+  u32 benchmark_period = 0;  // duration of a frame in nanoseconds; 0: no benchmark
   bool scales_for_edr = true;
   bool keeps_host_power = false;  // while the display is off
 };

@@ -1,4 +1,4 @@
-// What the host hears of a swap that is over.
+// Reports completed swaps to the host.
 #include "display/framebuffer/gexpo.h"
 #include "display/link/link.h"
 #include "display/protocol/driver_calls.h"

@@ -1,5 +1,5 @@
-// The framebuffer's state for whoever looks for the reason of a wrong picture: what is on the glass, what waits, what
-// became of the last swaps. The host asks for it, and reads it as an object in memory that it shares.
+// Collects the state of the framebuffer to help find the cause of a wrong picture: the displayed layers, the waiting
+// swaps and the history of the last swaps. The host requests it and reads it as an object in shared memory.
 #pragma once
 #include "display/framebuffer/swap_history.h"
 #include "display/surfaces/displayed_data.h"

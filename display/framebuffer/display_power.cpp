@@ -17,7 +17,7 @@ GXVStatus DisplayPower::set_display_state_gated(const DisplayStateRequest& reque
 
 bool DisplayPower::may_wait() const { return !is_changing() || !link_is_called_back(); }
 
-// Of several the newest counts.
+// Merges the request with an earlier one. The newer values replace the older ones.
 void DisplayPower::keep(const DisplayStateRequest& request) {
   if (!kept_) kept_ = request;
   if (request.enabled) kept_->enabled = request.enabled;
@@ -47,7 +47,7 @@ void DisplayPower::change_display_state(const DisplayStateRequest& request) {
   const u32 enabled = request.enabled.value_or(enabled_), level = request.powered.value_or(level_);
   const bool is_new = enabled != enabled_ || level != level_;
   if (!is_new && request.only_if_changed) return;
-  // A panel that refreshes itself goes dark only when it is told to, which takes the timings.
+  // A panel that refreshes itself must be told to go dark, which requires timings.
   if (is_resting_ && level_ && !level) change_display_state({.enabled = 1, .waits_for_idle = false});
   enabled_ = enabled;
   level_ = level;

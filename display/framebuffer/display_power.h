@@ -1,22 +1,24 @@
-// The display goes on and off. Whoever wants another state says so, and the rest follows, one change after the other:
+// Switches the display on and off. Callers request a state, and the steps to reach it follow, one change after the
+// other:
 //
-//   it is enabled, and has power or still a frame under way -> timings
-//   it has timings, and power                               -> something to see
+//   enabled, and powered or a frame is still being shown -> timings run
+//   timings run, and powered                             -> the display is visible
 //
-// In always-on mode the panel refreshes itself between two frames: then the display rests, without timings but as it was.
+// In always-on mode, the panel refreshes itself between two frames. Then the display rests: its timings stop, but the
+// panel keeps its picture.
 //
-// The host may ask for another state while it is told of a change. That is kept until the change is over, as it waits for the
-// host's answer.
+// The host may request another state while it is notified of a change. The change waits for the host's answer, so the
+// request is stored until the change is complete.
 #pragma once
 #include <optional>
 
 #include "display/library/workloop.h"
 
-// What the display is to do. States that are to stay as they are, are not given.
+// The requested state of the display. Values that are not set stay as they are.
 struct DisplayStateRequest {
   std::optional<u32> enabled, powered;  // 0: off
   bool only_if_changed = true;
-  bool waits_for_idle = true;  // until no swap is pending
+  bool waits_for_idle = true;  // waits until no swap is pending
 };
 
 namespace GXV {
@@ -30,8 +32,8 @@ class DisplayPower {
     virtual bool can_use_link() const = 0;
     virtual bool aot_enabled() const = 0;
     virtual void end_pacing() = 0;
-    // What a change takes, in this order
-    virtual void set_resting(bool on) = 0;  // the end of it comes after `show`
+    // The steps of a change, in this order
+    virtual void set_resting(bool on) = 0;  // `set_resting(false)` comes after `show`
     virtual void hide() = 0;
     virtual void start_timings() = 0;
     virtual void stop_timings() = 0;
@@ -39,7 +41,7 @@ class DisplayPower {
     virtual void show() = 0;
     virtual void may_light_up() = 0;
     virtual void display_state_changed(bool has_timings, bool is_visible) = 0;
-    virtual void may_begin_next() = 0;  // swap
+    virtual void may_begin_next() = 0;  // called when the next swap may begin
 
    protected:
     ~Display() = default;
@@ -48,18 +50,20 @@ class DisplayPower {
   DisplayPower(UPWorkloop& workloop, Display& display) : workloop_(workloop), display_(display) {}
 
   GXVStatus set_display_state_gated(const DisplayStateRequest& request);
-  void force_display_state(const DisplayStateRequest& request);   // even if the host handles the power
-  void change_display_state(const DisplayStateRequest& request);  // within a sequence
-  bool is_handled_here = false;                                   // since the start, if not by the host
+  void force_display_state(const DisplayStateRequest& request);   // even if the host controls the power
+  void change_display_state(const DisplayStateRequest& request);  // within a PowerSequence
+  bool is_handled_here = false;  // since the start, if the host does not control the power
 
-  bool is_enabled() const { return enabled_; }  // else swaps are over at once
+  bool is_enabled() const { return enabled_; }  // otherwise swaps are completed immediately
   u32 enabled() const { return enabled_; }
-  u32 level() const { return level_; }  // as wanted; 0: off
-  u32 next_level() const { return kept_ ? kept_->powered.value_or(level_) : level_; }  // after the change
+  u32 level() const { return level_; }  // the requested one; 0: off
+  // After the current change.
+  u32 next_level() const { return kept_ ? kept_->powered.value_or(level_) : level_; }
   bool has_timings() const { return has_timings_; }
   bool is_resting() const { return is_resting_; }
 
-  // Whoever changes the display's power waits for his turn. No swap begins meanwhile.
+  // Changes of the display's power run one after the other. The constructor waits until the previous change has ended.
+  // No swap begins during a change.
   class PowerSequence {
    public:
     explicit PowerSequence(DisplayPower& power) : power_(power) { power_.queue_power_state_change(); }
@@ -70,7 +74,8 @@ class DisplayPower {
     DisplayPower& power_;
   };
   bool is_changing() const { return served_ticket_ != last_ticket_; }
-  bool may_wait() const;  // the caller, for his turn or a swap's: no change waits for him
+  // Whether the caller may wait for a power change or a swap; false if the current change waits for the caller.
+  bool may_wait() const;
 
  private:
   void queue_power_state_change();
@@ -81,8 +86,8 @@ class DisplayPower {
   Display& display_;
   u32 enabled_ = 0, level_ = 0;
   bool has_timings_ = false, is_visible_ = false, is_resting_ = false;
-  u32 last_ticket_ = 0, served_ticket_ = 0;  // of sequences; equal: there is none
-  std::optional<DisplayStateRequest> kept_;  // until the end of this one
+  u32 last_ticket_ = 0, served_ticket_ = 0;  // of the sequences; equal if none is active
+  std::optional<DisplayStateRequest> kept_;  // request for the time after the current change
 };
 
 }  // namespace GXV

@@ -65,8 +65,8 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
   std::function<void()> on_answer;
 };
 
-TEST_F(DisplayPower, GoesOnAndOffStepByStep) {
-  EXPECT_EQ(change({.powered = 1}), "wait ");  // nobody wants to see anything
+TEST_F(DisplayPower, SwitchesOnAndOffInSteps) {
+  EXPECT_EQ(change({.powered = 1}), "wait ");  // the display is not enabled
   EXPECT_EQ(change({.enabled = 1}), "wait start show light ");
   EXPECT_EQ(told, std::pair(true, true));
   EXPECT_EQ(change({.enabled = 1, .powered = 1, .waits_for_idle = false}), "");
@@ -77,29 +77,30 @@ TEST_F(DisplayPower, GoesOnAndOffStepByStep) {
   EXPECT_EQ(change({.only_if_changed = false}), "wait stop stopped ");  // after the last frame
   has_link = false;
   EXPECT_EQ(change({.powered = 1}), "wait ");
-  EXPECT_EQ(begins, 6u);  // each may have let a swap begin
+  EXPECT_EQ(begins, 6u);  // each change may allow a swap to begin
   power.is_handled_here = false;
   has_link = true;
   EXPECT_EQ(change({.only_if_changed = false}), "");
 }
 
-TEST_F(DisplayPower, LeavesThePanelToItselfInAlwaysOnMode) {
+TEST_F(DisplayPower, LetsThePanelRestInAlwaysOnMode) {
   change({.enabled = 1, .powered = 1});
   stays_on = true;
   EXPECT_EQ(change({.enabled = 0}), "wait rest hide stop stopped ");
   EXPECT_TRUE(power.is_resting());
   EXPECT_EQ(change({.enabled = 1}), "wait start show back light ");
   EXPECT_FALSE(power.is_resting());
-  EXPECT_EQ(change({.powered = 0}), "wait hide stop stopped ");  // that is no rest
+  EXPECT_EQ(change({.powered = 0}), "wait hide stop stopped ");  // without power, the panel does not rest
   change({.powered = 1});
   stays_on = true;
   change({.enabled = 0});
-  EXPECT_EQ(change({.powered = 0}), "wait start show back light hide stop stopped ");  // but its end
+  // And switching off ends the rest.
+  EXPECT_EQ(change({.powered = 0}), "wait start show back light hide stop stopped ");
   EXPECT_FALSE(power.is_resting());
 }
 
-// The change waits for the host's answer, so nothing in that may wait for the change.
-TEST_F(DisplayPower, FollowsWhatTheHostAnswers) {
+// The change waits for the host's answer, so calls that the host makes before it answers must not wait for the change.
+TEST_F(DisplayPower, AppliesRequestsThatTheHostMakesDuringAChange) {
   change({.enabled = 1, .powered = 1});
   on_answer = [&] {
     on_answer = nullptr;
@@ -112,8 +113,8 @@ TEST_F(DisplayPower, FollowsWhatTheHostAnswers) {
   EXPECT_TRUE(power.may_wait());
 }
 
-// A change sleeps while the panel goes off, and others wait for its end.
-TEST_F(DisplayPower, MakesOneChangeAfterTheOther) {
+// The first caller sleeps while the panel is switched off; the others wait until its change has ended.
+TEST_F(DisplayPower, RunsChangesOneAfterTheOther) {
   change({.enabled = 1, .powered = 1});
   pause = 24'000;
   steps.clear();

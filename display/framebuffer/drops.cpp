@@ -1,4 +1,4 @@
-// Swaps that are over without their turn.
+// Drops swaps that will not be shown.
 #include "display/framebuffer/gexpo.h"
 #include "display/library/trace.h"
 #include "display/link/link.h"
@@ -22,7 +22,7 @@ void Gexpo::drop_obsolete_swaps() {
   }
 }
 
-// The host may submit others while it is told of these, so a marker stands behind them.
+// The host may submit other swaps while it is notified. So an empty swap marks the end of those to be flushed.
 GXVStatus Gexpo::flush_swaps() {
   if (!road_.pending() && swap_queue_.is_empty()) return GXV_OK;
   const Ref<SwapRequest> marker = make_empty_swap(kFrame);

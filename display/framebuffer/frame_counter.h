@@ -1,4 +1,5 @@
-// Frames shown, by refresh mode. While the pipe repeats frames by itself, each swap counts for as many as have passed.
+// Counts the displayed frames for each refresh mode. If the pipe repeats frames, a swap counts as the number of frames
+// for which it was displayed.
 #pragma once
 #include <array>
 
@@ -10,8 +11,8 @@ class FrameCounter {
  public:
   void count(u32 wanted_mode, u32 wanted_value);
 
-  // From the pipe, in the same unit: how long the last frame has stood, and the shortest time for one; 0: one swap is
-  // one frame.
+  // Set by the pipe, both in the same unit: how long the last frame was displayed, and the shortest duration of a
+  // frame. If the latter is 0, each swap counts as one frame.
   u64 frame_duration = 0, frame_period = 0;
 
   const std::array<u32, 2>& counts() const { return counts_; }

@@ -1,5 +1,5 @@
-// What the display's controller has told of each frame, for whoever looks into timing: while the property is on, records
-// collect here, and once it is switched off the host gets them as a file.
+// Records what the display's controller reports about each frame, to analyse the timing. While the host's property is
+// on, records are collected. When the host switches it off, it receives them as a file.
 #pragma once
 #include <memory>
 
@@ -11,13 +11,13 @@ namespace GXV {
 
 class FrameInfoBuffer final : PropertyOwner {
  public:
-  static constexpr u32 kMostRecords = 65536;  // then the oldest one gives way
+  static constexpr u32 kMostRecords = 65536;  // then the oldest record is overwritten
   static constexpr const char* kFile = "/var/log/display-frames.bin";
 
   explicit FrameInfoBuffer(PropMgr& properties) : is_wanted_(properties, *this, false) {}
 
   void add(const FrameInfo& info);
-  IoStatus upload_trace(bool on, const char* name);  // without a name nobody gets them
+  IoStatus upload_trace(bool on, const char* name);  // without a name, the records are discarded
 
  private:
   GXVStatus property_changed(RuntimeProperty, bool is_new) override;
@@ -25,8 +25,8 @@ class FrameInfoBuffer final : PropertyOwner {
   bool upload_frame_info_chunk(u64 first, u32 count) const;
 
   Property<RuntimeProperty::frameInfoTraceEnable> is_wanted_;
-  std::unique_ptr<FrameInfo[]> ring_;  // null: off
-  u64 written_ = 0;                    // records since then
+  std::unique_ptr<FrameInfo[]> ring_;  // null while the trace is off
+  u64 written_ = 0;                    // number of records since the trace was switched on
   bool is_uploading_ = false;
 };
 

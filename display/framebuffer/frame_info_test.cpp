@@ -39,11 +39,11 @@ struct FrameInfoTest : testing::Test {
   std::string path;
 };
 
-TEST_F(FrameInfoTest, TheHostGetsWhatWasRecorded) {
-  record(5);  // while it is off
+TEST_F(FrameInfoTest, SendsTheRecordsToTheHost) {
+  record(5);  // ignored because the trace is off
   ASSERT_EQ(set(true), GXV_OK);
   record(74);
-  ASSERT_EQ(set(true), GXV_OK);  // changes nothing
+  ASSERT_EQ(set(true), GXV_OK);  // has no effect
   ASSERT_EQ(set(false), GXV_OK);
   EXPECT_EQ(chunks, (std::vector<u32>{74, 0}));
   EXPECT_EQ(frames.back(), 73u);
@@ -58,7 +58,7 @@ TEST_F(FrameInfoTest, KeepsTheLatestFrames) {
   EXPECT_EQ(frames.front(), 10u);
 }
 
-TEST_F(FrameInfoTest, KeepsThemForAHostThatIsNotReady) {
+TEST_F(FrameInfoTest, KeepsRecordsUntilTheHostAcceptsThem) {
   ASSERT_EQ(set(true), GXV_OK);
   record(3);
   is_wanted = false;

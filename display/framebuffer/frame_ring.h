@@ -1,4 +1,4 @@
-// The frames that were programmed last. A frame is known to the hardware by its place here.
+// The frames that were programmed last. The hardware identifies a frame by its index in this ring.
 #pragma once
 #include <array>
 #include <span>
@@ -11,12 +11,15 @@ class FrameRing {
  public:
   static constexpr u32 kFrames = 16;
 
-  void restart(u32 last_frame) { head_ = tail_ = (last_frame + 1) % kFrames; }  // that the hardware has had
+  // `last_frame` was the last one that the hardware received.
+  void restart(u32 last_frame) { head_ = tail_ = (last_frame + 1) % kFrames; }
   FrameRecord& add(const SwapRequest& request, u32 counter_mask);
-  void take_back() { head_ = (head_ + kFrames - 1) % kFrames; }  // the last one, which the hardware never had
-  static FrameRecord init_frame_record(const SwapRequest& request, u32 counter_mask);  // of none
+  // Removes the last frame, which never reached the hardware.
+  void take_back() { head_ = (head_ + kFrames - 1) % kFrames; }
+  // Not stored in the ring.
+  static FrameRecord init_frame_record(const SwapRequest& request, u32 counter_mask);
 
-  // Gives the frames up to that of a swap, those of frames that the host wants to hear of, to `report`.
+  // Removes the frames up to the one of this swap. Calls `report` for those that the host wants to know about.
   template <typename Report>
   void take_until(u32 swap_id, Report report) {
     while (tail_ != head_) {
@@ -29,7 +32,7 @@ class FrameRing {
 
  private:
   std::array<FrameRecord, kFrames> frames_{};
-  u32 head_ = 1, tail_ = 1;  // the next one, and the oldest that nobody has reported
+  u32 head_ = 1, tail_ = 1;  // the next frame, and the oldest one that was not reported
 };
 
 }  // namespace GXV

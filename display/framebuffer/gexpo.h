@@ -1,10 +1,10 @@
-// The framebuffer as the host's display driver knows it: swaps that are started, submitted, wait their turn, and are
-// reported when they have been shown. How they get onto the glass is the derived class's business.
+// The part of the framebuffer that the host's display driver uses. The host starts and submits swaps; they wait in a
+// queue and are reported after they were shown. The derived class shows them on the display.
 //
 //   swap_start -> swap_submit -> swap_queue_ -> road_ -> reports_
 //
-// All of it happens inside the gate of `workloop`, except where a function says that it enters the gate itself. Whoever
-// sleeps in the gate, or calls the host, finds another world afterwards.
+// Everything runs inside the gate of `workloop`, except functions that are documented to enter the gate themselves. If
+// a function sleeps in the gate or calls the host, the state may have changed afterwards.
 #pragma once
 #include <optional>
 
@@ -26,18 +26,18 @@ class Gexpo {
   Gexpo(const Gexpo&) = delete;
 
   UPWorkloop workloop;
-  static constexpr const char* get_name() { return "VelkoCLCD"; }  // in the log
+  static constexpr const char* get_name() { return "VelkoCLCD"; }  // for log messages
 
   bool is_started() const { return is_ready_; }
 
   // --- For the host -------------------------------------------------------------------------------------------------
   GXVStatus swap_start(u32* swap_id, const ClientContext* context);
 
-  // Enter the gate themselves, as the pipe looks at the swap in between.
+  // These functions enter the gate themselves, because the pipe checks the swap outside the gate.
   struct Submission {
     GXV::Addresses addresses{};
-    std::optional<double> fraction{};  // of the frame that this swap takes of the host's time
-    bool is_full_screen = false;       // every layer
+    std::optional<double> fraction{};  // the part of the host's time for a frame that this swap uses
+    bool is_full_screen = false;       // whether it sets every layer
   };
   GXVStatus swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& more,
                         bool* completed);
@@ -46,14 +46,14 @@ class Gexpo {
                             const GXV::Addresses& addresses, bool sets_fraction, double fraction, u32 options,
                             Out<bool> completed);
 
-  GXVStatus swap_signal(u32 swap_id, u32 layer);  // the layer is ready to be shown
+  GXVStatus swap_signal(u32 swap_id, u32 layer);  // reports that the layer is ready to be shown
   bool signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode result);
   GXVStatus cancel_swap(u32 swap_id);
   GXVStatus cancel_temp_swap(u32 swap_id) { return swap_queue_.cancel_temp_swap(swap_id); }
   GXVStatus cancel_swaps_from(u64 time);
   GXVStatus drop_client_swaps_gated(const ClientContext* client);
   GXVStatus is_surface_releasable(u32 surface_id, bool* releasable) const;
-  // 0 milliseconds: without limit.
+  // 0 milliseconds: no limit
   GXVStatus wait_for_swap(bool once, u32 swap_id, u32 mode, u32 milliseconds);
 
   u32 display_width() const { return width_; }
@@ -62,10 +62,10 @@ class Gexpo {
   u32 get_start_count() const { return start_count_; }
   bool is_size_known() const { return width_ && height_; }
   void get_display_size(Out<u32> width, Out<u32> height) const;
-  GXVStatus get_scaled_size(ScaledSize* size) const;  // as the display's clients see it
+  GXVStatus get_scaled_size(ScaledSize* size) const;  // as the clients of the display see it
   GXVStatus get_client_value(u32* value) const;
   void set_client_value(u32 value) { client_value_ = value; }
-  // The host gets the framebuffer's state, with this argument.
+  // Sends the state of the framebuffer to the host, together with this argument.
   bool writeDebugInfo(u64 argument);
   void set_completion_value(u32 low, u32 high) { reports_.set_completion_value(low | u64{high} << 32); }
   GXVStatus set_default_framebuffer(Ref<GXV::Surface> surface);
@@ -74,13 +74,13 @@ class Gexpo {
   void begin_stop();  // ends all waits
 
   // Set by the host
-  bool resets_fraction = false;  // with each layer that is signalled
-  bool holds_power = false;      // no one waits for a swap while the controller is off
+  bool resets_fraction = false;  // whenever a layer is signalled
+  bool holds_power = false;      // nothing waits for a swap while the controller is off
   bool has_fixed_rate = false, never_blanks = false;
   u32 benchmark_flags = 0;
 
   // --- For the pipe -------------------------------------------------------------------------------------------------
-  // What a layer will show after a request: its own content, or what it shows already.
+  // Returns the content of a layer after this request: the new one, or what it shows now.
   const GXV::Layer& layer_after(const GXV::SwapRequest& request, u32 layer) const {
     return request.has(layer) ? request.layers[layer] : displayed().layer(layer);
   }
@@ -92,13 +92,13 @@ class Gexpo {
       : reports_(std::move(is_host_asleep)), road_(road, history_), power_(workloop, power) {}
   ~Gexpo() = default;
 
-  bool start_tarmac_gated();  // the host's driver is there
+  bool start_tarmac_gated();  // called when the host's driver is ready
 
-  // --- What the queue asks of the pipe ------------------------------------------------------------------------------
-  virtual bool verify_swap(GXV::SwapRequest& request) = 0;  // outside the gate; may change it
+  // --- Functions that the queue needs from the pipe -----------------------------------------------------------------
+  virtual bool verify_swap(GXV::SwapRequest& request) = 0;  // called outside the gate; may change the request
   virtual void set_swap_fraction(double rest) = 0;          // of the host's time for a frame
-  virtual void schedule_swaps() = 0;                        // the queue has changed
-  virtual void kick_swap_begin() = 0;                       // there may be a swap to begin
+  virtual void schedule_swaps() = 0;                        // called when the queue has changed
+  virtual void kick_swap_begin() = 0;                       // called when a swap may be ready to begin
 
   // --- For the swap begin -------------------------------------------------------------------------------------------
   bool drop_noop_swap();
@@ -106,10 +106,12 @@ class Gexpo {
   void complete_queued_swap(GXV::SwapRequest& request, bool is_shown) {
     road_.complete_queued_swap(swap_queue_.take(request), is_shown);
   }
-  void tell_host(const GXV::SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos);  // it is over
-  GXVStatus flush_swaps();  // ends all that wait, whether they are painted or not
-  GXVStatus submit_internal_swap(u32 intent, u64 time, bool has_times);  // and whether others have, too
-  Ref<GXV::SwapRequest> make_empty_swap(u32 intent);  // which changes every layer, and is in no queue
+  // Reports a completed swap.
+  void tell_host(const GXV::SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos);
+  GXVStatus flush_swaps();  // completes all waiting swaps, even if the host has not finished them
+  // `has_times`: whether frames have presentation times.
+  GXVStatus submit_internal_swap(u32 intent, u64 time, bool has_times);
+  Ref<GXV::SwapRequest> make_empty_swap(u32 intent);  // it changes every layer and is in no queue
   GXVStatus reset_default_swaps();
 
   void set_display_size(u32 width, u32 height) {
@@ -120,19 +122,20 @@ class Gexpo {
   GXV::BootSwitches switches_;
   GXV::SwapHistory history_;
   GXV::SwapReports reports_;
-  GXV::SwapQueue swap_queue_{history_, reports_};  // sleepers on it wait for swaps to end
+  // Threads that wait for the end of a swap sleep on this object.
+  GXV::SwapQueue swap_queue_{history_, reports_};
   GXV::SwapRoad road_;
   GXV::DisplayPower power_;
   GXV::FrameCounter frames_;
-  bool holds_noop_swaps = false;  // swaps that change nothing are shown nevertheless
+  bool holds_noop_swaps = false;  // whether swaps that change nothing are shown as well
   u32 last_shown_swap_id_ = 0;
-  u32 default_swap_id_ = 0;  // the last one that was to show a default picture
+  u32 default_swap_id_ = 0;  // the last swap that showed a default picture
   bool is_ready_ = false, is_stopping_ = false;
   bool keeps_on_screen_ = false;
-  Ref<GXV::Surface> default_framebuffer_;  // which the host has allocated
+  Ref<GXV::Surface> default_framebuffer_;  // allocated by the host
   Ref<GXV::BufferDescriptor> debug_memory_;
 
-  void tell_keeps_on_screen();  // when the host is awake
+  void tell_keeps_on_screen();  // called while the host is awake
 
  private:
   Ref<GXV::SwapRequest> claim_gated(const GXVSwap& swap, u32 swap_id);
@@ -145,7 +148,7 @@ class Gexpo {
   GXV::SwapRequest* find_swap(u32 swap_id) const;  // accepted or pending
   bool can_wait() const;                           // for a swap
   bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
-  // Runs on `low_scheduler_`.
+  // Runs on `low_scheduler_`
   bool writeDebugInfoJob(ZLKDictionary& all, const GXV::SwapHistory& history, ZLKSerialize& output);
   bool add_swap_state(ZLKDictionary& to) const;
   bool show_debug_information(u64 argument, std::span<const std::byte> information);
@@ -155,7 +158,7 @@ class Gexpo {
   u64 default_address_ = 0;
   u32 width_ = 0, height_ = 0;
   u32 start_count_ = 0, client_value_ = 0;
-  std::array<u32, kSwapLayers> last_swaps_{};  // with each layer, whatever has become of them
+  std::array<u32, kSwapLayers> last_swaps_{};  // the last swap that set each layer, even if it was dropped
   bool told_keeps_on_screen_ = false;
-  Ref<UPAsynchronousScheduler> low_scheduler_;  // for work that may wait; made when there is some
+  Ref<UPAsynchronousScheduler> low_scheduler_;  // for work that may wait; created when it is needed
 };

@@ -1,4 +1,4 @@
-// Figures that the host's driver keeps here or asks for, and the picture that is shown when nobody has one.
+// Values that the host's driver stores here or asks for, and the default picture.
 #include "display/framebuffer/gexpo.h"
 #include "display/library/log.h"
 #include "display/link/link.h"

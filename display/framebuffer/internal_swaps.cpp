@@ -1,4 +1,4 @@
-// Swaps that the firmware makes itself: the default picture, and frames that only bring new settings.
+// Swaps that the firmware creates itself: the default picture, and frames that only apply new settings.
 #include "display/framebuffer/gexpo.h"
 #include "display/link/link.h"
 #include "display/protocol/driver_calls.h"
@@ -11,7 +11,7 @@ GXVStatus Gexpo::submit_internal_swap(u32 intent, u64 time, bool has_times) {
   if (intent == kShowDefault) {
     if (!link_calls_allowed || !call_host(driver_calls::has_default_framebuffer)) return GXV_UNSUPPORTED;
   } else if (!GXV::SwapQueue::is_frame(intent)) {
-    // It would only say what the next frame says as well, if that comes at once.
+    // The new settings are applied with the next frame anyway if that begins soon.
     const bool is_programming = road_.pending() && !road_.is_programmed();
     if (is_programming || swap_queue_.is_next_due(has_times)) return GXV_OK;
   }
@@ -48,7 +48,7 @@ GXVStatus Gexpo::set_default_framebuffer(Ref<GXV::Surface> surface) {
   return default_framebuffer_ ? GXV_OK : GXV_NOT_FOUND;
 }
 
-// The host describes it while it is asked, or later.
+// The host describes the framebuffer during this call or later.
 GXVStatus Gexpo::reset_default_swaps() {
   if (!width_ || !height_ || !link_calls_allowed) return GXV_OK;
   if (call_host(driver_calls::alloc_default_framebuffer, width_, height_)) return GXV_OK;

@@ -1,4 +1,4 @@
-// What the host does with swaps that wait: signals, cancels, waits for them.
+// The host's control of waiting swaps: signals, cancellation, and waiting for a swap.
 #include <algorithm>
 
 #include "display/framebuffer/gexpo.h"
@@ -55,7 +55,7 @@ bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode
   return false;
 }
 
-// Whatever leaves the queue may have held up the next one.
+// The removed swap may have blocked the next one.
 
 GXVStatus Gexpo::cancel_swap(u32 swap_id) {
   const GXVStatus status = swap_queue_.cancel_swap(swap_id);
@@ -69,7 +69,7 @@ GXVStatus Gexpo::cancel_swaps_from(u64 time) {
   return GXV_OK;
 }
 
-// Those under way are dropped when they end.
+// Swaps that are being shown are dropped when they end.
 GXVStatus Gexpo::drop_client_swaps_gated(const ClientContext* client) {
   if (!client) return GXV_INVALID;
   swap_queue_.drop_client_swaps(client->value);
@@ -103,7 +103,8 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
   return GXV_OK;
 }
 
-// While the host is told of a frame or of a change of power, none goes on before it has answered.
+// While the host is notified of a frame or a power change, no frame continues before the host has answered. So the host
+// must not wait for one meanwhile.
 bool Gexpo::can_wait() const {
   return power_.may_wait() && !(link_is_called_back() && _ksq_event_source_on_current_thread(&workloop));
 }

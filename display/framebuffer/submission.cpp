@@ -1,4 +1,4 @@
-// From the host's swap record to a place in the queue.
+// Turns the host's swap record into a request in the queue.
 #include <algorithm>
 #include <bit>
 
@@ -50,7 +50,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
         get_name(), id, +swap.enabled, +swap.completed);
     return GXV_ERROR;
   }
-  // Until it is queued, others do no more than signal its layers, or cancel it.
+  // Until the request is queued, other threads can only signal its layers or cancel it.
   const bool is_good = take_layers(*request, surfaces, more);
   if (drops_at_once(completed != nullptr)) {
     trace(0x3180'0014, id, +request->swap.enabled, +request->swap.completed);
@@ -75,7 +75,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
   return status;
 }
 
-// The host may change its record while it is read: from here on, our copy counts.
+// Copies the host's record once and then uses only the copy, because the host may change the record at any time.
 Ref<SwapRequest> Gexpo::claim_gated(const GXVSwap& swap, u32 swap_id) {
   const Ref<SwapRequest> request(swap_queue_.started().find(swap_id));
   if (!request || request->submission != SwapRequest::kIsNew) return nullptr;
@@ -160,7 +160,8 @@ bool Gexpo::check_layer(const Layer& layer) const {
   return false;
 }
 
-// While the display is off, and in a benchmark while the display is busy, if the caller hears of it.
+// Swaps are dropped while the display is off. In a benchmark, they are also dropped while the display is busy, if the
+// caller can be told.
 bool Gexpo::drops_at_once(bool can_tell) const {
   return !power_.is_enabled() || (can_tell && is_benchmark() && !swap_queue_.is_empty());
 }

@@ -1,4 +1,4 @@
-// What became of the last swaps, for whoever looks for the reason of a wrong picture.
+// The history of the last swaps, to help find the cause of a wrong picture.
 #pragma once
 #include "common/value_ring.h"
 #include "display/surfaces/swap_request.h"
@@ -26,7 +26,7 @@ class SwapHistory {
  public:
   static constexpr u32 kMost = 50;
 
-  void create_swap_record(SwapRequest* request, SwapStage stage);  // null: of no swap
+  void create_swap_record(SwapRequest* request, SwapStage stage);  // null: the stage belongs to no swap
   void update_swap_record(SwapRequest& request, SwapStage stage);
   void clear() { records_.clear(); }
 

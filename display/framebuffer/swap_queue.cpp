@@ -8,7 +8,7 @@ namespace {
 constexpr bool is_one_of(u32 intents, u32 intent) { return intent < 32 && intents >> intent & 1; }
 }  // namespace
 
-// --- Until it is queued ----------------------------------------------------------------------------------------------
+// --- Before a swap is queued -----------------------------------------------------------------------------------------
 
 Ref<SwapRequest> SwapQueue::start(u64 client) {
   if (++last_swap_id_ == 0) ++last_swap_id_;
@@ -28,7 +28,8 @@ void SwapQueue::leave(SwapRequest& request) {
 }
 
 void SwapQueue::queue(SwapRequest& request) {
-  constexpr u32 kWaitingIntents = 1 << 0 | 1 << 2 | 1 << 9 | 1 << 12 | 1 << 13;  // the others go first
+  // Swaps with other intents are moved to the front.
+  constexpr u32 kWaitingIntents = 1 << 0 | 1 << 2 | 1 << 9 | 1 << 12 | 1 << 13;
   const GXVSwap& swap = request.swap;
   const Ref<SwapRequest> taken = started_.take(request);
   if (is_one_of(kWaitingIntents, swap.intent) && !swap.goes_first)
@@ -38,7 +39,7 @@ void SwapQueue::queue(SwapRequest& request) {
   history_.update_swap_record(request, kQueued);
 }
 
-// --- What waits ------------------------------------------------------------------------------------------------------
+// --- Waiting swaps ---------------------------------------------------------------------------------------------------
 
 const Layer* SwapQueue::last_layer(u32 index) const {
   for (const SwapRequest* request = last(); request; request = before(*request))
@@ -47,7 +48,7 @@ const Layer* SwapQueue::last_layer(u32 index) const {
 }
 
 bool SwapQueue::is_due(const SwapRequest& request, bool has_times) {
-  constexpr u64 kAhead = 50'000;  // microseconds that the pipe may have it before its time
+  constexpr u64 kAhead = 50'000;  // how early the pipe may receive a swap, in microseconds
   const u64 time = request.swap.presentation_time;
   return !time || !has_times || time <= _ksq_timebase_now() + _ksq_timer_us_to_ticks(kAhead);
 }
@@ -63,7 +64,7 @@ bool SwapQueue::is_frame(u32 intent) {
   return is_one_of(kFrames, intent);
 }
 
-// --- Dropped ---------------------------------------------------------------------------------------------------------
+// --- Dropped swaps ---------------------------------------------------------------------------------------------------
 
 void SwapQueue::give_up(SwapList& list, SwapRequest& request, SwapStage stage) {
   const Ref<SwapRequest> taken = list.take(request);

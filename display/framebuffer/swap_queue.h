@@ -1,5 +1,5 @@
-// Swaps until their turn: one is started, submitted, and then has its place among those that are to be shown. It leaves when
-// the pipe takes it, or is dropped; the host hears of that once all is in order, as it may call back.
+// The swaps that wait to be shown. A swap is started, submitted and then queued. It leaves the queue when the pipe
+// takes it or when it is dropped. The host is notified only after the queue is consistent, because it may call back.
 //
 //   start -> (started) -> queue -> (this list) -> take
 //                    \              \-> cancel_..., drop_..., purge_cancelled_swaps
@@ -15,32 +15,34 @@ class SwapQueue : public SwapList {
  public:
   SwapQueue(SwapHistory& history, SwapReports& reports) : history_(history), reports_(reports) {}
 
-  // Until it is queued
+  // Before a swap is queued
   Ref<SwapRequest> start(u64 client);
   SwapList& started() { return started_; }
   const SwapList& started() const { return started_; }
-  void refuse(SwapRequest& request);  // whoever submits it hears of that
-  void leave(SwapRequest& request);   // the same, but it stays until it is cancelled
+  void refuse(SwapRequest& request);  // the caller who submits the swap reports this
+  void leave(SwapRequest& request);   // as `refuse`, but the swap stays until it is cancelled
   void queue(SwapRequest& request);
 
-  const Layer* last_layer(u32 index) const;  // null: all leave it as it is
-  bool is_next_due(bool has_times) const;    // and has all that it shows. Without times every swap is due.
+  const Layer* last_layer(u32 index) const;  // null if no queued swap changes the layer
+  // Whether the next swap is due and its layers are ready; without times, every swap is due.
+  bool is_next_due(bool has_times) const;
   static bool is_due(const SwapRequest& request, bool has_times);
-  static bool is_frame(u32 intent);  // a swap that puts one on the glass
+  static bool is_frame(u32 intent);  // whether such a swap shows a frame
 
-  // One that is just being submitted is given up by whoever submits it.
+  // Cancels a swap. If it is being submitted, it is only marked, and the submission drops it.
   GXVStatus cancel_swap(u32 swap_id);
-  GXVStatus cancel_temp_swap(u32 swap_id);  // only one that is not in the queue
+  GXVStatus cancel_temp_swap(u32 swap_id);  // only if it is not queued yet
   void cancel_swaps_from(u64 time);
   void drop_client_swaps(u64 client);
   void drop_swap(SwapRequest& request);
 
-  // As the next one begins
-  void drop_superseded_swaps();  // by the last one, if that is ready
-  void drop_late_swaps();        // which the host can do without
+  // Called when the next swap begins
+  void drop_superseded_swaps();  // drops swaps that the last one replaces, if that is ready
+  void drop_late_swaps();        // those that the host has marked as droppable
   void purge_cancelled_swaps();
+  // Returns a swap without own content whose settings the next frame will apply anyway.
   SwapRequest* find_obsolete_swap(
-      u32& frame) const;  // that says no more than the frame behind it, soon to be shown
+      u32& frame) const;
 
  private:
   template <typename Condition>
@@ -51,7 +53,7 @@ class SwapQueue : public SwapList {
   SwapHistory& history_;
   SwapReports& reports_;
   SwapList started_;
-  u32 last_swap_id_ = 0;  // that was started
+  u32 last_swap_id_ = 0;  // identifier of the last swap that was started
 };
 
 }  // namespace GXV

@@ -1,4 +1,4 @@
-// The start for the host's boot loader, and the end.
+// Starts the display for the host's boot loader, and stops it.
 #include <array>
 #include <cstdio>
 #include <cstring>
@@ -8,7 +8,7 @@
 #include "display/platform/gxv_boot_args.h"
 #include "display/registry/runtime_properties.h"
 
-// Why the display does not start, for whoever looks into this memory when nobody has read the log.
+// The reasons why the display did not start, to be read from memory if nobody has read the log
 constinit std::array<char, 1024> display_boot_failures{};
 
 bool UnifiedPipeline::boot_failure(const char* reason) const {
@@ -42,9 +42,9 @@ void UnifiedPipeline::parse_RTP_boot_args() {
   }
 }
 
-// The one under way still gets to the glass, and no other.
+// Waits for the swap that is being shown and drops all others.
 void UnifiedPipeline::end_swaps() {
-  if (!power_.may_wait()) return;  // the change of power ends them
+  if (!power_.may_wait()) return;  // the power change completes the swaps
   const GXV::DisplayPower::PowerSequence sequence(power_);
   await_pending_swap();
   static_cast<void>(flush_swaps());
@@ -54,7 +54,7 @@ void UnifiedPipeline::stop() {
   workloop.runAction([this] {
     pipe_.vsh().host_left();
     end_pacing();
-    end_swaps();  // some may never be painted
+    end_swaps();  // some may never be finished by the host
     if (timings_enabled_) static_cast<void>(show_and_wait(kShowDefault));
     begin_stop();
     static_cast<void>(power_.set_display_state_gated({.enabled = 0, .powered = 0}));

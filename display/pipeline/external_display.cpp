@@ -25,7 +25,7 @@ void publish_text(const char* key, const Ref<ZLKObject>& value) {
 void tell_host(bool is_plugged) { call_host(driver_calls::publish_client_value, is_plugged); }
 }  // namespace
 
-// --- It comes and goes -----------------------------------------------------------------------------------------------
+// --- Connecting and disconnecting ------------------------------------------------------------------------------------
 
 void ExternalDisplay::plugged(bool is_plugged) {
   if (std::exchange(is_plugged_, is_plugged) == is_plugged) return;
@@ -64,7 +64,7 @@ void ExternalDisplay::videointerface_filter_modes() {
   publish_text(kContainer, sink.container);
 }
 
-// --- Its mode --------------------------------------------------------------------------------------------------------
+// --- The display's mode ----------------------------------------------------------------------------------------------
 
 GXVStatus ExternalDisplay::choose_mode(u32 colour_id, u32 timing_id) {
   const VideoInterface& video = pipe_.video();
@@ -77,7 +77,7 @@ GXVStatus ExternalDisplay::choose_mode(u32 colour_id, u32 timing_id) {
               timing_id, colour_id, mode->timing.width, mode->timing.height, 1);
     return GXV_OK;
   }
-  // A link that does not say what it can do has nothing to refuse.
+  // If a link does not report its modes, every mode is accepted.
   const auto has = [](const auto& modes, u32 id) {
     return modes.empty() || std::ranges::any_of(modes, [=](const auto& mode) { return mode.id == id; });
   };
@@ -88,8 +88,8 @@ GXVStatus ExternalDisplay::choose_mode(u32 colour_id, u32 timing_id) {
   return status;
 }
 
-// Turns the display dark for the change. If the link refuses the new mode but still has the old one, the display returns to
-// that.
+// Makes the display dark during the change. If the link refuses the new mode, the display returns to the old one,
+// provided that the link still supports it.
 GXVStatus ExternalDisplay::change_mode(u32 colour_id, u32 timing_id) {
   constexpr u32 kUntilDark = 200'000;  // microseconds
   VideoInterface& video = pipe_.video();

@@ -1,6 +1,7 @@
-// A display that can be unplugged: the host hears of it, learns which of its modes the pipe can make, and chooses one.
+// An external display that can be disconnected. The host is notified when it is connected, receives the modes that the
+// pipe supports, and selects one.
 //
-// All in the framebuffer's gate.
+// Everything runs in the gate of the framebuffer.
 #pragma once
 #include "display/library/workloop.h"
 #include "display/video/video_interface.h"
@@ -9,13 +10,15 @@ namespace GXV {
 
 class ExternalDisplay {
  public:
-  // What it needs of the way to the glass.
+  // Functions that it needs from the pipe
   class Pipe {
    public:
-    virtual VideoInterface& video() = 0;  // the display's link
-    // There is no mode any more. Who changes one has the turn to change the display's power already.
+    virtual VideoInterface& video() = 0;  // the link to the display
+    // Called when there is no mode any more. If `changes_mode` is true, the caller has already started a change of the
+    // display's power.
     virtual void go_dark(bool changes_mode) = 0;
-    virtual GXVStatus mode_changed() = 0;  // the link has another one, in which the display comes back
+    // Called when the link has a new mode; the display becomes visible again.
+    virtual GXVStatus mode_changed() = 0;
     virtual void removeProperty(const char* name) = 0;
 
    protected:
@@ -25,10 +28,10 @@ class ExternalDisplay {
   ExternalDisplay(UPWorkloop& workloop, Pipe& pipe) : workloop_(workloop), pipe_(pipe) {}
 
   void plugged(bool is_plugged);
-  void host_is_there();  // and hears what it has missed
+  void host_is_there();  // notifies the host's driver when it has started
 
   GXVStatus choose_mode(u32 colour_id, u32 timing_id);
-  void force_next_mode() { forces_mode_ = true; }  // even if the link has it already
+  void force_next_mode() { forces_mode_ = true; }  // even if the link already has this mode
   bool is_changing_mode() const { return is_changing_mode_; }
 
   void link_ready() { uses_link_ = true; }
@@ -36,13 +39,13 @@ class ExternalDisplay {
 
  private:
   void introduce();
-  void videointerface_filter_modes();  // that the pipe can make
+  void videointerface_filter_modes();  // keeps the modes that the pipe supports
   GXVStatus change_mode(u32 colour_id, u32 timing_id);
 
   UPWorkloop& workloop_;
   Pipe& pipe_;
   bool is_plugged_ = false, is_changing_mode_ = false, forces_mode_ = false;
-  bool uses_link_ = false;  // which has been ready since the last change
+  bool uses_link_ = false;  // whether the link has been ready since the last change of the mode
 };
 
 }  // namespace GXV

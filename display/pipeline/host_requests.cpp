@@ -1,4 +1,4 @@
-// Small things that the host's driver asks of the framebuffer and its pipe.
+// Small requests of the host's driver to the framebuffer and its pipe.
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
@@ -28,10 +28,10 @@ void UnifiedPipeline::find_display_size() {
   if (!is_size_known() && pipe_.timing_active_size(&width, &height)) set_display_size(width, height);
 }
 
-// The display's controller knows better, if it runs the frames.
+// In normal mode, the display's controller knows the exact values.
 bool UnifiedPipeline::get_refresh_timing(FrameTiming* timing, bool fixed_rate) const {
   if (fixed_rate && timing && pipe_.run_modes().fill_frame_periods(timing)) return true;
-  constexpr u64 kSixtieth = 0x444'4444, kTwentyFourth = 0xAAA'AAAA;  // of a second, 32 bits behind the point
+  constexpr u64 kSixtieth = 0x444'4444, kTwentyFourth = 0xAAA'AAAA;  // of a second, with 32 fractional bits
   const auto ticks = [](u64 fraction) { return fraction * _ksq_timer_us_to_ticks(1'000'000) >> 32; };
   const u64 longest = fixed_rate ? kSixtieth : kTwentyFourth;
   if (timing) *timing = {kSixtieth, ticks(kSixtieth), longest, ticks(longest), 0, 0};
@@ -60,13 +60,13 @@ bool UnifiedPipeline::refresh_headless() {
 }
 
 bool UnifiedPipeline::update_display_temperature() {
-  if (is_aot_active()) return true;  // the host sleeps, and its unit with it
+  if (is_aot_active()) return true;  // the host and its power unit are asleep
   if (!HostServices::instance().get_power_unit_service()) return false;
   if (const auto degrees = pipe_.read_temperature()) video_->set_temperature(static_cast<u32>(*degrees));
   return true;
 }
 
-// The display's controller needs timings to give the frames back.
+// The display's controller can only return the frames while the timings run. So normal mode ends first.
 bool UnifiedPipeline::set_timing_enabled(bool on) {
   if (!has_timings()) return false;
   if (!on && pipe_.run_modes().is_normal()) {
@@ -80,7 +80,7 @@ bool UnifiedPipeline::set_timing_enabled(bool on) {
 
 namespace {
 const char* name_of(u32 id) {
-  id &= 0xFF;  // the rest of what the host sends has no meaning
+  id &= 0xFF;  // the upper bits have no meaning
   return id < GXV::kRuntimeProperties ? GXV::runtime_properties[id].name : "?";
 }
 }  // namespace
@@ -120,7 +120,7 @@ void UnifiedPipeline::set_vsh_value(u32 value) {
   video_->set_vsh_value(value);
 }
 
-// What has changed while the host slept is told now.
+// Reports everything that has changed while the host was asleep.
 void UnifiedPipeline::host_power_changed() {
   if (!is_ready_) return;
   if (!link_resumed) return pacing_.host_fell_asleep();
@@ -133,7 +133,7 @@ void UnifiedPipeline::host_power_changed() {
   kick_swap_begin();
 }
 
-// Without this coprocessor nobody would look after the display.
+// Switches the display off before this coprocessor stops, because nothing else controls it.
 void UnifiedPipeline::quiesce(bool is_full) {
   if (is_full) workloop.runAction([this] { static_cast<void>(set_power_state_gated(0, false, {})); });
   GXV::PYXPowerManager::instance().quiesce(is_full);
@@ -174,7 +174,7 @@ GXVStatus UnifiedPipeline::set_brightness_correction(u32 factor) {
   return properties().set(RuntimeProperty::brightnessCorrectionB, factor);
 }
 
-// In which space the layers are blended.
+// the colour space in which the layers are blended
 namespace {
 constexpr u32 kRemapModes = 5;
 }

@@ -1,4 +1,5 @@
-// The host's driver is there: what was kept for it is told, and what needs its help begins.
+// Called when the host's driver is ready. Sends the reports that were kept for it, and starts everything that needs its
+// help.
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"

@@ -1,4 +1,4 @@
-// The mode of the link to the display, which the pipe follows.
+// Adapts the pipe to the mode of the link to the display.
 #include "display/av/link/colours.h"
 #include "display/library/log.h"
 #include "display/pipeline/unified_pipeline.h"
@@ -14,7 +14,7 @@ GXV::DisplayTimings timings_of(const VideoTiming& timing) {
           GXV::DisplayTimings::kLink};
 }
 
-// In which order the components of a pixel leave the pipe.
+// Returns the order in which the components of a pixel leave the pipe.
 std::array<u32, 3> component_order(u32 encoding) {
   switch (encoding) {
     case kEncoding422DisplayPort:
@@ -26,7 +26,7 @@ std::array<u32, 3> component_order(u32 encoding) {
   }
 }
 
-// What nobody knows is taken for the usual.
+// Logs unknown values, which are replaced by the usual ones.
 void check_colour(const VideoColour& colour) {
   constexpr const char* kFunction = "videointerface_set_color_gated";
   constexpr u32 kCoefficients = bits_of({kBt601, kBt709, kBt2020Ycc, kDolbyColorimetry});
@@ -93,10 +93,10 @@ void UnifiedPipeline::clear_mode_state() {
   pipe_.set_mode(std::nullopt);
 }
 
-// --- A display that can be unplugged (external_display.h) -------------------------------------------------------------
+// --- External displays (external_display.h) --------------------------------------------------------------------------
 
 void UnifiedPipeline::plugged(bool is_plugged) {
-  if (!pipe_.is_external_link) return;  // a built-in display is always there
+  if (!pipe_.is_external_link) return;  // a built-in display is always connected
   workloop.runAction([&] { external_.plugged(is_plugged); });
 }
 

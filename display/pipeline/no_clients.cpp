@@ -1,4 +1,4 @@
-// The host's drivers switch the display on and off, and say when nobody uses it any more.
+// Called by the host's drivers to switch the display on and off and to report that it has no clients any more.
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"
@@ -13,10 +13,10 @@ GXVStatus UnifiedPipeline::set_power_state_gated(u64 value, bool is_display_stat
   return status;
 }
 
-// Whether the firmware's own picture has been shown.
+// Shows the default picture and waits for it. Returns whether it was shown.
 bool UnifiedPipeline::show_and_wait(u32 intent) {
   constexpr u32 kUntilOver = 1;
-  if (submit_internal_swap(intent) != GXV_OK) return true;  // there is none to wait for
+  if (submit_internal_swap(intent) != GXV_OK) return true;  // no picture to wait for
   const GXVStatus status = wait_for_swap(false, default_swap_id_, kUntilOver, 0);
   if (status != GXV_OK)
     log_error("%s: something really bad happened (%d)...bailing out\n", __func__, __LINE__);
@@ -25,7 +25,7 @@ bool UnifiedPipeline::show_and_wait(u32 intent) {
 
 bool UnifiedPipeline::can_blank_display() const { return !never_blanks && has_timings() && timings_enabled_; }
 
-// Blanks the display and then shows the default picture. Whether that is done.
+// Makes the display black and then shows the default picture. Returns whether both have succeeded.
 bool UnifiedPipeline::disp_has_no_clients_gated() {
   const auto set_power_level = [&](u32 level) {
     if (has_fixed_rate) static_cast<void>(power_.set_display_state_gated({.powered = level}));

@@ -1,4 +1,4 @@
-// Of the modes that a display has, those that the pipe can make.
+// Returns those timings of a display that the pipe supports.
 #pragma once
 #include "kit/objects/collections.h"
 

@@ -34,7 +34,7 @@ bool UnifiedPipeline::init_ignix() {
   pipe_.init();
   pipe_.stream.has_power = false;
   if (!PYXExpert::instance()->isExternalRole()) return true;
-  // Nobody asks for a second display.
+  // a second display is not supported
   return workloop.runAction(
       [&] { return start_ignix() && (has_timings() || set_power_state_gated(1, false, {}) == GXV_OK); });
 }
@@ -51,7 +51,7 @@ void UnifiedPipeline::learn_role() {
   log_error("GXV: System Headless: %d\n", pipe_.is_headless);
 }
 
-// The host may look after the panel itself: "gxv_vistub=1".
+// With "gxv_vistub=1", the host controls the panel itself.
 void UnifiedPipeline::start_link() {
   const bool has_stub = gxv_boot_args_available() && gxv_boot_arg("gxv_vistub", pipe_.system_type);
   Listener& listener = *this;
@@ -81,11 +81,11 @@ bool UnifiedPipeline::start_hardware_root_ignix(bool was_on) {
   static_cast<void>(set_perf_boost(1, 1, 1));
   kfp_setup_gated(was_on);
   power_.force_display_state({.enabled = 1, .powered = 1});
-  return is_pipe_on_ || !has_timings();  // there may be no display yet
+  return is_pipe_on_ || !has_timings();  // a display may be connected later
 }
 
 bool UnifiedPipeline::boot_pipe() {
-  constexpr u32 kNothingIsKept = 5, kNoMethod = 0;  // of pictures for idle times
+  constexpr u32 kNothingIsKept = 5, kNoMethod = 0;  // no picture is cached while the display is idle
   setPropertyU32("IdleState", kNothingIsKept);
   publishIdleCachingMethod(kNoMethod);
   const auto& name = display_patch_timing_tag.value;
@@ -99,7 +99,7 @@ bool UnifiedPipeline::boot_pipe() {
   return true;
 }
 
-// Nothing stays on.
+// Switches everything off again.
 bool UnifiedPipeline::give_up_start() {
   power_.force_display_state({.enabled = 0, .powered = 0, .waits_for_idle = false});
   set_device_power(false);
@@ -131,7 +131,7 @@ void UnifiedPipeline::removeProperty(const char* name) {
 
 u32 UnifiedPipeline::query_host_D105() const { return call_host(driver_calls::display_figure); }
 
-// From the image's own configuration, or the host's.
+// Reads a property from the image's own configuration, otherwise from the host's.
 bool UnifiedPipeline::read_node_u32_array(const char* name, std::span<u32> values) {
   if (read_config_u32_array(name, values) > 0) return true;
   NodeFigures figures{};

@@ -1,6 +1,7 @@
-// The framebuffer whole: what Gexpo has promised the host, done with the pipe and the panel's link. It brings together who
-// begins one swap after the other (framebuffer/swap_road.h), when (frame_pacing.h), whether the display is on
-// (display_power.h, display_rest.h) and when its panel lights up (panel_lighting.h).
+// The complete framebuffer. It implements what `Gexpo` offers the host, with the pipe and the panel's link. It combines
+// the classes that show one swap after the other (framebuffer/swap_road.h), decide when a frame begins
+// (frame_pacing.h), switch the display on and off (display_power.h, display_rest.h), and light the panel
+// (panel_lighting.h).
 #pragma once
 #include "display/framebuffer/frame_info.h"
 #include "display/framebuffer/gexpo.h"
@@ -27,21 +28,22 @@ class UnifiedPipeline final : public Gexpo,
  public:
   static UnifiedPipeline& instance();
 
-  bool init_ignix();           // the host's boot loader may use the display from now on
-  bool start_ignix();          // the same; again only if that has failed
-  bool start_tarmac_gated();   // its driver is there
-  void stop();                 // the driver goes; another one may come
-  void quiesce(bool is_full);  // the host is about to sleep; or to take this coprocessor's power, too
+  bool init_ignix();          // then the host's boot loader may use the display
+  bool start_ignix();         // tries again if `init_ignix` has failed
+  bool start_tarmac_gated();  // called when the host's driver has started
+  void stop();                // called when the driver stops; another one may start later
+  // Called before the host sleeps; `is_full`: this coprocessor will lose its power, too.
+  void quiesce(bool is_full);
 
-  GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);  // of a display that can be unplugged
+  GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);  // only for external displays
   GXVStatus set_brightness_level(u32 level);
-  void note_headless() { headless_.trigger(); }  // there is no panel; from any thread
-  void note_panel() { panel_start_.trigger(); }  // it has been started; the same
+  void note_headless() { headless_.trigger(); }  // there is no panel; may be called from any thread
+  void note_panel() { panel_start_.trigger(); }  // the panel has started; may be called from any thread
 
   // For the host (host_requests.cpp)
-  u32 system_type() const { return pipe_.system_type; }  // other than 0: not the usual device
+  u32 system_type() const { return pipe_.system_type; }  // 0: the usual device
   GXVStatus supports_external_link(u32) const;
-  bool refresh_digital_out_mode();  // whether the display's size is known
+  bool refresh_digital_out_mode();  // returns whether the size of the display is known
   bool refresh_headless();
   u32 find_display_width() {
     find_display_size();
@@ -51,24 +53,24 @@ class UnifiedPipeline final : public Gexpo,
     find_display_size();
     return display_height();
   }
-  u32 refresh_rate() const;  // Hz, of the link's mode
-  u64 bandwidth();           // microseconds that the pipe's clock takes for one of its pictures; 0: unknown
+  u32 refresh_rate() const;  // Hz, in the current mode of the link
+  u64 bandwidth();           // microseconds that the pipe needs for a picture; 0: unknown
   bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const;
   bool setDisplayRefreshProperties();
-  bool update_display_temperature();  // from the host's power unit. False: it has none
+  bool update_display_temperature();  // reads the host's power unit; returns false if there is none
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
-  bool set_timing_enabled(bool on);   // of the panel. False: it was so, or has no power
+  bool set_timing_enabled(bool on);   // returns false if nothing has changed or the panel has no power
   bool aot_enabled() const override;  // frames have times, and the core sleeps between them
-  bool is_aot_active() const;         // while the host sleeps, which takes no calls then
+  bool is_aot_active() const;         // the host is asleep and accepts no calls
   void end_pacing() override;
   GXVStatus request_backlight_modulation(u32 on);
-  GXVStatus set_brightness_correction(u32 factor);  // 16 bits behind the point
+  GXVStatus set_brightness_correction(u32 factor);  // 16 fractional bits
   GXVStatus set_color_remap_mode(u32 mode);
   GXVStatus enable_colour_remapping(u32 on) { return set_color_remap_mode(on != 0); }
   GXVStatus get_color_remap_mode(u32* mode) const;
   GXVStatus applyProperty(u32 id, u32 value);
   void apply_property(u32 id, u32 value) { static_cast<void>(applyProperty(id, value)); }
-  bool has_vsh_calibration();  // of the panel that is on
+  bool has_vsh_calibration();  // of the panel that is switched on
   GXVStatus getProp(u32 id, u32* value) const;
   GXVStatus getPropRTPForName(std::string_view name, u32* id) const;
   HostCode get_traced_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
@@ -76,43 +78,45 @@ class UnifiedPipeline final : public Gexpo,
 
   GXVStatus set_parameter(u32 id, std::span<const u64> values);
   GXVStatus set_parameters(u32 id, const std::array<u64, 4>& values, u32 count);
-  void disp_has_no_clients(Out<u32> power_level);  // the host's: it is to show something harmless
+  void disp_has_no_clients(Out<u32> power_level);  // shows the default picture and switches the display off
   GXVStatus set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level);
 
-  // For its boot loader
+  // For the host's boot loader
   bool has_timings() const override { return power_.has_timings(); }
   void let_controller_speak(bool on) { video_->let_controller_speak(on); }
   VideoInterface& video() override { return *video_; }
 
   // For the pipe
-  void frame_done_gated(u32 frame_id);           // on the glass; again and again, if nothing follows
-  void request_kpe() { pacing_.request_kpe(); }  // a frame is to follow soon, if the host has none
-  void flush_stream();                           // what has been programmed counts now
+  // The frame is displayed; called repeatedly until another frame follows.
+  void frame_done_gated(u32 frame_id);
+  void request_kpe() { pacing_.request_kpe(); }  // a frame must follow soon, even if the host sends none
+  void flush_stream();                           // makes the programmed registers take effect now
   void swap_begin_gated() override;
-  void signal_swap_begin() { swap_begin_.trigger(); }  // from any thread
+  void signal_swap_begin() { swap_begin_.trigger(); }  // may be called from any thread
   void kick_swap_begin() override { signal_swap_begin(); }
-  bool read_node_u32_array(const char* name, std::span<u32> values);  // false: there is no such property
+  // Returns false if there is no such property.
+  bool read_node_u32_array(const char* name, std::span<u32> values);
 
-  // In the host's registry
+  // Properties in the host's registry
   void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
   void setPropertyBool(const char* name, bool value) { figures_.set_boolean(name, value); }
   void removeProperty(const char* name) override;
-  u32 query_host_D105() const;  // a figure of the host's own; its driver is there
+  u32 query_host_D105() const;  // a value from the host, whose driver must be ready
 
-  GXVSimpleReporter* display_reporter() {  // null: nobody reads it, or the host sleeps
+  GXVSimpleReporter* display_reporter() {  // null while the host does not read it or is asleep
     return reporters_ && !is_aot_active() ? &reporters_->display : nullptr;
   }
-  void reset_display_gated();       // and programs everything anew
-  void emergency_shutdown_gated();  // of the display's controller, which does not go on
+  void reset_display_gated();       // also programs all registers again
+  void emergency_shutdown_gated();  // called when the display's controller hangs
   bool is_swap_pending() const override { return road_.pending(); }
-  void come_back() { rest_.come_back(); }  // a frame is due
+  void come_back() { rest_.come_back(); }  // called when a frame is due
   bool is_beside_pause(u32 swap_id) const { return pacing_.is_beside_pause(swap_id); }
   void schedule_swaps() override { pacing_.schedule_swaps(); }
 
-  bool is_refreshed() const { return timings_enabled_; }  // the panel, by the pipe
+  bool is_refreshed() const { return timings_enabled_; }  // whether the pipe is refreshing the panel
   bool is_changing_mode() const { return external_.is_changing_mode(); }
   bool is_panel_ready() const { return video_->is_link_ready(); }
-  void set_vsh_value(u32 value);  // of the panel
+  void set_vsh_value(u32 value);  // supply voltage of the panel
 
   void note_frame_info(const FrameInfo& info) { frame_info_.add(info); }
 
@@ -125,7 +129,8 @@ class UnifiedPipeline final : public Gexpo,
   // --- One swap after the other (swap_begin.cpp) --------------------------------------------------------------------
   bool can_begin() const;
   bool next_is_ready();
-  // The display's controller keeps a frame until its time, and nobody gets that one back or past it.
+  // The display's controller keeps a frame until its time. The frame can't be withdrawn, and no other frame can
+  // overtake it.
   bool frames_have_times() const { return stays_on_ || pipe_.run_modes().is_normal(); }
   void retire_next();
   void begin_next();
@@ -141,14 +146,14 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus set_perf_boost(u32 level, u32 first, u32 second) {
     return pipe_.set_perf_boost(level, first, second);
   }
-  void swap_shown(const GXV::SwapRequest& request);  // by a frame
+  void swap_shown(const GXV::SwapRequest& request);  // shown by a frame
   void turn_swap_back();
   void flush_queued_swaps_gated();
   bool verify_swap(GXV::SwapRequest& request) override { return pipe_.verify_surfaces(request); }
   void set_swap_fraction(double rest) override { pipe_.set_host_fraction(rest); }
   void count_frames(u64 now);
 
-  // --- When a frame is made (frame_pacing.h) ------------------------------------------------------------------------
+  // --- When a frame is created (frame_pacing.h) ---------------------------------------------------------------------
   bool is_host_asleep() const override { return is_aot_active(); }
   void set_wake_up_time(u64 time) override { pipe_.set_wake_up_time(time); }
   void rest_until_next_frame() override { rest_.rest_until_next_frame(); }
@@ -160,7 +165,7 @@ class UnifiedPipeline final : public Gexpo,
   void property_set(GXV::RuntimeProperty) override { pacing_.brightness_changed(); }
   GXVStatus property_changed(GXV::RuntimeProperty, bool) override;
 
-  // --- While the host sleeps (display_rest.h) -----------------------------------------------------------------------
+  // --- While the host is asleep (display_rest.h) --------------------------------------------------------------------
   bool has_new_settings() const override { return pacing_.has_settings(); }
   void set_enabled(bool on) override { static_cast<void>(power_.set_display_state_gated({.enabled = on})); }
   void hold_core(bool on) override;
@@ -168,13 +173,13 @@ class UnifiedPipeline final : public Gexpo,
 
   // --- Start --------------------------------------------------------------------------------------------------------
   void learn_role();
-  bool boot_failure(const char* reason) const;  // false
+  bool boot_failure(const char* reason) const;  // always returns false
   void parse_RTP_boot_args();
   bool start_hardware();
   bool start_hardware_ignix_gated();
   bool start_hardware_root_ignix(bool was_on);
   bool boot_pipe();
-  bool give_up_start();  // false
+  bool give_up_start();  // always returns false
   void end_swaps();
   void stop_hardware();
   void introduce_to_host();
@@ -188,10 +193,11 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus set_compensations(std::span<const u64> switches);
   GXVStatus reset_statistics(u32 group);
 
-  // --- On and off (display_state.cpp) -------------------------------------------------------------------------------
+  // --- Switching on and off (display_state.cpp) ---------------------------------------------------------------------
   void await_pending_swap() override;
   bool can_use_link() const override;
-  void follow_link(bool has_turn);  // to change the display's power, already
+  // `has_turn`: the caller has already started a change of the display's power.
+  void follow_link(bool has_turn);
   void set_resting(bool on) override;
   void hide() override;
   void start_timings() override;
@@ -220,9 +226,9 @@ class UnifiedPipeline final : public Gexpo,
   void set_display_visible_gated(bool on) override;
   void became_steady() override { swap_begin_gated(); }
 
-  void find_display_size();  // if nobody has told it
+  void find_display_size();  // only if the size is still unknown
 
-  // --- From the panel's link ----------------------------------------------------------------------------------------
+  // --- Events of the panel's link -----------------------------------------------------------------------------------
   void start_link();
   void link_ready() override;
   void link_refused() override { note_headless(); }
@@ -232,19 +238,19 @@ class UnifiedPipeline final : public Gexpo,
   void become_headless_gated();
   void panel_started_gated();
 
-  // --- The link's mode (modes.cpp) ----------------------------------------------------------------------------------
+  // --- The mode of the link (modes.cpp) -----------------------------------------------------------------------------
   GXVStatus mode_chosen(u32 colour_id, u32 timing_id) override;
-  GXVStatus mode_set_gated();  // follows it
+  GXVStatus mode_set_gated();  // adapts the pipe to it
   void clear_mode_state();
 
-  // --- A display that can be unplugged (external_display.h) ---------------------------------------------------------
+  // --- External displays (external_display.h) -----------------------------------------------------------------------
   void plugged(bool is_plugged) override;
   void go_dark(bool changes_mode) override;
   GXVStatus mode_changed() override;
 
   GXV::UPPipe pipe_{*this};
   GXV::Property<GXV::RuntimeProperty::enableAOT> stays_on_{pipe_.properties, *this, false};
-  // For the host's tools; nothing here depends on them.
+  // Only for the tools of the host
   GXV::Property<GXV::RuntimeProperty::debugUInt32> debug_word_{pipe_.properties, 0};
   GXV::Property<GXV::RuntimeProperty::darkBoot> starts_dark_{pipe_.properties, false};
   GXV::Property<GXV::RuntimeProperty::registerTraceEnable> traces_registers_{pipe_.properties, false};
@@ -253,9 +259,9 @@ class UnifiedPipeline final : public Gexpo,
 
   PublishedFigures figures_;
   GXV::FrameInfoBuffer frame_info_{pipe_.properties};
-  std::unique_ptr<GXV::UPReporterMgr> reporters_;  // null: nobody can read them
+  std::unique_ptr<GXV::UPReporterMgr> reporters_;  // null if nothing can read them
   u32 not_ready_checks_ = 0;
-  u64 kicked_frames_ = 0;  // that have been shown
+  u64 kicked_frames_ = 0;  // number of frames shown
   bool boosts_performance_ = true;
   GXV::UPInterruptEventSource swap_begin_;
 
@@ -266,7 +272,7 @@ class UnifiedPipeline final : public Gexpo,
   GXV::ExternalDisplay external_{workloop, *this};
   bool watches_brightness_ = false;
 
-  bool has_booted_ = false;  // the pipe, once
+  bool has_booted_ = false;  // whether the pipe was started; this happens only once
   bool has_device_power_ = false, is_pipe_on_ = false;
   bool timings_enabled_ = false;
 };

@@ -34,8 +34,8 @@ class BurnInHost {
 
   bool wait_until_idle();  // returns false if the firmware stays busy
 
-  template <typename Record>
   // Repeats the request until the record is available.
+  template <typename Record>
   HostCode report(u32 type, Record& record, std::vector<u64> parameters = {}) {
     return patiently([&] {
       return way_.get(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record});

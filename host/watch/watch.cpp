@@ -112,8 +112,8 @@ void Watch::use(Machine& machine) {
   if (&machine == display.get()) use_display();
   if (!display || &machine == sensing.get()) return;
   HubService& control = hub.driver.service("pyx-control");
+  // Sufficient once, but harmless if repeated.
   ignore(control.set(kDisplayLinkMemory,
-                     // Sufficient once, but harmless if repeated.
                      DisplayLinkMemory{display_memory_.address, kDisplayMemory}));
   require(control.set(kDisplayLinkEnable, u8{1}), "the link to the display does not open");
 }

@@ -16,9 +16,8 @@ enum VideoField : u8 {
   kFieldCompression = 10,
   kFieldSplit = 11,
   kFieldId = 12,
-  kFieldHorizontal =
-      // Eight fields each: total, active, front porch, sync width, back porch, rate, polarity, repetition.
-  13,
+  // Eight fields for each axis: total, active, front porch, sync width, back porch, rate, polarity, repetition
+  kFieldHorizontal = 13,
   kFieldVertical = 21,
   kFieldPixelClock = 29,
   kFieldAspectRatio = 30,

@@ -1,4 +1,4 @@
-// The system management controller's memory for what the display finds out about its panel.
+// Stores what the display has measured about its panel in the system management controller.
 #pragma once
 #include "display/pipeline/panel/colour_accuracy.h"
 

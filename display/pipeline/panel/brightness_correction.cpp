@@ -10,7 +10,7 @@ BrightnessCorrectionFactor::BrightnessCorrectionFactor(PipeServices& pipe, WPMat
   white.set_scale(&factor_);
 }
 
-// No picture becomes brighter than it is.
+// The factors can only make the picture darker.
 GXVStatus BrightnessCorrectionFactor::property_changed(RuntimeProperty, bool) {
   if (first_ > kOne) first_.reset(kOne);
   if (second_ > kOne) second_.reset(kOne);

@@ -1,4 +1,4 @@
-// Two factors of the host's that make the whole picture darker, and one of the pipe's own.
+// Two factors set by the host and one set by the pipe. They make the whole picture darker.
 #pragma once
 #include "display/blocks/colour/white_point_matrix.h"
 
@@ -8,8 +8,8 @@ class BrightnessCorrectionFactor : PropertyOwner {
  public:
   BrightnessCorrectionFactor(PipeServices& pipe, WPMatrixHandler& white);
 
-  void set_base(u32 base);  // 16.16, as all of them
-  void reset();             // the host's; the display goes off
+  void set_base(u32 base);  // all factors are 16.16 numbers
+  void reset();             // resets the host's factors when the display is switched off
   u32 factor() const { return factor_; }
 
  private:

@@ -15,7 +15,7 @@ u32 brightness_gain(const BrightnessGainParams& parameters, u32 part, u32 level)
 
 namespace GXV {
 namespace {
-// How much of a change of scale a level takes part in.
+// The part of a change of the scale that is applied at each brightness
 constexpr struct {
   float nits, part;
 } kParts[] = {{0, 0.31f},   {100, 0.31f}, {126, 0.46f}, {178, 0.54f}, {213, 0.56f},
@@ -43,13 +43,14 @@ void BrightnessScale::brightness_changed(u32 level) {
   update_brightness_scale();
 }
 
-// A level below what the panel can do is left to the picture.
+// If the panel can't be as dark as requested, the picture is made darker instead.
 void BrightnessScale::correct() {
   const u32 lowest = static_cast<u32>(panel_.lowest * kOne);
   correction_.set_base(is_dimmed_digitally() ? static_cast<u32>((u64{level_} << 16) / lowest) : kOne);
 }
 
-// Of the level that the compensator knows. Behind pixels that are dimmed themselves the light stays at its highest.
+// Returns the factor of the backlight for the level that the compensator uses. If the pixels themselves are dimmed, the
+// backlight stays at its maximum.
 u32 BrightnessScale::backlight_factor(u32 scale) const {
   if (!pipe_.pcc_brightness_mode()) return scale;
   const u64 part = (u64{level_} << 16) / std::max(pipe_.highest_brightness, 1u);

@@ -1,10 +1,10 @@
-// The host says in nits how bright the display is to be. The panel is told; where it cannot be that dark, the picture becomes
-// darker instead. All figures have 16 bits behind the point.
+// Applies the brightness that the host requests, in nits. It is set on the panel. If the panel can't be as dark as
+// requested, the picture is made darker. All numbers have 16 fractional bits.
 #pragma once
 #include "display/compensation/backlight.h"
 #include "display/pipeline/panel/brightness_correction.h"
 
-// How a brightness follows from a part of the level that is wanted.
+// Converts a part of the requested level to a brightness.
 struct BrightnessGainParams {
   bool is_dark = false;
   double slope = 1, most = 2;  // above 1.0
@@ -16,20 +16,21 @@ namespace GXV {
 
 class BrightnessScale {
  public:
-  using ShowNits = std::function<void(float nits)>;  // on the panel
+  using ShowNits = std::function<void(float nits)>;  // sets the brightness of the panel
 
   BrightnessScale(PipeServices& pipe, BrightnessCorrectionFactor& correction,
                   BacklightCompensator& compensator, ShowNits show)
       : pipe_(pipe), correction_(correction), compensator_(compensator), show_(std::move(show)) {}
 
   void brightness_changed(u32 level);
-  void update_brightness_scale();         // if something has changed
-  void set_missing_light(float factor);   // of the picture, which the panel makes up for
-  void set_brightness_limit(float nits);  // whatever the host wants
-  bool update_brightness_limits();        // by the factory's data; false: there is none
+  void update_brightness_scale();  // if something has changed
+  // A factor by which the panel must be brighter to compensate for the darker picture.
+  void set_missing_light(float factor);
+  void set_brightness_limit(float nits);  // limits the host's requests
+  bool update_brightness_limits();  // reads the limits from the calibration; returns false if there are none
   bool is_dimmed_digitally() const { return level_ && level_ < static_cast<u32>(panel_.lowest * kOne); }
-  void forget() { has_changed_ = level_ != 0; }  // the panel does, without power
-  void tell_scale() const {                      // a driver that has just come
+  void forget() { has_changed_ = level_ != 0; }  // called when the panel has lost its power and its settings
+  void tell_scale() const {                      // called when the host's driver has started
     if (published_) pipe_.publish_brightness_scale(published_);
   }
 
@@ -50,8 +51,9 @@ class BrightnessScale {
   BrightnessGainParams panel_{.highest = 650, .lowest = 0};
   float limit_ = 650;  // nits
   float missing_light_ = 1, shown_nits_ = 0;
-  u32 level_ = 0;     // 0: the host has not said any
-  u32 white_ = kOne;  // what its correction leaves of white's light; the panel makes up for it, too
+  u32 level_ = 0;  // 0: the host has not set a brightness
+  // The part of the white light that remains after its correction; the panel compensates for it.
+  u32 white_ = kOne;
   u32 published_ = 0;
   bool has_changed_ = false;
 };

@@ -16,7 +16,7 @@ struct BrightnessScale : testing::Test {
   GXV::BrightnessScale scale{pipe, correction, backlight, [](float nits) { shown_nits = nits; }};
 };
 
-TEST_F(BrightnessScale, IsThePanelsAsFarAsItGoes) {
+TEST_F(BrightnessScale, DimsThePictureBelowThePanelsMinimum) {
   pipe.limits = {2 << 16, 800 << 16};
   EXPECT_TRUE(scale.update_brightness_limits());
   const struct {
@@ -29,18 +29,19 @@ TEST_F(BrightnessScale, IsThePanelsAsFarAsItGoes) {
   }
 }
 
-TEST_F(BrightnessScale, MakesUpForWhatWhitesCorrectionTakes) {
+TEST_F(BrightnessScale, CompensatesForTheWhiteCorrection) {
   scale.brightness_changed(100 << 16);
   pipe.white_luminance = 0x8000;
   scale.update_brightness_scale();
-  EXPECT_NEAR(shown_nits, 100 * (0.31 * 2 + 0.69), 0.01);  // dark levels less than others
+  EXPECT_NEAR(shown_nits, 100 * (0.31 * 2 + 0.69), 0.01);  // the compensation is smaller at low brightness
   pipe.white_luminance = 0x1'0000;
   scale.update_brightness_scale();
   EXPECT_FLOAT_EQ(shown_nits, 100);
 }
 
-// Its colours are those of the strongest light, unless the light is what is dimmed.
-TEST_F(BrightnessScale, DimsPixelsOrTheLightBehindThem) {
+// If the pixels are dimmed, their colours are those at the highest brightness. If the backlight is dimmed, they depend
+// on the brightness.
+TEST_F(BrightnessScale, DimsPixelsOrBacklight) {
   EXPECT_FALSE(scale.update_brightness_limits());
   for (const bool by_pixels : {true, false}) {
     pipe.is_external_link = !by_pixels;
@@ -52,11 +53,11 @@ TEST_F(BrightnessScale, DimsPixelsOrTheLightBehindThem) {
   }
 }
 
-TEST_F(BrightnessScale, IsLimitedAndComesBackWithThePower) {
+TEST_F(BrightnessScale, IsLimitedAndRestoredWithThePower) {
   scale.forget();
   shown_nits = -1;
   scale.update_brightness_scale();
-  EXPECT_EQ(shown_nits, -1);  // the host has not said anything
+  EXPECT_EQ(shown_nits, -1);  // the host has not set a brightness yet
   scale.brightness_changed(500 << 16);
   scale.set_brightness_limit(200);
   scale.update_brightness_scale();

@@ -1,4 +1,4 @@
-// The colour matrices of the pipe: those that the host sets, and what the blocks make of them.
+// The colour matrices of the pipe, which are set by the host and applied by the blocks.
 #pragma once
 #include "display/colour/matrix_handler.h"
 #include "display/protocol/colour_record.h"
@@ -12,7 +12,7 @@ class UPBlock_ColorManager;
 class UPBlock_WPC_UC;
 
 struct ColourMatrices {
-  MatrixHandler primary{0};  // which the factory has measured
+  MatrixHandler primary{0};  // measured at the factory
   MatrixHandler white{1}, picture{2};
 };
 
@@ -22,19 +22,21 @@ class PipeColour {
              PanelCompensation& panel)
       : matrices_(matrices), colour_manager_(colour_manager), white_point_(white_point), panel_(panel) {}
 
-  void did_boot(std::span<const u8> calibration);  // the blocks follow the matrices from now on
+  void did_boot(std::span<const u8> calibration);  // then the blocks follow changes of the matrices
 
-  // A place is the stage that a matrix is for.
+  // `location` is the processing stage that the matrix belongs to.
   GXVStatus get_matrix(u32 location, MatrixRecord* matrix);
   GXVStatus set_matrix(u32 location, const MatrixBytes* matrix);
-  GXVStatus get_stage_matrix(MatrixRecord* matrix, u32 stage, u32);  // by the host's numbers for some places
+  // Some stages have different numbers here.
+  GXVStatus get_stage_matrix(MatrixRecord* matrix, u32 stage, u32);
   GXVStatus get_coefficients(u32 location, MatrixCoefficients* coefficients);
-  GXVStatus set_coefficients(u32 location, const CoefficientBytes* coefficients);  // and no offsets
+  GXVStatus set_coefficients(u32 location, const CoefficientBytes* coefficients);  // without offsets
   GXVStatus set_compensation_enable(u32 index, u32 value);
 
   bool load_calibration(std::span<const u8> data) { return matrices_.primary.load_calibration(data); }
 
-  // Where the colours of a television go that has other primaries than the pipe's Display P3: red, green, blue.
+  // Sets the primaries (red, green, blue) and the white point of a television whose colours differ from the pipe's
+  // Display P3.
   GXVStatus set_p3_target_gamut(const std::array<float, 2>& white, const std::array<float, 6>& primaries);
 
  private:

@@ -46,7 +46,7 @@ GXVStatus PanelCharge::property_changed(RuntimeProperty, bool) {
   return GXV_OK;
 }
 
-// The controller may take its time, so the worker waits for it.
+// Runs on the worker, because the controller may respond slowly.
 void PanelCharge::save_pmu_data(bool reset) {
   {
     const LockGuard guard(lock_);

@@ -1,5 +1,5 @@
-// How true the panel's colours are and what charge it holds, as the display's own controller finds out frame by frame. The
-// system management controller keeps the first over a restart, and the host asks for the other.
+// The accuracy of the panel's colours and its electric charge, as measured by the display's controller with each frame.
+// The system management controller keeps the accuracy across restarts, and the host reads the charge.
 #pragma once
 #include "common/io_status.h"
 #include "display/block_base/block.h"
@@ -14,7 +14,7 @@ struct ColourAccuracy {
   u64 sum;
 };
 
-// What the system management controller has under the key 'DCAL'.
+// The data that the system management controller stores under the key 'DCAL'
 struct ColourAccuracyMemory {
   std::array<u32, 4> figures;
   u32 high_sum, low_sum;
@@ -29,8 +29,8 @@ class PanelCharge final : PropertyOwner {
 
   PanelCharge(PipeServices& pipe, Save save) : pipe_(pipe), save_(save) {}
 
-  GXVStatus init_ca_pmu();  // from now on the controller keeps it
-  // What a pipe measures of its panel. This one measures neither, so the host reads 0.
+  GXVStatus init_ca_pmu();  // then the controller stores the accuracy
+  // Called with measurements of the panel. This pipe measures neither value, so the host reads 0.
   void note_accuracy(const ColourAccuracy& accuracy);
   void note_charge(u32 charge);
 
@@ -42,11 +42,11 @@ class PanelCharge final : PropertyOwner {
   const Save save_;
   Ref<UPAsynchronousScheduler> worker_;
   _ksq_lock lock_;
-  ColourAccuracy accuracy_{};  // guarded by lock_
+  ColourAccuracy accuracy_{};  // protected by `lock_`
   u32 charge_ = 0, lowest_charge_ = 0, highest_charge_ = 0;
   bool has_extremes_ = false;
 
-  // The host sets them, and they are false again when it is done.
+  // Set by the host; reset to false when the request is complete
   Property<RuntimeProperty::resetAPTCA> resets_accuracy_{pipe_.properties, *this, false};
   Property<RuntimeProperty::publishChargeValues> publishes_charge_{pipe_.properties, *this, false};
   Property<RuntimeProperty::resetChargeValues> resets_charge_{pipe_.properties, *this, false};

@@ -23,7 +23,7 @@ GXVStatus DimmingRamp::property_changed(RuntimeProperty, bool is_new) {
   return GXV_OK;
 }
 
-// A picture whose colours the host has converted, or which goes through unchanged, keeps its light.
+// The layers keep their full light if the host has converted the colours or if the picture bypasses the blocks.
 void DimmingRamp::update_high_gray_od() {
   const bool on =
       is_wanted_ && !pipe_.properties.get(RuntimeProperty::blendOutCSCMethod) && !pipe_.is_bypassed;
@@ -37,7 +37,7 @@ void DimmingRamp::restart() {
 
 namespace {
 float part_of_light(float part) {
-  constexpr float kLeast = 0x1p-16f, kMost = 0x1p15f;  // as a 16.16 figure
+  constexpr float kLeast = 0x1p-16f, kMost = 0x1p15f;  // limits of a 16.16 number
   return part > 0 ? std::clamp(part, kLeast, kMost) : 1;
 }
 }  // namespace

@@ -1,5 +1,5 @@
-// Layers may give only a part of their light, which leaves room for what is brighter than white. The host says which part. It
-// is reached by steps where the host wants that, and meanwhile the panel makes up for the difference.
+// Reduces the brightness of the layers, to leave a range for content that is brighter than white. The host sets the
+// target. If the host wants this, the target is reached in steps; meanwhile the panel compensates for the difference.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/pipeline/panel/dimming_records.h"
@@ -8,24 +8,25 @@ namespace GXV {
 
 class DimmingRamp final : PropertyOwner, PropertyListener {
  public:
-  static constexpr u32 kPeriod = 16'000;  // microseconds from step to step
+  static constexpr u32 kPeriod = 16'000;  // microseconds between two steps
 
-  // `changed` is called when it has been switched on or off, and is to take a step.
+  // `changed` is called when the reduction was switched on or off and a step is due.
   DimmingRamp(PipeServices& pipe, std::function<void()> changed);
 
   void did_boot();
-  void restart();  // the display had no power
+  void restart();  // called when the display was without power
   void set_target(float part);
-  void set_plain_light(float part);  // that layers give while it is off; 0: all
-  bool step();                       // whether it has moved
-  // A pipe that reports which way its pictures go: from this trend on the gain falls.
+  void set_plain_light(float part);  // the part for the layers while the reduction is off; 0: full light
+  bool step();                       // returns whether the gain has changed
+  // For pipes that report the trend of the picture: the gain decreases from this trend on.
   void follow_trend(s32 limit) { trend_limit_ = limit; }
 
   bool is_active() const { return is_active_; }
   float target() const { return target_; }
   float gain() const { return gain_; }
-  float missing_light() const;                   // that the panel makes up for, as a factor
-  const float& light() const { return light_; }  // that layers give: the gain, while it is on
+  float missing_light() const;  // the factor by which the panel compensates
+  // The light of the layers; equal to the gain while the reduction is on.
+  const float& light() const { return light_; }
 
   GXVStatus get_record(DimmingRampRecord& record);
   GXVStatus set_record(const DimmingRampRecord& record);

@@ -9,7 +9,7 @@ using GXV::RuntimeProperty;
 
 struct DimmingRamp : testing::Test {
   DimmingRamp() { ramp.did_boot(); }
-  std::vector<float> run() {  // all gains until it rests
+  std::vector<float> run() {  // returns all gains until they are constant
     std::vector<float> gains;
     while (ramp.step()) gains.push_back(ramp.gain());
     return gains;
@@ -21,21 +21,21 @@ struct DimmingRamp : testing::Test {
   GXV::DimmingRamp ramp{pipe, [this] { ++switches; }};
 };
 
-TEST_F(DimmingRamp, RisesBySteps) {
+TEST_F(DimmingRamp, IncreasesTheGainInSteps) {
   ramp.set_target(0.5f);
-  EXPECT_EQ(run(), std::vector{0.5f});  // the host has set no steps
+  EXPECT_EQ(run(), std::vector{0.5f});  // without steps, because the host has set none
   EXPECT_EQ(ramp.set_record({.version = 1, .floor = 0x1'0000, .steps_down = 4, .steps_up = 2}), GXV_OK);
-  ramp.set_target(0);  // all
+  ramp.set_target(0);  // full light
   EXPECT_TRUE(ramp.step());
   EXPECT_EQ(ramp.gain(), 0.75f);
   EXPECT_EQ(ramp.light(), 0.75f);
   EXPECT_FLOAT_EQ(ramp.missing_light(), 4.0f / 3);
   EXPECT_EQ(run(), std::vector{1.0f});
   ramp.set_target(0.6f);
-  EXPECT_EQ(run(), std::vector{0.6f});  // downwards it goes at once
+  EXPECT_EQ(run(), std::vector{0.6f});  // decreases immediately
 }
 
-TEST_F(DimmingRamp, FallsToItsFloorWithTheTrend) {
+TEST_F(DimmingRamp, DecreasesToItsFloorWithTheTrend) {
   EXPECT_EQ(ramp.set_record({.version = 2, .floor = 0x1'0000, .steps_down = 4, .trend = 7}), GXV_OK);
   ramp.follow_trend(8);
   EXPECT_FALSE(ramp.step());
@@ -43,7 +43,7 @@ TEST_F(DimmingRamp, FallsToItsFloorWithTheTrend) {
   EXPECT_EQ(run(), (std::vector{0.875f, 0.75f, 0.625f, 0.5f}));
 }
 
-TEST_F(DimmingRamp, KeepsTheHostsRecord) {
+TEST_F(DimmingRamp, StoresTheHostsRecord) {
   const DimmingRampRecord record{.version = 2, .floor = 0x8000, .steps_down = 4, .steps_up = 9, .trend = 3};
   DimmingRampRecord back;
   EXPECT_EQ(ramp.set_record(record), GXV_OK);
@@ -55,7 +55,7 @@ TEST_F(DimmingRamp, KeepsTheHostsRecord) {
   EXPECT_EQ(back.version, 1u);
 }
 
-TEST_F(DimmingRamp, LeavesAConvertedPictureAlone) {
+TEST_F(DimmingRamp, DoesNotDimConvertedPictures) {
   ramp.set_target(0.5f);
   run();
   EXPECT_EQ(ramp.light(), 0.5f);
@@ -68,7 +68,7 @@ TEST_F(DimmingRamp, LeavesAConvertedPictureAlone) {
     ramp.step();
     EXPECT_EQ(ramp.light(), ramp.is_active() ? 0.5f : 1);
   }
-  ramp.set_plain_light(0.25f);  // unless the host wants that, too
+  ramp.set_plain_light(0.25f);  // this part is only used while the host has not set one
   ramp.step();
   EXPECT_EQ(ramp.light(), 0.25f);
 }

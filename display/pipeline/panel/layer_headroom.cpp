@@ -9,7 +9,7 @@ namespace GXV {
 
 void LayerHeadroom::matrix_changed(u32) {
   constexpr float kOne = 0x1p32f;
-  constexpr u32 kCoefficients = 3;  // behind the offsets
+  constexpr u32 kCoefficients = 3;  // after the offsets
   gain_ = 1;
   if (!matrix_.is_active()) return;
   const MatrixRecord matrix = matrix_.get();
@@ -21,7 +21,7 @@ void LayerHeadroom::matrix_changed(u32) {
   }
 }
 
-// Mostly layers come to the blender as sRGB.
+// The layers usually reach the blender in sRGB.
 float LayerHeadroom::signal_of(float light) const {
   if (curves_.is_active)
     if (const double signal = source_signal(curves_, light, 1); signal != 0)

@@ -1,5 +1,5 @@
-// What room the panel has above each layer: how much brighter than its brightest content it could still be. Content may be
-// brighter than white by itself, and the picture's colour matrix may make it so.
+// Calculates the headroom of each layer: how much brighter than its brightest content the panel could be. Content can
+// be brighter than white by itself or because of the picture's colour matrix.
 #pragma once
 #include "display/colour/colour_state.h"
 #include "display/colour/matrix_handler.h"
@@ -10,15 +10,16 @@ namespace GXV {
 class LayerHeadroom final : MatrixHandler::Listener {
  public:
   struct Panel {
-    float white;  // part of its light that is left for white
-    float nits;   // of white
+    float white;  // the part of its light that is used for white
+    float nits;   // brightness of white
   };
   struct Figures {
-    float headroom = 0;   // the panel's white for the brightest signal; 0: the layer shows nothing
-    float reference = 0;  // nits of white, if the matrix is to make nothing brighter
+    float headroom = 0;  // white of the panel divided by the brightest signal; 0: the layer is not visible
+    // Brightness of white in nits at which the matrix makes nothing brighter than the panel can be.
+    float reference = 0;
     bool operator==(const Figures&) const = default;
   };
-  class Client {  // who makes colours by it
+  class Client {  // a class that adapts colours to the headroom
    public:
     virtual void headroom_changed() = 0;
 
@@ -41,8 +42,8 @@ class LayerHeadroom final : MatrixHandler::Listener {
   float signal_of(float light) const;
 
   const MatrixHandler& matrix_;
-  const DisplayColorState& curves_;  // of the picture
-  float gain_ = 1;                   // of the matrix, where that makes something brighter
+  const DisplayColorState& curves_;  // curves of the picture
+  float gain_ = 1;                   // of the matrix; above 1 if it makes colours brighter
   std::array<Figures, kSwapLayers> figures_{};
   std::vector<Client*> clients_;
 };

@@ -24,7 +24,7 @@ struct LayerHeadroom : testing::Test, GXV::LayerHeadroom::Client {
   int changes = 0;
 };
 
-TEST_F(LayerHeadroom, IsWhatTheContentLeaves) {
+TEST_F(LayerHeadroom, IsTheRangeAboveTheContent) {
   constexpr float kSignalOfTwo = 1.3532f;  // sRGB
   const struct {
     u32 brightest, reference;
@@ -51,8 +51,8 @@ TEST_F(LayerHeadroom, IsWhatTheContentLeaves) {
   EXPECT_EQ(figures(), (GXV::LayerHeadroom::Figures{0.5f, 100}));
 }
 
-// By its strongest row, whether that adds light or takes it.
-TEST_F(LayerHeadroom, KnowsWhatTheMatrixMakesBrighter) {
+// The row with the largest sum of positive or of negative coefficients counts.
+TEST_F(LayerHeadroom, IncludesTheGainOfTheMatrix) {
   const auto expect = [&](std::array<double, 3> row, float gain) {
     MatrixRecord record{};
     for (u32 i = 0; i < 3; ++i) record[6 + i] = static_cast<s64>(row[i] * 0x1p32);

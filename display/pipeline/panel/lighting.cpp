@@ -1,4 +1,4 @@
-// What the panel's lighting needs of the display around it (panel_lighting.h).
+// The functions of the display that the control of the panel's lighting needs (panel_lighting.h).
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"
@@ -34,7 +34,7 @@ bool UnifiedPipeline::is_lit_by_host() {
   return link_calls_allowed && !is_aot_active() && call_host(driver_calls::lights_panel);
 }
 
-// It has forgotten how bright it is to be, and whoever else lights it does not know.
+// The panel has lost its brightness, and it is set again here unless the link or the host does that.
 void UnifiedPipeline::panel_started_gated() {
   if (!video_->lights_panel() || is_lit_by_host()) pipe_.brightness().tell_panel();
 }

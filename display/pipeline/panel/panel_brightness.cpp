@@ -87,7 +87,7 @@ void PanelBrightness::brightness_changed(u32 nits) {
   step_dimming_ramp();
 }
 
-// --- The panel --------------------------------------------------------------------------------------------------------
+// --- The panel -------------------------------------------------------------------------------------------------------
 
 void PanelBrightness::show_nits(float nits) {
   trace(0x3180'0208, static_cast<u32>(nits * 65536));
@@ -95,7 +95,8 @@ void PanelBrightness::show_nits(float nits) {
   tell_soon(untold_.level, {nits, static_cast<float>(picture_level_)});
 }
 
-// However long the panel's service takes, one action at most waits for the worker, and then tells what is the newest.
+// Stores a value and starts the worker, which sends the latest values to the panel. If the panel's service is slow,
+// only one action waits for the worker.
 template <typename Value>
 void PanelBrightness::tell_soon(std::optional<Value>& what, const Value& value) {
   {
@@ -121,7 +122,7 @@ void PanelBrightness::tell_now() {
   }
 }
 
-// The worker may be one for whom the framebuffer waits.
+// May be called by a thread that the framebuffer waits for, so it only triggers an event.
 void PanelBrightness::brightness_code_changed(u16 code) {
   __atomic_store_n(&brightness_code_, code, __ATOMIC_RELAXED);
   notify_brightness_.trigger();
@@ -131,14 +132,14 @@ void PanelBrightness::notify_brightness() {
                                            scale_.is_dimmed_digitally());
 }
 
-// The panel may give less light to a bright picture.
+// The panel may reduce its brightness for bright pictures.
 void PanelBrightness::picture_level_changed(double level) {
   picture_level_ = level;
   followers_.burn_in.set_picture_level(level);
   if (follows_picture_ && scale_.level()) show_nits(scale_.shown_nits());
 }
 
-// --- Layers -----------------------------------------------------------------------------------------------------------
+// --- Layers ----------------------------------------------------------------------------------------------------------
 
 void PanelBrightness::set_dimming_factor(float part) {
   dimming_.set_target(part);
@@ -160,13 +161,14 @@ void PanelBrightness::frame_presented() {
   update();
 }
 
-// While the layers keep their light, the host has dimmed the picture itself, and gets it back behind the blender.
+// If the layers keep their full light, the host has dimmed the picture itself. Then the blocks after the blender
+// compensate for it.
 void PanelBrightness::dimming_changed() {
   step_dimming_ramp();
   followers_.pixel_compensation.set_gain(dimming_.is_active() ? 1 : dimming_.target());
 }
 
-// Each step brings a frame.
+// Each step requires a new frame.
 void PanelBrightness::step_dimming_ramp() {
   if (!dimming_.step()) return;
   write_dimming_command();
@@ -174,7 +176,8 @@ void PanelBrightness::step_dimming_ramp() {
 }
 
 void PanelBrightness::write_dimming_command() {
-  if (!dimming_command_.commands && !link_resumed) return;  // the host sleeps, which lends its memory
+  // The command is in memory of the host, which is asleep.
+  if (!dimming_command_.commands && !link_resumed) return;
   u32 words = 0, runs = 0;
   UPBlock_GenPipe_v2::get_limits(&words, &runs);
   const u32 layers = static_cast<u32>(followers_.layers.size());

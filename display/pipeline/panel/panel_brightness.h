@@ -1,5 +1,5 @@
-// How bright the display is to be, and everybody who has to know. The host says it in nits; the panel, the layers and the
-// blocks behind them follow, each as far as it can.
+// Controls the brightness of the display. The host sets it in nits. The panel, the layers and the subsequent blocks
+// follow as far as they can.
 #pragma once
 #include <optional>
 
@@ -37,19 +37,20 @@ class PanelBrightness final : PropertyOwner {
   bool did_boot();
   void did_power_on();
   void will_power_off();
-  void tell_panel();       // again: it has been off, or its values mean something else
-  void program_frame();    // whose layers give as much light as there is now
-  void frame_presented();  // that one, so the panel follows
+  // Sets the brightness again after the panel was off or its values have got another meaning.
+  void tell_panel();
+  void program_frame();    // applies the current light to the layers of the frame
+  void frame_presented();  // adapts the panel to the frame that is now displayed
   void tell_scale() const { scale_.tell_scale(); }
-  bool update_limits();                      // to the panel's; what the host has set ends
-  void picture_level_changed(double level);  // average, 1: it is white
+  bool update_limits();  // reads the limits of the panel; values that the host has set are discarded
+  void picture_level_changed(double level);  // average level of the picture; 1: completely white
 
-  void set_dimming_factor(float part);  // of their light that layers are to give; 0: all
-  void apply_edr_scale(float part);     // the same, of a host that leaves the dimming to this pipe
-  u32 level() const { return level_; }  // nits in 16.16
-  float wanted_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: nobody has said any
-  float nits() const { return scale_.shown_nits(); }  // that the panel has been told
-  u32 updates() const { return updates_; }            // how often
+  void set_dimming_factor(float part);  // sets the part of their light that the layers emit; 0: all
+  void apply_edr_scale(float part);     // the same for hosts that leave the dimming to this pipe
+  u32 level() const { return level_; }  // nits as a 16.16 number
+  float wanted_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: not set
+  float nits() const { return scale_.shown_nits(); }                                // as set on the panel
+  u32 updates() const { return updates_; }  // how often the panel was changed
   float gain() const { return dimming_.gain(); }
 
  private:
@@ -58,8 +59,8 @@ class PanelBrightness final : PropertyOwner {
   void show_nits(float nits);
   template <typename Value>
   void tell_soon(std::optional<Value>& what, const Value& value);
-  void tell_now();                         // called by the worker, as the next one
-  void brightness_code_changed(u16 code);  // of the panel
+  void tell_now();                         // called by the worker, as is the next function
+  void brightness_code_changed(u16 code);  // brightness code of the panel
   void notify_brightness();
   void dimming_changed();
   void step_dimming_ramp();
@@ -71,27 +72,27 @@ class PanelBrightness final : PropertyOwner {
   BrightnessCorrectionFactor correction_;
   BrightnessScale scale_;
   DimmingRamp dimming_;
-  float missing_light_ = 1;  // of the frame that has been programmed last
+  float missing_light_ = 1;  // for the frame that was programmed last
   UPEventMonitor dimming_step_;
-  PinnedCommand dimming_command_;        // the layers' registers for the last step
-  Ref<UPAsynchronousScheduler> worker_;  // the panel's service may wait for the framebuffer
+  PinnedCommand dimming_command_;        // writes the layers' registers for the last step
+  Ref<UPAsynchronousScheduler> worker_;  // necessary because the panel's service may wait for the framebuffer
   struct Level {
-    float nits, picture;  // that one's average level
+    float nits, picture;  // average level of the picture
   };
   struct {
     std::optional<Level> level;
     std::optional<u32> nits, current;
-  } untold_;  // what the worker has still to tell the panel; guarded by lock_
+  } untold_;  // values that the worker still has to send to the panel; protected by `lock_`
   _ksq_lock lock_;
   double picture_level_ = 0;
   u32 updates_ = 0;
   UPInterruptEventSource notify_brightness_;
-  u16 brightness_code_ = 0;  // changed atomically
+  u16 brightness_code_ = 0;  // accessed atomically
 
   static constexpr u32 kNothing = ~0u;
   Property<RuntimeProperty::brightnessLevel> level_;
   Property<RuntimeProperty::blNitsCap> cap_;
-  // Panels that are told something else than a level; kNothing: this one is not.
+  // Values for panels that are controlled by other quantities than a level; kNothing: not used
   Property<RuntimeProperty::brightnessLevelMA> panel_nits_;
   Property<RuntimeProperty::brightnessLevelIDAC> panel_current_;
   Property<RuntimeProperty::ambientBrightness> surroundings_;

@@ -23,7 +23,7 @@ void PanelLighting::turn_on(u64 earliest) {
 }
 
 void PanelLighting::link_ready() {
-  constexpr u32 kUntilDark = 109'000;  // microseconds until the panel shows nothing old any more
+  constexpr u32 kUntilDark = 109'000;  // microseconds until the panel shows no old content
   if (step_ <= kPowered)
     enter(kLinkReady, kUntilDark);
   else if (step_ == kMayLight || step_ == kSteady)
@@ -39,7 +39,7 @@ void PanelLighting::flash_protection_step() {
   update_display_visible();
 }
 
-// A panel that was kept dark lights up at once: frames wait for it, so there is nothing to see yet.
+// Some panels are kept dark first. They can light up immediately, because no frame is shown until the last step.
 void PanelLighting::update_display_visible() {
   constexpr u32 kUntilSteady = 20'000;  // microseconds
   waits_for_frame_ = false;

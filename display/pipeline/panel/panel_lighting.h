@@ -1,9 +1,9 @@
-// When the panel lights up: once its link is ready, and there is something to see. Some panels flash if that goes too fast.
-// Then each step takes its time, and frames wait for the last one:
+// Decides when the panel lights up: when its link is ready and there is a picture. Some panels flash if this happens
+// too fast. For these, each step takes some time, and frames wait for the last step:
 //
 //   dark -> powered -> link ready -(109 ms)-> may light -> lit -(20 ms)-> steady
 //
-// All others are always steady.
+// Other panels are always steady.
 #pragma once
 #include "display/library/event_monitor.h"
 
@@ -13,9 +13,9 @@ class PanelLighting {
  public:
   class Panel {
    public:
-    virtual bool can_be_lit() const = 0;       // its link is ready
-    virtual bool shows_something() const = 0;  // a frame has brought it
-    virtual bool is_lit_by_host() = 0;         // whose driver is asked each time
+    virtual bool can_be_lit() const = 0;       // whether its link is ready
+    virtual bool shows_something() const = 0;  // whether a frame was displayed
+    virtual bool is_lit_by_host() = 0;         // asks the host's driver each time
     virtual void set_display_visible_gated(bool on) = 0;
     virtual void became_steady() = 0;
 
@@ -28,10 +28,11 @@ class PanelLighting {
     next_step_.init<&PanelLighting::flash_protection_step>(*this, workloop);
   }
 
-  void protect_from_flash(bool is_lit);  // from now on; by the boot loader it may be lit already
+  // Enables the slow steps; the boot loader may already have lit the panel.
+  void protect_from_flash(bool is_lit);
   bool is_steady() const { return step_ == kSteady; }
 
-  void turn_on(u64 earliest);  // ticks, from when on it may be lit; 0: at once
+  void turn_on(u64 earliest);  // the time in ticks from which the panel may be lit; 0: immediately
   void may_light_from(u64 earliest) { earliest_ = earliest; }
   void link_ready();
   void frame_shown() {
@@ -48,7 +49,7 @@ class PanelLighting {
   void update_display_visible();
 
   Panel& panel_;
-  Step first_step_ = kSteady, step_ = kSteady;  // without power; now
+  Step first_step_ = kSteady, step_ = kSteady;  // the step without power, and the current one
   bool is_wanted_ = false, waits_for_frame_ = false;
   u64 earliest_ = 0;
   UPEventMonitor next_step_;

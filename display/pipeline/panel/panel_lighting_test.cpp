@@ -48,7 +48,7 @@ struct PanelLighting : testing::Test, GXV::PanelLighting::Panel {
   int frames_allowed = 0;
 };
 
-TEST_F(PanelLighting, WaitsForSomethingToSee) {
+TEST_F(PanelLighting, LightsUpWithTheFirstFrame) {
   for (int again = 0; again < 2; ++again) {
     turn_on();
     chip.run_for(kMs);
@@ -70,7 +70,7 @@ TEST_F(PanelLighting, WaitsForThePanelsPower) {
   EXPECT_TRUE(is_lit);
 }
 
-TEST_F(PanelLighting, IsGivenUpWithTheDisplay) {
+TEST_F(PanelLighting, StaysDarkIfTheDisplayIsSwitchedOff) {
   turn_on(30 * kMs);
   show_frame();
   turn_off();
@@ -79,7 +79,7 @@ TEST_F(PanelLighting, IsGivenUpWithTheDisplay) {
   EXPECT_FALSE(is_lit);
 }
 
-TEST_F(PanelLighting, TakesItsTimeWithPanelsThatFlash) {
+TEST_F(PanelLighting, LightsUpSlowlyToPreventFlashing) {
   lighting.protect_from_flash(false);
   for (const bool by_host : {false, true}) {
     host_lights = by_host;
@@ -98,13 +98,13 @@ TEST_F(PanelLighting, TakesItsTimeWithPanelsThatFlash) {
   }
 }
 
-// Off and on again before it was lit.
-TEST_F(PanelLighting, SurvivesAChangeOfMind) {
+// Switches the panel off and on again at every step.
+TEST_F(PanelLighting, CanBeSwitchedOffAtEveryStep) {
   lighting.protect_from_flash(false);
   for (const soc::Time after : {1 * kMs, 108 * kMs, 110 * kMs, 128 * kMs}) {
     turn_on();
     chip.run_for(after);
-    workloop.runAction([&] { lighting.turn_off(); });  // with its power left
+    workloop.runAction([&] { lighting.turn_off(); });  // the panel still has power
     chip.run_for(kMs);
     turn_on();
     chip.run_for(130 * kMs);

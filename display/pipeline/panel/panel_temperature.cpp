@@ -30,7 +30,7 @@ GXVStatus PanelTemperature::set_panel_temperatures(const Readings& degrees) {
   return GXV_OK;
 }
 
-// The display's node says whether its temperature is to be followed, and what of it, as a mode of the feed.
+// Starts the thermometer if the configuration contains a valid mode for it.
 void PanelTemperature::start_feed() {
   static_cast<void>(panel_.refresh_temperature_services());
   const u32 known = pipe_.read_node("temperature-feed", TemperatureFeed::kOff);
@@ -39,7 +39,7 @@ void PanelTemperature::start_feed() {
   next_reading_.arm(TemperatureFeed::kPeriod);
 }
 
-// A host that sleeps would not answer, and is not to be woken up for it.
+// While the host is asleep, it can't answer and must not be woken for this.
 void PanelTemperature::step() {
   if (!link_resumed) return;
   feed_.step();

@@ -1,4 +1,4 @@
-// How warm the panel is: the host says it, or a thermometer of the device's.
+// The temperature of the panel. It is set by the host or read from a thermometer of the device.
 #pragma once
 #include "display/blocks/swmpr.h"
 #include "display/burnin/block.h"
@@ -11,7 +11,8 @@ namespace GXV {
 
 class PanelTemperature final : PanelTemperatures {
  public:
-  using Readings = TemperatureCompensator1D::Temperatures;  // of the panel's quarters, 16.16 degrees
+  // Of the four quarters of the panel, in degrees (16.16).
+  using Readings = TemperatureCompensator1D::Temperatures;
   static s32 average(const Readings& degrees);
 
   PanelTemperature(PipeServices& pipe, PanelCompensation& panel, UPBlock_BICS_v4& burn_in,
@@ -19,14 +20,14 @@ class PanelTemperature final : PanelTemperatures {
       : pipe_(pipe), panel_(panel), burn_in_(burn_in), leakage_(leakage), panel_settings_(panel_settings) {}
 
   void did_boot(KSQ_workloop& workloop);
-  void start_feed();    // the host's driver is there
-  void host_woke_up();  // and can be asked again
+  void start_feed();    // called when the host's driver has started
+  void host_woke_up();  // then the host can be asked again
   GXVStatus set_panel_temperatures(const Readings& degrees);
 
  private:
   void step();
 
-  // The panel ages faster where it is warm, whatever its colours are corrected by.
+  // The panel wears faster when it is warm, even if its colours are not corrected by temperature.
   void parts_changed();
   void whole_changed();
   std::span<const u32> axis(u32) const override { return {}; }

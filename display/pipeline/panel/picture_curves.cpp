@@ -9,7 +9,7 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kSignals = 1024;  // as many as the blender knows
+constexpr u32 kSignals = 1024;  // same number as in the blender
 constexpr CurveParams kLight{.header = 1, .type = 8, .entries = kSignals};
 constexpr float kSrgbSlope = 1.137119f;  // 1.055^2.4
 constexpr CurveParams kSrgbEncoding{
@@ -35,8 +35,8 @@ void PictureCurves::did_boot() {
   blocks_.white_point.set_reference(&state_);
 }
 
-// The quantizer's signals mean nits. The panel's white has its highest brightness, so that the picture becomes darker with the
-// panel, as any other one.
+// PQ signals represent nits. The panel's white gets its highest brightness, so that the picture becomes darker with the
+// panel like any other picture.
 void PictureCurves::make_light(u32 white) {
   constexpr double kMost = 10'000 * 65536.0;
   light_.resize(kSignals);

@@ -1,5 +1,6 @@
-// Which curve the signals of the picture follow. Mostly it is sRGB's. If all layers come as signals of the perceptual quantizer,
-// the blocks make light of those, and later of the usual ones again. Where both are mixed, all count as sRGB.
+// Selects the transfer function of the picture, which is usually sRGB. If all layers contain PQ signals, the blocks
+// convert them to linear light and later to sRGB signals. If a picture has both kinds of layers, all are treated as
+// sRGB.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/colour/colour_state.h"
@@ -22,8 +23,8 @@ class PictureCurves {
 
   PictureCurves(const PipeServices& pipe, const Blocks& blocks) : pipe_(pipe), blocks_(blocks) {}
 
-  void did_boot();                                  // the blocks follow it from now on
-  void program_swap(const LayerCrossbar& picture);  // before the blocks
+  void did_boot();                                  // then the blocks follow the selected curve
+  void program_swap(const LayerCrossbar& picture);  // called before the blocks are programmed
   const DisplayColorState& state() const { return state_; }
 
  private:
@@ -32,8 +33,8 @@ class PictureCurves {
   const PipeServices& pipe_;
   const Blocks blocks_;
   DisplayColorState state_;
-  std::vector<float> light_;  // of each signal, as a part of the panel's white
-  u32 white_ = 0;             // nits in 16.16
+  std::vector<float> light_;  // for each signal, as a part of the panel's white
+  u32 white_ = 0;             // nits as a 16.16 number
 };
 
 }  // namespace GXV

@@ -8,7 +8,7 @@
 namespace GXV {
 
 PictureLevel::PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block) : pipe_(pipe), block_(block) {
-  const std::unique_ptr<const DegammaTable> table(  // made there: it is large
+  const std::unique_ptr<const DegammaTable> table(  // allocated because it is too large for the stack
       new DegammaTable(build_degamma_table({}, false)));
   std::ranges::transform(table->light, light_.begin(), [](double light) {
     return static_cast<u32>(light * UPBlock_CDFD_v1::kLightOne + 0.5);
@@ -21,7 +21,7 @@ void PictureLevel::restart() {
   frame_ = ~0u;
 }
 
-// What the panel's power and energy are nobody can tell here: those reports stay at 0.
+// The power and energy of the panel can't be measured here, so the host reads 0.
 void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
                                              GXVSimpleReporter* reporter) {
   using Served = WordRegister<0x4'5820>;
@@ -33,7 +33,7 @@ void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
   pipe_.stream.writeDirect(Served{kStatistics});
 }
 
-// A picture stays on the glass until the next one, which may be many frames later.
+// Adds the statistics of a picture for the time in which it was displayed, which may be many frames.
 void PictureLevel::add_window(u64 end, u32 nits) {
   const u64 start = std::exchange(window_start_, end);
   if (!start) return;

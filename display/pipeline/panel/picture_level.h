@@ -1,4 +1,4 @@
-// How bright the pictures are, as the hardware counts their colours: for the host's reports.
+// Calculates the brightness of the pictures from the histograms of the hardware, for the host's reports.
 #pragma once
 #include "display/blocks/statistics/histogram.h"
 #include "display/burnin/parameters.h"
@@ -11,30 +11,31 @@ class PictureLevel {
   PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block);
 
   void set_frame_period(u64 ticks) { frame_period_ = ticks; }
-  void set_colour_shares(const std::array<float, 3>& shares) { shares_ = shares; }  // of white
-  void restart();                                                                   // the pipe had no power
-  void window_ended(u64 time) {                                                     // in interrupt context
+  // The contribution of each colour to white.
+  void set_colour_shares(const std::array<float, 3>& shares) { shares_ = shares; }
+  void restart();                // called after the pipe was without power
+  void window_ended(u64 time) {  // called in interrupt context
     __atomic_store_n(&window_end_, time, __ATOMIC_RELAXED);
   }
-  // Null: the reporter wants nothing now. Its sums go on all the same.
+  // `reporter` is null if no report is due. The sums are updated anyway.
   struct PanelLight {
     u32 nits, updates;
   };
   void accumulate_subframe_stats(u32 frame, const PanelLight& light, GXVSimpleReporter* reporter);
-  double level() const { return level_; }  // of the last picture; 1: it is white
+  double level() const { return level_; }  // of the last picture; 1: completely white
 
  private:
-  // What is reported, summed over all frames on the glass unless it says otherwise.
+  // The reported values. Unless stated otherwise, they are sums over all displayed frames.
   enum Figure {
     kRed,
     kGreen,
     kBlue,
     kFrames,
-    kThousandths,     // of the last picture's level
-    kThousandthsSum,  // over its changes
+    kThousandths,     // level of the last picture
+    kThousandthsSum,  // sum over the changes of the level
     kChanges,
-    kNits,            // of the panel
-    kUpdates,         // of its light
+    kNits,     // brightness of the panel
+    kUpdates,  // changes of the panel's brightness
     kLitFrames
   };
 
@@ -43,18 +44,18 @@ class PictureLevel {
 
   PipeServices& pipe_;
   const UPBlock_CDFD_v1& block_;
-  std::array<u32, PictureHistogram::kBins> light_;  // of each signal
+  std::array<u32, PictureHistogram::kBins> light_;  // light for each signal
   std::array<float, 3> shares_ = bics_params(30).picture_share;
   u64 frame_period_ = 0;
-  u64 window_start_ = 0, window_end_ = 0;  // ticks; 0: there is none. The end is changed atomically
-  u32 frame_ = ~0u;                        // measured last
+  u64 window_start_ = 0, window_end_ = 0;  // in ticks, 0: none; `window_end_` is accessed atomically
+  u32 frame_ = ~0u;                        // the frame that was measured last
   double level_ = 0;
 
-  GXVSimpleReporter::Value figures_[10]{
-      {report_id("GEXPORED"), 0}, {report_id("GEXPOGRN"), 0}, {report_id("GEXPOBLC"), 0},
-      {report_id("GEXPOFCC"), 0}, {report_id("GEXPOAPL"), 0}, {report_id("GEXPOAPS"), 0},
-      {report_id("GEXPOAPC"), 0}, {report_id("GEXPONIT"), 0}, {report_id("GEXPOBLU"), 0},
-      {report_id("GEXPOBLF"), 0}};
+  GXVSimpleReporter::Value figures_[10]{{report_id("GEXPORED"), 0}, {report_id("GEXPOGRN"), 0},
+                                        {report_id("GEXPOBLC"), 0}, {report_id("GEXPOFCC"), 0},
+                                        {report_id("GEXPOAPL"), 0}, {report_id("GEXPOAPS"), 0},
+                                        {report_id("GEXPOAPC"), 0}, {report_id("GEXPONIT"), 0},
+                                        {report_id("GEXPOBLU"), 0}, {report_id("GEXPOBLF"), 0}};
 };
 
 }  // namespace GXV

@@ -1,4 +1,4 @@
-// What the factory has measured may become known, or better known, while the display runs.
+// Loads the calibration data of the factory, which may become available or change while the display is running.
 #include <algorithm>
 #include <iterator>
 
@@ -8,17 +8,17 @@
 namespace GXV {
 
 namespace {
-bool is_for_other_panels(UPPipe&) { return true; }  // a new frame is all that it brings here
+bool is_for_other_panels(UPPipe&) { return true; }  // here such data only causes a new frame
 }  // namespace
 
-// Keys of the platform expert's properties, and what is done about each.
+// Keys of the platform expert's properties, and what to do when they change
 const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"primary-calibration-matrix",
      [](UPPipe& pipe) {
        return pipe.colour_.load_calibration(pipe.read_product_data("primary-calibration-matrix"));
      }},
     {"backlight-calibration-parameters", [](UPPipe& pipe) { return pipe.brightness_.update_limits(); }},
-    // Its nits follow from what the panel's values mean, which may have changed.
+    // The meaning of the panel's values may have changed, so its brightness is set again.
     {"display-backlight-compensation-v1",
      [](UPPipe& pipe) {
        pipe.brightness_.tell_panel();
@@ -33,7 +33,8 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"wusk-t0-data", [](UPPipe& pipe) { return pipe.vsh_.load_calibration() == GXV_OK; }, true},
     {"display-vsh-comp", [](UPPipe& pipe) { return pipe.vsh_.restore_vsh_value(); }, true},
     {"dbv-vp-lut", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},
-    {"dbv-vpdig", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},  // its last one
+    // The last of the three properties.
+    {"dbv-vpdig", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},
     {"bics-param-set", reload_bics_param_set, true},
     {"tembrel*", reload_bics_param_set, true},
     {"twod-uc-compensation", is_for_other_panels},
@@ -55,7 +56,7 @@ bool UPPipe::reload_bics_param_set(UPPipe& pipe) {
   return true;
 }
 
-// Whoever tells of it may be one for whom the framebuffer waits.
+// May be called by a thread that the framebuffer waits for, so it only triggers an event.
 void UPPipe::calibration_changed(std::string_view key) {
   const auto* const found =
       std::ranges::find_if(kCalibrations, [&](const Calibration& each) { return each.has(key); });

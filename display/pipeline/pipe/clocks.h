@@ -1,4 +1,4 @@
-// How fast the pipe works compared with the panel, and so how much smaller it can make a video on its way.
+// Compares the clock of the pipe with the one of the panel. Their ratio limits how far the pipe can scale down a video.
 #pragma once
 #include "display/block_base/block.h"
 
@@ -6,10 +6,10 @@ namespace GXV {
 
 class PipeClocks {
  public:
-  static constexpr u32 kNarrowest = 576;  // if nothing is known
+  static constexpr u32 kNarrowest = 576;  // if the clocks are unknown
 
-  struct Timing {  // of a display that can be unplugged
-    u32 rate;      // Hz, 16.16
+  struct Timing {  // of an external display
+    u32 rate;      // Hz (16.16)
     u32 width, height;
   };
 
@@ -19,7 +19,8 @@ class PipeClocks {
 
   u64 video_clock() const { return video_clock_; }  // Hz; 0: unknown
   u64 pixel_clock() const { return pixel_clock_; }
-  u32 widest_downscaled() const { return widest_downscaled_; }  // source of a video
+  // The largest width of a video that can be scaled down.
+  u32 widest_downscaled() const { return widest_downscaled_; }
 
  private:
   u64 read_pixel_clock() const;
@@ -27,7 +28,7 @@ class PipeClocks {
   PipeServices& pipe_;
   u64 video_clock_ = 0, pixel_clock_ = 0;
   u32 widest_downscaled_ = kNarrowest;
-  Property<RuntimeProperty::clockRatio> ratio_{pipe_.properties, 0};  // 16.16
+  Property<RuntimeProperty::clockRatio> ratio_{pipe_.properties, 0};  // a 16.16 number
 };
 
 }  // namespace GXV

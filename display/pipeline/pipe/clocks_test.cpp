@@ -5,7 +5,7 @@
 #include "display/native/pipe.h"
 
 namespace {
-TEST(PipeClocks, SayHowWideAVideoMayBe) {
+TEST(PipeClocks, LimitTheWidthOfAVideo) {
   const struct {
     const char* name;
     u64 minimum, pipe, video;
@@ -30,7 +30,7 @@ TEST(PipeClocks, SayHowWideAVideoMayBe) {
   }
 }
 
-TEST(PipeClocks, OfADisplayThatCanBeUnplugged) {
+TEST(PipeClocks, UseTheTimingOfAnExternalDisplay) {
   NativePipe pipe;
   pipe.is_external_link = true;
   pipe.clocks[0] = 100'000'000;

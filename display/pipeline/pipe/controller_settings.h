@@ -1,5 +1,5 @@
-// What the display's controller finds in its memory when it starts: how long things take, and what it is to do besides the
-// frames. The host may change some of it later.
+// The settings that the display's controller reads from its memory when it starts: delays, and what it does besides
+// showing frames. The host can change some of them later.
 #pragma once
 #include "display/blocks/statistics/histogram.h"
 #include "display/blocks/swmpr.h"
@@ -19,12 +19,12 @@ class ControllerSettings final : PropertyOwner {
 
   ControllerSettings(PipeServices& pipe, const Blocks& blocks, const RunMode& mode);
 
-  bool init_m3_timing_params();  // false: the board does not say them
+  bool init_m3_timing_params();  // returns false if the board's data does not contain them
   bool fill_frame_periods(FrameTiming* timing) const;
-  GXVStatus program_M3_SW_regs();  // after its memory has been loaded
+  GXVStatus program_M3_SW_regs();  // called after the controller's memory was loaded
   void write_ctrl_cmd(u8 first, bool second, u16 third, u8 fourth);
 
-  static constexpr u32 kBurnInEvent = 3, kPipeEvent = 20;  // that this core always wants to hear of
+  static constexpr u32 kBurnInEvent = 3, kPipeEvent = 20;  // events that this core always needs
   static constexpr u32 kEvents = 1 << kBurnInEvent | 1 << kPipeEvent;
 
  private:
@@ -44,7 +44,8 @@ class ControllerSettings final : PropertyOwner {
 
   Property<RuntimeProperty::enableAPTEvents> tells_events_;
   Property<RuntimeProperty::aptEventsMask> events_;
-  Property<RuntimeProperty::enableAPTDefaultGray> has_default_gray_;  // instead of the picture's statistics
+  // Used instead of the picture's statistics.
+  Property<RuntimeProperty::enableAPTDefaultGray> has_default_gray_;
   Property<RuntimeProperty::aptDefaultGrayValue> default_gray_;
 };
 

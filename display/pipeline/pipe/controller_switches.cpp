@@ -8,7 +8,7 @@ struct Switch {
   RuntimeProperty id;
   u32 value;
   const char* boot_argument = nullptr;
-  bool is_told = false;  // to the controller
+  bool is_told = false;  // whether the controller must be notified
 };
 using Id = RuntimeProperty;
 constexpr std::array kSwitches{

@@ -1,5 +1,5 @@
-// Switches that the host knows of the display's controller. Boot arguments set them; this controller follows no change of
-// those that it would have to be told.
+// Settings of the display's controller that the host can read. They are set by boot arguments. Changes of which the
+// controller must be notified are not supported here.
 #pragma once
 #include "display/registry/runtime_properties.h"
 

@@ -1,4 +1,4 @@
-// What the pipe's blocks count in a frame, for a host that wants to know.
+// Counters of the pipe's blocks for each frame, for hosts that want to read them.
 #include <algorithm>
 
 #include "display/pipeline/pipe/pipe.h"
@@ -34,7 +34,7 @@ void UPPipe::start_picture_statistics(u64 frame_period) {
   histogram_.set_wanted(histogram_.stats_available());
 }
 
-// While the display's controller runs the frames; otherwise as long as nobody has chosen who does.
+// Picture statistics are needed while the display's controller shows the frames.
 void UPPipe::run_mode_changed(bool is_normal) {
   require_full_program();
   prc_.set_normal_mode(is_normal);
@@ -42,7 +42,7 @@ void UPPipe::run_mode_changed(bool is_normal) {
   if (!is_normal) histogram_.configure_hw();
 }
 
-// The registers have power as long as there are timings.
+// The registers are accessible while timings run.
 void UPPipe::count_picture() {
   if (!framebuffer_.has_timings()) return;
   const double before = picture_level_.level();

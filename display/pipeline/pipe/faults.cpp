@@ -18,7 +18,7 @@ union UnderrunPlace {
   "SPUC [%u], DecompFail [GP0:%u] [GP1:%u], [Coord %08x]"
 }  // namespace
 
-// Later ones override.
+// Later settings replace earlier ones.
 void PipeFaults::did_boot() {
   action_ = gxv_boot_arg("gxv_fatal_irq_action", kStop);
   u32 value = 0;

@@ -1,5 +1,5 @@
-// What the pipe reports as gone wrong: frames that come too late for the panel, and data that it could not get or expand.
-// While the display is brought up such a fault stops the image; boot arguments choose.
+// Handles errors that the pipe reports: frames that are too late for the panel, and data that could not be read or
+// decompressed. During bring-up, such an error stops the image; boot arguments select the reaction.
 #pragma once
 #include <array>
 
@@ -18,7 +18,7 @@ class PipeFaults {
   void did_boot();
   void handle(u32 interrupts);
   void check_gp_decompression();
-  // The controller, too.
+  // also applies to the controller
   bool stops_at_decompression_failures() const { return decompression_action_ == kStop; }
 
  private:

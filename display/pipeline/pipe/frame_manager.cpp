@@ -45,7 +45,7 @@ GXVStatus UPTSQManager::property_changed(RuntimeProperty, bool) {
 
 // --- The engine ------------------------------------------------------------------------------------------------------
 
-// A frame is one command, also where the ring ends: no part of it may come without the rest.
+// Each frame is a single command, even at the end of the ring, because the engine must never execute only a part of it.
 bool UPTSQManager::start_engine() {
   constexpr u32 kWords = 32'768;
   if (!engine_) engine_ = GXVPIODMAManager::create({.registers = pipe_.stream.window()});
@@ -88,7 +88,7 @@ void UPTSQManager::init_mailboxes() {
   queue_.tell_offset = [this](s64 ticks) { mailboxes_->set_time_offset(ticks); };
 }
 
-// What it says while it is switched off is its last word, and that of before.
+// When the mailboxes are switched off, the outbox is disabled last, so that the last messages are still received.
 void UPTSQManager::listen_to_controller(bool on) {
   mailboxes_->gate.runAction([&] {
     if (on) mailboxes_->set_outbox_enabled_gated(true);

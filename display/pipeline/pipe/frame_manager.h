@@ -1,5 +1,6 @@
-// Frames whose registers the engine writes out of commands, and the display's own controller, which starts them when their
-// time has come. It runs only in normal mode; without it a command is carried out as soon as it is due.
+// Sends frames to the engine, which writes their registers, and controls the display's own controller, which starts
+// each frame at its time. The controller runs only in normal mode. Otherwise, a frame's command is executed as soon as
+// it is due.
 #pragma once
 #include "display/cpu/frame_controller.h"
 #include "display/cpu/timestamp_queue.h"
@@ -11,10 +12,10 @@ namespace GXV {
 
 class UPTSQManager final : PropertyOwner {
  public:
-  class Listener {  // on a thread of the controller's own
+  class Listener {  // Called on a thread that belongs to the controller
    public:
     virtual void m3_event_callback_gated(const ControllerEvent& event) = 0;
-    virtual void activeq_callback_gated(u32 frame, u64 time) = 0;  // of its clock
+    virtual void activeq_callback_gated(u32 frame, u64 time) = 0;  // on the controller's clock
     virtual void m3_info_callback_gated(const FrameInfo& info) = 0;
 
    protected:
@@ -25,17 +26,17 @@ class UPTSQManager final : PropertyOwner {
 
   void did_boot();
 
-  // The engine. From its start to its end all frames go through it.
+  // The engine. All frames pass through it between its start and its end.
   bool start_engine();
-  void start_timebase() { queue_.start_timebase(); }  // by which frames are due
+  void start_timebase() { queue_.start_timebase(); }  // determines when frames are due
   void release_engine() { pipe_.stream.attachBackEnd(nullptr); }
-  void queue_frame(u64 due, u32 frame, bool counts_always_on);  // whose registers have been written
-  void retire_frames();                                         // those that were queued are over
+  void queue_frame(u64 due, u32 frame, bool counts_always_on);  // after the frame's registers were written
+  void retire_frames();                                         // called when all queued frames are complete
 
   // The controller
   GXVStatus power_up_ctrl_cpu(ControllerSettings& settings);
-  GXVStatus wait_for_mode_change(bool normal);  // that it asks for
-  void stop_M3();                               // whatever it is doing
+  GXVStatus wait_for_mode_change(bool normal);  // the mode that the controller requests
+  void stop_M3();                               // regardless of its state
   void power_down_M3();
   u64 local_time(u64 controllers) const { return controllers + static_cast<u64>(queue_.offset()); }
 
@@ -51,9 +52,9 @@ class UPTSQManager final : PropertyOwner {
   APTM3Hal_v1 controller_;
   UPTSQ_Hal_v1 queue_;
   Ref<CmdModeMailboxHandler> mailboxes_;
-  u32 queued_ = 0;          // frames that are not over
-  bool is_normal_ = false;  // as the controller says
-  bool gives_up_ = true;    // on one that does not answer
+  u32 queued_ = 0;          // frames that are not complete
+  bool is_normal_ = false;  // as reported by the controller
+  bool gives_up_ = true;    // whether to give up if the controller does not answer
   Property<RuntimeProperty::enableAPTLogs> logs_;
   ControllerSwitches switches_{pipe_.properties};
 };

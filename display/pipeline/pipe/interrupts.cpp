@@ -1,4 +1,4 @@
-// What the pipe interrupts this core for.
+// Handles the interrupts of the pipe.
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"
 #include "display/library/trace.h"
@@ -11,7 +11,7 @@ template <u32 at>
 union InterruptRegister {
   static constexpr u32 offset = at;
   u32 word = 0;
-  Bit32<0> mode_changed;  // belongs to whoever waits for it
+  Bit32<0> mode_changed;  // handled by the thread that waits for the change
   Bit32<3> underrun;
   Bit32<10> frame_done;
   Bit32<11> overflow;
@@ -21,9 +21,9 @@ union InterruptRegister {
   Bit32<30> read_error;
   Bit32<31> write_error;
 };
-using InterruptStatus = InterruptRegister<0x4'5828>;  // ones written clear it
+using InterruptStatus = InterruptRegister<0x4'5828>;  // bits are cleared by writing 1
 using InterruptEnable = InterruptRegister<0x4'582C>;
-constexpr u32 kWakeUpLine = 1;  // among the pipe's
+constexpr u32 kWakeUpLine = 1;  // index among the interrupt lines of the pipe
 }  // namespace
 
 void UPPipe::set_block_int_enabled(const UPBlock& block, bool on) {
@@ -36,7 +36,7 @@ void UPPipe::set_block_int_enabled(const UPBlock& block, bool on) {
   if (interrupts_enabled_) set_interrupts_enabled(true);
 }
 
-// The pipe may have to wake this core up while it is off itself.
+// Enables the interrupts. In always-on mode, the pipe also wakes this core.
 void UPPipe::set_interrupts_enabled(bool on) {
   InterruptEnable enable;
   if (on) {
@@ -88,9 +88,9 @@ void UPPipe::int_handler() {
   if (status.statistics && counts_pictures_) count_picture_.trigger();
 }
 
-// --- While frames have their times, and this core sleeps between them ------------------------------------------------
+// --- Always-on mode: frames have times, and this core sleeps between them --------------------------------------------
 
-// Early enough to make the frame.
+// Wakes this core early enough to create the frame.
 void UPPipe::set_wake_up_time(u64 time) {
   constexpr u64 kToMakeIt = 9000;  // microseconds
   PYXExpert& expert = *PYXExpert::instance();
@@ -106,8 +106,8 @@ void UPPipe::woke_up() {
   framebuffer_.kick_swap_begin();
 }
 
-// The controller has captured what wears the panel: of frames that stay for a while, and of those that this core was woken
-// up for.
+// Returns whether the controller must capture a frame to measure the wear of the panel. This is done for frames that
+// stay visible for a while and for those that this core was woken for.
 bool UPPipe::counts_always_on(const SwapRequest& request) {
   if (!framebuffer_.aot_enabled() || !run_modes_.is_normal() || !burn_in_.counts_always_on()) return false;
   const u64 now = _ksq_timebase_now(), second = _ksq_timer_us_to_ticks(1'000'000);

@@ -1,4 +1,4 @@
-// What the pipe starts with the host's help, when its driver is there.
+// Starts the functions of the pipe that need the host's driver.
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/pipeline/pipe/pipe.h"
@@ -16,9 +16,9 @@ bool UPPipe::late_init_tarmac() {
   return true;
 }
 
-// The host's driver finds it when it comes.
+// Published for the host's driver, which reads it when it starts.
 void UPPipe::choose_burn_in() {
-  const bool has_help = system_type != kSecondarySystem;  // of a host that keeps the history
+  const bool has_help = system_type != kSecondarySystem;  // whether the host stores the history
   burn_in_option_ =
       gxv_boot_arg("bics_mode", has_help ? BICProcessor::kHostAssisted : BICProcessor::kOnDevice);
   if (burn_in_option_ > BICProcessor::kOnDevice) {
@@ -40,7 +40,7 @@ bool UPPipe::start_burn_in() {
   }
   if (!burn_in_.alloc_early_buffers() || !burn_in_.alloc_late_buffers()) {
     log_error("GXV %s: Failed to allocate UPBlock_BICS buffers\n", __func__);
-    static_cast<void>(burn_in_.set_processor(nullptr));  // the host may try again
+    static_cast<void>(burn_in_.set_processor(nullptr));  // so that the host can try again
     return false;
   }
   if (const auto image = std::exchange(first_compensation_, nullptr))

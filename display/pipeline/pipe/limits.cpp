@@ -1,4 +1,4 @@
-// What the pipe can show, for the host to make nothing else.
+// Reports the limits of the pipe to the host, so that it only creates frames that can be shown.
 #include "display/link/link.h"
 #include "display/pipeline/pipe/pipe.h"
 #include "display/protocol/registry_calls.h"

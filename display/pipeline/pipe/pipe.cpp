@@ -37,11 +37,11 @@ union PipeStatus {
   Field32<4, 6> busy;
 };
 using HardwareVersion = WordRegister<0x46020>;
-using RegionOrigin = PairRegister<0x458B4>;  // x, y; of the part of the panel that a frame updates
+using RegionOrigin = PairRegister<0x458B4>;  // x and y of the part of the panel that a frame updates
 using RegionSize = PairRegister<0x458B8>;
 using RegionEnable = WordRegister<0x45880>;
 using SecondaryRegionEnable = WordRegister<0x45884>;
-using ActiveSize = PairRegister<0x4802C>;  // height, width
+using ActiveSize = PairRegister<0x4802C>;  // height and width
 
 UPBlock_PCC_v1::Surfaces surfaces_of(const LayerCrossbar& crossbar) {
   UPBlock_PCC_v1::Surfaces shown;
@@ -78,7 +78,7 @@ bool UPPipe::did_boot(std::string_view name) {
   publish("K62c_Blending_OK", 1);
   choose_burn_in();
   framebuffer_.setPropertyBool("VDQ is generic pipe", true);
-  tunables_.did_boot();  // from here on the registers tell how large the panel is
+  tunables_.did_boot();  // makes the registers contain the size of the panel
   panel = tunables_.panel();
   timing_.select(panel);
   timing_active_size(&width, &height);
@@ -109,7 +109,7 @@ bool UPPipe::did_boot(std::string_view name) {
   vsh_.did_boot(compensation_.temperature);
   burn_in_.attach(vsh_);
   panel_settings_.did_boot();
-  properties.listen(RuntimeProperty::enableAOT, *this);  // which has an interrupt of its own
+  properties.listen(RuntimeProperty::enableAOT, *this);  // always-on mode needs an additional interrupt
   for (u32 i = 0; i < interrupts_.size(); ++i)
     interrupts_[i].init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
                                                                    display_pipe_lines[i]);
@@ -117,7 +117,7 @@ bool UPPipe::did_boot(std::string_view name) {
 }
 
 bool UPPipe::for_all_blocks(const char* caller, const char* station, bool (UPBlock::*visit)()) {
-  constexpr u32 kFirst = 1;  // after the tunables
+  constexpr u32 kFirst = 1;  // the first block, after the tunables
   for (u32 i = 0; i < std::size(blocks_); ++i)
     if (!(blocks_[i]->*visit)()) {
       log_error("GXV %s: Block %d %s() failed\n", caller, kFirst + i, station);
@@ -126,7 +126,7 @@ bool UPPipe::for_all_blocks(const char* caller, const char* station, bool (UPBlo
   return true;
 }
 
-// While there are timings, the hardware starts frames by itself.
+// While timings run, the hardware starts frames by itself.
 bool UPPipe::set_timing_enabled(bool on) {
   if (timing_.is_running() == on) return false;
   timing_.set_mipi_mode(on);
@@ -178,7 +178,7 @@ void UPPipe::publish_long(const char* name, u64 value) {
   publish_named_os_number(name, OSNumber::withNumber(value, 64).get());
 }
 
-// The host's power unit counts hundredths of a degree.
+// The host's power unit returns hundredths of a degree.
 std::optional<s32> UPPipe::read_temperature() {
   const auto unit = HostServices::instance().get_power_unit_service();
   const auto found = unit ? unit->read(UPIOSvcProxy::kLongWord, "Temperature") : std::nullopt;
@@ -194,7 +194,8 @@ u64 UPPipe::read_frequency(const char* name) {
   return provider ? provider->read(UPIOSvcProxy::kLongWord, name).value_or(0) : 0;
 }
 
-// Whatever stands in the way of it, the whole panel can be updated instead.
+// Updates only the changed region of the panel if the request, the panel and all blocks allow it, and otherwise the
+// whole panel.
 void UPPipe::program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar) {
   constexpr u32 kLargestPanel = 576;
   const bool may_be_partial = updates_parts_ && width <= kLargestPanel && height <= kLargestPanel;

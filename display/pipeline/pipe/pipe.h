@@ -1,4 +1,4 @@
-// The display pipe: its hardware blocks, in the orders in which they are started and programmed, and its interrupt.
+// The display pipe: its hardware blocks, in the order in which they are started and programmed, and its interrupts.
 #pragma once
 #include "display/blocks/abg.h"
 #include "display/blocks/blend.h"
@@ -43,46 +43,49 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
  public:
   explicit UPPipe(UnifiedPipeline& framebuffer) : framebuffer_(framebuffer) {}
 
-  // Start, and power
+  // Start and power
   void init();
   bool did_boot(std::string_view panel);
   bool did_power_on();
   void will_power_off();
-  void reset_hardware();  // between power-off and power-on
+  void reset_hardware();  // called between power-off and power-on
   void stop_frame_output();
   void resume_frame_output() { is_stopped_ = false; }
-  bool set_timing_enabled(bool on);  // whether that is a change
-  bool late_init_tarmac();           // the host's driver is ready for what needs its memory
+  bool set_timing_enabled(bool on);  // returns whether this is a change
+  bool late_init_tarmac();           // starts what needs the memory of the host's driver
   RunModes& run_modes() { return run_modes_; }
-  GXVStatus set_perf_boost(u32 /*level*/, u32, u32) { return GXV_OK; }  // it is always as fast as it can be
+  // The pipe always runs at its highest speed.
+  GXVStatus set_perf_boost(u32 /*level*/, u32, u32) { return GXV_OK; }
   const RunModes& run_modes() const { return run_modes_; }
 
   // Frames
-  bool verify_surfaces(SwapRequest& request);  // widens what is too narrow to be read
+  bool verify_surfaces(SwapRequest& request);  // widens sources that are too narrow to be read
   GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
-  void swap_flush_stream(const SwapRequest& request);  // the hardware shows what has been programmed
-  void require_full_program();  // the next frame relies on nothing that was written before
+  void swap_flush_stream(const SwapRequest& request);  // makes the hardware show the programmed frame
+  void require_full_program();  // the next frame must not rely on registers that were written before
   bool takes_frames() const { return makes_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
   void swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
-  u32 hardware_frame() const;                  // that it works on, or has worked on last
-  ScreenSpace get_ideal_screen_space() const;  // as the host's driver has it
+  u32 hardware_frame() const;                  // the frame that the hardware shows, or has shown last
+  ScreenSpace get_ideal_screen_space() const;  // in the format of the host's driver
   void frame_presented(u64 time);              // ticks
-  bool read_limits();                          // and tells the host of them
+  bool read_limits();                          // also reports them to the host
   void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
-  void set_mode(const std::optional<PipeClocks::Timing>& mode);  // of a display that can be unplugged
-  void set_frame(const DisplayTimings& timings);                 // of that, while it is off
-  void set_wake_up_time(u64 time);  // ticks; when the next frame is due, and this core may sleep until then
-  void account_aot_time() { burn_in_.frame_done(frame_index_); }  // what has been on the glass meanwhile
+  void set_mode(const std::optional<PipeClocks::Timing>& mode);  // of an external display
+  void set_frame(const DisplayTimings& timings);  // of an external display while it is switched off
+  void set_wake_up_time(u64 time);  // ticks; the time of the next frame, until which this core may sleep
+  // Accounts for what the panel has displayed meanwhile.
+  void account_aot_time() { burn_in_.frame_done(frame_index_); }
 
   // For the host
   static constexpr u32 kCounters = 11;
-  void enable_counters(const std::array<u32, kCounters>& wanted);  // by words other than 0
+  void enable_counters(const std::array<u32, kCounters>& wanted);  // words other than 0 enable a counter
   UPBlock_BICS_v4& burn_in() { return burn_in_; }
   u32 counter_mask() const { return counter_mask_; }
   u32 read_block_status(u32 kind, u32 index);
   void start_picture_statistics(u64 frame_period);  // ticks
-  void set_host_fraction(double rest);              // of a frame, when the host has done its part
+  // The part of a frame's time that is left for the pipe after the host has done its work.
+  void set_host_fraction(double rest);
   u32 host_percentage() const { return host_percentage_; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
   PipeColour& colour() { return colour_; }
@@ -99,16 +102,16 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void get_largest_source(u32* width, u32* height) const;
   bool max_planes(u32* planes) const { return planes && UPBlock_GenPipe_v2::max_planes(planes); }
   bool read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
-                         InOut<std::array<u32, 3>> bytes_per_row) const;  // what the boot loader shows
+                         InOut<std::array<u32, 3>> bytes_per_row) const;  // the picture of the boot loader
   bool has_lcd_panel() const { return is_lcd; }
-  // From the boot loader: memory for what needs some before the host's driver is there, and compensation of the panel's
-  // wear until that has brought its history.
+  // Set by the boot loader: memory for functions that need it before the host's driver has started, and a compensation
+  // of the panel's wear until the driver has provided its history.
   void set_tz_region(Ref<KSQMemoryMap> memory) { burn_in_.set_memory(std::move(memory)); }
   void set_dbic_region(Ref<KSQMemoryMap> memory) { first_compensation_ = std::move(memory); }
   UPBlock_Config& configuration() { return config_; }
   UPBlock_Blend_v1& blender() { return blend_; }
   UPBlock_VFTG_v1& timing_block() { return timing_; }
-  void calibration_changed(std::string_view key);  // from any thread, as the next one
+  void calibration_changed(std::string_view key);  // from any thread; so is the next function
   GXVStatus get_headroom(HeadroomRecord& record);
 
   void request_kpe() override;
@@ -143,9 +146,9 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool start_burn_in();
   void property_set(RuntimeProperty) override { set_interrupts_enabled(interrupts_enabled_); }
   void set_interrupts_enabled(bool on);
-  // Until the first that fails.
+  // Stops at the first block that fails.
   bool for_all_blocks(const char* caller, const char* station, bool (UPBlock::*visit)());
-  bool int_filter();  // in interrupt context
+  bool int_filter();  // called in interrupt context
   void int_handler();
   void woke_up();
   void load_calibrations();
@@ -154,30 +157,32 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   UnifiedPipeline& framebuffer_;
   std::array<UPInterruptEventSource, 5> interrupts_;
   UPInterruptEventSource load_calibrations_;
-  u32 changed_calibrations_ = 0;  // bits of kCalibrations; changed atomically
+  u32 changed_calibrations_ = 0;  // bits of kCalibrations; accessed atomically
   u32 muted_interrupts_ = 0;
   bool interrupts_enabled_ = false;
-  u32 pending_interrupts_ = 0;              // changed atomically
-  u64 frame_start_ = 0, last_capture_ = 0;  // ticks; the latter of a frame that stays for a while
+  u32 pending_interrupts_ = 0;  // accessed atomically
+  // ticks; `last_capture_` belongs to a frame that stays visible for a while.
+  u64 frame_start_ = 0, last_capture_ = 0;
   u32 counter_mask_ = 0, host_percentage_ = 0;
-  bool adds_up_all_ = false;  // frames, in every block, whatever the host's driver counts
-  u32 burn_in_option_ = 0;  // who keeps the history of the panel's wear
+  // Counts all frames in all blocks, regardless of what the host's driver requests.
+  bool adds_up_all_ = false;
+  u32 burn_in_option_ = 0;  // selects where the history of the panel's wear is stored
   Ref<KSQMemoryMap> first_compensation_;
   u32 frame_index_ = 0;  // programmed last
   bool is_stopped_ = false;
-  bool was_partial_ = true;  // the last frame
+  bool was_partial_ = true;  // whether the last frame updated only a part of the panel
   bool skips_checks_ = false;
   PipeClocks clocks_{*this};
   std::optional<PipeClocks::Timing> mode_;
 
   Property<RuntimeProperty::enablePartialUpdate> updates_parts_{properties, true};
-  // Bits for each pixel of a compressed picture, 16.16, as the host is told them
+  // Bits for each pixel of a compressed picture (16.16), reported to the host
   Property<RuntimeProperty::maxAvgBpp> average_bits_{properties, 0};
   Property<RuntimeProperty::maxPeakBpp> most_bits_{properties, 0};
   // Of the scalers
   Property<RuntimeProperty::disableDisplayOptimize> forbidden_shortcuts_{properties, *this, 0};
 
-  // A block is a member, and has its places in the orders in which all are started and programmed.
+  // The blocks. Arrays below define the order in which they are started and programmed.
   UPBlock_Tunables_v1 tunables_{stream};
   UPBlock_Config config_{*this};
   UPBlock_VFTG_v1 timing_{*this};
@@ -193,8 +198,8 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   UPBlock_ABG abg_{*this};
   UPBlock_CDFD_v1 histogram_{*this};
   PictureLevel picture_level_{*this, histogram_};
-  bool counts_pictures_ = false;          // the host is there, which wants it
-  UPInterruptEventSource count_picture_;  // after the frames' own events
+  bool counts_pictures_ = false;          // set when the host has started and requests it
+  UPInterruptEventSource count_picture_;  // runs after the events of the frames
   UPBlock_CurveLUT curves_{*this};
   UPBlock_ALSS_v1 light_{*this};
   UPBlock_BICS_v4 burn_in_{*this};
@@ -207,7 +212,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
                              &blend_,  &colour_manager_, &white_point_, &prc_,
                              &dither_, &histogram_,      &curves_,      &burn_in_,
                              &light_,  &subpixels_,      &abg_,         &pixel_compensation_};
-  UPBlock* const interrupted_[2]{&light_, &pixel_compensation_};  // those that have an int_mask()
+  UPBlock* const interrupted_[2]{&light_, &pixel_compensation_};  // the blocks that have interrupts
   const struct {
     UPBlock& block;
     TracedBlock name;
@@ -227,9 +232,9 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   RunModes run_modes_{framebuffer_, *this, {histogram_, panel_settings_, faults_}};
 
   struct Calibration {
-    std::string_view key;        // a star stands for any end
-    bool (*load)(UPPipe& pipe);  // false: there is nothing that makes sense
-    bool is_announced = false;   // in the log
+    std::string_view key;        // may end with a star, which matches any text
+    bool (*load)(UPPipe& pipe);  // returns false if there is no valid data
+    bool is_announced = false;   // whether the log mentions it
 
     bool has(std::string_view name) const {
       return key.ends_with('*') ? name.starts_with(key.substr(0, key.size() - 1)) : name == key;

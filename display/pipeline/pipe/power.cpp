@@ -1,4 +1,4 @@
-// The pipe goes on and off, and out of a state that only a reset ends.
+// Switches the pipe on and off, and resets it when it hangs.
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"
 #include "display/library/wait.h"
@@ -71,7 +71,7 @@ void UPPipe::will_power_off() {
   run_modes_.did_power_off();
 }
 
-// The last frame gets out. What the blocks still write counts at once, as no frame follows.
+// Waits until the last frame is complete. After that, registers take effect immediately, because no frame follows.
 void UPPipe::stop_frame_output() {
   is_stopped_ = true;
   stream.writeDirect(FrameOutput{0});

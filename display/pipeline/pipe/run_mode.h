@@ -1,18 +1,18 @@
-// Who makes the frames, and who writes their registers.
+// The modes in which frames are shown: who creates the frames, and who writes their registers.
 #pragma once
 #include "common/types.h"
 
 namespace GXV {
 
 enum class RunMode : u32 {
-  off,        // nobody; the pipe has no power
-  direct,     // nobody, and registers count at once
+  off,        // no frames; the pipe has no power
+  direct,     // no frames; registers take effect immediately
   automatic,  // this core does both
-  streamed,   // this core makes them, and the engine writes their registers out of commands
-  normal,     // the display's own controller, with the engine
+  streamed,   // this core creates the frames, and the engine writes their registers from commands
+  normal,     // the display's own controller, together with the engine
 };
 
-// The pipe gets from each mode to the next one only.
+// Returns the next mode on the way to the target. Only some changes are possible directly.
 constexpr RunMode next_state(RunMode current, RunMode target) {
   using enum RunMode;
   if (current == target) return current;

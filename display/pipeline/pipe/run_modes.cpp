@@ -16,7 +16,7 @@ RunModes::RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, const Contr
       frames_(pipe, *this),
       normal_mode_(pipe.properties, *this, false) {}
 
-// --- What is wanted --------------------------------------------------------------------------------------------------
+// --- The requested mode ----------------------------------------------------------------------------------------------
 
 void RunModes::did_boot() {
   gives_up_ = gxv_boot_arg("gxv_mode_change_timeout", true);
@@ -46,7 +46,7 @@ GXVStatus RunModes::apt_normal_mode_changed() {
     return GXV_BUSY;
   }
   const RunMode before = std::exchange(target_, wanted);
-  if (!framebuffer_.is_refreshed()) return GXV_OK;  // its start brings it
+  if (!framebuffer_.is_refreshed()) return GXV_OK;  // the mode is applied when refreshing starts
   log_error("GXV %s: requesting transtition to %s mode\n", __func__, normal_mode_ ? "normal" : "auto");
   const GXVStatus status = set_run_mode_safe(wanted);
   if (status == GXV_OK) return status;
@@ -55,9 +55,9 @@ GXVStatus RunModes::apt_normal_mode_changed() {
   return status;
 }
 
-// --- Between two frames ----------------------------------------------------------------------------------------------
+// --- Changes between two frames --------------------------------------------------------------------------------------
 
-// Sleeps until something has changed, for as long as a call may wait altogether.
+// Waits for changes, but not longer than a call may take in total.
 class RunModes::Patience {
  public:
   explicit Patience(RunModes& modes) : modes_(modes) {}
@@ -128,7 +128,8 @@ void RunModes::will_power_off() {
   UPWorkloop::commandWakeup(&is_changing_);
 }
 
-// The controller has found that the pipe does not work as it should. The frame under way may still get to the glass.
+// Called when the controller reports that the pipe does not work correctly. The current frame may still be completed
+// before the reset.
 void RunModes::request_reset() {
   constexpr u32 kPatience = 100;  // milliseconds
   if (!makes_frames(current_))
@@ -138,7 +139,7 @@ void RunModes::request_reset() {
   framebuffer_.swap_begin_gated();
 }
 
-// Whoever waits for another mode goes on waiting.
+// Calls that wait for a change of the mode continue to wait.
 void RunModes::reset_display() {
   if (!std::exchange(needs_reset_, false)) return;
   patience_.cancel();
@@ -181,7 +182,7 @@ GXVStatus RunModes::enter(RunMode next) {
   return GXV_ERROR;
 }
 
-// Without the controller this core makes the frames.
+// If the controller does not work, this core creates the frames.
 GXVStatus RunModes::enter_or_fall_back(RunMode target) {
   const GXVStatus status = set_run_mode(target);
   if (status == GXV_OK) return status;
@@ -192,7 +193,7 @@ GXVStatus RunModes::enter_or_fall_back(RunMode target) {
 }
 
 GXVStatus RunModes::request_normal_mode() {
-  // Without the host's driver there is no memory for the engine; that is no fault of the controller's.
+  // Without the host's driver there is no memory for the engine. This is not a fault of the controller.
   if (is_unavailable_ || !frames_.start_engine()) return GXV_UNSUPPORTED;
   pipe_.stream.write_base = 0;
   GXVStatus status = frames_.power_up_ctrl_cpu(settings_);
@@ -227,7 +228,7 @@ void RunModes::stop_ctrl_cpu() {
   static_cast<void>(set_run_mode(RunMode::direct));
 }
 
-// --- From the controller ---------------------------------------------------------------------------------------------
+// --- Events of the controller ----------------------------------------------------------------------------------------
 
 void RunModes::activeq_callback_gated(u32 frame, u64 time) {
   framebuffer_.workloop.runAction([&] {

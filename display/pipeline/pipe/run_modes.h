@@ -1,8 +1,8 @@
-// Who runs the frames. As long as the host says nothing this core does: it writes the registers of each and waits for its
-// end. In normal mode the display's own controller does it (frame_manager.h): a frame's registers are written by an engine,
-// out of a command that the controller starts when the frame's time has come, and this core may sleep.
+// Selects who shows the frames. By default, this core does it: it writes the registers of each frame and waits for its
+// end. In normal mode, the display's own controller does it (frame_manager.h): an engine writes the registers from a
+// command, which the controller starts at the time of the frame, so this core may sleep.
 //
-// The mode changes between two frames. All of it belongs to the framebuffer's gate.
+// The mode changes between two frames. Everything is protected by the gate of the framebuffer.
 #pragma once
 #include <optional>
 
@@ -22,28 +22,28 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   bool is_not_normal() const { return !is_normal(); }
   bool fill_frame_periods(FrameTiming* timing) const { return settings_.fill_frame_periods(timing); }
 
-  // A change waits until no frame is under way.
+  // Changes the mode when no frame is being shown.
   GXVStatus set_run_mode_safe(RunMode target);
-  GXVStatus leave_lost_frames(RunMode target);  // which the controller will never end
+  GXVStatus leave_lost_frames(RunMode target);  // gives up frames that the controller will never complete
   bool run_mode_change_pending() const { return is_changing_; }
   GXVStatus ready_for_run_mode_change();
-  bool change_gated();  // if somebody waits for it. False: no swap may begin yet
+  bool change_gated();  // performs a requested change; returns false if no swap may begin yet
 
-  // As the pipe goes on and off. What was chosen comes back with the power.
+  // Called when the pipe is switched on and off. The selected mode is restored with the power.
   void did_boot();
-  void choose();  // the host's driver is there: normal, if that is possible
+  void choose();  // called when the host's driver has started; selects normal mode if it is possible
   void will_power_on() { static_cast<void>(set_run_mode(RunMode::direct)); }
   void did_power_on() { static_cast<void>(set_run_mode(RunMode::automatic)); }
-  // The controller takes over and hands back only while the panel is being refreshed.
+  // The controller can only take over and return the frames while the panel is being refreshed.
   GXVStatus set_target_run_mode() { return enter_or_fall_back(target_); }
   void will_stop_timings() {
     if (is_normal()) static_cast<void>(set_run_mode(RunMode::automatic));
   }
   void will_power_off();
   void did_power_off() { static_cast<void>(set_run_mode(RunMode::off)); }
-  void stop_ctrl_cpu();  // whatever it is doing
+  void stop_ctrl_cpu();  // regardless of its state
 
-  void queue_frame(u64 due, u32 frame, bool counts_always_on) {  // if the engine writes its registers
+  void queue_frame(u64 due, u32 frame, bool counts_always_on) {  // only if the engine writes the registers
     if (uses_engine(current_)) frames_.queue_frame(due, frame, counts_always_on);
   }
   void frame_done() { frames_.retire_frames(); }
@@ -72,14 +72,15 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   RunMode current_ = RunMode::off, target_ = RunMode::automatic;
   ControllerSettings settings_;
   UPTSQManager frames_;
-  bool allows_normal_ = true, is_unavailable_ = false;  // the host may ask for normal mode; it does not work
-  std::optional<bool> was_normal_;                      // as the host's registry has it
+  // Whether the host may request normal mode, and whether it does not work.
+  bool allows_normal_ = true, is_unavailable_ = false;
+  std::optional<bool> was_normal_;  // the value in the host's registry
 
   bool is_changing_ = false, gives_up_ = true;
-  std::optional<RunMode> requested_;  // none: it is being made
+  std::optional<RunMode> requested_;  // empty while the change is being made
   GXVStatus status_{};                // of the last change
   bool needs_reset_ = false, is_resetting_ = false;
-  UPTimerEventSource patience_;  // with the frame that a reset waits for
+  UPTimerEventSource patience_;  // limits the time for which a reset waits for the current frame
 
   Property<RuntimeProperty::enableNormalMode> normal_mode_;
 };

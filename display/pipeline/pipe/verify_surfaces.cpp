@@ -1,4 +1,4 @@
-// What the pipe cannot show is refused when it is submitted.
+// Checks submitted swaps, and refuses those that the pipe can't show.
 #include <algorithm>
 
 #include "display/library/log.h"
@@ -10,7 +10,7 @@ namespace GXV {
 namespace {
 constexpr u32 kSmallest = 32, kLargest = 65535;
 
-// A narrow source is widened, towards its upper left corner.
+// Widens a narrow source towards the upper left corner.
 void widen(s32& start, u32& size) {
   if (size >= kSmallest) return;
   start = std::max(0, static_cast<s32>(start + size - kSmallest));
@@ -78,7 +78,7 @@ bool verify_active_regions(Layer& layer, bool may_be_wide, u32 forbidden_shortcu
   return true;
 }
 
-// The hardware knows 16 bits of each figure, and would show it elsewhere.
+// The hardware has 16 bits for each value. Larger values would be shown at a wrong position.
 bool verify_destination(const Layer& layer) {
   const auto fits = [](s32 start, u32 size) { return start == static_cast<s16>(start) && size <= kLargest; };
   const auto& [x, y, width, height] = layer.destination;
@@ -88,7 +88,7 @@ bool verify_destination(const Layer& layer) {
 }
 
 bool verify_scaling(const Layer& layer) {
-  constexpr float kMost = 4;  // in both directions
+  constexpr float kMost = 4;  // horizontally and vertically
   const Rectangle &source = layer.source, &destination = layer.destination;
   if (source.is_empty() || destination.is_empty()) {
     log_error("GXV %s: error: null rectangle: src%s:%dx%d+%d,%d dst%s:%dx%d+%d,%d\n", __func__, "",
@@ -97,7 +97,7 @@ bool verify_scaling(const Layer& layer) {
     return false;
   }
   const PixelFormatDescriptor* const format = getPixelFormatDescriptor(layer.surface->format);
-  if (!format) return false;  // of a layer that is not shown
+  if (!format) return false;  // the format of a layer that is not visible
   const auto whole = [](u32 size, u32 subsampling) {
     return subsampling < 2 ? size : size / subsampling * subsampling;
   };
@@ -118,7 +118,7 @@ bool verify_scaling(const Layer& layer) {
   return false;
 }
 
-// Video may only be made smaller as far as the pipe reads fast enough.
+// A video can only be scaled down as far as the pipe can read it fast enough.
 bool verify_downscaling(const Layer& layer, u32 widest) {
   const Rectangle &source = layer.source, &destination = layer.destination;
   const PixelFormatDescriptor* const format = getPixelFormatDescriptor(layer.surface->format);
@@ -141,7 +141,7 @@ bool verify_passthrough(std::span<Layer* const> shown, u32 forbidden_shortcuts) 
 }
 }  // namespace
 
-// The request keeps what has been widened and cut, even if it is refused in the end.
+// The request keeps the adjusted sources even if it is refused later.
 bool UPPipe::verify_surfaces(SwapRequest& request) {
   std::array<Layer*, kSwapLayers> places;
   u32 count = 0;

@@ -1,5 +1,5 @@
-// Reasons for the display to stay as it is: frames that follow a pause, and a brightness that the panel is still to show. They
-// are objects, so the account of all objects alive says whether there are some.
+// Reasons to keep the display active: frames that follow soon, and a brightness that the panel must still show. Each
+// reason is an object, so it also appears in the list of all living objects.
 #pragma once
 #include "display/library/ref_counted.h"
 #include "display/library/trace.h"

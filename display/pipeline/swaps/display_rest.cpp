@@ -9,7 +9,7 @@ void DisplayRest::want(bool rest) {
   changed_.trigger();
 }
 
-// The end of a frame that is under way comes to the same thread, so nothing here waits for it.
+// The end of the current frame is handled on the same thread, so this function must not wait for it.
 void DisplayRest::swap_is_over() {
   if (is_wanted_) changed_.trigger();
 }
@@ -29,7 +29,7 @@ void DisplayRest::follow() {
 void DisplayRest::host_woke_up() {
   is_wanted_ = false;
   end();
-  hold_core(false);  // it stays awake for the host
+  hold_core(false);  // the host keeps the core awake now
 }
 
 void DisplayRest::end() {

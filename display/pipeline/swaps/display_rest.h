@@ -1,4 +1,4 @@
-// While the host sleeps, the display rests until its next frame is due, and this core with it.
+// While the host is asleep, switches the display and this core off until the next frame is due.
 #pragma once
 #include "display/library/event_source.h"
 
@@ -10,9 +10,9 @@ class DisplayRest {
    public:
     virtual bool is_host_asleep() const = 0;
     virtual bool is_swap_pending() const = 0;
-    virtual bool has_new_settings() const = 0;  // that another frame is to bring
+    virtual bool has_new_settings() const = 0;  // settings that need another frame
     virtual void set_enabled(bool on) = 0;
-    virtual void hold_core(bool on) = 0;  // awake
+    virtual void hold_core(bool on) = 0;  // keeps the core awake
 
    protected:
     ~Display() = default;
@@ -21,12 +21,12 @@ class DisplayRest {
   explicit DisplayRest(Display& display) : display_(display) {}
   void init(KSQ_workloop& workloop) { changed_.init<&DisplayRest::follow>(*this, workloop); }
 
-  void rest_until_next_frame() { want(true); }  // unless the host is awake
-  void come_back() { want(false); }             // a frame is due
+  void rest_until_next_frame() { want(true); }  // only if the host is asleep
+  void come_back() { want(false); }             // called when a frame is due
   void swap_is_over();
   void host_woke_up();
 
-  UPInterruptEventSource& power_changes() { return changed_; }  // of this core
+  UPInterruptEventSource& power_changes() { return changed_; }  // power changes of this core
 
  private:
   void want(bool rest);

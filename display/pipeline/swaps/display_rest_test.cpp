@@ -29,24 +29,24 @@ struct DisplayRest : testing::Test, GXV::DisplayRest::Display {
   bool is_asleep = true, has_frame = false, has_settings = false, is_on = true, is_held = false;
 };
 
-TEST_F(DisplayRest, WaitsForTheFrameUnderWay) {
+TEST_F(DisplayRest, WaitsForTheCurrentFrame) {
   has_frame = true;
   run(&GXV::DisplayRest::rest_until_next_frame);
   EXPECT_TRUE(is_on);
   has_frame = false;
   has_settings = true;
   run(&GXV::DisplayRest::swap_is_over);
-  EXPECT_TRUE(is_on);  // another one follows
+  EXPECT_TRUE(is_on);  // another frame follows
   has_settings = false;
   run(&GXV::DisplayRest::swap_is_over);
   EXPECT_FALSE(is_on);
   run(&GXV::DisplayRest::come_back);
-  EXPECT_TRUE(is_on && is_held);  // this core, until the frame is there
+  EXPECT_TRUE(is_on && is_held);  // this core stays awake until the frame is shown
   run(&GXV::DisplayRest::rest_until_next_frame);
   EXPECT_FALSE(is_on || is_held);
 }
 
-TEST_F(DisplayRest, EndsWithTheHosts) {
+TEST_F(DisplayRest, EndsWhenTheHostWakesUp) {
   run(&GXV::DisplayRest::rest_until_next_frame);
   EXPECT_FALSE(is_on);
   is_asleep = false;

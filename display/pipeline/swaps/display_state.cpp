@@ -1,4 +1,4 @@
-// What the display does as it goes on and off (display_power.h).
+// The steps that switch the display on and off (display_power.h).
 #include "display/library/log.h"
 #include "display/library/trace.h"
 #include "display/link/link.h"
@@ -6,7 +6,7 @@
 #include "display/power/power_gates.h"
 #include "display/protocol/driver_calls.h"
 
-// A display that can be unplugged has timings only while its link is there.
+// An external display has timings only while its link is ready.
 bool UnifiedPipeline::can_use_link() const { return !pipe_.is_external_link || external_.has_link(); }
 
 void UnifiedPipeline::follow_link(bool has_turn) {
@@ -17,7 +17,7 @@ void UnifiedPipeline::follow_link(bool has_turn) {
     static_cast<void>(power_.set_display_state_gated(kAsItIs));
 }
 
-// A frame that the controller has lost never ends.
+// Waits for the current swap. If the controller has lost its frame, the swap never ends, so the frame is given up.
 void UnifiedPipeline::await_pending_swap() {
   constexpr u32 kPatience = 2'000'000;  // microseconds
   const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPatience);
@@ -68,12 +68,12 @@ void UnifiedPipeline::start_pipe() {
 }
 
 void UnifiedPipeline::start_frames() {
-  if (!pipe_.stream.has_power) return;  // its domain cannot be switched on
+  if (!pipe_.stream.has_power) return;  // its power domain can't be switched on
   update_display_temperature();
   enable_timings_gated(true);
 }
 
-// The next frame brings back what was on the glass.
+// Resets the display. The next frame restores the content.
 void UnifiedPipeline::reset_display_gated() {
   clear_up_pending_swap_gated();
   enable_timings_gated(false);
@@ -100,10 +100,11 @@ void UnifiedPipeline::did_stop_timings() {
   set_device_power(false);
 }
 
-// What was on the glass is given back, and nothing is taken for shown when the display comes back.
+// Releases the displayed surfaces and clears the state, so that nothing counts as displayed when the display is
+// switched on again.
 void UnifiedPipeline::show_blank_frame() { swap_shown(*road_.pass(make_empty_swap(kBlankFrame), true)); }
 
-// One that is on its way to the glass gets there, if the pipe still works.
+// Completes the current swap. If its frame is being shown, waits for it, provided that the pipe still works.
 void UnifiedPipeline::clear_up_pending_swap_gated() {
   constexpr u32 kTries = 10, kPause = 10'000;  // microseconds
   turn_swap_back();

@@ -18,10 +18,10 @@ void FramePacing::init(KSQ_workloop& workloop) {
   wake_up_.init<&FramePacing::wake_up_frame>(*this, workloop);
 }
 
-// --- Frames that have their times ------------------------------------------------------------------------------------
+// --- Frames with presentation times ----------------------------------------------------------------------------------
 
 void FramePacing::delay_swap_begin(u64 time) {
-  constexpr u64 kLongest = 3'600'000;  // milliseconds; then it is looked at once more
+  constexpr u64 kLongest = 3'600'000;  // milliseconds; after this time, the delay is calculated again
   if (delayed_begin_.is_armed() && time >= delayed_until_) return;
   delayed_until_ = time;
   const u64 start = _ksq_timebase_now() + second() / 59;
@@ -33,7 +33,7 @@ void FramePacing::schedule_swaps() {
   if (display_.aot_enabled()) schedule_presentation_wakeup(true);
 }
 
-// Looks for the first pause between the times of the queued frames.
+// Finds the first gap between the times of the queued frames, and lets the core sleep until it ends.
 void FramePacing::schedule_presentation_wakeup(bool keeps_timer) {
   if (!keeps_timer) delayed_begin_.cancel();
   if (queue_.is_empty()) return;
@@ -53,7 +53,7 @@ void FramePacing::schedule_presentation_wakeup(bool keeps_timer) {
   }
 }
 
-// Perhaps long before its next frame, or without one.
+// The next frame may be far away, or there may be none.
 void FramePacing::host_fell_asleep() {
   if (display_.is_host_asleep() && display_.has_timings() && (queue_.is_empty() || is_next_far()))
     display_.rest_until_next_frame();
@@ -71,8 +71,8 @@ void FramePacing::frame_shown(u32 swap_id) {
   if (is_beside_pause(swap_id)) schedule_presentation_wakeup(true);
 }
 
-// Behind all frames that wait for their time, if it shows anything. Wake-ups come before them, and so does all while this
-// core does not sleep between frames.
+// Returns the time for a frame that the firmware creates. If the frame shows a picture, it comes after all frames with
+// times. Wake-ups come before them, and so does every frame if this core does not sleep between frames.
 u64 FramePacing::submission_time(u32 intent, const SwapRequest* pending) const {
   u64 time = _ksq_timebase_now();
   if (!display_.aot_enabled() || !SwapQueue::is_frame(intent) || intent == kBrightnessWakeUp ||
@@ -86,7 +86,7 @@ u64 FramePacing::submission_time(u32 intent, const SwapRequest* pending) const {
   return time;
 }
 
-// --- A new brightness ------------------------------------------------------------------------------------------------
+// --- Changes of the brightness ---------------------------------------------------------------------------------------
 
 bool FramePacing::is_next_far() const {
   const SwapRequest* const next = queue_.first();
@@ -123,13 +123,13 @@ void FramePacing::request_kpe() {
   if (!frame_kick_.is_armed()) arm_kpe_timer();
 }
 
-// What is set while its registers are written comes with the next one.
+// Settings that change while the frame's registers are written need the next frame.
 bool FramePacing::begin_frame() {
   frame_kick_.cancel();
   return std::exchange(has_settings_, false);
 }
 
-// Without hurry: others may fail as well.
+// Waits longer, because the next frames may fail as well.
 void FramePacing::frame_has_failed() {
   has_settings_ = true;
   frame_kick_.arm(kSecond);
@@ -139,7 +139,7 @@ void FramePacing::no_frame_begins() {
   if (has_settings_) request_kpe();
 }
 
-// A frame kick comes 17 to 33 ms later, in step with the frames before.
+// Schedules a frame after 17 to 33 ms, in step with the previous frames.
 void FramePacing::arm_kpe_timer() {
   constexpr u64 kLongest = 25, kFrame = 17;  // milliseconds
   const u64 since_last = _ksq_timer_ticks_to_us(_ksq_timebase_now() - last_frame_) / kMillisecond;

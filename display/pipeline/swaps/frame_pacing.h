@@ -1,5 +1,5 @@
-// When frames are made. The host may say when it wants one on the glass: until shortly before, the pipe and this core may
-// sleep. And whoever has new settings gets a frame for them, if none follows by itself.
+// Decides when frames are created. The host can specify the time at which a frame is shown. The pipe and this core may
+// sleep until shortly before. If there are new settings but no frame follows, creates a frame that applies them.
 #pragma once
 #include "display/framebuffer/swap_queue.h"
 #include "display/library/event_monitor.h"
@@ -12,10 +12,10 @@ class FramePacing {
   class Display {
    public:
     virtual bool aot_enabled() const = 0;     // frames have times, and the core sleeps between them
-    virtual bool is_host_asleep() const = 0;  // meanwhile
+    virtual bool is_host_asleep() const = 0;  // the host sleeps in always-on mode
     virtual bool has_timings() const = 0;
     virtual void set_wake_up_time(u64 time) = 0;  // ticks; until then this core may sleep
-    virtual void rest_until_next_frame() = 0;     // the display, too
+    virtual void rest_until_next_frame() = 0;     // also switches the display off
     virtual GXVStatus submit_internal_swap(u32 intent) = 0;
     virtual void swap_begin_gated() = 0;
 
@@ -26,25 +26,25 @@ class FramePacing {
   FramePacing(Display& display, const SwapQueue& queue) : display_(display), queue_(queue) {}
   void init(KSQ_workloop& workloop);
 
-  // Frames that have their times: one after the other, and then a pause
-  void schedule_swaps();  // the queue has changed
+  // Frames with times. They come in groups with pauses in between.
+  void schedule_swaps();  // called when the queue has changed
   void stop() { schedule_presentation_wakeup(false); }
   void delay_swap_begin(u64 time);
   void host_fell_asleep();
   void frame_begins();
   void frame_shown(u32 swap_id);
   bool is_beside_pause(u32 swap_id) const { return swap_id == near_swap_ || swap_id == far_swap_; }
-  u64 submission_time(u32 intent, const SwapRequest* pending) const;  // of the firmware's own swaps
+  u64 submission_time(u32 intent, const SwapRequest* pending) const;  // for frames that the firmware creates
 
-  // While the panel refreshes itself, a new brightness reaches it only with a frame.
+  // While the panel refreshes itself, a new brightness needs a frame to take effect.
   void brightness_is_coming();
   void brightness_changed();
 
-  // New settings wait for a frame that begins after them. If nobody has one, it is made.
+  // New settings are applied with the next frame. If the host sends none, the firmware creates one.
   void request_kpe();
-  bool begin_frame();       // whether it brings some
-  void frame_has_failed();  // so they wait again
-  void no_frame_begins();   // whichever was expected to bring them
+  bool begin_frame();       // returns whether the frame applies new settings
+  void frame_has_failed();  // keeps the settings for the next frame
+  void no_frame_begins();   // called if the frame that should apply the settings is not shown
   bool has_settings() const { return has_settings_; }
   void frame_done(u64 time) { last_frame_ = time; }
   u64 last_frame() const { return last_frame_; }  // ticks
@@ -61,9 +61,9 @@ class FramePacing {
   const SwapQueue& queue_;
   ActivityHolds holds_;
   UPEventMonitor frame_kick_, delayed_begin_, wake_up_;
-  u32 near_swap_ = 0, far_swap_ = 0;  // before and after the pause
+  u32 near_swap_ = 0, far_swap_ = 0;  // the last swap before the pause, and the first one after it
   u64 delayed_until_ = 0, last_frame_ = 0;
-  bool has_settings_ = false;  // that no frame has had yet
+  bool has_settings_ = false;  // settings that no frame has applied yet
 };
 
 }  // namespace GXV

@@ -9,7 +9,7 @@
 namespace {
 using GXV::SwapRequest;
 constexpr soc::Time kMs = soc::kMillisecond;
-constexpr u64 kTicks = 24'000;  // a millisecond
+constexpr u64 kTicks = 24'000;  // in a millisecond
 
 struct FramePacing : testing::Test, GXV::FramePacing::Display {
   FramePacing() {
@@ -55,7 +55,7 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   std::vector<u32> intents;
 };
 
-TEST_F(FramePacing, BringsNewSettingsInStepWithTheFrames) {
+TEST_F(FramePacing, AppliesNewSettingsInStepWithTheFrames) {
   const struct {
     u32 since_last, interval;  // milliseconds
   } cases[] = {{5, 20}, {12, 30}, {25, 17}, {40, 25}};
@@ -65,20 +65,20 @@ TEST_F(FramePacing, BringsNewSettingsInStepWithTheFrames) {
     run([&] { pacing.request_kpe(); });
     intents.clear();
     chip.run_for(interval * kMs - kMs / 2);
-    run([&] { pacing.request_kpe(); });  // changes nothing
+    run([&] { pacing.request_kpe(); });  // has no effect
     EXPECT_TRUE(intents.empty()) << since_last;
     chip.run_for(kMs);
     EXPECT_EQ(intents, std::vector<u32>{19}) << since_last;
   }
   run([&] {
-    EXPECT_TRUE(pacing.begin_frame());  // they came with this one
+    EXPECT_TRUE(pacing.begin_frame());  // the frame applies the settings
     EXPECT_FALSE(pacing.begin_frame());
   });
   chip.run_for(100 * kMs);
   EXPECT_EQ(intents.size(), 1u);
 }
 
-TEST_F(FramePacing, KeepsNewSettingsUntilAFrameHasThem) {
+TEST_F(FramePacing, KeepsNewSettingsUntilAFrameAppliesThem) {
   const auto kicks = [&](u32 milliseconds) {
     intents.clear();
     chip.run_for(milliseconds * kMs);
@@ -87,10 +87,10 @@ TEST_F(FramePacing, KeepsNewSettingsUntilAFrameHasThem) {
   run([&] {
     pacing.request_kpe();
     EXPECT_TRUE(pacing.begin_frame());
-    pacing.request_kpe();  // while it was being written
+    pacing.request_kpe();  // while the frame is being written
   });
   EXPECT_EQ(kicks(100), 1u);
-  run([&] { pacing.no_frame_begins(); });  // that one was cancelled
+  run([&] { pacing.no_frame_begins(); });  // the frame was cancelled
   EXPECT_EQ(kicks(100), 1u);
   run([&] {
     EXPECT_TRUE(pacing.begin_frame());
@@ -102,7 +102,7 @@ TEST_F(FramePacing, KeepsNewSettingsUntilAFrameHasThem) {
   EXPECT_EQ(kicks(200), 1u);
 }
 
-TEST_F(FramePacing, LetsTheDisplayRestBetweenFramesThatAreFarFromEachOther) {
+TEST_F(FramePacing, DisplayRestsDuringLongPausesBetweenFrames) {
   const u32 first = add(10), last = add(30), far = add(10'000);
   const u64 due = queue.last()->swap.presentation_time;
   run([&] { pacing.schedule_swaps(); });
@@ -120,18 +120,19 @@ TEST_F(FramePacing, LetsTheDisplayRestBetweenFramesThatAreFarFromEachOther) {
 TEST_F(FramePacing, BeginsAFrameShortlyBeforeItsTime) {
   const u64 due = _ksq_timebase_now() + 100 * kTicks;
   run([&] {
-    for (const u64 later : {500, 0, 700}) pacing.delay_swap_begin(due + later * kTicks);  // the earliest counts
+    // The earliest time counts.
+    for (const u64 later : {500, 0, 700}) pacing.delay_swap_begin(due + later * kTicks);
   });
   chip.run_for(82 * kMs);
   EXPECT_EQ(begins, 0u);
   chip.run_for(3 * kMs);
   EXPECT_EQ(begins, 1u);
-  run([&] { pacing.delay_swap_begin(~u64{0}); });  // nobody lives that long
+  run([&] { pacing.delay_swap_begin(~u64{0}); });  // practically never
   chip.run_for(soc::kSecond);
   EXPECT_EQ(begins, 1u);
 }
 
-TEST_F(FramePacing, PutsItsOwnFramesBehindThoseThatWait) {
+TEST_F(FramePacing, SchedulesItsOwnFramesAfterThoseOfTheHost) {
   add(1'000);
   add(2'000);
   const u64 last = queue.last()->swap.presentation_time;
@@ -142,7 +143,7 @@ TEST_F(FramePacing, PutsItsOwnFramesBehindThoseThatWait) {
   EXPECT_LT(pacing.submission_time(3, nullptr), last);
 }
 
-TEST_F(FramePacing, ShowsANewBrightnessIfTheNextFrameIsFar) {
+TEST_F(FramePacing, ShowsANewBrightnessIfTheNextFrameIsFarAway) {
   add(40);
   const auto change = [&] {
     intents.clear();
@@ -156,7 +157,7 @@ TEST_F(FramePacing, ShowsANewBrightnessIfTheNextFrameIsFar) {
   EXPECT_EQ(rests, 1u);
   add(1'000);
   EXPECT_EQ(change(), std::vector<u32>{22});
-  is_asleep = false;  // then the host makes frames
+  is_asleep = false;  // then the host creates frames
   EXPECT_TRUE(change().empty());
 }
 }  // namespace

@@ -1,4 +1,4 @@
-// When the next swap sets out for the glass, and what follows once its frame is there (display/framebuffer/swap_road.h).
+// Decides when the next swap begins, and handles the end of its frame (display/framebuffer/swap_road.h).
 #include <algorithm>
 #include <iterator>
 
@@ -8,7 +8,7 @@
 
 using GXV::SwapRequest;
 
-// Whoever wonders why nothing is shown, finds in the trace what is missing: a bit for each.
+// Returns whether a frame can be shown now. Writes the missing conditions to the trace, one bit for each.
 bool UnifiedPipeline::can_begin() const {
   const bool conditions[] = {power_.level() != 0,    has_timings(),         timings_enabled_,
                              !power_.is_changing(),  lighting_.is_steady(), pipe_.takes_frames(),
@@ -19,7 +19,7 @@ bool UnifiedPipeline::can_begin() const {
   return !missing;
 }
 
-// At most one swap is on its way; the next one begins when it is complete.
+// Only one swap is shown at a time. The next one begins when it is complete.
 void UnifiedPipeline::swap_begin_gated() {
   if (!pipe_.run_modes().change_gated()) return;
   refresh_digital_out_mode();
@@ -34,14 +34,14 @@ void UnifiedPipeline::swap_begin_gated() {
   swap_queue_.drop_superseded_swaps();
   swap_queue_.purge_cancelled_swaps();
   if (switches_.drops_obsolete_swaps) swap_queue_.drop_late_swaps();
-  if (road_.pending()) return;  // the host has been told of each, and has begun a swap itself
+  if (road_.pending()) return;  // the host has begun another swap when it was notified of the dropped ones
   if (!swap_queue_.is_empty() && next_is_ready())
     begin_next();
   else
     pacing_.no_frame_begins();
 }
 
-// Pictures go nowhere, but the host's swaps go on.
+// Without a display, the host's swaps are completed without being shown.
 void UnifiedPipeline::retire_next() {
   SwapRequest* const next = swap_queue_.first();
   if (!next || road_.pending()) return;
@@ -81,10 +81,10 @@ bool UnifiedPipeline::next_is_ready() {
   return false;
 }
 
-// --- What the road needs of the pipe ---------------------------------------------------------------------------------
+// --- Functions that the swap road needs from the pipe ----------------------------------------------------------------
 
-// A part of the panel will do if all else stays: new settings are for the whole of it, and so is a frame that differs from
-// another one than its host has thought.
+// Updates only a part of the panel if everything else stays the same. New settings apply to the whole panel. The same
+// is true for a frame that does not follow the one that the host expected.
 GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
   const bool has_settings = pacing_.begin_frame();
   if (request.swap.has_active_region && (has_settings || !displayed().is_followed_by(request)))
@@ -92,7 +92,7 @@ GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u
   return pipe_.program_swap(request, frame_index, planes);
 }
 
-// Nobody will tell that a frame which failed is over, so its command makes room for others now.
+// The end of a failed frame is never reported, so its command is released now.
 void UnifiedPipeline::require_full_program() {
   pipe_.run_modes().frame_done();
   pipe_.require_full_program();
@@ -112,9 +112,9 @@ void UnifiedPipeline::after_swap_complete(SwapRequest& request, bool is_shown, c
   rest_.swap_is_over();
 }
 
-// --- Its frame is on the glass ---------------------------------------------------------------------------------------
+// --- The frame is displayed ------------------------------------------------------------------------------------------
 
-// While the display's controller repeats frames by itself, a swap stands for as many as have passed.
+// While the display's controller repeats frames, a swap counts as the number of frames that have passed.
 void UnifiedPipeline::count_frames(u64 now) {
   FrameTiming timing;
   const bool repeats = pipe_.run_modes().is_normal() && pipe_.run_modes().fill_frame_periods(&timing);
@@ -130,12 +130,12 @@ void UnifiedPipeline::frame_done_gated(u32 frame_id) {
   if (const Ref<SwapRequest> request = road_.frame_done(frame_id)) swap_shown(*request);
   if (!has_timings()) return;
   swap_begin_gated();
-  // Switching off has waited for the last frame.
+  // Switching the display off has waited for the last frame.
   if (!road_.pending() && !power_.level())
     static_cast<void>(power_.set_display_state_gated({.only_if_changed = false}));
 }
 
-// The display's controller only takes whole frames.
+// The display's controller only accepts complete frames.
 void UnifiedPipeline::flush_stream() {
   if (pipe_.run_modes().is_normal())
     request_kpe();
@@ -156,24 +156,24 @@ void UnifiedPipeline::swap_shown(const SwapRequest& request) {
 
 // --- Without frames --------------------------------------------------------------------------------------------------
 
-// Frames that the controller has are given up, and so is whatever waits for them.
+// Gives up the frames of the controller, and all waiting swaps.
 void UnifiedPipeline::emergency_shutdown_gated() {
   if (pipe_.run_modes().is_not_normal()) return;
   pipe_.run_modes().stop_ctrl_cpu();
   road_.surface_complete(false);
   flush_queued_swaps_gated();
-  road_.restart(pipe_.hardware_frame());  // which has not had their frames
+  road_.restart(pipe_.hardware_frame());  // the hardware has not received the frames that were given up
   log_error("%s: finished!\n", __func__);
 }
 
-// While the display is off, swaps are over without having been shown.
+// While the display is off, swaps are completed without being shown.
 void UnifiedPipeline::flush_queued_swaps_gated() {
   turn_swap_back();
   while (SwapRequest* const next = road_.pending() ? nullptr : swap_queue_.first())
     road_.pass(swap_queue_.take(*next), false);
 }
 
-// What has not reached the pipe waits for its turn again.
+// A swap that has not reached the pipe returns to the queue.
 void UnifiedPipeline::turn_swap_back() {
   if (const Ref<SwapRequest> request = road_.turn_back()) swap_queue_.prepend(request);
 }
