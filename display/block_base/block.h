@@ -1,7 +1,8 @@
-// A hardware block of the display pipe. The pipe takes all its blocks through the same stations; a block overrides
-// those where it has something to do, and writes registers through the stream only.
+// Base class of the hardware blocks of the display pipe. The pipe calls the same functions of all blocks, in the same
+// order. A block overrides those that it needs, and writes registers only through the stream.
 //
-// A block knows no more of the pipe than PipeServices, and what it is given when it is made. So its test needs no pipe.
+// A block accesses the pipe only through PipeServices and the objects that its constructor receives. So its unit test
+// needs no pipe.
 #pragma once
 #include <optional>
 
@@ -14,47 +15,50 @@
 namespace GXV {
 
 class UPBlock;
-struct BrightnessLimits {  // of the panel, as the factory has measured them; nits in 16.16
+struct BrightnessLimits {  // limits of the panel's brightness, measured at the factory; nits as 16.16 numbers
   std::optional<u32> lowest, highest;
 };
 
 enum SystemType : u32 {
   kUsualSystem = 0,
-  kFreshSystem = 1,     // takes nothing over from the boot loader
-  kSecondarySystem = 2  // beside the one that has the display
+  kFreshSystem = 1,     // keeps no settings of the boot loader
+  kSecondarySystem = 2  // a second system beside the one that controls the display
 };
 
 struct PipeServices {
-  virtual void request_kpe() = 0;  // something has changed that a frame must program
-  virtual void set_block_int_enabled(const UPBlock& block, bool on) = 0;  // they are at first
+  virtual void request_kpe() = 0;  // something has changed that requires a new frame
+  // Interrupts of a block are enabled by default.
+  virtual void set_block_int_enabled(const UPBlock& block, bool on) = 0;
 
-  // A property of the display in the configuration. False, and the values stay, if there is none.
+  // Reads a property of the display from the configuration. Returns false and keeps the values if there is none.
   virtual bool read_node_u32_array(const char* name, std::span<u32> values) = 0;
   u32 read_node(const char* name, u32 otherwise) {
     read_node_u32_array(name, {&otherwise, 1});
     return otherwise;
   }
 
-  // What the factory has measured of this display. Empty if there is nothing.
+  // Returns data that the factory has measured for this display, or nothing.
   virtual std::vector<u8> read_product_data(const char* name) = 0;
-  virtual std::vector<u8> read_provider_data(const char* name) = 0;  // what the display's provider knows
+  virtual std::vector<u8> read_provider_data(const char* name) = 0;  // data of the display's provider
   virtual void publish(const char* name, u32 value) = 0;             // in the host's registry
   virtual void publish_boolean(const char* name, bool value) { publish(name, value); }
   virtual BrightnessLimits get_bright_extrema() { return {}; }
-  virtual std::optional<s32> read_temperature() { return {}; }  // of the device, degrees in 16.16
+  virtual std::optional<s32> read_temperature() { return {}; }  // of the device, in degrees (16.16)
   virtual void run_mode_changed(bool /*is_normal*/) {}
-  virtual void let_controller_speak(bool /*on*/) {}  // to the panel: the processor that runs the frames
-  // A step of the dimming, which each layer's next frame brings, too. For a pipe that can dim what is shown without one.
+  // Allows the processor that shows the frames to access the panel.
+  virtual void let_controller_speak(bool /*on*/) {}
+  // Called with each step of the dimming, which the next frame of each layer also applies. Pipes that can dim the
+  // displayed picture without a new frame override this.
   virtual void dimming_buffer_ready(const PinnedCommand&) {}
-  virtual bool is_changing_mode() const { return false; }  // of a display that can be unplugged
+  virtual bool is_changing_mode() const { return false; }  // of an external display
   virtual void publish_long(const char* name, u64 value) = 0;
-  virtual void publish_brightness_scale(u32 scale) { publish("Brightness_Scale", scale); }  // 16.16
+  virtual void publish_brightness_scale(u32 scale) { publish("Brightness_Scale", scale); }  // a 16.16 number
 
-  // Hz; 0: nobody knows
-  virtual u64 getClockFrequency(u32 index) = 0;  // 0: the pipe's own, 1: of the panel's pixels
+  // In Hz; 0: unknown
+  virtual u64 getClockFrequency(u32 index) = 0;  // 0: clock of the pipe, 1: pixel clock of the panel
   virtual u64 read_frequency(const char* name) = 0;
 
-  // Pixels are dimmed themselves, and not the light behind them.
+  // Returns whether the pixels themselves are dimmed instead of the backlight.
   bool pcc_brightness_mode() const { return !system_type && !is_external_link; }
 
   VelkoRegisterStream stream;
@@ -62,15 +66,15 @@ struct PipeServices {
   GXVBlockManager block_data;
   u32 width = 0, height = 0;                   // of the panel
   ScreenSpace screen_space = kDisplayP3Space;  // of its picture
-  u32 white_luminance = 0x1'0000;              // after all corrections, of what it could be; 16.16
-  u32 highest_brightness = 650 << 16;          // nits in 16.16
-  u32 panel = 1;                               // its kind, as the hardware's documents number them
+  u32 white_luminance = 0x1'0000;              // the part that remains of white after all corrections (16.16)
+  u32 highest_brightness = 650 << 16;          // nits as a 16.16 number
+  u32 panel = 1;                               // number of the panel type in the hardware documentation
   u32 system_type = kUsualSystem;
-  bool is_for_boot_loader = false;  // the image was loaded by it, and another one follows
-  bool is_lcd = false;              // it has a light behind it
-  bool is_headless = false;         // there is none
-  bool is_external_link = false;    // it can be unplugged
-  bool is_bypassed = false;         // the picture goes through unchanged
+  bool is_for_boot_loader = false;  // this image was loaded for the boot loader and will be replaced
+  bool is_lcd = false;              // the panel has a backlight
+  bool is_headless = false;         // there is no panel
+  bool is_external_link = false;    // an external display
+  bool is_bypassed = false;         // the picture passes the blocks unchanged
 
  protected:
   ~PipeServices() = default;
@@ -81,31 +85,33 @@ class UPBlock : public PropertyOwner {
   explicit UPBlock(PipeServices& pipe) : pipe(pipe), stream(pipe.stream) {}
   UPBlock(const UPBlock&) = delete;
 
-  // Start, and power. False: the display does not come up.
-  // Once, while the registers are still as the boot loader has left them.
+  // Start and power. If one of these functions returns false, the display does not start.
+  // `did_boot` is called once, while the registers still contain the settings of the boot loader.
   virtual bool did_boot() { return true; }
   virtual bool did_power_on() {
     require_full_program();
     return true;
   }
-  virtual bool did_program_static() { return true; }  // after all others have been powered on
-  virtual void did_stop() {}                          // no more frames go out
+  virtual bool did_program_static() { return true; }  // called after all blocks have been powered on
+  virtual void did_stop() {}                          // called when no more frames follow
   virtual void will_power_off() {}
-  // The hardware may lack what was written, as it had no power or a frame has not reached it: the next one writes all of it.
-  // Whoever remembers what he has written forgets it here, and nowhere else.
+  // Called when the hardware may have lost its settings, because it was without power or a frame was not applied. The
+  // next frame must then write all registers. Blocks that remember what they have written must reset this here, and
+  // nowhere else.
   virtual void require_full_program() { needs_full_program = settings_changed = true; }
 
   // Frames
-  virtual bool verify_swap(const SwapRequest&) { return true; }  // outside the gate
+  virtual bool verify_swap(const SwapRequest&) { return true; }  // called outside the gate
   virtual GXVStatus program_frame(const SwapRequest&, bool /*is_passthrough*/) { return GXV_OK; }
-  virtual bool is_ready(ActiveRegion&) { return true; }  // to update a part of the panel only
+  // Returns whether the block can update only a part of the panel.
+  virtual bool is_ready(ActiveRegion&) { return true; }
   virtual GXVStatus program_active_region(const ActiveRegion&) { return GXV_OK; }
 
   // Interrupts of the pipe
-  virtual u32 int_mask() const { return 0; }  // bits of its status that the block serves
+  virtual u32 int_mask() const { return 0; }  // bits of the interrupt status that the block handles
   virtual void int_handler(u32 /*status*/, u32 /*frame*/) {}
 
-  virtual u32 read_status() { return 0; }  // a checksum of what the block has made, while it is held
+  virtual u32 read_status() { return 0; }  // while the block is held, returns a checksum of its output
 
   GXVStatus property_changed(RuntimeProperty, bool is_new) override {
     if (is_new) {
@@ -115,7 +121,7 @@ class UPBlock : public PropertyOwner {
     return GXV_OK;
   }
 
-  bool held = false;  // adds up whole frames for the host, and so allows no partial updates
+  bool held = false;  // collects data of whole frames for the host, so partial updates are not possible
   void hold(bool on) {
     if (std::exchange(held, on) != on) require_full_program();
   }
@@ -126,7 +132,7 @@ class UPBlock : public PropertyOwner {
   PipeServices& pipe;
   VelkoRegisterStream& stream;
   bool needs_full_program = false;  // with the next frame
-  bool settings_changed = true;     // since program_frame has last looked at the block's properties
+  bool settings_changed = true;     // since `program_frame` has last applied the settings
 };
 
 }  // namespace GXV

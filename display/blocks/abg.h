@@ -1,4 +1,5 @@
-// A large table that only the boot loader knows. It is kept, and comes back after every power-on, if the host has it on.
+// A large table that only the boot loader provides. The block keeps a copy and restores it whenever the display is
+// powered on, if the host has enabled it.
 #pragma once
 #include <memory>
 

@@ -8,7 +8,7 @@ namespace {
 constexpr u32 kControl = 0xA0004, kLast = 0xA31FC;
 constexpr auto kProperty = GXV::RuntimeProperty::enableABG;
 
-TEST(AbgTable, ComesBackAfterEveryPowerOn) {
+TEST(AbgTable, RestoresTheTableAfterPowerOn) {
   NativePipe pipe;
   GXV::UPBlock_ABG block(pipe);
   pipe.registers.set(kControl, 0x10);
@@ -16,7 +16,7 @@ TEST(AbgTable, ComesBackAfterEveryPowerOn) {
   block.did_boot();
   for (int cycle = 0; cycle < 2; ++cycle) {
     block.did_power_on();
-    ASSERT_EQ(block.program_frame({}, true), GXV_OK);  // goes through as it is
+    ASSERT_EQ(block.program_frame({}, true), GXV_OK);  // the picture passes the block unchanged
     EXPECT_EQ(pipe.registers.get(kLast + VelkoRegisterStream::kImmediate), 0u);
     ASSERT_EQ(block.program_frame({}, false), GXV_OK);
     EXPECT_EQ(pipe.registers.get(kLast + VelkoRegisterStream::kImmediate), 77u);
@@ -26,7 +26,7 @@ TEST(AbgTable, ComesBackAfterEveryPowerOn) {
   }
 }
 
-TEST(AbgTable, IsSwitchedWithoutBeingWrittenAgain) {
+TEST(AbgTable, CanBeSwitchedWithoutRewritingTheTable) {
   NativePipe pipe;
   GXV::UPBlock_ABG block(pipe);
   pipe.registers.set(kControl, 0x10);
@@ -38,14 +38,14 @@ TEST(AbgTable, IsSwitchedWithoutBeingWrittenAgain) {
     ASSERT_EQ(block.program_frame({}, false), GXV_OK);
     EXPECT_EQ(pipe.registers.get(kControl), on ? 0x11u : 0u);
   }
-  block.did_stop();  // and frames go on
+  block.did_stop();  // frames continue afterwards
   EXPECT_EQ(pipe.registers.get(kControl), 0u);
   ASSERT_EQ(block.program_frame({}, false), GXV_OK);
   EXPECT_EQ(pipe.registers.get(kControl), 0x11u);
   EXPECT_EQ(pipe.registers.writes.size(), 4u);
 }
 
-TEST(AbgTable, StaysOffWithoutAPanel) {
+TEST(AbgTable, IsUnsupportedWithoutAPanel) {
   NativePipe pipe;
   pipe.is_headless = true;
   GXV::UPBlock_ABG block(pipe);

@@ -8,8 +8,8 @@
 namespace GXV {
 namespace {
 using BlendControl = WordRegister<0x60004>;
-using Colour = WordRegister<0x60008>;      // blue; green and red follow
-using BlendInput = WordRegister<0x60014>;  // the others follow
+using Colour = WordRegister<0x60008>;      // blue; the registers for green and red follow
+using BlendInput = WordRegister<0x60014>;  // the registers of the other inputs follow
 using BlendHold = WordRegister<0x63034>;
 using Counter = WordRegister<0x63038>;
 
@@ -17,7 +17,7 @@ constexpr u32 kBypassed = 1, kDecodes = 16;
 constexpr u32 kNoInput = 0x3FFF'FC00;
 enum InputMode : u32 {
   kOff = 0,
-  kWeighted = 0x10,  // its colours have been multiplied by alpha already
+  kWeighted = 0x10,  // the colours are already multiplied by alpha
   kPlain = 0x20,
   kNoAlpha = 0x30
 };

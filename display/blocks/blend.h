@@ -1,4 +1,4 @@
-// The blender lays the layers over each other and over a background colour, in linear light.
+// The blender combines the layers with each other and with a background colour, in linear light.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/colour/colour_state.h"
@@ -18,12 +18,13 @@ class UPBlock_Blend_v1 final : public UPBlock {
   void set_default_colour(u32 colour);  // 0x00RRGGBB
   void program_degamma(const SwapRequest& request, const LayerCrossbar& crossbar);
 
-  // Leads the layers' signals into light in the place of sRGB's curve, while it is active.
+  // Sets the curve that converts the layers' signals to light. While it is not active, sRGB is used.
   void set_curve_object(const DisplayColorState* curve) { curve_ = curve; }
-  void mark_curve_changed() { needs_curve_ = true; }  // also that it is active, or no more
-  void set_curve_scale(float scale);                  // of the light that it may lead to another one
+  // Also called when the curve is activated or deactivated.
+  void mark_curve_changed() { needs_curve_ = true; }
+  void set_curve_scale(float scale);  // scales the light before it is converted by another curve
 
-  bool keep_blending = false;  // even a single layer
+  bool keep_blending = false;  // even for a single layer
 
  private:
   struct Mixture {
@@ -34,9 +35,9 @@ class UPBlock_Blend_v1 final : public UPBlock {
 
   bool has_curve() const { return curve_ && curve_->is_active; }
   void program_curve();
-  u32 signal_of(u32 component) const;  // of the background's colour
+  u32 signal_of(u32 component) const;  // of the background colour
 
-  Mixture mixture_;  // written last
+  Mixture mixture_;  // the last one written
   u32 colour_ = 0;
   const DisplayColorState* curve_ = nullptr;
   float curve_scale_ = 1;

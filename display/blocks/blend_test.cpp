@@ -27,7 +27,7 @@ GXV::Layer layer(u32 format, u8 alpha_mode = 0) {
   return {.surface = make<GXV::Surface>(HostSurface{.alpha_mode = alpha_mode, .format = format})};
 }
 
-TEST_F(BlendBlock, LaysLayersOverEachOtherByTheirAlpha) {
+TEST_F(BlendBlock, SelectsTheModeOfEachInput) {
   constexpr u32 kOff = 0, kWeighted = 0x10, kPlain = 0x20, kNoAlpha = 0x30;
   const GXV::Layer weighted = layer('BGRA'), plain = layer('BGRA', 1), opaque = layer('L565'),
                    video = layer('420v');
@@ -60,7 +60,7 @@ TEST_F(BlendBlock, LaysLayersOverEachOtherByTheirAlpha) {
   }
 }
 
-TEST_F(BlendBlock, KeepsABackgroundUntilASwapBringsAnother) {
+TEST_F(BlendBlock, KeepsTheBackgroundUntilASwapChangesIt) {
   request->swap.enabled = kSwapHasColour;
   request->swap.colour = 0x80'0000;
   program({});
@@ -71,7 +71,7 @@ TEST_F(BlendBlock, KeepsABackgroundUntilASwapBringsAnother) {
   EXPECT_EQ(at(kRed), 0x80'8080u);
 }
 
-TEST_F(BlendBlock, GetsItsCurveAgainAfterASleep) {
+TEST_F(BlendBlock, RestoresItsCurveAfterPowerOff) {
   constexpr u32 kWhite = kCurve + 4 * 1024;
   request->swap.enabled = 1;
   request->layers[0] = layer('BGRA');
@@ -84,13 +84,13 @@ TEST_F(BlendBlock, GetsItsCurveAgainAfterASleep) {
     EXPECT_EQ(at(kWhite), 0xFF'FFFFu);
     pipe.registers.set(kWhite, 0);
     program({});
-    EXPECT_EQ(at(kWhite), 0u);  // once is enough
+    EXPECT_EQ(at(kWhite), 0u);  // written only once
     block.will_power_off();
     block.did_power_on();
   }
 }
 
-TEST_F(BlendBlock, TakesAnotherCurveForAWhile) {
+TEST_F(BlendBlock, UsesAnotherCurveWhileItIsActive) {
   constexpr u32 kHalf = kCurve + 4 * 512, kOne = 0x100'0000;
   const CurveParams square{.type = 1, .g = 2}, root{.type = 1, .g = 0.5f};
   DisplayColorState state{.source = {&square}};
@@ -108,11 +108,11 @@ TEST_F(BlendBlock, TakesAnotherCurveForAWhile) {
   expect(false, 0x36'CB62, 0xBC'BCBC);
   state.destination = &root;
   expect(true, kOne / 2, 0x80'0000);
-  block.set_curve_scale(0.25f);  // so the light's root counts from a quarter of it
+  block.set_curve_scale(0.25f);  // so the square root starts at a quarter of the light
   program({});
   EXPECT_NEAR(at(kHalf), kOne / 4, 2);
   pipe.registers.set(kHalf, 0);
   program({});
-  EXPECT_EQ(at(kHalf), 0u);  // once is enough
+  EXPECT_EQ(at(kHalf), 0u);  // written only once
 }
 }  // namespace

@@ -1,4 +1,4 @@
-// Shows in the host's trace when a frame programs which block, and so what each costs.
+// Writes to the host's trace when a frame programs each block, which shows the time that each block needs.
 #pragma once
 #include "display/library/trace.h"
 #include "display/surfaces/swap_request.h"

@@ -13,24 +13,24 @@ constexpr u32 kRegisters[UPBlock_Config::kCaptured] = {
     0x46098, 0x4609C, 0x460A0, 0x460A4, 0x460A8, 0x460AC, 0x460B0, 0x461D0, 0x46074, 0x46078,
     0x4607C, 0x46080, 0x46084, 0x460DC, 0x46120, 0x46124, 0x46128, 0x4612C, 0x46158, 0x4619C,
     0x461A0, 0x461A4, 0x461A8, 0x460C4, 0x461B4, 0x460CC, 0x461D4, 0x4629C, 0x462A4, 0x462A8};
-constexpr u32 kWithTheFrame = 2;  // the first ones are written by the next frame, not at power-on
+constexpr u32 kWithTheFrame = 2;  // the first registers are written by the next frame instead of at power-on
 constexpr u32 kFirst = 0, kPriorityControl = 2, kLatencyControl = 28;
 
 using Start = WordRegister<0>;
-using ProcessedSize = PairRegister<0x4603C>;  // width, height
+using ProcessedSize = PairRegister<0x4603C>;  // width and height
 constexpr u32 kNobodysSize = 0x20'0020;
 using Hold = WordRegister<0x46130>;
 using Status = WordRegister<0x46134>;
 using Stop = WordRegister<0x46138>;
 enum StopReason : u32 { kUnderrun = 1, kInterrupts = 2 };
 using StoppingInterrupts = WordRegister<0x45834>;
-using QosDebug = WordRegister<0x46140>;  // and the next one
+using QosDebug = WordRegister<0x46140>;  // also the next register
 
-// The part of the panel that is updated: where, and how large; with what the filters need, and without.
+// The part of the panel that is updated: position and size, with and without the margin for the filters
 constexpr u32 kMarginOrigin = 0x462B4;
 
-// Where the pipe stands
-using Columns = WordRegister<0x460B4>;  // the next three belong to it
+// Current position of the pipe
+using Columns = WordRegister<0x460B4>;  // the next three registers belong to it
 }  // namespace
 
 bool UPBlock_Config::did_boot() {
@@ -131,7 +131,7 @@ void UPBlock_Config::trace_interrupt() const {
   trace(0x3180'0194, half(0x46180));
 }
 
-// It belongs to a setting that depends on the panel alone.
+// This bit is part of a setting that only depends on the panel.
 bool UPBlock_Config::default_bit9() const { return kConfigurationTunable >> 9 & 1; }
 
 void UPBlock_Config::set_active_size(u32 width, u32 height) {

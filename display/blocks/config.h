@@ -1,5 +1,5 @@
-// The pipe's global configuration: what the boot loader has set up comes back after every power-on. Boot arguments switch
-// on what helps to find out why frames come late.
+// The global configuration of the pipe. The settings of the boot loader are restored whenever the display is powered
+// on. Boot arguments enable functions that help to find out why frames are late.
 #pragma once
 #include "display/blocks/register_trace.h"
 
@@ -19,8 +19,8 @@ class UPBlock_Config final : public UPBlock {
   u32 read_status() override { return read_config_status(); }
 
   u32 read_config_status() const;
-  bool read_counters(std::array<u32, 4>& counters) const;  // where the pipe stands
-  void trace_interrupt() const;                            // the same, and more, for the host's trace
+  bool read_counters(std::array<u32, 4>& counters) const;  // current position of the pipe
+  void trace_interrupt() const;                            // writes the position and more to the host's trace
   bool default_bit9() const;                               // whether wide regions can be updated
 
   void set_active_size(u32 width, u32 height);
@@ -32,7 +32,7 @@ class UPBlock_Config final : public UPBlock {
   void read_register_trace();
 
   std::array<u32, kCaptured> captured_{};
-  u32 width_ = 0, height_ = 0;  // of what is processed
+  u32 width_ = 0, height_ = 0;  // size of the processed picture
   bool needs_size_ = false, needs_captured_ = true;
 
   struct {

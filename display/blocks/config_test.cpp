@@ -30,7 +30,7 @@ struct ConfigurationBlock : testing::Test {
   GXV::UPBlock_Config block{pipe};
 };
 
-TEST_F(ConfigurationBlock, BringsTheBootLoadersSettingsBack) {
+TEST_F(ConfigurationBlock, RestoresTheBootLoadersSettings) {
   pipe.registers.set(kFirst, 0x1213);
   pipe.registers.set(kLast, 7);
   block.did_boot();
@@ -45,7 +45,7 @@ TEST_F(ConfigurationBlock, BringsTheBootLoadersSettingsBack) {
   }
 }
 
-TEST_F(ConfigurationBlock, ProgramsAChangedPropertyWithTheNextFrame) {
+TEST_F(ConfigurationBlock, AppliesAChangedPropertyWithTheNextFrame) {
   EXPECT_EQ(pipe.properties.set(kProperty, 5), GXV_OK);
   EXPECT_EQ(pipe.requested_frames, 1);
   EXPECT_EQ(at(kQosDebug), 0u);
@@ -54,17 +54,17 @@ TEST_F(ConfigurationBlock, ProgramsAChangedPropertyWithTheNextFrame) {
   EXPECT_EQ(pipe.properties.get(kProperty), 5u);
 
   pipe.registers.logs = true;
-  EXPECT_EQ(pipe.properties.set(kProperty, 5), GXV_OK);  // no change
+  EXPECT_EQ(pipe.properties.set(kProperty, 5), GXV_OK);  // unchanged
   EXPECT_EQ(block.program_frame({}, false), GXV_OK);
   EXPECT_EQ(pipe.requested_frames, 1);
   EXPECT_TRUE(pipe.registers.writes.empty());
   EXPECT_EQ(pipe.properties.setProp<GXV::RuntimePropertyType::boolean>(63, true), GXV_ERROR);
 }
 
-TEST_F(ConfigurationBlock, KnowsHowMuchIsProcessed) {
+TEST_F(ConfigurationBlock, SetsTheProcessedSize) {
   pipe.width = 396;
   pipe.height = 484;
-  pipe.registers.set(kActiveSize, 0x20'0020);  // nobody has set it
+  pipe.registers.set(kActiveSize, 0x20'0020);  // the size after a reset
   block.did_boot();
   EXPECT_EQ(at(kActiveSize), 396u << 16 | 484);
   block.set_active_size(100, 0);
@@ -75,21 +75,21 @@ TEST_F(ConfigurationBlock, KnowsHowMuchIsProcessed) {
   EXPECT_EQ(at(kActiveSize), 100u << 16 | 50);
 }
 
-TEST_F(ConfigurationBlock, StopsWhereItIsTold) {
+TEST_F(ConfigurationBlock, StopsAtTheSelectedInterrupts) {
   arguments = {{"gxv_gate_on_underrun", 1}, {"gxv_gate_on_intr", 0x400}};
   block.did_boot();
   block.did_power_on();
-  EXPECT_EQ(at(0x46138), 2u);  // interrupts go before
+  EXPECT_EQ(at(0x46138), 2u);  // the interrupts have priority over underruns
   EXPECT_EQ(at(0x45834), 0x400u);
 }
 
-TEST_F(ConfigurationBlock, ReadsWhatToTraceFromBothSources) {
+TEST_F(ConfigurationBlock, ReadsTraceSettingsFromConfigurationAndArguments) {
   pipe.node["gxv_piotr_ctl"] = {1};
   arguments = {{"gxv_piotr_m_all", 0xF0'0000'0000}, {"gxv_piotr_m2", 3}};
   GXV::RegisterTrace trace;
   EXPECT_TRUE(trace.read_configuration(pipe));
   EXPECT_EQ(trace.control, 1u);
-  EXPECT_TRUE(trace.read_boot_arguments());  // which replace all
+  EXPECT_TRUE(trace.read_boot_arguments());  // they replace all settings of the configuration
   EXPECT_EQ(trace.control, 0u);
   EXPECT_EQ(trace.masks,
             (std::array<u64, 4>{0xF0'0000'0000, 0xF0'0000'0000, 0xF0'0000'0003, 0xF0'0000'0000}));

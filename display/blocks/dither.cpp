@@ -9,14 +9,14 @@ namespace GXV {
 namespace {
 constexpr u32 kPhases = 0x8'0000, kControl = 0x8'0004, kSize = 0x8'000C, kModeA = 0x8'0010, kModeB = 0x8'0014,
               kHold = 0x8'0018, kStatus = 0x8'001C, kOutputFormat = 0x8'1000;
-// Of unit 0; those of unit 1 lie 0x1000 further.
+// Registers of unit 0. Those of unit 1 have an offset of 0x1000.
 constexpr u32 kUnit = 0x8'2000, kPeriod = 0x8'247C, kSeed = 0x8'2480, kRestartSeed = 0x8'25B4,
               kRestartPhase = 0x8'25B8;
 constexpr u32 kUnitDistance = 0x1000;
-constexpr u32 kEnabled = 1, kNarrow = 2;  // of the control word
+constexpr u32 kEnabled = 1, kNarrow = 2;  // bits of the control word
 constexpr u32 kWidePanel = 577;
 
-u32 next_phase(u32 phase, u32 period) {  // of a value that comes twice
+u32 next_phase(u32 phase, u32 period) {  // the phase after a repeated value
   if (period != 24) return phase == 0 ? 15 : 0;
   switch (phase) {
     case 0: return 7;
@@ -35,7 +35,7 @@ std::vector<DitherSequence::State> DitherSequence::table(u32 sequence, u32 perio
   for (State& state : states) {
     state = {sequence, 0, static_cast<u8>(value), is_repeated};
     for (u32 x = 0; x < width; x += kPixels) {
-      // A shift register of 19 bits, some of which are fed back into the top one.
+      // A linear feedback shift register with 19 bits
       const u32 s = sequence;
       const u32 feedback = (s ^ s >> 2 ^ s >> 6 ^ s >> 8 ^ s >> 12 ^ s >> 16) & 1;
       sequence = feedback << 18 | s >> 1;
@@ -56,7 +56,7 @@ u32& UPBlock_Dither_v3::reg_addr(u32 offset) {
   KSQ_abort("%s: Illegal offset %X", __func__, offset);
 }
 
-// While all registers wait to be written, a change only goes into the copy.
+// While all registers are waiting to be written, only the copy is changed.
 void UPBlock_Dither_v3::write_reg(u32 offset, u32 value) {
   reg_addr(offset) = value;
   if (!needs_banks_) stream.writeWord(offset, value);
@@ -69,7 +69,7 @@ bool UPBlock_Dither_v3::did_boot() {
   for (u32 i = 0; i < kUnits; ++i) {
     const u32 unit = i * kUnitDistance, period = reg_addr(kPeriod + unit), seed = reg_addr(kSeed + unit);
     const bool is_known = i && period == reg_addr(kPeriod) && seed == reg_addr(kSeed);
-    if (is_known)  // mostly, and a table takes long
+    if (is_known)  // usual case; calculating a table takes long
       tables_[i] = tables_[0];
     else if (period)
       tables_[i] = DitherSequence::table(seed, period, pipe.width, pipe.height);
@@ -88,7 +88,7 @@ void UPBlock_Dither_v3::program_control(bool is_enabled) {
   if (is_enabled) control |= kEnabled;
   write_reg(kControl, control);
   if (!is_enabled) {
-    stream.writeWord(kControl, control);  // even while the others wait
+    stream.writeWord(kControl, control);  // written immediately, even if the others are waiting
   } else if (!is_wide_) {
     for (u32 i = 0; i < kUnits; ++i)
       if (const u32 unit = reg_addr(kUnit + i * kUnitDistance); !(unit & kEnabled))

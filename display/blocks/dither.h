@@ -1,5 +1,5 @@
-// Dither hides the steps between the panel's shades, by pseudo-random sequences that run on from line to line. For an update
-// of a part of the panel the block knows where each sequence stands at every fourth line.
+// Dithering hides the steps between the panel's shades. It uses pseudo-random sequences that continue from line to
+// line. To update only a part of the panel, the block knows the state of each sequence at every fourth line.
 #pragma once
 #include <vector>
 
@@ -7,7 +7,7 @@
 
 namespace GXV {
 
-// A sequence of 19 bits, and what it picks on the way.
+// A 19-bit sequence and the values that are derived from it
 class DitherSequence {
  public:
   struct State {
@@ -15,7 +15,7 @@ class DitherSequence {
     u8 phase, value;
     bool is_repeated;
   };
-  // Every fourth line of a panel.
+  // Returns the state at every fourth line of a panel.
   static std::vector<State> table(u32 sequence, u32 period, u32 width, u32 height);
 };
 
@@ -31,7 +31,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
   u32 read_status() override;
 
   void set_size(u32 width, u32 height);
-  u32 read_out_depth() const;  // bits of the panel's colours, or 0
+  u32 read_out_depth() const;  // colour depth of the panel in bits, or 0
   static constexpr bool default_enabled() { return true; }
 
  private:
@@ -41,7 +41,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
     std::vector<u32> words;
   };
 
-  u32& reg_addr(u32 offset);  // in the copy of all registers, which outlives the hardware's
+  u32& reg_addr(u32 offset);  // in the copy of all registers, which is kept without power
   const u32& reg_addr(u32 offset) const { return const_cast<UPBlock_Dither_v3*>(this)->reg_addr(offset); }
   void write_reg(u32 offset, u32 value);
   void program_control(bool is_enabled);
@@ -54,7 +54,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
   std::array<std::vector<DitherSequence::State>, kUnits> tables_;
   Property<RuntimeProperty::enableDither> is_wanted_{pipe.properties, *this, default_enabled()};
   u32 panel_bits_ = 8;
-  bool is_wide_ = false;  // another way of dithering
+  bool is_wide_ = false;  // wide panels use another method
   bool was_bypassed_ = false;
   bool needs_banks_ = false, needs_modes_ = false, needs_size_ = false;
 };

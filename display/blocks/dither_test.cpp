@@ -24,7 +24,7 @@ struct DitherTest : testing::Test {
   GXV::UPBlock_Dither_v3 block{pipe};
 };
 
-TEST(DitherSequence, AgreesWithAStepByStepWalk) {
+TEST(DitherSequence, AgreesWithASimpleImplementation) {
   const auto table = GXV::DitherSequence::table(1, 24, 8, 40);
   ASSERT_EQ(table.size(), 2u);
   u32 s = 1;
@@ -34,18 +34,18 @@ TEST(DitherSequence, AgreesWithAStepByStepWalk) {
   EXPECT_EQ(table[1].value, s % 24);
 }
 
-TEST_F(DitherTest, IsSwitchedByItsProperty) {
+TEST_F(DitherTest, FollowsItsProperty) {
   ASSERT_EQ(block.program_frame({}, false), GXV_OK);
   EXPECT_EQ(pipe.registers.get(kControl), 0x103u);
   EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::enableDither, false), GXV_OK);
   ASSERT_EQ(block.program_frame({}, false), GXV_OK);
   EXPECT_EQ(pipe.registers.get(kControl), 0x102u);
   EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::enableDither, true), GXV_OK);
-  ASSERT_EQ(block.program_frame({}, true), GXV_OK);  // a picture that goes through as it is
+  ASSERT_EQ(block.program_frame({}, true), GXV_OK);  // the picture passes the block unchanged
   EXPECT_EQ(pipe.registers.get(kControl), 0x102u);
 }
 
-TEST_F(DitherTest, ComesBackWholeAfterThePowerWasOff) {
+TEST_F(DitherTest, RestoresAllRegistersAfterPowerOff) {
   ASSERT_EQ(block.program_frame({}, false), GXV_OK);
   block.will_power_off();
   for (const u32 offset : {kPeriod, kSeed, kControl}) pipe.registers.set(offset, 0);
@@ -56,7 +56,7 @@ TEST_F(DitherTest, ComesBackWholeAfterThePowerWasOff) {
   EXPECT_EQ(pipe.registers.get(0x8000C), 200u << 16 | 100);
 }
 
-TEST_F(DitherTest, APartOfThePanelRestartsAtItsLine) {
+TEST_F(DitherTest, PartialUpdatesRestartAtTheirLine) {
   ASSERT_EQ(block.program_frame({}, false), GXV_OK);
   const auto request = make<GXV::SwapRequest>();
   GXV::ActiveRegion region{*request, {}, {}, {0, 41, 10, 10}, {}};
@@ -64,7 +64,7 @@ TEST_F(DitherTest, APartOfThePanelRestartsAtItsLine) {
   EXPECT_EQ(pipe.registers.get(kRestartSeed), GXV::DitherSequence::table(1, 24, 396, 484)[10].sequence);
 }
 
-TEST(Dither, ReadsThePanelsDepth) {
+TEST(Dither, ReadsTheColourDepthOfThePanel) {
   for (const auto& [width, depth] : {std::pair{0u, 14u}, {2, 12}, {4, 10}, {6, 8}, {1, 0}}) {
     NativePipe other;
     GXV::UPBlock_Dither_v3 same(other);

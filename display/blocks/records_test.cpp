@@ -1,4 +1,4 @@
-// Whatever the host writes into the records of the blocks, the next frame can be programmed.
+// Sends random records to the blocks. The next frame must always be programmed.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -17,7 +17,7 @@ struct NoProcessor final : GXV::UPBlock_PCC_v1::Processor {
   GXVStatus set_power(bool) override { return GXV_OK; }
 };
 
-TEST(HostRecords, MayHoldAnything) {
+TEST(HostRecords, SurviveRandomContent) {
   constexpr int kSteps = 10'000;
   constexpr struct {
     u32 type, size, parameters;
@@ -51,7 +51,7 @@ TEST(HostRecords, MayHoldAnything) {
     const auto& [type, size, count] = kRecords[random() % std::size(kRecords)];
     std::vector<u64> parameters(count);
     for (u64& each : parameters) each = random() % 8 ? random() % 3 : figure();
-    // Mostly one that makes sense, but for some words.
+    // Usually changes some words of a valid record.
     std::vector<u8> record(size);
     if (random() % 4) static_cast<void>(pipe.block_data.get_block_data(type, parameters, record));
     for (u32 changes = random() % 12; changes; --changes) {

@@ -1,4 +1,4 @@
-// What the hardware's own trace of register accesses records, as the configuration or the boot arguments choose it.
+// Settings of the hardware's trace of register accesses. They are read from the configuration or from boot arguments.
 #pragma once
 #include <array>
 
@@ -10,7 +10,7 @@ struct RegisterTrace {
   u32 control = 0;
   std::array<u64, 4> filters{}, masks{};
 
-  // Where nothing is said of it, it stays as it is. False: nothing is said at all.
+  // Settings that are not specified stay unchanged. Returns false if none is specified.
   bool read_configuration(PipeServices& pipe);
   bool read_boot_arguments();
   void log() const;

@@ -1,5 +1,5 @@
-// While the display's controller runs the frames, it also speaks to the panel: this core keeps it told of the settings that
-// follow the panel's brightness and temperature.
+// While the display's controller shows the frames, it also sends the panel's settings. This class updates the settings
+// that depend on brightness and temperature.
 #pragma once
 #include "display/compensation/brightness_codes.h"
 
@@ -10,15 +10,16 @@ class UPBlock_SWMPR final {
   explicit UPBlock_SWMPR(PipeServices& pipe);
 
   void did_boot();
-  bool load_voltages();  // the panel, or the host's driver, may say now what they are
+  bool load_voltages();  // called when the panel or the host's driver may have provided the voltages
 
-  // The controller has shown a frame. With its first one it takes over the panel's settings, too.
+  // Called when the controller has shown a frame. After the first one, the controller also controls the panel's
+  // settings.
   void activate();
-  void deactivate();  // it runs the frames no more
-  void program();     // its registers
+  void deactivate();  // called when the controller no longer shows the frames
+  void program();     // writes the registers
 
   void set_brightness(u16 code, bool is_dimmed_digitally);
-  void set_temperature(s32 temperature);  // degrees in 16.16
+  void set_temperature(s32 temperature);  // degrees (16.16)
 
   DBSRCompensator& source_lines() { return source_lines_; }
 
@@ -35,9 +36,9 @@ class UPBlock_SWMPR final {
   DBVVPCompensator voltage_;
   CompensatorCalls<UPBlock_SWMPR, &UPBlock_SWMPR::dbsr_changed> source_line_changes_{*this};
   CompensatorCalls<UPBlock_SWMPR, &UPBlock_SWMPR::dbvvp_changed> voltage_changes_{*this};
-  u32 temperature_ = 0;  // whole degrees, and a sign
+  u32 temperature_ = 0;  // whole degrees, with a sign bit
   bool is_enabled_ = false;
-  bool has_told_host_ = false;  // whose part of it stays until it starts anew
+  bool has_told_host_ = false;  // the host keeps its value until it is restarted
 };
 
 }  // namespace GXV

@@ -5,7 +5,7 @@
 #include "display/native/pipe.h"
 
 namespace {
-TEST(PanelSettings, FollowBrightnessAndTemperatureWhileTheControllerRuns) {
+TEST(PanelSettings, FollowBrightnessAndTemperature) {
   NativePipe pipe;
   GXV::UPBlock_SWMPR block(pipe);
   const DBSRRecord record{.version = 1, .pairs = {{0, 100}, {1000, 300}}, .count = 2};
@@ -30,7 +30,7 @@ TEST(PanelSettings, FollowBrightnessAndTemperatureWhileTheControllerRuns) {
   EXPECT_EQ(told()[1], 150u);
 }
 
-TEST(PanelSettings, KeepTheirTableIfAnotherMakesNoSense) {
+TEST(PanelSettings, KeepTheirTableIfANewOneIsInvalid) {
   NativePipe pipe;
   DBSRCompensator compensator(pipe);
   DBSRRecord record{.version = 2, .pairs = {{0, 100}, {1000, 300}}, .count = 2};
@@ -43,8 +43,8 @@ TEST(PanelSettings, KeepTheirTableIfAnotherMakesNoSense) {
   }
 }
 
-// The factory's table names levels, and the panel says what voltages they are.
-TEST(PanelSettings, HaveAVoltageForEachBrightness) {
+// The table of the factory contains levels. The panel provides the voltage for each level.
+TEST(PanelSettings, SelectTheVoltageByBrightness) {
   NativePipe pipe;
   DBVVPCompensator voltage(pipe);
   const auto at = [&](u16 code, bool is_dimmed_digitally = false) {
@@ -64,7 +64,7 @@ TEST(PanelSettings, HaveAVoltageForEachBrightness) {
   EXPECT_EQ((std::array<int, 2>{at(0), at(500)}), (std::array{20, 30}));
   EXPECT_EQ(at(500, true), 5);
 
-  // There is room for the voltages of 20 levels.
+  // A table has room for 20 levels.
   for (const u32 pairs : {20, 21}) {
     std::vector<u32> words{1};
     for (u32 i = 0; i < pairs; ++i) words.insert(words.end(), {i, 2});

@@ -11,7 +11,7 @@ namespace {
 union Control {
   static constexpr u32 offset = 0x48024;
   u32 word = 0;
-  Bit32<14> takes_timings;  // strobes
+  Bit32<14> takes_timings;  // strobes that apply the timings
   Bit32<15> takes_changes;
   Bit32<17> reserved;
   Bit32<29> is_powered;
@@ -20,7 +20,7 @@ union Control {
 };
 constexpr u32 kInitialControl = 1 << 17, kStrobes = 3 << 14;
 
-// Vertical figures on top.
+// The upper half of each register contains the vertical value.
 using ActiveSize = PairRegister<0x4802C>;
 using BlankAfter = PairRegister<0x48030>;
 using BlankSync = PairRegister<0x48034>;
@@ -32,7 +32,7 @@ using Blue = WordRegister<0x480C0>;
 using Green = WordRegister<0x480BC>;
 using Red = WordRegister<0x480B8>;
 using ColourMode = WordRegister<0x480C4>;
-using TeLine = WordRegister<0x48050>;  // at which the panel signals
+using TeLine = WordRegister<0x48050>;  // the line at which the panel sends its signal
 constexpr u32 kColourOffsets = 0x480AC;
 using Subframes = WordRegister<0x48828>;
 union TeControl {
@@ -159,7 +159,7 @@ void UPBlock_VFTG_v1::set_timings(const DisplayTimings& timings) {
   pipe.request_kpe();
 }
 
-// The figures themselves are among the tunables of a built-in panel.
+// The timings of a built-in panel are already set by the tunables.
 void UPBlock_VFTG_v1::program_timings() {
   if (!std::exchange(needs_timings_, false)) return;
   const auto& [h, v, origin] = timings_;
@@ -173,7 +173,7 @@ void UPBlock_VFTG_v1::program_timings() {
   stream.writeDirect(TeControl{te_control_});
 }
 
-// What the panel gets while there is no picture: black, or blue for whoever brings it up.
+// Sets the colour that is shown without a picture: black, or blue during bring-up.
 void UPBlock_VFTG_v1::program_colour() {
   constexpr u32 kBlue = 0xFFF, kNoColour = 1, kColour = 2;
   const bool is_shown = gxv_boot_args_available();
@@ -251,7 +251,7 @@ GXVStatus UPBlock_VFTG_v1::program_frame(const SwapRequest&, bool) {
   return GXV_OK;
 }
 
-// The line keeps its length: the columns beside the region are blank.
+// The lines keep their length. The columns beside the region become part of the blanking.
 GXVStatus UPBlock_VFTG_v1::program_active_region(const ActiveRegion& region) {
   const Rectangle &margin = region.margin, &mapped = region.mapped;
   const u32 after = stream.read<BlankAfter>().word, before = stream.read<BlankBefore>().word;

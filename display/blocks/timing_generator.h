@@ -1,4 +1,4 @@
-// The generator of the panel's frame timings, and of what a panel with its own memory is told about them.
+// Generates the frame timings of the panel. Also sends timing information to panels with their own memory.
 #pragma once
 #include "display/block_base/block.h"
 
@@ -17,7 +17,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
  public:
   using UPBlock::UPBlock;
 
-  void select(u32 panel) { panel_ = panel; }  // from 1
+  void select(u32 panel) { panel_ = panel; }  // number of the panel type, from 1
 
   bool did_boot() override;
   bool did_power_on() override;
@@ -25,22 +25,24 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   GXVStatus program_active_region(const ActiveRegion& region) override;
 
-  bool set_running(bool on);  // whether that is a change
+  bool set_running(bool on);  // returns whether this is a change
   bool is_running() const { return is_running_; }
-  void wait_until_stopped() const;  // after the last frame
+  void wait_until_stopped() const;  // until the last frame is complete
   void write_control(u32 word);
-  void set_mipi_mode(bool by_hardware);  // who starts frames
-  void set_te(bool on);                  // the panel's signal that it begins a new frame
-  // By so many columns the lines of a link are longer, and their blanking is shorter, in all timings that follow.
+  void set_mipi_mode(bool by_hardware);  // selects whether hardware or software starts the frames
+  void set_te(bool on);                  // a signal of the panel when it starts a new frame
+  // Makes the lines of a link longer by this number of columns, and their blanking shorter. Applies to all subsequent
+  // timings.
   void set_h_offset(u32 columns) { h_offset_ = columns; }
   void set_timings(const DisplayTimings& timings);
-  void set_mode_fields(u32 first, u32 second, u32 third);  // 0-3, which also stands for more
+  void set_mode_fields(u32 first, u32 second, u32 third);  // values from 0 to 3; larger ones are treated as 3
   const DisplayTimings& timings() const { return timings_; }
-  bool get_active_size(u32* width, u32* height) const;  // also before it runs; whether it does
-  void program_now();                                   // what a frame would program
+  // Also available before the timings run; returns whether they do.
+  bool get_active_size(u32* width, u32* height) const;
+  void program_now();  // writes what the next frame would write
   void latch();
 
-  static constexpr u32 active_subframes() { return 1; }  // of a frame
+  static constexpr u32 active_subframes() { return 1; }  // in a frame
   u16 get_te_line() const { return te_line_; }
 
  private:
@@ -56,10 +58,11 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   u32 control_, te_control_ = 0;
   u32 panel_ = 0, h_offset_ = 0;
   u16 te_line_ = 0;
-  bool has_panel_signal_ = false;  // as the boot loader has left it
+  bool has_panel_signal_ = false;  // as the boot loader has set it
   bool is_running_ = false;
   bool needs_timings_ = false, needs_colour_ = true;
-  bool needs_mode_fields_ = false, needs_colour_offsets_ = false;  // they were lost, or changed
+  // Must be written because they were changed or lost.
+  bool needs_mode_fields_ = false, needs_colour_offsets_ = false;
 };
 
 }  // namespace GXV

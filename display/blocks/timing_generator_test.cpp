@@ -17,7 +17,7 @@ struct TimingTest : testing::Test {
   GXV::UPBlock_VFTG_v1 block{pipe};
 };
 
-TEST(Timings, ComeFromTheHardwareThePanelOrTheConfiguration) {
+TEST(Timings, AreReadFromHardwarePanelOrConfiguration) {
   const struct {
     const char* name;
     u32 panel, running, configured, width;
@@ -54,15 +54,15 @@ TEST_F(TimingTest, StartAndStop) {
   EXPECT_EQ(at(kTe), 0u);
 }
 
-// The panel's signal is the host's from the first start on.
-TEST_F(TimingTest, WhatTheHostChoosesOutlivesASleep) {
+// The host controls the panel's signal after the first start.
+TEST_F(TimingTest, KeepTheHostsSettingsAfterPowerOff) {
   constexpr u32 kModes = 0x48028, kSoftware = 0x40;
   block.select(4);
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());
   pipe.registers.set(kTeStatus, 1);
   block.program_now();
-  EXPECT_EQ(at(kModes), 0u);  // as it was
+  EXPECT_EQ(at(kModes), 0u);  // unchanged
   block.set_mode_fields(0, 2, 9);
   block.set_mipi_mode(false);
   block.will_power_off();
@@ -73,7 +73,7 @@ TEST_F(TimingTest, WhatTheHostChoosesOutlivesASleep) {
   EXPECT_EQ(at(kTe), 0x111u | kSoftware);
 }
 
-TEST_F(TimingTest, ALinkMayHaveLongerLines) {
+TEST_F(TimingTest, LinksCanHaveLongerLines) {
   constexpr GXV::DisplayTimings kTimings{{100, 8, 50, 8}, {80, 8, 9, 1}, GXV::DisplayTimings::kLink};
   block.did_boot();
   block.set_h_offset(4);
@@ -84,7 +84,7 @@ TEST_F(TimingTest, ALinkMayHaveLongerLines) {
   EXPECT_EQ(at(0x48030), 9u << 16 | 46);
 }
 
-TEST_F(TimingTest, ASecondarySystemStartsFramesByItself) {
+TEST_F(TimingTest, SecondarySystemsStartFramesInSoftware) {
   pipe.system_type = GXV::kSecondarySystem;
   block.select(4);
   block.did_boot();
@@ -93,7 +93,7 @@ TEST_F(TimingTest, ASecondarySystemStartsFramesByItself) {
   EXPECT_EQ(at(kControl) >> 31, 1u);
 }
 
-TEST_F(TimingTest, ARegionLeavesTheLineAsLongAsItWas) {
+TEST_F(TimingTest, PartialUpdatesKeepTheLengthOfTheLines) {
   block.select(4);
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());

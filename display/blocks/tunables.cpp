@@ -11,7 +11,8 @@ constexpr std::string_view kNames[UPBlock_Tunables_v1::kPanels] = {
     "DisplayLarge",   "DisplaySmall",   "DispTargetWx71", "DispTargetWx72",
     "DispTargetWx77", "DispTargetWx78", "DispTargetWx79"};
 
-// What differs from panel to panel. Sizes and blanking have the vertical figure on top, the processed size has the width.
+// Values that depend on the panel. The upper half contains the vertical value, except for the processed size, where it
+// is the width.
 enum PanelValue : u32 { kPanelSize, kBlanking, kProcessedSize, kPriorities, kPanelValues };
 constexpr u32 kValues[kPanelValues][UPBlock_Tunables_v1::kPanels] = {
     {0x1C00170, 0x18A0144, 0x1AE0160, 0x1E4018C, 0x1AE0160, 0x1E4018C, 0x19A01F6},
@@ -24,7 +25,7 @@ struct Tunable {
 
   u32 offset;
   u32 value = 0;
-  u16 words = 1;  // that follow each other and hold the same
+  u16 words = 1;  // number of consecutive registers with the same value
   Panels panels = kAll;
   bool is_panel_value = false;
 
@@ -44,7 +45,7 @@ constexpr Tunable of_panel(u32 offset, PanelValue value, Tunable::Panels panels 
 }
 
 constexpr Tunable kTunables[] = {
-    // The pipe's top
+    // General registers of the pipe
     {0x40000},
     {0x40010, 0xFFF2},
     {0x40018, 0x13F2},
@@ -92,7 +93,7 @@ constexpr Tunable kTunables[] = {
     {0x5018C},
     {0x58188},
     {0x5818C},
-    // White point, curves
+    // White point and curves
     {0x78008},
     of_panel(0x7800C, kPanelSize, Tunable::kNot5To7),
     {0x7804C},
@@ -122,7 +123,7 @@ constexpr Tunable kTunables[] = {
     {0x8347C, 24},
     {0x83480, 1},
     {0x835B0},
-    // Burn-in, ambient light, subpixels
+    // Burn-in, ambient light and subpixels
     {0x90100},
     of_panel(0x90104, kPanelSize),
     run(0x90158, 3),

@@ -1,5 +1,5 @@
-// The whole pipe's settings that depend on the panel alone. They come before all others, after the start and after every
-// power-on.
+// Settings of the whole pipe that depend only on the panel. They are written before all others, at the start and
+// whenever the display is powered on.
 #pragma once
 #include <string_view>
 
@@ -7,7 +7,7 @@
 
 namespace GXV {
 
-constexpr u32 kConfigurationTunable = 0x1210;  // what they write to 0x46040
+constexpr u32 kConfigurationTunable = 0x1210;  // value of register 0x46040
 
 class UPBlock_Tunables_v1 {
  public:
@@ -15,13 +15,14 @@ class UPBlock_Tunables_v1 {
 
   explicit UPBlock_Tunables_v1(VelkoRegisterStream& stream) : stream_(stream) {}
 
-  bool select(std::string_view panel);      // by the beginning of its name. False: not supported
-  u32 panel() const { return panel_ + 1; }  // as the hardware's documents number them
+  // Finds the panel by the beginning of its name; returns false if it is not supported.
+  bool select(std::string_view panel);
+  u32 panel() const { return panel_ + 1; }  // as numbered in the hardware documentation
 
   void did_boot() { write_tunables(); }
   void did_power_on();
   void will_power_off() { write_pending_ = true; }
-  u32 write_tunables();  // gives the number of registers
+  u32 write_tunables();  // returns the number of registers written
 
  private:
   VelkoRegisterStream& stream_;

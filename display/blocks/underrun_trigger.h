@@ -4,6 +4,6 @@
 namespace GXV {
 
 void trigger_on_underruns(
-    u32 mask);  // has the chip's trace told of the display's underruns, by their sources
+    u32 mask);  // sends underruns of the display to the chip's trace; one bit for each source
 
 }  // namespace GXV

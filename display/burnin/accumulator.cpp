@@ -2,13 +2,13 @@
 
 #include <cmath>
 
-// With as many bits behind the point as a product with a byte has room for: the frame may have been there for a moment or for
-// hours, and its light may be faint.
+// A factor with as many fractional bits as its product with a byte allows. Its value may be very small or large,
+// because frames are displayed for moments or for hours, and their light may be weak.
 struct BicAccumulator::Weight {
   static constexpr int kBits = 24;
 
   Weight(double weight, u32 rounding) {
-    const int bits = std::clamp(std::ilogb(weight) + 1, 0, kBits);  // before the point
+    const int bits = std::clamp(std::ilogb(weight) + 1, 0, kBits);  // number of integer bits
     shift = static_cast<u32>(kBits - bits);
     factor = static_cast<u32>(std::min(std::ldexp(weight, kBits - bits), 0x1p24 - 1));
     offset = static_cast<u32>(u64{rounding} << shift >> 32);
@@ -18,7 +18,7 @@ struct BicAccumulator::Weight {
 };
 
 namespace {
-// A frame may stand for hours, so a sum can be full before its time; then it stays there.
+// Adds values and saturates the sums, because a frame may be displayed for hours.
 template <typename Sample, typename Weight>
 void add_values(Sample* __restrict sums, const u8* __restrict values, std::size_t count, Weight weight) {
   const auto add = [weight](u32 sum, u32 value) {
@@ -28,7 +28,7 @@ void add_values(Sample* __restrict sums, const u8* __restrict values, std::size_
     else
       return static_cast<Sample>(next < sum ? ~0u : next);
   };
-  constexpr std::size_t kTogether = 16;  // so that the compiler uses vectors
+  constexpr std::size_t kTogether = 16;  // the size of a step that lets the compiler use vector instructions
   for (; count >= kTogether; count -= kTogether, sums += kTogether, values += kTogether)
     for (std::size_t i = 0; i < kTogether; ++i) sums[i] = add(sums[i], values[i]);
   for (std::size_t i = 0; i < count; ++i) sums[i] = add(sums[i], values[i]);
@@ -72,7 +72,8 @@ void BicAccumulator::add_channel(u32 channel, const IoMemory& capture, const Wei
   add_values(sums.data(), capture.bytes().data(), sums.size(), weight);
 }
 
-// Much of what is added is less than a unit, so each frame rounds at another place: together they lose nothing.
+// Most values are smaller than a unit. Each frame uses another rounding offset, so that the errors cancel out over many
+// frames.
 void BicAccumulator::add(const BicCaptures& captures, std::array<float, 3> weights, double for_seconds) {
   constexpr u32 kGoldenRatio = 0x9E37'79B9;
   const double scale = kind_ == kSbim ? for_seconds / 2 : for_seconds;

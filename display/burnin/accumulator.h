@@ -1,18 +1,19 @@
-// Adds up statistics frames, each with a weight, until the processor takes them into the history.
+// Adds up the statistics of frames, each with its weight, until the processor adds the sums to the history.
 #pragma once
 #include "display/burnin/processor/processor.h"
 
-// What the hardware writes of a frame: a byte for each subpixel, colour after colour and row by row.
+// The statistics of a frame: one byte for each subpixel, ordered by colour and row
 using BicCaptures = std::array<IoMemory, 3>;
 
-// How much frames fill a sum: each counts as one, but less if they were not there for a second.
+// Returns how much the frames fill the sums. Each frame counts as one, or less if it was displayed for less than a
+// second.
 inline double bic_fill(u32 frames, double seconds) { return std::min<double>(frames, seconds); }
 
 class BicAccumulator {
  public:
-  enum Kind : u8 { kMain, kSbim };  // SBIM frames count half
+  enum Kind : u8 { kMain, kSbim };  // frames of kSbim count half
 
-  // GXV_NO_MEMORY: it has no room for frames.
+  // Returns GXV_NO_MEMORY if there is no room for any frames.
   GXVStatus accum_alloc(Kind kind, u32 sample_bits, const std::array<u32, 3>& widths, u32 height);
   void free() { usage.memory.iomem_free(); }
   bool is_allocated() const { return static_cast<bool>(usage.memory); }
@@ -22,15 +23,15 @@ class BicAccumulator {
     count = 0;
     seconds = 0;
   }
-  u64 capacity(double max_frame_increment) const;  // frames of a second
+  u64 capacity(double max_frame_increment) const;  // in frames that are displayed for a second
   bool is_full(double max_frame_increment) const {
     return bic_fill(count, seconds) >= static_cast<double>(capacity(max_frame_increment));
   }
-  u32 highest(u32 channel) const;  // sample
+  u32 highest(u32 channel) const;  // the highest sample of a colour
 
   BicUsage usage;
-  u32 count = 0;       // of frames
-  double seconds = 0;  // for which they were on the glass
+  u32 count = 0;       // number of frames
+  double seconds = 0;  // total time for which they were displayed
   u32 sample_bits = 16;
 
  private:
@@ -43,5 +44,5 @@ class BicAccumulator {
   Kind kind_ = kMain;
   std::array<u32, 3> widths_{};
   u32 height_ = 0;
-  u32 rounding_ = 1 << 31;  // the part of a unit that the next frame rounds up from; 0.32
+  u32 rounding_ = 1 << 31;  // rounding offset of the next frame (0.32)
 };

@@ -1,8 +1,8 @@
-// Keeps the panel's picture even as it ages. The hardware captures how hard each subpixel works; the processor adds it to
-// their history and makes compensation maps of it, which the hardware multiplies every frame with.
+// Compensates for the ageing of the panel. The hardware measures the load of each subpixel. The processor adds it to
+// the subpixel's history and calculates compensation maps, with which the hardware multiplies every frame.
 //
-// The host keeps the history: until it has brought it, nothing is compensated. Afterwards one job at a time is done, and
-// each ends in `kRunning`, where the next one begins.
+// The host stores the history. Nothing is compensated until the host has sent it. After that, the block executes one
+// job at a time. Each job ends in `kRunning`, where the next one begins.
 #pragma once
 // needs: display/burnin
 #include "display/block_base/block.h"
@@ -15,7 +15,7 @@
 
 namespace GXV {
 
-// The processor tells the end of its work on its own thread.
+// Returns a completion that runs in the gate. The processor calls it on its own thread.
 template <auto function, typename Owner>
 BicCompletion in_gate(Owner& owner) {
   return {&owner, [](void* object, const BicResult& result) {
@@ -27,7 +27,7 @@ BicCompletion in_gate(Owner& owner) {
           }};
 }
 
-// How many samples a map has that is coarser by that factor.
+// Return the number of samples of a map whose resolution is reduced by `factor`.
 u16 bic_samples_across(u32 width, u32 factor);
 u16 bic_samples_down(u32 height, u32 factor);
 
@@ -48,16 +48,17 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   explicit UPBlock_BICS_v4(PipeServices& pipe);
 
   // Start (start.cpp)
-  void set_memory(Ref<KSQMemoryMap> memory) { memory_.emplace(std::move(memory)); }  // for the early buffers
+  // Memory for the early buffers.
+  void set_memory(Ref<KSQMemoryMap> memory) { memory_.emplace(std::move(memory)); }
   bool did_boot() override;
   bool alloc_early_buffers();
   bool alloc_late_buffers();
-  bool set_processor(std::unique_ptr<BICProcessor> processor);  // false: there is none
+  bool set_processor(std::unique_ptr<BICProcessor> processor);  // returns false if there is no processor
   bool has_processor() const { return static_cast<bool>(processor_); }
   void set_config(const BicParams& params);
-  void attach(VshRecordOwner& vsh) { vsh_ = &vsh; }  // whose record travels with the history
+  void attach(VshRecordOwner& vsh) { vsh_ = &vsh; }  // the VSH record is stored together with the history
 
-  // The boot loader's compensation.
+  // The compensation of the boot loader
   void deploy_bic(std::span<const u32> image) { transfers_.deploy_bic(image); }
 
   // Power
@@ -72,20 +73,20 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool is_ready(ActiveRegion& region) override;
   GXVStatus program_active_region(const ActiveRegion& region) override;
   void frame_done(u32 frame);
-  void release_parked(u32 swap_id);  // that swap is on the glass
-  // Adds up what it reads for a line of the panel, or begins anew. That is the same in all frames.
+  void release_parked(u32 swap_id);  // called when this swap is displayed
+  // Adds the memory traffic for a line of the panel to the statistics, or starts again. It is the same for all frames.
   void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
                         bool accumulate) const;
 
-  // What the panel lives with (program.cpp, counting.cpp)
-  void set_level(u32 level);             // nits in 16.16
-  void set_picture_level(double level);  // average, 1: it is white
-  // Whoever knows how warm the panel's parts are, or the panel as a whole, which counts as long as nobody knows its parts;
-  // null: nobody any more.
+  // Conditions that influence the wear of the panel (program.cpp, counting.cpp)
+  void set_level(u32 level);             // nits as a 16.16 number
+  void set_picture_level(double level);  // average; 1: completely white
+  // Set the source of the temperatures, or null if there is none any more. The 2D source knows the parts of the panel.
+  // The 1D source knows only the whole panel and is used if there is no 2D source.
   void attach_temperature_2d(const PanelTemperatures* parts);
   void attach_temperature_1d(const PanelTemperatures* whole);
-  void request_gains_update();        // the parts' temperatures have changed
-  void request_update_unless_held();  // that of the whole has
+  void request_gains_update();        // the temperatures of the parts have changed
+  void request_update_unless_held();  // the temperature of the whole panel has changed
   void set_statistics_allowed(bool allowed);
   bool statistics_enabled() const;
   bool counts_always_on() const { return statistics_enabled() && !skips_always_on_; }
@@ -94,32 +95,34 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   State state() const { return state_; }
   const GXVBlockManager& gate() const { return pipe.block_data; }
   void set_state(State state);
-  void await_history();        // the host's driver goes, and the next one brings it
+  void await_history();        // called when the host's driver stops; the next driver sends the history
   GXVStatus request_update();  // of the compensation
   GXVStatus get_aot_record_c(ScreenTimeRecord& record) {
     record = screen_time_.record();
     return GXV_OK;
   }
-  u32 forward_query(u64 first, u64 second);  // to the processor, from a host that helps it
+  u32 forward_query(u64 first, u64 second);  // sends a query to the processor, for a host that helps it
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
  private:
   friend class BicTransfers;
 
   // --- Start --------------------------------------------------------------------------------------------------------
-  // The hardware captures the panel in stripes; on this chip that is one, with as many samples of each colour as pixels.
+  // The hardware captures the panel in stripes. On this chip there is a single one, with as many samples of each colour
+  // as pixels.
   struct Stripe {
     std::array<u32, 3> widths;
     u32 height;
   };
   static constexpr u32 stripe_width(u32 width, u32 /*channel*/) { return width; }
   Stripe compute_striping() const;
-  bool read_tunables();  // false: the hardware has none
+  bool read_tunables();  // returns false if the hardware has none
   bool adopt_tables();
   void adopt_levels();
 
   // --- Exposure -----------------------------------------------------------------------------------------------------
-  void account_exposure(bool is_last = false);  // something changes, or nothing is captured any more
+  // Called before a change, or (`is_last`) when nothing is captured any more.
+  void account_exposure(bool is_last = false);
   void frame_added() override;
   bool takes_main_frames() const override { return state_ != kHistoryUpdate; }
   u32 trace_state() const override { return state_; }
@@ -144,7 +147,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
     kTables = 1 << 2,
     kFormat = 1 << 3,
     kTunables = 1 << 4,
-    kCaptures = 1 << 5,  // with them statistics begin
+    kCaptures = 1 << 5,  // also starts the statistics
     kTemperature = 1 << 6,
     kStatistics = 1 << 8,
     kLevel = 1 << 9,
@@ -153,7 +156,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
     kReadOut = 1 << 12,
   };
   bool can_compensate() const { return is_enabled_ && current_ && current_->is_valid; }
-  bool take(u32 dirty);  // whether something of it has changed, and forgets it
+  bool take(u32 dirty);  // returns whether one of these has changed, and resets them
   void program_tables();
   void program_compensation();
   void program_statistics();
@@ -169,20 +172,20 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
 
   const BicParams* params_ = &bics_params(30);
   std::unique_ptr<BICProcessor> processor_;
-  std::array<BicRegion, 15> regions_;  // whose wear the host is told
+  std::array<BicRegion, 15> regions_;  // the regions whose wear is reported to the host
   State state_ = kAwaitHistory;
   bool has_history_ = false;
   BicExposure exposure_{*this};
-  u64 second_ = 0;                // ticks
-  u64 accounted_until_ = 0;       // ticks; 0: no frame has been captured since
-  u64 changed_ = 0;               // ticks; when the picture or its light has
-  bool skips_always_on_ = false;  // nothing is counted while frames have their times
+  u64 second_ = 0;                // in ticks
+  u64 accounted_until_ = 0;       // ticks; 0: no frame has been captured since then
+  u64 changed_ = 0;               // ticks; time of the last change of the picture or its brightness
+  bool skips_always_on_ = false;  // collects no statistics in always-on mode
 
-  std::optional<MemBlockAllocator> memory_;  // nothing: the host's driver has to lend some
+  std::optional<MemBlockAllocator> memory_;  // empty: the host's driver must provide memory
   BicDataPool pool_;
   Ref<BicData> current_, next_, parked_;
-  u32 parked_until_ = 0;        // the swap with which the hardware leaves the parked tables
-  bool keeps_current_ = false;  // the hardware may read them
+  u32 parked_until_ = 0;        // the swap after which the hardware no longer reads the parked tables
+  bool keeps_current_ = false;  // whether the hardware may still read them
 
   ScreenTime screen_time_;
   VshRecordOwner* vsh_ = nullptr;
@@ -192,20 +195,20 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   double picture_level_ = 0;
   BicLevels levels_;
   BicTemperatureTable wear_by_heat_{};
-  u32 highest_brightness_ = 0;  // that has been reckoned with
+  u32 highest_brightness_ = 0;  // the one that the limits were calculated for
   struct {
-    std::optional<u32> exposure_shift, light_shift;  // of the tables that the hardware has
+    std::optional<u32> exposure_shift, light_shift;  // of the tables in the hardware
   } written_;
   std::array<double, 3> ageing_{};           // the highest gain of each colour
-  std::array<u32, 3> gains_{}, headroom_{};  // 8.24
+  std::array<u32, 3> gains_{}, headroom_{};  // 8.24 numbers
   const PanelTemperatures *part_temperatures_ = nullptr, *whole_temperature_ = nullptr;
 
   u32 dirty_ = 0;
-  u32 control_ = 0;  // as written last
+  u32 control_ = 0;  // last value written
   std::array<std::array<u32, 3>, 3> tunables_{};
-  std::array<u32, 3> formats_{};  // of the maps, as the hardware has them
+  std::array<u32, 3> formats_{};  // of the maps in the hardware
   bool is_powered_ = false, allows_statistics_ = true;
-  bool is_adopting_ = false;  // new tables wait for a whole frame
+  bool is_adopting_ = false;  // new tables wait for a complete frame
   bool wants_update_ = false;
 
   Property<RuntimeProperty::enableBIC> is_enabled_{pipe.properties, *this, true};

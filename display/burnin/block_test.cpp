@@ -26,7 +26,7 @@ void ignore_status(GXVStatus) {}
 using GXV::RuntimeProperty;
 using Block = GXV::UPBlock_BICS_v4;
 const double kUnit =
-    32.0 / 63 * std::pow(0.7, 1.5);  // of what the hardware captures at 650 nits, in the history
+    32.0 / 63 * std::pow(0.7, 1.5);  // converts a captured value at 650 nits to the unit of the history
 constexpr u32 kWidth = 140, kHeight = 30, kSamples = kWidth * kHeight, kControl = 0x90004;
 
 struct BurnInBlockTest : testing::Test {
@@ -52,7 +52,7 @@ struct BurnInBlockTest : testing::Test {
   }
   u32 reg(u32 offset) { return static_cast<u32>(pipe.registers.get(offset)); }
 
-  // What the panel shows, as the hardware's statistics have it.
+  // Simulates the hardware's statistics of the displayed picture.
   static u8 worn(u32 x, u32 y, u32 channel) { return static_cast<u8>(x * (channel + 1) + 3 * y); }
   void show() {
     for (u32 c = 0; c < 3; ++c) {
@@ -60,7 +60,7 @@ struct BurnInBlockTest : testing::Test {
       for (u32 i = 0; i < kSamples; ++i) bytes[i] = worn(i % kWidth, i / kWidth, c);
     }
   }
-  // Until the processor has taken it.
+  // Shows the picture until the processor has received its statistics.
   void show_for(u32 seconds, u32 frames = 30) {
     frame();
     show();
@@ -90,19 +90,19 @@ struct BurnInBlockTest : testing::Test {
                             [] { KSQ_thread_yield(); }}};
 };
 
-TEST_F(BurnInBlockTest, TakesItsHistoryOnce) {
+TEST_F(BurnInBlockTest, AcceptsTheHistoryOnce) {
   EXPECT_EQ(block.state(), Block::kAwaitHistory);
   EXPECT_EQ(burn_in.bring_history(std::vector<u32>(5)), HostCode(GXV_INVALID));
   EXPECT_EQ(burn_in.bring_history({}), HostCode());
   EXPECT_EQ(block.state(), Block::kRunning);
   EXPECT_EQ(burn_in.bring_history({}), HostCode(GXV_TOO_LATE));
-  block.await_history();  // the next driver's
+  block.await_history();  // for the next driver
   EXPECT_EQ(block.state(), Block::kAwaitHistory);
   EXPECT_EQ(burn_in.bring_history({}), HostCode());
   EXPECT_EQ(burn_in.bring_history({}), HostCode(GXV_TOO_LATE));
 }
 
-TEST_F(BurnInBlockTest, WhatWasShownEntersTheHistory) {
+TEST_F(BurnInBlockTest, AddsTheStatisticsToTheHistory) {
   burn_in.bring_history({});
   show_for(100);
   const auto [code, words] = burn_in.history();
@@ -112,11 +112,11 @@ TEST_F(BurnInBlockTest, WhatWasShownEntersTheHistory) {
   for (u32 c = 0; c < 3; ++c)
     for (u32 i = 0; i < kSamples; i += 71)
       EXPECT_NEAR(words[c * kSamples + i], 30 * weight * worn(i % kWidth, i / kWidth, c), 2);
-  EXPECT_EQ(words[3 * kSamples], 3000u);  // the panel's seconds
+  EXPECT_EQ(words[3 * kSamples], 3000u);  // the time for which the panel was on, in seconds
 }
 
-// The host saves it before a restart, and the picture may have been there for hours.
-TEST_F(BurnInBlockTest, WhatIsStillOnTheGlassIsSavedWithTheHistory) {
+// The host saves the history before a restart, while a picture may have been displayed for hours.
+TEST_F(BurnInBlockTest, SavesTheWearByTheDisplayedPicture) {
   constexpr u32 kHour = 3600, kHours = 3;
   burn_in.bring_history({});
   frame();
@@ -128,8 +128,8 @@ TEST_F(BurnInBlockTest, WhatIsStillOnTheGlassIsSavedWithTheHistory) {
     EXPECT_NEAR(words[i], kHours * kHour * kUnit * worn(i % kWidth, i / kWidth, 0), 1);
 }
 
-// Two pictures take turns, or somebody looks at one for a moment.
-TEST_F(BurnInBlockTest, APictureCountsForAsLongAsItWasThere) {
+// Alternates between two pictures, or shows a picture only for a moment.
+TEST_F(BurnInBlockTest, CountsAPictureForItsDuration) {
   constexpr u32 kTurns = 40;
   constexpr u8 kLight = 60;
   burn_in.bring_history({});
@@ -157,14 +157,15 @@ TEST_F(BurnInBlockTest, APictureCountsForAsLongAsItWasThere) {
     }
 }
 
-// Its own thread answers what it is told to.
+// Answers each command with a given status, on its own thread.
 struct UnwillingProcessor final : BICProcessor {
   bool supports_scale(BicScale) override { return true; }
   u32 history_bytes(BicScale) const override { return sizeof(u32); }
   GXVStatus init_worker(const Command&) override { return GXV_OK; }
   GXVStatus update_worker(const Command& command) override {
     const auto& [memory, offsets] = *command.usage;
-    if (answer == GXV_OK) taken += memory.as<u32>()[offsets[2] / sizeof(u32) + kSamples - 1];  // the last one
+    // The last sample.
+    if (answer == GXV_OK) taken += memory.as<u32>()[offsets[2] / sizeof(u32) + kSamples - 1];
     return answer;
   }
   BicResult gain_worker(const Command&) override { return {answer}; }
@@ -186,7 +187,7 @@ struct UnwillingProcessorTest : BurnInBlockTest {
   UnwillingProcessor* const processor = new UnwillingProcessor;
 };
 
-TEST_F(UnwillingProcessorTest, GetsLaterWhatItHasRefused) {
+TEST_F(UnwillingProcessorTest, ReceivesRefusedStatisticsLater) {
   for (const GXVStatus answer : {GXV_NOT_READY, GXV_ERROR, GXV_OK}) {
     processor->answer = answer;
     show_for(100);
@@ -194,7 +195,7 @@ TEST_F(UnwillingProcessorTest, GetsLaterWhatItHasRefused) {
   EXPECT_NEAR(processor->taken, 90 * 100 * kUnit * worn(kWidth - 1, kHeight - 1, 2), 2);
 }
 
-TEST_F(UnwillingProcessorTest, MakesCompensationOnceThereIsMemory) {
+TEST_F(UnwillingProcessorTest, RetriesTheCompensationWhenThereIsMemory) {
   processor->answer = GXV_NO_MEMORY;
   EXPECT_EQ(block.request_update(), GXV_OK);
   settle();
@@ -205,8 +206,8 @@ TEST_F(UnwillingProcessorTest, MakesCompensationOnceThereIsMemory) {
   EXPECT_EQ(reg(kControl), 3u);
 }
 
-TEST_F(BurnInBlockTest, ARampOfTheBrightnessKeepsTheTablesOfLight) {
-  constexpr u32 kBrightest = 0x9279C;  // the first colour's last entry
+TEST_F(BurnInBlockTest, KeepsTheLightTableDuringBrightnessRamps) {
+  constexpr u32 kBrightest = 0x9279C;  // the last entry of the first colour
   frame();
   EXPECT_EQ(reg(kBrightest), 63u);
   pipe.registers.set(kBrightest, 0);
@@ -219,7 +220,7 @@ TEST_F(BurnInBlockTest, ARampOfTheBrightnessKeepsTheTablesOfLight) {
   EXPECT_EQ(reg(kBrightest), 63u);
 }
 
-TEST_F(BurnInBlockTest, TheMapsInTheRegistersMakeUpForTheHistory) {
+TEST_F(BurnInBlockTest, CompensatesForTheHistory) {
   burn_in.bring_history({});
   show_for(120);
   EXPECT_EQ(reg(kControl), 2u);
@@ -247,10 +248,10 @@ TEST_F(BurnInBlockTest, TheMapsInTheRegistersMakeUpForTheHistory) {
   EXPECT_NEAR(reg(0x9010C), 0x1p24 / (1 + highest), 100);
   EXPECT_EQ(reg(0x91000), 1u << 18);
   frame(true);
-  EXPECT_EQ(reg(kControl), 2u);  // a picture that goes through as it is
+  EXPECT_EQ(reg(kControl), 2u);  // the picture passes the block unchanged
 }
 
-TEST_F(BurnInBlockTest, AFrameThatChangesNothingWritesNothing) {
+TEST_F(BurnInBlockTest, WritesNothingIfNothingHasChanged) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -260,7 +261,7 @@ TEST_F(BurnInBlockTest, AFrameThatChangesNothingWritesNothing) {
   for (const u32 offset : {kControl, 0x90140u, 0x9010Cu, 0x90818u}) EXPECT_EQ(reg(offset), 0x1234u);
 }
 
-TEST_F(BurnInBlockTest, OtherBrightnessWritesNoTablesThatTheHardwareHas) {
+TEST_F(BurnInBlockTest, WritesNoUnchangedTablesForAnotherBrightness) {
   constexpr u32 kRelativeLevel = 0x90108, kExposure = 0x91000;
   burn_in.bring_history({});
   show_for(120);
@@ -273,11 +274,11 @@ TEST_F(BurnInBlockTest, OtherBrightnessWritesNoTablesThatTheHardwareHas) {
     return reg(kExposure);
   };
   EXPECT_EQ(exposure_at(600), 0u);
-  EXPECT_EQ(exposure_at(1001), 1u << 18);  // their range is another one
+  EXPECT_EQ(exposure_at(1001), 1u << 18);  // uses another range
 }
 
-TEST_F(BurnInBlockTest, AWarmerPanelWearsFaster) {
-  constexpr u32 kWear = 0x92510;  // at the lowest temperature; 32 are 1
+TEST_F(BurnInBlockTest, WarmPanelsWearFaster) {
+  constexpr u32 kWear = 0x92510;  // at the lowest temperature; a wear of 32 is the unit
   struct : PanelTemperatures {
     std::span<const u32> axis(u32) const override { return {}; }
     s32 cell_temperature(u32, u32) const override { return 50 << 16; }
@@ -289,7 +290,7 @@ TEST_F(BurnInBlockTest, AWarmerPanelWearsFaster) {
   EXPECT_NEAR(reg(kWear), 32 / std::pow(0.6, 2), 1);
 }
 
-TEST_F(BurnInBlockTest, TheHostMayForbidStatistics) {
+TEST_F(BurnInBlockTest, HostCanDisableStatistics) {
   frame();
   EXPECT_EQ(reg(kControl), 2u);
   block.set_statistics_allowed(false);
@@ -306,7 +307,7 @@ TEST_F(BurnInBlockTest, TheHostMayForbidStatistics) {
   EXPECT_EQ(reg(kControl), 2u);
 }
 
-TEST_F(BurnInBlockTest, ItsSwitchConcernsAllOfThePanel) {
+TEST_F(BurnInBlockTest, CannotBeSwitchedByAPartialUpdate) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -321,7 +322,7 @@ TEST_F(BurnInBlockTest, ItsSwitchConcernsAllOfThePanel) {
   }
 }
 
-TEST_F(BurnInBlockTest, TellsWhatALineTakes) {
+TEST_F(BurnInBlockTest, ReportsTheMemoryTrafficOfALine) {
   const std::array<float, 129> record{};
   float first = 5, second = 7;
   for (const bool accumulate : {false, true}) block.accumulate_stats(record, &first, &second, accumulate);
@@ -331,7 +332,7 @@ TEST_F(BurnInBlockTest, TellsWhatALineTakes) {
   EXPECT_EQ(second, 2 * kWidth * 3.375f);
 }
 
-TEST_F(BurnInBlockTest, PowerBringsEverythingBack) {
+TEST_F(BurnInBlockTest, RestoresEverythingAfterPowerOff) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -349,7 +350,7 @@ TEST_F(BurnInBlockTest, PowerBringsEverythingBack) {
   EXPECT_NE(reg(0x90830), 0u);
 }
 
-TEST_F(BurnInBlockTest, TablesAreNotOverwrittenWhileTheHardwareReadsThem) {
+TEST_F(BurnInBlockTest, DoesNotOverwriteTablesThatAreInUse) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -359,7 +360,7 @@ TEST_F(BurnInBlockTest, TablesAreNotOverwrittenWhileTheHardwareReadsThem) {
     request->swap.swap_id = i;
     const u32 before = reg(0x90140);
     EXPECT_EQ(block.request_update(), GXV_OK);
-    EXPECT_EQ(block.request_update(), GXV_OK);  // has to wait: both sets are in use
+    EXPECT_EQ(block.request_update(), GXV_OK);  // must wait, because both sets are in use
     settle();
     EXPECT_EQ(reg(0x90140), before);
     frame();
@@ -369,7 +370,7 @@ TEST_F(BurnInBlockTest, TablesAreNotOverwrittenWhileTheHardwareReadsThem) {
   }
 }
 
-TEST_F(BurnInBlockTest, TablesWhoseFrameIsLostComeWithTheNextOne) {
+TEST_F(BurnInBlockTest, WritesTablesAgainIfTheirFrameIsLost) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -384,11 +385,11 @@ TEST_F(BurnInBlockTest, TablesWhoseFrameIsLostComeWithTheNextOne) {
   request->swap.swap_id = 2;
   frame();
   EXPECT_EQ(reg(0x90140), address);
-  make_tables();  // the ones before have left room
+  make_tables();  // the previous tables have been released
   EXPECT_NE(reg(0x90140), address);
 }
 
-TEST_F(BurnInBlockTest, CompensationComesBackFromTheHostAndOnlyTheRightOne) {
+TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
   burn_in.bring_history({});
   EXPECT_EQ(burn_in.compensation().code, HostCode(GXV_UNSUPPORTED));  // there is none yet
   show_for(120);
@@ -403,10 +404,11 @@ TEST_F(BurnInBlockTest, CompensationComesBackFromTheHostAndOnlyTheRightOne) {
   };
   const u32 before = reg(0x90140);
   EXPECT_EQ(damaged(words.size() - 100, 1), HostCode(GXV_OUT_OF_RANGE));
-  EXPECT_EQ(damaged(1 + 34, 1), HostCode(GXV_INVALID));             // another panel
-  EXPECT_EQ(damaged(1 + 35, 1 << 24), HostCode(GXV_OUT_OF_RANGE));  // the ID's padding: only the sum is wrong
-  EXPECT_EQ(damaged(1 + 0x34 / 4, 1), HostCode(GXV_INVALID));       // the size of the data
-  EXPECT_EQ(damaged(1, 4), HostCode(GXV_INVALID));                  // version 7
+  EXPECT_EQ(damaged(1 + 34, 1), HostCode(GXV_INVALID));  // another panel
+  // Padding of the identifier; only the checksum is wrong.
+  EXPECT_EQ(damaged(1 + 35, 1 << 24), HostCode(GXV_OUT_OF_RANGE));
+  EXPECT_EQ(damaged(1 + 0x34 / 4, 1), HostCode(GXV_INVALID));  // size of the data
+  EXPECT_EQ(damaged(1, 4), HostCode(GXV_INVALID));             // version 7
   frame();
   EXPECT_EQ(reg(0x90140), before);
   EXPECT_EQ(burn_in.bring_compensation(words), HostCode());
@@ -416,9 +418,9 @@ TEST_F(BurnInBlockTest, CompensationComesBackFromTheHostAndOnlyTheRightOne) {
   EXPECT_EQ(burn_in.compensation().words, words);
 }
 
-TEST_F(BurnInBlockTest, APictureCountsByTheBrightnessThatItHad) {
+TEST_F(BurnInBlockTest, UsesTheBrightnessAtTheTimeOfThePicture) {
   constexpr u32 kHighest = kWidth - 1 + 3 * (kHeight - 1), kUrgent = 20;
-  _ksq_thread_set_base_priority(nullptr, kUrgent);  // the worker comes later
+  _ksq_thread_set_base_priority(nullptr, kUrgent);  // so that the worker runs later
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableSBIM, true), GXV_OK);
   frame();
   show();
@@ -431,7 +433,7 @@ TEST_F(BurnInBlockTest, APictureCountsByTheBrightnessThatItHad) {
   EXPECT_NEAR(sum.highest[0], 100 * kHighest * kUnit / 2, 1);  // each frame counts half
 }
 
-TEST_F(BurnInBlockTest, WhatItCannotDoIsRefused) {
+TEST_F(BurnInBlockTest, RefusesUnsupportedRequests) {
   burn_in.bring_history({});
   bic_protocol::Chunk chunk{};
   EXPECT_EQ(burn_in.report(bic_protocol::kHistory, chunk, {bic_protocol::kMigration, 1, 1, 0}),
@@ -441,8 +443,8 @@ TEST_F(BurnInBlockTest, WhatItCannotDoIsRefused) {
   EXPECT_EQ(burn_in.bring_compensation({}), HostCode(GXV_NOT_READY));
 }
 
-// Damage that no sum shows: the host made it itself.
-TEST_F(BurnInBlockTest, WhatWouldMisleadTheHardwareIsRefused) {
+// The checksum is correct, because the host has calculated it for the damaged data.
+TEST_F(BurnInBlockTest, RejectsDataThatWouldMisleadTheHardware) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -450,9 +452,9 @@ TEST_F(BurnInBlockTest, WhatWouldMisleadTheHardwareIsRefused) {
   const struct {
     std::size_t word;
     u32 value;
-  } cases[] = {{1 + 34 + 2 + 1, 0x0FFF'FF00},  // an entry that leads elsewhere
-               {1 + 0x6C / 4, 0x7FF8'0000},    // a gain that is no number
-               {1 + 0x6C / 4, 0xBFF0'0000}};   // and one below 0
+  } cases[] = {{1 + 34 + 2 + 1, 0x0FFF'FF00},  // an entry outside the data
+               {1 + 0x6C / 4, 0x7FF8'0000},    // a gain that is not a number
+               {1 + 0x6C / 4, 0xBFF0'0000}};   // a negative gain
   for (const auto& [word, value] : cases) {
     auto other = words;
     other[word] = value;
@@ -463,7 +465,7 @@ TEST_F(BurnInBlockTest, WhatWouldMisleadTheHardwareIsRefused) {
   }
 }
 
-TEST_F(BurnInBlockTest, TheBootLoadersCompensationCounts) {
+TEST_F(BurnInBlockTest, UsesTheBootLoadersCompensation) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -477,14 +479,14 @@ TEST_F(BurnInBlockTest, TheBootLoadersCompensationCounts) {
     frame();
     return reg(0x90140) != before;
   };
-  EXPECT_FALSE(deploy(image.size() - 1, 1));  // the sum
-  EXPECT_FALSE(deploy(0, 0x1000'0000));       // longer than it is
-  EXPECT_FALSE(deploy(1, 1));                 // something else
+  EXPECT_FALSE(deploy(image.size() - 1, 1));  // wrong checksum
+  EXPECT_FALSE(deploy(0, 0x1000'0000));       // wrong length
+  EXPECT_FALSE(deploy(1, 1));                 // wrong magic number
   block.deploy_bic({});
   EXPECT_TRUE(deploy(0, 0));
 }
 
-TEST_F(BurnInBlockTest, TheHostGetsCoarserCompensation) {
+TEST_F(BurnInBlockTest, SendsCompensationAtALowerResolution) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -496,10 +498,10 @@ TEST_F(BurnInBlockTest, TheHostGetsCoarserCompensation) {
   std::memcpy(&header, &coarse[1], sizeof header);
   EXPECT_EQ(header.samples[0].across, 71);
   EXPECT_EQ(burn_in.compensation(3).code, HostCode(GXV_INVALID));
-  EXPECT_EQ(burn_in.compensation().words, fine);  // and nothing is left of the transfer
+  EXPECT_EQ(burn_in.compensation().words, fine);  // the previous transfer has no effect
 }
 
-TEST_F(BurnInBlockTest, AHostThatGoesAwayInTheMiddleHoldsUpNothing) {
+TEST_F(BurnInBlockTest, ContinuesAfterAnIncompleteTransfer) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -507,11 +509,11 @@ TEST_F(BurnInBlockTest, AHostThatGoesAwayInTheMiddleHoldsUpNothing) {
   const auto begin = [&] { return burn_in.report(bic_protocol::kCompensation, chunk, {0, 1, 1, 0}); };
   EXPECT_EQ(begin(), HostCode());
   const auto key = chunk.key;
-  EXPECT_EQ(begin(), HostCode(GXV_TOO_LATE));  // the first one goes on
+  EXPECT_EQ(begin(), HostCode(GXV_TOO_LATE));  // the first transfer is still active
   show_for(10);
   bic_protocol::StatusReport status;
   EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostCode());
-  EXPECT_LT(status.frames, 30u);  // the processor has taken them
+  EXPECT_LT(status.frames, 30u);  // the processor has received them
   EXPECT_EQ(begin(), HostCode());
   EXPECT_NE(chunk.key, key);
   EXPECT_EQ(burn_in.report(bic_protocol::kCompensation, chunk, {5, 1, 1, chunk.transfer}),
@@ -519,7 +521,7 @@ TEST_F(BurnInBlockTest, AHostThatGoesAwayInTheMiddleHoldsUpNothing) {
   EXPECT_EQ(burn_in.compensation().code, HostCode());
 }
 
-TEST_F(BurnInBlockTest, ReportsTellItsStateAndTheWear) {
+TEST_F(BurnInBlockTest, ReportsItsStateAndTheWear) {
   burn_in.bring_history({});
   show_for(120, 10);
   bic_protocol::StatusReport status;
@@ -537,20 +539,20 @@ TEST_F(BurnInBlockTest, ReportsTellItsStateAndTheWear) {
   EXPECT_STREQ(reinterpret_cast<const char*>(id.id.data()), "glass");
 }
 
-TEST_F(BurnInBlockTest, ASecondSumIsTheHosts) {
+TEST_F(BurnInBlockTest, CollectsASecondSumForTheHost) {
   burn_in.bring_history({});
   BicExposure::SbimRecord sum;
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode(GXV_TOO_LATE));
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableSBIM, true), GXV_OK);
   show_for(10, 4);
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
-  EXPECT_NEAR(sum.highest[0], 4 * 5 * 226 * kUnit, 2);  // half of the weight, and the lower right corner
+  EXPECT_NEAR(sum.highest[0], 4 * 5 * 226 * kUnit, 2);  // half of the weight, in the lower right corner
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
   EXPECT_EQ(sum.highest[0], 0u);
 }
 
-// Whatever comes in whatever order, the next update and the next transfer have their turn.
-TEST_F(BurnInBlockTest, NothingHoldsItUpForEver) {
+// Runs the steps in random order. Afterwards, an update and a transfer must still succeed.
+TEST_F(BurnInBlockTest, NeverStaysBlocked) {
   std::mt19937 random{5};
   bool is_on = true;
   bic_protocol::Chunk chunk{};

@@ -7,7 +7,7 @@
 #include "kernel/time/timer.h"
 
 namespace {
-// Data written by one build are read by the next, so this text never changes.
+// This text must never change, because later builds read the data of earlier ones.
 constexpr u8 BIC_SALT[80] = "each subpixel ages on its own, and whoever knows its past can mend.";
 static_assert(BIC_SALT[66] == '.' && BIC_SALT[67] == 0, "67 characters, then zeros");
 constexpr std::size_t kMostInput = 20;

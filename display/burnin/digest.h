@@ -1,15 +1,16 @@
-// The key of burn-in data that the host keeps: it tells whose data it is, and differs each time.
+// Creates the key of burn-in data that is stored by the host. The key identifies the owner of the data and is different
+// each time.
 #pragma once
 #include <span>
 
 #include "common/types.h"
 
 struct BicDigestRequest {
-  bool cleans_cache = false;  // the key is read without the core
+  bool cleans_cache = false;  // necessary if the key is read from memory by hardware
 };
 
 constexpr std::size_t kBicDigestSize = 16;
 
-// Of the input, the first 20 bytes count.
+// Only the first 20 bytes of the input are used.
 void make_bic_digest(const BicDigestRequest& request, std::span<u8, kBicDigestSize> digest,
                      std::span<const u8> input);

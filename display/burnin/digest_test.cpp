@@ -22,7 +22,7 @@ Digest digest_of(std::size_t length, u8 last) {
   return digest;
 }
 
-TEST(BicDigest, IsThatOfSaltTimeAndInput) {
+TEST(BicDigest, HashesSaltTimeAndInput) {
   std::string text = "each subpixel ages on its own, and whoever knows its past can mend.";
   text.resize(80);
   text += "\x08\x07\x06\x05\x04\x03\x02\x01";
@@ -34,7 +34,7 @@ TEST(BicDigest, IsThatOfSaltTimeAndInput) {
   }
 }
 
-TEST(BicDigest, DependsOnTimeAndTwentyBytes) {
+TEST(BicDigest, DependsOnTheTimeAndTwentyBytes) {
   EXPECT_NE(digest_of(20, 1), digest_of(20, 2));
   EXPECT_EQ(digest_of(21, 1), digest_of(21, 2));
   const Digest before = digest_of(4, 1);

@@ -29,14 +29,14 @@ GXVStatus BicExposure::start_bis_accum(double seconds) {
       log_error("GXV BICS %s: BIS buffer lost (overlapping BIS processing)\n", __func__);
     return GXV_NOT_READY;
   }
-  // The brightness may change before the worker's turn.
+  // The brightness may change before the worker runs, so the current weights are passed on.
   const auto add = [this, seconds, weights = weights_] { add_frame(seconds, weights); };
   const GXVStatus status = worker_->startThreadWithAction(add);
   if (status != GXV_OK) is_busy_ = false;
   return status;
 }
 
-// The next frame stands for those that are lost.
+// The time of lost frames is added to the next one.
 void BicExposure::add_frame(double seconds, const Weights& weights) {
   const bool is_free = owner_.takes_main_frames();
   missed_ += seconds;
@@ -59,8 +59,8 @@ void BicExposure::add_to_sbim(double seconds, const Weights& weights) {
   if (sbim_.is_full(max_frame_increment_)) log_error("GXV BICS accumulate: sbim buffer full.\n");
 }
 
-// The processor is offered the sums when four fifths of the room are used, after half a minute of frames, or after an hour; if
-// it does not take them, after as much again.
+// Returns whether to offer the sums to the processor: when 80 % of their range is used, after half a minute of frames,
+// or after an hour. If the processor refuses them, they are offered again after the same increase.
 bool BicExposure::is_due_for_update() const {
   constexpr double kMost = 30, kHour = 3600;
   const u32 frames = main.count - offered_frames_;

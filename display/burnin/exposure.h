@@ -1,5 +1,5 @@
-// Turns what the hardware captures of frames into how much each subpixel has worked. A captured frame stands for the time
-// until the next one; a worker of low priority adds it up, beside the frames' way.
+// Converts the captured frames to the load of each subpixel. A captured frame represents the time until the next one.
+// The sums are calculated by a worker with low priority, so they don't delay the frames.
 #pragma once
 #include "display/burnin/accumulator.h"
 #include "display/burnin/levels.h"
@@ -10,8 +10,8 @@ class BicExposure {
   using Weights = std::array<float, 3>;  // by colour
 
   struct Owner {
-    virtual void frame_added() = 0;              // on the worker's thread
-    virtual bool takes_main_frames() const = 0;  // the processor does not read the sums
+    virtual void frame_added() = 0;              // called on the worker's thread
+    virtual bool takes_main_frames() const = 0;  // false while the processor reads the sums
     virtual u32 trace_state() const = 0;
 
    protected:
@@ -19,21 +19,23 @@ class BicExposure {
   };
 
   explicit BicExposure(Owner& owner) : owner_(owner) {}
-  void init();  // the worker
+  void init();  // starts the worker
 
   bool alloc_captures(const std::array<u32, 3>& widths, u32 height, MemBlockAllocator* block);
   GXVStatus alloc_main(bool is_wide);
 
-  // For as many seconds. GXV_NOT_READY: the last frame is still being added, or there is no processor yet.
+  // Adds the captured frame for this duration. Returns GXV_NOT_READY if the previous frame is still being added or
+  // there is no processor yet.
   GXVStatus start_bis_accum(double seconds);
   void set_weights(const Weights& weights) { weights_ = weights; }
   void set_max_frame_increment(double increment) { max_frame_increment_ = increment; }
 
-  bool is_due_for_update() const;  // there is enough for the processor
-  void offered(bool is_taken);     // to it; what it has not taken stays
+  bool is_due_for_update() const;  // whether there is enough data for the processor
+  // `is_taken`: whether the processor has accepted the sums; otherwise they are kept.
+  void offered(bool is_taken);
   bool is_busy() const { return is_busy_; }
 
-  // A second sum, for the host: as it likes, from one reading to the next.
+  // A second sum for the host, which resets it when it reads it
   struct SbimRecord {
     u32 version = 1, reserved0 = 0;
     std::array<u32, 3> highest{};
@@ -56,12 +58,12 @@ class BicExposure {
   u32 height_ = 0;
   Weights weights_{};
   double max_frame_increment_ = 0;
-  bool is_busy_ = false;  // a frame is being added, or is going to be
-  double missed_ = 0;     // seconds, of frames that came while the processor read the sums
+  bool is_busy_ = false;  // a frame is being added, or waits for the worker
+  double missed_ = 0;     // duration of frames that were lost while the processor read the sums
   u32 offered_frames_ = 0;
-  double offered_seconds_ = 0;  // of the sums that the processor has not taken
+  double offered_seconds_ = 0;  // offered the last time, if the processor has refused the sums
 
   _ksq_lock sbim_lock_;
-  BicAccumulator sbim_;                           // the lock's
-  u64 first_sbim_time_ = 0, last_sbim_time_ = 0;  // the lock's; ticks
+  BicAccumulator sbim_;                           // protected by `sbim_lock_`
+  u64 first_sbim_time_ = 0, last_sbim_time_ = 0;  // in ticks, protected by `sbim_lock_`
 };

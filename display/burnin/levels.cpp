@@ -23,7 +23,7 @@ float level_coefficient(const BicParams& params, double level) {
   return params.level_coefficient ? params.level_coefficient : value_at(params.level_coefficients, level);
 }
 
-u32 shift_for(double value, u32 most) {  // so that the value fits below 1
+u32 shift_for(double value, u32 most) {  // returns the smallest shift that makes the value less than 1
   if (value <= 1) return 0;
   return std::min(static_cast<u32>(std::ceil(std::log2(value))), most);
 }
@@ -88,7 +88,7 @@ BicTemperatureTable bic_temperature_table(const BicParams& params) {
 double bic_max_frame_increment(const BicParams& params, double highest_nits) {
   if (params.highest_level <= 0) return 0;
   u32 light = 0, heat = 0;
-  constexpr double kOne = 262'144.0 / 262'143;  // the hardware's, of 18 bits
+  constexpr double kOne = 262'144.0 / 262'143;  // the hardware's 1.0, which has 18 bits
   for (const auto& each : bic_light_table(params, highest_nits / params.highest_level * kOne))
     light = std::max(light, each.back());
   for (const auto& each : bic_temperature_table(params)) heat = std::max(heat, each.back());

@@ -1,12 +1,12 @@
-// What the display's brightness means to the burn-in hardware, which counts with fractions of few bits: how far the picture
-// is dimmed, in which band the light is, and how it is shifted to use the bits that there are.
+// Converts the brightness of the display to the numbers of the burn-in hardware, which have few bits: the dimming of
+// the picture, the band of the brightness, and the shifts that use the available bits best.
 #pragma once
 #include "display/burnin/parameters.h"
 
 struct BicLevels {
   double dimming = 1;        // 0.02 to 1
-  float relative_level = 0;  // of the light that is left to the panel, 1 at its highest level
-  u32 light_shift = 0;       // of the exposure tables
+  float relative_level = 0;  // of the panel without the dimming; 1: its maximum
+  u32 light_shift = 0;       // for the exposure tables
 
   // For statistics
   double reference = 0, band_level = 0, band_value = 1;
@@ -15,16 +15,16 @@ struct BicLevels {
   static BicLevels at(const BicParams& params, double level, double offset = 0);  // nits
 };
 
-// The weight of a statistics frame, and how much a pixel's light wears at a level.
+// Return the weight of a statistics frame, and the wear caused by a pixel's light at this level.
 float bis_weight(const BicParams& params, const BicLevels& levels, u32 channel);
 float exposure_factor(const BicParams::Polynomial& coefficients, float level);
 
-// Tables that the hardware's statistics go through, by colour: of light, in steps of 1/64 of the range, and of temperature,
-// in steps of two degrees.
+// Tables that the hardware applies to its statistics, for each colour: by light in steps of 1/64 of the range, and by
+// temperature in steps of two degrees.
 using BicLightTable = std::array<std::array<u32, 65>, 3>;
 using BicTemperatureTable = std::array<std::array<u32, 33>, 3>;
 BicLightTable bic_light_table(const BicParams& params, double range);  // 1 is the highest level
 BicTemperatureTable bic_temperature_table(const BicParams& params);
 
-// The most that a frame can add to an accumulated sample at the panel's highest brightness.
+// Returns the maximum that a frame can add to a sample at the highest brightness of the panel.
 double bic_max_frame_increment(const BicParams& params, double highest_nits);

@@ -7,8 +7,9 @@
 namespace {
 const BicParams& kPanel = bics_params(30);
 
-// What the hardware counts for a pixel, and the weight of its frame, have to give its wear at any brightness.
-TEST(BicLevels, StatisticsTellTheWearWhateverTheBrightness) {
+// The value that the hardware counts for a pixel, multiplied by the weight of its frame, must be the wear at every
+// brightness.
+TEST(BicLevels, StatisticsContainTheWearAtEveryBrightness) {
   for (const double nits : {5.0, 60.0, 199.0, 200.0, 480.0, 650.0, 999.0}) {
     const BicLevels levels = BicLevels::at(kPanel, nits);
     const double range = 1u << levels.statistics_shift;
@@ -18,12 +19,13 @@ TEST(BicLevels, StatisticsTellTheWearWhateverTheBrightness) {
       const double wear = std::pow(pixel * nits / 1000, 1.5);
       EXPECT_LE(pixel * levels.band_level, range);
       const double weight = bis_weight(kPanel, levels, 0);
-      EXPECT_NEAR(counted * kPanel.light_unit * weight, wear, weight * 0.06) << nits;  // of 64 steps
+      // Tolerance of 64 steps.
+      EXPECT_NEAR(counted * kPanel.light_unit * weight, wear, weight * 0.06) << nits;
     }
   }
 }
 
-TEST(BicLevels, DimsNoFurtherThanTheHardwareCan) {
+TEST(BicLevels, LimitsTheDimmingToTheRangeOfTheHardware) {
   BicParams params = kPanel;
   params.level_factors = {0, 0};
   for (u32 i = 0; i < 16; ++i)
@@ -38,18 +40,18 @@ TEST(BicLevels, DimsNoFurtherThanTheHardwareCan) {
   }
 }
 
-TEST(BicLevels, TheHottestAndBrightestFrameSetsTheCapacity) {
+TEST(BicLevels, TheMostWearingFrameDeterminesTheCapacity) {
   const BicTemperatureTable heat = bic_temperature_table(kPanel);
   EXPECT_EQ(heat[1][15], 32u);  // 30 degrees
-  EXPECT_EQ(heat[1][20], 53u);  // ten more
+  EXPECT_EQ(heat[1][20], 53u);  // 40 degrees
   EXPECT_EQ(heat[1][32], 127u);
   EXPECT_NEAR(bic_max_frame_increment(kPanel, 1000), 127,
-              1e-4);  // in units of the history, 32 of which are 1
+              1e-4);  // in units of the history, of which 32 are 1
   EXPECT_NEAR(bic_max_frame_increment(kPanel, 650), std::floor(std::pow(0.65, 1.5) * 63 + 0.5) * 127 / 63,
               1e-4);
 }
 
-TEST(BicLevels, APanelWithoutParametersCountsNothing) {
+TEST(BicLevels, CountsNothingWithoutParameters) {
   EXPECT_EQ(bis_weight({}, BicLevels::at({}, 100), 0), 0);
   EXPECT_EQ(bic_max_frame_increment({}, 650), 0);
 }

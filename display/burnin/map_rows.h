@@ -1,4 +1,5 @@
-// What the hardware reads of a map (processor/map_format.h) when a frame updates only some rows of the panel.
+// Calculates which data of a map (processor/map_format.h) the hardware reads when a frame updates only some rows of the
+// panel.
 #pragma once
 #include "common/types.h"
 
@@ -7,17 +8,18 @@ struct MapRows {
   u32 count;                 // rows of samples
 };
 
-// The format is a map's register: it says how many rows of the panel share a sample, and where the first ones begin.
+// `format` is the register of a map. It contains how many rows of the panel share a sample, and the phase of the first
+// row.
 template <typename Format>
 MapRows rows_of_map(const Format& format, u32 across, u32 first_row, u32 rows) {
   const u32 code = format.y_code;
   const u32 phase = format.row_phase == 2 && code == 1 ? 1 : +format.row_phase;
-  const u32 shared = 1u << code;  // rows of the panel for a row of samples
+  const u32 shared = 1u << code;  // number of panel rows for a row of samples
   const u32 start = phase + first_row, first = start / shared;
   const u32 half = format.has_no_half_row ? 0 : shared / 2;
   const u32 last = (start + rows + shared - half - 2) / shared;
   const u32 count = last - first + 1;
-  constexpr u32 kRun = 128;  // samples that have an entry together
+  constexpr u32 kRun = 128;  // samples that share an entry
   const u32 row_size = (across + kRun - 1) / kRun * static_cast<u32>(sizeof(u32));
   return {first * row_size, count * row_size, count};
 }

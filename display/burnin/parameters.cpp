@@ -5,7 +5,8 @@
 #include "display/library/log.h"
 
 namespace {
-// Nobody has measured the panels yet: each set is a common OLED panel, whose blue ages fastest.
+// The real panels have not been measured yet. Each set describes a typical OLED panel, whose blue subpixels age
+// fastest.
 constexpr BicParams panel(u32 id) {
   constexpr BicParams::Polynomial kSameAtAllLevels = {1};
   return {

@@ -1,4 +1,4 @@
-// What a frame writes.
+// Writes the registers of a frame.
 #include <cmath>
 
 #include "display/burnin/block.h"
@@ -23,7 +23,7 @@ bool UPBlock_BICS_v4::take(u32 dirty) {
   return is_dirty;
 }
 
-// A frame that changes nothing ends after the first lines.
+// If nothing has changed, this function returns early.
 GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_passthrough) {
   constexpr u32 kForStatistics = kTemperature | kStatistics | kLevel | kLight;
   constexpr u32 kForCompensation = kGains | kTables | kFormat | kTunables;
@@ -44,7 +44,8 @@ GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_pas
   if (compensates) program_compensation();
   if (take(kCaptures)) write_captures();
   if (counts) program_statistics();
-  if (take(kReadOut)) log_error("%s: no bwr handler\n", "program_bwr");  // nobody knows the panel's read-out
+  // The panel's read-out is not supported.
+  if (take(kReadOut)) log_error("%s: no bwr handler\n", "program_bwr");
   write_control(compensates, counts);
   return GXV_OK;
 }
@@ -133,7 +134,8 @@ void UPBlock_BICS_v4::level_registers(double level) {
   dirty_ |= kLight;
 }
 
-// The gains make subpixels brighter, so all others are dimmed by what the most worn one needs.
+// The gains make subpixels brighter. To leave room for this, the whole picture is dimmed by the gain of the most worn
+// subpixel.
 void UPBlock_BICS_v4::update_gains() {
   level_registers(level_ / 65536.0);
   BicExposure::Weights weights;
@@ -157,19 +159,19 @@ void UPBlock_BICS_v4::program_tables() {
 }
 
 void UPBlock_BICS_v4::set_level(u32 level) {
-  account_exposure();  // by the old one
+  account_exposure();  // with the old level
   level_ = level;
   dirty_ |= kLevel;
   update_gains();
 }
 
-// A bright picture leaves less light to each of its pixels. The next frame says so.
+// The panel reduces the light of each pixel for a bright picture. The next frame applies this.
 void UPBlock_BICS_v4::set_picture_level(double level) {
   if (!is_powered_ || std::exchange(picture_level_, level) == level) return;
   level_registers(level_ / 65536.0);
 }
 
-// --- A part of the panel ----------------------------------------------------------------------------------------------
+// --- Partial updates --------------------------------------------------------------------------------------------------
 
 void UPBlock_BICS_v4::accumulate_stats(std::span<const float, 129>, float* first, float* second,
                                        bool accumulate) const {
@@ -182,7 +184,8 @@ bool UPBlock_BICS_v4::is_ready(ActiveRegion&) {
   if (is_adopting_ || (current_ && current_->is_initialised && !current_->is_valid)) return false;
   const Control control{control_};
   const bool counts = control.counts || dirty_ & kCaptures;
-  if (control.compensates != can_compensate()) return false;  // it begins or ends everywhere at once
+  // Compensation must be switched for the whole panel at once.
+  if (control.compensates != can_compensate()) return false;
   if (control.compensates && dirty_ & (kGains | kTables | kFormat | kTunables)) return false;
   return !(counts && dirty_ & (kTemperature | kStatistics | kLevel | kCaptures));
 }

@@ -1,5 +1,5 @@
-// Records of burn-in compensation that the host reads and writes, by the number of their kind. What is larger than a record
-// travels in chunks.
+// Records with which the host accesses the burn-in compensation, and their types. Data that are larger than a record
+// are transferred in chunks.
 #pragma once
 #include <array>
 
@@ -16,26 +16,27 @@ enum Type : u32 {
   kSbim = 17,
   kTbim = 18,
   kPanelId = 31,
-  kScreenTime = 41,  // display/burnin/screen_time.h
+  kScreenTime = 41,  // see display/burnin/screen_time.h
 };
 
-// Parameters: the chunk's number, then columns and rows for each sample (1, 2 or 4), then the transfer that the firmware
-// has told with the first chunk, or 0. Who writes compensation only gives the number, and who writes a history no transfer.
+// Parameters: the number of the chunk, the columns and rows for each sample (1, 2 or 4), and the identifier of the
+// transfer, which the firmware returns with the first chunk (0 at the start). For writing compensation, only the number
+// is needed; for writing a history, no identifier.
 struct Chunk {
   static constexpr u32 kWords = 1000;
 
-  u8 retry;  // the answer is not there yet: ask again for the same chunk
+  u8 retry;  // the answer is not ready; request the same chunk again
   u8 unused0[3];
   u32 transfer;
   u32 total;               // words of all chunks
-  std::array<u8, 16> key;  // in what the host reads: of this transfer and no other, also after a restart
+  std::array<u8, 16> key;  // in data that the host reads: unique for each transfer, even after a restart
   std::array<u32, kWords> words;
 };
 static_assert(sizeof(Chunk) == 4028);
-constexpr u32 kMigration = 1u << 30;  // with the chunk's number: a history from another system
+constexpr u32 kMigration = 1u << 30;  // combined with the number of the chunk: a history from another device
 
-// Compensation is a stream of words: `kMagic`, this header, the panel's identity, the entries of each colour's map, then
-// their data, and `checksum` of all that.
+// Compensation is a stream of words: `kMagic`, this header, the identifier of the panel, the entries of each colour's
+// map, the data of the maps, and a `checksum` of everything before it.
 constexpr u32 kMagic = 0x42494320;
 constexpr u32 checksum(u32 sum, u32 word) { return word ^ (sum >> 15 | sum << 17); }
 
@@ -51,7 +52,7 @@ struct CompensationHeader {
 
   u32 version;
   std::array<u8, 3> fraction_bits, sample_bits, one, zero0, zero1;
-  std::array<u8, 3> y_code, x_code;  // 0, 1, 2: a sample for each subpixel, for two or four of them
+  std::array<u8, 3> y_code, x_code;  // 0, 1, 2: a sample for one, two or four subpixels
   u8 unused0;
   struct Size {
     u16 across, down;
@@ -59,12 +60,12 @@ struct CompensationHeader {
   std::array<Size, 3> samples;
   u16 unused1;
   std::array<u32, 3> entries_size, data_size;  // bytes
-  std::array<u32, 3> gain, headroom;           // 8.24
+  std::array<u32, 3> gain, headroom;           // 8.24 numbers
   double common_ageing;                        // version 1
-  u32 panel_id_length;                         // whole words
+  u32 panel_id_length;                         // in bytes, a multiple of 4
   u32 unused2;
-  std::array<double, 3> ageing;  // from version 2 on
-  s32 relative_level;            // from version 3 on; 18 bits behind the point
+  std::array<double, 3> ageing;  // since version 2
+  s32 relative_level;            // since version 3; 18 fractional bits
   u32 unused3;
 };
 static_assert(sizeof(CompensationHeader) == 136 && offsetof(CompensationHeader, entries_size) == 0x28 &&
@@ -79,13 +80,13 @@ struct ConfigurationReport {
   float slope;
   std::array<float, 3> channel_scale;
   float level_coefficient, common_time, unused;
-  std::array<u16, 2> history_scale;  // the coarsest that the host can have
-  u32 history_words;                 // of a record at that scale
+  std::array<u16, 2> history_scale;  // the lowest resolution at which the host can read it
+  u32 history_words;                 // size of a record at that resolution
 };
 static_assert(sizeof(ConfigurationReport) == 220 && offsetof(ConfigurationReport, slope) == 0xB8);
 
 struct StatusReport {
-  enum State : u32 { kAwaitsHistory = 0, kIdle = 2 };  // others: the processor works
+  enum State : u32 { kAwaitsHistory = 0, kIdle = 2 };  // with other values, the processor is working
 
   u32 version, unused0;
   u8 is_accessible, is_initialised, unused1[2];

@@ -1,5 +1,5 @@
-// The burn-in unit of the display pipe. Where there are several registers of a kind, the first one is told; those of the
-// next colour follow it.
+// Registers of the burn-in unit in the display pipe. If there are several registers of a kind, only the first one is
+// defined; those for the next colours follow it.
 #pragma once
 #include <cmath>
 
@@ -11,14 +11,14 @@ union Control {
   static constexpr u32 offset = 0x90004;
   u32 word = 0;
   Bit32<0> compensates;
-  Bit32<1> counts;  // writes statistics of each frame
+  Bit32<1> counts;  // writes the statistics of each frame
 };
 
 // Compensation
 union ChannelFormat {
   static constexpr u32 offset = 0x9011C;
   u32 word = 0;
-  Field32<0, 1> x_code;  // 0, 1, 2: a sample for each subpixel, for two or four of them
+  Field32<0, 1> x_code;  // 0, 1, 2: a sample for one, two or four subpixels
   Field32<2, 3> y_code;
   Field32<6, 7> row_phase;
   Bit32<8> has_no_half_row;
@@ -26,11 +26,11 @@ union ChannelFormat {
   Field32<13, 15> fraction_bits;
 };
 using Format = WordRegister<0x90100>;
-using Dimensions = PairRegister<0x90104>;  // height, width
+using Dimensions = PairRegister<0x90104>;  // height and width
 using RelativeLevel = WordRegister<0x90108>;
-using Headroom = WordRegister<0x9010C>;  // what is left of each colour for the gains, 8.24
+using Headroom = WordRegister<0x9010C>;  // the part of each colour that remains after dimming (8.24)
 using LightShift = WordRegister<0x90118>;
-using TableGeometry = PairRegister<0x90128>;  // samples down, across
+using TableGeometry = PairRegister<0x90128>;  // number of rows, and samples in a row
 using ChannelScale = WordRegister<0x90134>;
 using EntriesAddress = WordRegister<0x90140>;
 using EntriesSize = WordRegister<0x9014C>;
@@ -42,10 +42,10 @@ using TunablesC = WordRegister<0x90F18>;
 using Dimming = WordRegister<0x90828>;
 constexpr u32 kExposureTables = 0x91000, kExposureEntries = 129;
 
-// A part of the rows
+// Partial updates
 using FirstEntries = WordRegister<0x90ED0>;
 using EntriesOfRows = WordRegister<0x90EDC>;
-using GeometryOfRows = PairRegister<0x90EE8>;  // rows, samples across
+using GeometryOfRows = PairRegister<0x90EE8>;  // number of rows, and samples in a row
 
 // Statistics
 using Statistics = WordRegister<0x90700>;
@@ -63,7 +63,7 @@ constexpr u32 kTemperatureGrid = 0x92000, kGridRow = 0x48;
 constexpr u32 kTemperatureTables = 0x92510, kTemperatureTable = 0x84;
 constexpr u32 kLightTables = 0x9269C;
 
-// A figure with as many bits behind the point, of as many as the register has.
+// Converts a value to a fixed-point number for a register with `bits` bits.
 inline u32 fixed(double value, int fraction_bits, u32 bits) {
   return static_cast<u32>(std::ldexp(value, fraction_bits)) & ((1u << bits) - 1);
 }

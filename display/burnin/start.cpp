@@ -1,4 +1,4 @@
-// Start, and power.
+// Start and power of the burn-in block
 #include <cmath>
 
 #include "display/burnin/block.h"
@@ -46,7 +46,7 @@ bool UPBlock_BICS_v4::read_tunables() {
   return false;
 }
 
-// The boot loader may have shown its picture with tables in our memory.
+// Continues to use the tables of the boot loader if they are in our memory.
 bool UPBlock_BICS_v4::adopt_tables() {
   const auto fits = [&](const IoMemory& memory, u32 address, u32 size) {
     return memory && size <= memory.size() && address == static_cast<u32>(memory.device_address());
@@ -156,7 +156,8 @@ bool UPBlock_BICS_v4::did_power_on() {
 
 void UPBlock_BICS_v4::did_stop() {
   account_exposure(true);
-  if (!pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;  // the panel keeps its picture
+  // In always-on mode the panel keeps its picture.
+  if (!pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;
   Control control{control_};
   control.compensates = control.counts = 0;
   stream.write(control);
@@ -164,12 +165,13 @@ void UPBlock_BICS_v4::did_stop() {
 
 void UPBlock_BICS_v4::will_power_off() {
   constexpr u32 kOff = 0xC;
-  if (!pipe.properties.get(RuntimeProperty::enableAOT)) screen_time_.stop();  // the panel keeps its picture
+  // In always-on mode the panel keeps its picture.
+  if (!pipe.properties.get(RuntimeProperty::enableAOT)) screen_time_.stop();
   pipe.publish("Time", static_cast<u32>(screen_time_.seconds() / 3600));
   control_ = kOff;
   is_adopting_ = keeps_current_ = false;
   is_powered_ = false;
-  // Nothing is read any more.
+  // The hardware no longer reads any tables.
   parked_ = nullptr;
   parked_until_ = 0;
 }

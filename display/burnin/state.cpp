@@ -1,4 +1,4 @@
-// What the block does one after the other.
+// The sequence of the block's jobs
 #include "display/burnin/block.h"
 #include "display/burnin/trace_ring.h"
 #include "display/library/log.h"
@@ -12,7 +12,7 @@ void UPBlock_BICS_v4::set_state(State state) {
   if (state == kRunning && !transfers_.is_active()) begin_next_job();
 }
 
-// What the panel has lived through since the history was saved waits for it.
+// Statistics that were collected since the history was saved are kept until the new history arrives.
 void UPBlock_BICS_v4::await_history() {
   has_history_ = false;
   if (processor_) processor_->await_history();
@@ -42,7 +42,7 @@ void UPBlock_BICS_v4::history_updated(const BicResult& result) {
   set_state(kRunning);
 }
 
-// While the hardware still reads the tables before the present ones, there is no room for others.
+// While the hardware still reads the previous tables, there is no memory for new ones.
 void UPBlock_BICS_v4::update_tables() {
   next_ = parked_ ? nullptr : pool_.take();
   if (!next_) return;
@@ -65,7 +65,7 @@ void UPBlock_BICS_v4::tables_made(const BicResult& result) {
     replace_tables(made);
   }
   set_state(kRunning);
-  // There may be memory for them when the next frame has been counted.
+  // When the next frame has been counted, there may be enough memory.
   if (result.status == GXV_NO_MEMORY || result.status == GXV_NOT_READY) wants_update_ = true;
 }
 
@@ -79,7 +79,7 @@ void UPBlock_BICS_v4::release_parked(u32 swap_id) {
   if (!parked_until_ || parked_until_ != swap_id) return;
   parked_ = nullptr;
   parked_until_ = 0;
-  if (state_ == kRunning) set_state(kRunning);  // an update may have waited for the room
+  if (state_ == kRunning) set_state(kRunning);  // an update may have waited for the memory
 }
 
 GXVStatus UPBlock_BICS_v4::request_update() {
@@ -100,8 +100,8 @@ u32 UPBlock_BICS_v4::forward_query(u64 first, u64) {
 
 // --- Exposure ---------------------------------------------------------------------------------------------------------
 
-// What has been captured last was on the glass until now. Adding it up takes long, so of pictures that move only one in a second
-// counts, for the others, too.
+// Adds the last captured frame, which was displayed until now. Because this takes long, only one frame in a second is
+// captured of moving pictures; it represents the others.
 void UPBlock_BICS_v4::account_exposure(bool is_last) {
   if (!accounted_until_) return;
   const u64 now = _ksq_timebase_now(), passed = now - accounted_until_;
@@ -116,7 +116,7 @@ void UPBlock_BICS_v4::frame_done(u32) {
     account_exposure();
   } else if (statistics_enabled()) {
     accounted_until_ = _ksq_timebase_now();
-    changed_ = 0;  // what the display comes up with counts, however soon something else follows
+    changed_ = 0;  // the first picture is counted even if another one follows soon
   }
   if (skips_always_on_ && pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;
 }

@@ -1,13 +1,13 @@
-// One set of compensation maps in memory that the hardware reads, and the two sets that there are: one is prepared while
-// the other is in use. A set goes back when nobody holds it any more.
+// A set of compensation maps in memory that the hardware reads, and the pool of two such sets: one is prepared while
+// the other is in use. A set returns to the pool when its last reference is released.
 //
 //   if (const Ref<BicData> next = pool.take()) processor.request_gain_full(completion, next->maps());
 #pragma once
 #include "display/burnin/processor/processor.h"
 
-enum class BicTable { data, entries };  // samples, and where each run of them begins
+enum class BicTable { data, entries };  // samples, and the position of each run
 
-// The room that a map of so many samples needs, in bytes.
+// Returns the size of a map in bytes.
 constexpr u32 buf_size(u32 width, u32 height, BicTable table, u32 sample_bits) {
   constexpr u32 kAlignment = 128;
   const auto round_up = [](u32 size) { return (size + kAlignment - 1) / kAlignment * kAlignment; };
@@ -21,17 +21,17 @@ class BicData {
  public:
   struct Channel {
     IoMemory entries, data;
-    u32 entries_size = 0, data_size = 0;  // in use
+    u32 entries_size = 0, data_size = 0;  // the part that is in use
   };
 
   explicit BicData(BicDataPool& pool) : pool_(pool) {}
   BicData(const BicData&) = delete;
 
   void retain() { ++holders_; }
-  void release();  // at last back to the pool
+  void release();  // the last reference returns the set to the pool
 
   bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits, MemBlockAllocator* block);
-  void reset();  // to the sizes of maps as fine as the panel
+  void reset();  // to the sizes of maps at full resolution
   void set_scales(const std::array<BicScale, 3>& to) {
     scales = to;
     is_initialised = true;
@@ -40,7 +40,8 @@ class BicData {
   void invalidate() const;
   void clean() const;
 
-  // The hardware can only start at runs that are as they were, so of others only so many may follow each other.
+  // The hardware can only start decoding at runs that are stored directly. So the number of other runs between them is
+  // limited.
   struct RunLimits {
     u32 native, coarse;
   };
@@ -57,12 +58,12 @@ class BicData {
   u32 holders_ = 0;
 };
 
-// Belongs to the framebuffer's gate.
+// Protected by the gate of the framebuffer
 class BicDataPool {
  public:
   static constexpr u32 kSets = 2;
 
-  // In that block, or in memory of the host.
+  // Allocates the sets in `block`, or in memory of the host if it is null.
   bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits,
             MemBlockAllocator* block = nullptr);
   Ref<BicData> take();  // null if all are in use

@@ -1,16 +1,16 @@
-// How warm the panel is, as the statistics unit wants it: points of a grid in steps of a quarter degree above the coldest
-// one, stretched to what eight bits can hold, and tables of what such a step does to each colour.
+// The temperature of the panel in the format of the statistics unit: a grid with steps of a quarter degree above the
+// coldest point, scaled to eight bits, and tables with the effect of a step on each colour.
 #pragma once
 #include <span>
 #include <vector>
 
 #include "display/burnin/levels.h"
 
-// Who knows the temperature of parts of the panel.
+// A source that knows the temperature of parts of the panel
 struct PanelTemperatures {
   virtual std::span<const u32> axis(
-      u32 which) const = 0;  // 0: columns, 1: rows; where each part ends, in pixels
-  virtual s32 cell_temperature(u32 column, u32 row) const = 0;  // degrees in 16.16
+      u32 which) const = 0;  // 0: columns, 1: rows; returns the end of each part in pixels
+  virtual s32 cell_temperature(u32 column, u32 row) const = 0;  // degrees (16.16)
 
  protected:
   ~PanelTemperatures() = default;
@@ -18,13 +18,14 @@ struct PanelTemperatures {
 
 struct BicTemperatureGrid {
   struct Axis {
-    std::vector<u32> bounds, slopes;  // of the parts, up to the panel's edge
+    std::vector<u32> bounds, slopes;  // of the parts, up to the edge of the panel
   };
   std::array<Axis, 2> axes;
-  std::vector<std::vector<u32>> rows;  // one more than there are parts, and so are their points
+  // One more row than there are parts; the same is true for the points in a row.
+  std::vector<std::vector<u32>> rows;
   BicTemperatureTable tables;
 
-  // Without temperatures of its parts all of the panel has that one.
+  // If the temperatures of the parts are unknown, the whole panel has the same temperature.
   static BicTemperatureGrid of(const BicTemperatureTable& table, u32 width, u32 height,
                                const PanelTemperatures& parts);
   static BicTemperatureGrid of(const BicTemperatureTable& table, u32 width, u32 height, s32 temperature);

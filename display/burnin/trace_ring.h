@@ -1,4 +1,5 @@
-// What burn-in compensation has done last. Nobody here reads it: it lies in memory for whoever looks into a crash.
+// A record of the latest steps of the burn-in compensation. The firmware does not read it; it can be found in memory
+// after a crash.
 #pragma once
 #include "common/types.h"
 
@@ -24,4 +25,5 @@ struct BicTrace {
   u32 values[4];
 };
 
-void bic_trace(BicTrace::Kind kind, u32 state, u32 a = 0, u32 b = 0, u32 c = 0);  // from anywhere
+// May be called from any context.
+void bic_trace(BicTrace::Kind kind, u32 state, u32 a = 0, u32 b = 0, u32 c = 0);

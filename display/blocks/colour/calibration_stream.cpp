@@ -10,7 +10,7 @@ namespace GXV {
 namespace {
 constexpr u32 kMagic = 0x4D47;
 
-// Bits come with the lowest one first. At least 32 of them are always at hand.
+// Reads bits, the lowest one first. At least 32 bits are always available.
 class BitReader {
  public:
   explicit BitReader(std::span<const u8> bytes) : rest_(bytes.subspan(8)) {
@@ -46,15 +46,15 @@ class BitReader {
   bool failed_ = false;
 };
 
-// A branch of the code's tree: its symbols, and how deep it hangs.
+// A branch of the code tree: its depth and its symbols
 struct Branch {
   int depth;
   std::vector<u32> symbols;
 };
 }  // namespace
 
-// The encoder's own way of giving codes to lengths: branches are joined from the deepest on, after one pass that brings them
-// nearer to their order.
+// Assigns codes to the code lengths in the same way as the encoder does: partially sorts the branches, then joins them,
+// beginning with the deepest ones.
 bool HuffmanDecoder::build_table(const std::array<int, kSymbols>& lengths, Table& table) {
   std::array<Branch, kSymbols> branches;
   for (u32 i = 0; i < kSymbols; ++i) branches[i] = {lengths[i], {i}};

@@ -1,5 +1,5 @@
-// The panel's curves as the factory stores them: the first entries as they are, then how far each lies from the line
-// through the two before it, in a Huffman code.
+// The curves of the panel as the factory stores them. The first entries are stored directly. For the others, the
+// difference from a linear extrapolation of the previous two is stored in a Huffman code.
 #pragma once
 #include <array>
 #include <span>
@@ -13,7 +13,7 @@ namespace GXV {
 
 class HuffmanDecoder {
  public:
-  // False: it is damaged, and the curves mean nothing.
+  // Returns false if the data are damaged. Then `curves` is not valid.
   static bool decompress(std::span<const u8> stream, PanelCurves& curves);
 
  private:
@@ -21,7 +21,7 @@ class HuffmanDecoder {
   struct Code {
     u8 symbol, length;
   };
-  using Table = std::array<Code, 1 << kLongest>;  // by the next bits
+  using Table = std::array<Code, 1 << kLongest>;  // indexed by the next bits
 
   static bool build_table(const std::array<int, kSymbols>& lengths, Table& table);
 };

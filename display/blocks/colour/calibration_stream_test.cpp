@@ -15,7 +15,7 @@ PanelCurves measured() {
   return curves;
 }
 
-TEST(PanelCalibration, IsWhatTheFactoryHasPacked) {
+TEST(PanelCalibration, ReadsThePackedCurves) {
   for (const auto& codes : {std::span(host::kSkewedCodes), std::span(host::kEvenCodes)}) {
     const std::vector<u8> stream = host::pack_curves(measured(), codes);
     PanelCurves curves{};
@@ -26,7 +26,7 @@ TEST(PanelCalibration, IsWhatTheFactoryHasPacked) {
   }
 }
 
-TEST(PanelCalibration, CodesThatDontFitTogetherAreRefused) {
+TEST(PanelCalibration, RejectsInvalidCodeLengths) {
   host::StepCode too_many[8], too_few[8];
   std::ranges::copy(host::kEvenCodes, too_many);
   std::ranges::copy(host::kEvenCodes, too_few);

@@ -21,7 +21,7 @@ constexpr LutLayout kDegamma{.samples = 513,
                              .full_scale = 0x3'FFFF,
                              .output_bits = 18,
                              .table_register = 0x7240C};
-constexpr u32 kFromCalibration = 1;  // of CMDegammaMethod
+constexpr u32 kFromCalibration = 1;  // value of CMDegammaMethod
 constexpr ScreenSpace kWorkingSpace = kDisplayP3Space;
 }  // namespace
 
@@ -38,7 +38,7 @@ void UPBlock_ColorManager::require_full_program() {
 }
 
 bool UPBlock_ColorManager::did_program_static() {
-  if (has_provider()) write_gamma();  // who may not notice that it was lost
+  if (has_provider()) write_gamma();  // the provider may not know that the curve was lost
   return true;
 }
 

@@ -1,5 +1,5 @@
-// The colour manager takes the blender's light to the colours of the panel. It can also encode it, send it through a matrix
-// for signals, and decode it again: BlendOutputCSCMethod chooses that one.
+// The colour manager converts the light of the blender to the colours of the panel. It can also encode the light, apply
+// a matrix to the encoded signals and decode them again. BlendOutputCSCMethod selects that matrix.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/blocks/colour/curves.h"
@@ -22,13 +22,13 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   u32 read_status() override;
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
-  void register_matrix_handler(MatrixHandler& handler);  // of index 1 or 2
-  ColourMatrix compute_matrix() const;                   // from the blender's colours to the panel's
+  void register_matrix_handler(MatrixHandler& handler);  // handlers with index 1 or 2
+  ColourMatrix compute_matrix() const;  // from the colours of the blender to those of the panel
   ColourMatrix::Words export_matrix(FixedFormat pre, FixedFormat coefficients, FixedFormat post) const {
     return compute_matrix().words(pre, coefficients, post);
   }
-  void set_output_scale(u32 scale);  // 16.16
-  void output_csc_method_changed();  // or what the chosen matrix for signals is
+  void set_output_scale(u32 scale);  // a 16.16 number
+  void output_csc_method_changed();  // also called when the selected matrix has changed
 
   void gamma_source_changed() override;
   void reference_changed() override { gamma_changed_ = true; }
@@ -51,7 +51,7 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
     Bit32<10> converts_signal;
     Bit32<11> decodes;
   };
-  using Matrix = WordRegister<0x64008>;  // and 14 more
+  using Matrix = WordRegister<0x64008>;  // 14 more registers follow
   using Restart = WordRegister<0x65420>;
   using Hold = WordRegister<0x65424>;
   using Status = WordRegister<0x65428>;
@@ -74,10 +74,10 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
 
   static constexpr u32 kUnknown = ~0u;
   u32 last_control_ = kUnknown;
-  bool is_bypassed_ = false;  // and the hardware knows it
+  bool is_bypassed_ = false;  // and the hardware is set accordingly
   bool matrix_changed_ = true, signal_matrix_changed_ = true;
   bool gamma_changed_ = true, degamma_changed_ = true;
-  bool has_been_off_ = false;  // since then it is restarted whenever all is written
+  bool has_been_off_ = false;  // since then, it is restarted whenever all registers are written
 };
 
 }  // namespace GXV

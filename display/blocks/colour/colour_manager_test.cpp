@@ -17,7 +17,7 @@ struct Calibration : CalibrationProvider {
     std::ranges::copy(std::array{0.0, 0.25, 1.0}, positions.begin());
     return is_known;
   }
-  const LutKnot pairs[2]{{0, 0}, {2, 0x10'0000}};  // so 0.25 leads to 0.5
+  const LutKnot pairs[2]{{0, 0}, {2, 0x10'0000}};  // so 0.25 is converted to 0.5
   bool is_known = true;
 };
 
@@ -39,7 +39,7 @@ struct ColourManager : testing::Test {
   GXV::UPBlock_ColorManager block{pipe, calibration};
 };
 
-TEST_F(ColourManager, WorksOnlyIfItHasTo) {
+TEST_F(ColourManager, IsBypassedUnlessItIsNeeded) {
   EXPECT_EQ(frame(kControl), 0u);
   MatrixRecord half{};
   half[3] = half[7] = half[11] = kOne32 / 2;
@@ -60,14 +60,14 @@ TEST_F(ColourManager, WorksOnlyIfItHasTo) {
   EXPECT_EQ(frame(kControl), 0u);
 }
 
-TEST_F(ColourManager, LeadsFromThePanelsColoursToOthers) {
-  pipe.screen_space = kUnknownSpace;  // so the picture becomes sRGB
+TEST_F(ColourManager, ConvertsFromThePanelsColourSpace) {
+  pipe.screen_space = kUnknownSpace;  // so the picture is converted to sRGB
   EXPECT_EQ(frame(kControl), 9u);
   EXPECT_EQ(pipe.registers.get(kMatrix), 0x1399u);      // 1.2249
   EXPECT_EQ(pipe.registers.get(kMatrix + 4), 0xFC67u);  // -0.2249
 }
 
-TEST_F(ColourManager, EncodesTheSignalForItsMatrix) {
+TEST_F(ColourManager, EncodesSignalsForTheirMatrix) {
   set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
   EXPECT_EQ(frame(kControl), 0xE09u);
   EXPECT_EQ(pipe.registers.get(kSignalMatrix), 0xF000u);
@@ -81,10 +81,10 @@ TEST_F(ColourManager, EncodesTheSignalForItsMatrix) {
   block.set_contrast_clip(0.2f);
   frame(kControl);
   EXPECT_EQ(pipe.registers.get(kGamma + 4 * 20), 0u);           // 0.0049 is encoded as 0.06
-  EXPECT_EQ(pipe.registers.get(kGamma + 4 * 740), 0x20'0000u);  // 0.89 as 0.95
+  EXPECT_EQ(pipe.registers.get(kGamma + 4 * 740), 0x20'0000u);  // 0.89 is encoded as 0.95
 }
 
-TEST_F(ColourManager, DecodesAsTheCalibrationSays) {
+TEST_F(ColourManager, DecodesWithTheCalibration) {
   set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
   set(GXV::RuntimeProperty::cmDegammaMethod, 1);
   frame(kControl);
@@ -95,7 +95,7 @@ TEST_F(ColourManager, DecodesAsTheCalibrationSays) {
   EXPECT_NEAR(static_cast<double>(pipe.registers.get(kDegamma + 4 * 256)) / 0x3'FFFF, 0.21404, 1e-4);
 }
 
-TEST_F(ColourManager, RefusesMatricesOfOtherStages) {
+TEST_F(ColourManager, IgnoresMatricesOfOtherStages) {
   GXV::MatrixHandler other(0);
   MatrixRecord half{};
   half[3] = kOne32 / 2;
@@ -104,8 +104,8 @@ TEST_F(ColourManager, RefusesMatricesOfOtherStages) {
   EXPECT_EQ(frame(kControl), 0u);
 }
 
-// Whoever gives it a curve and has a name also says when the hardware is to have it, but for its first one after a sleep.
-TEST_F(ColourManager, EncodesAsItsProviderSays) {
+// A provider that has a name decides when its curve is written. The first curve after power-on is always written.
+TEST_F(ColourManager, EncodesWithTheProvidersCurve) {
   constexpr u32 kHalf = kGamma + 4 * 640;
   GXV::CurveClient& client = block;
   const auto half = [&] { return static_cast<double>(frame(kHalf)) / 0x20'0000; };
@@ -113,7 +113,7 @@ TEST_F(ColourManager, EncodesAsItsProviderSays) {
   GammaScaleState provider{.name = "", .factor = 0.5f};
   client.set_curve_provider(&provider);
   client.gamma_source_changed();
-  EXPECT_NEAR(half(), 0.7297, 1e-3);  // the root of 2.2
+  EXPECT_NEAR(half(), 0.7297, 1e-3);  // gamma of 2.2
   provider = {.name = "somebody"};
   client.gamma_source_changed();
   EXPECT_NEAR(half(), 0.7297, 1e-3);
@@ -125,7 +125,7 @@ TEST_F(ColourManager, EncodesAsItsProviderSays) {
   EXPECT_NEAR(half(), 0.7354, 1e-3);
 }
 
-TEST_F(ColourManager, FollowsThePicturesOwnCurve) {
+TEST_F(ColourManager, UsesThePicturesOwnCurve) {
   constexpr u32 kHalf = kGamma + 4 * 640;
   const CurveParams square{.type = 1, .g = 2};
   DisplayColorState state{.is_active = true, .output = {.params = &square}};

@@ -5,7 +5,7 @@
 
 namespace GXV {
 namespace {
-union Control {  // the first of the settings
+union Control {  // the first word of the settings
   static constexpr u32 offset = 0x8C004;
   u32 word = 0;
   Bit32<0> enabled;
@@ -42,7 +42,7 @@ bool UPBlock_CurveLUT::did_boot() {
   return true;
 }
 
-// What follows looks at neighbouring pixels.
+// The next stage also reads neighbouring pixels, so the region needs a margin.
 bool UPBlock_CurveLUT::is_ready(ActiveRegion& region) {
   if (tables_) region.has_filter_margin = Control{tables_->settings[0]}.enabled;
   return !tables_ || !needs_tables_;

@@ -1,5 +1,5 @@
-// Tables that some panels without a backlight have: light is encoded for what follows, and decoded again. What the boot
-// loader has set up comes back after every power-on.
+// Tables of some panels without a backlight: light is encoded for the next stage and decoded afterwards. The settings
+// of the boot loader are restored whenever the display is powered on.
 #pragma once
 #include <memory>
 
@@ -21,7 +21,7 @@ class UPBlock_CurveLUT final : public UPBlock {
     std::array<u32, 200> settings;
     std::vector<u32> encoding, decoding;
   };
-  std::unique_ptr<Tables> tables_;  // null: the panel has none
+  std::unique_ptr<Tables> tables_;  // null if the panel has no tables
   bool needs_tables_ = true;
 };
 

@@ -1,5 +1,5 @@
-// How a block encodes light for the panel: with sRGB, unless somebody provides another curve or wants more contrast, or the
-// picture has curves of its own.
+// Interface of the blocks that encode light for the panel. By default they use sRGB. A provider can set another curve
+// or a higher contrast, and the picture may have its own curves.
 #pragma once
 #include "display/colour/colour_state.h"
 #include "display/colour/gamma_scale.h"
@@ -10,11 +10,12 @@ namespace GXV {
 class CurveClient {
  public:
   virtual void gamma_source_changed() = 0;
-  virtual void flush_gamma() = 0;  // to the hardware, if it has changed
+  virtual void flush_gamma() = 0;  // writes the curve to the hardware if it has changed
 
   void set_curve_provider(const GammaScaleState* provider) { provider_ = provider; }
-  void set_reference(DisplayColorState* state) { reference_ = state; }  // counts while it is active
-  virtual void reference_changed() = 0;  // also that it is active, or no more; the next frame brings it
+  void set_reference(DisplayColorState* state) { reference_ = state; }  // used while it is active
+  // Also called when it is activated or deactivated; applied with the next frame.
+  virtual void reference_changed() = 0;
   void set_contrast_clip(float clip) {
     contrast_clip_ = clip;
     if (reference_) reference_->contrast = clip;

@@ -1,5 +1,5 @@
-// The panel's own curves as the hardware keeps them: 15 bits a value, in one table for the low byte and one for the rest, two
-// sets of them, and in each a table for either polarity of the pixels.
+// The curves of the panel in the format of the hardware. Each value has 15 bits; one table contains the low bytes,
+// another the upper bits. There are two sets, each with a table for both polarities of the pixels.
 #pragma once
 #include "display/blocks/colour/calibration_stream.h"
 
@@ -17,15 +17,15 @@ class PolarityLuts {
   void get(u32 set, u32 polarity, PanelCurves& curves) const;
   void set_all(const PanelCurves& curves);
 
-  const Words& words() const { return words_; }  // as the registers have them
+  const Words& words() const { return words_; }  // in the order of the registers
 
  private:
-  struct Place {  // of an entry's byte
+  struct Place {  // position of an entry's byte
     u32 word, shift;
   };
   static Place place(u32 set, u32 polarity, u32 channel, u32 entry);
 
-  Words words_{};  // high parts by set, then low ones
+  Words words_{};  // upper parts of all sets, then the low ones
 };
 
 }  // namespace GXV

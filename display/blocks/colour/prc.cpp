@@ -10,7 +10,7 @@ namespace {
 constexpr u32 kPanelEncoding = 0x7D000, kPolarityLuts = 0x7E38C, kTableXPlace = 0x7FBEC,
               kTableYPlace = 0x7FEF8;
 
-// Finest where the eye sees most; the last sample only fills its word.
+// The table is finest where the eye is most sensitive. The last sample only fills its word.
 constexpr LutKnot kPanelEncodingKnots[] = {
     {0, 0},          {128, 0x200},    {192, 0x400},     {256, 0x800},    {320, 0x1000},
     {384, 0x2000},   {448, 0x4000},   {512, 0x8000},    {576, 0x1'0000}, {640, 0x2'0000},
@@ -51,7 +51,7 @@ bool UPBlock_PRC_v2::did_program_static() {
   return true;
 }
 
-// What the boot loader has written is kept before it is lost.
+// Reads the tables of the boot loader before they are lost.
 void UPBlock_PRC_v2::did_stop() {
   read_back_tables();
   Control stopped;
@@ -76,7 +76,7 @@ GXVStatus UPBlock_PRC_v2::program_frame(const SwapRequest&, bool is_passthrough)
   control.encodes = !ends_in_colour_manager();
   if (is_bypassed) control.enabled = 0;
   if (has_changes || bypass_changed) stream.write(control);
-  if (control.enabled) program_settings();  // else they can wait
+  if (control.enabled) program_settings();  // otherwise the settings are not needed yet
   return GXV_OK;
 }
 
@@ -152,7 +152,7 @@ bool UPBlock_PRC_v2::generate_polarity_luts() {
 void UPBlock_PRC_v2::compute_engamma() {
   const CurveLut samples = sample_curve_to_lut(encoding(), kPanelEncodingLayout);
   CurveLut curve(samples.begin(), samples.begin() + kWordsOfCurve);
-  constexpr u32 kOne = 0x4000, kLargest = kOne - 1;  // the table has 14 bits, but for the last entry
+  constexpr u32 kOne = 0x4000, kLargest = kOne - 1;  // table entries have 14 bits, except the last one
   for (u32& word : curve) {
     const u32 even = std::min(word & 0xFFFF, kLargest), odd = std::min(word >> 16, kLargest);
     word = even | odd << 16;

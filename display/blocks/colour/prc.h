@@ -1,5 +1,5 @@
-// The last colour block encodes light for the panel and corrects it by the panel's own curves, which the factory has
-// measured. A pattern says which pixels have which polarity.
+// The last colour block. It encodes light for the panel and corrects it with the panel's own curves, which were
+// measured at the factory. A pattern determines the polarity of each pixel.
 #pragma once
 // needs: display/blocks/colour/prc_data.cpp
 #include <optional>
@@ -26,10 +26,11 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   u32 read_status() override;
 
   void set_frame_size(u32 width, u32 height);
-  void set_normal_mode(bool on);  // the display's own processor changes the tables; the host may not
-  void read_back_tables();        // which others have written
-  bool regenerate_luts();         // from the factory's data
-  void request_rewrite() { settings_changed = true; }  // of all tables, with the next frame
+  // In normal mode, the display's own processor changes the tables, and the host must not.
+  void set_normal_mode(bool on);
+  void read_back_tables();                             // tables that were written by others
+  bool regenerate_luts();                              // from the factory's data
+  void request_rewrite() { settings_changed = true; }  // writes all tables again with the next frame
 
   void gamma_source_changed() override;
   void reference_changed() override;
@@ -87,7 +88,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
 
   static constexpr u32 kEncodingWords = 1251, kTableX = 195, kTableY = 33;
 
-  Control control_;  // as the host wants it, but for the encoding, which follows from the picture
+  Control control_;  // set by the host, except the encoding, which depends on the picture
   std::array<u32, 64> pattern_{};
   Pair pair_;
   Selectors selectors_;
@@ -97,13 +98,13 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   PolarityLuts polarity_luts_;
   std::optional<std::array<u32, kTableX>> table_x_;
   std::optional<std::array<u32, kTableY>> table_y_;
-  std::vector<u32> encoding_;  // empty: to be computed
+  std::vector<u32> encoding_;  // empty: must be calculated
 
-  bool keeps_encoding_ = false;  // of the boot loader
+  bool keeps_encoding_ = false;  // the encoding of the boot loader
   bool is_normal_mode_ = false;
   bool is_configured_ = false;  // since the last frame
   bool was_bypassed_ = false;
-  bool needs_encoding_ = true, needs_settings_ = true, needs_size_ = true;  // by the hardware
+  bool needs_encoding_ = true, needs_settings_ = true, needs_size_ = true;  // whether the hardware needs them
 };
 
 }  // namespace GXV

@@ -1,4 +1,4 @@
-// What the host does with the PRC block's tables and settings.
+// The host's access to the tables and settings of the PRC block.
 #include <algorithm>
 
 #include "display/blocks/colour/prc.h"
@@ -16,8 +16,8 @@ GXVStatus UPBlock_PRC_v2::check(u32 version, const char* operation) const {
   return GXV_INVALID;
 }
 
-// Either 0 and the place of a table that belongs to the display's own processor, or the set and the polarity behind
-// anything else.
+// Checks the indices of a table. If the first one is 0, the last one selects a table of the display's own processor.
+// Otherwise, the next two are the set and the polarity.
 GXVStatus UPBlock_PRC_v2::check(BlockParameters indices, const char* operation) const {
   const u32 count = static_cast<u32>(indices.size()), expected = indices[0] ? 3 : 5;
   if (count != expected) {

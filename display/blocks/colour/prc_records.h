@@ -1,4 +1,4 @@
-// What the host reads and writes of the PRC block.
+// Records with which the host accesses the PRC block.
 #pragma once
 #include "display/blocks/colour/calibration_stream.h"
 
@@ -23,8 +23,8 @@ struct PrcSettings {
     kAll = 0x7F
   };
   u32 version;
-  u8 parts;  // that the host sets
-  u8 mode;   // of the control word, its lowest two bits
+  u8 parts;  // the parts that the host sets
+  u8 mode;   // the lowest two bits of the control word
   u8 pattern[64][3];
   u16 a, b;
   u8 selectors[3];

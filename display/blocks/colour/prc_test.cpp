@@ -49,7 +49,7 @@ TEST_F(Prc, EncodesLightForThePanel) {
   EXPECT_EQ(at(kEncoding + 4 * 1250), 0x4000u);
 }
 
-TEST_F(Prc, EncodesAPictureByItsOwnCurve) {
+TEST_F(Prc, UsesThePicturesOwnCurve) {
   constexpr u32 kHalf = kEncoding + 4 * 384;
   const CurveParams square{.type = 1, .g = 2};
   DisplayColorState state{.is_active = true, .output = {.params = &square}};
@@ -67,7 +67,7 @@ TEST_F(Prc, EncodesAPictureByItsOwnCurve) {
   expect(9, srgb_encode(0.5));
 }
 
-TEST_F(Prc, ChangesNothingWhilePicturesGoThroughAsTheyAre) {
+TEST_F(Prc, WritesOnlyTheControlWhileItIsBypassed) {
   pipe.registers.logs = true;
   frame();
   EXPECT_TRUE(pipe.registers.writes.empty());
@@ -78,7 +78,7 @@ TEST_F(Prc, ChangesNothingWhilePicturesGoThroughAsTheyAre) {
   EXPECT_EQ(pipe.registers.writes.size(), 2u);
 }
 
-TEST_F(Prc, TheHostReachesEachTableOfThePanel) {
+TEST_F(Prc, HostCanAccessEachTableOfThePanel) {
   PrcCurves curves{};
   EXPECT_EQ(get(2, curves, {1, 0, 1}), GXV_OK);
   for (u32 i = 0; i < kPanelCurveEntries; ++i) ASSERT_EQ(curves.curves[2][i], 64 * i);
@@ -105,11 +105,11 @@ TEST_F(Prc, TheHostReachesEachTableOfThePanel) {
   EXPECT_EQ(get(2, curves, {1, 0, 1}), GXV_ERROR);
 }
 
-TEST_F(Prc, TheHostSetsThePartsThatItNames) {
+TEST_F(Prc, HostSetsOnlyTheSelectedParts) {
   PrcSettings settings{
       .version = 2, .parts = PrcSettings::kPattern | PrcSettings::kTableY, .a = 0x13, .b = 4};
   settings.pattern[9][0] = settings.pattern[9][2] = 1;
-  settings.selectors[0] = 3;  // not named
+  settings.selectors[0] = 3;  // not selected
   settings.y[32] = 7;
   EXPECT_EQ(set(3, settings), GXV_OK);
   GXV::ActiveRegion region{.request = *make<GXV::SwapRequest>(), .wanted = {}};
@@ -134,7 +134,7 @@ TEST_F(Prc, TheHostSetsThePartsThatItNames) {
   EXPECT_EQ(settings.y[32], 7);
 }
 
-TEST_F(Prc, WithoutItsCurvesAPartOfThePanelCanBeUpdated) {
+TEST_F(Prc, AllowsPartialUpdatesWithoutItsCurves) {
   const GXV::SwapRequest request;
   GXV::ActiveRegion region{.request = request, .wanted = {}};
   PrcSettings settings{
@@ -150,8 +150,8 @@ TEST_F(Prc, WithoutItsCurvesAPartOfThePanelCanBeUpdated) {
   EXPECT_EQ(at(0x7C118), 5u);
 }
 
-TEST_F(Prc, EverythingComesBackAfterThePowerWasOff) {
-  pipe.registers.set(kTableY, 6);  // by the boot loader
+TEST_F(Prc, RestoresEverythingAfterPowerOff) {
+  pipe.registers.set(kTableY, 6);  // written by the boot loader
   block.did_stop();
   EXPECT_EQ(at(kControl), 8u);
   block.will_power_off();

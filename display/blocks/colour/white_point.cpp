@@ -8,7 +8,7 @@ namespace GXV {
 namespace {
 constexpr u32 kMatrixWords = 0x78010, kTemperatureLut = 0x78160, kBacklightLut = 0x78230;
 
-// Axes of a grid: where its parts end, and one through how wide they are.
+// Registers for an axis of a grid: the ends of its parts, and the reciprocals of their widths
 struct AxisPlaces {
   u32 bounds, steps;
 };
@@ -32,7 +32,7 @@ void write_axis(VelkoRegisterStream& stream, const AxisPlaces& places, std::span
 }
 
 constexpr u32 kMatrixOffsets[] = {0, 1, 2, 12, 13, 14};
-ColourMatrix::Words with_short_offsets(ColourMatrix::Words words) {  // 18 bits for 1.0
+ColourMatrix::Words with_short_offsets(ColourMatrix::Words words) {  // 1.0 has 18 bits
   for (const u32 i : kMatrixOffsets) words[i] = static_cast<u32>(u64{words[i]} * 0x3'FFFF >> 30);
   return words;
 }
@@ -60,7 +60,7 @@ void UPBlock_WPC_UC::read_back_uniformity() {
   for (u32 colour = 0; colour < 3; ++colour) {
     grid.planes[colour].resize(kCells * kCells);
     stream.read(kUniformityPlanes + colour * kPlane, grid.planes[colour]);
-    for (u32& cell : grid.planes[colour]) cell <<= 9;  // 13.19 to 4.28
+    for (u32& cell : grid.planes[colour]) cell <<= 9;  // from 13.19 to 4.28 format
   }
   panel_.uniformity.set_hardware_active(true);
   static_cast<void>(panel_.uniformity.set(true, std::move(grid)));
@@ -125,7 +125,8 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
 }
 
 ColourMatrix::Words UPBlock_WPC_UC::matrix_words() {
-  if (matrix_.has_changed()) refresh_matrix();  // the hardware is still to get it
+  // The flag stays set because the hardware still needs the matrix.
+  if (matrix_.has_changed()) refresh_matrix();
   return matrix_.compute().words({2, 30}, {4, 12}, {2, 30});
 }
 
@@ -138,7 +139,8 @@ void UPBlock_WPC_UC::program_matrix() {
   has_float_matrix_ = true;
 }
 
-// The whole panel has one place in the table, in quarters of degrees if its keys are 64 degrees apart.
+// The whole panel has a single position in the table, in quarters of a degree if the keys of the table are 64 degrees
+// apart.
 void UPBlock_WPC_UC::program_temperature() {
   if (take(kTemperatureTable))
     stream.write(kTemperatureLut, temperature_sampler_.sample(panel_.temperature.table()));
@@ -178,7 +180,8 @@ void UPBlock_WPC_UC::program_backlight() {
   stream.write(BacklightGain{static_cast<u32>(std::min(part * kMost >> 16, kMost))});
 }
 
-// Other grids than the hardware's would leave it with what it has, which may be nothing but black.
+// A grid with more cells than the hardware supports is disabled. Otherwise the hardware would use its old content,
+// which may be completely black.
 void UPBlock_WPC_UC::refuse_large_grid() {
   const u32 size = panel_.uniformity.grid().size;
   if (!panel_.uniformity.is_active() || size <= kCells) return;
@@ -207,7 +210,8 @@ void UPBlock_WPC_UC::program_uniformity() {
   }
 }
 
-// A change is one of the whole panel, and what differs by place has to begin at its upper end.
+// A partial update is only possible if no setting has changed and no correction depends on the position, because those
+// always start at the top of the panel.
 bool UPBlock_WPC_UC::is_ready(ActiveRegion&) {
   return !settings_changed && last_control_ == wanted_.word &&
          !(wanted_.enabled && (wanted_.by_place || mode_ == TemperatureMode::parts));

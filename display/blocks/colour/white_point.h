@@ -1,4 +1,5 @@
-// Corrects light by what is known of the panel: its white, its temperature, its backlight, and how its parts differ.
+// Corrects the light by the properties of the panel: its white point, its temperature, its backlight and the
+// differences between its parts.
 #pragma once
 #include "display/blocks/colour/white_point_matrix.h"
 #include "display/compensation/panel_compensation.h"
@@ -17,7 +18,8 @@ class UPBlock_WPC_UC final : public UPBlock {
   bool is_ready(ActiveRegion&) override;
   u32 read_status() override;
 
-  // What the panel's compensators tell: another table, or another figure to look up in it. The next frame brings it.
+  // Called by the compensators of the panel when a table or a value to look up has changed. The next frame applies the
+  // changes.
   void temperature_1d_reconfigure() { note(kTemperatureTable | kTemperature); }
   void temperature_1d_refresh() { note(kTemperature); }
   void temperature_2d_reconfigure() { note(kTemperatureGrid | kTemperatures); }
@@ -25,12 +27,12 @@ class UPBlock_WPC_UC final : public UPBlock {
   void backlight_reconfigure() { note(kBacklightTable | kBacklight); }
   void backlight_refresh() { note(kBacklight); }
   void uniformity_changed() { note(kUniformity); }
-  static constexpr FixedFormat uniformity_format() { return {12, 20}; }  // of one through a width
+  static constexpr FixedFormat uniformity_format() { return {12, 20}; }  // for the reciprocal of a width
 
   WPMatrixHandler& matrix() { return matrix_; }
-  // As exact as the hardware has it.
+  // Returns the matrix with the precision of the hardware.
   MatrixRecord get_matrix_fixed();
-  bool get_float_matrix(std::array<double, 9>& matrix) const;  // false: there is none
+  bool get_float_matrix(std::array<double, 9>& matrix) const;  // returns false if there is none
 
   struct Record {
     u32 version, control;
@@ -40,7 +42,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   };
   GXVStatus get_record(Record& record);
 
-  // A switch of the host's, which means nothing to this hardware but a new frame.
+  // Sets a switch that only requests a new frame on this hardware.
   GXVStatus set_host_switch(bool on);
 
  private:
@@ -63,7 +65,7 @@ class UPBlock_WPC_UC final : public UPBlock {
 
   enum class TemperatureMode : u8 { none, whole, parts };
 
-  enum Change : u32 {  // that the hardware does not have yet
+  enum Change : u32 {  // changes that the hardware has not received yet
     kSize = 1 << 0,
     kMatrix = 1 << 1,
     kTemperatureTable = 1 << 2,
@@ -76,7 +78,7 @@ class UPBlock_WPC_UC final : public UPBlock {
     kAll = (1 << 9) - 1
   };
   void note(u32 changes);
-  bool take(Change change);  // whether there is such a change, which is no more then
+  bool take(Change change);  // returns whether this has changed, and resets it
   void refresh_matrix() { changes_ |= kMatrix; }
 
   TemperatureMode temperature_mode() const;
@@ -89,7 +91,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   void refuse_large_grid();
   void program_uniformity();
   void read_back_uniformity();
-  s32 temperature_place(s32 temperature) const;  // in the hardware's table
+  s32 temperature_place(s32 temperature) const;  // position in the hardware's table
 
   PanelCompensation& panel_;
   WPMatrixHandler matrix_{pipe, settings_changed};
@@ -103,12 +105,12 @@ class UPBlock_WPC_UC final : public UPBlock {
   GainSampler temperature_sampler_{4 << 16}, backlight_sampler_;
   std::array<double, 9> float_matrix_{};
   TemperatureMode mode_ = TemperatureMode::none;
-  Control wanted_;  // as long as nothing changes
+  Control wanted_;  // the control word while nothing changes
   u32 last_control_ = kUnknown;
   u32 changes_ = kAll;
   bool has_float_matrix_ = false;
   bool host_switch_ = false;
-  bool uses_boot_grid_ = false;  // of temperatures, which the boot loader has set up
+  bool uses_boot_grid_ = false;  // the grid of temperatures that the boot loader has set up
 
   static constexpr u32 kUnknown = 1u << 31;
 };

@@ -1,5 +1,5 @@
-// The colour matrix of the panel's white: what the factory has measured, what the host wants of it, and how bright it is to
-// be. It also says how much light white has after all that.
+// The colour matrix for the panel's white. It combines the calibration of the factory, the host's matrix and the
+// brightness. It also calculates how much light of white remains.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/colour/colour_state.h"
@@ -9,21 +9,21 @@ namespace GXV {
 
 class WPMatrixHandler final : MatrixHandler::Listener {
  public:
-  // `is_noticed` becomes true with every change.
+  // `is_noticed` is set to true with every change.
   WPMatrixHandler(PipeServices& pipe, bool& is_noticed) : pipe_(pipe), is_noticed_(is_noticed) {}
 
-  void register_matrix_handler(MatrixHandler& handler);  // of index 0 or 1
-  void set_scale(const u32* scale) { scale_ = scale; }   // 16.16, all colours alike
+  void register_matrix_handler(MatrixHandler& handler);  // handlers with index 0 or 1
+  void set_scale(const u32* scale) { scale_ = scale; }   // a 16.16 factor for all colours
   void scale_changed() { changed(); }
   void set_use_ilk1(bool on) {
     if (std::exchange(uses_white_, on) != on) changed();
   }
   bool use_ilk1() const { return uses_white_; }
 
-  void set_reference(const DisplayColorState* state) { reference_ = state; }  // counts while it is active
-  void reference_changed() { has_changed_ = is_noticed_ = true; }             // the next frame brings it
+  void set_reference(const DisplayColorState* state) { reference_ = state; }  // used while it is active
+  void reference_changed() { has_changed_ = is_noticed_ = true; }             // applied with the next frame
 
-  bool is_needed() const;  // otherwise colours stay as they are
+  bool is_needed() const;  // otherwise colours stay unchanged
   bool has_changed() const { return has_changed_; }
   const ColourMatrix& compute();
 

@@ -38,15 +38,15 @@ struct WhitePoint : testing::Test {
   GXV::UPBlock_WPC_UC block{pipe, compensation};
 };
 
-TEST_F(WhitePoint, CostsNothingWhileNothingIsToBeCorrected) {
+TEST_F(WhitePoint, IsBypassedWithoutCorrections) {
   EXPECT_EQ(at(kControl), 0u);
   pipe.registers.logs = true;
   frame();
   EXPECT_TRUE(pipe.registers.writes.empty());
 }
 
-// The host may ask at any time, and the hardware gets the matrix nevertheless.
-TEST_F(WhitePoint, TellsTheMatrixThatColoursGoThrough) {
+// Reading the matrix must not prevent that it is written to the hardware.
+TEST_F(WhitePoint, ReturnsTheCurrentMatrix) {
   const auto diagonal = [&] {
     const MatrixRecord matrix = block.get_matrix_fixed();
     return std::array{matrix[3], matrix[7], matrix[11]};
@@ -64,7 +64,7 @@ TEST_F(WhitePoint, TellsTheMatrixThatColoursGoThrough) {
   EXPECT_EQ(diagonal(), (std::array{kOne32, kOne32, kOne32}));
 }
 
-TEST_F(WhitePoint, WhiteIsAsBrightAsItCanBe) {
+TEST_F(WhitePoint, ScalesWhiteToTheHighestBrightness) {
   MatrixRecord warm{};
   warm[3] = kOne32;
   warm[7] = kOne32 * 3 / 4;
@@ -81,7 +81,7 @@ TEST_F(WhitePoint, WhiteIsAsBrightAsItCanBe) {
   EXPECT_EQ(at(kMatrix), 0x800u);
   EXPECT_EQ(block.get_matrix_fixed()[3], kOne32 / 2);
 
-  // The host's own white: its light is told, without what the panel's calibration takes.
+  // The host's matrix reduces white. The reported luminance includes this, but not the loss by the panel's calibration.
   pipe.screen_space = kUnknownSpace;
   MatrixRecord dim{};
   for (const u32 i : {3, 7, 11}) dim[i] = kOne32;
@@ -93,8 +93,9 @@ TEST_F(WhitePoint, WhiteIsAsBrightAsItCanBe) {
   EXPECT_EQ(pipe.white_luminance, kOne);
 }
 
-// A picture that the colour manager has finished is neither corrected nor darkened, but may have a matrix of its own.
-TEST_F(WhitePoint, APictureMayBeFinishedBeforeIt) {
+// If the colour manager has finished the picture, the block neither corrects nor darkens it. But the picture may have
+// its own matrix.
+TEST_F(WhitePoint, SkipsPicturesThatAreAlreadyFinished) {
   u32 half = kOne / 2;
   block.matrix().set_scale(&half);
   block.matrix().scale_changed();
@@ -114,7 +115,7 @@ TEST_F(WhitePoint, APictureMayBeFinishedBeforeIt) {
   expect(3, 0x1000, 0x800);
 }
 
-TEST_F(WhitePoint, ThePanelsTemperatureWeakensItsColours) {
+TEST_F(WhitePoint, CorrectsColoursByTemperature) {
   TempCompRecord record{.version = 1, .parts = kHasTable | kHasTemperatures};
   record.plain.count = 2;
   record.plain.entries[0] = {0, {kOne, kOne, kOne}};
@@ -130,7 +131,7 @@ TEST_F(WhitePoint, ThePanelsTemperatureWeakensItsColours) {
   pipe.registers.logs = true;
   compensation.temperature.set_temperature(32 * kDegree);
   frame();
-  EXPECT_EQ(pipe.registers.writes.size(), 1u);  // the table is the same
+  EXPECT_EQ(pipe.registers.writes.size(), 1u);  // the table has not changed
   EXPECT_EQ(at(kTemperatureGain), 128u << 1 | 1);
   EXPECT_EQ(pipe.properties.set(Id::temperatureCompensationEnable, false), GXV_OK);
   frame();
@@ -138,8 +139,9 @@ TEST_F(WhitePoint, ThePanelsTemperatureWeakensItsColours) {
   EXPECT_EQ(pipe.published.at("InitialPanelTemperature"), 16u << 16);
 }
 
-// A table with a row for each brightness comes page by page, and is to suit the one that there is.
-TEST_F(WhitePoint, ANewTableKnowsHowBrightThePanelIs) {
+// A table with a row for each brightness is sent in several pages. The current brightness must be applied to the new
+// table.
+TEST_F(WhitePoint, AppliesTheBrightnessToANewTable) {
   compensation.temperature.set_temperature(16 * kDegree);
   compensation.set_level(300 << 16);
   TempCompRecord record{.version = 3, .parts = kHasTable};
@@ -163,7 +165,7 @@ TEST_F(WhitePoint, ANewTableKnowsHowBrightThePanelIs) {
   EXPECT_EQ(std::pair(record.grid.row_key, record.grid.selected_row), std::pair(200 << 16, 300u << 16));
 }
 
-TEST_F(WhitePoint, PartsOfThePanelHaveTheirOwnTemperature) {
+TEST_F(WhitePoint, CorrectsPartsByTheirOwnTemperature) {
   auto record = std::make_unique<TempComp2DRecord>();
   *record = {
       .version = 1, .parts = kHasTable | kHasTemperatures | kHasAxes, .range = {0, 64 * kDegree}, .count = 2};
@@ -186,7 +188,7 @@ TEST_F(WhitePoint, PartsOfThePanelHaveTheirOwnTemperature) {
   EXPECT_EQ(at(kCells + 4 * (3 * 18 + 2)), 80u);
 }
 
-TEST_F(WhitePoint, TheBacklightHasItsOwnColour) {
+TEST_F(WhitePoint, CorrectsTheColourOfTheBacklight) {
   constexpr u32 kTable[] = {1, 0, kOne, kOne, kOne, 500 << 16, kOne, kOne / 4, kOne};
   const auto* const bytes = reinterpret_cast<const u8*>(kTable);
   pipe.product["display-backlight-compensation-v1"] = {bytes, bytes + sizeof kTable};
@@ -198,7 +200,7 @@ TEST_F(WhitePoint, TheBacklightHasItsOwnColour) {
   EXPECT_NEAR(at(kBacklightLut + 4 * (17 + 8)), 0x8'0000 * 5 / 8, 8);
 }
 
-TEST_F(WhitePoint, PartsOfThePanelAreMadeAlike) {
+TEST_F(WhitePoint, EqualizesThePartsOfThePanel) {
   auto record = std::make_unique<UniformityRecord>();
   *record = {.version = 1, .is_enabled = 1, .values = {0, 0x1000}};
   for (u32 i = 0; i < UniformityRecord::kBounds; ++i) {
@@ -213,9 +215,9 @@ TEST_F(WhitePoint, PartsOfThePanelAreMadeAlike) {
   frame();
   EXPECT_EQ(at(kControl), 0x21u);
   EXPECT_EQ(at(kPlanes + 0x510 + 4 * (2 * 18 + 3)), 0xC'0000u);
-  EXPECT_EQ(at(0x78414), 0x10'0000u);  // one through the distance of the values
+  EXPECT_EQ(at(0x78414), 0x10'0000u);  // reciprocal of the distance between two values
 
-  // The host may have a finer grid than the hardware.
+  // The host may send a finer grid than the hardware supports.
   constexpr u32 kFine = 19;
   UniformityCompensator::Grid fine{.size = kFine};
   for (auto& plane : fine.planes) plane.resize(kFine * kFine);

@@ -27,7 +27,8 @@ GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const Surface
   return GXV_OK;
 }
 
-// The hardware works only while its processor runs, so they go on and off in different frames.
+// Follows the host's setting. The hardware only works while its processor has power, so the two are switched in
+// different frames.
 GXVStatus UPBlock_PCC_v1::follow_host(bool on) {
   if (is_powered_ && is_enabled_ != on) {
     write_control(on);
@@ -65,7 +66,7 @@ void UPBlock_PCC_v1::update_controls() {
   changes_.contrast = changes_.modulation = changes_.dimming = 0;
 }
 
-// On a panel of another size it does not know where a part of the picture lies.
+// Partial updates need the position of the region, which the block only knows for panels of the expected size.
 bool UPBlock_PCC_v1::is_ready(ActiveRegion&) {
   constexpr struct {
     u32 width, height;
@@ -108,7 +109,7 @@ void UPBlock_PCC_v1::program_luma_curve() {
   if (is_dark) changes_.luma_curve = 0;
 }
 
-// --- The light behind the panel -------------------------------------------------------------------------------------
+// --- The backlight --------------------------------------------------------------------------------------------------
 
 void UPBlock_PCC_v1::set_panel_size(u32 width, u32 height) {
   registers_[CompensationRegisters::kPanelSize] = width | height << 16;

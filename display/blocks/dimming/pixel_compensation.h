@@ -1,5 +1,5 @@
-// Makes the pixels brighter where the light behind them, or the picture's own, has been dimmed. A small processor of its own
-// follows the picture; it has power only as long as the host wants the compensation.
+// Makes the pixels brighter to compensate for a dimmed backlight or a dimmed picture. A small processor analyses the
+// picture. It only has power while the host has enabled the compensation.
 #pragma once
 // needs: display/blocks/dimming/start.cpp
 #include <memory>
@@ -19,13 +19,13 @@ class UPBlock_PCC_v1 final : public UPBlock {
    protected:
     ~Processor() = default;
   };
-  struct Surfaces {  // that a frame shows
+  struct Surfaces {  // the kinds of surfaces in a frame
     bool has_video = false, has_graphics = false;
   };
 
   UPBlock_PCC_v1(PipeServices& pipe, Processor& processor) : UPBlock(pipe), processor_(processor) {}
 
-  // Start, and power (start.cpp)
+  // Start and power (start.cpp)
   bool did_boot() override;
   bool did_power_on() override;
   bool did_program_static() override;
@@ -40,17 +40,18 @@ class UPBlock_PCC_v1 final : public UPBlock {
   u32 read_status() override;
 
   bool is_active() const { return pipe.pcc_brightness_mode(); }
-  bool is_supported() const { return is_active() && pipe.is_lcd; }  // to dim the light by the picture
+  // Whether the backlight can be dimmed depending on the picture.
+  bool is_supported() const { return is_active() && pipe.is_lcd; }
   bool want_enabled() const {
     return is_active() && !pipe.is_bypassed && !pipe.is_for_boot_loader && is_enabled_by_host_;
   }
-  bool is_changing() const { return is_changing_; }  // the light behind the panel
+  bool is_changing() const { return is_changing_; }  // whether the backlight is changing
 
   void set_panel_size(u32 width, u32 height);
-  void set_dim(u32 backlight);   // nits in 16.16
-  void set_gain(float dimming);  // by which the picture has been made darker
+  void set_dim(u32 backlight);   // nits as a 16.16 number
+  void set_gain(float dimming);  // the factor by which the picture was darkened
   void lock_gain(const bool* is_locked) { gain_lock_ = is_locked; }
-  void use_luma_curve();  // in dark surroundings
+  void use_luma_curve();  // for dark surroundings
 
   // For the host
   GXVStatus get_config(PCCConfigRecord& record);
@@ -59,11 +60,11 @@ class UPBlock_PCC_v1 final : public UPBlock {
  private:
   static constexpr u32 kDimmed = 1 << 17, kOne = 0x1'0000;
 
-  union Changes {  // that the hardware does not know yet
+  union Changes {  // changes that the hardware has not received yet
     u32 word = 0;
-    Bit32<0> registers;  // all of them
-    Bit32<1>
-        is_unused;  // the boot loader has set nothing up, so there is nothing to restore before the first frame
+    Bit32<0> registers;  // all registers
+    // The boot loader has not set up the block, so nothing must be restored before the first frame.
+    Bit32<1> is_unused;
     Bit32<2> modulation;
     Bit32<3> gain;
     Bit32<4> dimming;
@@ -94,7 +95,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   const bool* gain_lock_ = nullptr;
   float gain_ = 1;
   u32 modulation_gain_ = 3 * PCCConfigRecord::kGainOne;
-  u32 dim_ratio_ = kOne, applied_dim_ = 0;  // 16.16
+  u32 dim_ratio_ = kOne, applied_dim_ = 0;  // 16.16 numbers
   bool has_dim_ = false, is_changing_ = false, is_modulating_ = false;
   bool is_enabled_ = false, is_powered_ = false, may_power_up_ = false;
 
@@ -102,7 +103,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
     LumaCurve curve;
     float gamma = 0;
   };
-  std::unique_ptr<Luma> luma_;  // null: the curve is not wanted
+  std::unique_ptr<Luma> luma_;  // null while the curve is not used
   bool is_luma_active_ = false;
 
   Property<RuntimeProperty::enablePCC> is_enabled_by_host_{pipe.properties, *this, false};
@@ -114,8 +115,10 @@ class UPBlock_PCC_v1 final : public UPBlock {
   Property<RuntimeProperty::requestPixelBacklightModulation> wants_modulation_{pipe.properties, *this, false};
   Property<RuntimeProperty::pixelBacklightModulationForceState> forced_modulation_{pipe.properties, *this, 2};
   Property<RuntimeProperty::pccNormBrightOut> shown_dim_{pipe.properties, 0};
-  Property<RuntimeProperty::pccLumaGammaFactor> luma_gamma_{pipe.properties, *this, 0};  // 0: the curve stays
-  Property<RuntimeProperty::pdcCutoffLux> brightest_surroundings_{pipe.properties, 0};   // where it is used
+  // 0: the curve is not changed.
+  Property<RuntimeProperty::pccLumaGammaFactor> luma_gamma_{pipe.properties, *this, 0};
+  // The curve is used up to this ambient light.
+  Property<RuntimeProperty::pdcCutoffLux> brightest_surroundings_{pipe.properties, 0};
 };
 
 }  // namespace GXV

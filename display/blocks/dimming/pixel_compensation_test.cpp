@@ -57,14 +57,14 @@ struct PixelCompensation : testing::Test, GXV::UPBlock_PCC_v1::Processor {
   bool is_powered = false;
 };
 
-TEST_F(PixelCompensation, WorksOnlyWhileItsProcessorRuns) {
+TEST_F(PixelCompensation, IsEnabledOnlyWhileItsProcessorRuns) {
   start();
   EXPECT_EQ(show(), GXV_OK);
   EXPECT_TRUE(is_powered && !is_on() && !block.is_ready(region));
   EXPECT_EQ(show(), GXV_OK);
   EXPECT_TRUE(is_on() && block.is_ready(region));
   pipe.height = 480;
-  EXPECT_FALSE(block.is_ready(region));  // another panel's parts lie elsewhere
+  EXPECT_FALSE(block.is_ready(region));  // the position of a region is unknown on other panels
 
   hardware.logs = true;
   EXPECT_EQ(show(), GXV_OK);
@@ -73,7 +73,7 @@ TEST_F(PixelCompensation, WorksOnlyWhileItsProcessorRuns) {
   hardware.set(kStatus, 1);
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::enablePCC, 0), GXV_OK);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(show(), GXV_OK);
-  EXPECT_TRUE(is_powered && !is_on());  // it still works on the last frame
+  EXPECT_TRUE(is_powered && !is_on());  // the processor is still working on the last frame
   hardware.set(kStatus, 0);
   EXPECT_EQ(show(), GXV_OK);
   EXPECT_FALSE(is_powered);
@@ -83,7 +83,7 @@ TEST_F(PixelCompensation, WorksOnlyWhileItsProcessorRuns) {
   EXPECT_EQ(show(), GXV_REFUSED);
 }
 
-TEST_F(PixelCompensation, ComesUpOnlyIfItCanBeResetAndIsAllowed) {
+TEST_F(PixelCompensation, StartsOnlyIfItCanBeResetAndIsAllowed) {
   hardware.is_stuck = true;
   EXPECT_TRUE(block.did_boot() && block.did_power_on());
   EXPECT_FALSE(block.did_program_static());
@@ -94,7 +94,7 @@ TEST_F(PixelCompensation, ComesUpOnlyIfItCanBeResetAndIsAllowed) {
   EXPECT_FALSE(is_powered || is_on());
 }
 
-TEST_F(PixelCompensation, GivesBackWhatDimmingTakes) {
+TEST_F(PixelCompensation, CompensatesForDimming) {
   start();
   constexpr struct {
     float dimming;
@@ -112,13 +112,13 @@ TEST_F(PixelCompensation, GivesBackWhatDimmingTakes) {
   EXPECT_EQ(at(kGain), 65535u);
 }
 
-TEST_F(PixelCompensation, FollowsTheLightBehindThePanelAndTellsOfIt) {
+TEST_F(PixelCompensation, FollowsTheBacklightAndReportsIt) {
   start();
   for (int i = 0; i < 2; ++i) EXPECT_EQ(show(), GXV_OK);
   block.set_dim(pipe.highest_brightness / 4);
   EXPECT_EQ(show(), GXV_OK);
   EXPECT_EQ(at(kDimming), 0x1'0000u);
-  hardware.set(kApplied, 0x2'0000);  // on its way
+  hardware.set(kApplied, 0x2'0000);  // the backlight is still changing
   block.int_handler(block.int_mask(), 0);
   EXPECT_EQ(pipe.published["GXVTestBacklightDimValue"], 0x8000u);
 
@@ -141,7 +141,7 @@ TEST_F(PixelCompensation, KeepsTheHostsSettingsWithoutPower) {
   record->scale = 0x2'0001;
   record->luma[223] = 0x3'1234;
   record->has_luma = 1;
-  record->modulation_gain = 0x800;  // too little
+  record->modulation_gain = 0x800;  // less than permitted
   record->lowest_gain = 0x1800;
   record->gain = 0x2000;
   const int requested_frames = pipe.requested_frames;
@@ -167,7 +167,7 @@ TEST_F(PixelCompensation, KeepsTheHostsSettingsWithoutPower) {
   EXPECT_EQ(block.set_config(*record), GXV_INVALID);
 }
 
-TEST(LumaCurve, HasAsManyValuesForEachOctave) {
+TEST(LumaCurve, HasTheSameNumberOfValuesInEachOctave) {
   const LumaCurve curve = luma_curve(2);
   constexpr struct {
     u32 entry;

@@ -1,4 +1,4 @@
-// How the host reads and writes the settings of the pixel compensation.
+// The record with which the host reads and writes the settings of the pixel compensation.
 #pragma once
 #include "common/types.h"
 
@@ -10,9 +10,9 @@ struct PCCConfigRecord {
   u8 shift, mode, is_weighted, reserved;
   u16 weights[3], offsets[3];
   u16 response[129], reserved2;
-  u32 luma[224], last_luma;  // counts only with has_luma
+  u32 luma[224], last_luma;  // only valid with has_luma
   u8 has_luma, reserved3[3];
-  u16 strength[128], last_strength;  // counts only with has_strength
+  u16 strength[128], last_strength;  // only valid with has_strength
   u8 has_strength, reserved4;
   u16 filter[15];
   u8 is_filtered, reserved5;

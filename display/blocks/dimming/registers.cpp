@@ -16,7 +16,8 @@ struct Bits {
   constexpr u32 mask() const { return (~0u >> (31 - (last - first))) << first; }
 };
 
-// Calls visit(field, its bits) for all of a record. Tables that the record does not have are left out, if it says so.
+// Calls `visit` for each field of a record, with the bits of its register. Unless `has_all` is true, tables that the
+// record marks as missing are skipped.
 template <typename Record, typename Visit>
 void for_all_fields(Record& record, bool has_all, Visit visit) {
   constexpr u32 kControl = CompensationRegisters::kControl;
@@ -89,7 +90,7 @@ void CompensationRegisters::fill(PCCConfigRecord& record) {
   for_all_fields(record, true, [this]<typename Value>(Value& field, const Bits& bits) {
     field = static_cast<Value>(((*this)[bits.offset] & bits.mask()) >> bits.first);
   });
-  constexpr u32 kFilters = 0x30;  // two ways of it
+  constexpr u32 kFilters = 0x30;  // two kinds of filters
   record.is_filtered = ((*this)[kControl] & kFilters) != 0;
 }
 

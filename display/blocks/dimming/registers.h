@@ -1,5 +1,4 @@
-// The registers of the pixel compensation. Some hold what it has been set up with, which is lost without power: there is a copy
-// of them that is not.
+// The registers of the pixel compensation. Some of them lose their settings without power, so this class keeps a copy.
 #pragma once
 #include <array>
 
@@ -19,7 +18,7 @@ class CompensationRegisters {
   u32& operator[](u32 offset);
   std::span<const u32> luma() { return {&(*this)[kLuma], kLumaWords}; }
 
-  // Fields of the host's record are some bits of a register each; the others stay.
+  // Each field of the host's record is a part of a register. The other bits keep their values.
   void apply(const PCCConfigRecord& record);
   void fill(PCCConfigRecord& record);
 

@@ -1,4 +1,4 @@
-// Start, and power.
+// Start and power of the pixel compensation
 #include "display/blocks/dimming/pixel_compensation.h"
 #include "display/library/log.h"
 #include "display/platform/gxv_boot_args.h"
@@ -15,7 +15,7 @@ constexpr struct {
 
 constexpr u32 kEnabled = 1, kNoSize = 0x20'0020;
 
-// Of each kind of panel, from the first one on
+// For each type of panel
 constexpr u32 kControls[] = {0x1E, 0x1E, 0x1E, 0x1E, 0x5E, 0x5E, 0x5E};
 }  // namespace
 

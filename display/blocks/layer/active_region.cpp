@@ -1,4 +1,4 @@
-// A layer pipe updates a part of the panel: it fetches what that needs of its source.
+// Updates only a part of the panel: the layer pipe reads the necessary part of its source.
 #include <cmath>
 
 #include "display/blocks/layer/layer_pipe.h"
@@ -9,7 +9,8 @@ using CropOrigin = PairRegister<0x50190>;
 using CropSize = PairRegister<0x50198>;
 using PlaceInRegion = PairRegister<0x501A0>;
 using SizeInRegion = PairRegister<0x501A4>;
-using StartAcross = WordRegister<0x501A8>;  // in the source, 16 fraction bits; of both planes
+// Position in the source with 16 fractional bits; used for both planes.
+using StartAcross = WordRegister<0x501A8>;
 using StartDown = WordRegister<0x501B0>;
 
 struct Span {
@@ -19,7 +20,8 @@ struct Span {
 Span common(const Span& a, const Span& b) { return {std::max(a.start, b.start), std::min(a.end, b.end)}; }
 Span span_of(s32 start, u32 size) { return {start, start + static_cast<s32>(size)}; }
 
-// What the part of the destination is made of, with the elements around it that the scaler looks at.
+// Returns the part of the source that is needed for a part of the destination, including the neighbouring elements that
+// the scaler reads.
 Span source_of(const Span& part, const Span& source, const Span& destination, u32 step, bool is_unscaled) {
   if (is_unscaled) {
     const s32 distance = source.start - destination.start;

@@ -13,7 +13,7 @@ using Format = PixelFormatDescriptor;
 union ColourControl {
   static constexpr u32 offset = 0x500E0;
   u32 word = 0;
-  Bit32<0> is_bypassed;  // all of it
+  Bit32<0> is_bypassed;  // the whole conversion
   Bit32<4> no_conversion;
   Bit32<8> not_decoded;
   Bit32<12> same_gamut;
@@ -31,7 +31,7 @@ constexpr LutLayout kDecoding{.samples = 514,
                               .full_scale = 0x100'0000,
                               .output_bits = 24,
                               .table_register = 0x52000};
-// An octave after the other, far beyond white.
+// One knot for each octave, up to far above white
 constexpr auto kEncodingKnots = [] {
   std::array<LutKnot, 24> knots{{{0, 0}, {0x40, 0x40}}};
   for (u32 k = 3; k <= 21; ++k) knots[k - 1] = {0x20 * k, 1u << (k + 4)};
@@ -98,7 +98,7 @@ bool LayerColours::program_conversion(const LayerRegisters& registers, u32 conve
   return true;
 }
 
-// 16.16. Signals of the quantizer say by themselves how bright they are.
+// Returns a 16.16 factor. PQ signals contain an absolute brightness, so they are not scaled.
 u32 LayerColours::output_scale(const HostSurface& surface) const {
   if (is_quantized(surface)) return kFullLight;
   const float scale = part() / surface.brightness_ratio();
@@ -123,7 +123,8 @@ void LayerColours::program(const LayerRegisters& registers, const HostSurface& s
                            const PixelFormatDescriptor& format) {
   programmed_part_ = part();
   if (format.packing == Format::passthrough) return registers.write(ColourControl{1});
-  const bool is_light = format.is_rgb() && !isSurfaceFormatSupported(&surface);  // and needs no decoding
+  // Linear light, which needs no decoding.
+  const bool is_light = format.is_rgb() && !isSurfaceFormatSupported(&surface);
   ColourControl control;
   control.no_conversion = !program_conversion(registers, select_csc(surface, &format));
   control.not_decoded = surface.has_panel_gamut() || is_light;

@@ -1,4 +1,4 @@
-// Brings a layer's colours into those that the blender takes: red, green and blue of the panel's gamut, encoded as sRGB.
+// Converts the colours of a layer to those that the blender expects: RGB of the panel's colour space, encoded as sRGB.
 #pragma once
 #include "display/blocks/layer/registers.h"
 #include "display/colour/matrix.h"
@@ -7,20 +7,20 @@
 
 namespace GXV {
 
-// To RGB. 0: it is RGB already.
+// Returns the conversion to RGB. 0: the layer is already RGB.
 u32 select_csc(const HostSurface& surface, const PixelFormatDescriptor* format);
-// What the hardware is told of it, in these formats. False: colours stay as they are.
+// Creates the register values for a conversion. Returns false if no conversion is needed.
 bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedFormat offsets, FixedFormat coefficients);
 
 class LayerColours {
  public:
-  void forget();                                              // the hardware has lost everything
-  void set_scale_source(const float* part) { part_ = part; }  // of its light that a layer is to give
+  void forget();  // called when the hardware has lost its settings
+  void set_scale_source(const float* part) { part_ = part; }  // the part of its light that a layer emits
   bool is_dimmed_anew() const { return part() != programmed_part_; }
   void program(const LayerRegisters& registers, const HostSurface& surface,
                const PixelFormatDescriptor& format);
   void forget_output_matrix() { gamut_ = kNothing; }
-  // False: none is needed.
+  // Returns false if no matrix is needed.
   bool program_output_matrix(const LayerRegisters& registers, const HostSurface& surface);
 
  private:

@@ -2,7 +2,8 @@
 
 namespace GXV {
 namespace {
-// A triangle over as many elements as make one of the result, and at least over the two neighbours.
+// Creates a triangular filter. It covers the source elements that form one element of the result, and at least both
+// neighbours.
 constexpr ScalerFilter make_filter(double scale, double width) {
   ScalerFilter filter{.threshold = static_cast<u32>(scale * (1 << FilterBank::kFraction)), .weights = {}};
   const double reach = scale < 1 ? width / scale : 1;
@@ -32,7 +33,7 @@ constexpr FilterBank make_bank(double width) {
 }  // namespace
 
 constexpr FilterBank scaler_filters = make_bank(1);
-constexpr FilterBank compressed_filters = make_bank(1.125);  // softer, against the edges of tiles
+constexpr FilterBank compressed_filters = make_bank(1.125);  // softer, to hide the edges of tiles
 
 u32 FilterBank::choose(u32 source, u32 destination) const {
   if (source == destination) return kSame;

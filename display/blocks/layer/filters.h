@@ -1,5 +1,5 @@
-// Filters that scale a layer. One is a table of weights: how much each of the nine elements around a place counts, for each
-// of the 32 phases that the place has between two elements.
+// Filters that scale a layer. A filter is a table of weights for the nine elements around a position. It has 32 phases,
+// because positions lie between two elements.
 #pragma once
 #include <array>
 
@@ -11,7 +11,7 @@ struct ScalerFilter {
   static constexpr u32 kTaps = 9, kPhases = 32;
   static constexpr s32 kOne = 4096;
 
-  u32 threshold;  // of the scale, 20 fraction bits: it serves from there to the one before
+  u32 threshold;  // the smallest scale that this filter is used for, with 20 fractional bits
   std::array<std::array<s16, kPhases>, kTaps> weights;
 };
 

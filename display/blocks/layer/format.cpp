@@ -18,7 +18,7 @@ constexpr RgbElement kRgbElements[] = {
 };
 constexpr const char* kLayoutNames[] = {"RGB565", "RGB10",  "RGBA8",  "RGBA16",    "RGB+A",
                                         "YCC444", "YCC422", "YCC420", "half float"};
-constexpr u32 kOwnOrder = 0xE4;  // components 0, 1, 2, 3
+constexpr u32 kOwnOrder = 0xE4;  // components in the order 0, 1, 2, 3
 
 u32 selectors_of(const Format& format) {
   if (!format.selectors) return kOwnOrder;
@@ -41,7 +41,7 @@ void figure_rgb(LayerFormat& word, const Format& format) {
   word.definition = found->definition;
 }
 
-u32 ycc_element_size(u32 bits) {  // of a component
+u32 ycc_element_size(u32 bits) {  // `bits` is the size of a component
   switch (bits) {
     case 8: return 0;
     case 10: return 1;

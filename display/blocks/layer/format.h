@@ -1,4 +1,4 @@
-// The word by which a layer pipe knows what lies in memory, and how it is turned on the way.
+// The register that describes the format of a layer in memory, and how it is rotated.
 #pragma once
 #include "common/fields.h"
 #include "display/surfaces/pixel_format.h"
@@ -6,7 +6,7 @@
 
 namespace GXV {
 
-// How a layer is turned, clockwise.
+// Rotation of a layer, clockwise
 enum Rotation : u32 { kUpright, kQuarter, kHalf, kThreeQuarters, kMirrored, kUpsideDown };
 
 constexpr bool is_turned(u32 rotation) { return rotation == kQuarter || rotation == kThreeQuarters; }
@@ -15,7 +15,7 @@ union LayerFormat {
   static constexpr u32 offset = 0x5001C;
   u32 word = 0;
   Field32<0, 1> tiling;
-  Bit32<2> is_turned;  // counter-clockwise; then it is mirrored
+  Bit32<2> is_turned;  // counter-clockwise; mirrored afterwards
   Bit32<3> is_mirrored;
   Bit32<4> is_upside_down;
   Field32<13, 20> selectors;  // two bits for each component

@@ -12,7 +12,7 @@ using Format = PixelFormatDescriptor;
 
 constexpr u32 kCapturedRegisters[] = {0x50018, 0x50014, 0x50188, 0x5018C, 0x50008};
 
-// Of a plane whose colours may be coarser than its luma.
+// Returns the source rectangle of a plane. Colours may have a lower resolution than luma.
 Rectangle plane_source(const Rectangle& source, const Format& format, u32 plane) {
   const u32 across = plane ? std::max(format.horizontal_subsampling, 1u) : 1;
   const u32 down = plane ? std::max(format.vertical_subsampling, 1u) : 1;
@@ -25,7 +25,7 @@ Rectangle turned_source(const Layer& layer) {
   return is_turned(layer.rotation) ? Rectangle{y, x, height, width} : layer.source;
 }
 
-// Its alpha is stored like colours that can be brighter than white.
+// The alpha values use the same range as colours that can be brighter than white.
 bool expands_alpha(const HostSurface& surface, const Format& format) {
   return format.layout == Format::rgba16 && !surface.has_panel_gamut();
 }
@@ -160,7 +160,7 @@ GXVStatus UPBlock_GenPipe_v2::program_plane(const HostSurface& surface, u32 inde
   return GXV_OK;
 }
 
-// Outside its active regions the layer is transparent, and needs not be fetched.
+// Outside its active regions, a layer is transparent and is not read.
 void UPBlock_GenPipe_v2::program_regions(const Layer& layer, LayerFormat word) {
   constexpr u32 kUsesRegions = 0x100;
   const Rectangle& source = layer.source;

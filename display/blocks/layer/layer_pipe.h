@@ -1,4 +1,4 @@
-// A layer pipe fetches one layer from memory, crops and turns it, scales it to its place on the panel, and converts its
+// A layer pipe reads a layer from memory, crops and rotates it, scales it to its size on the panel and converts its
 // colours for the blender.
 #pragma once
 // needs: display/blocks/layer/active_region.cpp display/blocks/layer/layer_state.cpp
@@ -19,19 +19,22 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   void require_full_program() override;
   u32 read_status() override;
 
-  // Frames mostly differ in where their pixels lie. Only if a layer looks different, all of it is programmed.
+  // Programs a layer. All registers are written only if the layer looks different from the previous one. Most frames
+  // only change the address of the pixels.
   GXVStatus program_layer(const SwapRequest& request, PlaneInput& input);
   GXVStatus program_active_region(const ActiveRegion& region) override;
-  // Of what is shown, with its light as it is now. It goes to where the stream leads; the next frame brings it nevertheless.
+  // Writes the output matrix for the displayed layer and its current brightness, to the destination of the stream. The
+  // next frame writes it again.
   void program_output_matrix();
-  void set_scale_source(const float* part) { colours_.set_scale_source(part); }  // of its light
+  // The part of its light that a layer emits.
+  void set_scale_source(const float* part) { colours_.set_scale_source(part); }
 
   bool is_enabled() const;
-  bool get_programmed_size(u32* width, u32* height) const;  // false: it shows nothing
+  bool get_programmed_size(u32* width, u32* height) const;  // returns false if no layer is shown
   bool check_decompression_failure(bool clear);
   static bool max_planes(u32* planes);
-  static void get_limits(u32* words, u32* runs);  // of registers, that make up the output matrix
-  // Adds up what the record of a frame's statistics says of the layers, or begins anew.
+  static void get_limits(u32* words, u32* runs);  // number of registers in the output matrix
+  // Adds the values of the layers from a frame's statistics, or starts again.
   static void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
                                bool accumulate);
 
@@ -39,7 +42,8 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
     u32 format;
     u32 addresses[2], bytes_per_row[2];
   };
-  bool read_boot_surface(BootSurface* surface) const;  // what the boot loader shows; false: nothing known
+  // The picture of the boot loader; returns false if it is unknown.
+  bool read_boot_surface(BootSurface* surface) const;
 
  private:
   u32 control_of(const Layer& layer, const PixelFormatDescriptor& format) const;
@@ -59,7 +63,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   LayerColours colours_;
   std::array<u32, kCaptured> captured_{};
   u32 layer_ = kUnknown;  // programmed last
-  Layer look_;            // its address may be an older one
+  Layer look_;            // the address may be outdated
   std::array<PlanePlace, 2> places_;
   u32 plane_count_ = 0;
   bool needs_captured_ = true, is_unscaled_ = false;

@@ -40,18 +40,18 @@ GXV::Layer layer(u32 format, u32 bytes_per_pixel) {
           .destination = {5, 6, 100, 80}};
 }
 
-TEST_F(LayerPipe, SaysWhereTheLayerIsAndWhereItGoes) {
+TEST_F(LayerPipe, ProgramsAddressesAndSizes) {
   EXPECT_EQ(program(second, layer('BGRA', 4)), GXV_OK);
   const struct {
     u64 offset;
     u32 value;
   } expected[] = {
-      {0x58004, 0x8003'0000}, {0x59004, 0x8003'0000},  // on
-      {0x58030, 0x4000'0040}, {0x5900C, 0x4000'0040},  // start
-      {0x58040, 0x4003'2040}, {0x59014, 0x4003'2040},  // end
+      {0x58004, 0x8003'0000}, {0x59004, 0x8003'0000},  // enabled
+      {0x58030, 0x4000'0040}, {0x5900C, 0x4000'0040},  // start address
+      {0x58040, 0x4003'2040}, {0x59014, 0x4003'2040},  // end address
       {0x58060, 2048},        {0x58068, 0x0001'0002}, {0x58070, 0x012C'0028},
       {0x5807C, 0x0005'0006}, {0x58080, 0x0064'0050}, {0x580C0, 3 << 20},
-      {0x580D8, 1 << 19},     {0x50004, 0},  // the first pipe is left alone
+      {0x580D8, 1 << 19},     {0x50004, 0},  // the first pipe is not changed
   };
   for (const auto& [offset, value] : expected) EXPECT_EQ(at(offset), value) << std::hex << offset;
 
@@ -61,8 +61,9 @@ TEST_F(LayerPipe, SaysWhereTheLayerIsAndWhereItGoes) {
   EXPECT_EQ(at(0x59004), 0u);
 }
 
-// Colours of a video may be coarser across only, which is down on the panel.
-TEST_F(LayerPipe, TurnsCoarserColoursWithTheLayer) {
+// The chroma of some videos has a lower resolution only horizontally. After a rotation, this is the vertical direction
+// on the panel.
+TEST_F(LayerPipe, RotatesTheChromaResolutionWithTheLayer) {
   GXV::Layer turned = layer('422v', 1);
   turned.source = {0, 0, 100, 200};
   turned.destination = {0, 0, 200, 100};
@@ -72,7 +73,7 @@ TEST_F(LayerPipe, TurnsCoarserColoursWithTheLayer) {
   EXPECT_EQ(steps, (std::array<u32, 4>{0x10'0000, 0x10'0000, 0x10'0000, 0x8'0000}));
 }
 
-TEST_F(LayerPipe, TellsTheFormatsApart) {
+TEST_F(LayerPipe, DescribesEachPixelFormat) {
   const struct {
     u32 format, bytes_per_pixel, word, boot_format;
   } cases[] = {{'BGRA', 4, 0x057C'8000, 'BGRA'}, {'RGBA', 4, 0x0578'C000, 'ARGB'},
@@ -88,8 +89,9 @@ TEST_F(LayerPipe, TellsTheFormatsApart) {
   }
 }
 
-// What is on the glass already is only moved, unless the hardware has lost it or another layer was here.
-TEST_F(LayerPipe, ReadsASurfaceAnewOnlyIfItHasTo) {
+// A surface that is already displayed needs no new address, unless the hardware has lost its settings or has shown
+// another layer meanwhile.
+TEST_F(LayerPipe, WritesAddressesOnlyIfNecessary) {
   constexpr u64 kStart = 0x50030;
   GXV::Layer shown = layer('BGRA', 4);
   EXPECT_EQ(program(first, shown), GXV_OK);
@@ -105,7 +107,7 @@ TEST_F(LayerPipe, ReadsASurfaceAnewOnlyIfItHasTo) {
   EXPECT_TRUE(is_written(1, false));
 }
 
-TEST_F(LayerPipe, WritesOnlyAddressesUntilALayerLooksDifferent) {
+TEST_F(LayerPipe, WritesOnlyAddressesIfTheLayerLooksTheSame) {
   constexpr std::size_t kAddresses = 8;
   GXV::Layer shown = layer('BGRA', 4);
   pipe.registers.logs = true;
@@ -113,7 +115,7 @@ TEST_F(LayerPipe, WritesOnlyAddressesUntilALayerLooksDifferent) {
     pipe.registers.writes.clear();
     HostSurface description = *shown.surface;
     ++description.id;
-    description.has_record_a += 0x200;  // the host says so by where the record lies
+    description.has_record_a += 0x200;  // a different position of the record marks a change
     shown.surface = make<GXV::Surface>(description);
     shown.address += 0x10'0000;
     EXPECT_EQ(program(first, shown), GXV_OK);
@@ -134,8 +136,8 @@ TEST_F(LayerPipe, WritesOnlyAddressesUntilALayerLooksDifferent) {
   }
 }
 
-TEST_F(LayerPipe, FiltersFollowChangesThatComeTogether) {
-  constexpr u64 kWeight = 0x53A18;  // of the middle element, across
+TEST_F(LayerPipe, FiltersFollowSimultaneousChanges) {
+  constexpr u64 kWeight = 0x53A18;  // horizontal weight of the middle element
   GXV::LayerScaler scaler;
   const auto weight = [&](bool is_compressed, bool expands_alpha) {
     scaler.program({pipe.stream, 0}, {.planes = {{{200, 100}, {200, 100}}},
@@ -149,8 +151,8 @@ TEST_F(LayerPipe, FiltersFollowChangesThatComeTogether) {
   EXPECT_EQ(weight(false, true), plain);
 }
 
-// The scaler mixes a changed pixel with those around it, also where the layer keeps its size.
-TEST_F(LayerPipe, UpdatesWhatGoesThroughTheScalerWithItsSurroundings) {
+// The scaler mixes a changed pixel with its neighbours, even if the layer keeps its size.
+TEST_F(LayerPipe, PartialUpdatesIncludeTheScalersNeighbours) {
   GXV::Layer& shown = request->layers[0];
   shown = layer('BGRA', 4);
   shown.source = {0, 0, 300, 80};
@@ -171,7 +173,7 @@ TEST_F(LayerPipe, UpdatesWhatGoesThroughTheScalerWithItsSurroundings) {
   EXPECT_EQ(find(), (Rectangle{56, 36, 18, 18}));
 }
 
-TEST_F(LayerPipe, ASecondPlaneCannotBeTwiddled) {
+TEST_F(LayerPipe, RejectsATwiddledSecondPlane) {
   GXV::Layer shown = layer('420v', 1);
   HostSurface& surface = *shown.surface;
   surface.has_planes = 1;

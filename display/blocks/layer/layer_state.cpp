@@ -1,4 +1,4 @@
-// What a layer pipe's hardware says of itself.
+// Reads the state of a layer pipe from the hardware.
 #include <numeric>
 
 #include "display/blocks/layer/layer_pipe.h"

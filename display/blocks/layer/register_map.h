@@ -1,4 +1,4 @@
-// Registers of the first layer pipe; those of planes follow each other.
+// Registers of the first layer pipe. The registers of its planes are consecutive.
 #pragma once
 #include "display/blocks/layer/registers.h"
 
@@ -9,14 +9,14 @@ union LayerControl {
   u32 word = 0;
   Bit32<0> is_unscaled;
   Bit32<4> is_unscaled_too;
-  Bit32<8> keeps_rows;  // of a video with coarser colours
+  Bit32<8> keeps_rows;  // for videos whose chroma has a lower resolution
   Bit32<12> keeps_planes;
   Field32<16, 17> is_encoded;
   Bit32<30> is_expanded;
   Bit32<31> enabled;
 };
 
-using FetchMode = WordRegister<0x5000C>;  // the next one is for half floats
+using FetchMode = WordRegister<0x5000C>;  // the next register is for half floats
 using FetchOptions = WordRegister<0x50020>;
 using TwiddledSides = WordRegister<0x50024>;
 using HeaderControl = WordRegister<0x50028>;
@@ -26,12 +26,12 @@ using HeaderStart = WordRegister<0x50048>;
 using HeaderEnd = WordRegister<0x50058>;
 using BytesPerRow = WordRegister<0x50060>;
 
-using SourceOrigin = PairRegister<0x50068>;  // x, y; also below
+using SourceOrigin = PairRegister<0x50068>;  // x, y; also in the registers below
 using SourceSize = PairRegister<0x50070>;
 using SourceSpan = PairRegister<0x50078>;  // width, x
 using DestinationOrigin = PairRegister<0x5007C>;
 using DestinationSize = PairRegister<0x50080>;
-using Edges = PairRegister<0x50084>;  // the others follow
+using Edges = PairRegister<0x50084>;  // the registers for the other edges follow
 using RegionMask = WordRegister<0x50094>;
 using RegionOrigin = PairRegister<0x50098>;
 using RegionSize = PairRegister<0x500A8>;
@@ -40,7 +40,7 @@ using Hold = WordRegister<0x5015C>;
 using Counter = WordRegister<0x50160>;
 using DecompressionStatus = WordRegister<0x50184>;
 
-// Second copies of some registers
+// Copies of some registers, which must be written too
 using ControlMirror = WordRegister<0x51004>;
 using FormatMirror = WordRegister<0x51008>;
 using StartMirror = WordRegister<0x5100C>;

@@ -1,4 +1,4 @@
-// A layer pipe's way to its registers, which are named by those of the first pipe.
+// Accesses the registers of a layer pipe. They are identified by the registers of the first pipe.
 #pragma once
 #include "display/stream/register_stream.h"
 
@@ -10,7 +10,7 @@ struct LayerRegisters {
   void write(Register value, u32 plane = 0) const {
     stream.write(value, place + 4 * plane);
   }
-  // Some have a second copy.
+  // Writes a register that has a copy.
   template <typename Mirror, typename Register>
   void write_twice(Register value, u32 plane = 0) const {
     write(value, plane);

@@ -4,7 +4,7 @@
 
 namespace GXV {
 namespace {
-// Steps in the source for each element of the result, and back. 20 fraction bits.
+// Steps in the source for each element of the result, and their reciprocals, with 20 fractional bits
 using AcrossStart = WordRegister<0x500B8>;
 using AcrossStep = WordRegister<0x500C0>;
 using AcrossBack = WordRegister<0x500C8>;
@@ -17,7 +17,7 @@ constexpr u32 ratio(u32 from, u32 to) {
   return to ? static_cast<u32>(((u64{from} << (FilterBank::kFraction + 1)) / to + 1) / 2) : 0;
 }
 
-// By 341 / 170, from a constant that stands in for the first element.
+// The weights are multiplied by 341 / 170. A constant replaces the first element.
 constexpr s32 kExpansion = 8216;
 constexpr u16 expanded(s32 weight, u32 tap) {
   if (tap == 0) return static_cast<u16>(-kExpansion);

@@ -1,4 +1,5 @@
-// Makes a layer as large as its place on the panel. Its two planes are scaled by themselves, as colours may be coarser.
+// Scales a layer to its size on the panel. The two planes are scaled separately, because chroma may have a lower
+// resolution.
 #pragma once
 #include "display/blocks/layer/filters.h"
 #include "display/blocks/layer/registers.h"
@@ -11,10 +12,10 @@ class LayerScaler {
     u32 width, height;
   };
   struct Work {
-    std::array<Size, 2> planes;  // as they are turned
+    std::array<Size, 2> planes;  // after rotation
     Size destination;
     bool is_compressed;
-    bool expands_alpha;  // which is stored like colours that can be brighter than white
+    bool expands_alpha;  // the alpha values use the same range as colours that can be brighter than white
   };
 
   void forget() { loaded_ = {}; }

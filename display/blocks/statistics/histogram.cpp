@@ -11,14 +11,14 @@ using ModeWord = WordRegister<0x84A60>;
 using FrameSize = PairRegister<0x84A64>;
 using BinCount = WordRegister<0x84A68>;
 using PixelShare = WordRegister<0x84A6C>;
-using Summary = WordRegister<0x84A70>;  // and two more
+using Summary = WordRegister<0x84A70>;  // two more registers follow
 constexpr u32 kBins[] = {0x86000, 0x86400, 0x86800};
 constexpr u32 kEnabled = 2, kAtPanel = 0x10;
 }  // namespace
 
 bool UPBlock_CDFD_v1::did_power_on() {
   require_full_program();
-  settings_changed = is_on();  // it is off
+  settings_changed = is_on();  // the hardware is off after power-on
   return true;
 }
 
@@ -60,7 +60,8 @@ GXVStatus UPBlock_CDFD_v1::program_frame(const SwapRequest&, bool) {
   return GXV_OK;
 }
 
-// A frame that waits for its time may still bring the old settings, so the next one has the new ones, too.
+// Writes the settings immediately. A waiting frame may still contain the old settings, so the next frame writes the new
+// ones again.
 void UPBlock_CDFD_v1::configure_hw() {
   program([this](auto value) { stream.writeDirect(value); });
   settings_changed = true;
@@ -82,18 +83,20 @@ void UPBlock_CDFD_v1::get_histogram(PictureHistogram& histogram) const {
       histogram.bins[i][colour] = stream.read<WordRegister<0>>(kBins[colour] + 4 * i).word & 0xFF'FFFF;
 }
 
-// For every picture, so it reads no more than it must: above the brightest pixel all bins are empty.
+// Called for every picture, so it reads as few registers as possible: it stops when all pixels have been counted,
+// because the remaining bins are empty.
 std::array<u64, 3> UPBlock_CDFD_v1::weigh(const std::array<u32, PictureHistogram::kBins>& light) const {
   constexpr u64 kDistance = kBins[1] - kBins[0];
   static_assert(kBins[2] - kBins[1] == kDistance);
   constexpr u32 kAtOnce = 4;
   u32 missing = 3 * pipe.width * pipe.height;
   if (!missing) return {};
-  // A sum for each bin of a step: with one for all, compilers add up the products first, in more instructions.
+  // Separate sums for each bin of a step. With a single sum, compilers add the products first, which takes more
+  // instructions.
   u64 red[kAtOnce]{}, green[kAtOnce]{}, blue[kAtOnce]{};
   u64 bin = Registers(stream.window()).base + kBins[0];
   const auto count = [&](u64 colour) { return read_register32(bin + colour * kDistance) & 0xFF'FFFF; };
-  // One condition: with two ways out of the loop they would also be added up in each step.
+  // The conditions are combined, because with two exits from the loop the compiler would add the sums in each step.
   for (u32 first = 0; (missing != 0) & (first < light.size()); first += kAtOnce) {
     const u32 weights[kAtOnce] = {light[first], light[first + 1], light[first + 2], light[first + 3]};
 #pragma GCC unroll 4

@@ -1,4 +1,5 @@
-// Counts the picture's colours while somebody wants to know them: a histogram of each, and three figures for the whole.
+// Counts the colours of the picture while the statistics are needed: a histogram for each colour and three values for
+// the whole picture.
 #pragma once
 #include "display/block_base/block.h"
 
@@ -10,7 +11,7 @@ struct PictureHistogram {
   u32 version;
   u32 bins[kBins][3];  // red, green and blue
   u32 count;
-  u8 is_before_panel;  // counted where the picture leaves the blender
+  u8 is_before_panel;  // counted at the output of the blender
   u8 reserved[3];
 };
 static_assert(sizeof(PictureHistogram) == 3084);
@@ -24,16 +25,16 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion& region) override;
 
-  void set_wanted(bool on);  // with the next frame
+  void set_wanted(bool on);  // applied with the next frame
   bool is_wanted() const { return is_wanted_; }
-  void set_wanted_by_measurement(bool on);  // whatever else is wanted
-  void configure_hw();                      // at once
+  void set_wanted_by_measurement(bool on);  // independent of the other setting
+  void configure_hw();                      // immediately
   bool stats_available() const { return true; }
   void get_histogram(PictureHistogram& histogram) const;
-  // How much light each colour has in the whole picture, by that of each signal; 31 bits behind the point.
+  // Calculates the light of each colour in the whole picture, from the light of each signal, with 31 fractional bits.
   static constexpr double kLightOne = 0x1p31;
   std::array<u64, 3> weigh(const std::array<u32, PictureHistogram::kBins>& light) const;
-  std::array<u8, 3> get_stats() const;  // how bright each colour is
+  std::array<u8, 3> get_stats() const;  // brightness of each colour
 
  private:
   bool is_on() const { return is_wanted_ || is_measuring_; }

@@ -7,7 +7,7 @@
 namespace {
 constexpr u32 kControl = 0x84004, kPixelShare = 0x84A6C, kGreenBins = 0x86400;
 
-TEST(PictureHistogram, IsCountedWhileItIsWanted) {
+TEST(PictureHistogram, IsEnabledWhileItIsNeeded) {
   NativePipe pipe;
   pipe.width = pipe.height = 360;
   GXV::UPBlock_CDFD_v1 block(pipe);
@@ -32,7 +32,7 @@ TEST(PictureHistogram, IsCountedWhileItIsWanted) {
 
   block.set_wanted(true);
   block.configure_hw();
-  ASSERT_EQ(block.program_frame({}, false), GXV_OK);  // one before it may have had to wait
+  ASSERT_EQ(block.program_frame({}, false), GXV_OK);  // an earlier frame may contain the old settings
   EXPECT_EQ(pipe.registers.get(kControl), 2u);
 
   pipe.registers.set(kGreenBins + 4 * 7, 0xFF00'0005);
@@ -42,8 +42,8 @@ TEST(PictureHistogram, IsCountedWhileItIsWanted) {
   EXPECT_TRUE(histogram->is_before_panel);
 }
 
-// Each read of a register is a trip over the bus.
-TEST(PictureHistogram, IsWeighedUpToTheBrightestPixel) {
+// Reading a register is slow, so only the necessary ones are read.
+TEST(PictureHistogram, StopsReadingAfterTheBrightestPixel) {
   constexpr u32 kRedBins = 0x86000, kBlueBins = 0x86800, kAbove = 100;
   NativePipe pipe;
   pipe.width = pipe.height = 10;
@@ -54,10 +54,10 @@ TEST(PictureHistogram, IsWeighedUpToTheBrightestPixel) {
   pipe.registers.set(kGreenBins + 4 * 2, 99);
   pipe.registers.set(kGreenBins + 4 * 21, 1);
   pipe.registers.set(kBlueBins + 4 * 20, 100);
-  pipe.registers.set(kRedBins + 4 * kAbove, 1);  // nobody looks there
+  pipe.registers.set(kRedBins + 4 * kAbove, 1);  // not read
   EXPECT_EQ(block.weigh(light), (std::array<u64, 3>{0, 99 * 2000 + 21000, 100 * 20000}));
 
-  pipe.registers.set(kRedBins, 99);  // now one is missing
+  pipe.registers.set(kRedBins, 99);  // now one pixel is missing
   EXPECT_EQ(block.weigh(light)[0], 1000 * kAbove);
 }
 }  // namespace

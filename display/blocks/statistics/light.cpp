@@ -39,7 +39,7 @@ GXVStatus UPBlock_ALSS_v1::program_frame(const SwapRequest&, bool) {
     const auto& window = windows_[i];
     enabled[i] = window.is_enabled;
     starts[i] = (window.x & 0xFFFF) | window.y << 16;
-    // What the hardware calls a window's end is its width and height, as the record has them.
+    // The hardware describes a window by its start and its size, as does the record.
     sizes[i] = (window.width & 0xFFFF) | window.height << 16;
   }
   stream.write(kEnabledWindows, enabled);
@@ -57,7 +57,8 @@ bool UPBlock_ALSS_v1::is_ready(ActiveRegion& region) {
 
 // --- Sums -----------------------------------------------------------------------------------------------------------
 
-// The hardware goes on counting, so it is asked for a copy. False: it does not answer.
+// Requests a copy of the sums, because the hardware continues to count, and reads it. Returns false if the hardware
+// does not answer.
 bool UPBlock_ALSS_v1::read_sums() {
   constexpr u32 kTries = 17;
   Control control{control_};
@@ -79,7 +80,7 @@ bool UPBlock_ALSS_v1::read_sums() {
 void UPBlock_ALSS_v1::int_handler(u32, u32 frame) {
   if (!is_measuring()) return;
   const u64 time = _ksq_timebase_now();
-  if (!read_sums()) return;  // those of an earlier frame are nobody's business
+  if (!read_sums()) return;  // sums of an earlier frame must not be used
   if (std::exchange(last_frame_sent_, frame) != frame) send_data(time, frame);
 }
 
@@ -99,7 +100,7 @@ void UPBlock_ALSS_v1::send_data(u64 time, u32 frame) {
   if (status != GXV_OK) capture.is_in_use = false;
 }
 
-// Records that the worker has not delivered yet stay in use until it has.
+// Records that the worker has not delivered yet stay in use until it has delivered them.
 void UPBlock_ALSS_v1::abort_capture() {
   log_error("%s: capture buffer exhausted, aborting capture\n", "send_data");
   is_capturing_ = false;

@@ -1,5 +1,5 @@
-// Measures the light that parts of the picture give off. The host reads its sums; the service that knows the light sensor has
-// each new frame's sent to it, by a worker.
+// Measures the light of parts of the picture. The host reads the sums. A worker also sends those of each new frame to
+// the service of the light sensor.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/blocks/statistics/light_messages.h"
@@ -21,7 +21,7 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   u32 int_mask() const override { return kFrameIsOut; }
   void int_handler(u32 status, u32 frame) override;
 
-  // For the light sensor's service
+  // For the service of the light sensor
   GXVStatus alss_handler(u64 function, u64 data, u64 context);
 
   // For the host
@@ -29,15 +29,15 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   GXVStatus set_config(const GXVALSSConfig& record) { return apply_config(record, false); }
 
  private:
-  static constexpr u32 kRecords = 8;  // that may be under way
+  static constexpr u32 kRecords = 8;  // number of records that can wait for the worker
   static constexpr u32 kNoFrame = ~0u;
-  static constexpr u32 kFrameIsOut = 1 << 10;  // and its sums are whole
+  static constexpr u32 kFrameIsOut = 1 << 10;  // the frame is complete, and so are its sums
 
   union Control {
     static constexpr u32 offset = 0x94004;
     u32 word = 0;
     Bit32<0> enabled;
-    Bit32<1> latches;  // until the sums can be read
+    Bit32<1> latches;  // set until the sums can be read
   };
   struct Capture {
     bool is_in_use;
@@ -60,12 +60,12 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   u32 last_counter_ = kNoFrame, last_frame_sent_ = kNoFrame;
   Property<RuntimeProperty::enableAmbientLightSensorStatistics> is_wanted_{pipe.properties, *this, false};
   bool is_capturing_ = false;
-  bool is_for_sensor_ = false;  // its service has chosen the windows
+  bool is_for_sensor_ = false;  // whether the sensor's service has selected the windows
 
-  Ref<UPAsynchronousScheduler> worker_;  // with the callback
+  Ref<UPAsynchronousScheduler> worker_;  // runs the callback
   LightCallback callback_ = nullptr;
   void* context_ = nullptr;
-  std::array<Capture, kRecords> captures_{};  // each is the worker's while it is in use
+  std::array<Capture, kRecords> captures_{};  // a record belongs to the worker while it is in use
   u32 next_capture_ = 0;
 };
 

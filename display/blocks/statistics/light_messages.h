@@ -1,13 +1,13 @@
-// What the light sensor's service and the block that measures the display's light say to each other.
+// Messages between the service of the light sensor and the block that measures the light of the display.
 #pragma once
 #include "common/types.h"
 
 enum LightStatisticsFunction : u64 {
-  kLightConfigure = 0,  // LightStatisticsSettings
+  kLightConfigure = 0,  // with LightStatisticsSettings
   kLightEnable = 1,
   kLightDisable = 2,
   kLightAbort = 3,
-  kLightCall = 4,  // the function with the context
+  kLightCall = 4,  // sets the callback and its context
 };
 struct LightStatisticsSettings {
   u32 colours[3];
@@ -19,7 +19,7 @@ struct LightStatisticsSettings {
 enum LightMessage : u32 { kLightFrame = 0, kLightAborted = 1 };
 struct LightFrame {
   u64 time;
-  u32 sums[16];  // up to and including each rectangle
+  u32 sums[16];  // cumulative: each includes the previous rectangles
   u32 frame, reserved;
 };
 static_assert(sizeof(LightFrame) == 80);

@@ -1,4 +1,4 @@
-// The parts of the picture whose light is measured, as the host sets and reads them.
+// The record with which the host selects the parts of the picture whose light is measured, and reads the sums.
 #pragma once
 #include "common/types.h"
 
@@ -12,9 +12,9 @@ struct GXVALSSConfig {
 
   u32 version, reserved;
   Window windows[kMostWindows];
-  u32 coefficients[3];  // of each colour in the first channel, 8 bits behind the point
+  u32 coefficients[3];  // weight of each colour in the first channel, with 8 fractional bits
   u32 reserved2;
-  u64 sums[kMostChannels][kMostWindows];  // only read
+  u64 sums[kMostChannels][kMostWindows];  // read-only
   u32 window_count, channel_count;
 };
 static_assert(sizeof(GXVALSSConfig) == 3360);

@@ -42,10 +42,10 @@ struct Light : testing::Test {
   GXV::UPBlock_ALSS_v1 block{pipe};
   std::vector<u32> frames;
   u32 aborts = 0;
-  bool is_busy = false;  // whoever hears of the frames
+  bool is_busy = false;  // whether the receiver of the frames is slow
 };
 
-TEST_F(Light, IsMeasuredWhereTheSensorsServiceWants) {
+TEST_F(Light, MeasuresTheSensorsWindows) {
   EXPECT_EQ(configure(17), GXV_INVALID);
   EXPECT_EQ(configure(1), GXV_OK);
   EXPECT_EQ(call(kLightCall, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
@@ -55,7 +55,7 @@ TEST_F(Light, IsMeasuredWhereTheSensorsServiceWants) {
   EXPECT_EQ(call(kLightEnable), GXV_OK);
   for (const u32 index : {1, 1, 2}) frame(index);
   let_worker_run();
-  EXPECT_EQ(std::vector(frames.end() - 2, frames.end()), (std::vector<u32>{1, 2}));  // each once
+  EXPECT_EQ(std::vector(frames.end() - 2, frames.end()), (std::vector<u32>{1, 2}));  // each frame once
   EXPECT_EQ(pipe.registers.get(kControl) & 1, 1u);
   EXPECT_EQ(pipe.registers.get(kStarts), 20u << 16 | 10);
   EXPECT_EQ(pipe.registers.get(kSizes), 40u << 16 | 30);
@@ -66,13 +66,13 @@ TEST_F(Light, IsMeasuredWhereTheSensorsServiceWants) {
   EXPECT_EQ(pipe.registers.get(kControl) & 1, 0u);
 }
 
-TEST_F(Light, SumsThatCannotBeReadAreNotSent) {
+TEST_F(Light, DoesNotSendSumsThatItCannotRead) {
   EXPECT_EQ(configure(1), GXV_OK);
   EXPECT_EQ(call(kLightCall, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
   EXPECT_EQ(call(kLightEnable), GXV_OK);
   frame(1);
   constexpr u32 kLatches = 2;
-  pipe.registers.set(kControl, kLatches);  // for ever
+  pipe.registers.set(kControl, kLatches);  // permanently
   for (const u32 index : {2, 3}) block.int_handler(block.int_mask(), index);
   pipe.registers.set(kControl, 0);
   block.int_handler(block.int_mask(), 3);
@@ -80,7 +80,7 @@ TEST_F(Light, SumsThatCannotBeReadAreNotSent) {
   EXPECT_EQ(std::vector(frames.end() - 2, frames.end()), (std::vector<u32>{1, 3}));
 }
 
-TEST_F(Light, AServiceThatIsTooSlowHearsThatItHasLostFrames) {
+TEST_F(Light, NotifiesASlowServiceOfLostFrames) {
   EXPECT_EQ(configure(1), GXV_OK);
   EXPECT_EQ(call(kLightCall, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
   EXPECT_EQ(call(kLightEnable), GXV_OK);
@@ -98,7 +98,7 @@ TEST_F(Light, AServiceThatIsTooSlowHearsThatItHasLostFrames) {
   EXPECT_EQ(frames.back(), 100u);
 }
 
-TEST_F(Light, TheHostSetsWindowsOfItsOwn) {
+TEST_F(Light, HostCanSetItsOwnWindows) {
   const auto record = std::make_unique<GXVALSSConfig>();
   const auto set = [&] {
     return pipe.block_data.set_block_data(24, {},

@@ -17,7 +17,7 @@ void SPUCBackground::init(Completion completion) {
 }
 
 void SPUCBackground::set_background_state(State state) {
-  constexpr const char* kFunction = "set_background_state_gated";  // as readers of the log know it
+  constexpr const char* kFunction = "set_background_state_gated";  // the name that is used in logs
   const u32 before = __atomic_exchange_n(&state_, u32{state}, __ATOMIC_ACQ_REL);
   if (state != before) log_error("GXV.SPUC_PROC %s(%s)\n", kFunction, name_of(state));
   if (state != kIdle && state <= before)
@@ -31,7 +31,8 @@ void SPUCBackground::start(SPUCDataset& dataset, std::vector<u8> compressed) {
   dataset_ = &dataset;
   compressed_ = std::move(compressed);
   set_background_state(kDecompress);
-  static_cast<void>(worker_->startThreadWithAction([this] { run(); }));  // there is never a second one
+  // Never starts a second time, because the state is no longer idle.
+  static_cast<void>(worker_->startThreadWithAction([this] { run(); }));
 }
 
 void SPUCBackground::wait_until_idle() {

@@ -1,4 +1,4 @@
-// Makes of a data set's compressed data what the hardware reads, on a thread of its own.
+// Converts the compressed data of a data set to the format of the hardware, on a separate thread.
 #pragma once
 #include <functional>
 #include <vector>
@@ -17,11 +17,12 @@ class SPUCBackground {
     kKwtcComp,
     kDoneKwtcComp,
   };
-  using Completion = std::function<void(bool is_good)>;  // on the worker's thread, which is idle by then
+  // Called on the worker's thread, after the state has become idle.
+  using Completion = std::function<void(bool is_good)>;
 
   void init(Completion completion);
   void set_background_state(State state);
-  void start(SPUCDataset& dataset, std::vector<u8> compressed);  // only while it is idle
+  void start(SPUCDataset& dataset, std::vector<u8> compressed);  // only while the state is idle
   void wait_until_idle();
 
  private:
@@ -30,7 +31,7 @@ class SPUCBackground {
 
   Ref<UPAsynchronousScheduler> worker_;
   Completion completion_;
-  u32 state_ = kIdle;  // changed atomically
+  u32 state_ = kIdle;  // accessed atomically
   SPUCDataset* dataset_ = nullptr;
   std::vector<u8> compressed_;
 };

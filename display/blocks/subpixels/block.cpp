@@ -35,7 +35,7 @@ void UPBlock_SPUC_v1::load() {
   const std::vector<u8> data = pipe.read_provider_data(kKey);
   if (data.empty())
     log_error("Expected key %s not found\n", kKey);
-  else if (check_spuc_data(data) == GXV_OK)  // which tells what is wrong
+  else if (check_spuc_data(data) == GXV_OK)  // the function logs the reason if the data is not valid
     return;
   background_.set_background_state(SPUCBackground::kIdle);
 }
@@ -50,7 +50,7 @@ GXVStatus UPBlock_SPUC_v1::property_changed(RuntimeProperty id, bool is_new) {
   return UPBlock::property_changed(id, is_new);
 }
 
-// Chunks come in order; the first one begins anew.
+// Receives the chunks in order. The first one starts a new upload.
 GXVStatus UPBlock_SPUC_v1::upload_chunk(const Chunk& chunk, BlockParameters parameters) {
   constexpr u64 kSize = spuc_protocol::kChunkSize, kLargest = 512 * 1024;
   if (building_) return GXV_BUSY;

@@ -1,5 +1,6 @@
-// Corrects the panel's subpixels by what the factory has measured of each. There is a data set for every range of brightness;
-// the host stores them or brings them, a worker prepares them, and the one that suits the brightness is used.
+// Corrects the subpixels of the panel with individual measurements of the factory. Each data set covers a range of
+// brightness. It is stored on the device or uploaded by the host, and prepared by a worker. The block uses the one for
+// the current brightness.
 #pragma once
 // needs: display/blocks/subpixels/data.cpp display/blocks/subpixels/program.cpp
 #include <memory>
@@ -15,7 +16,7 @@ class UPBlock_SPUC_v1 final : public UPBlock {
   using UPBlock::UPBlock;
 
   bool did_boot() override;
-  void load();  // what is stored for this panel; needs the host's memory
+  void load();  // loads the data stored for this panel; requires memory of the host
   void will_power_off() override { background_.wait_until_idle(); }
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
@@ -23,7 +24,7 @@ class UPBlock_SPUC_v1 final : public UPBlock {
   GXVStatus program_frame(const SwapRequest& request, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override { return !settings_changed; }
   GXVStatus program_active_region(const ActiveRegion& region) override;
-  void set_brightness(u32 nits);  // 16.16
+  void set_brightness(u32 nits);  // a 16.16 number
   u32 brightness_to_code(u32 nits) const;
 
   // For the host
@@ -44,11 +45,11 @@ class UPBlock_SPUC_v1 final : public UPBlock {
 
   SPUCBackground background_;
   std::vector<Dataset> datasets_;
-  std::vector<Dataset> replaced_;    // the frame on the glass may still be made with them
-  SPUCDataset* building_ = nullptr;  // the background's, until it has finished
-  SPUCDataset* current_ = nullptr;   // in the registers; none: the hardware is off
-  std::vector<u8> upload_;           // what has come of it
-  u32 brightness_ = 0;               // nits in 16.16
+  std::vector<Dataset> replaced_;    // the displayed frame may still use them
+  SPUCDataset* building_ = nullptr;  // belongs to the worker until it has finished
+  SPUCDataset* current_ = nullptr;   // the set in the registers; null: the correction is off
+  std::vector<u8> upload_;           // the part of the upload that has been received
+  u32 brightness_ = 0;               // nits as a 16.16 number
   bool has_data_ = false, has_loaded_ = false;
   bool replaces_darkest_greys_ = true;
   Property<RuntimeProperty::enableSPUC> is_wanted_{pipe.properties, *this, false};

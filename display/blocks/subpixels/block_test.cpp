@@ -78,12 +78,12 @@ struct Subpixels : testing::Test {
   host::SubpixelData data;
 };
 
-TEST_F(Subpixels, TheHardwareReadsThePlanesOfTheFactory) {
+TEST_F(Subpixels, WritesThePlanesOfTheFactory) {
   EXPECT_EQ(upload(0, 500), GXV_OK);
   frame_at(300);
   EXPECT_EQ(reg(kControl), 3u);
   EXPECT_EQ(reg(kCode), 300u);
-  pipe.panel = 4;  // has codes for it
+  pipe.panel = 4;  // this panel uses brightness codes
   frame_at(301);
   EXPECT_EQ(reg(kCode), 205u);
   EXPECT_EQ(reg(0x9800C), kHeight << 16 | kWidth);
@@ -103,12 +103,12 @@ TEST_F(Subpixels, TheHardwareReadsThePlanesOfTheFactory) {
   }
 }
 
-TEST_F(Subpixels, TablesBeginWithTheDarkestBrightness) {
+TEST_F(Subpixels, TablesStartWithTheLowestBrightness) {
   constexpr u32 kPlace = 3 * 1 + 2;  // the second brightness, blue
   constexpr u32 kValues = 0x9A7BC + 64 * kPlace, kOutputs = 0x9B8C0 + 60 * kPlace,
                 kIndex = 0x9C07C + 64 * kPlace;
   constexpr u32 kGreys = 0x9A000 + 60 * kPlace, kGreySlopes = 0x9B080 + 64 * kPlace;
-  constexpr u32 kFirst = 1000 + 900 + 20;  // grey 1 there
+  constexpr u32 kFirst = 1000 + 900 + 20;  // grey 1 at this brightness
   EXPECT_EQ(upload(0, 500), GXV_OK);
   frame_at(300);
   EXPECT_EQ(reg(kFirstBrightness), 2u);
@@ -135,8 +135,8 @@ TEST_F(Subpixels, TablesBeginWithTheDarkestBrightness) {
   EXPECT_EQ(words(kIndex, 3), (Words{0, 0, 20 * 16383 / 255}));
 }
 
-TEST_F(Subpixels, FollowTheBrightnessAndTheHostsWish) {
-  EXPECT_EQ(pipe.properties.set(kProperty, true), GXV_ERROR);  // there is nothing yet
+TEST_F(Subpixels, FollowsTheBrightnessAndTheHostsSetting) {
+  EXPECT_EQ(pipe.properties.set(kProperty, true), GXV_ERROR);  // no data yet
   EXPECT_EQ(upload(0, 100), GXV_OK);
   data.brightness.back() = 3;
   EXPECT_EQ(upload(100, 500), GXV_OK);
@@ -146,10 +146,11 @@ TEST_F(Subpixels, FollowTheBrightnessAndTheHostsWish) {
   };
   EXPECT_EQ(shown(100), 2u);
   EXPECT_EQ(shown(101), 3u);
-  EXPECT_EQ(shown(501), 3u);  // nothing better is there
+  EXPECT_EQ(shown(501), 3u);  // there is no better data
   const int requested_frames = pipe.requested_frames;
   EXPECT_EQ(shown(50), 2u);
-  EXPECT_GT(pipe.requested_frames, requested_frames);  // the picture may stay as it is
+  // Requests a frame, because the host may not send a new picture.
+  EXPECT_GT(pipe.requested_frames, requested_frames);
   EXPECT_EQ(status().count, 2u);
   EXPECT_EQ(status().current_highest, 100.0f);
 
@@ -170,11 +171,11 @@ TEST_F(Subpixels, FollowTheBrightnessAndTheHostsWish) {
   EXPECT_EQ(reg(kFirstBrightness), 3u);
 }
 
-TEST_F(Subpixels, OnlyWholeDataReplaceOthers) {
+TEST_F(Subpixels, ReplacesDataOnlyByValidData) {
   EXPECT_EQ(upload(0, 100), GXV_OK);
   EXPECT_EQ(upload(100, 500), GXV_OK);
   frame_at(50);
-  EXPECT_EQ(upload(50, 60), GXV_UNSUPPORTED);  // is in use
+  EXPECT_EQ(upload(50, 60), GXV_UNSUPPORTED);  // overlaps with data that is in use
   data.highest = 300;
   data.lowest = 200;
   const std::vector<u8> good = data.pack();
@@ -188,7 +189,7 @@ TEST_F(Subpixels, OnlyWholeDataReplaceOthers) {
   EXPECT_TRUE(refused(190, 'q'));   // panel
   EXPECT_TRUE(refused(212, 4));     // subsampling
   EXPECT_TRUE(refused(217, 0));     // columns
-  EXPECT_TRUE(refused(221, 2));     // from 712 nits to 300
+  EXPECT_TRUE(refused(221, 2));     // from 712 to 300 nits
   EXPECT_TRUE(refused(227, 0xFF));  // length
   EXPECT_TRUE(refused(5000, good[5000] ^ 1));
   EXPECT_EQ(upload(good), GXV_OK);
@@ -196,14 +197,14 @@ TEST_F(Subpixels, OnlyWholeDataReplaceOthers) {
   EXPECT_EQ(status().sets[1].highest, 300.0f);
 
   data.greys[0] = 1;
-  EXPECT_EQ(upload(400, 500), GXV_OK);  // only the worker sees it
+  EXPECT_EQ(upload(400, 500), GXV_OK);  // only the worker can detect the error
   EXPECT_FALSE(status().sets[2].is_ready);
   frame_at(450);
   EXPECT_EQ(status().current_highest, 100.0f);
 }
 
-// Though no frame uses them any more, the one on the glass does until the next one is there.
-TEST_F(Subpixels, ReplacedDataStayUntilTheHardwareHasLeftThem) {
+// The displayed frame uses the old data until the next frame is shown.
+TEST_F(Subpixels, KeepsReplacedDataUntilTheHardwareHasReleasedThem) {
   EXPECT_EQ(upload(0, 100), GXV_OK);
   frame_at(50);
   const u32 samples = reg(0x98080);
@@ -211,20 +212,20 @@ TEST_F(Subpixels, ReplacedDataStayUntilTheHardwareHasLeftThem) {
   frame();
   EXPECT_EQ(upload(0, 100), GXV_OK);
   EXPECT_FALSE(native_io_memory(samples).empty());
-  block.require_full_program();  // that frame has been lost
+  block.require_full_program();  // the frame was not shown
   frame();
   EXPECT_FALSE(native_io_memory(samples).empty());
   frame_at(60);
   EXPECT_THROW(native_io_memory(samples), std::out_of_range);
 }
 
-TEST_F(Subpixels, ChunksComeInOrder) {
+TEST_F(Subpixels, ReceivesChunksInOrder) {
   const std::vector<u8> bytes = data.pack();
   const auto chunks = host::chunks_of(bytes);
   ASSERT_GT(chunks.size(), 2u);
   EXPECT_EQ(send(chunks[0], 0, bytes.size()), GXV_OK);
   EXPECT_EQ(send(chunks[2], 2, bytes.size()), GXV_ERROR);
-  EXPECT_EQ(send(chunks[1], 1, bytes.size()), GXV_ERROR);  // all of it is dropped
+  EXPECT_EQ(send(chunks[1], 1, bytes.size()), GXV_ERROR);  // the whole upload was discarded
   EXPECT_EQ(send(chunks[0], 0, ~0u), GXV_ERROR);
   spuc_protocol::Chunk only = chunks[0];
   only.total = 1000;
@@ -233,14 +234,14 @@ TEST_F(Subpixels, ChunksComeInOrder) {
   EXPECT_EQ(status().count, 1u);
 }
 
-TEST_F(Subpixels, TheFirstVersionsHaveAFixedSize) {
+TEST_F(Subpixels, EarlyVersionsHaveAFixedSize) {
   data.version = 2;
   data.width = 368;
   data.height = 448;
   std::vector<u8> bytes(SpucHeader::total(2));
   const std::vector<u8> packed = data.pack();
   std::copy_n(packed.begin(), bytes.size() - SpucHeader::kDigestSize, bytes.begin());
-  EXPECT_EQ(upload(bytes), GXV_UNSUPPORTED);  // there is more than fits
+  EXPECT_EQ(upload(bytes), GXV_UNSUPPORTED);  // the data does not fit
   data.sample = [](auto...) { return 5; };
   EXPECT_EQ(upload(data.pack()), GXV_OK);
   EXPECT_TRUE(status().sets[0].is_ready);

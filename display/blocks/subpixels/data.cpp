@@ -1,4 +1,4 @@
-// Which data are accepted.
+// Checks the data before it is accepted.
 #include <algorithm>
 
 #include "common/md5.h"
@@ -10,7 +10,7 @@ namespace GXV {
 namespace {
 constexpr const char* kCheck = "check_spuc_data";
 
-// Zeros stand for what is missing.
+// Fields that the data does not contain are 0.
 SpucHeader read_header(std::span<const u8> data) {
   const auto bytes = std::as_bytes(data);
   SpucHeader header;
@@ -41,7 +41,7 @@ GXVStatus check_size(const SpucHeader& header, std::size_t size) {
   return GXV_ERROR;
 }
 
-// The first versions are made for one panel; there is nothing for what a larger one has more.
+// The first versions are made for a panel of a fixed size and contain no data for larger ones.
 GXVStatus check_figures(const SpucHeader& header, u32 width, u32 height) {
   constexpr u32 kStep = SpucHeader::kStep;
   if (header.version >= 3) log_error("%s: MinLum %d, MaxLum %d\n", kCheck, header.lowest, header.highest);
@@ -83,7 +83,7 @@ GXVStatus check_digest(const SpucHeader& header, std::span<const u8> data) {
 }
 }  // namespace
 
-// Nothing that is there is given up before the new data are known to be whole.
+// Existing data is released only after the new data has been verified.
 GXVStatus UPBlock_SPUC_v1::check_spuc_data(std::span<const u8> data) {
   constexpr u32 kLatest = 4;
   constexpr const char* kPanelId = "extended-panel-id";

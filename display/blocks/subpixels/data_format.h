@@ -1,5 +1,5 @@
-// Corrections of the panel's subpixels as the factory packs them: a header, compressed data, and an MD5 digest of both.
-// Figures of the header are little-endian, those of the data big-endian.
+// The factory's format of the subpixel corrections: a header, compressed data, and an MD5 digest of both. Numbers are
+// little-endian in the header and big-endian in the data.
 #pragma once
 #include <array>
 
@@ -8,13 +8,13 @@
 struct SpucHeader {
   static constexpr u32 kKey = 0x4355'5053;  // "SPUC"
   static constexpr u32 kIdPlace = 180, kIdSize = 25, kFiguresPlace = 212, kDigestSize = 16;
-  static constexpr u32 kStep = 2;  // subpixels between two samples of a plane, across and down
+  static constexpr u32 kStep = 2;  // horizontal and vertical distance of the samples in a plane, in subpixels
 
   static constexpr u32 size(u32 version) {
     if (version < 3) return 216;
     return version == 3 ? 220 : 228;
   }
-  // The first versions have a fixed size, and what is not used lies before the digest.
+  // The first versions have a fixed size. Unused space comes before the digest.
   static constexpr u32 total(u32 version) {
     switch (version) {
       case 1: return 91136;
@@ -27,12 +27,12 @@ struct SpucHeader {
   std::array<u8, kIdSize> panel_id{};
   u16 step_across = kStep, step_down = kStep;
   u16 columns = 368, rows = 448;  // of the panel
-  u16 lowest = 0, highest = 0;    // nits for which it is meant; only from version 3 on
+  u16 lowest = 0, highest = 0;    // range of brightness in nits; since version 3
   u32 length = 0;                 // of the compressed data
 };
 
 struct SpucData {
-  static constexpr u32 kPoints = 11;  // of brightness, and of grey
+  static constexpr u32 kPoints = 11;  // number of brightness and grey levels
   static constexpr u32 kTables = 3 * kPoints * kPoints * 2;
 
   static constexpr u32 tables(u32 version) { return version < 3 ? 1 : 2; }

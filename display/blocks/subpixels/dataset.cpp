@@ -6,13 +6,14 @@
 #include "display/burnin/table_set.h"
 
 namespace {
-constexpr BicMapFormat kFormat{.sample_bits = 8, .raw_interval = 3};  // as of other maps that are this coarse
+// The usual format of maps with this resolution.
+constexpr BicMapFormat kFormat{.sample_bits = 8, .raw_interval = 3};
 
 constexpr u32 samples(u32 size) { return size / SpucHeader::kStep + 1; }
 
 u16 big_endian(const u8* bytes) { return static_cast<u16>(bytes[0] << 8 | bytes[1]); }
 
-// A sign and a magnitude become a distance from the middle.
+// Converts a sign and a magnitude to an offset from the middle of the range.
 constexpr u32 sample_of(u8 value) {
   const u32 magnitude = value & 0x7F;
   return value & 0x80 ? 0x80 - magnitude : 0x80 + magnitude;
@@ -44,7 +45,7 @@ u32 SPUCDataset::data_size() const {
   return SpucData::planes_place(version) + 3 * source_columns_ * source_rows_;
 }
 
-// Rows come from the highest brightness on.
+// The rows of the data begin with the highest brightness.
 bool SPUCDataset::parse(std::span<const u8> data) {
   constexpr u32 kGreys = 2 * kPoints, kFirstTable = kGreys + kPoints;
   for (u32 i = 0; i < kPoints; ++i) brightness[kPoints - 1 - i] = big_endian(&data[2 * i]);

@@ -1,4 +1,5 @@
-// What a frame writes: tables over brightness and grey for each colour, and where its plane lies.
+// Writes the registers of a frame: tables for each colour by brightness and grey level, and the addresses of the
+// planes.
 #include <algorithm>
 
 #include "display/blocks/subpixels/block.h"
@@ -12,19 +13,19 @@ union Control {
   Bit32<0> enabled;
 };
 using Origin = WordRegister<0x98008>;
-using Dimensions = PairRegister<0x9800C>;  // height, width
+using Dimensions = PairRegister<0x9800C>;  // height and width
 using BrightnessCode = WordRegister<0x98010>;
 constexpr u32 kBrightnessCodes = 0x98014, kBrightnessSlopes = 0x98040;
 
-// Of the first colour
+// Registers of the first colour
 union PlaneFormat {
   static constexpr u32 offset = 0x98068;
-  u32 word = 0x505;  // a sample for two subpixels, across and down
+  u32 word = 0x505;  // one sample for two subpixels in both directions
   Field32<2, 3> y_code;
   Field32<6, 7> row_phase;
   Bit32<8> has_no_half_row;
 };
-using PlaneGeometry = PairRegister<0x98074>;  // rows, samples of a row with its end
+using PlaneGeometry = PairRegister<0x98074>;  // number of rows, and samples in a row including its end
 using SamplesAddress = WordRegister<0x98080>;
 using SamplesSize = WordRegister<0x9808C>;
 using EntriesAddress = WordRegister<0x980B0>;
@@ -49,7 +50,7 @@ std::array<u32, count - 1> slopes(const std::array<u32, count>& values) {
 
 u32 place_of(u32 grey) { return grey * kOne / 255; }
 
-// The nodes for one colour and brightness.
+// The nodes for one colour and brightness
 struct Curve {
   Nodes greys, values, outputs;
   std::array<u32, kLastNode> index;
@@ -69,7 +70,7 @@ Curve plain_curve(const SPUCDataset& data, const SPUCDataset::Row& row) {
   return curve;
 }
 
-// Some panels want two more points between black and the first grey.
+// Some panels need two additional points between black and the first grey level.
 Curve curve_with_dark_points(const SPUCDataset& data, const SPUCDataset::Row& row,
                              const SPUCDataset::Row& upper_row) {
   static constexpr u32 kAdded = 2, kDark = 512;
@@ -98,7 +99,7 @@ Curve curve_with_dark_points(const SPUCDataset& data, const SPUCDataset::Row& ro
 }  // namespace
 
 u32 UPBlock_SPUC_v1::brightness_to_code(u32 nits) const {
-  const bool takes_codes = pipe.panel == 3 || pipe.panel == 4;  // of ten bits
+  const bool takes_codes = pipe.panel == 3 || pipe.panel == 4;  // codes with ten bits
   return takes_codes ? static_cast<u32>(nits / 1500.0 * 1023.0) : nits;
 }
 
@@ -108,7 +109,7 @@ void UPBlock_SPUC_v1::set_brightness(u32 nits) {
   pipe.request_kpe();
 }
 
-// Where there are no data for a brightness, the last ones stay.
+// If there is no data for the current brightness, the previous set stays in use.
 SPUCDataset* UPBlock_SPUC_v1::select_dataset() const {
   if (current_ && current_->covers(brightness_)) return current_;
   const auto found = std::ranges::find_if(
@@ -120,7 +121,7 @@ GXVStatus UPBlock_SPUC_v1::program_frame(const SwapRequest&, bool) {
   if (!std::exchange(settings_changed, false)) return GXV_OK;
   SPUCDataset* const wanted = is_wanted_ ? select_dataset() : nullptr;
   const bool has_lost_registers = std::exchange(needs_full_program, false);
-  if (!has_lost_registers) replaced_.clear();  // the frame before has left them
+  if (!has_lost_registers) replaced_.clear();  // the previous frame no longer uses them
   if (std::exchange(current_, wanted) != wanted || has_lost_registers) {
     if (wanted)
       program_dataset(*wanted);

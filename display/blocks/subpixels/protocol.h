@@ -1,4 +1,4 @@
-// Records with which the host brings corrections of subpixels, and hears which ones there are.
+// Records with which the host uploads subpixel corrections and reads which ones exist.
 #pragma once
 #include "display/burnin/protocol.h"
 
@@ -6,7 +6,7 @@ namespace spuc_protocol {
 
 enum Type : u32 { kData = 34, kStatus = 40 };
 
-// Parameters: the chunk's number, one without meaning, and the size of the data in bytes.
+// Parameters: the number of the chunk, an unused one, and the size of the data in bytes.
 using Chunk = bic_protocol::Chunk;
 constexpr u32 kChunkSize = Chunk::kWords * sizeof(u32);
 

@@ -11,7 +11,7 @@ constexpr BicScale kCoarse{2, 2};
 
 GXVStatus status_of(u32 host_status) { return host_status ? GXV_ERROR : GXV_OK; }
 
-// The host knows a panel's gains by numbers of its own.
+// The host uses other numbers for the gain parameters of a panel.
 u32 gain_parameter_id(u32 set) {
   constexpr u32 kUnknown = 5;
   constexpr u8 kIds[60] = {1, 6, 8,  7,  5,  9,  10, 3, 3, 18, 19, 20, 21, 15, 16, 17, 0, 0, 0,  0,
@@ -54,7 +54,7 @@ void HostAssistedBicProcessor::host_ready(bool is_ready) {
   });
 }
 
-// The next driver knows nothing of the panel.
+// The next driver has no data about the panel yet.
 void HostAssistedBicProcessor::await_history() {
   BICProcessor::await_history();
   host_ready(false);
@@ -67,7 +67,7 @@ void HostAssistedBicProcessor::wait_host_ready() {
   });
 }
 
-// The host reads and writes the buffer itself.
+// The host accesses the buffer directly, so the cache is cleaned first.
 template <typename Operation>
 GXVStatus HostAssistedBicProcessor::with_buffer(const IoMemory& memory, Operation operation) {
   memory.clean();
@@ -91,7 +91,7 @@ GXVStatus HostAssistedBicProcessor::init_worker(const Command& command) {
   return command.memory && *command.memory ? do_init(command) : GXV_OK;
 }
 
-// In either direction, by the call for that scale.
+// Transfers the history in either direction, with the call for its scale.
 template <typename Call, typename CoarseCall>
 GXVStatus HostAssistedBicProcessor::pass_history(const char* caller, const Command& command, const Call& call,
                                                  const CoarseCall& coarse_call) {
@@ -117,7 +117,7 @@ BicResult HostAssistedBicProcessor::export_worker(const Command& command) {
   return {.status = do_export(command), .size = history_bytes(command.scale)};
 }
 
-// While the host sleeps, pictures go on. What they add waits where it is.
+// While the host is asleep, frames continue to be shown. Their statistics remain in the buffer.
 GXVStatus HostAssistedBicProcessor::update_worker(const Command& command) {
   if (!is_host_ready_ || !link_takes_calls()) return GXV_NOT_READY;
   const auto& [memory, offsets] = *command.usage;
@@ -145,8 +145,8 @@ BicResult HostAssistedBicProcessor::gain_worker(const Command& command) {
   const GXVStatus status = with_buffer(gains, [&](u64 buffer, bool has_none) {
     request->buffer = buffer;
     request->has_no_buffer = has_none;
-    reply.reset(
-        new BicHostReply(call_host(driver_calls::burn_in_gains, *request)));  // made there: it is large
+    // Allocated because it is too large for the stack.
+    reply.reset(new BicHostReply(call_host(driver_calls::burn_in_gains, *request)));
     return +reply->status;
   });
   if (status != GXV_OK) return {status};

@@ -1,5 +1,5 @@
-// The variant whose history lies at the host, which also computes with it. This end hands over buffers, and keeps the
-// statistics that the host gave last.
+// The variant in which the host stores the history and performs the calculations. This class passes buffers to the host
+// and keeps the latest statistics from the host.
 #pragma once
 #include "display/burnin/processor/host_protocol.h"
 #include "display/burnin/processor/processor.h"
@@ -32,7 +32,7 @@ class HostAssistedBicProcessor final : public BICProcessor {
   GXVStatus encode_gains(const IoMemory& gains, const std::array<u32, 3>& offsets, const BicMaps& maps,
                          std::array<u32, 3>& sizes) const;
 
-  bool is_announced_ = false;  // the panel, to the host
+  bool is_announced_ = false;  // whether the host has been told which panel it is
   bool is_host_ready_ = false;
   bool has_statistics_ = false, has_regions_ = false;
   BimStatistics statistics_{};

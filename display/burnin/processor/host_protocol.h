@@ -1,14 +1,14 @@
-// What the processor asks of a host that keeps the panel's history and computes with it.
+// Requests of the processor to a host that stores the history of the panel and performs the calculations.
 #pragma once
 #include "display/burnin/processor/statistics.h"
 #include "display/protocol/call.h"
 
 struct [[gnu::packed]] BicHostUpdate {
-  std::array<u32, 3> offsets;  // of the colours in the buffer, as the host has found them
-  u32 status;                  // 0: good, as everywhere here
+  std::array<u32, 3> offsets;  // offsets of the colours in the buffer, as determined by the host
+  u32 status;                  // 0: success, as for all requests here
 };
 
-// Losses of up to 102 regions: lowest, median and highest, of each colour.
+// Losses of up to 102 regions: lowest, median and highest loss for each colour
 struct BicHostRegions {
   static constexpr u32 kMost = 102;
   enum Kind : u32 { kLowest, kMedian, kHighest, kKinds };
@@ -16,12 +16,12 @@ struct BicHostRegions {
 };
 static_assert(sizeof(BicHostRegions) == 1836);
 
-// The host writes a gain of 16 bits for every sample into the buffer.
+// The host writes a 16-bit gain for each sample to the buffer.
 struct [[gnu::packed]] BicHostRequest {
   u64 buffer;
   std::array<u32, 3> offsets;  // bytes
   std::array<double, 3> unused0;
-  BimStatistics statistics;  // those that we know
+  BimStatistics statistics;  // the latest known statistics
   BicHostRegions regions;
   bool has_no_buffer;
   u8 unused1;
@@ -30,7 +30,7 @@ struct [[gnu::packed]] BicHostRequest {
 };
 static_assert(sizeof(BicHostRequest) == 2528);
 struct [[gnu::packed]] BicHostReply {
-  std::array<u32, 3> sizes;  // of the maps that we make of it
+  std::array<u32, 3> sizes;  // of the maps that the firmware calculates from them
   std::array<double, 3> highest_gains;
   BimStatistics statistics;
   BicHostRegions regions;

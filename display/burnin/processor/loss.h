@@ -1,4 +1,4 @@
-// What a subpixel's history has cost it, and what makes up for it.
+// Calculates the loss of light of a subpixel from its history, and the gain that compensates for it.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -6,19 +6,20 @@
 
 #include "display/burnin/parameters.h"
 
-constexpr u32 kHighestLoss = 4000;  // in hundredths of a per cent
+constexpr u32 kHighestLoss = 4000;  // in units of 0.01 %
 
-enum class BicLossModel { own, common };  // the colour's, or that for all
+enum class BicLossModel { own, common };  // parameters of the colour, or common parameters for all colours
 
 u32 bic_loss(const BicParams& params, u32 history, u32 channel, BicLossModel model = BicLossModel::own);
 
-float bic_gain(const BicParams& params, u32 history, u32 channel);  // beyond 1
-constexpr bool are_bic_gains(const std::array<double, 3>& gains) {  // whoever says so
+float bic_gain(const BicParams& params, u32 history, u32 channel);  // in addition to 1
+constexpr bool are_bic_gains(const std::array<double, 3>& gains) {  // checks gains from any source
   return std::ranges::all_of(gains, [](double gain) { return gain >= 0 && gain <= 1; });
 }
-u32 bic_gain_sample(const BicParams& params, float gain);           // as compensation maps have it
+u32 bic_gain_sample(const BicParams& params, float gain);  // as stored in compensation maps
 
-// The samples of many histories: powers take long, so it is found out once where each sample begins.
+// Converts many histories to samples. Because powers are slow to calculate, the constructor determines the history at
+// which each sample begins.
 class BicGainSteps {
  public:
   BicGainSteps(const BicParams& params, u32 channel, u32 highest_history);
@@ -31,8 +32,8 @@ class BicGainSteps {
  private:
   static constexpr u32 kNearBits = 10;
 
-  std::vector<u64> starts_;  // the first history of each sample, then 2^32, which no history reaches
+  std::vector<u64> starts_;  // the lowest history of each sample, then 2^32 as the end
   u32 shift_;
-  std::vector<u16> near_ =
-      std::vector<u16>(1 << kNearBits);  // a sample at or before the history's, by its first bits
+  // For the first bits of a history: a sample that is not greater than the right one.
+  std::vector<u16> near_ = std::vector<u16>(1 << kNearBits);
 };

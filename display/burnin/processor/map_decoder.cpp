@@ -3,7 +3,7 @@
 #include <algorithm>
 
 namespace {
-// Past the end there are zeros, and the reader remembers it.
+// Returns zeros after the end of the data, and sets `failed`.
 class BitReader {
  public:
   explicit BitReader(std::span<const u8> bytes) : bytes_(bytes) {}

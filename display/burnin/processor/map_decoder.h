@@ -1,4 +1,4 @@
-// Reads compensation maps, run by run. They come from the host, too, so whatever they say is checked.
+// Reads compensation maps, one run at a time. Maps may come from the host, so all data are checked.
 #pragma once
 #include <array>
 #include <span>
@@ -7,5 +7,5 @@
 
 using BicRun = std::array<u16, BicMapFormat::kRun>;
 
-// False: its data are damaged.
+// Returns false if the data are damaged.
 bool bic_map_decode_run(const BicMapFormat& format, u32 entry, std::span<const u8> data, BicRun& values);

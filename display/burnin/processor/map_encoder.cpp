@@ -18,7 +18,7 @@ u32 BitWriter::finish() {
   return size_;
 }
 
-// The last sample of a row goes on to the end of its run.
+// The last sample of a row is repeated until the end of its run.
 void BicMapEncoder::add(u32 value) {
   add_to_run(value);
   if (column_ < width_) return;
@@ -75,7 +75,7 @@ u32 BicMapEncoder::write_coded() {
   return writer_.finish();
 }
 
-// Two codes, and two more or the zeros that follow.
+// Replaces runs of zeros. Each group consists of two codes, followed by either two more codes or a number of zeros.
 u32 BicMapEncoder::compact(Codes& codes) const {
   u32 written = 0;
   for (u32 read = 0; read < codes.size();) {

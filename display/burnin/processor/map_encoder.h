@@ -1,4 +1,4 @@
-// Writes a compensation map, sample by sample.
+// Writes a compensation map, one sample at a time.
 //
 //   BicMapEncoder encoder(format, width, table, data);
 //   for (...) bic_map_encode_sample(encoder, value);
@@ -9,23 +9,23 @@
 
 #include "display/burnin/processor/map_format.h"
 
-// Bits one after the other, the most significant one first. What does not fit is left out, and the writer remembers it.
+// Writes bits, the most significant one first. Bits that don't fit in the space are dropped; `fits` then returns false.
 class BitWriter {
  public:
   void start(std::span<u8> space) { *this = BitWriter(space); }
-  void write(u32 value, u32 bits) {  // at most 32, and the value has no others
+  void write(u32 value, u32 bits) {  // `bits` is at most 32; `value` must not have more bits
     waiting_ = waiting_ << bits | value;
     waiting_bits_ += bits;
     if (waiting_bits_ >= 32) put(32);
   }
-  u32 finish();  // up to a whole byte; gives how many bytes there are
+  u32 finish();  // fills up the last byte and returns the number of bytes
   bool fits() const { return fits_; }
 
   BitWriter() = default;
 
  private:
   explicit BitWriter(std::span<u8> space) : space_(space) {}
-  void put(u32 bits);  // of those that wait, the first ones
+  void put(u32 bits);  // writes the first ones of the waiting bits
 
   std::span<u8> space_;
   u32 size_ = 0;
@@ -40,7 +40,7 @@ class BicMapEncoder {
       : format_(format), width_(width), table_(table), data_(data) {}
 
   void add(u32 value);
-  u32 align();  // after the last row; gives the size of the data
+  u32 align();  // called after the last row; returns the size of the data
   bool fits() const { return fits_; }
 
  private:
@@ -56,8 +56,8 @@ class BicMapEncoder {
   const u32 width_;
   const std::span<u32> table_;
   const std::span<u8> data_;
-  u32 column_ = 0;     // in the row
-  u32 run_ = 0;        // of the map
+  u32 column_ = 0;     // in the current row
+  u32 run_ = 0;        // index in the map
   u32 data_size_ = 0;  // so far
   bool fits_ = true;
   BitWriter writer_;
@@ -66,7 +66,8 @@ class BicMapEncoder {
 
 inline void bic_map_encode_sample(BicMapEncoder& encoder, u32 value) { encoder.add(value); }
 
-// A map whose samples a function gives, column by column and row by row. False: table or data have no room for it.
+// Encodes a map. `sample` returns the value for a column and row. Returns false if the table or the data don't have
+// enough room.
 template <typename Sample>
 bool bic_map_encode_channel(const BicMapFormat& format, u32 columns, u32 rows, std::span<u32> table,
                             std::span<u8> data, Sample&& sample, u32& data_size) {

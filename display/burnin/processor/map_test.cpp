@@ -23,9 +23,9 @@ Map encode(const BicMapFormat& format, u32 width, u32 height, Sample sample, Map
   return map;
 }
 
-TEST(BicMap, WritesAnEvenRunInThreeBytes) {
+TEST(BicMap, EncodesAConstantRunInThreeBytes) {
   const Map map = encode({}, 128, 1, [](u32, u32) { return 512; });
-  // Width 5 (3 in four bits), then 0, 0, 1 and 30.
+  // Width 5 (coded as 3 in four bits), then the tokens 0, 0, 1 and 30
   u32 word = 3;
   for (const u32 token : {0, 0, 1, 30}) word = word << 5 | token;
   EXPECT_EQ(map.data[0] << 16 | map.data[1] << 8 | map.data[2], word);
@@ -33,7 +33,7 @@ TEST(BicMap, WritesAnEvenRunInThreeBytes) {
   EXPECT_EQ(map.size, 128u);
 }
 
-// The same bits as text, by the rules of the format and nothing of the encoder's.
+// Encodes a run as text, independently of the encoder
 std::string coded_by_hand(const std::vector<u32>& values, u32 bits) {
   std::vector<u32> codes, tokens;
   s32 before = 1 << (bits - 1);
@@ -69,7 +69,7 @@ std::string coded_by_hand(const std::vector<u32>& values, u32 bits) {
   return text;
 }
 
-TEST(BicMap, IsTheFormatBitByBitAndComesBack) {
+TEST(BicMap, FollowsTheFormatAndDecodesToTheSameValues) {
   std::mt19937 random{7};
   for (const u32 bits : {8u, 10u}) {
     for (const u32 noise : {1u, 3u, 40u, 1u << bits}) {
@@ -97,7 +97,7 @@ TEST(BicMap, IsTheFormatBitByBitAndComesBack) {
   }
 }
 
-TEST(BicMap, KeepsRunsAsTheyAreAtTheIntervalAndWhereNothingIsGained) {
+TEST(BicMap, StoresRunsDirectlyAtTheIntervalAndIfShorter) {
   std::mt19937 random{1};
   const Map map =
       encode({.raw_interval = 4}, 130, 8, [&](u32, u32 y) { return y < 6 ? 512 : random() % 1024; });
@@ -113,18 +113,18 @@ TEST(BicMap, KeepsRunsAsTheyAreAtTheIntervalAndWhereNothingIsGained) {
   EXPECT_EQ(map.size % 128, 0u);
 }
 
-TEST(BicMap, ACoarserOneIsTheMeanOfWhatThePanelHas) {
+TEST(BicMap, LowerResolutionsContainMeanValues) {
   constexpr u32 kWidth = 502;
   Map fine = encode({}, kWidth, 4, [](u32 x, u32) { return x; }), coarse;
-  ASSERT_TRUE(bic_map_decode({}, {},
-                             {{fine.table, fine.data}, kWidth, 4, {4, 4}, {coarse.table, coarse.data}, 126, 1},
-                             coarse.size));
+  ASSERT_TRUE(bic_map_decode(
+      {}, {}, {{fine.table, fine.data}, kWidth, 4, {4, 4}, {coarse.table, coarse.data}, 126, 1},
+      coarse.size));
   BicRun run;
   ASSERT_TRUE(bic_map_decode_run({}, coarse.table[0], coarse.data, run));
   for (const auto& [x, mean] : {std::pair{0, 1}, {124, 497}, {125, 500}}) EXPECT_EQ(run[x], mean) << x;
 }
 
-TEST(BicMap, WritesNothingPastItsSpace) {
+TEST(BicMap, NeverWritesBeyondItsSpace) {
   std::mt19937 random{1};
   const auto noise = [&](u32, u32) { return random() % 1024; };
   EXPECT_FALSE(encode({}, 128, 4, noise, {std::vector<u32>(32), std::vector<u8>(500)}).fits);
@@ -132,7 +132,7 @@ TEST(BicMap, WritesNothingPastItsSpace) {
   EXPECT_TRUE(encode({}, 128, 4, noise, {std::vector<u32>(32), std::vector<u8>(640)}).fits);
 }
 
-TEST(BicMap, ADamagedRunIsRefusedAndReadsNothingElse) {
+TEST(BicMap, RejectsDamagedRuns) {
   std::mt19937 random{1};
   BicRun run;
   EXPECT_FALSE(bic_map_decode_run({}, 0, {}, run));

@@ -7,7 +7,7 @@
 namespace {
 constexpr u32 kChannels = 3, kGreen = 1;
 
-// A sum stays where it is rather than beginning again.
+// Adds increments to the history. Sums saturate at the maximum.
 template <typename Increment>
 void accumulate(std::span<u32> history, const u8* bytes) {
   const auto* const increments = reinterpret_cast<const Increment*>(bytes);
@@ -54,7 +54,7 @@ GXVStatus OnDeviceBicProcessor::init_worker(const Command& command) {
   return GXV_OK;
 }
 
-// A driver that has started again may bring what it was given before, and there is more now.
+// A driver that has been restarted may send an older history. So the larger value of each sample counts.
 void OnDeviceBicProcessor::import_channel(u32 channel, BicScale scale, std::span<const u32> saved) {
   const u32 width = config_.widths[channel], across = blocks(channel, scale).width;
   u32* sample = history_[channel].get();

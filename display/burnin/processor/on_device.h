@@ -1,5 +1,5 @@
-// The variant that has the history in its own memory and computes all by itself. Saved, it is one word for every sample or
-// block of them, colour after colour and row by row.
+// The variant that stores the history in the firmware's memory and performs all calculations itself. A saved history
+// has one word for each sample or block of samples, ordered by colour and row.
 #pragma once
 #include <vector>
 

@@ -139,7 +139,7 @@ void BICProcessor::set_background_state_gated(State state) {
   state_ = state;
 }
 
-// Whoever hears of the end may give the next command.
+// The completion may start the next command, so the state is changed first.
 void BICProcessor::background() {
   const BicResult result = perform();
   const BicCompletion completion = command_.completion;

@@ -1,10 +1,11 @@
-// Keeps the history of a panel's subpixels and makes of it what others need: statistics for the host, compensation maps
-// for the hardware. All that takes long is a command, one at a time: it is taken at once, done by a thread of its own, and
-// its completion tells the result there.
+// Keeps the history of a panel's subpixels. Calculates statistics for the host and compensation maps for the hardware.
+// Each longer operation is a command. Only one command can be active; it runs on a separate thread, which finally calls
+// the completion with the result.
 //
 //   if (processor.request_update({this, history_updated}, usage, 16) == GXV_OK) ...
 //
-// Where the history lies is up to the variant: here (on_device.h), or at the host (host_assisted.h).
+// There are two variants, which store the history in the firmware's memory (on_device.h) or on the host
+// (host_assisted.h).
 #pragma once
 #include <memory>
 
@@ -16,30 +17,29 @@
 struct BicConfig {
   u32 width, height;  // of the panel
   std::array<u32, 3> widths, heights;
-  std::array<u32, 2>
-      raw_intervals{};  // of compensation maps: as fine as the panel, and coarser ones; 0: none
+  std::array<u32, 2> raw_intervals{};  // of compensation maps at full and at lower resolution; 0: none
   bool is_interleaved = false;
-  bool may_bypass_encryption = false;  // the device may exchange histories in the clear
+  bool may_bypass_encryption = false;  // whether the device may exchange unencrypted histories
 };
 
 struct BicResult {
   GXVStatus status = GXV_OK;
   u32 size = 0;                           // of an exported history
-  std::array<double, 3> highest_gains{};  // of the maps that were made
-  std::array<u32, 3> map_sizes{};         // of their data
+  std::array<double, 3> highest_gains{};  // of the calculated maps
+  std::array<u32, 3> map_sizes{};         // of the maps' data
 };
 struct BicCompletion {
   void* context;
   void (*function)(void* context, const BicResult& result);
 };
 
-// How much the subpixels have worked lately: a sum for each of them, colour after colour.
+// The load of the subpixels since the last update: a sum for each of them, ordered by colour
 struct BicUsage {
   IoMemory memory;
-  std::array<u32, 3> offsets{};  // of the colours, in bytes
+  std::array<u32, 3> offsets{};  // of each colour, in bytes
 };
 
-// The maps of the three colours: where to put them, or where they are.
+// The maps of the three colours, as source or destination
 using BicMaps = std::array<BicMap, 3>;
 struct BicSize {
   u16 width, height;
@@ -63,13 +63,14 @@ class BICProcessor {
   bool is_initialised() const { return state_ != kNone; }
   virtual bool supports_scale(BicScale scale) = 0;
   static bool supports_depth(u32 bits) { return bits == 16 || bits == 32; }
-  virtual u32 history_bytes(BicScale scale) const = 0;       // of what is saved
-  virtual bool is_history_corrupt() const { return false; }  // the last one that was brought
+  virtual u32 history_bytes(BicScale scale) const = 0;       // of a saved history
+  virtual bool is_history_corrupt() const { return false; }  // the history that was sent last
   virtual void host_ready(bool) {}
-  virtual void await_history();  // once what is under way is over: the next driver of the host brings it
+  // Called after the current command has ended; the host's next driver sends the history.
+  virtual void await_history();
 
-  // Commands. GXV_NOT_READY: another one is under way.
-  // `init` comes first, and again only if the history is awaited.
+  // Commands. They return GXV_NOT_READY while another command is active.
+  // `init` must be the first one. It can be called again only after `await_history`.
   bool init(BicCompletion completion, const IoMemory* saved, BicScale scale);
   GXVStatus request_update(BicCompletion completion, BicUsage& usage, u32 sample_bits);
   GXVStatus export_saved_history(BicCompletion completion, IoMemory& output, BicScale scale, bool bypass);
@@ -77,9 +78,9 @@ class BICProcessor {
   GXVStatus request_bim(BicCompletion completion, BimRecord& output);
   GXVStatus request_tbim(BicCompletion completion, TbimRecord& output);
   GXVStatus request_gain_full(BicCompletion completion, const BicMaps& output);
+  // Returns GXV_UNSUPPORTED if the variant only creates maps at full resolution.
   GXVStatus request_gain(BicCompletion completion, const std::array<BicScale, 3>& scales,
-                         const BicSizes& sizes,
-                         const BicMaps& output);  // GXV_UNSUPPORTED: only maps as fine as the panel are made
+                         const BicSizes& sizes, const BicMaps& output);
   GXVStatus request_resample(BicCompletion completion, const BicMaps& source, const BicMaps& result,
                              BicScale scale, const BicSizes& sizes);
 
@@ -95,7 +96,7 @@ class BICProcessor {
     BicSizes sizes{};
   };
 
-  // What the thread does for each command.
+  // Called on the thread to execute a command
   virtual GXVStatus init_worker(const Command& command) = 0;
   virtual GXVStatus update_worker(const Command& command) = 0;
   virtual BicResult gain_worker(const Command& command) = 0;
@@ -109,7 +110,7 @@ class BICProcessor {
   BicConfig config_{};
   const BicParams* params_ = nullptr;
   std::span<const BicRegion> regions_;
-  UPWorkloop gate_;  // guards the state
+  UPWorkloop gate_;  // protects the state
 
  private:
   GXVStatus start(State state, const Command& command);
@@ -119,7 +120,7 @@ class BICProcessor {
   BicResult resample_worker();
 
   State state_ = kNone;
-  State rest_ = kIdle;  // behind each command
-  Command command_{};   // under way
+  State rest_ = kIdle;  // the state after each command
+  Command command_{};   // the active command
   Ref<UPAsynchronousScheduler> worker_;
 };

@@ -54,7 +54,7 @@ struct BicProcessorTest : testing::Test {
     return {words.begin(), words.end()};
   }
 
-  // A history of which the test knows every sample.
+  // Fills the history with known values.
   void wear_at_random() {
     const u32 samples = (70 + 140 + 70) * 30;
     history.resize(samples);
@@ -87,14 +87,14 @@ struct BicProcessorTest : testing::Test {
   bool is_done = false;
 };
 
-TEST_F(BicProcessorTest, SavesItsHistoryAndGoesOnWithIt) {
+TEST_F(BicProcessorTest, SavesItsHistoryAndContinuesWithIt) {
   wear_at_random();
   EXPECT_EQ(save({}), history);
   for (const BicScale scale : {BicScale{2, 2}, {4, 2}, {1, 4}}) {
     const std::vector<u32> saved = save(scale);
     const u32 across = (70 + scale.x - 1) / scale.x;
     for (const auto& [x, y] :
-         {std::pair{0u, 0u}, {69u, 29u}, {33u, 17u}}) {  // a block in the middle and at the edges
+         {std::pair{0u, 0u}, {69u, 29u}, {33u, 17u}}) {  // a block in the middle and two at the edges
       const u32 left = x / scale.x * scale.x, top = y / scale.y * scale.y;
       u64 sum = 0, count = 0;
       for (u32 row = top; row < std::min(top + scale.y, 30u); ++row)
@@ -112,7 +112,7 @@ TEST_F(BicProcessorTest, SavesItsHistoryAndGoesOnWithIt) {
   }
 }
 
-TEST_F(BicProcessorTest, AFullSampleStaysFull) {
+TEST_F(BicProcessorTest, HistorySaturates) {
   init();
   BicUsage usage{IoMemory(used, 0)};
   const auto words = usage.memory.as<u32>();
@@ -124,7 +124,7 @@ TEST_F(BicProcessorTest, AFullSampleStaysFull) {
   EXPECT_EQ(save({})[5], 0xFFFF'FFF0u);
 }
 
-TEST_F(BicProcessorTest, MakesMapsFromSaturatedSamples) {
+TEST_F(BicProcessorTest, CalculatesMapsFromSaturatedHistory) {
   Memory saved(processor->history_bytes({}));
   std::ranges::fill(saved.bytes, u8{0xFF});  // the content of erased storage
   ASSERT_EQ(init(&saved.memory).status, GXV_OK);
@@ -137,7 +137,7 @@ TEST_F(BicProcessorTest, MakesMapsFromSaturatedSamples) {
             GXV_OK);
 }
 
-TEST_F(BicProcessorTest, TellsTheWearOfEachColour) {
+TEST_F(BicProcessorTest, ReportsTheWearOfEachColour) {
   wear_at_random();
   BimRecord record{};
   ASSERT_EQ(finish([&](auto completion) { return processor->request_bim(completion, record); }).status,
@@ -163,7 +163,7 @@ TEST_F(BicProcessorTest, TellsTheWearOfEachColour) {
   }
 }
 
-TEST_F(BicProcessorTest, TellsTheWearOfRegions) {
+TEST_F(BicProcessorTest, ReportsTheWearOfRegions) {
   wear_at_random();
   TbimRecord record{};
   const auto request = [&](auto completion) { return processor->request_tbim(completion, record); };
@@ -178,7 +178,7 @@ TEST_F(BicProcessorTest, TellsTheWearOfRegions) {
   EXPECT_NEAR(record.losses[0][0].highest, loss(highest, params.common_time, 0.6), 1);
 }
 
-TEST_F(BicProcessorTest, GainsMakeUpForTheLossAndAreResampled) {
+TEST_F(BicProcessorTest, GainsCompensateForTheLossAndCanBeResampled) {
   wear_at_random();
   std::vector<u32> tables[2][3];
   std::vector<u8> data[2][3];
@@ -198,7 +198,7 @@ TEST_F(BicProcessorTest, GainsMakeUpForTheLossAndAreResampled) {
     return run[x % 128];
   };
   const std::vector<u32> green = channel(1), blue = channel(2);
-  const auto sample = [&](u32 value, u32 c) {  // what is lost, lost / (1 - lost) more makes up for
+  const auto sample = [&](u32 value, u32 c) {  // a loss needs a gain of loss / (1 - loss)
     const double age = std::pow(value / 32.0 / params.ageing_time[c], 0.6);
     return std::min(std::exp(age) - 1, 1023.0 / 2048) * 2048;
   };
@@ -219,20 +219,20 @@ TEST_F(BicProcessorTest, GainsMakeUpForTheLossAndAreResampled) {
   EXPECT_EQ(read(maps[1][1], 71, 70, 15), read(maps[1][1], 71, 70, 14));
 }
 
-TEST_F(BicProcessorTest, DoesOneThingAtATime) {
+TEST_F(BicProcessorTest, ExecutesOneCommandAtATime) {
   BimRecord record;
   EXPECT_EQ(processor->request_bim({}, record), GXV_NOT_READY);
   init();
   EXPECT_FALSE(processor->init({}, nullptr, {}));
   _ksq_thread* const self = _ksq_thread_get_current_thread_pointer();
-  _ksq_thread_set_base_priority(self, 20);  // the processor's thread has to wait
+  _ksq_thread_set_base_priority(self, 20);  // so that the processor's thread must wait
   ASSERT_EQ(processor->request_bim({}, record), GXV_OK);
   EXPECT_EQ(processor->request_bim({}, record), GXV_NOT_READY);
   _ksq_thread_set_base_priority(self, 1);
   EXPECT_EQ(processor->request_bim({}, record), GXV_OK);
 }
 
-TEST_F(BicProcessorTest, RefusesWhatItCannotDo) {
+TEST_F(BicProcessorTest, RefusesUnsupportedCommands) {
   init();
   Memory small(10);
   EXPECT_EQ(processor->export_saved_history({}, small.memory, {3, 1}, false), GXV_UNSUPPORTED);
@@ -242,19 +242,19 @@ TEST_F(BicProcessorTest, RefusesWhatItCannotDo) {
   EXPECT_EQ(BICProcessor::create(2), nullptr);
 }
 
-// Where the sums lie stays as it is, and no colour gets less than its light or more than twice of it.
-TEST_F(BicProcessorTest, DoesNotBelieveAllThatTheHostSays) {
+// Invalid offsets of the host must be ignored. Gains are limited to the range from 1 to 2.
+TEST_F(BicProcessorTest, ChecksTheHostsAnswers) {
   constexpr Call<'D751', std::array<u8, 16>(std::array<u8, 28>)> kUpdate;
   constexpr Call<'D753', std::array<u8, 2520>(std::array<u8, 2528>)> kGains;
   double gain = 0;
   host.answer(kUpdate, [](const auto&) {
     std::array<u8, 16> answer{};
-    std::fill_n(answer.begin(), 12, 0xEE);  // offsets; then a good status
+    std::fill_n(answer.begin(), 12, 0xEE);  // invalid offsets, followed by a status that reports success
     return answer;
   });
   host.answer(kGains, [&](const auto&) {
     std::array<u8, 2520> answer{};
-    std::memcpy(&answer[12 + 8], &gain, sizeof gain);  // of green
+    std::memcpy(&answer[12 + 8], &gain, sizeof gain);  // gain of green
     return answer;
   });
   host.answer(driver_calls::burn_in_panel, [](u32, u32, u32, u32) {});

@@ -1,4 +1,4 @@
-// Compensation maps with fewer samples, for a host that wants less: each is the mean of a block.
+// Reduces the resolution of compensation maps. Each sample of the result is the mean of a block.
 #pragma once
 #include <span>
 
@@ -18,7 +18,7 @@ struct BicScale {
   static constexpr BicScale from_codes(u32 x, u32 y) {
     return {static_cast<u16>(1 << x), static_cast<u16>(1 << y)};
   }
-  constexpr u8 x_code() const { return static_cast<u8>(x / 2); }  // 0, 1, 2
+  constexpr u8 x_code() const { return static_cast<u8>(x / 2); }  // 0, 1 or 2
   constexpr u8 y_code() const { return static_cast<u8>(y / 2); }
   constexpr bool is_native() const { return x * y == 1; }
   constexpr bool is_known() const { return is_known(x) && is_known(y); }
@@ -28,7 +28,7 @@ struct BicScale {
   static constexpr bool is_known(u32 factor) { return factor == 1 || factor == 2 || factor == 4; }
 };
 
-// The result has `width` by `height` samples; where that is more than there are blocks, the last ones are repeated.
+// The result has `width` by `height` samples. If there are fewer blocks, the last ones are repeated.
 struct BicResampling {
   BicMap source;
   u32 source_width, source_height;
@@ -37,6 +37,6 @@ struct BicResampling {
   u32 width, height;
 };
 
-// False: the source is damaged, or there is no room for the result.
+// Returns false if the source is damaged or the result has not enough room.
 bool bic_map_decode(const BicMapFormat& source, const BicMapFormat& result, const BicResampling& request,
                     u32& data_size);

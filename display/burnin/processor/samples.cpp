@@ -10,7 +10,8 @@ BicSamples::Range BicSamples::range() const {
   return range;
 }
 
-// Each walk counts how many lie in each part of the range, and leaves the part that has the value.
+// Each pass divides the range into parts, counts the samples in each part, and continues with the part that contains
+// the median.
 u32 bic_median_search(const BicSamples& samples, BicSamples::Range range, u64 target) {
   constexpr u32 kPartBits = 10;
   std::vector<u32> counts(1 << kPartBits);

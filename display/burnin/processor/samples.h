@@ -1,4 +1,4 @@
-// A colour's history, or a part of it, and what statistics want to know of it.
+// The history of a colour or a part of it, with the functions that the statistics need.
 #pragma once
 #include <algorithm>
 
@@ -20,5 +20,6 @@ struct BicSamples {
   }
 };
 
-// The value of which `target` are not above it, found without a copy in a few walks. The range is that of the samples.
+// Returns the smallest value for which at least `target` samples are not greater. Needs a few passes but no copy.
+// `range` is the range of the samples.
 u32 bic_median_search(const BicSamples& samples, BicSamples::Range range, u64 target);

@@ -1,4 +1,4 @@
-// What the host is told of a panel's wear. Losses are in hundredths of a per cent.
+// Statistics of a panel's wear for the host. Losses are in units of 0.01 %.
 #pragma once
 #include <span>
 
@@ -12,7 +12,8 @@ struct BimStatistics {
   using Profile = std::array<BicLosses, kPercentiles>;
 
   BicLosses lowest, median, highest;
-  Profile column_maxima, column_minima;  // sorted, and some of them taken
+  // The values of all columns are sorted, and some of them are selected.
+  Profile column_maxima, column_minima;
 };
 struct BimRecord {
   u32 is_valid;
@@ -32,18 +33,19 @@ struct TbimRecord {
 };
 static_assert(sizeof(TbimRecord) == 3608);
 
-// Columns and rows of green, both included. The other colours of a panel that has fewer of them have half as many columns.
+// Columns and rows of the green subpixels, both ends included. On panels with fewer red and blue subpixels, these have
+// half as many columns.
 struct BicRegion {
   u32 left, top, right, bottom;
 };
 
-// Per mille: 5, then 10 to 990 in steps of 20, and 995.
+// Returns the percentile in units of 0.1 %: 5, then 10 to 990 in steps of 20, and 995.
 constexpr u32 bim_percentile(u32 index) {
   if (index == 0) return 5;
   return index == BimStatistics::kPercentiles - 1 ? 995 : 20 * index - 10;
 }
 
-// `scratch` has room for a row.
+// `scratch` must have room for a row.
 void bim_statistics(const BicParams& params, const BicSamples& samples, u32 channel, std::span<u32> scratch,
                     BimStatistics& statistics);
 BicRegionLosses tbim_losses(const BicParams& params, const BicSamples& samples);

@@ -1,4 +1,4 @@
-// Compensation maps for the host.
+// Sends compensation maps to the host.
 #include <cmath>
 #include <cstring>
 
@@ -42,7 +42,7 @@ GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) 
   return GXV_OK;
 }
 
-// As fine as the panel the maps are there; others are made first.
+// Maps at full resolution exist already. For other resolutions, they must be calculated first.
 GXVStatus BicTransfers::begin_reading(Chunk& record) {
   build_header();
   source_ = block_.current_;
@@ -105,7 +105,7 @@ void BicTransfers::build_header() {
 
 void BicTransfers::build_stream(BicData& tables, u32 header_size, bool has_magic) {
   stream_ = std::make_unique<BicStream>();
-  sequence_.total = has_magic;  // the sum
+  sequence_.total = has_magic;  // the checksum
   const auto add = [&](std::span<u32> part) {
     stream_->add(part);
     sequence_.total += static_cast<u32>(part.size());
@@ -122,7 +122,7 @@ GXVStatus BicTransfers::fail(GXVStatus status) {
   return status;
 }
 
-// Unless the processor still works for it.
+// Ends the transfer, unless the processor is still working for it.
 void BicTransfers::end() {
   if (!sequence_.is_active()) return;
   if (block_.state_ == UPBlock_BICS_v4::kHistoryImport || block_.state_ > UPBlock_BICS_v4::kRunning) return;

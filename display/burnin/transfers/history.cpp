@@ -1,4 +1,5 @@
-// The history, which the host keeps while this firmware does not run. With it travels how long the panel has been on.
+// Transfers the history, which the host stores while the firmware is not running. It also contains the time for which
+// the panel was on.
 #include <cstring>
 
 #include "display/burnin/block.h"
@@ -38,7 +39,7 @@ void BicTransfers::append_saved(std::span<u32> words) const {
   std::memcpy(words.data(), &seconds, sizeof seconds);
 }
 
-// Either may be missing, and a new panel has neither.
+// Either part may be missing. For a new panel, there is neither.
 void BicTransfers::take_saved(std::span<const u32> words) {
   VshRecord vsh{};
   if (words.size() >= kVshWords) {
@@ -82,8 +83,8 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
   return GXV_OK;
 }
 
-// What the panel has lived through since the last update belongs to the history, too: first what is on the glass, then all
-// sums. The host asks again meanwhile; what comes after has to wait for the next time.
+// Before the history is saved, adds everything since the last update: first the displayed frame, then all sums.
+// Meanwhile the host repeats its request. Later statistics are saved the next time.
 bool BicTransfers::collects_exposure() {
   BicExposure& exposure = block_.exposure_;
   if (collected_ == kNothing && !exposure.is_busy()) {
@@ -154,7 +155,7 @@ GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parame
   return available == GXV_OK ? available : fail(available);
 }
 
-// A host that has no history yet sends none.
+// If the host has no history yet, it sends an empty one.
 GXVStatus BicTransfers::on_history_data_available() {
   const u32 expected = words_for(block_.processor_->history_bytes(sequence_.scale));
   u32 count = sequence_.total;

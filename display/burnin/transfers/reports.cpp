@@ -1,4 +1,4 @@
-// Statistics of the panel's wear, and what the block tells of itself.
+// Reports about the panel's wear and the state of the block.
 #include <cstring>
 #include <string_view>
 
@@ -28,7 +28,8 @@ void BicTransfers::register_handlers() {
   manager.add<&Self::get_panel_id>(bic_protocol::kPanelId, *this, {0, 1});
 }
 
-// A host that goes away in the middle must not keep others, and the panel's compensation, waiting for ever.
+// An incomplete transfer ends after a time limit. Otherwise it would block other transfers and the compensation if the
+// host stops.
 bool BicTransfers::is_active() const { return sequence_.is_active() && _ksq_timebase_now() < patience_ends_; }
 
 void BicTransfers::host_asks() {
@@ -58,7 +59,7 @@ void BicTransfers::make_key() {
   make_bic_digest({}, key_, {reinterpret_cast<const u8*>(id.data()), id.size() * sizeof(u32)});
 }
 
-// The first request starts the computation, and the host asks until it is done.
+// The first request starts the calculation, and the host repeats it until the result is available.
 template <typename Record, typename Start>
 GXVStatus BicTransfers::get_statistics(Record& record, BicTransferKind kind, u32 state, Start start) {
   if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
@@ -148,7 +149,7 @@ GXVStatus BicTransfers::get_status(bic_protocol::StatusReport& record) {
   return GXV_OK;
 }
 
-// What does not fit the record is left out, as its length says.
+// An identifier that is too long is truncated.
 GXVStatus BicTransfers::get_panel_id(bic_protocol::PanelIdReport& record) {
   if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
   const std::vector<u32> id = panel_id();

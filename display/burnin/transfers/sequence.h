@@ -1,4 +1,4 @@
-// Which chunk of which transfer the host may ask for next. There is one transfer at a time.
+// Tracks which chunk of which transfer the host may request next. Only one transfer can be active.
 #pragma once
 #include "display/burnin/processor/resampler.h"
 #include "display/protocol/status.h"
@@ -11,10 +11,10 @@ class BicSequence {
     BicTransferKind kind;
     u32 chunk;
     BicScale scale{};
-    u32 id = 0;            // 0: begins a transfer, or the host does not know it
-    u32 total = 0;         // words, if the host says it
-    u32 most_bytes = ~0u;  // of them
-    bool is_possible;      // the block has nothing else to do
+    u32 id = 0;            // 0: starts a transfer, or the host does not know the identifier
+    u32 total = 0;         // number of words, if the host specifies it
+    u32 most_bytes = ~0u;  // maximum size
+    bool is_possible;      // whether the block is free for a transfer
   };
   struct Answer {
     GXVStatus status;
@@ -24,7 +24,7 @@ class BicSequence {
   Answer validate_xfer(const Request& request);
   bool is_active() const { return kind != BicTransferKind::none; }
   void end() { kind = BicTransferKind::none; }
-  void repeat(u32 chunk) { next_chunk = chunk; }  // the answer comes with another request
+  void repeat(u32 chunk) { next_chunk = chunk; }  // the answer is sent with another request
   bool is_last(u32 chunk) const { return (u64{chunk} + 1) * 1000 >= total; }
 
   BicTransferKind kind = BicTransferKind::none;

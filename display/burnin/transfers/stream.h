@@ -1,5 +1,5 @@
-// Compensation as the host reads and writes it, word by word and in order: parts that lie in different places, and a sum of
-// all of them at the end.
+// Reads and writes compensation as a sequence of words. The parts are stored at different places, and a checksum
+// follows them.
 #pragma once
 #include <span>
 #include <vector>
@@ -9,14 +9,15 @@
 class BicStream {
  public:
   void add(std::span<u32> part) { parts_.push_back(part); }
-  void read(std::span<u32> words);         // the next ones; behind the last part the sum follows
-  bool write(std::span<const u32> words);  // false: there is more than the parts take, or the sum is another
+  void read(std::span<u32> words);  // reads the next words; the checksum follows the last part
+  // Returns false if there are too many words or the checksum is wrong.
+  bool write(std::span<const u32> words);
 
  private:
   template <typename Word, typename Copy>
   std::span<Word> walk(std::span<Word> words, Copy copy);
 
   std::vector<std::span<u32>> parts_;
-  std::size_t part_ = 0, place_ = 0;  // where it goes on
+  std::size_t part_ = 0, place_ = 0;  // current position
   u32 sum_ = 0;
 };

@@ -1,4 +1,4 @@
-// What the host reads and writes of burn-in compensation (protocol.h).
+// The host's access to the burn-in compensation (protocol.h).
 #pragma once
 // needs: display/burnin/transfers
 #include "display/burnin/digest.h"
@@ -17,8 +17,8 @@ class BicTransfers {
  public:
   explicit BicTransfers(UPBlock_BICS_v4& block) : block_(block) {}
   void register_handlers();
-  bool is_active() const;  // the host has asked for something lately, and is going to ask for more
-  void host_left();        // it is not
+  bool is_active() const;  // whether the host has recently sent a request of an incomplete transfer
+  void host_left();        // called when the host's driver stops
   void deploy_bic(std::span<const u32> image);
   const GXVBlockManager& gate() const;
 
@@ -39,7 +39,8 @@ class BicTransfers {
   void build_stream(BicData& tables, u32 header_size, bool has_magic);
 
   // The history (history.cpp)
-  static constexpr u32 kTimeWords = sizeof(u64) / sizeof(u32), kVshWords = 4;  // that travel with it
+  // Size of the data that are saved with the history.
+  static constexpr u32 kTimeWords = sizeof(u64) / sizeof(u32), kVshWords = 4;
   void append_saved(std::span<u32> words) const;
   void take_saved(std::span<const u32> words);
   u32 history_words(BicScale scale) const;
@@ -62,12 +63,12 @@ class BicTransfers {
   GXVStatus get_status(bic_protocol::StatusReport& record);
   GXVStatus get_panel_id(bic_protocol::PanelIdReport& record);
   std::vector<u8> serial_number();  // of the panel
-  std::vector<u32> panel_id();      // the same, filled up with zeros to whole words
+  std::vector<u32> panel_id();      // the serial number, padded with zeros to whole words
   void make_key();
 
   BicSequence::Answer validate_xfer(const BicSequence::Request& request);
   void host_asks();
-  GXVStatus fail(GXVStatus status);  // the transfer is over, if one has begun
+  GXVStatus fail(GXVStatus status);  // ends the transfer, if one has started
   void end();
 
   UPBlock_BICS_v4& block_;
@@ -75,7 +76,7 @@ class BicTransfers {
   u64 patience_ends_ = 0;  // ticks
   std::array<u8, kBicDigestSize> key_{};
 
-  // Of the transfer under way
+  // State of the current transfer
   std::unique_ptr<Header> header_;
   std::vector<u32> panel_id_;
   std::vector<u8> expected_id_;
@@ -86,7 +87,7 @@ class BicTransfers {
     kNothing,
     kPicture,
     kSums
-  } collected_ = kNothing;  // that the history is to have before it is saved
+  } collected_ = kNothing;  // which statistics were already added to the history before saving it
   std::unique_ptr<std::byte[]> statistics_;
   GXVStatus statistics_status_ = GXV_OK;
   u32 magic_ = bic_protocol::kMagic;

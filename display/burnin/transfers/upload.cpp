@@ -1,4 +1,4 @@
-// Compensation maps from the host or its boot loader.
+// Receives compensation maps from the host or its boot loader.
 #include <cstring>
 
 #include "display/burnin/block.h"
@@ -31,13 +31,13 @@ bool fits(const Header& header, const BicData& tables) {
   return true;
 }
 
-u64 size_of(const Header& header) {  // of what follows it
+u64 size_of(const Header& header) {  // size of the data after the header
   u64 size = header.panel_id_length;
   for (u32 i = 0; i < 3; ++i) size += u64{header.entries_size[i]} + header.data_size[i];
   return size;
 }
 
-// The hardware follows the entries wherever they lead.
+// Returns whether an entry refers to a position outside the data. The hardware would follow it.
 bool leads_outside(const BicData::Channel& channel, u32 data_size) {
   for (const u32 word : channel.entries.as<const u32>())
     if (BicMapEntry{word}.offset >= data_size) return true;
@@ -82,7 +82,8 @@ GXVStatus BicTransfers::new_bic_xfer_init() {
   return GXV_OK;
 }
 
-// Whatever it says decides where the rest goes, so it has to be that of our own tables.
+// Checks the header. It determines the positions of all following data, so it must match the sizes of the firmware's
+// own tables.
 GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total) {
   Header& header = *header_;
   const bool has_magic = words[0] == bic_protocol::kMagic;
@@ -95,7 +96,7 @@ GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total)
     return GXV_INVALID;
   }
   expected_id_ = serial_number();
-  panel_id_ = panel_id();  // a very long one is complete with the second chunk only
+  panel_id_ = panel_id();  // a long identifier is complete only after the second chunk
   if (header.panel_id_length != 4 * panel_id_.size()) {
     log_error("GXV %s: bad panel ID\n", __func__);
     return GXV_INVALID;
@@ -116,7 +117,7 @@ GXVStatus BicTransfers::receive(std::span<const u32> words, bool is_last) {
   return is_last ? install() : GXV_OK;
 }
 
-// From the boot loader: the number of words, then the stream.
+// The image of the boot loader contains the number of words, followed by the stream.
 void BicTransfers::deploy_bic(std::span<const u32> image) {
   constexpr u32 kShortest = 0x68;
   if (!block_.processor_ || sequence_.is_active() || block_.state_ == UPBlock_BICS_v4::kHistoryImport ||
