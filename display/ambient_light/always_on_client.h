@@ -1,5 +1,5 @@
-// The always-on processor's service "alsxtalk", which measures the light around the display: what it reports goes to the
-// root, and it is told what the display adds to the light itself.
+// Client of the always-on processor's service "alsxtalk", which measures the ambient light. It passes the samples on to
+// the root service, and sends the service the light that the display itself adds.
 #pragma once
 #include "display/ambient_light/commands.h"
 #include "kit/endpoints/client.h"
@@ -16,7 +16,7 @@ class LTQBEVServiceEPClient : public ZLKEndpointInterfaceClientBase {
 
   bool start(ZLKService* provider) override;
   void willTerminate(ZLKService* provider) override;
-  void sendCommand(LTQ::CommandType command, Bytes payload);  // nothing while there is no connection
+  void sendCommand(LTQ::CommandType command, Bytes payload);  // does nothing while there is no connection
 
   void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override;
   void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override;
@@ -27,7 +27,7 @@ class LTQBEVServiceEPClient : public ZLKEndpointInterfaceClientBase {
   void set_interface(Ref<ZLKEndpointInterface> interface);
 
   _ksq_lock lock_;
-  Ref<ZLKEndpointInterface> interface_;  // while it is connected; guarded by lock_
+  Ref<ZLKEndpointInterface> interface_;  // null while there is no connection; protected by `lock_`
   Ref<ZLKServiceNotification> root_watch_;
-  LTQRootService* root_ = nullptr;  // which never ends
+  LTQRootService* root_ = nullptr;  // the root service is never terminated
 };

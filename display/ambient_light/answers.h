@@ -1,4 +1,4 @@
-// What the clients at both ends, the host's and the always-on processor's, do with commands about brightness.
+// Functions that both clients (for the host and for the always-on processor) use to handle brightness commands.
 #pragma once
 #include <vector>
 
@@ -11,6 +11,6 @@ constexpr bool is_brightness_command(u32 type) {
 void report_unknown_command(u32 type);
 
 void answer_ping(const ZLKService& client, const ZLKCommand& command, Bytes payload);
-void execute(LTQService& root, const ZLKCommand& command, Bytes payload);  // and answers
+void execute(LTQService& root, const ZLKCommand& command, Bytes payload);  // also sends the answer
 
 inline std::vector<std::byte> copy_of(Bytes bytes) { return {bytes.begin(), bytes.end()}; }

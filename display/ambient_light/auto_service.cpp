@@ -62,7 +62,7 @@ void LTQAutoService::set_nits(LTQ::RawData payload, bool is_target) {
   target_nits_ = nits;
 }
 
-// Whole curves only, and none that has more points than there is room for.
+// Accepts only complete curves, and none that has too many points.
 void LTQAutoService::set_curves(LTQ::RawData payload) {
   if (payload.size() < sizeof(LTQ::CurveRecord))
     return report_malformed(sizeof(LTQ::CurveRecord), payload.size());

@@ -1,5 +1,5 @@
-// Keeps the display as bright as the light around it wants while the host leaves that to the coprocessor, and moves it
-// for the host when it takes over or hands back. How bright it is, the display knows.
+// Adapts the brightness of the display to the ambient light while the host leaves this to the coprocessor. Also changes
+// the brightness when the host takes control or returns it. The current brightness is read from the display.
 #pragma once
 #include "common/brightness.h"
 #include "display/ambient_light/perception.h"
@@ -18,11 +18,11 @@ class LTQAutoService : public LTQService {
   IoStatus setLTQProperty(const ZLKObject& key, ZLKObject* value) override;
   Ref<ZLKObject> copyLTQProperty(const ZLKObject& key) override;
 
-  // What the root makes of commands; nothing if the brightness stays as it is.
+  // Called by the root service for commands. Returns nothing if the brightness does not change.
   std::optional<LTQRamp> evaluate(float lux, bool is_forced);
   LTQRamp make_transition(float seconds);
-  void forget_ramp();          // it takes no further step
-  bool follows_light() const;  // with a ramp of its own accord
+  void forget_ramp();          // stops the current ramp
+  bool follows_light() const;  // whether it adapts the brightness by itself
 
  private:
   enum AotState : u32 { kAlwaysOn = 1 };
@@ -31,12 +31,12 @@ class LTQAutoService : public LTQService {
   void set_nits(LTQ::RawData payload, bool is_target);
   LTQRamp make_ramp(float seconds, const char* name);
 
-  float current_nits() const;  // as if every ramp were over
+  float current_nits() const;  // the target of the current ramp, if there is one
 
   u32 aot_state_ = 0;
-  mutable _ksq_lock lock_;  // guards what follows
+  mutable _ksq_lock lock_;  // protects the members below
   BrightnessCurve curves_[3] = {{}, kUsualCurve, {}};
-  std::optional<float> ramp_end_;  // of the one under way
+  std::optional<float> ramp_end_;  // of the current ramp
   float target_nits_ = 0;
   float lux_ = 0;
   bool is_in_transition_ = false;

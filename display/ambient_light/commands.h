@@ -1,18 +1,18 @@
-// Commands about brightness. The host sends them on endpoint 42, the always-on processor through its session "alsxtalk".
-// Numbers marked as fixed have 16 bits behind the point.
+// Commands about the brightness. The host sends them on endpoint 42, the always-on processor in its session "alsxtalk".
+// "Fixed" means a number with 16 fractional bits.
 #pragma once
 #include "common/types.h"
 
 namespace LTQ {
 
 enum CommandType : u32 {
-  kLTQCommandPing = 0,  // answered with the same bytes
+  kLTQCommandPing = 0,  // answered with the same data
   kLTQCommandDump = 2682,
   kLTQCommandSetCurrentNits = 2683,  // fixed
   kLTQCommandSetTargetNits = 2684,   // fixed
-  kLTQCommandAOTState = 2685,        // u32; 1: the display looks after its brightness itself
+  kLTQCommandAOTState = 2685,        // u32; 1: the display controls its brightness itself
   kLTQCommandCurveParams = 2686,     // CurveRecord[3]
-  kLTQCommandClearAODRamps = 2687,   // u8, not zero
+  kLTQCommandClearAODRamps = 2687,   // u8; must not be 0
   kLTQCommandTransitionRamp = 2688,  // seconds, fixed
   kLTQCommandALSSConfig = 2689,      // LightStatisticsRecord
   kLTQCommandALSSEnable = 2690,
@@ -20,7 +20,7 @@ enum CommandType : u32 {
   kLTQCommandHostALSSample = 5414,      // HostLightSample
   kLTQCommandBEVALSSample = 5415,       // LightSample
   kLTQCommandSetAutoBrightness = 5513,  // u8
-  kLTQCommandXTalkResult = 5514,        // CrosstalkRecord; only to the always-on processor
+  kLTQCommandXTalkResult = 5514,        // CrosstalkRecord; only sent to the always-on processor
 };
 constexpr u32 kFirstCommand = kLTQCommandDump, kLastCommand = kLTQCommandSetAutoBrightness;
 
@@ -48,14 +48,14 @@ constexpr u32 kMostRectangles = 16;
 
 struct LightStatisticsRecord {
   u32 rectangles_used;
-  u32 calibration_dbv;           // at which the weights were measured
+  u32 calibration_dbv;           // brightness value of the panel when the weights were measured
   s32 weights[kMostRectangles];  // fixed
   u32 colours[3];
   Rectangle rectangles[kMostRectangles];
 };
 static_assert(sizeof(LightStatisticsRecord) == 340);
 
-// How much of the light that the sensor sees is the display's own.
+// The part of the sensor's measurement that is caused by the display itself
 struct [[gnu::packed]] CrosstalkRecord {
   s32 estimate;  // fixed
   u64 time;

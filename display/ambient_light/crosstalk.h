@@ -1,5 +1,5 @@
-// How much of the light at the sensor is the display's own: the light that parts of the picture give off, each by its
-// weight, as bright as the panel is.
+// Calculates how much light the display itself adds at the sensor: the light of several parts of the picture, each
+// multiplied by its weight and by the brightness of the panel.
 #pragma once
 #include <array>
 #include <span>
@@ -7,10 +7,10 @@
 #include "common/types.h"
 
 struct Crosstalk {
-  u32 count = 0;  // of the parts that have a weight
+  u32 count = 0;  // number of parts with a weight
   std::array<float, 6> weights{};
-  u32 calibration_dbv = 0;  // the panel's value when they were measured
+  u32 calibration_dbv = 0;  // brightness value of the panel when the weights were measured
 
-  // With the panel's brightness as a multiple of that one. 0 if the sums make no sense.
+  // `brightness` is relative to the one during the calibration. Returns 0 if the sums are not valid.
   float estimate(std::span<const u32> sums, float brightness) const;
 };

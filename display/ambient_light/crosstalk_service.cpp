@@ -1,4 +1,4 @@
-// Tells the light sensor how much of what it sees comes from the display.
+// Reports to the light sensor how much of the measured light comes from the display.
 #include <algorithm>
 #include <cmath>
 
@@ -93,15 +93,15 @@ class LTQXTalkService : public LTQService {
     crosstalk_ = crosstalk;
   }
 
-  // Whole ones, by what is known of the panel now; 0: nothing.
+  // Returns whole nits according to the current calibration; 0: unknown.
   float nits_of(u32 dbv) const {
     return brightness_ ? std::max(std::trunc(brightness_->dbvToNits(dbv)), 0.0f) : 0;
   }
 
-  // On a thread of the display.
+  // Called on a thread of the display.
   static void _handleALSStats(void* context, u32 message, const LightFrame* frame) {
     auto* const service = static_cast<LTQXTalkService*>(context);
-    const bool is_aborted = message == kLightAborted;  // which comes without a frame
+    const bool is_aborted = message == kLightAborted;  // in this case there is no frame
     if (!service || (!frame && !is_aborted))
       return zlk_log(kLogErrors, "Invalid ALSS args, pFrame:%p,message:%d,refcon:%p",
                      static_cast<const void*>(frame), message, context);
@@ -138,7 +138,7 @@ class LTQXTalkService : public LTQService {
   BrightnessUtil* brightness_ = nullptr;
   bool is_enabled_ = false;
   _ksq_lock lock_;
-  std::optional<Crosstalk> crosstalk_;  // guarded by lock_; nothing: the host has sent none
+  std::optional<Crosstalk> crosstalk_;  // protected by `lock_`; empty: the host has not sent any
 };
 
 namespace {

@@ -1,4 +1,4 @@
-// The host's commands about brightness. Each may wait for others, so they run on a thread of their own.
+// Handles the host's brightness commands. They run on a separate thread, because each may have to wait.
 #include "display/ambient_light/answers.h"
 #include "display/ambient_light/root_service.h"
 #include "display/brightness/log.h"

@@ -14,7 +14,7 @@ constexpr DurationPoint kDurations[] = {{-100, 5},      {-1, 5},   {-0.3f, 5}, {
                                         {-0.04f, 0.5f}, {0, 5},    {0.04f, 5}, {0.1f, 1.5f},  {0.2f, 1},
                                         {0.3f, 0.75f},  {1, 0.1f}, {100, 0.1f}};
 
-// Hz, from 1 to 20 nits per second.
+// In Hz, for changes from 1 to 20 nits per second
 constexpr float kRates[96] = {
     10,       23.1151f, 32.8785f, 38.396f,  41.8532f, 44.2608f, 46.3086f, 48.197f,  49.0344f, 49.8113f,
     50.5881f, 51.3649f, 51.8875f, 52.2172f, 52.5469f, 52.8766f, 53.2063f, 53.536f,  53.8657f, 54.1955f,
@@ -55,7 +55,7 @@ float step_rate(float nits_per_second) {
 }
 
 bool BrightnessChange::is_worth_showing() const {
-  if (current_nits == 0) return true;  // nothing to compare with, and the panel is told nothing until there is
+  if (current_nits == 0) return true;  // Any change counts, because the panel has no brightness yet.
   constexpr float kDaylight = 30, kNearlyFull = 0.97f;
   struct Thresholds {
     float down, up;

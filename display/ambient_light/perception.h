@@ -1,12 +1,12 @@
-// Whether a change of brightness is worth showing, and how it is shown so that nobody notices a step.
+// Decides whether a change of the brightness is noticeable, and how fast it is made so that no steps are visible.
 #pragma once
 
-float ramp_seconds(float perceived_change);  // that a change should take
+float ramp_seconds(float perceived_change);  // recommended duration of a change
 float step_rate(float nits_per_second);      // Hz
 
-// What is known when a light sample comes.
+// The state when a light sample arrives
 struct BrightnessChange {
-  float current_nits, target_nits;  // 0: nobody has said any yet
+  float current_nits, target_nits;  // 0: not set yet
   float lux, previous_lux;
   bool is_ramping;
 

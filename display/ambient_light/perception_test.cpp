@@ -5,7 +5,7 @@
 #include <cmath>
 
 namespace {
-TEST(Ramps, TakeTheirTime) {
+TEST(Ramps, DurationDependsOnTheChange) {
   const struct {
     float change, seconds;
   } cases[] = {{-200, 5}, {-1, 5},        {-0.25f, 3.25f}, {-0.04f, 0.5f},
@@ -13,7 +13,7 @@ TEST(Ramps, TakeTheirTime) {
   for (const auto& [change, seconds] : cases) EXPECT_NEAR(ramp_seconds(change), seconds, 1e-5) << change;
 }
 
-TEST(Ramps, StepAsOftenAsTheEyeWants) {
+TEST(Ramps, StepRateDependsOnTheSlope) {
   const struct {
     float slope, rate;
   } cases[] = {{0, 10},
@@ -29,7 +29,7 @@ TEST(Ramps, StepAsOftenAsTheEyeWants) {
 
 float nits_of(float perceived) { return 1000 * std::exp((perceived - 1) * std::log(500.0f)); }
 
-TEST(BrightnessChange, IsShownWhenItIsNoticed) {
+TEST(BrightnessChange, IsShownWhenItIsNoticeable) {
   const struct {
     float from, to, previous_lux, lux;
     bool is_ramping, is_shown;
@@ -37,8 +37,8 @@ TEST(BrightnessChange, IsShownWhenItIsNoticed) {
       {0.5f, 0.55f, 100, 100, false, false}, {0.5f, 0.62f, 100, 100, false, true},
       {0.5f, 0.29f, 10, 10, false, true},    {0.5f, 0.29f, 100, 100, false, false},
       {0.5f, 0.24f, 100, 100, false, true},  {0.5f, 0.62f, 10, 10, false, false},
-      {0.95f, 0.98f, 100, 100, false, true},  // nearly full
-      {0.5f, 0.51f, 1, 0, false, true},       // dark all of a sudden
+      {0.95f, 0.98f, 100, 100, false, true},  // near the maximum
+      {0.5f, 0.51f, 1, 0, false, true},       // suddenly dark
       {0.5f, 0.49f, 1, 0, false, false},     {0.5f, 0.7f, 100, 110, true, false},
       {0.5f, 0.7f, 100, 120, true, true},    {0.5f, 0.2f, 100, 80, true, true},
       {0.5f, 0.2f, 100, 90, true, false},    {0.5f, 0.55f, 100, 200, true, false},
@@ -50,7 +50,7 @@ TEST(BrightnessChange, IsShownWhenItIsNoticed) {
   }
 }
 
-TEST(BrightnessChange, TheFirstOneIsShownHoweverDarkItIs) {
+TEST(BrightnessChange, TheFirstBrightnessIsAlwaysShown) {
   constexpr float kNits = 4.4f, kLux = 5;
   EXPECT_TRUE((BrightnessChange{0, kNits, kLux, 0, false}.is_worth_showing()));
   EXPECT_FALSE((BrightnessChange{kNits, kNits, kLux, kLux, false}.is_worth_showing()));

@@ -1,5 +1,5 @@
-// Brightness on its way from one value to another. All ramps are stepped together, by one timer whose owner says what
-// time it is; each user has one at most.
+// Changes brightness values gradually. A single timer runs all ramps; its owner passes the current time. Each user can
+// have one ramp.
 #pragma once
 #include <functional>
 #include <vector>
@@ -9,18 +9,19 @@
 struct LTQRamp {
   float start, end;
   u64 duration;     // microseconds
-  float frequency;  // Hz, of its steps
+  float frequency;  // of its steps, in Hz
   const void* owner;
   const char* name;
-  std::function<void(float value, u64 left)> step;  // applies the value; microseconds left
+  // Applies the value; `left` is the remaining time in microseconds.
+  std::function<void(float value, u64 left)> step;
 
   float at(u64 elapsed) const;
 };
 
 class Ramps {
  public:
-  void add(LTQRamp ramp, u64 now);  // instead of its owner's, which takes no further step
-  void step(u64 now);               // those that are over are gone then
+  void add(LTQRamp ramp, u64 now);  // replaces the user's previous ramp
+  void step(u64 now);               // removes the completed ramps
   void clear() { ramps_.clear(); }
   bool is_empty() const { return ramps_.empty(); }
 

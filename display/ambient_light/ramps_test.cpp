@@ -14,7 +14,7 @@ struct Steps {
   std::string text;
 };
 
-TEST(Ramps, GoToTheirEndsInOrder) {
+TEST(Ramps, ReachTheirTargets) {
   Steps steps;
   Ramps ramps;
   const int first = 0, second = 0;
@@ -25,7 +25,7 @@ TEST(Ramps, GoToTheirEndsInOrder) {
   EXPECT_TRUE(ramps.is_empty());
 }
 
-TEST(Ramps, ReplaceThoseOfTheSameOwner) {
+TEST(Ramps, ReplaceTheOwnersPreviousRamp) {
   Steps steps;
   Ramps ramps;
   const int owner = 0;

@@ -1,4 +1,4 @@
-// The root's ramps: one timer steps them all, as often as the most demanding one wants.
+// Runs the ramps of the root service with one timer, at the highest frequency that a ramp needs.
 #include <cmath>
 
 #include "common/bytes.h"
@@ -14,7 +14,7 @@ void LTQRootService::addRamp(LTQRamp ramp) {
     const float frequency = ramp.frequency;
     shown_nits_ = ramp.start;
     ramp.step = [this, apply = std::move(ramp.step)](float nits, u64 left) {
-      shown_nits_ = std::floor(nits * 65536) / 65536;  // as exact as the display has it
+      shown_nits_ = std::floor(nits * 65536) / 65536;  // with the precision of the display
       const DisplayBrightnessRequest request{.nits = shown_nits_};
       ignix_request(bytes_of(request));
       apply(nits, left);
@@ -42,7 +42,7 @@ void LTQRootService::step() {
     timer_frequency_ = 0;
     return timer_->disable();
   }
-  // What the host has set since the last step counts, unless it wants the ramp itself.
+  // If the host has set another brightness since the last step, the ramps end, unless the host has requested them.
   if (display_nits() != shown_nits_ && auto_service_->follows_light()) return end_ramps();
   ramps_.step(pyx_time_now_us());
   if (ramps_.is_empty()) hold_power(false);
@@ -58,7 +58,7 @@ void LTQRootService::end_ramps() {
   hold_power(false);
 }
 
-// Held once, however often ramps and their timer begin.
+// Holds a single power assertion, regardless of the number of ramps.
 void LTQRootService::hold_power(bool hold) {
   if (std::exchange(holds_power_, hold) == hold) return;
   ltq_log(kLtqEvents, "%s: %s PYX power assertion", __func__, hold ? "Holding" : "Releasing");

@@ -50,7 +50,7 @@ void LTQRootService::set_always_on_client(Ref<LTQBEVServiceEPClient> client) {
 }
 
 void LTQRootService::forget_always_on_client(const LTQBEVServiceEPClient& client) {
-  Ref<LTQBEVServiceEPClient> gone;  // which may end with it, but not under the lock
+  Ref<LTQBEVServiceEPClient> gone;  // may be destroyed with this reference, but not while the lock is held
   const LockGuard lock(lock_);
   if (always_on_.get() == &client) gone = std::exchange(always_on_, nullptr);
 }

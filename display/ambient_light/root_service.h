@@ -1,5 +1,5 @@
-// Where all commands about brightness arrive, and what moves the display's brightness step by step. While it moves, the
-// coprocessor stays awake.
+// Receives all brightness commands and changes the display's brightness step by step. The coprocessor stays awake
+// during a change.
 #pragma once
 #include "display/ambient_light/ramps.h"
 #include "display/ambient_light/service.h"
@@ -32,7 +32,7 @@ class LTQRootService : public LTQService {
   void clearRamps();
   void set_always_on_client(Ref<LTQBEVServiceEPClient> client);
   void forget_always_on_client(const LTQBEVServiceEPClient& client);
-  void tell_curves();  // to the always-on processor, which is there now
+  void tell_curves();  // sends them to the always-on processor when it has connected
 
  private:
   void meet(ZLKService& service);
@@ -50,18 +50,18 @@ class LTQRootService : public LTQService {
   void start_timer(float frequency);
   void hold_power(bool hold);
 
-  mutable _ksq_lock lock_;  // guards what follows
-  Ref<ZLKArray> peers_;     // in the order in which they registered; replaced, not changed
+  mutable _ksq_lock lock_;  // protects the members below
+  Ref<ZLKArray> peers_;     // in the order of their registration; the array is replaced, never modified
   Ref<LTQBEVServiceEPClient> always_on_;
-  std::vector<std::byte> curves_;  // the host's last ones, for an always-on processor that starts later
-  BrightnessUtil* brightness_ = nullptr;  // these services never end
+  std::vector<std::byte> curves_;  // the host's latest curves, for an always-on processor that connects later
+  BrightnessUtil* brightness_ = nullptr;  // these services are never terminated
   LTQAutoService* auto_service_ = nullptr;
   bool is_auto_brightness_on_ = true;
 
-  // What follows belongs to the workloop.
+  // Protected by the workloop
   Ramps ramps_;
   Ref<ZLKTimerEventSource> timer_;
-  float timer_frequency_ = 0;  // 0: it does not run
-  float shown_nits_ = 0;       // as the last step has left them
+  float timer_frequency_ = 0;  // 0: the timer is stopped
+  float shown_nits_ = 0;       // brightness after the last step
   bool holds_power_ = false;
 };

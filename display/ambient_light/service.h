@@ -1,5 +1,5 @@
-// The services that share the commands about brightness: a root, to which all commands go, and its peers, which it finds
-// as they register.
+// Base class of the services that handle brightness commands. All commands are sent to the root service, which finds
+// the other services when they register.
 #pragma once
 #include <cstring>
 #include <optional>
@@ -17,16 +17,17 @@ class LTQService : public ZLKService {
  public:
   constexpr LTQService() = default;
 
-  // Any thread.
+  // May be called from any thread
   virtual bool respondsToCommand(LTQ::CommandType) const { return false; }
-  virtual Ref<ZLKObject> handleCommand(LTQ::CommandType command, LTQ::RawData payload);  // null: no answer
+  // Returns null if there is no answer.
+  virtual Ref<ZLKObject> handleCommand(LTQ::CommandType command, LTQ::RawData payload);
   virtual IoStatus setLTQProperty(const ZLKObject& /*key*/, ZLKObject* /*value*/) { return IoStatus::ok; }
   virtual Ref<ZLKObject> copyLTQProperty(const ZLKObject& key);
 };
 
-const char* text_of(const ZLKObject& key);  // for the log
+const char* text_of(const ZLKObject& key);  // for log messages
 
-// A payload of exactly this size, or nothing.
+// Reads a payload if it has exactly the right size.
 void report_malformed(std::size_t expected, std::size_t received);
 template <typename Record>
 std::optional<Record> read_payload(LTQ::RawData payload) {

@@ -1,4 +1,4 @@
-// The factory's data are words in the other byte order. What is missing of the last one counts as zero.
+// Reads words of the factory's data, which are big-endian. Missing bytes of the last word are treated as zeros.
 #pragma once
 #include <bit>
 #include <cstring>

@@ -1,15 +1,16 @@
-// The panel's brightness, as people see it.
+// Sets the brightness of the panel.
 #pragma once
 #include <optional>
 
 #include "common/types.h"
 
-// Each waits for other services.
+// These functions may wait for other services.
 
-// The panel's own value for it; none: nobody knows one. The picture's average level is between 0 and 1.
+// Returns the panel's value for this brightness, or nothing if it is unknown. `picture_level` is the average level of
+// the picture, from 0 to 1.
 std::optional<u16> brightness_code(float nits, float picture_level);
 void show_brightness_code(u16 code);
 
-// Of panels that have no value for it
+// For panels that are not controlled by such a value
 void set_panel_nits(float nits);
 void set_panel_current(u32 setting);

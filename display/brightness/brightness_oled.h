@@ -1,5 +1,5 @@
-// The brightness of the built-in panel, by its calibration. That comes from the service's node, then from the host, who
-// stores what the factory has measured at the platform expert.
+// Converts the brightness of the built-in panel with its calibration. The calibration is first read from the service's
+// configuration. Later the host stores the measurements of the factory at the platform expert.
 #pragma once
 #include <optional>
 
@@ -28,16 +28,17 @@ class BrightnessOLED : public BrightnessUtil {
  private:
   void loadCalibration();
   void loadAndExportWhitepointCorrectionTable2();
-  static void exportWhitepointCorrectionTable2(std::span<const std::byte> table);  // empty: there is none
+  // Removes the table if it is empty.
+  static void exportWhitepointCorrectionTable2(std::span<const std::byte> table);
 
   std::optional<OledCalibration> calibration() const;
   void set_calibration(const std::optional<OledCalibration>& calibration);
   std::optional<OledCalibration> read_node() const;
   void report(float nits, u32 dbv);
 
-  _ksq_lock reload_lock_;  // while what the host has stored is taken over; conversions go on
+  _ksq_lock reload_lock_;  // held while data of the host are loaded; conversions can continue
   mutable _ksq_lock calibration_lock_;
-  std::optional<OledCalibration> calibration_;  // guarded by calibration_lock_
+  std::optional<OledCalibration> calibration_;  // protected by `calibration_lock_`
   bool limits_peaks_ = false;
   float last_nits_ = 0;
   WatchedService<ZLKPowerLogService> power_log_;

@@ -1,5 +1,5 @@
-// What turns the brightness that people see into what the panel is told. The display image has one of them, which
-// registers as a service.
+// Base class of the service that converts a brightness in nits to the value of the panel. The display image registers
+// one of them.
 #pragma once
 #include "kit/services/service.h"
 
@@ -10,11 +10,12 @@ class BrightnessUtil : public ZLKService {
   constexpr BrightnessUtil() = default;
 
   virtual u32 nitsToDBV(float /*nits*/) { return 0; }
-  // Less for a bright picture; its average level is between 0 and 1.
+  // Returns a smaller value for bright pictures. `average_level` is from 0 to 1.
   virtual u32 nitsToDBVWithPLC(float nits, float /*average_level*/) { return nitsToDBV(nits); }
   virtual float dbvToNits(u32 /*dbv*/) { return 0; }
-  virtual IoStatus set_nits(float) { return IoStatus::ok; }  // of a display that has no value for it
+  // For displays that are not controlled by a value.
+  virtual IoStatus set_nits(float) { return IoStatus::ok; }
   virtual IoStatus set_current(u32 /*setting*/) { return IoStatus::unsupported; }
-  virtual float getLastNits() const { return 0; }  // that were turned into a value
+  virtual float getLastNits() const { return 0; }  // the last brightness that was converted
   virtual bool processWhitepointCorrectionTable2(u32 version, u32* words, u32 count);
 };

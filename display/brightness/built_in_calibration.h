@@ -1,4 +1,4 @@
-// What holds for the panel until the host brings what its factory has measured.
+// Used until the host has sent the factory's measurements of the panel.
 #pragma once
 #include "display/brightness/oled_calibration.h"
 

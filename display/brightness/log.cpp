@@ -4,7 +4,7 @@
 
 namespace {
 u32 chosen_level() {
-  static constinit u32 level = ~0u;  // until the first line; two threads would find the same
+  static constinit u32 level = ~0u;  // set by the first log message; two threads would set the same value
   if (level == ~0u) {
     level = boot_arg("ltq_pyx_log_level", 0);
     if (level) zlk_log(kLogTree, "ltq_enable_pyx_logs = %d", level);

@@ -27,7 +27,7 @@ OledCalibration::PeakLimit OledCalibration::limit_peak(u32 dbv, float picture_le
   const auto& from = peak_thresholds;
   const u32 average =
       static_cast<u32>(static_cast<s32>(static_cast<float>(hardware_dbv_max) * picture_level));
-  // Below its threshold the difference wraps, which makes the reduction too large to be taken.
+  // Below the threshold, the difference wraps around. The reduction is then so large that it is ignored.
   const u32 light = ratio((dbv - from.dbv) * average, dbv_max - from.dbv);
   if (light <= from.light) return {dbv, average, light, 0};
   const u32 reduction =
@@ -36,7 +36,8 @@ OledCalibration::PeakLimit OledCalibration::limit_peak(u32 dbv, float picture_le
   return {limited, average, light, reduction};
 }
 
-// A header, the highest nits and their value, then pairs of nits and value down to the lowest.
+// The record contains a header, the highest brightness and its value, and then pairs of nits and values in descending
+// order.
 std::optional<MeasuredBrightness> read_measured_brightness(std::span<const std::byte> record) {
   constexpr std::size_t kHead = 3, kUsualSize = 92;
   const auto words = read_big_endian_words(record);
@@ -53,6 +54,6 @@ std::optional<MeasuredBrightness> read_measured_brightness(std::span<const std::
   ltq_log(kLtqEvents, "%s: %s maxNits= %u maxDBV= %u minNits= %u \n", __func__,
           record.size() == kUsualSize ? "BacklightCalibrationTable" : "loop parsing", measured.max_nits >> 16,
           measured.dbv_max, measured.min_nits >> 16);
-  if (measured.max_nits <= 0 || !measured.dbv_max) return std::nullopt;  // all bits are alike
+  if (measured.max_nits <= 0 || !measured.dbv_max) return std::nullopt;  // the memory was never written
   return measured;
 }

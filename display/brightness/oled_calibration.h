@@ -1,5 +1,5 @@
-// How bright the panel is for its brightness values: a power law between what its calibration says, within what it can
-// show. The panel takes less for a bright picture that is mostly white.
+// Converts between nits and the brightness values of the panel, using a power function between the calibrated points.
+// For pictures that are mostly white, the panel's maximum is lower.
 #pragma once
 #include <cstddef>
 #include <optional>
@@ -7,10 +7,10 @@
 
 #include "common/types.h"
 
-constexpr u32 kNoDBV = ~0u;  // there is nothing to convert by
+constexpr u32 kNoDBV = ~0u;  // there is no calibration
 
 struct OledCalibration {
-  s32 max_nits, mid_nits, min_nits;  // 16 bits behind the point
+  s32 max_nits, mid_nits, min_nits;  // 16 fractional bits
   u32 dbv_min, dbv_max, hardware_dbv_max;
   u32 gamma;  // thousandths
   u32 limits_peaks;
@@ -18,17 +18,17 @@ struct OledCalibration {
     u32 light, activation, dbv;
   } peak_thresholds;
 
-  u32 to_dbv(float nits) const;  // 0 only for 0 nits
-  float to_nits(u32 dbv) const;  // negative: none
+  u32 to_dbv(float nits) const;  // returns 0 only for 0 nits
+  float to_nits(u32 dbv) const;  // negative: no calibration
   struct PeakLimit {
     u32 dbv;
-    u32 average, light, reduction;  // what it has been reckoned from
+    u32 average, light, reduction;  // intermediate results of the calculation
   };
   PeakLimit limit_peak(u32 dbv, float picture_level) const;
   float highest_nits() const { return static_cast<float>(max_nits) / 65536; }
 };
 
-// What the factory has measured: big-endian words. Nothing, if it has never written them.
+// Reads the factory's measurements, which are big-endian words. Returns nothing if they were never written.
 struct MeasuredBrightness {
   s32 max_nits, min_nits;
   u32 dbv_max;

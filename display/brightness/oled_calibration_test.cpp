@@ -10,7 +10,7 @@
 namespace {
 constexpr OledCalibration kPanel = kBuiltInCalibration;
 
-TEST(OledCalibration, ConvertsNitsToThePanelsValue) {
+TEST(OledCalibration, ConvertsNitsToPanelValues) {
   const struct {
     float nits;
     u32 dbv;
@@ -18,19 +18,19 @@ TEST(OledCalibration, ConvertsNitsToThePanelsValue) {
   for (const auto& [nits, dbv] : cases) EXPECT_EQ(kPanel.to_dbv(nits), dbv) << nits;
 }
 
-TEST(OledCalibration, ConvertsThePanelsValueToNits) {
+TEST(OledCalibration, ConvertsPanelValuesToNits) {
   const struct {
     u32 dbv;
     float nits;
   } cases[] = {{0, 5}, {100, 9}, {621, 499.98f}, {851, 1000}, {1023, 1000}};
   for (const auto& [dbv, nits] : cases) EXPECT_NEAR(kPanel.to_nits(dbv), nits, 0.01f) << dbv;
-  // There and back again, for every value that the panel has.
+  // Converting a value to nits and back must return the same value.
   for (u32 dbv = kPanel.dbv_min + 1; dbv <= kPanel.dbv_max; ++dbv) {
     ASSERT_EQ(kPanel.to_dbv(kPanel.to_nits(dbv)), dbv);
   }
 }
 
-TEST(OledCalibration, DimsWhatIsBrightAndWhite) {
+TEST(OledCalibration, LimitsBrightWhitePictures) {
   const struct {
     u32 dbv;
     float level;
@@ -40,7 +40,7 @@ TEST(OledCalibration, DimsWhatIsBrightAndWhite) {
     EXPECT_EQ(kPanel.limit_peak(dbv, level).dbv, limited) << dbv;
 }
 
-TEST(OledCalibration, IsMissingWithoutGamma) {
+TEST(OledCalibration, IsInvalidWithoutGamma) {
   constexpr OledCalibration kNone{};
   EXPECT_EQ(kNone.to_dbv(100), kNoDBV);
   EXPECT_EQ(kNone.to_nits(100), -1);
@@ -53,7 +53,7 @@ std::vector<std::byte> big_endian(std::initializer_list<u32> words) {
   return bytes;
 }
 
-TEST(MeasuredBrightness, IsReadFromWhateverThereIs) {
+TEST(MeasuredBrightness, ReadsCompleteAndTruncatedRecords) {
   constexpr u32 kOne = 0x10000;
   auto record = big_endian({0x0203, 900 * kOne, 800 * kOne, 500 * kOne, 600 * kOne, 3 * kOne, 60 * kOne});
   const auto measured = read_measured_brightness(record);
@@ -71,7 +71,7 @@ TEST(MeasuredBrightness, IsReadFromWhateverThereIs) {
   }
 }
 
-TEST(WhitePoints, AreFoundByNits) {
+TEST(WhitePoints, AreConvertedToNits) {
   std::vector<u32> table = {kByDBV, 3 << 16, 1, 2, 3, 851u << 16, 4, 5, 6};
   EXPECT_TRUE(convert_white_points(kByDBV, table, &kPanel));
   EXPECT_EQ(table, (std::vector<u32>{kByNits, 5 << 16, 1, 2, 3, 1000u << 16, 4, 5, 6}));

@@ -1,4 +1,4 @@
-// Takes over what the host has stored about the panel's brightness, and gives it on in the form that others want.
+// Loads the calibration that the host has stored, and publishes it in the format that other services need.
 #include "display/brightness/big_endian_words.h"
 #include "display/brightness/brightness_oled.h"
 #include "display/brightness/log.h"

@@ -1,5 +1,5 @@
-// The panel's white-point corrections: a table by brightness, of which the factory gives the panel's value and everybody
-// else wants nits.
+// The white-point corrections of the panel, a table by brightness. The factory uses the panel's values for the
+// brightness, all others use nits.
 #pragma once
 #include <span>
 
@@ -7,7 +7,7 @@
 
 enum WhitePointVersion : u32 { kByNits = 1, kByDBV = 3 };
 
-// Words in the order of this processor: the version, then for each brightness the brightness and three words. False: it
-// is no such table.
+// Converts a table in place. It consists of the version and, for each entry, the brightness and three words, in native
+// byte order. Returns false if it is not such a table.
 bool convert_white_points(u32 version, std::span<u32> words, const OledCalibration* calibration);
 constexpr bool is_white_point_table(std::size_t words) { return words % 4 == 1; }

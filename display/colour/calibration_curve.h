@@ -1,4 +1,4 @@
-// A curve that a calibration gives point by point.
+// A curve that is defined by the points of a calibration.
 #pragma once
 #include <vector>
 
@@ -6,18 +6,19 @@
 
 class CalibrationProvider {
  public:
-  // A code for each place in its table, and what the codes lead to.
+  // Codes at some indices of the table, with the values that they represent
   struct Layout {
     std::span<const LutKnot> pairs;
     u32 positions;
   };
   virtual Layout get_engamma_layout() const = 0;
-  virtual bool fill_positions(std::span<double> positions) const = 0;  // false: it does not know them
+  // Returns false if the positions are unknown.
+  virtual bool fill_positions(std::span<double> positions) const = 0;
 
  protected:
   ~CalibrationProvider() = default;
 };
 
-// Lines between ascending positions; beyond them it stays as it is.
+// Interpolates linearly between ascending positions. Outside of them, the curve is constant.
 TransferCurve calibration_curve(std::vector<double> positions, std::span<const LutKnot> pairs);
-TransferCurve calibration_curve(const CalibrationProvider& provider);  // empty: there is none
+TransferCurve calibration_curve(const CalibrationProvider& provider);  // empty if there is no calibration

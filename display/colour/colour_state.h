@@ -1,5 +1,4 @@
-// The curves of a picture whose signals do not follow sRGB's. While such a picture is shown, the colour blocks take their tables
-// from here.
+// The curves of a picture whose signals are not sRGB. The colour blocks use these curves while such a picture is shown.
 #pragma once
 #include <array>
 #include <optional>
@@ -7,28 +6,29 @@
 #include "display/colour/curve_lut.h"
 
 struct DisplayColorState {
-  // What follows the colour manager neither scales nor encodes.
+  // Returns whether the blocks after the colour manager leave the picture unchanged.
   bool ends_in_colour_manager() const { return is_active && has_no_panel_stages; }
 
   bool is_active = false;
-  float contrast = 0;              // see with_contrast
-  bool curves_without_toe = true;  // otherwise their dark end is stretched
+  float contrast = 0;              // see `with_contrast`
+  bool curves_without_toe = true;  // otherwise the dark end of the curves is stretched
   bool has_no_panel_stages = false;
   std::optional<std::array<float, 15>>
-      matrix;  // applied then: pre-offsets, coefficients by row, post-offsets
+      matrix;  // applied in this case: pre-offsets, coefficients by row, post-offsets
 
-  CurveDescriptor source;                    // of the picture's signals, for the blender
-  const CurveParams* destination = nullptr;  // a power of that light, if it is to become another one there
-  CurveDescriptor output;                    // for the panel
+  CurveDescriptor source;  // converts the picture's signals for the blender
+  // An optional power function that the blender also applies to the light.
+  const CurveParams* destination = nullptr;
+  CurveDescriptor output;  // converts light for the panel
 };
 
-TransferCurve output_curve(const DisplayColorState& state, float scale);  // empty: there is none
+TransferCurve output_curve(const DisplayColorState& state, float scale);  // empty if there is none
 double source_signal(const DisplayColorState& state, double light,
-                     float scale);  // that the blender makes light of
+                     float scale);  // returns the signal that the blender converts to this light
 
-// Which of them a stage is programmed with. Decoding is for signals of a plain gamma curve of 1 / 2.2.
+// The curve that a stage needs. `decoding` is for signals with a plain gamma of 1 / 2.2.
 enum class StageCurve : u32 { blender = 2, encoding = 5, decoding = 6 };
 
-// False, and nothing is written, if the state has no such curve.
+// Returns false and writes nothing if there is no such curve.
 bool program_curve_lut(const DisplayColorState& state, VelkoRegisterStream& stream, StageCurve stage,
                        const LutLayout& layout, float scale);

@@ -19,20 +19,20 @@ struct Registers {
   VelkoRegisterStream stream;
 };
 
-TEST(ColourState, EachStageHasItsCurve) {
+TEST(ColourState, EachStageHasItsOwnCurve) {
   Registers registers;
   const CurveParams square{.type = 1, .g = 2}, root{.type = 1, .g = 0.5f};
   DisplayColorState state{.is_active = true, .source = {&square}, .destination = &root, .output = {&square}};
   const struct {
     StageCurve stage;
-    double half;  // what a half leads to
+    double half;  // result for an input of 0.5
   } cases[] = {
       {StageCurve::blender, 0.5}, {StageCurve::encoding, 0.25}, {StageCurve::decoding, std::pow(0.5, 2.2)}};
   for (const auto& [stage, half] : cases) {
     EXPECT_TRUE(program_curve_lut(state, registers.stream, stage, kLayout, 1));
     EXPECT_NEAR(static_cast<double>(registers.storage.get(0x1008)), half * 10'000, 1);
   }
-  state.contrast = 0.5f;  // all below a quarter is black
+  state.contrast = 0.5f;  // everything below 0.25 becomes black
   EXPECT_TRUE(program_curve_lut(state, registers.stream, StageCurve::encoding, kLayout, 1));
   EXPECT_EQ(registers.storage.get(0x1004), 0u);
 

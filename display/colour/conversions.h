@@ -1,16 +1,16 @@
-// The matrices between colour spaces that the hardware's colour stages are programmed with.
+// Matrices between colour spaces for the colour stages of the hardware
 #pragma once
 #include <array>
 
 #include "common/types.h"
 
-// Pre-offsets, coefficients row by row, post-offsets, with 28 bits behind the point.
+// Pre-offsets, coefficients by row, post-offsets; all with 28 fractional bits
 using ConversionSet = std::array<s32, 15>;
 
 enum ColourConversion : u32 {
   kNoConversion = 0,
   kInversion = 1,
-  kLuma = 2,  // into all channels
+  kLuma = 2,  // writes the luma to all channels
   kMean = 3,
   kInvertedLuma = 4,
   kRgbToYcc601Full = 5,
@@ -32,11 +32,11 @@ enum ColourConversion : u32 {
   kYcc2020ToRgb = 21,
   kYcc2020ToRgbToo = 22,
   kYcc2020FullToRgb = 23,
-  k709ToP3 = 24,  // of linear light
+  k709ToP3 = 24,  // for linear light
   kP3To709 = 25,
   kP3To2020 = 26,
   k2020ToP3 = 27,
-  kToPanel = 28,  // from P3, as the pipe has computed it
+  kToPanel = 28,  // from P3, as calculated by the pipe
   kRgbToLms = 29,
   kLmsToIpt = 30,
   kConversions

@@ -1,4 +1,4 @@
-// Tables of the hardware's, one for each colour channel, that are filled from a transfer curve.
+// Fills the hardware's tables from a transfer curve. There is one table for each colour channel.
 #pragma once
 #include <span>
 #include <vector>
@@ -6,27 +6,27 @@
 #include "display/colour/transfer_curve.h"
 #include "display/stream/register_stream.h"
 
-// A table may have more entries for some figures than for others: between two knots they are spread evenly.
+// The density of the entries can vary. Between two knots they are spread evenly.
 struct LutKnot {
   u32 position;
-  u32 value;  // 12.20: 1.0 is 0x10'0000
+  u32 value;  // a 12.20 number; 1.0 is 0x10'0000
 };
 
 struct LutLayout {
   u32 samples;
-  bool is_packed = false;  // two to a word
+  bool is_packed = false;  // two samples in each word
   std::span<const LutKnot> knots;
-  u32 full_scale;  // the word for 1.0
+  u32 full_scale;  // the value for 1.0
   u32 output_bits;
-  u32 table_register;           // of channel 0; the others follow
-  u32 last_entry_register = 0;  // if the last sample has a place of its own
+  u32 table_register;           // of channel 0; the other channels follow
+  u32 last_entry_register = 0;  // if the last sample is stored separately
 };
 
 using CurveLut = std::vector<u32>;
 CurveLut sample_curve_to_lut(const TransferCurve& curve, const LutLayout& layout);
 
-// The same table for each channel.
+// Writes the same table for each channel.
 void write_lut(VelkoRegisterStream& stream, std::span<const u32> words, const LutLayout& layout);
 
-// The three tables of a stage. False, and nothing is written, if there is no curve.
+// Writes the three tables of a stage. Returns false and writes nothing if there is no curve.
 bool program_lut(VelkoRegisterStream& stream, const TransferCurve& curve, const LutLayout& layout);

@@ -18,7 +18,8 @@ s64 fixed_mul_32_32(s64 a, s64 b) {
 
 s64 fixed_div_32_32(s64 a, s64 b) {
   if (is_whole(b)) return b ? with_sign(magnitude(a) / magnitude(b >> 32), (a < 0) != (b < 0)) : 0;
-  // Bit by bit, as the processor divides no longer words: what is left of the dividend, and the quotient so far.
+  // Calculates one bit at a time, because the processor can't divide larger numbers. `rest` is the remainder,
+  // `quotient` the result so far.
   const u64 divisor = magnitude(b);
   u64 rest = magnitude(a) % divisor, quotient = magnitude(a) / divisor;
   for (int i = 0; i < 32; ++i) {
@@ -47,7 +48,7 @@ bool matrix_invert(FixedMatrix& out, const FixedMatrix& in) {
   FixedMatrix cofactors;
   for (u32 row = 0; row < 3; ++row)
     for (u32 column = 0; column < 3; ++column) {
-      // The other rows and columns in turn, which also gives the sign.
+      // Taking the other rows and columns cyclically also gives the right sign.
       const auto at = [&](u32 down, u32 right) { return in[(row + down) % 3 * 3 + (column + right) % 3]; };
       cofactors[row * 3 + column] = fixed_mul_32_32(at(1, 1), at(2, 2)) - fixed_mul_32_32(at(1, 2), at(2, 1));
     }

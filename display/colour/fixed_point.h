@@ -1,4 +1,4 @@
-// Fixed-point figures of the display's colours. A format is named by its bits before and behind the point: 32.32 is 1.0 as
+// Fixed-point numbers for colours. Formats are named by the number of integer and fractional bits: in 32.32, 1.0 is
 // 0x1'0000'0000.
 #pragma once
 #include <array>
@@ -7,18 +7,18 @@
 
 constexpr s64 kOne32 = s64{1} << 32;
 
-// Of 32.32, rounded towards 0.
+// For 32.32 numbers. Both functions round towards 0.
 s64 fixed_mul_32_32(s64 a, s64 b);
-s64 fixed_div_32_32(s64 a, s64 b);  // 0 if b is
+s64 fixed_div_32_32(s64 a, s64 b);  // returns 0 if b is 0
 
 struct FixedFormat {
   u16 integer, fraction;
   constexpr u32 bits() const { return u32{integer} + fraction; }
 };
 
-// To the nearest figure of the other format; one that does not fit is cut off. Figures are bit patterns as wide as their
-// format.
+// Converts to another format, rounded to the nearest value. Bits that don't fit are cut off. Values are bit patterns of
+// the format's width.
 u64 convert_fixed_point(FixedFormat to, u64 value, FixedFormat from);
 
-using FixedMatrix = std::array<s64, 9>;                       // 32.32, row by row
-bool matrix_invert(FixedMatrix& out, const FixedMatrix& in);  // false: it has no inverse
+using FixedMatrix = std::array<s64, 9>;                       // 32.32 numbers, by row
+bool matrix_invert(FixedMatrix& out, const FixedMatrix& in);  // returns false if there is no inverse

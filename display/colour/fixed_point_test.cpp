@@ -28,7 +28,7 @@ TEST(FixedPoint, MultipliesAndDivides) {
   }
 }
 
-TEST(FixedPoint, DividesAsExactlyAsWiderWordsDo) {
+TEST(FixedPoint, DividesLike128BitNumbers) {
   std::mt19937_64 random{1};
   for (int i = 0; i < 10'000; ++i) {
     const s64 a = static_cast<s64>(random()) >> random() % 60,
@@ -39,7 +39,7 @@ TEST(FixedPoint, DividesAsExactlyAsWiderWordsDo) {
   }
 }
 
-TEST(FixedPoint, ConvertsToTheNearest) {
+TEST(FixedPoint, RoundsToTheNearestValue) {
   const struct {
     FixedFormat to;
     u64 value;

@@ -1,5 +1,5 @@
-// Gamma curves of a display whose brightness is scaled: sRGB for the part of the light that it has lost, and a plain power for
-// the rest.
+// Gamma curves for a display whose brightness is scaled: sRGB for the part of the light that is lost, and a plain power
+// function for the rest.
 #pragma once
 #include <array>
 
@@ -7,15 +7,15 @@
 #include "display/colour/transfer_curve.h"
 
 struct GammaScaleState {
-  const char* name = nullptr;  // of who gives a block this curve, if he also says when the hardware gets it
-  s32 numerator = 1, denominator = 1;  // how much brighter than usual
-  bool is_scaled = false;              // otherwise the ratio does not count
-  float factor = 1;                    // the brightest that there is
+  const char* name = nullptr;  // the provider, if it also decides when the curve is written to the hardware
+  s32 numerator = 1, denominator = 1;  // the brightness relative to the usual one
+  bool is_scaled = false;              // otherwise the ratio is ignored
+  float factor = 1;                    // the highest brightness
 };
 
 TransferCurve scaled_gamma(const GammaScaleState& state);
 
-// The light of each of 256 signals, and how much that of each colour counts; what statistics of signals are weighed with.
+// The light of each of 256 signals, and the weight of each colour. Used to weight the statistics of signals.
 struct DegammaTable {
   std::array<float, 3> scale;
   std::array<double, 256> light;

@@ -1,11 +1,12 @@
-// Curves in pieces, as the host describes them in nested records for the lateral-leakage compensation.
+// Curves that consist of several pieces. The host describes them in nested records for the compensation of lateral
+// leakage.
 #pragma once
 #include <span>
 #include <vector>
 
 #include "common/types.h"
 
-// Reads bytes within a limit, and within those of all records around. Past an end it gives zeros.
+// Reads data within the limits of a record and of all records that contain it. Returns zeros after the end.
 class NestedReader {
  public:
   explicit NestedReader(std::span<const u8> bytes) : bytes_(bytes), left_(static_cast<u32>(bytes.size())) {}
@@ -13,7 +14,7 @@ class NestedReader {
 
   u8 read_byte();
   u32 read_word();         // little-endian
-  double read_rational();  // numerator and denominator
+  double read_rational();  // a numerator and a denominator
   u32 left() const { return left_; }
   bool is_exhausted() const { return is_exhausted_; }
 
@@ -21,17 +22,19 @@ class NestedReader {
   bool can_read() const { return !is_exhausted_ && left_ && (!parent_ || parent_->can_read()); }
 
   NestedReader* parent_ = nullptr;
-  std::span<const u8> bytes_{};  // of the outermost one
+  std::span<const u8> bytes_{};  // data of the outermost record
   u32 left_;
   bool is_exhausted_ = false;
 };
 
 struct Curvelet {
-  enum Kind : u32 { kPolynomial = 1, kPower = 2, kSrgbEncode = 3, kSrgbDecode = 4 };  // others: as it is
+  // With other values, the curve is the identity.
+  enum Kind : u32 { kPolynomial = 1, kPower = 2, kSrgbEncode = 3, kSrgbDecode = 4 };
 
-  double start;  // the lowest figure that it is for
+  double start;  // the lowest input that this piece is used for
   u32 kind;
   std::vector<double>
-      parameters;  // of a polynomial the highest power first; of a power a, c, b, d and the exponent
+      parameters;  // polynomial: coefficients from the highest power; power: a, c, b, d and the exponent
 };
-double evaluate_curve(std::span<const Curvelet> curve, double x);  // from the highest start to the lowest
+// The pieces must be sorted by descending start.
+double evaluate_curve(std::span<const Curvelet> curve, double x);

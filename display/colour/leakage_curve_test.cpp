@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(NestedReader, StopsAtTheNearestEnd) {
+TEST(NestedReader, StopsAtTheEndOfTheInnerRecord) {
   const std::vector<u8> bytes{0, 0, 0, 0x80, 2, 0, 0, 0, 7, 8, 9};
   NestedReader all(bytes);
   NestedReader record(all, 9);
@@ -14,7 +14,7 @@ TEST(NestedReader, StopsAtTheNearestEnd) {
   EXPECT_EQ(all.read_byte(), 0);
 }
 
-TEST(LeakageCurve, ConsistsOfPieces) {
+TEST(LeakageCurve, EvaluatesTheRightPiece) {
   const Curvelet curve[] = {
       {2, Curvelet::kPower, {2, 3, 1, 4, 2}}, {1, Curvelet::kPolynomial, {1, 0, -1}}, {0.5, 77, {}}};
   EXPECT_DOUBLE_EQ(evaluate_curve(curve, 2), 3 * 25 + 4);

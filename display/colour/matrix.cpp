@@ -5,7 +5,7 @@
 namespace {
 constexpr FixedFormat k32_32{32, 32};
 
-constexpr s32 multiply(s32 a, s32 b) {  // to the nearest
+constexpr s32 multiply(s32 a, s32 b) {  // rounded to the nearest value
   return static_cast<s32>(((s64{a} * b >> 23) + 1) >> 1);
 }
 s32 from(u64 value, FixedFormat format) {
@@ -78,7 +78,7 @@ bool ColourMatrix::invert() {
   return true;
 }
 
-// So that no channel becomes brighter than it can be.
+// Scales the matrix so that no channel exceeds its maximum.
 void ColourMatrix::normalize() {
   if (!is_applied_) return;
   s64 largest = INT64_MIN;

@@ -1,4 +1,4 @@
-// Colour matrices, which lead from one colour to another as M (x + pre) + post. Figures are 8.24: 1.0 is 0x100'0000.
+// Colour matrices, which calculate M (x + pre) + post. Numbers are in 8.24 format: 1.0 is 0x100'0000.
 #pragma once
 #include <array>
 #include <span>
@@ -17,22 +17,22 @@ class ColourMatrix {
   s32 post(u32 i) const { return rows_[i][3]; }
 
   void scale_rows(std::span<const u64, 3> factors, FixedFormat format);
-  void concatenate(std::span<const u64, 9> matrix, FixedFormat format);  // which comes after this one
+  void concatenate(std::span<const u64, 9> matrix, FixedFormat format);  // `matrix` is applied after this one
   void add_offsets(std::span<const u64, 3> offsets, FixedFormat format);
   void apply(const MatrixRecord& record);
   void apply(const std::array<float, 15>& record);
   void apply(const std::array<double, 9>& coefficients);
-  void apply(const std::array<s32, 15>& conversion);  // with 28 bits behind the point
-  bool invert();                                      // false: it has no inverse
+  void apply(const std::array<s32, 15>& conversion);  // with 28 fractional bits
+  bool invert();                                      // returns false if there is no inverse
   void normalize();
 
   MatrixRecord record() const;
-  // In the hardware's own formats, in the same order.
+  // Returns the elements in the formats of the hardware, in the same order.
   using Words = std::array<u32, 15>;
   Words words(FixedFormat pre, FixedFormat coefficients, FixedFormat post) const;
 
  private:
   std::array<std::array<s32, 4>, 3> rows_{{{kOne, 0, 0, 0}, {0, kOne, 0, 0}, {0, 0, kOne, 0}}};
   std::array<s32, 3> pre_{};
-  bool is_applied_ = false;  // offsets come after it from now on
+  bool is_applied_ = false;  // further offsets are added after the matrix
 };

@@ -10,7 +10,7 @@ namespace GXV {
 namespace {
 constexpr u32 kFullStrength = 0x1'0000;
 
-constexpr s64 weaken(s64 value, u32 strength) {  // to the nearest, halves away from 0
+constexpr s64 weaken(s64 value, u32 strength) {  // rounded to the nearest value, halves away from 0
   const __int128 product = static_cast<__int128>(value) * strength;
   return static_cast<s64>((product + (product < 0 ? -0x8000 : 0x8000)) / 0x1'0000);
 }

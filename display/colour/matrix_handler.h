@@ -1,4 +1,4 @@
-// A colour matrix that the host sets and can also switch off for a while. Whoever uses it is told when it changes.
+// A colour matrix that the host sets and can temporarily disable. Listeners are notified of changes.
 #pragma once
 #include <vector>
 
@@ -19,15 +19,16 @@ class MatrixHandler {
   explicit MatrixHandler(u32 index) : index_(index) {}
 
   u32 index() const { return index_; }
-  bool is_active() const;  // otherwise colours stay as they are
+  bool is_active() const;  // otherwise colours stay unchanged
   void listen(Listener& listener) { listeners_.push_back(&listener); }
   void set(const MatrixRecord& matrix);
-  MatrixRecord get() const;         // as it works: as strong as it is wanted
+  MatrixRecord get() const;         // with the current strength applied
   void set_strength(u32 strength);  // 16.16, up to 1.0
   void set_enabled(bool on);
-  void hold(bool on);  // what is set meanwhile is forgotten
+  void hold(bool on);  // while held, new matrices are ignored
 
-  // What the factory has measured: 40 bytes, the first word is a version. False: the default matrix is used.
+  // Loads a matrix that was measured at the factory: 40 bytes that begin with a version. Returns false if the default
+  // matrix is used instead.
   bool load_calibration(std::span<const u8> data);
 
  private:

@@ -19,7 +19,7 @@ std::array<u64, 9> figures(std::array<double, 9> values) {
   return fixed;
 }
 
-TEST(ColourMatrix, OffsetsComeBeforeOrAfter) {
+TEST(ColourMatrix, OffsetsAreAddedBeforeOrAfterTheMatrix) {
   ColourMatrix matrix;
   const std::array<u64, 3> offsets{0x8000, 0, 0xFFFF'0000};
   matrix.add_offsets(offsets, k16_16);
@@ -39,7 +39,7 @@ TEST(ColourMatrix, OffsetsComeBeforeOrAfter) {
   EXPECT_EQ(matrix.record(), before.record());
 }
 
-TEST(ColourMatrix, NoChannelExceedsItsRange) {
+TEST(ColourMatrix, NormalizationLimitsAllChannels) {
   ColourMatrix matrix;
   matrix.concatenate(figures({1.5, 0.5, 0, 0, 1, 0, 0, 0.25, 0.25}), k16_16);
   matrix.normalize();
@@ -53,7 +53,7 @@ struct Counter : GXV::MatrixHandler::Listener {
   u32 changes = 0;
 };
 
-TEST(MatrixHandler, HoldsAndWeakensWhatItHas) {
+TEST(MatrixHandler, CanBeHeldAndWeakened) {
   GXV::MatrixHandler handler(1);
   Counter counter;
   handler.listen(counter);
@@ -77,7 +77,7 @@ TEST(MatrixHandler, HoldsAndWeakensWhatItHas) {
   EXPECT_EQ(without.get(), MatrixRecord{});
 }
 
-TEST(MatrixHandler, TakesCalibrationsOfEitherByteOrder) {
+TEST(MatrixHandler, AcceptsCalibrationsInBothByteOrders) {
   std::array<u32, 10> words{1, 0x1'0000, 0, 0, 0, 0x8000, 0, 0, 0, 0xFFFF'0000};
   const std::span<const u8> bytes(reinterpret_cast<const u8*>(words.data()), sizeof words);
   for (int order = 0; order < 2; ++order) {

@@ -1,4 +1,4 @@
-// What table_pow computes a power with: figures ever closer to 1.0, and their powers, with six digits each.
+// A table for `table_pow`: numbers that approach 1.0, and their powers, with six digits each.
 #pragma once
 #include <array>
 

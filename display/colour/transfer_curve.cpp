@@ -10,7 +10,7 @@ constexpr float kSrgbRoot = 0.41666666f;  // 1 / 2.4
 
 double power(double x, float exponent) { return std::pow(static_cast<float>(x), exponent); }
 
-// A power above a threshold, a line below.
+// A power function above a threshold and a line below it
 struct Piecewise {
   double operator()(double x) const {
     return x < threshold ? slope * x + below : power(double{params.a} * x + params.b, params.g) + above;
@@ -19,7 +19,7 @@ struct Piecewise {
   double threshold, slope, below, above;
 };
 
-// Between its entries it is a line, which goes on beyond both ends.
+// Interpolates linearly between the entries, and extrapolates at both ends.
 struct Table {
   double operator()(double x) const {
     const double position = entries * x;

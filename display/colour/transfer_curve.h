@@ -1,39 +1,40 @@
-// Curves that the host chooses by parameters, and what the display adds to them. A curve leads from one figure to another,
-// mostly between 0 and 1.
+// Transfer curves that the host defines by parameters, with additional functions of the display. Inputs and results are
+// usually between 0 and 1.
 #pragma once
 #include <functional>
 
 #include "common/types.h"
 
-using TransferCurve = std::function<double(double)>;  // empty: there is none
+using TransferCurve = std::function<double(double)>;  // empty: no curve
 
 struct CurveParams {
   u32 header, reserved;
-  u32 type;  // 1-8
+  u32 type;  // from 1 to 8
   float g, a, b, c, d, e, f;
   u32 reserved2;
-  u32 entries;  // of the table of type 8, at least 2
+  u32 entries;  // number of table entries for type 8, at least 2
 };
 
 struct CurveDescriptor {
   const CurveParams* params = nullptr;
-  const float* table = nullptr;  // of type 8
+  const float* table = nullptr;  // for type 8
 };
 
-TransferCurve make_transfer_curve(const CurveDescriptor& descriptor);  // which has parameters
-double find_input(const CurveDescriptor& descriptor,
-                  double value);  // that a curve leads to it, above its line
+TransferCurve make_transfer_curve(const CurveDescriptor& descriptor);  // the descriptor must have parameters
+// Returns the input for which the curve returns `value`; not for the linear part.
+double find_input(const CurveDescriptor& descriptor, double value);
 
-// One curve in another's figures.
+// Applies `inner`, then `outer`.
 TransferCurve composed(TransferCurve outer, TransferCurve inner);
-TransferCurve scaled_power(float exponent, float scale);  // the power of a part of the scale
+TransferCurve scaled_power(float exponent, float scale);  // a power function of x / scale
 TransferCurve inverse_power(float exponent);
 
-constexpr float kDisplayRoot = 0.45454547f;  // 1 / 2.2: the power that light for displays is encoded with
+constexpr float kDisplayRoot = 0.45454547f;  // 1 / 2.2, the usual gamma for displays
 
-// Gamma curves of 1 / 2.2 whose dark end is another curve, so that details remain there: up to 1 / factor.
+// Returns a gamma curve of 1 / 2.2. Below 1 / factor, `inner` replaces it, so that dark details stay visible.
 TransferCurve with_toe(TransferCurve inner, float factor);
-TransferCurve srgb_with_toe(double scale);  // of the end; the rest of sRGB is stretched over it
+// Uses the dark end of sRGB; the rest of it is stretched over this end.
+TransferCurve srgb_with_toe(double scale);
 
-// More contrast: so much of the range is cut off, half of it at each end.
+// Increases the contrast by cutting off a part of the range, half of it at each end.
 TransferCurve with_contrast(TransferCurve inner, float strength);

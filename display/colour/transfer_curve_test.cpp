@@ -9,7 +9,7 @@ constexpr float kTable[] = {0, 1, 2, 3};
 
 double at(const CurveParams& params, double x) { return make_transfer_curve({&params, kTable})(x); }
 
-TEST(TransferCurve, IsMadeByItsType) {
+TEST(TransferCurve, EvaluatesEachType) {
   const struct {
     const char* name;
     CurveParams params;
@@ -30,7 +30,7 @@ TEST(TransferCurve, IsMadeByItsType) {
     SCOPED_TRACE(name);
     EXPECT_NEAR(at(params, x), expected, 1e-6);
   }
-  // And back, but for where all lead to one figure, and below a line's end.
+  // Also tests the inverse function, except where it is ambiguous or not defined.
   for (const u32 i : {0, 2, 5, 7}) {
     SCOPED_TRACE(cases[i].name);
     EXPECT_NEAR(find_input({&cases[i].params, kTable}, cases[i].expected), cases[i].x, 1e-6);
@@ -40,13 +40,13 @@ TEST(TransferCurve, IsMadeByItsType) {
     EXPECT_FALSE(make_transfer_curve({&bad, kTable}));
 }
 
-TEST(TransferCurve, ContrastCutsOffTheEnds) {
+TEST(TransferCurve, ContrastCutsOffBothEnds) {
   const TransferCurve curve = with_contrast([](double x) { return x; }, 0.2f);
   for (const auto& [x, y] : {std::pair(0.05, 0.0), {0.5, 0.5}, {0.95, 1.0}, {0.3, 0.25}})
     EXPECT_NEAR(curve(x), y, 1e-7);
 }
 
-TEST(TransferCurve, AToeMeetsTheGammaCurve) {
+TEST(TransferCurve, ToesJoinTheGammaCurve) {
   for (const TransferCurve& curve : {srgb_with_toe(8), with_toe([](double x) { return x; }, 8)}) {
     EXPECT_NEAR(curve(0.125 - 1e-9), curve(0.125), 1e-6);
     EXPECT_NEAR(curve(0.5), std::pow(0.5, 1 / 2.2), 1e-6);

@@ -29,7 +29,7 @@ TEST(TransferFunctions, FollowTheStandards) {
   EXPECT_EQ(pq_eotf(1.5), pq_eotf(1));
 }
 
-TEST(TransferFunctions, PowersComeFromATable) {
+TEST(TransferFunctions, CalculatePowersFromATable) {
   constexpr PowerTable kTable(2.4);
   static_assert(kTable.steps[6].limit == 0.992188 && kTable.steps[11].limit == 0.999756);
   EXPECT_EQ(table_pow(kTable, 1), 1);

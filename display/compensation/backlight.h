@@ -1,4 +1,4 @@
-// Corrects the panel's colours by how strong its light is.
+// Corrects the colours of the panel by the brightness of its backlight.
 #pragma once
 #include "display/compensation/compensator.h"
 
@@ -6,11 +6,11 @@ class BacklightCompensator final : public TableCompensator {
  public:
   using TableCompensator::TableCompensator;
 
-  void update(u32 value) override;  // 0 says nothing
-  void set_factor(u32 factor);      // 16.16
+  void update(u32 value) override;  // 0 is ignored
+  void set_factor(u32 factor);      // a 16.16 number
   bool load();
 
-  s32 key() const;  // that the table knows
+  s32 key() const;  // within the range of the table
   Gains lookup() const { return table().lookup_interpolated(key()); }
   GXVStatus get_record(BacklightCompRecord& record);
 

@@ -64,7 +64,8 @@ std::unique_ptr<CompensationTable> usual_voltages() {
   return line(kDark, kBright);
 }
 
-// The factory's table may name one of four levels, whose voltages the panel has told. Null: it is too long, or too short.
+// The factory's table may contain indices of four levels. Replaces them by the voltages that the panel has reported.
+// Returns null if the table has a wrong size.
 std::unique_ptr<CompensationTable> with_voltages(std::unique_ptr<CompensationTable> table,
                                                  const std::array<u32, 4>& levels) {
   std::array<Entry, CompensationTable::kMostEntries> entries;
@@ -73,7 +74,7 @@ std::unique_ptr<CompensationTable> with_voltages(std::unique_ptr<CompensationTab
   for (u32 i = 0; i < count; ++i) {
     entries[i] = table->entry(i);
     u32& level = entries[i].gains[0];
-    if (level - 1 >= levels.size()) return table;  // it holds voltages itself
+    if (level - 1 >= levels.size()) return table;  // the table already contains voltages
     level = levels[level - 1];
   }
   return make_table_from_entries(entries, count);

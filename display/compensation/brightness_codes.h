@@ -1,4 +1,4 @@
-// Settings of the panel that follow its brightness code, which is from 0 to 1023: how fast its source lines may rise, and a
+// Settings of the panel that depend on its brightness code (0 to 1023): the slew rate of its source lines, and a
 // voltage.
 #pragma once
 #include <optional>
@@ -11,13 +11,13 @@ struct DBSRRecord {
   };
   u32 version;
   Pair pairs[CompensationTable::kMostEntries];
-  u16 count, current_code;  // the latter is only told
+  u16 count, current_code;  // `current_code` is read-only
 };
 static_assert(sizeof(DBSRRecord) == 168);
 
 class DBSRCompensator final : public TableCompensator {
  public:
-  explicit DBSRCompensator(GXV::PipeServices& pipe);  // until it is loaded, always the same
+  explicit DBSRCompensator(GXV::PipeServices& pipe);  // returns a constant until a table is loaded
 
   void load();
   u16 value() const;
@@ -35,7 +35,8 @@ class DBSRCompensator final : public TableCompensator {
 
 class DBVVPCompensator final : public TableCompensator {
  public:
-  explicit DBVVPCompensator(GXV::PipeServices& pipe);  // until it is loaded, that of a usual panel
+  // Returns values of a typical panel until a table is loaded.
+  explicit DBVVPCompensator(GXV::PipeServices& pipe);
 
   void load();
   u16 value() const;

@@ -1,5 +1,5 @@
-// A panel's correction by some figure that changes: the table that the factory has measured, or one from the host, and those
-// who program the hardware with what it says.
+// Corrects a property of the panel depending on a changing value. The table comes from the factory or the host. Clients
+// are notified when they must update the hardware.
 #pragma once
 // needs: display/compensation/table_format.cpp
 #include "display/block_base/block.h"
@@ -7,14 +7,14 @@
 
 class CompensatorClient {
  public:
-  virtual void reconfigure() = 0;  // another table
-  virtual void refresh() = 0;      // another figure to look up in it
+  virtual void reconfigure() = 0;  // the table has changed
+  virtual void refresh() = 0;      // the value to look up has changed
 
  protected:
   ~CompensatorClient() = default;
 };
 
-// For whoever has several compensators, and an operation for what each of them tells.
+// For clients with several compensators. Calls a separate function for each of them.
 template <typename Owner, void (Owner::*reconfigured)(), void (Owner::*refreshed)() = reconfigured>
 class CompensatorCalls final : public CompensatorClient {
  public:
@@ -26,7 +26,7 @@ class CompensatorCalls final : public CompensatorClient {
   Owner& owner_;
 };
 
-// How blocks of data describe tables: by a version, which the reader of a property connects with a form.
+// The formats of tables. Each property has its own version numbers, which are mapped to these formats.
 enum class TableFormat : u8 { gains, ranged, grid, figures };
 struct TableVersion {
   u32 version;
@@ -35,7 +35,7 @@ struct TableVersion {
 
 class TableCompensator {
  public:
-  // Null: it is none of these versions, or damaged.
+  // Returns null if the data are damaged or have none of these versions.
   static std::unique_ptr<CompensationTable> new_from_data(std::span<const u8> data,
                                                           std::span<const TableVersion> versions);
 
@@ -45,20 +45,20 @@ class TableCompensator {
   virtual void update(u32 /*value*/) {}
   virtual void set_enabled(bool on);
   virtual bool is_enabled() const { return is_enabled_; }
-  bool is_configured() const { return is_configured_; }  // it has been told something to correct by
+  bool is_configured() const { return is_configured_; }  // whether there is a table or a value to correct by
   bool is_active() const { return is_configured_ && is_enabled(); }
 
   const CompensationTable& table() const { return uses_test_table_ ? test_table() : *table_; }
   void use_test_table(bool on);
   void attach(CompensatorClient& client);
-  void remove_client(CompensatorClient& client);  // who ends before the compensator does
+  void remove_client(CompensatorClient& client);  // necessary if a client is destroyed before the compensator
 
  protected:
   ~TableCompensator() = default;
 
   virtual const CompensationTable& test_table() const = 0;
 
-  // From a property of the factory's; without a good one colours stay as they are.
+  // Loads a table from a property of the factory. Without a valid table, the colours stay unchanged.
   bool setup_table(const char* name, std::span<const TableVersion> versions);
   void notify(void (CompensatorClient::*change)());
 
@@ -73,7 +73,7 @@ class TableCompensator {
   bool is_enabled_ = true, uses_test_table_ = false;
 };
 
-// By temperature; the colour matrix of the panel changes what the factory has measured.
+// Corrects by temperature. The colour matrix of the panel modifies the factory's table.
 class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::Listener {
  public:
   TemperatureCompensator(GXV::PipeServices& pipe, GXV::MatrixHandler& matrix)
@@ -83,8 +83,8 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
 
   void update(u32 row_key) override;
   bool load();
-  void read_temperature();                        // of the host's power unit, which only counts once
-  virtual void set_temperature(s32 degrees) = 0;  // 16.16, of all the panel
+  void read_temperature();                        // of the host's power unit; only used the first time
+  virtual void set_temperature(s32 degrees) = 0;  // degrees (16.16), for the whole panel
 
  protected:
   ~TemperatureCompensator() = default;
@@ -96,11 +96,11 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
   virtual void table_changed() { notify(&CompensatorClient::reconfigure); }
 
  private:
-  void adopt_table();  // a new one has to fit what is known already
+  void adopt_table();  // applies the known values to a new table
   void matrix_changed(u32) override;
 
   bool has_read_temperature_ = false;
-  u32 row_key_ = 0;  // that every table is to have chosen; 0: any
+  u32 row_key_ = 0;  // selects the row of each table; 0: any
 
   const GXV::MatrixHandler& matrix_;
 };

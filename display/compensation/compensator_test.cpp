@@ -8,7 +8,7 @@
 namespace {
 constexpr u32 kOne = 0x1'0000;
 
-// Version 3: a row for each of two brightnesses, and the same gains at both temperatures.
+// Version 3: a row for each of two brightness values, with the same gains at both temperatures
 std::vector<u8> table_with_rows() {
   constexpr u32 kFirst = 100, kSecond = 200, kUnit = 1u << 30;
   const u32 words[] = {3,     0,     99,    kOne,  0,     0,       0,     2, 2,     0,     1, kFirst, kUnit,
@@ -17,8 +17,8 @@ std::vector<u8> table_with_rows() {
   return {bytes, bytes + sizeof words};
 }
 
-// The factory's data may become known, or better known, while the display runs.
-TEST(TemperatureCompensator, ATableThatComesLateHasTheRowForTheBrightness) {
+// The factory's data may become available while the display is running.
+TEST(TemperatureCompensator, AppliesTheBrightnessToATableLoadedLater) {
   NativePipe pipe;
   GXV::MatrixHandler matrix{0};
   TemperatureCompensator1D compensator(pipe, matrix);
@@ -28,8 +28,8 @@ TEST(TemperatureCompensator, ATableThatComesLateHasTheRowForTheBrightness) {
   EXPECT_EQ(compensator.lookup_region(0), (Gains{kOne, 0, kOne}));
 }
 
-// The factory's table may have more entries than a record of the host has room for.
-TEST(TemperatureCompensator, TheHostReplacesNoRowThatIsLongerThanItsRecord) {
+// The factory's table may have more entries than a record of the host.
+TEST(TemperatureCompensator, RejectsRowsThatAreLongerThanARecord) {
   constexpr u32 kColumns = CompensationTable::kMostEntries + 1;
   std::vector<u32> words{3, 0, 99, kOne, 0, 0, 0, 2, kColumns};
   words.resize(words.size() + kColumns + 2 * (1 + 3 * kColumns));

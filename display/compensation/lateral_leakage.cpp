@@ -14,7 +14,7 @@ u16 read_half(NestedReader& stream) {
 }
 }  // namespace
 
-// Pieces come with their starts ascending, and are looked through from the highest one.
+// Reads pieces with ascending starts, and stores them in descending order.
 bool LeakageConfiguration::read_curve(NestedReader& descriptor, Curve& curve) {
   constexpr u32 kHighestOrder = 3, kRationalSize = 8;
   double start = 0;
@@ -49,7 +49,7 @@ bool LeakageConfiguration::read_curve(NestedReader& descriptor, Curve& curve) {
 
 bool LeakageConfiguration::read(std::span<const u8> bytes) {
   NestedReader stream(bytes);
-  // Whatever a count says, it ends with the stream.
+  // Stops at the end of the stream, even if the count is larger.
   const auto read_each = [&](u32 count, auto& to, const auto& read_one) {
     for (u32 i = 0; i < count && !stream.is_exhausted(); ++i) to.push_back(read_one());
   };
@@ -135,7 +135,7 @@ void LateralLeakageHandler::choose_ranges() {
   choose_range(brightness_);
 }
 
-// Beyond the tables it stays the same.
+// Beyond the ends of the table, the first or last range is used.
 void LateralLeakageHandler::choose_range(Axis& axis) {
   const LeakageRecord& record = configuration_->record;
   const std::span keys((record.*axis.keys), record.*axis.count);

@@ -1,17 +1,18 @@
-// Light leaks sideways from a pixel into its neighbours, by how bright and how warm the panel is. The host describes that by
-// tables and curves, and asks which part of them holds now: it changes when brightness or temperature leave the range
-// between two of their keys. No register of this pipe takes it, so the picture stays as it is.
+// Lateral leakage: light of a pixel also reaches its neighbours, depending on the brightness and temperature of the
+// panel. The host describes this by tables and curves, and reads which part of them currently applies. This changes
+// when brightness or temperature leave the range between two keys. This pipe has no registers for the compensation, so
+// the picture does not change.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/colour/leakage_curve.h"
 
-// The host's configuration. The rest of it is a stream in the host's memory.
+// The host's configuration. More data is in a stream in the host's memory.
 struct LeakageRecord {
   static constexpr u32 kMost = 20;
 
   u32 version, reserved;
-  s32 temperatures[kMost], levels[kMost];  // 16.16 degrees and nits, ascending
-  s32 reference_level;                     // one of them
+  s32 temperatures[kMost], levels[kMost];  // degrees and nits (16.16), ascending
+  s32 reference_level;                     // one of the levels
   u32 figure;
   u16 third_count, reserved2;
   u32 tables[2][kMost];
@@ -22,17 +23,17 @@ struct LeakageRecord {
 static_assert(sizeof(LeakageRecord) == 360);
 
 struct LeakageStatus {
-  struct Figure {         // of the brightness, and of the temperature
-    s32 last, low, high;  // 16.16; the range that the other figures are for
-    u32 figure;           // of its table
+  struct Figure {         // for the brightness and the temperature
+    s32 last, low, high;  // 16.16; range for which the other values are valid
+    u32 figure;           // from its table
     s32 key;
-    u32 factor;  // by its curve, as far as it is on the way to the next key; 16.16
+    u32 factor;  // interpolated by its curve between two keys (16.16)
   };
   u32 version;
   u8 is_enabled, is_configured;
   u8 reserved[2];
   Figure brightness, temperature;
-  u32 factor, figure;  // both together, and the record's
+  u32 factor, figure;  // combination of both, and the value of the record
 };
 static_assert(sizeof(LeakageStatus) == 64);
 
@@ -50,13 +51,13 @@ struct LeakageConfiguration {
   using Curve = std::vector<Curvelet>;
 
   LeakageRecord record{};
-  u32 reference = 0;  // place of that level, from 1
+  u32 reference = 0;  // index of the reference level, counted from 1
   std::vector<CurveSet> curve_sets;
   std::vector<std::array<u16, 6>> entries;
   std::vector<std::vector<Cell>> grids;
   std::vector<Curve> curves;
 
-  // False: the stream is not what the record says.
+  // Returns false if the stream does not match the record.
   bool read(std::span<const u8> stream);
 
  private:
@@ -68,8 +69,8 @@ class LateralLeakageHandler final : GXV::PropertyOwner {
   explicit LateralLeakageHandler(GXV::PipeServices& pipe) : pipe_(pipe) {}
 
   void did_boot();
-  void set_level(u32 nits);               // 16.16
-  void set_temperature(s32 temperature);  // 16.16 degrees, of the panel as a whole
+  void set_level(u32 nits);               // a 16.16 number
+  void set_temperature(s32 temperature);  // of the whole panel, in degrees (16.16)
 
   const LeakageConfiguration& configuration() const { return *configuration_; }
 
@@ -94,6 +95,6 @@ class LateralLeakageHandler final : GXV::PropertyOwner {
   Axis temperature_{
       .keys = &LeakageRecord::temperatures, .count = &LeakageRecord::temperature_count, .table = 0};
   Axis brightness_{.keys = &LeakageRecord::levels, .count = &LeakageRecord::level_count, .table = 1};
-  std::unique_ptr<const LeakageConfiguration> configuration_;  // null: the host has none
+  std::unique_ptr<const LeakageConfiguration> configuration_;  // null if the host has sent none
   GXV::Property<GXV::RuntimeProperty::enableLatLeakComp> is_enabled_{pipe_.properties, *this, true};
 };

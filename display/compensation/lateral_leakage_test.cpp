@@ -9,7 +9,7 @@
 namespace {
 constexpr s32 kOne = 1 << 16;
 
-// The host's memory as the configuration leads to it.
+// The host's memory that the configuration refers to
 std::vector<u8> stream;
 
 struct Stream {
@@ -39,12 +39,12 @@ struct LateralLeakage : testing::Test {
               .stream_size = 1};
   }
 
-  // All but the curves
+  // All parts except the curves
   static Stream tables() {
     Stream result;
     result.add(u32{'CLUT'}).add(u16{1});
     result.add(u16{1}).add(u16{7}).add(u16{2}).add(u32{5}, 2).add(u16{6}, 2);
-    result.add(u16{9}, 6 * 5);  // two temperatures by two levels up to the reference, and one beyond
+    result.add(u16{9}, 6 * 5);  // two temperatures and two levels up to the reference, and one level above it
     return result.add(u16{1}).add(u16{3}, 289 * 17);
   }
   GXVStatus configure(const Stream& to) {
@@ -63,7 +63,7 @@ struct LateralLeakage : testing::Test {
   LeakageRecord record;
 };
 
-TEST_F(LateralLeakage, IsDescribedByTablesAndCurves) {
+TEST_F(LateralLeakage, ReadsTablesAndCurves) {
   Stream whole = tables();
   Stream curve;
   curve.add(u8{1}).add(u8{1}).rational(3).rational(1, 2).rational(1, 4).add(u8{3});
@@ -87,7 +87,7 @@ TEST_F(LateralLeakage, IsDescribedByTablesAndCurves) {
   EXPECT_FALSE(status().is_configured);
 }
 
-TEST_F(LateralLeakage, IsRefusedIfItMakesNoSense) {
+TEST_F(LateralLeakage, RejectsInvalidConfigurations) {
   const auto with_curve = [](const Stream& curve) {
     Stream whole = tables();
     whole.add(u16{1}).add(static_cast<u16>(curve.bytes.size()));
@@ -96,8 +96,8 @@ TEST_F(LateralLeakage, IsRefusedIfItMakesNoSense) {
   };
   EXPECT_EQ(configure(with_curve(Stream().add(u8{3}))), GXV_OK);
   const Stream bad[] = {Stream().add(u8{3}).add(u32{0}),                // neither a piece nor an end
-                        Stream().add(u8{1}).add(u8{4}).add(u64{1}, 5),  // too high an order
-                        Stream().add(u8{3}).rational(0).add(u8{4}),     // the next one does not begin later
+                        Stream().add(u8{1}).add(u8{4}).add(u64{1}, 5),  // the order is too high
+                        Stream().add(u8{3}).rational(0).add(u8{4}),     // the next piece does not start later
                         Stream().add(u8{2}).rational(1)};               // too short
   for (const Stream& curve : bad) EXPECT_EQ(configure(with_curve(curve)), GXV_ERROR);
   record.reference_level = 25 * kOne;
@@ -107,12 +107,12 @@ TEST_F(LateralLeakage, IsRefusedIfItMakesNoSense) {
   EXPECT_EQ(configure(Stream().add(u32{'TULC'})), GXV_INVALID);
 }
 
-TEST_F(LateralLeakage, TellsWhichPartOfTheTablesHolds) {
+TEST_F(LateralLeakage, ReportsTheCurrentRangeOfTheTables) {
   record.figure = 44;
   record.tables[1][1] = 55;
   handler.set_level(25 * kOne);
   handler.set_temperature(99 * kOne);
-  EXPECT_EQ(configure(tables().add(u16{1}).add(u16{1}).add(u8{9})), GXV_OK);  // as far as it is
+  EXPECT_EQ(configure(tables().add(u16{1}).add(u16{1}).add(u8{9})), GXV_OK);  // the identity curve
   const auto expect = [&](const LeakageStatus::Figure& figure, const LeakageStatus::Figure& expected) {
     EXPECT_EQ(std::memcmp(&figure, &expected, sizeof figure), 0) << figure.last / kOne;
   };
@@ -120,7 +120,7 @@ TEST_F(LateralLeakage, TellsWhichPartOfTheTablesHolds) {
   expect(status().temperature, {99 * kOne, 10 * kOne, 40 * kOne, 0, 10 * kOne, 0x1'0000});
   EXPECT_EQ(status().factor, 0x8000u);
   EXPECT_EQ(status().figure, 44u);
-  handler.set_level(5 * kOne);  // darker than the tables know
+  handler.set_level(5 * kOne);  // below the range of the tables
   expect(status().brightness, {5 * kOne, 10 * kOne, 20 * kOne, 0, 10 * kOne, 0});
   EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::enableLatLeakComp, false), GXV_OK);
   handler.set_level(25 * kOne);

@@ -1,4 +1,4 @@
-// All that the panel is corrected by, its switches, and its records for the host.
+// All corrections of the panel, with their switches and the records of the host.
 #pragma once
 #include "display/compensation/backlight.h"
 #include "display/compensation/temperature_1d.h"
@@ -10,12 +10,12 @@ class PanelCompensation : GXV::PropertyOwner {
   PanelCompensation(GXV::PipeServices& pipe, GXV::MatrixHandler& primary_matrix);
 
   void did_boot();
-  void set_level(u32 nits);                  // of the display, 16.16: tables may have a row for it
-  GXVStatus refresh_temperature_services();  // the host has a power unit now
-  GXVStatus refresh_brightness_service();    // and the product's data
+  void set_level(u32 nits);                  // of the display (16.16); selects the row of some tables
+  GXVStatus refresh_temperature_services();  // called when the host's power unit is available
+  GXVStatus refresh_brightness_service();    // called when the product data is available
 
   TemperatureCompensator1D temperature;
-  TemperatureCompensator2D temperatures;  // of the panel's parts
+  TemperatureCompensator2D temperatures;  // for the parts of the panel
   BacklightCompensator backlight;
   UniformityCompensator uniformity;
 

@@ -1,4 +1,4 @@
-// What the host reads and writes of the panel's compensators.
+// Records with which the host accesses the compensators of the panel.
 #pragma once
 #include <cstddef>
 
@@ -8,7 +8,7 @@ using CompensationEntries = CompensationTable::Entry[CompensationTable::kMostEnt
 
 enum CompensationParts : u8 { kHasTable = 1, kHasTemperatures = 2, kHasAxes = 4 };
 
-// The forms 3 and 4 bring a table with rows, one row in each page.
+// In versions 3 and 4, the table has several rows, and each page contains one of them.
 struct TempCompRecord {
   u32 version;
   u8 parts;
@@ -17,7 +17,7 @@ struct TempCompRecord {
     struct {
       CompensationEntries entries;
       u32 count, reserved;
-      s32 temperatures[4];  // of the panel's quarters; form 2: of all, and their average
+      s32 temperatures[4];  // of the four quarters; version 2: of the whole panel, and their average
       u8 reserved2[32];
     } plain;
     struct {
@@ -26,7 +26,7 @@ struct TempCompRecord {
       CompensationTable::Range range;
       CompensationEntries entries;
       u32 count, reserved, selected_row;
-      s32 temperatures[4];  // as above, with form 4
+      s32 temperatures[4];  // as above, for version 4
     } grid;
   };
 };
@@ -40,7 +40,7 @@ struct TempComp2DRecord {
   CompensationTable::Range range;
   CompensationEntries entries;
   u32 count;
-  u8 is_active;  // only told
+  u8 is_active;  // read-only
   u8 reserved2[3];
   s32 temperatures[kCells][kCells];  // by row
   u32 columns[kBounds], rows[kBounds];
@@ -70,13 +70,13 @@ struct UniformityRecord {
 };
 static_assert(sizeof(UniformityRecord) == 4048);
 
-// Version 2 of it: a grid may be larger, and lies in the host's memory, colour after colour and row after row.
+// Version 2 of the record. The grid may be larger. It is stored in the host's memory, ordered by colour and row.
 struct UniformityGridRecord {
   static constexpr u32 kVersion = 2, kMostCells = 64, kBounds = kMostCells - 1;
   enum Flags : u8 { kEnabled = 1, kSecondOrder = 2, kHasAxes = 4 };
   struct Axis {
     u32 bounds[kBounds];
-    u32 steps[kBounds - 1];  // one through how wide the parts are, 12.20
+    u32 steps[kBounds - 1];  // reciprocals of the widths of the parts (12.20)
   };
 
   u32 version, reserved;
@@ -84,7 +84,7 @@ struct UniformityGridRecord {
   u8 reserved2[3];
   u32 values[2];
   u32 columns[kBounds], rows[kBounds];
-  Axis column_axis, row_axis;  // as the hardware is to have them; count only with kHasAxes
+  Axis column_axis, row_axis;  // in the format of the hardware; only valid with kHasAxes
   u32 size;
   u64 grid;
   u32 grid_size;  // bytes

@@ -1,17 +1,18 @@
-// The hardware's tables of gains have 17 entries for each colour at even distances. So a compensator's keys are spread over
-// them, each near its place, and the hardware is told positions between them.
+// Converts a compensator's table to the format of the hardware, which has 17 evenly spaced entries for each colour. The
+// keys are assigned to the nearest entries, and the hardware receives a position between the entries.
 #pragma once
 #include "display/compensation/table.h"
 
 class GainSampler {
  public:
   static constexpr u32 kEntries = 17;
-  using Words = std::array<u32, 3 * kEntries>;  // colour after colour, 13.19
+  using Words = std::array<u32, 3 * kEntries>;  // by colour (13.19)
 
-  explicit GainSampler(u32 step = 0) : step_(step) {}  // between two entries, in the keys' figures
+  // Distance between two entries, in the unit of the keys.
+  explicit GainSampler(u32 step = 0) : step_(step) {}
 
   void set_step(u32 step) { step_ = step; }
-  Words sample(const CompensationTable& table);  // positions are those in it from now on
+  Words sample(const CompensationTable& table);  // positions refer to this table from now on
   s32 position(s32 key) const;
 
  private:
@@ -22,5 +23,5 @@ class GainSampler {
   s32 key_at(s32 position) const;
 
   u32 step_;
-  std::vector<Point> points_;  // none: positions are keys
+  std::vector<Point> points_;  // empty: positions are equal to keys
 };

@@ -1,5 +1,6 @@
-// Tables of how a panel is corrected: a temperature, a backlight or a brightness leads to a strength of each colour. Between
-// two keys it is a line. A table may have rows for another figure, of which one is chosen at a time.
+// Tables for the correction of a panel. A key (temperature, backlight or brightness) selects a gain for each colour,
+// with linear interpolation between two keys. A table may have several rows for a second value; one of them is
+// selected.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -10,7 +11,7 @@
 
 #include "display/colour/matrix_handler.h"
 
-using Gains = std::array<u32, 3>;  // 16.16
+using Gains = std::array<u32, 3>;  // 16.16 numbers
 
 class CompensationTable {
  public:
@@ -18,40 +19,41 @@ class CompensationTable {
     s32 key;
     Gains gains;
   };
-  struct Range {  // that keys and what they lead to may have
+  struct Range {  // limits of the keys and the values
     s32 lowest_key, highest_key;
     s32 lowest_value = -(2 << 16), highest_value = 2 << 16;
     u32 scale = 0x1'0000;
   };
-  static constexpr u32 kMostEntries = 20, kMostRows = 1000;  // from the host
+  static constexpr u32 kMostEntries = 20, kMostRows = 1000;  // limits for tables of the host
 
-  // Whoever describes a table gives at least one entry, and in the order of their keys. Two of the same key are a step.
+  // A table needs at least one entry, and the entries must be sorted by key. Two entries with the same key form a step.
   static bool is_table(std::span<const Entry> entries) {
     return !entries.empty() && std::ranges::is_sorted(entries, {}, &Entry::key);
   }
 
   explicit CompensationTable(std::span<const Entry> entries);
   CompensationTable(std::span<const Entry> entries, const Range& range);
-  CompensationTable(std::span<const Entry> entries, u32 rows, const Range& range);  // all rows the same
+  CompensationTable(std::span<const Entry> entries, u32 rows, const Range& range);  // all rows are the same
 
-  void set_grid_row(u32 row, s32 key, std::span<const Entry> entries);  // their keys count for all rows
-  bool select_row(s32 key);                                             // whether that is a change
+  void set_grid_row(u32 row, s32 key, std::span<const Entry> entries);  // the keys apply to all rows
+  bool select_row(s32 key);                                             // returns whether the row has changed
 
   u32 rows() const { return static_cast<u32>(row_keys_.size()); }
   u32 entry_count() const { return static_cast<u32>(keys_.size()); }
   std::span<const s32> keys() const { return keys_; }
   s32 row_key(u32 row) const { return row_keys_[row]; }
-  Entry entry(u32 index) const;  // of the row that has been chosen
+  Entry entry(u32 index) const;  // of the selected row
   Entry cell(u32 row, u32 index) const { return {keys_[index], gains_[row * entry_count() + index]}; }
   const Range& range() const { return range_; }
 
   Gains lookup_interpolated(s32 key) const;
 
-  // Gains are measured in light of the panel, which a colour matrix changes; the brightest colour stays at 1.0.
+  // The gains are measured in light of the panel, which the colour matrix changes. After the normalization, the largest
+  // gain is 1.0 again.
   void normalize_by_matrix(const GXV::MatrixHandler& matrix);
 
  private:
-  struct Place {  // between two keys
+  struct Place {  // Position between two keys
     u32 index;
     float fraction;
   };
@@ -59,14 +61,15 @@ class CompensationTable {
   void save_values() { measured_ = gains_; }
 
   std::vector<s32> keys_, row_keys_;
-  std::vector<Gains> gains_;     // row by row
-  std::vector<Gains> measured_;  // before they were normalised; empty: they were not
+  std::vector<Gains> gains_;     // by row
+  std::vector<Gains> measured_;  // the gains before the normalization; empty if there was none
   Range range_;
   Place row_{};
   s32 row_key_ = 0;
 };
 
-// Of a table that the host brings, in a record with room for the most entries that there may be. Empty, null: it is none.
+// These functions read a table from a record of the host, which has room for the largest number of entries. They return
+// an empty span or null if it is not valid.
 using HostEntries = std::span<const CompensationTable::Entry, CompensationTable::kMostEntries>;
 std::span<const CompensationTable::Entry> used_entries(HostEntries entries, u32 count);
 std::unique_ptr<CompensationTable> make_table_from_entries(

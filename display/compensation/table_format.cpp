@@ -10,7 +10,7 @@ using Words = std::span<const u32>;
 using Table = std::unique_ptr<CompensationTable>;
 using Entry = CompensationTable::Entry;
 
-// In either byte order: the version shows which one.
+// Accepts both byte orders. The version shows which one is used.
 std::vector<u32> words_of(std::span<const u8> data) {
   std::vector<u32> words(data.size() / sizeof(u32));
   std::memcpy(words.data(), data.data(), words.size() * sizeof(u32));

@@ -17,7 +17,7 @@ std::unique_ptr<CompensationTable> read(std::vector<u32> words, bool is_swapped 
       {reinterpret_cast<const u8*>(words.data()), words.size() * sizeof(u32)}, kVersions);
 }
 
-TEST(CompensationTable, IsReadInItsFourForms) {
+TEST(CompensationTable, ReadsAllFourFormats) {
   const std::vector<u32> gains{1, 10, 1, 2, 3, 20, 4, 5, 6};
   for (const bool is_swapped : {false, true}) {
     const auto table = read(gains, is_swapped);
@@ -45,12 +45,12 @@ TEST(CompensationTable, IsReadInItsFourForms) {
   EXPECT_FALSE(read(grid));
   EXPECT_FALSE(read({5, 10, 1, 2, 3}));
   EXPECT_FALSE(read({1, 10, 1, 2}));
-  EXPECT_FALSE(read({1, 20, 1, 2, 3, 10, 4, 5, 6}));  // backwards
+  EXPECT_FALSE(read({1, 20, 1, 2, 3, 10, 4, 5, 6}));  // the keys are not sorted
   EXPECT_FALSE(read({4, 1023, 17, 0, 236}));
   EXPECT_EQ(read({4, 0, 236, 1023, 17})->lookup_interpolated(1023)[0], 17u);
 }
 
-TEST(CompensationTable, DrawsLinesBetweenItsKeys) {
+TEST(CompensationTable, InterpolatesBetweenItsKeys) {
   constexpr CompensationTable::Entry kEntries[] = {{-10, {0, 7, 100}}, {10, {100, 7, 0}}, {20, {200, 7, 3}}};
   const CompensationTable table(kEntries);
   const struct {
@@ -61,7 +61,7 @@ TEST(CompensationTable, DrawsLinesBetweenItsKeys) {
   for (const auto& [key, gains] : cases) EXPECT_EQ(table.lookup_interpolated(key), gains) << key;
 }
 
-TEST(CompensationTable, MayHaveAStep) {
+TEST(CompensationTable, SupportsSteps) {
   constexpr CompensationTable::Entry kEntries[] = {
       {0, {1, 0, 0}}, {0, {2, 0, 0}}, {9, {2, 0, 0}}, {9, {3, 0, 0}}};
   ASSERT_TRUE(CompensationTable::is_table(kEntries));
@@ -70,27 +70,27 @@ TEST(CompensationTable, MayHaveAStep) {
     EXPECT_EQ(table.lookup_interpolated(key)[0], gain) << key;
 }
 
-TEST(CompensationTable, FollowsThePanelsMatrix) {
+TEST(CompensationTable, AdaptsToThePanelsMatrix) {
   constexpr CompensationTable::Entry kEntries[] = {{0, {kOne, kOne / 2, kOne / 4}}, {1, {kOne, kOne, kOne}}};
   CompensationTable table(kEntries);
   GXV::MatrixHandler matrix(0);
-  MatrixRecord swap{};  // red and green
+  MatrixRecord swap{};  // swaps red and green
   swap[4] = swap[6] = swap[11] = kOne32;
-  for (int i = 0; i < 2; ++i) {  // from the measured gains each time
+  for (int i = 0; i < 2; ++i) {  // must start from the measured gains each time
     matrix.set(swap);
     table.normalize_by_matrix(matrix);
     EXPECT_EQ(table.lookup_interpolated(0), (Gains{kOne / 2, kOne, kOne / 4}));
   }
 }
 
-TEST(GainSampler, SpreadsKeysOverTheHardwaresTable) {
+TEST(GainSampler, AssignsKeysToTheHardwaresEntries) {
   constexpr s32 kDegree = 1 << 16;
   constexpr CompensationTable::Entry kEntries[] = {
       {0, {kOne, 0, 0}}, {1 * kDegree, {kOne / 2, 0, 0}}, {32 * kDegree, {0, 0, kOne}}};
   GainSampler sampler(4 * kDegree);
   const GainSampler::Words words = sampler.sample(CompensationTable(kEntries));
   EXPECT_EQ(words[0], 0x8'0000u);
-  EXPECT_EQ(words[1], 0x4'0000u);  // the second key has moved to the next place
+  EXPECT_EQ(words[1], 0x4'0000u);  // the second key was moved to the next entry
   EXPECT_EQ(words[2 * 17 + 16], 0x8'0000u);
   EXPECT_EQ(sampler.position(0), 0);
   EXPECT_EQ(sampler.position(kDegree), 4 * kDegree);

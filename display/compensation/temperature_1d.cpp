@@ -8,7 +8,7 @@
 void TemperatureCompensator1D::set_region_temperatures(const Temperatures& temperatures) {
   const bool is_first = !std::exchange(is_configured_, true);
   temperatures_ = temperatures;
-  // Also while colours are not corrected by them: others live on them, too.
+  // Clients are notified even if the colours are not corrected, because some of them need the temperature itself.
   notify(is_first ? &CompensatorClient::reconfigure : &CompensatorClient::refresh);
   if (temperatures[0] && !std::exchange(is_published_, true))
     pipe_.publish("InitialPanelTemperature", static_cast<u32>(temperatures[0]));

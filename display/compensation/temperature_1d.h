@@ -1,10 +1,10 @@
-// Corrects the panel's colours by its temperature as a whole, or that of its quarters.
+// Corrects the colours of the panel by the temperature of the whole panel or of its quarters.
 #pragma once
 #include "display/compensation/compensator.h"
 
 class TemperatureCompensator1D final : public TemperatureCompensator {
  public:
-  using Temperatures = std::array<s32, 4>;  // degrees in 16.16
+  using Temperatures = std::array<s32, 4>;  // degrees (16.16)
 
   using TemperatureCompensator::TemperatureCompensator;
 
@@ -14,10 +14,10 @@ class TemperatureCompensator1D final : public TemperatureCompensator {
   void set_region_temperatures(const Temperatures& temperatures);
   const Temperatures& temperatures() const { return temperatures_; }
   s32 average() const;
-  Temperatures clamped_temperatures() const;  // to those that the table has
+  Temperatures clamped_temperatures() const;  // limited to the range of the table
   Gains lookup_region(u32 region) const { return table().lookup_interpolated(temperatures_[region]); }
 
-  // For the host; a page is a row of a table that has some.
+  // For the host. A page contains a row if the table has several.
   GXVStatus get_record(TempCompRecord& record, GXV::BlockParameters page);
   GXVStatus set_record(const TempCompRecord& record, GXV::BlockParameters page);
 

@@ -19,7 +19,7 @@ TemperatureCompensator2D::Centre TemperatureCompensator2D::centre() const {
   return {s64{known} - temperature, known};
 }
 
-// What the table's scale leaves of the distance from the middle.
+// Returns the temperature with its distance from the centre reduced by the scale of the table.
 s32 TemperatureCompensator2D::moved(s32 temperature, const Centre& centre) const {
   const s64 here = s64{temperature} + centre.offset;
   const __int128 lost_scale = 0x1'0000 - s64{table().range().scale};
@@ -61,7 +61,7 @@ GXVStatus TemperatureCompensator2D::get_record(TempComp2DRecord& record) {
   return GXV_OK;
 }
 
-// Parts end further and further away, and the last one at the panel's edge.
+// The ends of the parts must increase, and the last one must be the edge of the panel.
 void TemperatureCompensator2D::set_bounds(Bounds& bounds, const u32 (&wanted)[kBounds], u32 size,
                                           bool warns) {
   std::ranges::copy(wanted, bounds.begin());
@@ -115,7 +115,7 @@ void TemperatureCompensator2D::reset_default_grid(s32 temperature) {
     record->columns[i] = ((i + 1) * pipe_.width * 2 / kBounds + 1) / 2;
     record->rows[i] = ((i + 1) * pipe_.height * 2 / kBounds + 1) / 2;
   }
-  // From one end of what the table allows to the other, across the panel.
+  // Creates temperatures that increase across the panel, over the whole range of the table.
   const auto& [lowest_key, highest_key, lowest, highest, scale] = table().range();
   for (auto& row : record->temperatures)
     for (u32 column = 0; column < kCells; ++column)

@@ -1,5 +1,5 @@
-// Corrects parts of the panel by how warm each is: a grid of temperatures, whose columns and rows end at given pixels. The
-// grid is moved so that the panel's middle has a temperature that the table knows.
+// Corrects each part of the panel by its temperature. The parts form a grid whose columns and rows end at given pixels.
+// All temperatures are shifted so that the one in the middle of the panel is within the range of the table.
 #pragma once
 #include "display/burnin/temperature_grid.h"
 #include "display/compensation/compensator.h"
@@ -11,9 +11,9 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
   using TemperatureCompensator::TemperatureCompensator;
 
   void set_temperature(s32 degrees) override { reset_default_grid(degrees); }
-  void reset_default_grid(s32 temperature);  // unless the host has said how its grid lies
+  void reset_default_grid(s32 temperature);  // only if the host has not set the geometry of the grid
 
-  std::span<const u32> axis(u32 which) const override;  // 0: columns, 1: rows; their ends
+  std::span<const u32> axis(u32 which) const override;  // 0: columns, 1: rows; returns their ends
   s32 cell_temperature(u32 column, u32 row) const override { return grid_[row][column]; }
   Gains lookup_cell(u32 column, u32 row) const;
 

@@ -1,20 +1,20 @@
-// Tells the panel's compensators every second how warm it is, as its own thermometer says. Panels without one are told their
-// temperature by the host.
+// Reads the thermometer of the panel every second and updates the compensators. For panels without a thermometer, the
+// host sets the temperature.
 #pragma once
 #include "display/compensation/temperature_1d.h"
 #include "display/compensation/temperature_2d.h"
 
 class PanelThermometer {
  public:
-  virtual std::optional<float> read() = 0;        // degrees; none: it fails
-  virtual bool read_grid(TempComp2DRecord&) = 0;  // of the panel's parts
-  virtual void acknowledge_grid() {}              // the last one has been used
+  virtual std::optional<float> read() = 0;        // degrees; nothing if it fails
+  virtual bool read_grid(TempComp2DRecord&) = 0;  // temperatures of the parts of the panel
+  virtual void acknowledge_grid() {}              // called after the last grid was used
 
  protected:
   ~PanelThermometer() = default;
 };
 
-// What the host measures in the device, which knows nothing of the panel's parts.
+// The host's thermometer in the device. It does not measure the parts of the panel.
 class DeviceThermometer final : public PanelThermometer {
  public:
   explicit DeviceThermometer(GXV::PipeServices& pipe) : pipe_(pipe) {}
@@ -34,17 +34,17 @@ class TemperatureFeed final : GXV::PropertyOwner {
                   TemperatureCompensator2D& parts)
       : pipe_(pipe), thermometer_(thermometer), whole_(whole), parts_(parts) {}
 
-  void start(Mode known);  // what the thermometer can tell
-  void step();             // each second
+  void start(Mode known);  // `known`: what the thermometer measures
+  void step();             // called every second
   bool is_started() const { return known_ != kOff; }
 
-  // A change that is too small to be seen is not told.
+  // Small changes are ignored.
   GXVStatus send_temperature(std::optional<float> degrees = {});
   void send_grid();
 
  private:
   static constexpr float kFixed = 30;         // degrees
-  static constexpr s32 kThreshold = 1 << 15;  // 16.16
+  static constexpr s32 kThreshold = 1 << 15;  // a 16.16 number
 
   GXVStatus property_changed(GXV::RuntimeProperty id, bool is_new) override;
   void choose();
@@ -54,11 +54,11 @@ class TemperatureFeed final : GXV::PropertyOwner {
   TemperatureCompensator1D& whole_;
   TemperatureCompensator2D& parts_;
   Mode known_ = kOff, mode_ = kOff;
-  u32 calls_ = 0;  // since the last grid, which is told less often
+  u32 calls_ = 0;  // since the last grid, which is updated less often
   std::optional<s32> told_;
-  std::unique_ptr<TempComp2DRecord> told_grid_;  // null: none was
+  std::unique_ptr<TempComp2DRecord> told_grid_;  // null: none was sent
 
-  // The host may want the panel to be taken for one of the usual temperature.
+  // The host can request that a typical temperature is used instead.
   GXV::Property<GXV::RuntimeProperty::enableDefaultTemperatureCorrection> is_fixed_{pipe_.properties, false};
   std::optional<GXV::Property<GXV::RuntimeProperty::disableTempComp>> is_disabled_;
 };

@@ -39,7 +39,7 @@ struct TemperatureFeedTest : testing::Test {
   TemperatureFeed feed{pipe, thermometer, whole, parts};
 };
 
-TEST_F(TemperatureFeedTest, TellsWhatTheThermometerKnows) {
+TEST_F(TemperatureFeedTest, SendsWhatTheThermometerMeasures) {
   constexpr struct {
     TemperatureFeed::Mode mode;
     s32 average;
@@ -60,7 +60,7 @@ TEST_F(TemperatureFeedTest, TellsWhatTheThermometerKnows) {
   }
 }
 
-TEST_F(TemperatureFeedTest, TellsOnlyWhatMakesADifference) {
+TEST_F(TemperatureFeedTest, IgnoresSmallChanges) {
   feed.start(TemperatureFeed::kWhole);
   constexpr struct {
     float degrees;

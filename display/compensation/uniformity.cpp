@@ -13,7 +13,7 @@ void UniformityCompensator::set_hardware_active(bool on) {
   if (std::exchange(is_hardware_active_, on) != on) changed();
 }
 
-// Parts end further and further away, and the last one at the panel's edge.
+// The ends of the parts must increase, and the last one must be the edge of the panel.
 void UniformityCompensator::repair(Axis& axis, u32 size) const {
   auto& [bounds, steps] = axis;
   u32 last = 0;
@@ -47,7 +47,7 @@ GXVStatus UniformityCompensator::set(bool enable, Grid grid) {
 namespace {
 constexpr u32 kCells = UniformityRecord::kCells, kBounds = UniformityRecord::kBounds;
 
-// The second page has the bounds in other places.
+// The second page contains the bounds at another position.
 struct BoundsPage {
   u32 version, reserved;
   u32 rows[kBounds], columns[kBounds];
@@ -58,7 +58,7 @@ GXVStatus refuse_page(const char* operation) {
   return GXV_ERROR;
 }
 
-// As many as there are, and as there is room for.
+// Copies as many elements as both sides have.
 void copy(const std::vector<u32>& from, std::span<u32> to) {
   std::ranges::copy_n(from.begin(), static_cast<s64>(std::min(from.size(), to.size())), to.begin());
 }
@@ -145,7 +145,7 @@ GXVStatus UniformityCompensator::get_v2(UniformityGridRecord& record, std::span<
   return GXV_OK;
 }
 
-// The hardware draws straight lines only.
+// The hardware only supports linear interpolation.
 GXVStatus UniformityCompensator::set_v2(const UniformityGridRecord& record, std::span<const u8> buffer) {
   using Record = UniformityGridRecord;
   const bool on = record.flags & Record::kEnabled;

@@ -1,18 +1,18 @@
-// How much each part of the panel differs from the others: for each colour a grid of corrections, between whose points the
-// hardware draws lines.
+// Compensates for differences between the parts of the panel. There is a grid of corrections for each colour, and the
+// hardware interpolates linearly between its points.
 #pragma once
 #include "display/compensation/compensator.h"
 
 class UniformityCompensator {
  public:
   static constexpr u32 kMostCells = 64;
-  using Plane = std::vector<u32>;  // row by row, 4.28
+  using Plane = std::vector<u32>;  // by row (4.28)
   struct Axis {
-    std::vector<u32> bounds;  // where the parts end, one less than the grid is large
-    std::vector<u32> steps;   // one through how wide each part is, in the client's format
+    std::vector<u32> bounds;  // ends of the parts; one less than the size of the grid
+    std::vector<u32> steps;   // reciprocals of the widths, in the format of the client
   };
 
-  // What it is made of; `size` is that of the grid.
+  // The correction data; `size` is the number of rows and columns.
   struct Grid {
     u32 size = 0;
     std::array<u32, 2> values{};  // for the hardware
@@ -32,8 +32,8 @@ class UniformityCompensator {
   bool is_active() const { return is_enabled_ && is_hardware_active_; }
   const Grid& grid() const { return grid_; }
 
-  // For the host, with a buffer if the record has version 2. Otherwise the first page has the grid, the second one only
-  // the bounds.
+  // For the host. With version 2 of the record, the grid is in `buffer`. Otherwise, the first page contains the grid
+  // and the second page only the bounds.
   GXVStatus get_record(UniformityRecord& record, GXV::BlockParameters page, std::span<u8> buffer);
   GXVStatus set_record(const UniformityRecord& record, GXV::BlockParameters page, std::span<u8> buffer);
 

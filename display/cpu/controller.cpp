@@ -25,7 +25,7 @@ union RunControl {
   Bit32<1> is_held;
 };
 
-// Nobody has written their programs yet; these are as long, and all zeros.
+// Placeholders of the right size, filled with zeros. The real programs have not been written yet.
 constexpr M3Hal_v1::Chunk kFrameInstructions{nullptr, 0xBCF}, kFrameData{nullptr, 0x506},
     kPanelInstructions{nullptr, 0x6EA}, kPanelData{nullptr, 0xDD7};
 constexpr M3Hal_v1::descriptor kFrames{

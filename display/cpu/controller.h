@@ -1,5 +1,5 @@
-// One of the display pipe's two small processors: it is loaded, runs, and speaks through a pair of mailboxes. What it has to
-// say it writes into its data memory; a word in the mailbox tells where.
+// Controls one of the two small processors of the display pipe: loads its program, starts it and communicates through a
+// pair of mailboxes. The processor writes its messages to its data memory and sends their position through the mailbox.
 #pragma once
 #include "display/protocol/status.h"
 #include "display/stream/register_stream.h"
@@ -24,7 +24,7 @@ class MailboxHal {
 
 class M3Hal_v1 {
  public:
-  struct Chunk {       // of a program
+  struct Chunk {       // a part of a program
     const u32* words;  // null: zeros
     u32 count;
   };
@@ -49,10 +49,11 @@ class M3Hal_v1 {
 
   MailboxHal inbox0() const { return {stream_, settings_.registers + kInbox}; }
   MailboxHal outbox0() const { return {stream_, settings_.registers + kOutbox}; }
-  void set_int_enable(u32 flags);  // MailboxHal::Flag
+  void set_int_enable(u32 flags);  // bits of MailboxHal::Flag
   u32 take_interrupts();
 
-  u32 read_data(u32 offset) const;  // in the display's registers, as all offsets of what it writes
+  // The offset is relative to the display's registers, like all positions that the processor sends.
+  u32 read_data(u32 offset) const;
   void write_data(u32 offset, u32 value) { stream_.writeWordDirect(offset, value); }
 
  private:
@@ -67,11 +68,11 @@ class M3Hal_v1 {
   VelkoRegisterStream& stream_;
 };
 
-// Runs the frames.
+// The processor that shows the frames
 struct APTM3Hal_v1 : M3Hal_v1 {
   explicit APTM3Hal_v1(VelkoRegisterStream& stream);
 };
-// Looks after the panel's colours.
+// The processor that controls the colours of the panel
 struct PCCM3Hal_v1 : M3Hal_v1 {
   explicit PCCM3Hal_v1(VelkoRegisterStream& stream);
 };

@@ -1,5 +1,5 @@
-// The small processor that runs the frames, so that this core sleeps between them: it takes them from a queue when their
-// time has come, has the engine write their registers, and tells when they are on the glass.
+// The small processor that shows the frames, so that this core can sleep between them. It takes each frame from a queue
+// at its time, lets the engine write its registers, and reports when the frame is displayed.
 #pragma once
 #include <functional>
 
@@ -10,7 +10,7 @@
 namespace GXV {
 
 struct ControllerEvent {
-  u64 time;  // of its clock
+  u64 time;  // of the processor's clock
   u32 kind, code;
   u32 value;
 };
@@ -19,17 +19,17 @@ class CmdModeMailboxHandler final : public MailboxHandler {
  public:
   using EventCallback = std::function<void(const ControllerEvent& event)>;
   using InfoCallback = std::function<void(const FrameInfo& info)>;
-  using ActiveCallback = std::function<void(u32 frame, u64 time)>;  // it is on the glass
+  using ActiveCallback = std::function<void(u32 frame, u64 time)>;  // the frame is displayed
 
   CmdModeMailboxHandler() : MailboxHandler({0x80F4, 0x82F4, 0x84F4, "apt"}) {}
   u32 type_tag() const override { return 'CMBX'; }
 
-  // Before it is enabled, and once. They run on a thread of their own; of what was said before the outbox was disabled only
-  // the figures are still told.
+  // Must be called once, before the handler is enabled. The callbacks run on a separate thread. After the outbox was
+  // disabled, only the values of earlier messages are still passed on.
   void set_event_callback(EventCallback callback);
   void set_info_callback(InfoCallback callback);
   void set_active_callback(ActiveCallback callback);
-  void set_event_mask_gated(u32 kinds) { kinds_ = kinds; }  // of which the callback hears
+  void set_event_mask_gated(u32 kinds) { kinds_ = kinds; }  // selects the events for the callback
   void set_time_offset(s64 ticks) { __atomic_store_n(&time_offset_, ticks, __ATOMIC_RELAXED); }  // for traces
 
  private:

@@ -43,7 +43,7 @@ void MailboxHandler::set_enable_gated(bool on) {
   __atomic_store_n(&pending_, 0, __ATOMIC_RELAXED);
   MailboxHal outbox = hal_->outbox0(), inbox = hal_->inbox0();
   outbox.write_control(1);
-  receive();  // it may say why it has stopped
+  receive();  // the last messages may contain the reason why the processor has stopped
   outbox.write_control(0);
   inbox.write_control(1);
   read_all(inbox, "flush_gated", [](u32) {});
@@ -67,7 +67,8 @@ void MailboxHandler::handle_interrupts() {
   send_waiting();
 }
 
-// To the processor. While something waits for room there, it is not listened to: it would only have more to say.
+// To the processor. While a message waits for room, the outbox is not read, because further messages would need even
+// more room.
 
 bool MailboxHandler::send_gated(u32 message) { return is_enabled_ && waiting_.add(message); }
 
@@ -142,7 +143,7 @@ void MailboxHandler::print(u32 index, Slot slot) {
   if (slot.command == kFatal) KSQ_abort("FIXME: hook up to M3 reset");
 }
 
-// Its number tells the processor that the slot is free again.
+// Returns the number of the slot to the processor, which may then use it again.
 void MailboxHandler::complete_command(u32 index) {
   const u32 place = memory_.slots + index * static_cast<u32>(sizeof(u32));
   Slot slot{hal_->read_data(place)};

@@ -1,5 +1,5 @@
-// The conversation with one of the pipe's small processors. It puts a command into one of its 128 slots and sends the slot's
-// number; when the command has been served, the slot is marked and its number goes back.
+// Communicates with one of the pipe's small processors. The processor writes a command to one of 128 slots and sends
+// the number of the slot. When the command is complete, the slot is marked and its number is sent back.
 #pragma once
 #include "common/value_ring.h"
 #include "display/cpu/controller.h"
@@ -8,18 +8,18 @@
 
 class MailboxHandler : public RefCounted {
  public:
-  bool prints = false;  // the processor's log lines
+  bool prints = false;  // whether log messages of the processor are printed
   UPWorkloop gate;
 
   void init(GXV::M3Hal_v1& hal, u32 line);
-  void set_enable_gated(bool on);          // off: what is under way is forgotten
-  void set_outbox_enabled_gated(bool on);  // off: what was said before is not passed on any more, either
+  void set_enable_gated(bool on);          // when off, pending messages are discarded
+  void set_outbox_enabled_gated(bool on);  // when off, earlier messages are not passed on any more
 
  protected:
   enum Command : u32 { kEvent = 0, kActive = 1, kInfo = 2, kLogLine = 3, kFatal = 4 };
   struct Memory {
     u32 slots, texts, drop_counters;
-    const char* firmware;  // its name in the log
+    const char* firmware;  // the name that is used in logs
   };
   union Slot {
     u32 word = 0;
@@ -27,7 +27,7 @@ class MailboxHandler : public RefCounted {
     Bit32<3> is_done;
     Bit32<4> resets;
     Field32<8, 12> entry;
-    Field32<8, 14> text;  // words
+    Field32<8, 14> text;  // position in words
     Field32<15, 21> length;
   };
 
@@ -36,12 +36,14 @@ class MailboxHandler : public RefCounted {
 
   virtual void outbox_read_callback(u32 message);
   virtual void message_sent(u32) {}
-  virtual bool serve(Slot) { return false; }  // a command of its own kind. False: nobody knows it
+  // Handles a command of the derived class; returns false if it is unknown.
+  virtual bool serve(Slot) { return false; }
 
   static constexpr u32 kSlots = 128;
   GXV::M3Hal_v1& hal() const { return *hal_; }
   u32 take_drops(u32 counter) const;
-  u32 generation() const { return __atomic_load_n(&generation_, __ATOMIC_RELAXED); }  // of what is passed on
+  // Of the messages that are passed on.
+  u32 generation() const { return __atomic_load_n(&generation_, __ATOMIC_RELAXED); }
 
  private:
   bool irq_filter();
@@ -49,7 +51,7 @@ class MailboxHandler : public RefCounted {
   void send_waiting();
   void receive();
   void report_drops();
-  static bool check_bounds(u32 offset, u32 length);  // of a text, in words
+  static bool check_bounds(u32 offset, u32 length);  // position and length of a text, in words
   void print(u32 index, Slot slot);
   void complete_command(u32 index);
   bool send_gated(u32 message);
@@ -60,11 +62,11 @@ class MailboxHandler : public RefCounted {
   GXV::UPInterruptEventSource interrupt_;
   bool is_enabled_ = false, reads_outbox_ = true;
   u32 generation_ = 0;
-  u32 mask_ = 0, pending_ = 0;      // MailboxHal::Flag; the latter changed atomically
+  u32 mask_ = 0, pending_ = 0;      // bits of MailboxHal::Flag; `pending_` is accessed atomically
   ValueRing<u32, kSlots> waiting_;  // messages to the processor
 };
 
-// Of the one that looks after the panel's colours: it only tells what happens to it.
+// The mailboxes of the processor that controls the panel's colours. It only sends messages about itself.
 class PCCMailboxHandler final : public MailboxHandler {
  public:
   PCCMailboxHandler() : MailboxHandler({0xC'C00C, 0xC'C20C, 0xC'C40C, "pcc"}) {}

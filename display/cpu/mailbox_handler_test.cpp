@@ -21,7 +21,7 @@ const KdebugEvent* _ksq_kdebug_record(u32 code, u32, u64, u64, u64, u64, u64) {
 namespace {
 constexpr u32 kLine = 0x1'0009;
 
-// The processor that looks after the panel's colours, at the other end of its mailboxes.
+// Simulates the processor that controls the panel's colours, at the other end of the mailboxes.
 struct Processor : soc::Storage {
   explicit Processor(soc::Surroundings& chip) : chip(chip) {}
 
@@ -94,7 +94,7 @@ struct Mailboxes : testing::Test {
   const Ref<PCCMailboxHandler> handler = make<PCCMailboxHandler>();
 };
 
-TEST_F(Mailboxes, BringLinesForTheLogAndTakeTheirPlacesBack) {
+TEST_F(Mailboxes, PrintLogMessagesAndReturnTheirSlots) {
   constexpr u32 kEvent = 0, kLogLine = 3;
   processor.say(5, kLogLine, "nobody asked");
   EXPECT_EQ(log(), "");
@@ -107,16 +107,16 @@ TEST_F(Mailboxes, BringLinesForTheLogAndTakeTheirPlacesBack) {
   EXPECT_EQ(log(), "outbox_read_callback: unexpected command: 0\n");
   EXPECT_EQ(processor.returned, (std::vector<u32>{5, 127, 0, 1}));
   for (const u32 slot : processor.returned) EXPECT_TRUE(processor.is_done(slot)) << slot;
-  EXPECT_EQ(traced, std::vector<u32>());  // only the other processor's messages are
+  EXPECT_EQ(traced, std::vector<u32>());  // messages of this processor are not traced
 }
 
-TEST_F(Mailboxes, BringTheLastWordsOfAProcessorThatIsSwitchedOff) {
+TEST_F(Mailboxes, PrintTheLastMessagesBeforeSwitchingOff) {
   handler->prints = true;
   processor.set(Processor::kInterruptEnable, 0);
   processor.say(2, 3, "the panel is dark");
   enable(false);
   EXPECT_EQ(log(), "pcc firmware: the panel is dark\n");
-  EXPECT_FALSE(processor.is_done(2));  // nobody told it that its place is free
+  EXPECT_FALSE(processor.is_done(2));  // the slot was not returned
   processor.say(3, 3, "again");
   EXPECT_EQ(log(), "");
 }

@@ -1,4 +1,4 @@
-// The small processor that follows the picture for the pixel compensation.
+// The small processor that analyses the picture for the pixel compensation.
 #pragma once
 #include "display/blocks/dimming/pixel_compensation.h"
 #include "display/cpu/mailbox_handler.h"

@@ -1,5 +1,5 @@
-// The queue out of which the display gets its frames, each with the time at which it is due, and how its clock and this
-// core's compare.
+// The queue from which the display takes its frames, each with the time at which it is due. Also measures the
+// difference between the clocks of the queue and of this core.
 #pragma once
 #include <functional>
 
@@ -10,19 +10,19 @@ namespace GXV {
 class UPTSQ_Hal_v1 {
  public:
   struct Entry {
-    u64 due = 0;  // ticks; 0: at once
+    u64 due = 0;  // ticks; 0: immediately
     u64 command = 0;
     u32 push_word = 0;
     u32 frame = 0;
-    bool counts_always_on = false;  // the controller has its wear counted
+    bool counts_always_on = false;  // whether the controller measures the wear caused by this frame
   };
 
   explicit UPTSQ_Hal_v1(VelkoRegisterStream& stream) : stream_(stream) {}
 
   void start_timebase();
   void detect_timebase_offset_fast();
-  s64 offset() const { return offset_; }         // this core's clock less the queue's, in ticks
-  std::function<void(s64 ticks)> tell_offset{};  // whenever it has been measured
+  s64 offset() const { return offset_; }         // clock of this core minus clock of the queue, in ticks
+  std::function<void(s64 ticks)> tell_offset{};  // called after each measurement
   void post(const Entry& entry);
   void request_mode_change();  // between this core and the controller
 

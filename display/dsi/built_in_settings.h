@@ -1,4 +1,4 @@
-// The panel that the watch is built with.
+// Settings of the panel that is built into the watch
 #pragma once
 #include "display/dsi/settings.h"
 

@@ -1,8 +1,9 @@
-// Of the link to the panel.
+// Guards for the link to the panel
 #pragma once
 #include "display/dsi/link.h"
 
-// A whole exchange with the panel, which may wait in between: others come after it.
+// An exchange with the panel, which may consist of several packets and waits. Other exchanges wait until it is
+// complete.
 class PanelLink::Transaction {
  public:
   explicit Transaction(PanelLink& link) : link_(link) {

@@ -90,7 +90,8 @@ void PanelLink::program() {
               kDsiSlowWriteTimeout, kDsiTurnaroundTimeout});
 }
 
-// The test pins take an address when the clock falls, and data when it rises. Address 0 is that of the page.
+// The test pins accept an address at the falling edge of the clock and data at the rising edge. Address 0 selects the
+// page.
 void PanelLink::set_lane(const PhySetting& setting) {
   const auto set_clock = [this](bool on) {
     modify<DsiTestControl>(hardware_.host, [on](DsiTestControl& control) { control.clock = on; });
@@ -155,7 +156,8 @@ u32 PanelLink::start_clock() {
 }
 
 void PanelLink::start_lanes(u32 settle) {
-  constexpr u32 kStopped[] = {0x14, 0x94, 0x294, 0xA94};  // by lanes: each has come to rest
+  // Bits that show that all lanes have stopped, by the number of lanes.
+  constexpr u32 kStopped[] = {0x14, 0x94, 0x294, 0xA94};
   write_host(kDsiPhyPower, 0xD);
   wait(settle);
   write_host(kDsiPhyPower, 0xF);

@@ -1,8 +1,8 @@
-// Drives the link to the panel: brings it up, sends packets to the panel and reads its answers, and changes the link's
-// clock while it runs.
+// Controls the link to the panel: starts it, sends packets, reads the answers, and changes the clock while the link is
+// active.
 //
-// All work is done in the gate of its workloop, by whichever thread calls; one packet is under way at a time. What the
-// hardware does not do within five seconds stops the image.
+// Everything runs in the gate of the workloop, on the thread of the caller. Only one packet is transferred at a time.
+// If the hardware does not respond within five seconds, the image stops.
 #pragma once
 #include "common/io_status.h"
 #include "display/dsi/register_images.h"
@@ -14,53 +14,56 @@ class PanelLink {
   enum Mode : u8 { kNormal = 0, kLowPower = 1 };
 
   struct ModeSettings {
-    const DisplayTiming* timing;  // null: there is no such mode
+    const DisplayTiming* timing;  // null if the mode does not exist
     const LinkSettings* link;
   };
   struct Configuration {
-    ModeSettings modes[2];  // by Mode
+    ModeSettings modes[2];  // indexed by Mode
     std::span<const PhySetting> phy;
     u32 version;     // of the hardware
-    bool has_queue;  // which may write the controller's registers instead of this core
+    bool has_queue;  // whether a queue can write the controller's registers instead of this core
     bool has_partial_updates;
     bool panics_on_error;
   };
-  // Who has the hardware around the link.
+  // Controls the hardware around the link.
   class Owner {
    public:
     virtual void set_link_power(bool on) = 0;
-    virtual void set_link_interrupts(bool on) = 0;  // lets them through to this core
+    virtual void set_link_interrupts(bool on) = 0;  // enables the interrupts of the link for this core
 
    protected:
     ~Owner() = default;
   };
   struct Hardware {
     RegisterWindow host, phy, queue;  // mapped
-    u32 host_address;                 // on the queue's bus
+    u32 host_address;                 // on the bus of the queue
     Owner* owner;
   };
 
   void start(ZLKWorkloop& workloop, const Hardware& hardware, const Configuration& configuration);
 
-  // Packets. A short one has two bytes of parameters. Buffers for answers have at least two, and begin with them.
+  // Packets. A short packet has two bytes of parameters. Buffers for answers have at least two bytes and initially
+  // contain the parameters of the request.
   IoStatus sendShortCommand(u8 type, u8 first, u8 second);
   IoStatus sendLongCommand(u8 type, std::span<const u8> data);
   IoStatus receiveShortCommand(u8 type, u8* buffer);
-  // The length is that of the buffer, then of what has come.
+  // `length` is the size of the buffer, and then the number of bytes received.
   IoStatus receiveLongCommand(u8 type, u8* buffer, std::size_t* length);
 
-  // The link goes up or down, once each. Then its clock can run between packets, and only then pictures are sent.
+  // The steps of starting and stopping the link. After `enableInterface`, the clock can be switched to high speed,
+  // which is necessary for video.
   IoStatus enableInterface(bool enable);
   IoStatus enableHighSpeedMode(bool enable);
   IoStatus enableVideo(bool enable);
-  IoStatus enableLPM(bool enable);  // chooses the mode while the link is down
+  IoStatus enableLPM(bool enable);  // selects the mode; only while the link is off
   IoStatus enableSWMPR(bool enable);
   IoStatus setPLLFreq(u32 n, u32 m, u32 p);
-  void set_agile(bool is_agile) { is_agile_ = is_agile; }  // the clock will be changed while it runs
+  // Whether the clock may be changed while the link is active.
+  void set_agile(bool is_agile) { is_agile_ = is_agile; }
   IoStatus waitForFrameIdle(bool wait);
-  IoStatus pulseClockLane();  // wakes the panel's end; not while a packet is under way
+  IoStatus pulseClockLane();  // wakes the panel's side of the link; not during a packet
 
-  void stop_lanes();  // in a crash: at once, without anything else
+  void stop_lanes();  // called after a crash; stops immediately
 
   bool getLinkStatus();
   bool isHighSpeedEnabled() const { return is_fast_; }
@@ -68,7 +71,7 @@ class PanelLink {
   bool supportsLPM() const { return configuration_.modes[kLowPower].timing; }
   const Configuration& configuration() const { return configuration_; }
 
-  // On the workloop. False: nobody wants to hear of the next one.
+  // Called on the workloop. They return false if no further interrupt is expected.
   bool handle_interrupt();
   bool handle_queue_interrupt();
 
@@ -76,12 +79,12 @@ class PanelLink {
   class Transaction;
   class Use;
 
-  // All that follows works in the gate.
+  // The functions below run in the gate.
   void bring_up();
   void prepare_registers();
   void program();
   void set_lane(const PhySetting& setting);
-  u32 start_clock();  // gives the time that it needs to settle
+  u32 start_clock();  // returns the time until the clock is stable
   void start_lanes(u32 settle);
   void bring_down();
   void set_up(bool is_up);
@@ -94,7 +97,8 @@ class PanelLink {
 
   IoStatus send_short(u8 type, u8 first, u8 second);
   IoStatus send_long(u8 type, std::span<const u8> data);
-  void put(u32 offset, u32 value);  // into the controller's register, through the queue if that is on
+  // Writes a register of the controller, through the queue if that is enabled.
+  void put(u32 offset, u32 value);
   template <typename Take>
   IoStatus receive(u8 type, const u8* parameters, u32 attempts, Take take);
   void drain_answers();
@@ -106,7 +110,7 @@ class PanelLink {
   template <typename Choose, typename Command, typename GiveUp>
   IoStatus run_queue(Choose choose, Command command, bool& is_done, GiveUp give_up);
   void check_queue(bool is_on) const;
-  u64 queue_events() const;  // how far these registers have moved
+  u64 queue_events() const;  // number of the interrupt in the link's registers
 
   Ref<ZLKWorkloop> workloop_;
   Hardware hardware_{};
@@ -116,8 +120,8 @@ class PanelLink {
   bool has_images_ = false;
   bool is_up_ = false, is_fast_ = false, is_agile_ = false;
   bool uses_queue_ = false, has_committed_ = false, has_left_ = false;
-  bool is_busy_ = false;  // with a transaction
-  u32 users_ = 0;         // who work with the controller now
+  bool is_busy_ = false;  // whether a transaction is active
+  u32 users_ = 0;         // number of functions that are using the controller
   bool is_frame_idle_ = true, is_command_done_ = false;
-  u32 errors_ = 0;  // of the answer under way
+  u32 errors_ = 0;  // of the current answer
 };

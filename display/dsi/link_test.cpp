@@ -19,7 +19,7 @@ struct LinkTest : testing::Test, NativeLink {
   }
 };
 
-TEST_F(LinkTest, ComesUpAndGoesDown) {
+TEST_F(LinkTest, StartsAndStops) {
   EXPECT_EQ(link.enableInterface(true), IoStatus::ok);
   EXPECT_TRUE(is_powered && model.is_up());
   EXPECT_FALSE(model.is_fast());
@@ -33,7 +33,7 @@ TEST_F(LinkTest, ComesUpAndGoesDown) {
   EXPECT_THROW(ignore(link.enableInterface(false)), Stopped);
 }
 
-TEST_F(LinkTest, HasAnotherTimingInItsOtherMode) {
+TEST_F(LinkTest, UsesAnotherTimingInLowPowerMode) {
   constexpr u32 kColumns = 0x3C;
   for (const bool is_low_power : {true, false}) {
     EXPECT_EQ(link.enableLPM(is_low_power), IoStatus::ok);
@@ -44,12 +44,12 @@ TEST_F(LinkTest, HasAnotherTimingInItsOtherMode) {
   }
 }
 
-TEST_F(LinkTest, StopsTheImageWithoutItsClock) {
+TEST_F(LinkTest, StopsTheImageIfTheClockFails) {
   model.locks = false;
   EXPECT_THROW(ignore(link.enableInterface(true)), Stopped);
 }
 
-TEST_F(LinkTest, CarriesPacketsOfAnyLengthWithAndWithoutTheQueue) {
+TEST_F(LinkTest, TransfersPacketsWithAndWithoutTheQueue) {
   EXPECT_EQ(link.sendShortCommand(0x05, 0x11, 0), IoStatus::not_running);
   u8 answer[2] = {0xB1};
   EXPECT_EQ(link.receiveShortCommand(0x14, answer), IoStatus::not_running);
@@ -75,8 +75,8 @@ TEST_F(LinkTest, CarriesPacketsOfAnyLengthWithAndWithoutTheQueue) {
   EXPECT_THROW(ignore(link.enableSWMPR(false)), Stopped);
 }
 
-// Its registers are lost with its power.
-TEST_F(LinkTest, GoesOnWithTheQueueAfterARest) {
+// The queue loses its registers when the link is switched off.
+TEST_F(LinkTest, UsesTheQueueAgainAfterARestart) {
   bring_up();
   EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);
   EXPECT_EQ(link.enableInterface(false), IoStatus::ok);
@@ -86,16 +86,16 @@ TEST_F(LinkTest, GoesOnWithTheQueueAfterARest) {
   EXPECT_EQ(link.enableSWMPR(false), IoStatus::ok);
 }
 
-TEST_F(LinkTest, BringsAnswers) {
+TEST_F(LinkTest, ReadsAnswers) {
   bring_up();
-  EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);  // which leaves for every answer
+  EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);  // the queue is disabled during each answer
   u8 pair[2] = {0xB1};
   EXPECT_EQ(link.sendShortCommand(0x37, 15, 0), IoStatus::ok);
   EXPECT_EQ(link.receiveShortCommand(0x14, pair), IoStatus::ok);
   EXPECT_EQ(pair[1], 0x97);
   const struct {
     std::size_t room, length;
-  } cases[] = {{0, 0}, {1, 1}, {6, 6}, {15, 15}, {16, 16}, {30, 16}};  // whole words arrive
+  } cases[] = {{0, 0}, {1, 1}, {6, 6}, {15, 15}, {16, 16}, {30, 16}};  // data arrive in whole words
   for (const auto& [room, expected] : cases) {
     std::vector<u8> buffer(room + 2, 0xEE);
     buffer[0] = 0xB1;
@@ -110,7 +110,7 @@ TEST_F(LinkTest, BringsAnswers) {
   EXPECT_EQ(link.enableSWMPR(false), IoStatus::ok);
 }
 
-TEST_F(LinkTest, TellsWhyThereIsNoAnswer) {
+TEST_F(LinkTest, ReportsWhyAnAnswerIsMissing) {
   bring_up();
   u8 buffer[2] = {0xB1};
   model.errors = 1 << 5;
@@ -122,8 +122,8 @@ TEST_F(LinkTest, TellsWhyThereIsNoAnswer) {
   EXPECT_EQ(link.receiveShortCommand(0x14, buffer), IoStatus::ok);
 }
 
-// What has come too late, or damaged, is nobody's answer any more.
-TEST_F(LinkTest, NeverBringsAnAnswerToAnEarlierQuestion) {
+// An answer that is late or damaged must not be returned for a later request.
+TEST_F(LinkTest, NeverReturnsAnAnswerToAnEarlierRequest) {
   bring_up();
   EXPECT_EQ(link.sendShortCommand(0x37, 4, 0), IoStatus::ok);
   const auto ask = [&](u8 address, std::vector<u8>& answer) {
@@ -144,7 +144,7 @@ TEST_F(LinkTest, NeverBringsAnAnswerToAnEarlierQuestion) {
   EXPECT_EQ(answer, (std::vector<u8>{1, 0x97, 0, 0}));
 }
 
-TEST_F(LinkTest, WaitsLongerForAShortAnswer) {
+TEST_F(LinkTest, WaitsLongerForShortAnswers) {
   bring_up();
   EXPECT_EQ(link.sendShortCommand(0x37, 4, 0), IoStatus::ok);
   panel.answer_delay = 200 * soc::kMillisecond;
@@ -156,7 +156,7 @@ TEST_F(LinkTest, WaitsLongerForAShortAnswer) {
   EXPECT_EQ(link.receiveLongCommand(0x14, buffer, &length), IoStatus::timed_out);
 }
 
-TEST_F(LinkTest, ChangesItsClockWhileItRuns) {
+TEST_F(LinkTest, CanChangeItsClockWhileItIsActive) {
   native_register_accesses = 0;
   EXPECT_EQ(link.pulseClockLane(), IoStatus::error);
   EXPECT_EQ(native_register_accesses, 0u);  // the registers have no power yet

@@ -1,4 +1,4 @@
-// What changes on the link while it is up, and what its interrupts tell.
+// Changes of the link's mode while it is active, and its interrupts
 #include "display/dsi/guards.h"
 #include "display/dsi/poll.h"
 
@@ -7,7 +7,7 @@ IoStatus PanelLink::enableHighSpeedMode(bool enable) {
     ZLK_ASSERT(is_up_, "getLinkStatus()");
     if (is_fast_ == enable) return IoStatus::ok;
     const Use use(*this);
-    if (enable)  // what was noted until now does not count
+    if (enable)  // events before this call are ignored
       for (const u32 status : {kDsiStatus0, kDsiStatus1}) read_register32(hardware_.host.base + status);
     write_masks(enable);
     modify<DsiClockLane>(hardware_.host, [&](DsiClockLane& lane) { lane.runs = enable; });

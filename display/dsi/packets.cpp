@@ -1,4 +1,4 @@
-// Packets to the panel, and its answers.
+// Sends packets to the panel and reads its answers.
 #include <algorithm>
 #include <cstring>
 
@@ -7,7 +7,7 @@
 #include "display/dsi/report.h"
 
 namespace {
-constexpr u64 kAttemptPatience = 17'000;  // microseconds, to wait for an answer
+constexpr u64 kAttemptPatience = 17'000;  // time to wait for an answer, in microseconds
 constexpr u32 kLongAttempts = 5, kShortAttempts = kHardwarePatience / kAttemptPatience;
 }  // namespace
 
@@ -80,7 +80,7 @@ IoStatus PanelLink::receiveLongCommand(u8 type, u8* buffer, std::size_t* length)
                 }));
 }
 
-// The answer is taken from the controller itself, so its queue has to leave for that time.
+// The answer is read directly from the controller, so the queue is disabled meanwhile.
 template <typename Take>
 IoStatus PanelLink::receive(u8 type, const u8* parameters, u32 attempts, Take take) {
   return workloop_->runAction([&] {
@@ -104,7 +104,7 @@ IoStatus PanelLink::receive(u8 type, const u8* parameters, u32 attempts, Take ta
   });
 }
 
-// Of questions that were given up.
+// Discards answers to requests that were given up.
 void PanelLink::drain_answers() {
   while (!read<DsiCommandStatus>(hardware_.host).has_no_answer)
     read_register32(hardware_.host.base + kDsiPayload);

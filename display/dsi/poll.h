@@ -1,4 +1,4 @@
-// Waiting for hardware that is expected to be done soon. If it isn't, it never will be.
+// Waits for hardware that should respond soon. After the time limit, it is considered defective.
 #pragma once
 #include "kernel/time/timer.h"
 #include "kit/log.h"

@@ -1,4 +1,4 @@
-// The queue can write the controller's registers instead of this core, in step with the pictures.
+// The queue can write the controller's registers instead of this core, synchronised with the frames.
 #include <cstdio>
 
 #include "display/dsi/guards.h"
@@ -68,7 +68,7 @@ IoStatus PanelLink::commit_queue() {
   return status;
 }
 
-// Starts something and sleeps until its interrupt has come.
+// Starts an operation and sleeps until its interrupt arrives.
 template <typename Choose, typename Command, typename GiveUp>
 IoStatus PanelLink::run_queue(Choose choose, Command command, bool& is_done, GiveUp give_up) {
   DsiQueueStatus event;

@@ -27,7 +27,7 @@ struct Derived {
 
   u32 byte_clocks(u32 pixels) const { return static_cast<u32>(divide_up(byte_clock * pixels, pixel_rate)); }
 
-  // Lines at the end of a picture in which no command fits.
+  // Returns the number of lines at the end of a frame in which no command fits.
   u32 lines_without_commands(const LinkSettings& settings) const {
     const u64 byte_time = divide_up(kNanoseconds, byte_clock);
     const u64 pixel_time = divide_up(kNanoseconds, divide_up(pixel_rate, 1000));  // picoseconds

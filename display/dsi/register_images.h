@@ -1,4 +1,4 @@
-// What the registers of the link hold for a display's timing and the link's settings.
+// Calculates the registers of the link from the timing of the display and the settings of the link.
 #pragma once
 #include <array>
 
@@ -20,8 +20,8 @@ struct DsiRegisters {
   RegisterImage<kPhyEnd> phy;
 };
 
-// Some registers keep part of what they hold now.
+// `now` contains the current values, because some bits must not change.
 DsiRegisters make_registers(const DisplayTiming& timing, const LinkSettings& settings,
                             const DsiRegisters& now);
 
-u64 lane_rate(const LinkSettings& settings);  // bits per second
+u64 lane_rate(const LinkSettings& settings);  // bits a second

@@ -6,7 +6,7 @@
 #include "kernel/native/stopped.h"
 
 namespace {
-TEST(DsiRegisters, AreThoseOfTheBuiltInPanel) {
+TEST(DsiRegisters, MatchTheBuiltInPanel) {
   EXPECT_EQ(lane_rate(kPanelLink), 906'000'000u);
   const DsiRegisters registers = make_registers(kSmallPanel, kPanelLink, {});
   const struct {
@@ -22,7 +22,7 @@ TEST(DsiRegisters, AreThoseOfTheBuiltInPanel) {
   for (const auto& [offset, value] : phy) EXPECT_EQ(registers.phy[offset], value) << std::hex << offset;
 }
 
-TEST(DsiRegisters, KeepWhatIsNotTheirs) {
+TEST(DsiRegisters, KeepUnrelatedBits) {
   DsiRegisters now;
   now.host[0xD0] = 7;
   now.host[kDsiClockLane] = 1;
@@ -33,7 +33,7 @@ TEST(DsiRegisters, KeepWhatIsNotTheirs) {
   EXPECT_EQ(registers.phy[kPhyStart], 0xFFFF'F69F);
 }
 
-TEST(DsiRegisters, KnowTheDepthsOfColours) {
+TEST(DsiRegisters, EncodeTheColourDepth) {
   for (const auto& [depth, coding] : {std::pair{16u, 0u}, {18, 3}, {24, 5}, {30, 9}}) {
     DisplayTiming timing = kSmallPanel;
     timing.bits_per_pixel = depth;

@@ -1,4 +1,5 @@
-// The registers of the link to the panel. Those that are only set up have a place here, the others their fields, too.
+// Registers of the link to the panel. Registers that are only written once are defined by their offset, the others also
+// by their fields.
 #pragma once
 #include "common/fields.h"
 
@@ -54,7 +55,7 @@ enum DsiPhyPlace : u32 {
   kPhyEnd = 0x70,
 };
 
-// The start value of the PLL has seven bits. The register keeps the lower six from bit 4 on, and the top one in bit 11.
+// The start value of the PLL has seven bits. The lower six are stored from bit 4 on, and the highest one in bit 11.
 struct PllStart {
   static constexpr u32 kMask = 0xBF0;
   static constexpr u32 word(u32 value) { return (value & 0x3F) << 4 | (value >> 6 & 1) << 11; }
@@ -78,7 +79,7 @@ union DsiCommandStatus {
   Bit32<6> is_reading;
 };
 
-union DsiStatus {  // the second one
+union DsiStatus {  // second status register
   static constexpr u32 offset = kDsiStatus1;
   u32 word = 0;
   Field32<0, 1> timeouts;
@@ -106,7 +107,7 @@ union DsiCommandSettings {
   Bit32<19> is_slow_for_pictures;
 };
 
-// The lanes' test pins.
+// Test pins of the lanes
 union DsiTestControl {
   static constexpr u32 offset = 0xB4;
   u32 word = 0;
@@ -144,12 +145,12 @@ union PhyPll {
   bool is_set() const { return word & 0xE000'7FFF; }
 };
 
-// The queue, which writes the host controller's registers.
+// The queue that writes the registers of the host controller
 union DsiQueueEnable {
   static constexpr u32 offset = 0x10;
   u32 word = 0;
 };
-union DsiQueueInput {  // an address, then a value
+union DsiQueueInput {  // first an address, then a value
   static constexpr u32 offset = 0x14;
   u32 word = 0;
 };
@@ -172,5 +173,5 @@ union DsiQueueEvents {
   Bit32<0> committed;
   Bit32<6> left;
 };
-using DsiQueueStatus = DsiQueueEvents<0x44>;  // written back to clear
+using DsiQueueStatus = DsiQueueEvents<0x44>;  // written back to clear the events
 using DsiQueueMask = DsiQueueEvents<0x48>;

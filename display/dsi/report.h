@@ -2,7 +2,7 @@
 #include "common/io_status.h"
 #include "display/av/base/log.h"
 
-// Tells the log of an operation on the link that has failed, and gives its status back.
+// Logs a failed operation of the link, and returns its status.
 inline IoStatus report(const char* operation, IoStatus status, const char* function = __builtin_FUNCTION()) {
   if (status != IoStatus::ok)
     AV_LOG_FOR(AVClass::controller, kAvFailures, function, "%s error = 0x%x", operation,

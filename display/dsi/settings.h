@@ -1,5 +1,5 @@
-// What the link to the panel is set up with: little-endian records among the properties of its controller. Where a field
-// has no other name here, it goes into a register as it is (register_images.cpp).
+// The settings of the link to the panel. They are little-endian records among the properties of the controller. A field
+// with a generic name is written to a register without changes (register_images.cpp).
 #pragma once
 #include <span>
 
@@ -10,12 +10,13 @@ struct DisplayTiming {
   u32 columns, more_columns, back_porch, front_porch, sync;
   u32 rows, rows_back_porch, rows_front_porch, rows_sync;
   u32 bits_per_pixel;
-  u32 is_command_mode;  // the panel keeps its picture
+  u32 is_command_mode;  // the panel stores its picture
   u32 pixels_per_clock;
   u32 refresh_rate;  // Hz
 };
 static_assert(sizeof(DisplayTiming) == 56);
-constexpr u32 round_to_even(u32 pixels) { return pixels + pixels % 2; }  // links and panels take pairs
+// Links and panels process pairs of pixels.
+constexpr u32 round_to_even(u32 pixels) { return pixels + pixels % 2; }
 
 struct LinkSettings {
   u32 lanes;
@@ -26,15 +27,15 @@ struct LinkSettings {
   u32 escape_divider;
   u32 pll_n, pll_m, pll_p;
   u32 pll_start;
-  u32 pll_fields[4];  // 2, 2, 6 and 4 bits
-  u32 pll_output;     // bits 3 and 4: its divider
+  u32 pll_fields[4];  // with 2, 2, 6 and 4 bits
+  u32 pll_output;     // bits 3 and 4 contain the divider
   u32 pll_dividers[4];
   u32 unused0;
-  u32 clock_to_fast, data_to_fast;  // times that the lanes take, in bytes
+  u32 clock_to_fast, data_to_fast;  // time for changing the mode of the lanes, in bytes
   u32 clock_to_slow, data_to_slow;
   u32 host_0x108;
   u32 overrides_pixel_format, pixel_format, phy_pixel_format[2];
-  u32 has_automatic_clock;  // of the lane, in command mode
+  u32 has_automatic_clock;  // clock lane in command mode
   u32 host_0xE4, host_0xE8[2];
   u32 unused1[2];
   u32 phy_0x28;
@@ -42,6 +43,6 @@ struct LinkSettings {
 };
 static_assert(sizeof(LinkSettings) == 168);
 
-struct PhySetting {  // of a register behind the lanes' test pins
+struct PhySetting {  // for a register behind the test pins of the lanes
   u32 address, mask, value;
 };

@@ -1,4 +1,4 @@
-// The platform expert of this chip, with the panels that it may have.
+// The platform expert for this chip, with data about the possible panels
 #include "display/expert/platform_expert.h"
 #include "display/platform/devices.h"
 #include "kit/services/driver.h"
@@ -24,7 +24,7 @@ constexpr Property kVideoClock[] = {{"pipe-idx", 0},
 constexpr Property kTiming[] = {{"vid-clk-config", kVideoClock}};
 constexpr Property kLink[] = {{"timing", kTiming}};
 
-// The rates at which the panel's link can run, so that one can be chosen that disturbs no radio.
+// The rates of the panel's link. The host selects one that does not disturb the radios.
 struct LinkRate {
   constexpr LinkRate(u32 n, u32 m)
       : row{{"frequency", kQuarterReference * m / (n + 1)},

@@ -1,4 +1,5 @@
-// What the panel's factory has stored about it: a record of fixed places, of which each version knows some.
+// Reads the data that the factory has stored in the panel. The record has fields at fixed positions, which depend on
+// its version.
 #pragma once
 #include <cstddef>
 #include <functional>
@@ -10,6 +11,6 @@ constexpr u32 kLatestEeprom = 2;
 
 u32 eeprom_version(std::span<const std::byte> record);
 
-// In their order, until one is not taken. False: one was not, or the record ends before it.
+// Calls `take` for each field, until it returns false. Returns false in this case, or if the record is too short.
 using TakeEepromField = std::function<bool(const char* key, std::span<const std::byte> value)>;
 bool for_each_eeprom_field(std::span<const std::byte> record, const TakeEepromField& take);

@@ -27,7 +27,7 @@ struct Fields {
   bool is_whole;
 };
 
-TEST(Eeprom, HasFieldsByVersionAndPanel) {
+TEST(Eeprom, FieldsDependOnVersionAndPanel) {
   const std::string common =
       "luminance-ratio@8+4 vbatt-current@12+4 first-frame-response@20+4 llc-red@24+4 llc-green@28+4 "
       "llc-blue@32+4 ";
@@ -40,7 +40,7 @@ TEST(Eeprom, HasFieldsByVersionAndPanel) {
   EXPECT_EQ(Fields(record(2, 0x60)).keys, second + common + tembrel);
 }
 
-TEST(Eeprom, EndsWhereItsDataEnds) {
+TEST(Eeprom, StopsAtTheEndOfTheData) {
   const auto whole = record(1, 0x60);
   for (std::size_t size = 0; size <= whole.size(); ++size)
     EXPECT_EQ(Fields(std::span(whole).first(size)).is_whole, size >= 42) << size;

@@ -1,4 +1,4 @@
-// Which interrupts reach this coprocessor: registers that it shares with the rest of the chip.
+// Controls which interrupts reach this coprocessor. The registers are shared with the rest of the chip.
 #include "display/expert/platform_expert.h"
 #include "kernel/devices/window.h"
 #include "kit/log.h"

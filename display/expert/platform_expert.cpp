@@ -30,7 +30,7 @@ bool PYXExpert::handleStart(ZLKService* provider) {
   publish_role(*provider);
   start_power();
   KSQ_mgmt_wait_for_services();
-  log_role();  // which the host can read now
+  log_role();  // the host can read the log now
   return true;
 }
 

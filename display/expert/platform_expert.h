@@ -1,8 +1,9 @@
-// The display's platform expert: what the loader says about this display, the data of the panels that there may be, the
-// interrupts that reach the coprocessor, and how it idles. All services of the image stand below it.
+// The platform expert of the display. It provides the loader's data about this display, data of the possible panels,
+// the routing of interrupts, and the idle mode of the coprocessor. All other services of the image are located below
+// it.
 //
-// Its properties are where the host, the panel and the pipe find each other's calibration. Every change is told to the
-// services below.
+// The host, the panel and the pipe exchange calibration data through its properties. The services below are notified of
+// every change.
 #pragma once
 #include "display/expert/power_policy.h"
 #include "display/expert/role.h"
@@ -11,11 +12,13 @@
 
 enum PYXMessage : u32 {
   kPYXMessageTypeHeadless = 0x4000'4000,  // there is no panel; the argument is 1
-  kPYXMessageTypeProperty = 0x4000'4001,  // has changed; the argument is its key, see changed_property
-  kPYXMessageTypeStage = 0x4000'4002,     // the old boot stage, and the new one in the upper half
-  kPYXMessageTypePanel = 0x4000'4003,     // the panel's link has been started
+  // A property has changed; the argument is its key, see `changed_property`.
+  kPYXMessageTypeProperty = 0x4000'4001,
+  // The argument contains the old boot stage, and the new one in the upper half.
+  kPYXMessageTypeStage = 0x4000'4002,
+  kPYXMessageTypePanel = 0x4000'4003,  // the panel's link has been started
 };
-inline const ZLKString* changed_property(u64 argument) {  // null: its key is no text
+inline const ZLKString* changed_property(u64 argument) {  // null if the key is not a text
   return _ZLKDynamicCast<ZLKString>(reinterpret_cast<const ZLKObject*>(argument));
 }
 
@@ -24,7 +27,7 @@ class PYXExpert : public ZLKPlatformExpert {
 
  public:
   constexpr PYXExpert() = default;
-  static PYXExpert* instance();  // null until it starts
+  static PYXExpert* instance();  // null until it has started
 
   bool handleStart(ZLKService* provider) override;
   bool handlePowerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states,
@@ -32,7 +35,7 @@ class PYXExpert : public ZLKPlatformExpert {
   IoStatus setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value,
                        const ZLKService* requester = nullptr) override;
 
-  // This display, as the loader says
+  // This display, as specified by the loader
   DisplayRole role() const;
   u32 getRoleIndex() const { return role().index; }
   bool isExternalRole() const { return role().pipe != 0; }
@@ -40,27 +43,27 @@ class PYXExpert : public ZLKPlatformExpert {
   u32 getRoleField16() const { return role().system; }
   u32 display_id() const;                                       // ~0: none
   const ZLKString& timing_tag() const { return *timing_tag_; }  // empty: none
-  u32 boot_stage() const;                                       // in which the image was loaded
+  u32 boot_stage() const;                                       // the stage in which the image was loaded
   u32 getBoardID() const;
   u32 getBoardRevision() const;
   u32 getChipID() const;
   u32 getChipRevision() const;
-  // What is known of a display, read afresh each time; null: nothing.
+  // Returns the current data of a display, or null if it is unknown.
   Ref<ZLKDictionary> getDisplayTimingForTag(const ZLKString& tag) const;
 
-  // Whether there is a panel, is found out once.
+  // Whether there is a panel. This is determined only once.
   enum class Panel : u8 { unknown, present, absent };
   Panel panel() const { return panel_; }
   void decide_headless(bool is_headless);
 
-  // Interrupts of the groups 2 to 7, and what is agreed with the other side about them
+  // Interrupts of groups 2 to 7, and flags that are agreed with the other side
   IoStatus setInterruptRoute(u32 group, u32 mask, bool set);
   IoStatus getInterruptRoute(u32 group, u32* mask, u32* status) const;
   IoStatus setCommsFlag();
   IoStatus updateCommsMask(u32 mask, bool set);
   IoStatus getCommsMask(u32* mask) const;
 
-  // Who needs the coprocessor awake says so, and takes it back as often.
+  // Services that need the coprocessor hold a power assertion. Each call with `hold` must be followed by a release.
   bool isPowerManaged() const { return is_power_managed_; }
   IoStatus requestPowerAssertion(bool hold, ZLKService& service);
   IoStatus armWakeTimer(u64 deadline);  // ticks
@@ -71,7 +74,7 @@ class PYXExpert : public ZLKPlatformExpert {
   IoStatus exportDBINKey(const char* key, std::span<const std::byte> bytes);
 
  protected:
-  virtual KSQ_dev_handle* routing_window(u32 pipe) = 0;  // null: there is none
+  virtual KSQ_dev_handle* routing_window(u32 pipe) = 0;  // null if there is none
   virtual bool handlePrePowerEnable();
 
  private:
@@ -90,7 +93,7 @@ class PYXExpert : public ZLKPlatformExpert {
   Panel panel_ = Panel::unknown;
   bool is_power_managed_ = false;
 
-  // What follows belongs to the workloop.
+  // Protected by the workloop
   PowerPolicy policy_;
   PowerTrace trace_;
   std::vector<ZLKService*> power_clients_;

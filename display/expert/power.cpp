@@ -1,4 +1,4 @@
-// The platform expert's part in the coprocessor's power.
+// The platform expert's control of the coprocessor's power
 #include "kernel/power/power.h"
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 #include "kit/work/time.h"
 
 namespace {
-constexpr u32 kRetention = 1;  // platform modes while somebody needs the coprocessor
+constexpr u32 kRetention = 1;  // platform mode while a service needs the coprocessor
 
 union WakeTimerLow {
   static constexpr u64 offset = 0;
@@ -89,7 +89,7 @@ void PYXExpert::choose_mode() {
   trace_.record(PowerTrace::kMode, power_clients_.size(), mode, _ksq_power_get_platform_mode());
 }
 
-// While the host is on, it may want something at any moment.
+// While the host is awake, it may need the coprocessor at any time.
 void PYXExpert::follow_host(const KSQ_power_change& change) {
   const bool is_on = change.reaches_on();
   if ((!is_on && !change.begins_sleep) || is_on == holds_for_host_) return;

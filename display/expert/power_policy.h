@@ -1,18 +1,18 @@
-// How the coprocessor idles. While any service needs it awake it only naps; otherwise that depends on how soon the wake
-// timer is due.
+// Selects the idle mode of the coprocessor. While a service needs it, it uses the lightest mode. Otherwise the mode
+// depends on the time until the wake timer expires.
 #pragma once
 #include "kit/objects/collections.h"
 #include "kit/services/service.h"
 
 struct PowerPolicy {
-  u32 mode_in_use = 2;      // KSQ_platform_mode, while somebody needs the coprocessor
-  u64 sleep_threshold = 0;  // microseconds: from here on it is worth sleeping
-  u64 gate_threshold = 0;   // below, only a nap with its power domain on
+  u32 mode_in_use = 2;      // a KSQ_platform_mode, used while a service needs the coprocessor
+  u64 sleep_threshold = 0;  // the shortest time in microseconds for which deep sleep is worthwhile
+  u64 gate_threshold = 0;   // below this time, the power domain stays on
 
   u32 idle_mode(u64 wake_deadline, u64 now) const;  // microseconds
 };
 
-// The last events, for whoever looks into a crashed image's memory.
+// The latest power events, which can be read from memory after a crash
 class PowerTrace {
  public:
   enum Event : u32 { kRequest = 1, kMode = 2 };

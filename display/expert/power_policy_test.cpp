@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(PowerPolicy, SleepsUnlessTheTimerIsNear) {
+TEST(PowerPolicy, SleepsUnlessTheTimerExpiresSoon) {
   const PowerPolicy policy{.sleep_threshold = 1'000'000, .gate_threshold = 100'000};
   constexpr u64 kNow = 5'000'000;
   const struct {

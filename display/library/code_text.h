@@ -1,4 +1,4 @@
-// The characters of a code like 'BGRA', for the log.
+// Converts a four-character code such as 'BGRA' to text for log messages.
 #pragma once
 #include "common/types.h"
 

@@ -10,7 +10,7 @@ void UPEventMonitor::cancel() {
   state_ = kIdle;
 }
 
-// One that comes after a cancel is dropped.
+// Ignores a timer that expires after `cancel`.
 void UPEventMonitor::timer_fired() {
   if (state_ != kArmed) return;
   state_ = kExpired;

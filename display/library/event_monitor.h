@@ -1,5 +1,5 @@
-// Something that is watched for a time: idle, then armed, and expired if nobody cancels it. Each real change calls the
-// owner once, inside its gate.
+// A timer with the states idle, armed and expired. When the time is over, it calls a function of its owner inside the
+// gate, unless it was cancelled.
 //
 //   frame_kick_.init<&FramePacing::kick_frame>(*this, workloop);
 //   frame_kick_.arm(25'000);
@@ -10,7 +10,7 @@ class UPEventMonitor {
  public:
   enum State : u32 { kIdle, kArmed, kExpired };
 
-  // The function is called when the time is over.
+  // `expired` is called when the time is over.
   template <auto expired, typename Owner>
   void init(Owner& owner, KSQ_workloop& workloop) {
     owner_ = &owner;
@@ -18,7 +18,7 @@ class UPEventMonitor {
     timer_.init<&UPEventMonitor::timer_fired>(*this, workloop);
   }
 
-  void arm(u32 microseconds);  // again, if it is armed
+  void arm(u32 microseconds);  // restarts the time if it is already armed
   void cancel();
   State state() const { return state_; }
   bool is_armed() const { return state_ == kArmed; }

@@ -1,4 +1,4 @@
-// Event sources (kit/work/source.h) as members of the object whose functions they call.
+// Event sources (kit/work/source.h) that are members of an object and call its functions
 #pragma once
 #include <type_traits>
 
@@ -9,12 +9,12 @@ namespace GXV {
 
 class UPEventSource : public Source {
  public:
-  // Does now what was signalled before.
+  // Also handles events that were signalled while it was disabled.
   bool enable() {
     set_enabled(true);
     return true;
   }
-  // Drops all signals until it is enabled again.
+  // Ignores all signals until it is enabled again.
   bool disable() {
     set_enabled(false);
     return true;
@@ -28,12 +28,12 @@ class UPEventSource : public Source {
   }
 };
 
-// An interrupt, or any thread that triggers it:
+// An event that is triggered by an interrupt or by any thread:
 //
 //   interrupt_.init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, workloop, kFrameLine);
 //
-// The filter runs in interrupt context and says whether there is something to do. Then the line stays masked until the
-// action has run.
+// The filter runs in interrupt context and returns whether the action must run. Then the interrupt line stays masked
+// until the action has run.
 class UPInterruptEventSource : public UPEventSource {
  public:
   template <auto action, auto filter = nullptr, typename Owner>
@@ -42,7 +42,7 @@ class UPInterruptEventSource : public UPEventSource {
       filter_ = [](void* object) -> bool { return (static_cast<Owner*>(object)->*filter)(); };
     start(&owner, call_member<action, Owner>, workloop, line);
   }
-  void trigger();  // from anywhere
+  void trigger();  // may be called from any context
 
  private:
   void start(void* owner, u32 (*action)(void*), KSQ_workloop& workloop, u32 line);
@@ -53,7 +53,7 @@ class UPInterruptEventSource : public UPEventSource {
   bool (*filter_)(void*) = nullptr;
 };
 
-// A time that has come.
+// An event that is triggered at a given time
 class UPTimerEventSource : public UPEventSource {
  public:
   template <auto action, typename Owner>
@@ -62,7 +62,7 @@ class UPTimerEventSource : public UPEventSource {
   }
   GXVStatus set_timeout_us(u32 microseconds);
   GXVStatus set_timeout_ms(u32 milliseconds) { return set_timeout_us(milliseconds * 1000); }
-  GXVStatus set_deadline(u64 ticks);  // GXV_INVALID if that is over
+  GXVStatus set_deadline(u64 ticks);  // returns GXV_INVALID if the time has already passed
   void cancel() { _ksq_timer_event_source_cancel(&record_); }
 };
 

@@ -7,7 +7,7 @@
 namespace {
 constexpr u32 kNoSymbol = ~0u;
 
-// Codes of the same length are numbers that follow each other, as do their symbols.
+// Codes of the same length are consecutive numbers, in the order of their symbols.
 struct PrefixCode {
   static constexpr u32 kLongest = 15;
 
@@ -42,7 +42,7 @@ class Inflater {
  private:
   enum Kind : u32 { kPlain, kUsualCodes, kOwnCodes };
 
-  // Past the end there are zeros, and the reader remembers it.
+  // Returns zeros after the end of the data, and sets `failed_`.
   u32 bits(u32 count) {
     for (; held_ < count; held_ += 8) {
       failed_ |= place_ >= data_.size();
@@ -55,7 +55,7 @@ class Inflater {
   }
 
   u32 symbol(const PrefixCode& code) {
-    u32 value = 0, place = 0;  // from the first code of this length, and of its symbol
+    u32 value = 0, place = 0;  // offset from the first code of this length, and the index of its symbol
     for (u32 length = 1; length <= PrefixCode::kLongest; ++length) {
       value = value << 1 | bits(1);
       const u32 count = code.counts[length];
@@ -67,7 +67,8 @@ class Inflater {
     return kNoSymbol;
   }
 
-  // Lengths and distances are written as a range and a place in it. Each `group` of ranges is twice as wide.
+  // Lengths and distances are stored as a range and an offset. After each `group` of ranges, the width of the ranges
+  // doubles.
   u32 figure(u32 range, u32 group) {
     if (range < 2 * group) return range;
     const u32 extra = range / group - 1;
@@ -84,7 +85,7 @@ class Inflater {
   }
 
   bool copy_plain() {
-    waiting_ = held_ = 0;  // it begins with a whole byte
+    waiting_ = held_ = 0;  // uncompressed data begins at a byte boundary
     const u32 length = bits(16), inverse = bits(16);
     if (failed_ || length != (inverse ^ 0xFFFF) || length > data_.size() - place_ ||
         length > size_ - result.size())
@@ -160,13 +161,13 @@ class Inflater {
   const std::span<const u8> data_;
   const std::size_t size_;
   std::size_t place_ = 0;
-  u32 waiting_ = 0, held_ = 0;  // bits that have been taken out of the data
+  u32 waiting_ = 0, held_ = 0;  // bits that were read from the data but not used yet
   bool failed_ = false;
   PrefixCode literals_, distances_;
 };
 }  // namespace
 
 std::vector<u8> inflate(std::span<const u8> data, std::size_t size) {
-  const auto inflater = std::make_unique<Inflater>(data, size);  // large for the stack of a worker
+  const auto inflater = std::make_unique<Inflater>(data, size);  // too large for the stack of a worker
   return inflater->run() ? std::move(inflater->result) : std::vector<u8>{};
 }

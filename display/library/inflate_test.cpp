@@ -6,7 +6,7 @@
 #include <string_view>
 
 namespace {
-// Made by another implementation
+// Compressed by an independent implementation
 constexpr u8 kText[] = {203, 201, 76, 207, 40, 209, 81,  200, 205, 47, 74,  85, 200,
                         129, 176, 19, 243, 82, 20,  114, 75,  147, 51, 144, 4,  1};
 constexpr u8 kFigures[] = {
@@ -63,23 +63,23 @@ std::string expanded(std::span<const u8> data, std::size_t size) {
   return {bytes.begin(), bytes.end()};
 }
 
-TEST(Inflate, ExpandsEveryKindOfBlock) {
+TEST(Inflate, DecompressesEachKindOfBlock) {
   constexpr std::string_view kExpected = "light, more light, and much more light";
-  EXPECT_EQ(expanded(kText, kExpected.size()), kExpected);  // the codes that all know
+  EXPECT_EQ(expanded(kText, kExpected.size()), kExpected);  // with the standard codes
   std::string figures;
   for (u32 i = 0; i < 1500; ++i) figures += static_cast<char>((i * i >> 7) % 29 + (i % 7 == 0) * 100);
-  EXPECT_EQ(expanded(kFigures, figures.size()), figures);  // codes of its own
+  EXPECT_EQ(expanded(kFigures, figures.size()), figures);  // with its own codes
   constexpr u8 kPlain[] = {0, 2, 0, 253, 255, 'h', 'i', 1, 1, 0, 254, 255, '!'};
   EXPECT_EQ(expanded(kPlain, 3), "hi!");
 }
 
-TEST(Inflate, DamagedDataGiveNothing) {
+TEST(Inflate, RejectsDamagedData) {
   EXPECT_TRUE(inflate(kFigures, 1499).empty());
   EXPECT_TRUE(inflate(kFigures, 1501).empty());
   EXPECT_TRUE(inflate(std::span(kFigures).first(sizeof kFigures / 2), 1500).empty());
   EXPECT_TRUE(inflate({}, 1).empty());
   std::vector<u8> damaged(std::begin(kFigures), std::end(kFigures));
-  for (std::size_t i = 0; i < damaged.size(); ++i)  // whatever it makes of them, within its bounds
+  for (std::size_t i = 0; i < damaged.size(); ++i)  // damaged data may give any result of the right size
     for (u32 bit = 0; bit < 8; ++bit) {
       damaged[i] ^= 1 << bit;
       const std::size_t size = inflate(damaged, 1500).size();

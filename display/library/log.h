@@ -1,4 +1,4 @@
-// Lines for the system log. None waits for room there.
+// Messages for the system log. They never wait for free space in it.
 #pragma once
 #include "kernel/host/syslog.h"
 

@@ -6,10 +6,11 @@
 
 namespace {
 struct Account {
-  u32 tag;  // 0: free
+  u32 tag;  // 0: unused
   u32 alive, most;
 };
-Account accounts[RefCounted::kTypes];  // guarded by the lock, in the order in which the types came
+// In the order in which the types first appeared; protected by the lock.
+Account accounts[RefCounted::kTypes];
 constinit _ksq_lock accounts_lock;
 
 void count_one_more(Account& account, u32 tag) {

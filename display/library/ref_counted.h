@@ -1,5 +1,5 @@
-// Objects of the display library. Each class has a tag of four characters, and for a debugger there is an account of how
-// many objects of each are alive.
+// Base class of the display library's objects. Each class has a tag of four characters. For debugging, a table contains
+// the number of existing objects for each tag.
 //
 //   class Surface : public RefCounted {
 //     u32 type_tag() const override { return 'SURF'; }
@@ -10,7 +10,7 @@ class RefCounted : public Counted {
  public:
   virtual u32 type_tag() const = 0;
 
-  static constexpr u32 kTypes = 63;  // that can be told apart
+  static constexpr u32 kTypes = 63;  // number of types that are counted separately
   static void track_type(u32 tag, bool increment);
 
  private:

@@ -1,10 +1,10 @@
-// A worker for what is slow or may wait: any thread hands it actions, which it runs one after the other.
+// A worker thread for slow operations. Any thread can add actions, which the worker runs one after the other.
 //
 //   const auto worker = UPAsynchronousScheduler::create("gxv_alss", 4096, 7);
 //   ignore(worker->startThreadWithAction([this] { capture(); }));
 //
-// An action is a function object of at most four words, which may hold objects until it has run. Queueing allocates
-// nothing: an entry comes from a fixed pool.
+// An action is a function object of at most four words. It may hold references to objects until it has run. Adding an
+// action does not allocate memory, because entries come from a fixed pool.
 #pragma once
 #include <new>
 #include <utility>
@@ -23,7 +23,7 @@ class UPAsynchronousScheduler : public RefCounted {
     return make<UPAsynchronousScheduler>(name, stack_size, priority);
   }
 
-  // GXV_NO_RESOURCES: too many wait already.
+  // Returns GXV_NO_RESOURCES if too many actions are waiting.
   template <typename Action>
   GXVStatus startThreadWithAction(Action action) {
     static_assert(sizeof(Action) <= sizeof Entry::action);
@@ -39,7 +39,7 @@ class UPAsynchronousScheduler : public RefCounted {
     return GXV_OK;
   }
 
-  // Returns when the action has run. Not for the worker itself.
+  // Returns when the action has run. Must not be called by the worker itself.
   template <typename Action>
   GXVStatus startThreadWithActionSync(const Action& action) {
     bool is_done = false;
@@ -71,7 +71,7 @@ class UPAsynchronousScheduler : public RefCounted {
 
   UPWorkloop workloop_;
   GXV::UPInterruptEventSource command_;
-  _ksq_lock lock_;  // guards both lists
+  _ksq_lock lock_;  // protects both lists
   List<Entry, Entry> waiting_, free_;
   Entry pool_[kMostActions];
 };

@@ -16,7 +16,7 @@ struct SchedulerTest : testing::Test {
   std::vector<u32> done;
 };
 
-TEST_F(SchedulerTest, ActionsRunOneAfterTheOtherOnTheWorker) {
+TEST_F(SchedulerTest, RunsActionsInOrderOnTheWorker) {
   const auto worker = UPAsynchronousScheduler::create("worker", 4096, 5);
   for (u32 i = 0; i < 3; ++i)
     EXPECT_EQ(worker->startThreadWithAction([this, i] { done.push_back(i); }), GXV_OK);
@@ -25,7 +25,7 @@ TEST_F(SchedulerTest, ActionsRunOneAfterTheOtherOnTheWorker) {
   EXPECT_EQ(done, (std::vector<u32>{0, 1, 2, 3}));
 }
 
-TEST_F(SchedulerTest, RefusesWhatItHasNoRoomForAndLosesNothingElse) {
+TEST_F(SchedulerTest, RefusesActionsWhenItIsFull) {
   const auto worker = UPAsynchronousScheduler::create("worker", 4096, 5);
   u32 runs = 0;
   const auto action = [&runs] { ++runs; };
@@ -39,7 +39,7 @@ TEST_F(SchedulerTest, RefusesWhatItHasNoRoomForAndLosesNothingElse) {
   }
 }
 
-TEST_F(SchedulerTest, ActionsHoldObjectsUntilTheyHaveRun) {
+TEST_F(SchedulerTest, KeepsObjectsUntilTheActionHasRun) {
   const auto worker = UPAsynchronousScheduler::create("worker", 4096, 5);
   const auto object = std::make_shared<u32>(7);
   EXPECT_EQ(worker->startThreadWithAction([this, object] { done.push_back(*object); }), GXV_OK);

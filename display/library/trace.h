@@ -1,5 +1,5 @@
-// Events of the display in the host's trace (kernel/trace/kdebug.h): a code, then up to four numbers. Codes that come in
-// pairs begin and end something, with the same numbers.
+// Writes events of the display to the host's trace (kernel/trace/kdebug.h): a code and up to four numbers. Some codes
+// form pairs that mark the beginning and the end of an operation, with the same numbers.
 #pragma once
 #include <array>
 

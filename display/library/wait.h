@@ -1,10 +1,10 @@
-// Waiting for hardware that answers soon, or not at all.
+// Waits for hardware that responds quickly.
 #pragma once
 #include "kernel/threads/wait.h"
 
 namespace GXV {
 
-// Whether it gets there. It is asked so many times, with a pause of some microseconds in between.
+// Checks the condition up to `times` times, with a pause in microseconds in between. Returns whether it became true.
 template <typename Condition>
 bool wait_for(u32 times, u32 pause, const Condition& condition) {
   while (!condition()) {

@@ -1,4 +1,4 @@
-// The display library's workloops (kit/work/gate.h).
+// Workloops of the display library (kit/work/gate.h)
 #pragma once
 #include "display/protocol/status.h"
 #include "kernel/assert.h"
@@ -8,10 +8,11 @@ namespace GXV {
 
 class Gate : public ::Gate {
  public:
-  // Inside the gate, which others may enter meanwhile: afterwards the world is another one. The event is any address that
-  // both sides agree on.
+  // Sleeps inside the gate. Meanwhile others may enter the gate and change the state. The event is any address that
+  // both sides use.
   void commandSleep(const void* event) { ignore(_ksq_workloop_sleep(this, event)); }
-  bool commandSleep(const void* event, u64 deadline);  // in ticks. False: nobody has woken it until then
+  // In ticks; returns false if it was not woken before the deadline.
+  bool commandSleep(const void* event, u64 deadline);
   static void commandWakeup(const void* event, bool all = true) { ignore(_ksq_workloop_wakeup(event, !all)); }
 };
 

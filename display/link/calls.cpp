@@ -1,4 +1,5 @@
-// A call and its answer. Whoever waits for an answer serves what the other side calls meanwhile on the same stream.
+// Calls between the two sides and their answers. While a thread waits for an answer, it serves nested calls of the
+// other side on the same stream.
 #include <algorithm>
 #include <cstring>
 
@@ -13,7 +14,7 @@ bool link_calls_allowed = false, link_suspended = false, link_resumed = false;
 namespace {
 using link_region::kBufferSize;
 
-// Room for a call on top of those that it is nested into.
+// Reserves buffer space for a call, after that of the calls that it is nested in.
 class Reservation {
  public:
   Reservation(LinkStream& stream, u32 size)
@@ -42,7 +43,7 @@ LinkCallHeader read_header(const LinkStream& stream, LinkMessage request) {
   const u32 offset = request.offset, length = request.length;
   if (length > kBufferSize)
     KSQ_abort("ap_link: rpc_callee_gated: payload too big: %u > %u", length, kBufferSize);
-  if (request.phase == kLinkReply)  // to a call that nobody has made
+  if (request.phase == kLinkReply)  // there is no call that this could answer
     KSQ_abort("ap_link: rpc_callee_gated: message is not ok: 0x%llx",
               static_cast<unsigned long long>(request.word));
   LinkCallHeader header;
@@ -156,7 +157,7 @@ void LinkStream::claim(LinkMessage request) {
   opened.trigger();
 }
 
-// The host may open the stream again as soon as it sees the reply.
+// The stream is released before the reply is sent, because the host may use it again immediately.
 void LinkStream::link_callee_thread() {
   const LinkMessage request = last;
   link_host_calls();
@@ -176,7 +177,7 @@ LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> 
   LinkStream* const current = stream_of_caller();
   if (!link_calls_allowed) {
     if (!current) KSQ_abort("NO LINK CALLS ALLOWED -- id %x\n", selector);
-    return kLinkError;  // the host itself wants something that needs its driver, before that is there
+    return kLinkError;  // the host has requested something that needs its driver before the driver is ready
   }
   LinkStream& stream = current ? *current : link_stream_alloc();
   const LinkResult result =

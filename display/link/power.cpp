@@ -5,8 +5,9 @@
 
 namespace {
 GXV::UPInterruptEventSource *local_listener = nullptr, *remote_listener = nullptr;
-bool power_gate = false;  // inside the link's gate
-// The host has said that it goes to sleep, but it has not yet; and it has called again since then. Inside the link's gate.
+bool power_gate = false;  // protected by the gate of the link
+// The host has announced that it will sleep, and whether it has made another call since then. Protected by the gate of
+// the link.
 bool is_host_leaving = false, has_changed_its_mind = false;
 
 void tell(GXV::UPInterruptEventSource* listener) {
@@ -20,7 +21,7 @@ void link_power_callback(void*, const KSQ_power_change& change) {
   tell(local_listener);
 }
 
-// Who holds something back while the host sleeps looks at `link_resumed`, and whoever calls it waits for a stream.
+// Code that holds back reports checks `link_resumed`. Calls to the host wait for a stream.
 void set_host_awake(bool is_awake) {
   link_resumed = is_awake;
   for (LinkStream& stream : link.streams[kLinkSide]) stream.is_closed = !is_awake;
@@ -61,7 +62,7 @@ void link_unregister_power_callbacks() {
       _ksq_power_unregister_callback(link_route_power_callback) != KSQ_ST_OK)
     return;
   local_listener = remote_listener = nullptr;
-  is_host_leaving = false;  // nobody would hear of its return
+  is_host_leaving = false;  // there are no listeners left for the host's return
 }
 
 void link_close_streams() {
@@ -105,7 +106,8 @@ PYXPowerManager& PYXPowerManager::instance() {
 }
 
 void PYXPowerManager::quiesce(bool full) {
-  link.workloop.runAction([] {  // between the two, another call would say that the host stays awake
+  // In one action, because a call in between would mean that the host stays awake.
+  link.workloop.runAction([] {
     link_close_streams();
     link_set_power_gate(false);
   });

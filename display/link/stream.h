@@ -1,4 +1,4 @@
-// The inside of the link: memory that both sides write, and the streams on which calls run.
+// Internal structures of the link: memory that both sides access, and the streams that carry the calls.
 #pragma once
 #include "display/library/event_source.h"
 #include "display/library/workloop.h"
@@ -8,38 +8,41 @@
 
 constexpr u32 kLinkSide = kFirmwareSide;
 
-// A call and all those nested into it. The gate of its workloop guards the record; whoever waits for a message on the
-// stream sleeps on the record.
+// Carries a call and all calls that are nested in it. The record is protected by the gate of its workloop. A thread
+// that waits for a message sleeps on the record.
 struct LinkStream {
   u32 index = 0, opener = 0;
-  UPWorkloop workloop;  // of a stream that the host opens: its thread serves the calls
+  UPWorkloop workloop;  // for streams that the host opens; its thread serves the calls
   GXV::UPInterruptEventSource opened;
-  bool is_closed = false;  // nobody may begin a call on it
-  bool in_use = false;     // inside the link's gate; a stream of the host is claimed by the interrupt handler
-  _ksq_thread* owner = nullptr;  // while in use
-  u32 top = 0;                   // bytes of our buffer that calls in flight take
+  bool is_closed = false;  // no call can begin on this stream
+  // Protected by the gate of the link; a stream of the host is claimed by the interrupt handler.
+  bool in_use = false;
+  _ksq_thread* owner = nullptr;  // while the stream is in use
+  u32 top = 0;                   // number of buffer bytes that active calls use
   LinkMessage last;
 
   u32 own_buffer() const { return link_region::buffer(kLinkSide, opener, index); }
   u32 peer_buffer() const { return link_region::buffer(!kLinkSide, opener, index); }
-  void claim(LinkMessage request);  // by the host's call, which its thread then serves
+  void claim(LinkMessage request);  // called for a call of the host, which the stream's thread then serves
   void link_callee_thread();
 };
 
 struct LinkState {
   void link_message_handler();
 
-  UPWorkloop workloop;                           // receives; its gate guards who uses which stream
+  UPWorkloop workloop;  // receives messages; its gate protects the use of the streams
   LinkStream streams[2][link_region::kStreams];  // by the side that opens them
   u8* region = nullptr;                          // null until the host has opened the link
   u64 region_address = 0;
   KSQ_mc_cookie region_cookie = nullptr;
   u32 call_alignment = 0;
-  char stream_freed = 0;  // slept on by whoever needs a stream; on a stream itself he waits for an answer
+  // Threads that wait for a free stream sleep on this; threads that wait for an answer sleep on the stream.
+  char stream_freed = 0;
 };
 extern LinkState link;
 
-// Bytes of the region that are ours for as long as this exists: some only to read, and behind them some to write, too.
+// Maps a part of the shared region while this object exists. The first bytes are read-only, the remaining ones can be
+// written.
 class SharedRange {
  public:
   SharedRange(u32 offset, u32 read, u32 written);
@@ -47,7 +50,7 @@ class SharedRange {
   SharedRange(const SharedRange&) = delete;
 
  private:
-  const u32 start_, written_;  // of what is written
+  const u32 start_, written_;  // of the part that can be written
 };
 
 LinkResult link_send_message(const LinkStream& stream, LinkMessage message);

@@ -1,4 +1,4 @@
-// Start of the link, and the way of its messages to the threads that they are for.
+// Starts the link and passes its messages to the right threads.
 #include <algorithm>
 #include <cstring>
 
@@ -72,8 +72,8 @@ void take_region(u64 address) {
   link_init_ready_callback();
 }
 
-// Of a host that has started anew. The firmware's heap and much else lie in what the first one has lent, and cannot be
-// given back: this coprocessor has to start anew, too.
+// Set if the host has restarted with another region. The firmware's heap and other data are in memory of the previous
+// one and can't be released, so this coprocessor must be restarted as well.
 bool is_refused = false;
 void judge_region(u64 address) {
   is_refused = address != link.region_address;
@@ -103,7 +103,7 @@ void link_stream_signal(LinkStream& stream, LinkMessage message) {
   });
 }
 
-// Replies, and calls that are nested into ours, go to the thread that waits on the stream.
+// Replies and nested calls are passed to the thread that waits on the stream.
 void hand_over(LinkMessage message) {
   LinkStream& stream = link_stream_lookup(message);
   if (stream.in_use) {
@@ -134,7 +134,7 @@ void link_handle_message(LinkMessage message) {
   }
 }
 
-// In interrupt context. Calls that open a stream go to its thread at once.
+// Runs in interrupt context. Calls that open a stream go directly to its thread.
 bool link_msg_int_handler(void*, u64 word) {
   const LinkMessage message{word};
   if (message.type != kLinkCall || message.phase != kLinkRequest || !message.opens) {

@@ -1,4 +1,4 @@
-// The links to the host and to the other coprocessors, with their endpoints.
+// The links to the host and to the other coprocessors, with their endpoints
 #include "chip/display.h"
 #include "display/platform/devices.h"
 #include "display/platform/patches.h"

@@ -1,10 +1,11 @@
-// Leads each call of the host to who answers it, as display/protocol/host_calls.inc says.
+// Passes each call of the host to the right object, as defined in display/protocol/host_calls.inc.
+#include "display/protocol/host_calls.h"
+
 #include <algorithm>
 #include <iterator>
 
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"
-#include "display/protocol/host_calls.h"
 #include "display/registry/platform_functions.h"
 
 namespace {

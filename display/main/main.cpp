@@ -1,4 +1,4 @@
-// Start-up of the display coprocessor: the kernel's services, then the threads that the application works on.
+// Starts the display coprocessor: first the services of the kernel, then the threads of the application.
 #include <cstdio>
 #include <cstdlib>
 
@@ -22,7 +22,7 @@ namespace {
 constexpr u64 kBackgroundStack = 2048;
 constexpr u32 kBackgroundPriority = 7, kMainPriority = 15;
 constexpr u32 kLoggedMessages = 128;
-constexpr u32 kReportedThreads = 64;  // a third of them is there only with certain displays
+constexpr u32 kReportedThreads = 64;  // a third of them only exist for some displays
 constexpr u32 kEventStart = 0x3156'F001;
 constexpr const char* kKitVersion = "1.0";
 
@@ -41,7 +41,7 @@ void start_platform() {
   KSQ_require(_ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_INIT));
 }
 
-void add_memory() {  // without it, the image's own heap has to do
+void add_memory() {  // without additional memory, the image's own heap is used
   ignore(_ksq_heap_add_physical_pool(display_patch_heap_base.read(), display_patch_heap_size.read()));
 }
 
@@ -50,7 +50,7 @@ void start_event_trace() {
   KSQ_kdebug_set_time_type();
 }
 
-// What the core does, in a ring for the crash log.
+// Starts a trace of context switches in a ring buffer for the crash log.
 void start_context_trace() {
   constexpr u32 kWordsPerKilobyte = 1024 / sizeof(u32);
   const u32 words = boot_arg("pyx_pulvo_buffer_kb", 16) * kWordsPerKilobyte;
@@ -63,14 +63,14 @@ void start_context_trace() {
     if (control >> flag & 1) _ksq_pulvo_set_filter_flag(flag);
 }
 
-// What the kit tells in the log, which the host can change for each image by its name.
+// Selects the log messages of the kit. The host can set them for each image by its name.
 void choose_log() {
   char name[32];
   std::snprintf(name, sizeof name, "%.16s-zlk-log", display_patch_name.value.data());
   if (u8 mask; parse_boot_arg(name, &mask, sizeof mask)) zlk_log_mask = mask;
 }
 
-// Of the link to the always-on processor.
+// For the link to the always-on processor
 void zlk_start_mailboxes() {
   for (Mailbox* const mailbox : {&KSQ_dev_wrapper_iop_inbox3, &KSQ_dev_wrapper_iop_outbox3})
     KSQ_require(_ksq_dev_control(mailbox, KSQ_DEV_INIT));
@@ -101,7 +101,7 @@ int main() {
   _ksq_scheduler_init();
   KSQ_enable_all_interrupts();
 
-  // From here on this is a thread.
+  // From here on, this function runs as a thread.
   const auto workloop = ZLKWorkloop::create("main", 0, kMainPriority);
   start_services(workloop);
   workloop->run();
