@@ -6,9 +6,9 @@
 #include "display/link/link.h"
 #include "display/protocol/driver_calls.h"
 
-// The host hears of the end, too: the last piece is not a whole one.
+// The last piece is always shorter than the others, which shows the host that the transfer is complete.
 u16 read_host_memory(u8* destination, u64 address, u32 length) {
-  const auto piece = std::make_unique<HostPiece>();  // stacks are small
+  const auto piece = std::make_unique<HostPiece>();  // too large for the stack
   while (true) {
     const u32 size = std::min(length, static_cast<u32>(piece->size()));
     const u16 result = call_host(driver_calls::read_memory, address, size, *piece);

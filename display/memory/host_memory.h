@@ -1,5 +1,5 @@
-// Reads what the host has in its memory, piece by piece, where it is not worth to have the memory lent.
+// Copies data from the host's memory, piece by piece. Used where mapping the memory is not worthwhile.
 #pragma once
 #include "common/types.h"
 
-u16 read_host_memory(u8* destination, u64 address, u32 length);  // 0: the host could not
+u16 read_host_memory(u8* destination, u64 address, u32 length);  // returns 0 if the host can't read it

@@ -1,4 +1,4 @@
-// A buffer that this firmware shares with the display's hardware. It lasts as long as its object.
+// A buffer that this firmware shares with the display's hardware. It is released with its object.
 //
 //   IoMemory table;
 //   if (iomem_alloc(table, size, kCached, kForDevice) != GXV_OK) ...
@@ -11,7 +11,7 @@ class IoMemory {
  public:
   IoMemory() = default;
   IoMemory(std::span<u8> bytes, u64 device_address)
-      : bytes_(bytes), device_address_(device_address) {}  // of another's
+      : bytes_(bytes), device_address_(device_address) {}  // memory that belongs to another object
   IoMemory(IoMemory&& other) noexcept { *this = std::move(other); }
   IoMemory& operator=(IoMemory&& other) noexcept;
   ~IoMemory() { iomem_free(); }
@@ -25,11 +25,11 @@ class IoMemory {
   u64 device_address() const { return device_address_; }
   u32 host_handle() const {
     return descriptor_ ? descriptor_->handle() : 0;
-  }  // 0: the host does not know of it
+  }  // 0: the host does not know the memory
   explicit operator bool() const { return !bytes_.empty(); }
 
-  void clean() const;       // what was written here is seen by others
-  void invalidate() const;  // what others have written is seen here
+  void clean() const;       // makes data written here visible to others
+  void invalidate() const;  // makes data written by others visible here
   void clean_and_invalidate() const;
 
   void iomem_free();
@@ -45,18 +45,18 @@ class IoMemory {
 constexpr bool kCached = true, kForDevice = true;
 GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached = kCached, bool is_for_device = false);
 
-// Memory that somebody has set apart, given out from its start to its end. What lies in it lasts as long as this does.
+// Allocates buffers from a given block of memory, in order. They are valid as long as this object exists.
 class MemBlockAllocator {
  public:
   explicit MemBlockAllocator(Ref<KSQMemoryMap> block) : block_(std::move(block)) {}
-  GXVStatus iomem_alloc(IoMemory& memory, u32 size);  // for the device, too
+  GXVStatus iomem_alloc(IoMemory& memory, u32 size);  // also accessible to the device
 
  private:
   Ref<KSQMemoryMap> block_;
   u64 used_ = 0;
 };
 
-// From the block, or from the host if there is none.
+// Allocates memory in the block, or from the host if the block is null.
 inline GXVStatus iomem_alloc(IoMemory& memory, u32 size, MemBlockAllocator* block) {
   return block ? block->iomem_alloc(memory, size) : iomem_alloc(memory, size, kCached, kForDevice);
 }

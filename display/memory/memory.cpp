@@ -77,7 +77,7 @@ bool KSQMemoryMap::cache_release() {
 
 namespace GXV {
 namespace {
-// A handle to nothing goes back at once.
+// If the host returned an empty range, its handle is released immediately.
 bool is_good(const HostMemory& memory, const char* what) {
   if (memory.handle && memory.length) return true;
   log_error("%s: MemDescRelay::%s failed\n", __func__, what);
@@ -134,7 +134,7 @@ LentMemory::LentMemory(u64 address, u64 length)
   if (descriptor_) map_ = KSQMemoryMap::of_lent(descriptor_->address(), length);
 }
 
-// What was written is there before the host hears that it is.
+// The map is removed first, so that all data are written before the host is notified.
 LentMemory::~LentMemory() {
   map_ = nullptr;
   if (descriptor_) static_cast<void>(descriptor_->complete());

@@ -1,10 +1,11 @@
-// Memory that the display hardware or the host uses: descriptors say where it lies, and maps lead the firmware to it.
+// Memory that is used by the display hardware or the host. Descriptors contain its address, and maps make it accessible
+// to the firmware.
 //
 //   const auto table = GXV::BufferDescriptor::withOptions(GXV::kReadWrite, 4096, 64);
 //   std::memcpy(table->map().data(), values, sizeof values);
 //   ... table->address() ...
 //
-// The host's driver provides buffers once it is there.
+// Buffers are provided by the host's driver, so they are only available after it has started.
 #pragma once
 #include <cstring>
 #include <span>
@@ -20,17 +21,18 @@ class KSQMemoryMap : public RefCounted {
   KSQMemoryMap(u64 address, u64 length, u64 options);
   KSQMemoryMap(u64 address, u64 length, u8* data, KSQ_mc_cookie cookie)
       : address_(address), length_(length), data_(data), cookie_(cookie) {}
-  // The host's memory, wherever it says: that of its own cache, or any. Null: it cannot be there.
+  // Map memory of the host: either memory of its cache, or any memory. They return null if the address is not valid.
   static Ref<KSQMemoryMap> of_host(u64 address, u64 length);
   static Ref<KSQMemoryMap> of_lent(u64 address, u64 length);
   u32 type_tag() const override { return 'MMAP'; }
 
   u8* data() const { return data_; }
-  u64 address() const { return address_; }  // as the display sees it
+  u64 address() const { return address_; }  // as seen by the display
   u64 length() const { return length_; }
   std::span<u8> bytes() const { return {data_, length_}; }
 
-  // Who uses memory of the host's takes it before he reads, and gives it back when he has written. False: it is none.
+  // For memory of the host: call the first function before reading and the second one after writing. They return false
+  // for other memory.
   bool cache_assume();
   bool cache_release();
 
@@ -39,7 +41,7 @@ class KSQMemoryMap : public RefCounted {
 
   u64 address_, length_;
   u8* data_ = nullptr;
-  KSQ_mc_cookie cookie_ = nullptr;  // of the host's memory
+  KSQ_mc_cookie cookie_ = nullptr;  // for memory of the host
 };
 
 namespace GXV {
@@ -48,23 +50,23 @@ constexpr u32 kReadWrite = 3;
 
 class MemoryDescriptor : public RefCounted {
  public:
-  // Null if the host refuses, or has no driver for the display yet.
+  // Returns null if the host refuses or its display driver has not started yet.
   static Ref<MemoryDescriptor> withAddressRange(u64 address, u64 length, u32 options = kReadWrite);
-  static constexpr u32 kWithoutHost = 1u << 31;  // it neither knows nor minds
-  // A refusal stops the image.
+  static constexpr u32 kWithoutHost = 1u << 31;  // the host is not asked
+  // If the host refuses, the image stops.
   static Ref<MemoryDescriptor> map_physical(u64 address, u64 length, u32 options);
 
   MemoryDescriptor(u64 address, u64 length, u32 options, u32 handle = 0)
       : address_(address), length_(length), options_(options), handle_(handle) {}
   u32 type_tag() const override { return 'MDES'; }
 
-  KSQMemoryMap& map(u32 options = kReadWrite);  // always the same
-  // For the host, which may have to bring the memory to where it can be reached, and to let it go again.
+  KSQMemoryMap& map(u32 options = kReadWrite);  // always returns the same map
+  // Notify the host, which may have to make the memory accessible before it is used, and can release it afterwards.
   GXVStatus prepare(u32 argument = 0) const;
   GXVStatus complete(u32 argument = 0) const;
   u64 address() const { return address_; }
   u64 length() const { return length_; }
-  u32 handle() const { return handle_; }  // the host's; 0: it does not know of it
+  u32 handle() const { return handle_; }  // assigned by the host; 0: the host does not know the memory
 
  protected:
   ~MemoryDescriptor() override;
@@ -78,20 +80,21 @@ class MemoryDescriptor : public RefCounted {
 class BufferDescriptor : public MemoryDescriptor {
  public:
   static Ref<BufferDescriptor> withOptions(u32 options, u64 capacity,
-                                           u32 alignment);  // null: the same
+                                           u32 alignment);  // null if the host refuses
 
   using MemoryDescriptor::MemoryDescriptor;
   u32 type_tag() const override { return 'BUFD'; }
 };
 
-// Memory that the host lends as long as this lasts: it prepares it, and is told when it can have it back.
+// Memory of the host that is prepared by the host for the lifetime of this object. The host is notified when it ends.
 class LentMemory {
  public:
   LentMemory(u64 address, u64 length);
   LentMemory(const LentMemory&) = delete;
   ~LentMemory();
 
-  std::span<u8> bytes() const { return map_ ? map_->bytes() : std::span<u8>(); }  // empty: there are none
+  // Empty if the memory is not available.
+  std::span<u8> bytes() const { return map_ ? map_->bytes() : std::span<u8>(); }
 
  private:
   Ref<MemoryDescriptor> descriptor_;
@@ -100,7 +103,7 @@ class LentMemory {
 
 }  // namespace GXV
 
-// A record of the host's, or zeros if it cannot be reached.
+// Reads a record of the host. Returns zeros if it is not accessible.
 template <typename Record>
 Record read_host_record(u64 address) {
   Record record{};

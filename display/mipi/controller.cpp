@@ -13,7 +13,7 @@
 
 using Controller = VelkoPYXSynopsysMIPIDSIController;
 
-// Keys are looked for with the variant's number first: "mipi-config-1", then "mipi-config".
+// A variant of the panel. Keys are first looked up with its number ("mipi-config-1"), then without ("mipi-config").
 struct Controller::Variant {
   explicit Variant(const Controller& controller) : controller(controller) {
     constexpr u32 kNoDisplay = ~0u;
@@ -92,7 +92,7 @@ void Controller::start_link() {
               configuration);
 }
 
-// The line stays off from its interrupt until that has been served.
+// The interrupt line stays disabled until the interrupt has been handled.
 Ref<ZLKInterruptEventSource> Controller::connect(u32 line, bool (PanelLink::*handle)()) {
   const auto act = [this, line, handle] {
     if ((link_.*handle)()) ignore(KSQ_interrupt_enable(line));
@@ -139,7 +139,7 @@ void Controller::stop(ZLKService* provider) {
 
 void Controller::message(u32 type, u64 argument, ZLKService&) { message_all(kChildren, type, argument); }
 
-// Whoever takes the power away need not have stopped the link before.
+// Stops the link before the power is removed, because the caller may not have done it.
 void Controller::stop_display(const ZLKService& device) {
   const auto stop = [](ZLKService& service) {
     if (auto* const display = _ZLKDynamicCast<PYXAVService>(&service))

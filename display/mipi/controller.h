@@ -1,5 +1,5 @@
-// The controller of the link to the built-in panel. It finds out how the link is to be set up, and has a device exactly
-// while the panel has power (power_controller.h).
+// The controller of the link to the built-in panel. It reads the settings of the link and creates a device while the
+// panel has power (power_controller.h).
 #pragma once
 #include "display/av/controller.h"
 #include "display/dsi/link.h"
@@ -15,7 +15,8 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
   constexpr VelkoPYXSynopsysMIPIDSIController() = default;
 
   void stop(ZLKService* provider) override;
-  void message(u32 type, u64 argument, ZLKService& sender) override;  // for the services below
+  // Forwards messages to the services below.
+  void message(u32 type, u64 argument, ZLKService& sender) override;
 
   u32 getLocation() const override { return kAvEmbedded; }
   u32 getTransport() const override { return kAvMipi; }
@@ -33,14 +34,14 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
   PanelLink& link() { return link_; }
   VelkoPYXMIPIPowerController& getPowerController() const { return *power_controller_; }
   u32 getDisplayID() const;
-  void setAggressorTable(Ref<VelkoPYXMIPISACAggressorTable> table);  // null: the link keeps its rate
+  void setAggressorTable(Ref<VelkoPYXMIPISACAggressorTable> table);  // null: the rate of the link is fixed
   IoStatus setPLLFreq(u32 row);
 
  protected:
   bool handleStart(ZLKService* provider) override;
 
  private:
-  struct Variant;  // of the panel: some settings exist for each
+  struct Variant;  // a variant of the panel, which may have its own settings
 
   void read_settings();
   void start_link();
@@ -52,16 +53,16 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
 
   VelkoPYXSynopsysMIPIDSIRootNub* nub_ = nullptr;
   Ref<VelkoPYXMIPIPowerController> power_controller_;
-  Ref<ZLKService> device_;  // while the panel has power; belongs to the gate
+  Ref<ZLKService> device_;  // exists while the panel has power; protected by the gate
   Ref<ZLKInterruptEventSource> host_interrupt_, queue_interrupt_;
-  Ref<VelkoPYXMIPISACAggressorTable> rates_;  // belongs to the gate
+  Ref<VelkoPYXMIPISACAggressorTable> rates_;  // protected by the gate
   PanelLink link_;
 
   struct Mode {
     DisplayTiming timing;
     LinkSettings link;
   };
-  Mode modes_[2]{};  // the second one only if
+  Mode modes_[2]{};  // the second mode is only used if
   bool has_low_power_ = false;
   std::vector<PhySetting> phy_;
 };

@@ -12,7 +12,7 @@ class PYXMIPIControllerEPClient final : public PYXAVEPClient {
 namespace {
 using Controller = VelkoPYXSynopsysMIPIDSIController;
 
-constexpr u64 kLongest = 32;  // bytes of a packet
+constexpr u64 kLongest = 32;  // maximum size of a packet in bytes
 enum ReadSlot : u32 { kAnswerLength = 1, kAnswer = 2, kReadType = 4, kRoom = 5, kParameters = 6 };
 enum WriteSlot : u32 { kWriteType = 1, kWriteLength = 2, kBytes = 3 };
 

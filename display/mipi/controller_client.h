@@ -1,4 +1,4 @@
-// Lets the host speak to the panel in packets, for whoever brings it up.
+// Lets the host exchange packets with the panel, for bring-up.
 #pragma once
 #include "display/av/host/ep_client.h"
 

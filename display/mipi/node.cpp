@@ -1,4 +1,4 @@
-// The built-in panel's controller, with all that is known of the panel and its link.
+// The controller of the built-in panel, with the known data of the panel and its link
 #include "chip/display.h"
 #include "display/dsi/built_in_settings.h"
 #include "display/mipi/controller.h"

@@ -1,4 +1,4 @@
-// What the host learns of the panel: how large and how fast its pictures are.
+// Describes the panel to the host: size and frame rate of its pictures.
 #include "display/av/base/dictionary.h"
 #include "display/mipi/panel_service.h"
 #include "kit/log.h"
@@ -17,7 +17,7 @@ TimingRecord timing_record(const DisplayTiming& timing) {
              .back_porch = timing.back_porch,
              .front_porch = timing.front_porch};
   columns.total = total(columns);
-  columns.rate = (timing.pixel_clock / columns.total) << 16;  // hertz, which hosts only compare
+  columns.rate = (timing.pixel_clock / columns.total) << 16;  // in Hz; hosts only compare this value
   rows = {.active = timing.rows,
           .sync_width = timing.rows_sync,
           .back_porch = timing.rows_back_porch,

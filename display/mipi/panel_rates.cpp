@@ -1,4 +1,5 @@
-// The link's clock disturbs radios, so the host chooses among some rates. Each video mode has its own table of them.
+// The clock of the link disturbs radios, so the host selects one of several rates. There is a table of them for each
+// video mode.
 #include "display/expert/platform_expert.h"
 #include "display/mipi/panel_service.h"
 #include "display/panel/aggressor_table.h"
@@ -36,7 +37,7 @@ IoStatus VelkoPYXMIPIPanel::choose_rates() {
   return IoStatus::ok;
 }
 
-// However the link has come up, it runs at its usual rate.
+// The link always starts with its default rate.
 void VelkoPYXMIPIPanel::restore_rate() {
   if (mode_ >= choices_.size()) return;
   choices_[mode_].applied = aggressor_table(*rates_, mode_).getCount();
@@ -57,7 +58,7 @@ IoStatus VelkoPYXMIPIPanel::selectSACAggressor(u32 table, u32 row) {
   return status;
 }
 
-// Only of the mode that runs: the others wait for theirs.
+// Only applies the choice for the active mode. Those for other modes are applied later.
 void VelkoPYXMIPIPanel::applyAggressorRow() {
   if (!isLinkEnabled(kAvVideo, kAvUpstream) || mode_ >= choices_.size()) return;
   Choice& choice = choices_[mode_];

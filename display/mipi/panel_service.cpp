@@ -13,7 +13,7 @@ bool VelkoPYXMIPIPanel::handleStart(ZLKService* provider) {
   auto* const device = _ZLKDynamicCast<PYXMIPIDevice>(provider);
   PYXExpert* const expert = PYXExpert::instance();
   if (!device || !expert) return false;
-  // The host can create the device without powering the panel, which then could not answer.
+  // The host can create the device while the panel has no power. Then the panel could not answer.
   if (device->getPowerController().supplies().are_off()) return false;
   setPropertyByName("name", ZLKString::withCStringNoCopy("pyxav-service"));
   constexpr u64 kStack = 4096;
@@ -39,7 +39,7 @@ void VelkoPYXMIPIPanel::publish_delays() {
   setNumberProperty("sleepin-resetb-delay-ms", delays.sleep_in_to_reset);
 }
 
-// False: it was not given what it needs, which does not tell whether there is a panel.
+// Returns false if the supplies could not be switched on, which does not show whether there is a panel.
 bool VelkoPYXMIPIPanel::wake_early() {
   constexpr u32 kEarly = 1;
   const auto run = [&](const char* step, IoStatus (VelkoPYXMIPIPanel::*command)(LinkRecord*, u32, u32)) {
@@ -91,11 +91,11 @@ IoStatus VelkoPYXMIPIPanel::startLink(LinkRecord* link, u32, u32) {
 }
 
 IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
-  if (device().is_leaving()) return IoStatus::no_device;  // the panel loses its power
+  if (device().is_leaving()) return IoStatus::no_device;  // the panel is losing its power
   if (panel_->is_early()) {
     panel_->set_early(false);
     restore_rate();
-    return IoStatus::ok;  // nobody has applied the host's choice yet
+    return IoStatus::ok;  // the host's choice has not been applied yet
   }
   if (PYXExpert::instance()->panel() == PYXExpert::Panel::absent) return IoStatus::no_device;
   if (isLinkEnabled(kAvVideo, kAvUpstream)) {
@@ -146,7 +146,7 @@ u32 VelkoPYXMIPIPanel::getVideoModeIndex() const {
 
 // The panel
 
-// Not only the framebuffer starts and stops the link: the host may just have stopped it.
+// The host may have stopped the link, so its state is checked in the gate.
 template <typename Action>
 IoStatus VelkoPYXMIPIPanel::on_live_link(Action action) {
   return getWorkloop()->runAction([&] { return panel_->is_enabled() ? action() : IoStatus::offline; });

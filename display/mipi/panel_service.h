@@ -1,6 +1,6 @@
-// The built-in panel as the service at the far end of its link. It is there while the panel has power, and wakes the panel
-// at once, before the host asks for it: the host's first start of the link takes over what runs already. A system whose
-// panel does not wake the first time has none from then on.
+// The service of the built-in panel. It exists while the panel has power, and wakes the panel immediately. When the
+// host starts the link later, the running link is taken over. If the panel does not respond the first time, the system
+// has no panel until it is restarted.
 #pragma once
 #include <optional>
 
@@ -21,7 +21,7 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   IoStatus getLinkData(u32 kind, LinkRecord& link, u32 direction) override;
   bool isLinkEnabled(u32 kind, u32 direction) const override;
   u32 getVideoModeIndex() const;
-  IoStatus setPower(bool) override { return IoStatus::ok; }  // its power controller does that
+  IoStatus setPower(bool) override { return IoStatus::ok; }  // done by the power controller
 
   bool supportsPSR() const override { return panel_->supportsPSR(); }
   IoStatus enterPSR() override;
@@ -30,18 +30,18 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   IoStatus setVSHValue(u32 value) override;
   IoStatus sramUpdate(const void* window) override;
   IoStatus enableBrightnessControl(bool enable) override;
-  IoStatus setBrightnessLevel(u32 level) override;  // soon, in the order of the calls
+  IoStatus setBrightnessLevel(u32 level) override;  // executed later, in the order of the calls
   IoStatus enableSWMPR(bool enable) override;
-  IoStatus setScreenVirtualTemperature(u32 temperature) override;  // signed, 16 bits behind the point
+  IoStatus setScreenVirtualTemperature(u32 temperature) override;  // signed, with 16 fractional bits
 
-  // The rates at which its link may run, a table for each video mode; null: there is no choice.
+  // The possible rates of the link, with a table for each video mode. Null if there is no choice.
   Ref<ZLKArray> getAggressorTables() const { return rates_; }
   IoStatus selectSACAggressor(u32 table, u32 row);
 
  protected:
   bool handleStart(ZLKService* provider) override;
   bool handleAddInterfaces() override;
-  // On the thread of the panel's commands. This panel does not want to hear of it.
+  // Called on the thread for the panel's commands. This panel does not need the temperature.
   virtual IoStatus sendTemperature(s32) { return IoStatus::unsupported; }
 
  private:
@@ -73,9 +73,9 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   Ref<ZLKArray> rates_;
   Ref<PYXAVAsyncEventSource> rate_changes_;
   struct Choice {
-    u32 applied, requested;  // rows; behind the last one: none yet
+    u32 applied, requested;  // rows; the number of rows means that none was selected
   };
-  std::vector<Choice> choices_;  // by table; they belong to the gate
+  std::vector<Choice> choices_;  // one for each table; protected by the gate
 };
 
 class VelkoPYXMIPITorvin final : public VelkoPYXMIPIPanel {

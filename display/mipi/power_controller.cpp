@@ -51,7 +51,7 @@ IoStatus VelkoPYXMIPIPowerController::panelPowerSequence(bool on) {
   return status;
 }
 
-// The host and the framebuffer both do it, one after the other.
+// The host and the framebuffer may both call this. The calls run one after the other.
 IoStatus VelkoPYXMIPIPowerController::handleSetPower(bool on, u64* earliest_light) {
   const auto workloop = getWorkloop();
   return workloop->runAction([&] {
@@ -80,20 +80,21 @@ IoStatus VelkoPYXMIPIPowerController::switch_power(bool on, u64* earliest_light)
   return status;
 }
 
-// A panel that has power is left alone: its reset would make it dark.
+// Does nothing if the panel already has power, because a reset would make it dark.
 IoStatus VelkoPYXMIPIPowerController::switch_on() {
   if (supplies_.are_on() && controller_->has_device()) return IoStatus::ok;
   IoStatus status = panelPowerSequence(true);
-  // A device that the host created before the supplies were on has no panel service.
+  // The host may have created the device before the supplies were on. Such a device has no panel service, so it is
+  // created again.
   if (supplies_.are_on()) ignore(controller_->setPower(false));
   if (status == IoStatus::ok) status = controller_->setPower(true);
   if (status != IoStatus::ok || supplies_.refusal() == IoStatus::ok) return status;
-  ignore(controller_->setPower(false));  // it could not wake up
+  ignore(controller_->setPower(false));  // the panel did not wake up
   return supplies_.refusal();
 }
 
-// A crashed image leaves the panel dark rather than with a picture that stands still. Nothing may wait then, so the link
-// is all that is stopped.
+// Makes the panel dark if the image crashes, instead of showing an unchanging picture. At this time nothing may wait,
+// so only the link is stopped.
 void VelkoPYXMIPIPowerController::prepare_for_panic() {
   struct Line {
     u32 key, values[2];

@@ -1,4 +1,4 @@
-// Powers the built-in panel. The panel's services are there exactly while it has its supplies.
+// Controls the power of the built-in panel. The panel's services exist while it has power.
 #pragma once
 #include "display/av/power_controller.h"
 #include "display/panel/supplies.h"
@@ -26,5 +26,5 @@ class VelkoPYXMIPIPowerController : public VelkoPYXAVPowerController {
 
   VelkoPYXSynopsysMIPIDSIController* controller_ = nullptr;
   PanelSupplies supplies_;
-  bool is_switching_ = false;  // belongs to the gate
+  bool is_switching_ = false;  // protected by the gate
 };

@@ -30,7 +30,8 @@ void SacController::handleAVServiceTerminated(PYXAVService& service) {
   if (is_it()) setDisplay(nullptr);
 }
 
-// Whoever brings a display does not wait for the host's answers; if several come at once, the last one counts.
+// May be called repeatedly. The display is set on another thread, because the host's answers take time; the last one
+// counts.
 void SacController::setDisplay(Ref<VelkoPYXMIPIPanel> display) {
   {
     const LockGuard lock(lock_);
@@ -68,9 +69,9 @@ void SacController::choose_again(VelkoPYXMIPIPanel& display) {
       AV_LOG(kAvFailures, "setDisplayGated", "failed to select aggressor for index %u", i);
 }
 
-// What does not reach it now, it is told when it is back or the panel gets power again.
+// If the host does not receive a table now, it is sent when the host is back or the panel gets power again.
 void SacController::tell_host() {
-  const u32 host = hosts();  // the next one may start meanwhile
+  const u32 host = hosts();  // another host may start meanwhile
   for (u32 i = 0; i < choices_.size(); ++i) {
     if (choices_[i].told_host == host) continue;
     const auto& table = aggressor_table(*tables_, i);

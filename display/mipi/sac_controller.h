@@ -1,5 +1,5 @@
-// Remembers which rate the host has chosen for the built-in panel's link, for every panel service that comes: the panel's
-// is a new one each time that the panel gets power.
+// Stores the rate that the host has selected for the link of the built-in panel. It is applied to each new panel
+// service, which is created whenever the panel gets power.
 #pragma once
 #include "display/av/sac_controller.h"
 #include "display/mipi/panel_service.h"
@@ -29,14 +29,14 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
 
   Ref<PYXAVAsyncEventSource> display_changes_;
   _ksq_lock lock_;
-  Ref<VelkoPYXMIPIPanel> next_display_;  // guarded by lock_
+  Ref<VelkoPYXMIPIPanel> next_display_;  // protected by `lock_`
 
-  // What follows belongs to the workloop.
+  // Protected by the workloop
   Ref<VelkoPYXMIPIPanel> display_;
-  Ref<ZLKArray> tables_;  // null: no panel has had any yet
+  Ref<ZLKArray> tables_;  // null until the first panel has provided some
   struct Choice {
-    u32 row;            // chosen by the host; behind the last one: none
-    u32 told_host = 0;  // the last one that has heard of the table
+    u32 row;            // selected by the host; the number of rows means none
+    u32 told_host = 0;  // the last host that has received the table
   };
-  std::vector<Choice> choices_;  // by table
+  std::vector<Choice> choices_;  // one for each table
 };

@@ -1,4 +1,4 @@
-// The host's display driver in unit tests: there is none until a test says how it answers.
+// Simulates the host's display driver in unit tests. It does not exist until a test defines an answer.
 //
 //   NativeHost host;
 //   host.answer(driver_calls::has_default_framebuffer, [] { return true; });
@@ -21,10 +21,10 @@ class NativeHost {
     };
   }
   LinkResult serve(u32 selector, std::span<const u8> input,
-                   std::span<u8> output);  // throws what has no answer
+                   std::span<u8> output);  // throws if the test has defined no answer
   bool is_called() const { return calls_ != 0; }
 
  private:
-  u32 calls_ = 0;  // that are being answered
+  u32 calls_ = 0;  // number of calls that are being answered
   std::map<u32, std::function<bool(std::span<const u8>, std::span<u8>)>> answers_;
 };

@@ -28,6 +28,6 @@ void IoMemory::iomem_free() {
 
 std::span<u8> native_io_memory(u32 device_address) { return buffers.at(device_address); }
 
-// Nothing else of the library's memory is there.
+// The rest of the memory library is not linked in unit tests.
 KSQMemoryMap::~KSQMemoryMap() {}
 GXV::MemoryDescriptor::~MemoryDescriptor() {}

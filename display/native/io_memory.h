@@ -1,5 +1,5 @@
-// Buffers for the display's hardware in unit tests: they come from the heap, and tests find them by the address that the
-// hardware is told.
+// Buffers for the display's hardware in unit tests. They are allocated on the heap. Tests find them by the address that
+// is written to the hardware.
 #pragma once
 // needs: display/native/io_memory.cpp
 #include <span>

@@ -1,4 +1,4 @@
-// The link to the panel in unit tests: the driver, the chip's models of link and panel, and their interrupts.
+// The link to the panel for unit tests: the driver, the models of link and panel, and their interrupts.
 #pragma once
 // needs: display/dsi kit/work
 #include "chip/display.h"

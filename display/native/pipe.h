@@ -1,4 +1,4 @@
-// What a block sees of the pipe, in unit tests: registers that keep what is written.
+// The pipe in unit tests of its blocks, with registers that store the written values
 #pragma once
 // needs: display/registry
 #include <map>
@@ -28,8 +28,8 @@ struct NativePipe : GXV::PipeServices {
 
   soc::Storage registers;
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};
-  std::map<std::string, std::vector<u32>> node;              // the display's properties
-  std::map<std::string, std::vector<u8>> product, provider;  // what the factory has measured
+  std::map<std::string, std::vector<u32>> node;              // properties of the display
+  std::map<std::string, std::vector<u8>> product, provider;  // measured at the factory
   std::map<std::string, u32> published;
   u64 clocks[2] = {};
   std::map<std::string, u64> frequencies;

@@ -1,4 +1,4 @@
-// The hardware of the link to the built-in panel.
+// The hardware of the link to the built-in panel
 #pragma once
 #include "display/nub/root_nub.h"
 
@@ -10,14 +10,14 @@ class VelkoPYXSynopsysMIPIDSIRootNub : public PYXAVRootNub {
 
   bool start(ZLKService* provider) override;
 
-  // Mapped once it has started
+  // Available after the start
   KSQ_dev_handle& getHostDevice() const;
   KSQ_dev_handle& getWrapperDevice() const;
   KSQ_dev_handle& getSWMPRDevice() const;
 
   u32 getInterruptLine() const override;
   u32 getSWMPRInterruptLine() const;
-  u32 getHostPhysicalBase() const { return host_address_; }  // on the bus, as the next one
+  u32 getHostPhysicalBase() const { return host_address_; }  // bus address, as is the next one
   u32 getWrapperPhysicalBase() const { return wrapper_address_; }
   u32 getHardwareVersion() const { return 3; }
 

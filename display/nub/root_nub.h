@@ -1,8 +1,8 @@
-// A nub that also has the power, the resets and the clock of its hardware. It registers once the power manager is there,
-// so whoever stands below it can use them from the start.
+// A nub that also controls the power, the resets and the clock of its hardware. It is registered when the power manager
+// is available, so the services below can use them from the start.
 //
-//   "power-gates", "device-reset-id"   words: as many devices of the power manager of both
-//   "clock-ids"                        the first word counts
+//   "power-gates", "device-reset-id"   words: devices of the power manager; both lists have the same length
+//   "clock-ids"                        only the first word is used
 #pragma once
 #include "display/nub/nub.h"
 #include "display/power/pmgr_service.h"
@@ -17,7 +17,7 @@ class PYXAVRootNub : public PYXAVNub {
   bool start(ZLKService* provider) override;
   void willTerminate(ZLKService* provider) override;
 
-  IoStatus setPowerState(u32 state, u32 gate);  // PowerMode
+  IoStatus setPowerState(u32 state, u32 gate);  // `state` is a PowerMode
   IoStatus getPowerState(u32* state, u32 gate);
   IoStatus pmgrResetDevice(u32 gate);
   IoStatus configVideoClock(u32* frequency, const u32* dry_run = nullptr);

@@ -1,5 +1,5 @@
-// The rates at which the link can run, each with the frequency at which it disturbs radios and how widely. There is a
-// table for each video mode.
+// The possible rates of the link. Each rate has the frequency at which it disturbs radios and the width of this noise.
+// There is a table for each video mode.
 #pragma once
 #include <vector>
 
@@ -15,7 +15,8 @@ class VelkoPYXMIPISACAggressorTable : public ZLKObject {
   };
 
   bool initWithCapacity(u32 capacity);
-  bool addRow(u64 link_rate, const pllConfig& pll, u64 aggressor, u32 noise_width);  // false: it is full
+  // Returns false if the table is full.
+  bool addRow(u64 link_rate, const pllConfig& pll, u64 aggressor, u32 noise_width);
 
   u32 getCapacity() const { return capacity_; }
   u32 getCount() const { return static_cast<u32>(link_rates_.size()); }
@@ -24,7 +25,7 @@ class VelkoPYXMIPISACAggressorTable : public ZLKObject {
   const u64* getAggressors() const { return aggressors_.data(); }
   const u32* getNoiseWidths() const { return noise_widths_.data(); }
 
-  Ref<ZLKDictionary> copyRow(u32 row) const;  // null: there is none
+  Ref<ZLKDictionary> copyRow(u32 row) const;  // null if there is no such row
   Ref<ZLKDictionary> copyDictionary() const;
   bool isEqualTo(const ZLKObject& other) const override;
   bool serialize(ZLKSerialize& output) override;
@@ -36,6 +37,7 @@ class VelkoPYXMIPISACAggressorTable : public ZLKObject {
   std::vector<pllConfig> pll_;
 };
 
-// From the data of a display; null: its link has one rate. What is wrong with them stops the image.
+// Reads the tables from the data of a display. Returns null if the link has a fixed rate. Invalid data stop the image.
 Ref<ZLKArray> read_aggressor_tables(const ZLKDictionary& display);
-VelkoPYXMIPISACAggressorTable& aggressor_table(const ZLKArray& tables, std::size_t mode);  // one of them
+// Returns the table of a mode.
+VelkoPYXMIPISACAggressorTable& aggressor_table(const ZLKArray& tables, std::size_t mode);

@@ -17,7 +17,7 @@ Ref<ZLKArray> read(std::span<const Property> rows) {
   return read_aggressor_tables(*ZLKDictionary::initWithObjects(display));
 }
 
-TEST(AggressorTable, IsReadFromADisplaysData) {
+TEST(AggressorTable, IsReadFromTheDisplaysData) {
   constexpr Property kRows[] = {{"", kRow}, {"", kOther}};
   const auto tables = read(kRows);
   const auto* const table = _ZLKDynamicCast<VelkoPYXMIPISACAggressorTable>(tables->getObject(0));
@@ -29,7 +29,7 @@ TEST(AggressorTable, IsReadFromADisplaysData) {
   EXPECT_FALSE(tables->isEqualTo(*read(std::span(kRows).first(1))));
 }
 
-TEST(AggressorTable, MustMakeSense) {
+TEST(AggressorTable, InvalidDataStopTheImage) {
   constexpr Property kRows[] = {{"", kSilent}}, kNumbers[] = {{"", 7}};
   EXPECT_THROW(read({}), Stopped);
   EXPECT_THROW(read(kRows), Stopped);

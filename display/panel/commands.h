@@ -1,4 +1,4 @@
-// Packets that the panel understands: the display command set's, and its maker's own registers.
+// Commands for the panel: those of the display command set, and registers of its manufacturer.
 #pragma once
 #include "common/types.h"
 

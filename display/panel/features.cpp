@@ -1,4 +1,4 @@
-// What changes on a panel that is awake.
+// Changes the settings of a panel that is awake.
 #include <algorithm>
 
 #include "display/av/base/log.h"
@@ -13,8 +13,8 @@ namespace {
 struct BrightnessBytes {
   u8 first, second;
 };
-// A wrong calibration can lead to levels above the highest one that the encoding holds. They become the highest level,
-// since their low bits alone could make the panel dark.
+// An incorrect calibration can result in levels above the maximum of the encoding. They are limited, because their
+// lower bits alone could make the panel dark.
 BrightnessBytes encode(u32 level, u32 encoding) {
   const auto byte = [](u32 value) { return static_cast<u8>(value); };
   const auto limit = [&level](u32 highest) { level = std::min(level, highest); };
@@ -38,7 +38,7 @@ void set_control_bit(u32 offset, bool on) {
 }
 }  // namespace
 
-// Any thread. While the link rests, the panel does not hear it: it is told when the link is back.
+// May be called from any thread. If the link is off, the level is sent when it is on again.
 IoStatus Panel::setBrightnessLevel(u32 level) {
   __atomic_store_n(&untold_brightness_, level, __ATOMIC_SEQ_CST);
   return __atomic_load_n(&refreshes_itself_, __ATOMIC_SEQ_CST) ? IoStatus::ok : tell_brightness();
@@ -87,7 +87,7 @@ IoStatus Panel::setHIFAEnabled(bool enable) {
   return with_open_registers([&] { return send(kPanelHifa, enable ? 0x08 : 0x01); });
 }
 
-// Self-refresh: the panel goes on with the picture that it has, and the link rests.
+// Self-refresh: the panel keeps displaying its picture while the link is off.
 
 IoStatus Panel::enterPSR() {
   if (!supportsPSR()) return IoStatus::unsupported;

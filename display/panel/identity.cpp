@@ -1,4 +1,4 @@
-// Who the panel is. What has been asked once in this boot is known to the platform expert.
+// Identifies the panel. The platform expert stores the results, so the panel is read only once after each boot.
 #include <algorithm>
 
 #include "common/bytes.h"
@@ -17,7 +17,7 @@ std::span<const u8> bytes_in(const ZLKData& data) {
 }  // namespace
 
 IoStatus Panel::read(PanelCommand address, std::size_t length, std::vector<u8>& bytes) {
-  constexpr u32 kTries = 3;  // an answer may be damaged on its way
+  constexpr u32 kTries = 3;  // an answer may be damaged
   IoStatus status = IoStatus::ok;
   for (u32 i = 0; i < kTries; ++i) {
     std::vector<u8> answer(std::max<std::size_t>(length, 2));
@@ -95,7 +95,7 @@ void Panel::find_colour_index() {
 IoStatus decodePanelIndex(const ZLKString& tag, u8 second, u8 first, u32* index) {
   constexpr struct {
     const char* tag;
-    u8 lowest, highest;  // of the second byte
+    u8 lowest, highest;  // range of the second byte
     u32 index;
   } kPanels[] = {
       {"DisplaySmall", 0x97, 0x97, 32}, {"DisplaySmall", 0x98, 0x98, 29}, {"DisplayLarge", 0xC2, 0xC5, 31},
@@ -114,12 +114,12 @@ IoStatus decodePanelIndex(const ZLKString& tag, u8 second, u8 first, u32* index)
   return IoStatus::unsupported;
 }
 
-// The voltages by which brightness is made: two are asked for, the others are part of the identity.
+// Reads the voltages that determine the brightness. Two are read from the panel, the others are part of its identity.
 void Panel::readDBVVP() {
   constexpr struct {
     const char *property, *complaint;
     PanelCommand address;
-    u8 place;  // in the identity, if there is no address
+    u8 place;  // position in the identity, if there is no address
   } kPoints[] = {{"dbv-vpl", "DBVVPL read fail", kPanelLowVoltage, 0},
                  {"dbv-vpm", "DBVVPM read fail", kPanelMiddleVoltage, 0},
                  {"dbv-vph", "DBVVPH from panel id fail", {}, 5},
@@ -142,7 +142,7 @@ void Panel::readDBVVP() {
   }
 }
 
-// Some builds flicker at the lowest refresh rate without it.
+// Some versions of the panel flicker at the lowest refresh rate without this setting.
 void Panel::send1HzDTXWorkAround() {
   const auto bytes = identity();
   const auto& builds = settings_.refresh_workaround_builds;

@@ -70,7 +70,7 @@ IoStatus Panel::switch_on() {
 }
 
 void Panel::handleStopLink() {
-  if (refreshes_itself_) ignore(exitPSR());  // else it would not hear the rest
+  if (refreshes_itself_) ignore(exitPSR());  // otherwise the panel would not receive the following commands
   ignore(send(kPanelDisplayOff));
   pause_milliseconds(settings_.delays.display_off_to_sleep_in);
   ignore(send(kPanelEnterSleep));

@@ -1,19 +1,20 @@
-// The built-in panel: wakes and puts it to sleep in its order and with its times, learns who it is, and changes what it
-// shows. Who it is, is kept at the platform expert, so that it is asked once.
+// Controls the built-in panel: wakes it and puts it to sleep with the required sequence and delays, identifies it, and
+// changes its settings. The platform expert stores its identity, so that it is read only once.
 #pragma once
 // needs: display/panel/identity.cpp display/panel/features.cpp
 #include "display/dsi/link.h"
 #include "display/panel/commands.h"
 #include "display/panel/settings.h"
 
-constexpr const char* kSupplyVoltageProperty = "panel-current-vsh-value";  // of the expert
+// A property of the platform expert.
+constexpr const char* kSupplyVoltageProperty = "panel-current-vsh-value";
 
-// What else reaches the panel. Another service has the lines.
+// Other lines of the panel, which another service controls
 class PanelLines {
  public:
   virtual IoStatus assertReset(bool assert) = 0;
   virtual IoStatus enableDispRefClock(bool enable) = 0;
-  virtual u64 getResetReleaseTime() const = 0;  // the earliest; microseconds
+  virtual u64 getResetReleaseTime() const = 0;  // the earliest time in microseconds
 
  protected:
   ~PanelLines() = default;
@@ -21,26 +22,26 @@ class PanelLines {
 
 class Panel {
  public:
-  // The expert's property "panel-current-vsh-value" outlives the panel.
+  // The platform expert's property "panel-current-vsh-value" is kept when the panel is destroyed.
   Panel(PanelLink& link, PanelLines& lines, ZLKService& expert, const ZLKString& tag, PanelSettings settings);
 
-  IoStatus handleStartLink();  // the link and the panel behind it; ends at the first step that fails
+  IoStatus handleStartLink();  // starts the link, then the panel; ends at the first step that fails
   void handleStopLink();
 
   IoStatus setBrightnessLevel(u32 level);
   IoStatus enableBrightnessControl(bool enable);  // waits until the display has been on for long enough
   IoStatus sramUpdate(const PanelWindow& window);
-  IoStatus setVSHValue(u8 value);  // a supply voltage, by steps
+  IoStatus setVSHValue(u8 value);  // supply voltage in steps
   IoStatus setHIFAEnabled(bool enable);
 
-  // The panel refreshes itself meanwhile.
+  // Self-refresh. Meanwhile the link is off.
   bool supportsPSR() const { return settings_.power_down_offset.has_value(); }
   IoStatus enterPSR();
   IoStatus exitPSR();
   bool refreshes_itself() const { return refreshes_itself_; }
   void enableMIPIMux(bool enable);
 
-  // Between handleStartLink and handleStopLink; but not while nobody has asked for the picture yet.
+  // Returns true between `handleStartLink` and `handleStopLink`, except while the panel was only woken in advance.
   bool is_enabled() const { return !is_early_ && link_.getLinkStatus(); }
   bool is_early() const { return is_early_; }
   void set_early(bool is_early) { is_early_ = is_early; }
@@ -53,14 +54,14 @@ class Panel {
   IoStatus switch_on();
 
   IoStatus readPanelID();
-  std::span<const u8> identity() const;  // empty: not known yet
+  std::span<const u8> identity() const;  // empty if it is not known yet
   void read_more_identity();
   IoStatus read_glass_serial();
   void find_colour_index();
   void readDBVVP();
   void send1HzDTXWorkAround();
 
-  IoStatus tell_brightness();  // if it has not been told yet
+  IoStatus tell_brightness();  // if it has not been sent yet
   IoStatus sendVSHValue(u8 value);
   void enableHostPwrdn(bool enable);
 
@@ -71,7 +72,7 @@ class Panel {
   IoStatus send(PanelPacket type, std::initializer_list<u8> bytes) {
     return link_.sendLongCommand(type, {bytes.begin(), bytes.size()});
   }
-  // With the maker's registers open; they are closed again whatever happens.
+  // Runs an action while the manufacturer's registers are accessible, and locks them again afterwards.
   template <typename Action>
   IoStatus with_open_registers(Action action) {
     if (!settings_.open_registers) return IoStatus::unsupported;
@@ -81,7 +82,7 @@ class Panel {
     return status == IoStatus::ok ? closed : status;
   }
   IoStatus write_access(const PanelRegister& access);
-  // Appends the answer, at most that long.
+  // Appends the answer, which has at most `length` bytes.
   IoStatus read(PanelCommand address, std::size_t length, std::vector<u8>& bytes);
 
   Ref<ZLKData> known(const char* key) const;
@@ -92,16 +93,16 @@ class Panel {
   ZLKService& expert_;
   const ZLKString& tag_;
   const PanelSettings settings_;
-  Ref<ZLKData> identity_;  // the host may change what the expert keeps
+  Ref<ZLKData> identity_;  // a copy, because the host may change the platform expert's property
   bool is_early_ = false;
-  u64 sleep_ended_ = 0;        // microseconds, as the next one
-  u64 backlight_allowed_ = 0;  // 0: it is
+  u64 sleep_ended_ = 0;        // microseconds, as is the next one
+  u64 backlight_allowed_ = 0;  // 0: allowed now
   u8 supply_voltage_ = 120;
   bool knows_supply_voltage_ = false, is_voltage_untold_ = false;
-  bool refreshes_itself_ = false;  // read by any thread
+  bool refreshes_itself_ = false;  // also read by other threads
   static constexpr u32 kNone = ~0u;
-  u32 untold_brightness_ = kNone;  // changed atomically
+  u32 untold_brightness_ = kNone;  // accessed atomically
 };
 
-// How accurate the colours of a display's panel are, by the second and the first byte of its identity.
+// Determines the colour accuracy of a display's panel from the second and the first byte of its identity.
 IoStatus decodePanelIndex(const ZLKString& tag, u8 second, u8 first, u32* index);

@@ -72,8 +72,8 @@ struct PanelTest : testing::Test, NativeLink, PanelLines {
   NativeWindow control_window{0x7000'0000, 0x1000, controls};
 };
 
-// The host can change where the register is.
-TEST_F(PanelTest, UsesOnlyRegistersThatExist) {
+// The host can change the offset of the register.
+TEST_F(PanelTest, IgnoresInvalidRegisterOffsets) {
   EXPECT_TRUE(make_panel().supportsPSR());
   for (const u32 offset : {1u, 0x1000u, 0xFFFF'FFFCu}) {
     set({{"host-pwrdn-offset", offset}});
@@ -81,7 +81,7 @@ TEST_F(PanelTest, UsesOnlyRegistersThatExist) {
   }
 }
 
-TEST_F(PanelTest, WakesAndSleepsInItsOrder) {
+TEST_F(PanelTest, SendsCommandsInTheRequiredOrder) {
   Panel driver = make_panel();
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   chip.run_for(soc::kMillisecond);
@@ -101,7 +101,7 @@ TEST_F(PanelTest, WakesAndSleepsInItsOrder) {
   EXPECT_EQ(panel.mistakes, std::vector<std::string>());
 }
 
-TEST_F(PanelTest, LimitsBrightnessLevelsToTheEncodingsRange) {
+TEST_F(PanelTest, LimitsBrightnessToTheEncodingsRange) {
   const struct {
     u32 encoding, level;
     const char* packet;
@@ -122,7 +122,7 @@ TEST_F(PanelTest, LimitsBrightnessLevelsToTheEncodingsRange) {
   }
 }
 
-TEST_F(PanelTest, IsAskedOnceWhoItIs) {
+TEST_F(PanelTest, ReadsItsIdentityOnce) {
   {
     Panel driver = make_panel();
     EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
@@ -145,7 +145,7 @@ TEST_F(PanelTest, IsAskedOnceWhoItIs) {
   again.handleStopLink();
 }
 
-TEST_F(PanelTest, IsHelpedByItsBuild) {
+TEST_F(PanelTest, AppliesWorkaroundsOfItsVersion) {
   constexpr u32 kBuild = 1;
   set({{"target-require-1hzdtx-wa", true}, record("target-1hzdtx-build-id", kBuild)});
   Panel driver = make_panel();
@@ -154,7 +154,7 @@ TEST_F(PanelTest, IsHelpedByItsBuild) {
   EXPECT_EQ(panel.mistakes, std::vector<std::string>());
 }
 
-TEST_F(PanelTest, TellsItsGlassWithOpenRegisters) {
+TEST_F(PanelTest, ReadsTheGlassSerialNumber) {
   set({{"target-need-cgsn", true}, {"cgsn-len", 9}, {"cgsn-offset", 3}});
   for (std::size_t i = 0; i < panel.glass_serial.size(); ++i) panel.glass_serial[i] = static_cast<u8>(i);
   Panel driver = make_panel();
@@ -166,7 +166,7 @@ TEST_F(PanelTest, TellsItsGlassWithOpenRegisters) {
   EXPECT_NE(told().find("37:0c00 15:b05a 14:e400 15:b0ca 37:2000"), std::string::npos);
 }
 
-TEST_F(PanelTest, SaysWhereItStoppedWhenThereIsNoAnswer) {
+TEST_F(PanelTest, FailsIfThePanelDoesNotAnswer) {
   panel.is_silent = true;
   Panel driver = make_panel();
   EXPECT_EQ(driver.handleStartLink(), IoStatus::no_device);
@@ -176,7 +176,7 @@ TEST_F(PanelTest, SaysWhereItStoppedWhenThereIsNoAnswer) {
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
 }
 
-TEST_F(PanelTest, IsAskedAgainIfItsAnswerIsDamaged) {
+TEST_F(PanelTest, RepeatsAReadAfterADamagedAnswer) {
   model.errors = 1 << 5;
   Panel driver = make_panel();
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
@@ -184,12 +184,12 @@ TEST_F(PanelTest, IsAskedAgainIfItsAnswerIsDamaged) {
   EXPECT_EQ(_ZLKDynamicCast<ZLKData>(expert.getPropertyByName("raw-panel-id"))->getLength(), 15u);
 }
 
-TEST_F(PanelTest, TakesItsSupplyVoltageAlongIntoTheNextLife) {
+TEST_F(PanelTest, KeepsItsSupplyVoltageAfterARestart) {
   {
     Panel driver = make_panel();
     EXPECT_EQ(driver.setVSHValue(121), IoStatus::bad_argument);
-    EXPECT_EQ(driver.setVSHValue(120), IoStatus::ok);  // which it has anyway
-    EXPECT_EQ(driver.setVSHValue(50), IoStatus::ok);   // for later
+    EXPECT_EQ(driver.setVSHValue(120), IoStatus::ok);  // unchanged
+    EXPECT_EQ(driver.setVSHValue(50), IoStatus::ok);   // sent later
     EXPECT_TRUE(panel.packets.empty());
   }
   Panel driver = make_panel();
@@ -197,7 +197,7 @@ TEST_F(PanelTest, TakesItsSupplyVoltageAlongIntoTheNextLife) {
   EXPECT_NE(told().find("15:b05a 39:e5082132 15:b0ca 05:2900"), std::string::npos);
 }
 
-TEST_F(PanelTest, RefreshesItselfWhileTheLinkRests) {
+TEST_F(PanelTest, SupportsSelfRefresh) {
   Panel driver = make_panel();
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   for (int again = 0; again < 2; ++again) EXPECT_EQ(driver.enterPSR(), IoStatus::ok);
@@ -218,13 +218,13 @@ TEST_F(PanelTest, RefreshesItselfWhileTheLinkRests) {
   released = 0;
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   EXPECT_EQ(driver.enterPSR(), IoStatus::ok);
-  driver.handleStopLink();  // right out of it
+  driver.handleStopLink();  // directly from self-refresh
   EXPECT_FALSE(panel.is_awake() || model.is_up());
   EXPECT_EQ(controls.get(504), 0u);
   EXPECT_EQ(panel.mistakes, std::vector<std::string>());
 }
 
-TEST(PanelColours, AreKnownByTheIdentity) {
+TEST(PanelColours, DependOnTheIdentity) {
   const struct {
     const char* tag;
     u8 second, first;

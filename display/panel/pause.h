@@ -1,4 +1,4 @@
-// The times that a panel needs. Other threads run meanwhile.
+// Waits for the delays that a panel needs. Other threads can run meanwhile.
 #pragma once
 #include "kernel/threads/thread.h"
 #include "kit/work/time.h"

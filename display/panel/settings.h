@@ -1,4 +1,4 @@
-// What a panel needs besides its timing, as the properties of its controller say.
+// The settings of a panel besides its timing, from the properties of its controller
 #pragma once
 #include <array>
 #include <optional>
@@ -24,11 +24,12 @@ struct PanelSettings {
   u32 glass_serial_length, glass_serial_offset;
   bool needs_refresh_workaround;
   std::vector<u32> refresh_workaround_builds;
-  std::optional<PanelRegister> open_registers, close_registers;  // its maker's; both or none
-  std::optional<u32> power_down_offset, multiplexer_offset;      // in the panel control window
+  // Registers of the manufacturer; both or none.
+  std::optional<PanelRegister> open_registers, close_registers;
+  std::optional<u32> power_down_offset, multiplexer_offset;  // in the panel control window
   bool supports_deep_low_power;
 };
 
-// Nothing: the window makes no sense. The size is that of the panel control window, 0 if the chip has none.
+// Returns nothing if the window is not valid. `control_window_size` is 0 if the chip has no such window.
 std::optional<PanelSettings> read_panel_settings(const ZLKService& service, const DisplayTiming& timing,
                                                  u64 control_window_size);

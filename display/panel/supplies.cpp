@@ -28,7 +28,7 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
           .needs_remote_power = find_word(service, "requires-remote-power", 0) != 0};
 }
 
-// The coprocessor may fall asleep while the panel starts or stops, which then goes on where it was.
+// If the coprocessor sleeps while the panel starts or stops, the sequence continues afterwards.
 IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) {
   const auto controller = controller_();
   if (!line || !controller) return IoStatus::ok;
@@ -46,7 +46,7 @@ IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) 
   return status;
 }
 
-// The first supply that fails ends it; what is on stays on.
+// Stops at the first supply that fails. Those before it stay on.
 IoStatus PanelSupplies::switch_on() {
   IoStatus status = write(settings_.dvdd, true);
   if (status == IoStatus::ok) status = write(settings_.vdd, true);
@@ -91,6 +91,6 @@ IoStatus PanelSupplies::enableDispRefClock(bool enable) {
   if (const IoStatus status = write(settings_.clock, enable); status != IoStatus::ok) return status;
   if (can_switch(settings_.clock))
     AV_LOG_FOR(AVClass::controller, kAvSteps, __func__, "%s %sable", __func__, enable ? "en" : "dis");
-  _ksq_delay_ticks(100);  // until it is stable
+  _ksq_delay_ticks(100);  // until the clock is stable
   return IoStatus::ok;
 }

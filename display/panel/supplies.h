@@ -1,5 +1,5 @@
-// The panel's supplies, its reset and its clock. The system management controller switches them, each by a key; what has
-// no key, or while there is no controller, is left alone.
+// The power supplies, the reset and the clock of the panel. The system management controller switches them by keys.
+// Lines without a key are not changed, nor is any line while there is no controller.
 #pragma once
 #include "display/panel/panel.h"
 #include "kit/system/smc.h"
@@ -9,19 +9,19 @@ struct SwitchedLine {
 };
 
 struct PanelSupplySettings {
-  std::optional<SwitchedLine> reset;  // on: it is released
+  std::optional<SwitchedLine> reset;  // on: the reset is released
   std::optional<SwitchedLine> clock, vdd, dvdd, vci;
   struct {  // microseconds
     u32 vdd_to_vci, vci_to_dvdd, power_to_reset;
   } delays;
   bool needs_remote_power;
 };
-// Some displays have a supply of their own, which is named after them.
+// Reads the settings. Some displays have their own supplies, whose properties contain the name of the display.
 PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKString& tag, u32 display_id);
 
 class PanelSupplies : public PanelLines {
  public:
-  using Controller = std::function<Ref<ZLKSMCService>()>;  // null while there is none
+  using Controller = std::function<Ref<ZLKSMCService>()>;  // null if there is none
 
   void start(const PanelSupplySettings& settings, Controller controller) {
     settings_ = settings;
@@ -30,10 +30,11 @@ class PanelSupplies : public PanelLines {
 
   IoStatus switch_panel(bool on, const std::function<IoStatus(bool on)>& switch_remote);
 
-  bool are_on() const { return are_on_; }  // all of them
-  // Without a controller, nobody knows: the supplies may always be on.
+  bool are_on() const { return are_on_; }  // whether all supplies are on
+  // Returns whether the supplies are off. Without a controller, this is unknown, and they may always be on.
   bool are_off() const { return !are_on_ && controller_(); }
-  IoStatus refusal() const { return refusal_; }  // of the last line since they went on that was not switched
+  // Status of the last line that could not be switched since the supplies were switched on.
+  IoStatus refusal() const { return refusal_; }
 
   IoStatus assertReset(bool assert) override;
   IoStatus enableDispRefClock(bool enable) override;

@@ -55,7 +55,7 @@ struct SuppliesTest : testing::Test {
   bool is_there = false;
 };
 
-TEST_F(SuppliesTest, ComeAndGoInTheirOrder) {
+TEST_F(SuppliesTest, AreSwitchedInTheRequiredOrder) {
   EXPECT_EQ(turn(true), IoStatus::ok);  // there is no controller yet
   is_there = true;
   EXPECT_EQ(turn(true), IoStatus::ok);
@@ -66,7 +66,7 @@ TEST_F(SuppliesTest, ComeAndGoInTheirOrder) {
   EXPECT_NE(controller->written.find("K2=5010000 D5=0 (54000) K3=5020001 "), std::string::npos);
 }
 
-TEST_F(SuppliesTest, StopWhereOneFails) {
+TEST_F(SuppliesTest, StopAtTheFirstFailure) {
   is_there = true;
   controller->broken = kPanelVdd.key;
   EXPECT_EQ(turn(true), IoStatus::not_responding);

@@ -12,7 +12,7 @@ constexpr u64 kUntouched = 0xA5A5'A5A5'A5A5'A5A5;
 
 void load(const std::string& text) { load_boot_args(text.c_str(), text.size() + 1); }
 
-TEST(BootArgs, GiveNumbersInEveryNotation) {
+TEST(BootArgs, ParseAllNumberFormats) {
   struct {
     const char* text;
     u64 value;
@@ -42,7 +42,7 @@ TEST(BootArgs, GiveNumbersInEveryNotation) {
   }
 }
 
-TEST(BootArgs, TakeEverythingElseForText) {
+TEST(BootArgs, TreatOtherValuesAsText) {
   for (const char* text : {"12q", "0x", "0xg", "09", "0b2", "1kk", "-", "", "=5", "-0x-1", "1.5"}) {
     SCOPED_TRACE(text);
     load("many=others x=" + std::string(text) + "\t");
@@ -52,7 +52,7 @@ TEST(BootArgs, TakeEverythingElseForText) {
   }
 }
 
-TEST(BootArgs, NeverWriteBehindTheValue) {
+TEST(BootArgs, NeverWriteBeyondTheValue) {
   load("number=-1 text=abcdefghijklmnopqrstuvwxyz _name=abcdefghijklmnopqrstuvwxyz -flag");
   struct {
     const char* name;
@@ -73,7 +73,7 @@ TEST(BootArgs, NeverWriteBehindTheValue) {
   }
 }
 
-TEST(BootArgs, TellFlagsFromValues) {
+TEST(BootArgs, DistinguishFlagsAndValues) {
   load("-v w=1 -z=5 plain");
   u64 value = kUntouched;
   EXPECT_TRUE(parse_boot_arg("-v", &value, 8));
@@ -84,14 +84,14 @@ TEST(BootArgs, TellFlagsFromValues) {
     EXPECT_FALSE(parse_boot_arg(name, &value, 8)) << name;
 }
 
-TEST(BootArgs, TextsOfNamesWithAnUnderscoreCountFirst) {
+TEST(BootArgs, FirstTextCountsForNamesWithAnUnderscore) {
   load("_t=123 _t=456");
   char value[8];
   EXPECT_TRUE(parse_boot_arg("_t", value, sizeof value));
   EXPECT_STREQ(value, "123");
 }
 
-TEST(BootArgs, AreNotFoundInATextThatIsTooShort) {
+TEST(BootArgs, IgnoreIncompleteText) {
   load("x=10");
   u32 value = 5;
   EXPECT_FALSE(parse_boot_arg("x", &value, 4));

@@ -1,20 +1,20 @@
-// The display coprocessor's devices, besides those that every image has.
+// Devices of the display coprocessor in addition to those that all images have
 #pragma once
 #include <array>
 
 #include "kernel/devices/power/dev_pmgr.h"
 #include "kernel/devices/wrapper/mailbox.h"
 
-// Links to the system management controller (2) and to the always-on processor (3).
+// Links to the system management controller (2) and the always-on processor (3)
 extern Mailbox KSQ_dev_wrapper_iop_inbox2, KSQ_dev_wrapper_iop_outbox2;
 extern Mailbox KSQ_dev_wrapper_iop_inbox3, KSQ_dev_wrapper_iop_outbox3;
 
-// Windows of registers without operations.
+// Register windows without operations
 extern KSQ_dev_handle power_hook_window, power_control_window, comms_window, wake_timer_window;
 extern KSQ_dev_handle dsi_host_window, dsi_phy_window, dsi_queue_window, panel_control_window;
 extern KSQ_dev_handle display_pipe_window;
 
-extern const std::array<u32, 5> display_pipe_lines;  // its interrupts
-extern const u32 display_controller_line;            // and that of the processor that runs its frames
-extern const u32 panel_processor_line;               // that of the one which follows the picture
+extern const std::array<u32, 5> display_pipe_lines;  // interrupts of the display pipe
+extern const u32 display_controller_line;            // interrupt of the processor that shows the frames
+extern const u32 panel_processor_line;               // interrupt of the processor that analyses the picture
 extern const u32 dsi_host_line, dsi_queue_line;

@@ -1,10 +1,11 @@
-// The display's switches among the boot arguments. They count only if the host has said in its greeting that they do, so
-// the first one to be read waits for that greeting.
+// Boot arguments of the display. They are only valid if the host has enabled them in its first message, so the first
+// function that reads one waits for this message.
 #pragma once
 #include "common/types.h"
 
 bool gxv_boot_args_available();
-bool gxv_get_boot_arg(const char* name, void* out, u32 size);  // false: not given, and `out` is unchanged
+// Returns false and keeps `out` unchanged if there is no such argument.
+bool gxv_get_boot_arg(const char* name, void* out, u32 size);
 
 inline u32 gxv_boot_arg(const char* name, u32 otherwise) {
   gxv_get_boot_arg(name, &otherwise, sizeof otherwise);

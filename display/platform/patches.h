@@ -1,4 +1,4 @@
-// What the host's loader tells the display image, besides what it tells every image.
+// Data that the host's loader writes to the display image, in addition to the data for all images
 #pragma once
 #include <array>
 
@@ -7,10 +7,10 @@
 extern "C" {
 extern Patch<std::array<char, 608>> display_patch_boot_args;
 extern Patch<std::array<char, 16>> display_patch_name;
-extern Patch<u64> display_patch_heap_base;  // more memory for the heap
+extern Patch<u64> display_patch_heap_base;  // additional memory for the heap
 extern Patch<u32> display_patch_heap_size;
 
-// Memory shared with the always-on processor.
+// Memory that is shared with the always-on processor
 extern Patch<u64> display_patch_always_on_base;
 extern Patch<u32> display_patch_always_on_size;
 
@@ -18,9 +18,9 @@ extern Patch<std::array<char, 32>> display_patch_timing_tag;
 extern Patch<u32> display_patch_id;
 extern Patch<u32> display_patch_role;
 extern Patch<u32> display_patch_board_id, display_patch_board_revision;
-extern Patch<u32> display_patch_boot_stage;  // in which the image was loaded
+extern Patch<u32> display_patch_boot_stage;  // the stage in which the image was loaded
 
-// Settings for users of the platform expert; all ones: not set.
+// Settings for users of the platform expert; all bits set: not set
 extern Patch<u32> display_patch_dcoc, display_patch_dtcv, display_patch_dtcc;
 extern Patch<u32> display_patch_dcda, display_patch_dlfc, display_patch_fdsw;
 }

@@ -1,7 +1,7 @@
-// What the power control hears before the core idles and after it goes on.
+// Called by the power control before the core idles and after it continues.
 #pragma once
 #include "common/types.h"
 
-extern bool display_uses_power_hook;  // the platform expert decides; nothing happens without
+extern bool display_uses_power_hook;  // set by the platform expert; without it, the hook does nothing
 
-void pyx_power_state_hook(u32 state);  // KSQ_minimum_power_state
+void pyx_power_state_hook(u32 state);  // see KSQ_minimum_power_state

@@ -21,7 +21,7 @@ const ZLKDictionary& as_dictionary(const ZLKObject* element) {
   return *dictionary;
 }
 
-// Of a timing there may be several configurations, for different pipes.
+// Selects the configuration of a timing for the pipe, because there may be several.
 const ZLKDictionary& configuration_of(const ZLKDictionary& timing, u32 pipe) {
   const ZLKObject* const found = timing.getObject("vid-clk-config");
   if (const auto* const only = _ZLKDynamicCast<ZLKDictionary>(found)) {

@@ -1,4 +1,4 @@
-// The video clocks that this display may have. The power manager configures them from here.
+// The possible video clocks of this display, from which the power manager configures the clock
 #pragma once
 #include <vector>
 

@@ -33,7 +33,7 @@ IoStatus PMGRService::initialize_platform() {
   return IoStatus::error;
 }
 
-// Which domain a service switches stands in its properties, and those the host can change.
+// The device number comes from a service's properties, which the host can change, so it must be checked.
 IoStatus PMGRService::pmgrSetPowerState(u32 device, u32 mode) {
   zlk_log(kLogTree, "%s devID = 0x%X, devMode = 0x%X", __func__, device, mode);
   return getWorkloop()->runAction([&] {
@@ -85,7 +85,7 @@ IoStatus PMGRService::pmgrConfigVideoClock(u16 pipe, u32* frequency, const u32* 
     if (status != IoStatus::ok) return status;
     *frequency = clock.frequency;
     if ((dry_run && *dry_run) || !clock.frequency) return IoStatus::ok;
-    // Nobody has said yet how the PLL is programmed.
+    // The programming of the PLL is not specified yet.
     if (clock.flags & VideoClockEntry::kPllMayBeComputed)
       KSQ_abort("%s: PLL config failed", "KSQPMGR_config_video_clock");
     if (ksqpmgr_log_level >= 3)

@@ -1,5 +1,5 @@
-// Power, resets and the video clock of the display's hardware, for the services that use it. Every call runs on the
-// service's own workloop, and its caller waits.
+// Controls the power, the resets and the video clock of the display's hardware. Each call runs on the workloop of this
+// service, and the caller waits for it.
 #pragma once
 #include "display/power/power_domains.h"
 #include "display/power/video_clock.h"
@@ -13,10 +13,10 @@ class PMGRService : public ZLKService {
 
   bool start(ZLKService* provider) override;
 
-  IoStatus pmgrSetPowerState(u32 device, u32 mode);  // PowerMode
+  IoStatus pmgrSetPowerState(u32 device, u32 mode);  // `mode` is a PowerMode
   IoStatus pmgrGetPowerState(u32 device, u32* mode);
-  IoStatus pmgrResetDevice(u32 number);  // of the display's own numbers, from 0
-  // The frequency becomes the one that the clock has then. A dry run only looks for it.
+  IoStatus pmgrResetDevice(u32 number);  // `number` is one of the display's own numbers, from 0
+  // Returns the actual frequency in `frequency`. With `dry_run`, only calculates it.
   IoStatus pmgrConfigVideoClock(u16 pipe, u32* frequency, const u32* dry_run = nullptr);
 
  private:
@@ -25,5 +25,5 @@ class PMGRService : public ZLKService {
   IoStatus reset(u32 device);
 
   u32 boot_stage_ = 0;
-  VideoClockEntry video_clock_{};  // as it was configured last
+  VideoClockEntry video_clock_{};  // the last configuration
 };

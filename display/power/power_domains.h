@@ -1,33 +1,33 @@
-// The display's power domains. They form a tree: a domain that is turned on keeps all above it on. Called by one thread
-// at a time, see pmgr_service.h.
+// The power domains of the display. They form a tree: a domain that is on keeps all domains above it on. Only one
+// thread at a time may call these functions, see pmgr_service.h.
 #pragma once
 #include "common/types.h"
 
 enum PowerDomainFlag : u32 {
-  kVirtualDomain = 0x10,      // it has no registers, only a place in the tree
-  kNoRetention = 0x10000,     // leave bit 28 of the power state alone
-  kAuxiliaryPower = 0x20000,  // set the auxiliary bits while it is off
+  kVirtualDomain = 0x10,      // has no registers, only a position in the tree
+  kNoRetention = 0x10000,     // does not change bit 28 of the power state
+  kAuxiliaryPower = 0x20000,  // sets the auxiliary bits while the domain is off
 };
 
 struct PowerNode {
   u8 id, parent;  // devices of the power manager; parent 0: none
-  u8 users;       // itself, if it was turned on, and what was turned on below it
-  bool is_user;   // it was turned on itself
+  u8 users;       // number of domains below that are on, plus 1 if this one was switched on itself
+  bool is_user;   // whether the domain itself was switched on
   u32 flags;
 };
 static_assert(sizeof(PowerNode) == 8);
 
-// As services speak of them.
+// The states that services use
 enum PowerMode : u32 { kPowerOff = 0, kPowerGated = 4, kPowerOn = 15 };
 
 extern u32 ksqpmgr_log_level;
 
-PowerNode* _ksq_pmgr_find_node(u32 id);  // null: there is none
+PowerNode* _ksq_pmgr_find_node(u32 id);  // null if there is none
 void ksqpmgr_get_manual_ps_reg(u32 id, u32* level, u32 flags);
 void ksqpmgr_set_ps_reg(u32 id, u32 level, u32 flags);
 void ksqpmgr_enable_parent(u32 id);
 
-// A domain that does not exist stops the image.
+// An unknown domain stops the image.
 void KSQPMGR_enable_device(u32 id);
 void KSQPMGR_disable_device(u32 id);
 u32 KSQPMGR_get_powerstate(u32 id);

@@ -24,7 +24,7 @@ class PowerDomains : public testing::Test {
  protected:
   PowerDomains() { EXPECT_EQ(_ksq_pmgr_platform_init(), KSQ_ST_OK); }
 
-  // Those that are on.
+  // Returns the domains that are on.
   static std::vector<u32> on() {
     std::vector<u32> found;
     for (const u32 id : {77, 78, 79, 80, 81})
@@ -36,10 +36,10 @@ class PowerDomains : public testing::Test {
   NativeWindow window{kWindow, 0x1000, model};
 };
 
-TEST_F(PowerDomains, KeepOnWhatStandsAboveThem) {
+TEST_F(PowerDomains, KeepTheirParentsOn) {
   using Ids = std::vector<u32>;
   EXPECT_EQ(on(), Ids{});
-  KSQPMGR_enable_device(123);  // without registers of its own
+  KSQPMGR_enable_device(123);  // a virtual domain
   KSQPMGR_enable_device(123);
   EXPECT_EQ(on(), (Ids{77, 79, 80, 81}));
   EXPECT_EQ(KSQPMGR_get_powerstate(123), kPowerOn);
@@ -54,11 +54,11 @@ TEST_F(PowerDomains, KeepOnWhatStandsAboveThem) {
   EXPECT_THROW(KSQPMGR_enable_device(5), Stopped);
 }
 
-TEST_F(PowerDomains, GoOffWhenNobodyNeedsThemInAnyOrder) {
+TEST_F(PowerDomains, AreSwitchedOffWhenTheLastUserEnds) {
   using Ids = std::vector<u32>;
   for (const auto& [first, left] : {std::pair(79u, Ids{77, 79, 80}), std::pair(80u, Ids{77, 79})}) {
     KSQPMGR_enable_device(80);
-    KSQPMGR_enable_device(79);  // which is on already
+    KSQPMGR_enable_device(79);  // already on
     KSQPMGR_disable_device(first);
     EXPECT_EQ(on(), left);
     KSQPMGR_disable_device(79 + 80 - first);
@@ -66,7 +66,7 @@ TEST_F(PowerDomains, GoOffWhenNobodyNeedsThemInAnyOrder) {
   }
 }
 
-TEST_F(PowerDomains, ReleaseTheirAuxiliaryPowerOnceTheyAreOn) {
+TEST_F(PowerDomains, ReleaseTheirAuxiliaryPowerWhenTheyAreOn) {
   const PowerDevice panel = device(79);
   KSQPMGR_enable_device(79);
   EXPECT_EQ(model.get(panel.auxiliary) >> 28 & 3, 0u);
