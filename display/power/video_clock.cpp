@@ -12,7 +12,7 @@ constexpr s64 kMillion = 1'000'000;
 
 constexpr s64 distance(s64 one, s64 other) { return one > other ? one - other : other - one; }
 
-// The fraction of the reference that is closest to `rest`: mediants between 0 and 1.
+// Returns the fraction of the reference frequency that is nearest to `rest`, by calculating mediants between 0 and 1.
 constexpr auto find_fraction(s64 rest, s64 tolerance) {
   decltype(PllSetting::fraction) lower{0, 1}, upper{1, 1}, best{0, 1};
   for (;;) {
@@ -51,16 +51,16 @@ constexpr PllSetting search_pll(u32 frequency) {
   return pll;
 }
 
-// Frequencies that need no search: spread evenly over those that displays use, in steps of 5 kHz.
+// Precalculated settings, spread evenly over the usual frequencies of displays in steps of 5 kHz
 constexpr u32 kLowestPreset = 11'875'000, kHighestPreset = 718'655'000, kPresetStep = 5000;
 consteval std::array<PllSetting, 359> make_presets() {
-  std::array<PllSetting, 359> presets{};  // the last one ends the table
+  std::array<PllSetting, 359> presets{};  // the last element marks the end of the table
   constexpr u32 kLast = presets.size() - 2;
   for (u32 i = 0; i <= kLast; ++i) {
     const u64 above = u64{kHighestPreset - kLowestPreset} * i / kLast;
     const u32 frequency = kLowestPreset + static_cast<u32>(above / kPresetStep * kPresetStep);
     presets[i] = search_pll(frequency);
-    presets[i].frequency = frequency;  // it is asked for by what it is meant to be
+    presets[i].frequency = frequency;  // the nominal frequency, by which the preset is found
   }
   return presets;
 }

@@ -1,14 +1,15 @@
-// The clock of the video signal: which source and divider a frequency needs, and how a PLL makes it out of 24 MHz.
+// Calculates the settings of the video clock: the source and divider for a frequency, and the PLL settings that
+// generate it from 24 MHz.
 #pragma once
 #include <span>
 
 #include "common/io_status.h"
 
 struct PllSetting {
-  u32 frequency;   // that it achieves; 0: none
-  u16 multiplier;  // of the reference
+  u32 frequency;   // the resulting frequency; 0: none
+  u16 multiplier;  // of the reference frequency
   u8 reference_divider;
-  u8 post_divider;  // less one
+  u8 post_divider;  // the divider minus 1
   u8 pre_factor;
   u8 constants[2];
   struct {
@@ -27,15 +28,15 @@ struct VideoClockEntry {
   PllSetting pll;
 };
 
-// What the display clock manager knows once it has started.
+// Data of the display clock manager, available after it has started
 struct VideoClocks {
   std::span<const VideoClockEntry> entries;
   std::span<const PllSetting> presets;
 };
 extern VideoClocks display_video_clocks;
 
-PllSetting find_pll(u32 frequency);                    // within 2 millionths of it
-extern const std::span<const PllSetting> pll_presets;  // by frequency, and one without at the end
+PllSetting find_pll(u32 frequency);                    // with a deviation of at most 2 ppm
+extern const std::span<const PllSetting> pll_presets;  // by frequency, with an empty element at the end
 
-// The clock for the pipe at the frequency.
+// Selects the clock of the pipe for a frequency.
 IoStatus choose_video_clock(const VideoClocks& clocks, u16 pipe, u32 frequency, VideoClockEntry* chosen);

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 namespace {
-TEST(VideoClock, IsMadeOutOf24MHzWithinTwoMillionths) {
+TEST(VideoClock, HasADeviationOfAtMost2Ppm) {
   for (const u32 frequency :
        {11'875'000u, 25'175'000u, 74'250'000u, 74'175'824u, 148'500'000u, 533'250'000u}) {
     const PllSetting pll = find_pll(frequency);
@@ -17,10 +17,10 @@ TEST(VideoClock, IsMadeOutOf24MHzWithinTwoMillionths) {
     EXPECT_GE(oscillator, 1.19e9) << frequency;
   }
   EXPECT_EQ(find_pll(0).frequency, 0u);
-  EXPECT_EQ(find_pll(1'000'000).frequency, 0u);  // out of reach
+  EXPECT_EQ(find_pll(1'000'000).frequency, 0u);  // out of range
 }
 
-TEST(VideoClock, HasPresetsInOrder) {
+TEST(VideoClock, PresetsAreSorted) {
   ASSERT_EQ(pll_presets.size(), 359u);
   EXPECT_EQ(pll_presets.front().frequency, 11'875'000u);
   EXPECT_EQ(pll_presets[357].frequency, 718'655'000u);
@@ -28,7 +28,7 @@ TEST(VideoClock, HasPresetsInOrder) {
   EXPECT_TRUE(std::ranges::is_sorted(pll_presets.first(358), {}, &PllSetting::frequency));
 }
 
-TEST(VideoClock, IsChosenFromThePipesEntries) {
+TEST(VideoClock, IsSelectedFromThePipesEntries) {
   constexpr PllSetting kPreset{.frequency = 74'250'000, .multiplier = 99, .pre_factor = 1};
   constexpr VideoClockEntry kEntries[] = {
       {.pipe = 0, .frequency = 24'000'000, .source = 7, .divider = 2},
@@ -46,13 +46,15 @@ TEST(VideoClock, IsChosenFromThePipesEntries) {
     u16 source;
   } cases[] = {
       {0, 24'000'000, IoStatus::ok, 24'000'000, 7},
-      {0, 25'000'000, IoStatus::ok, 24'000'000, 7},  // the only one that there is
+      {0, 25'000'000, IoStatus::ok, 24'000'000, 7},  // the only available clock
       {1, 25'000'000, IoStatus::error, 0, 0},
       {2, 74'250'000, IoStatus::ok, 74'250'000, 3},
       {2, 1'000'000, IoStatus::error, 0, 0},
       {3, 24'000'000, IoStatus::error, 0, 0},
-      {4, 74'250'000, IoStatus::ok, 74'250'000, 1},  // needs no PLL, though the entry before could use one
-      {4, 1'000'000, IoStatus::ok, 74'250'000, 1},   // no PLL makes it, and the last entry is for 12 MHz only
+      // Needs no PLL, although the previous entry could use one.
+      {4, 74'250'000, IoStatus::ok, 74'250'000, 1},
+      // No PLL setting exists, and the last entry requires exactly 12 MHz.
+      {4, 1'000'000, IoStatus::ok, 74'250'000, 1},
   };
   for (const auto& [pipe, wanted, status, frequency, source] : cases) {
     VideoClockEntry chosen{};

@@ -1,8 +1,8 @@
-// How the host's calls carry the records of the pipe's blocks.
+// Records of the pipe's blocks in calls of the host
 #pragma once
 #include <array>
 
 #include "common/types.h"
 
-using BlockHeader = std::array<u64, 8>;    // parameters, as many as the call says
-using BlockRecord = std::array<u8, 4096>;  // its first bytes
+using BlockHeader = std::array<u64, 8>;    // parameters; the call contains their number
+using BlockRecord = std::array<u8, 4096>;  // the first bytes of the record

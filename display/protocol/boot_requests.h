@@ -1,5 +1,6 @@
-// What the host's boot loader asks of the display, before the display driver is there: commands of the session
-// "disp0-zorc". Each begins with its number and length; answers do as well. Services of this image make such requests, too.
+// Requests of the host's boot loader, which uses the display before the display driver has started. They are commands
+// of the session "disp0-zorc". Each request and answer begins with its type and length. Services of this image also
+// make such requests.
 #pragma once
 #include <array>
 
@@ -44,9 +45,9 @@ struct BootResponseHeader {
   u32 type, length;
 };
 
-// --- What follows the header -----------------------------------------------------------------------------------------
-constexpr u32 kBootWorkMemory = 3, kBootCompensation = 11;  // indices of resources that the pipe uses
-struct BootResource {                                       // after their count
+// --- Data after the header -------------------------------------------------------------------------------------------
+constexpr u32 kBootWorkMemory = 3, kBootCompensation = 11;  // indices of the resources that the pipe uses
+struct BootResource {                                       // preceded by their number
   u32 is_valid, index;
   u64 address;
   u32 size;
@@ -82,7 +83,7 @@ static_assert(sizeof(BootLayer) == 208);
 
 struct BootTimingMode {
   u32 is_valid, width, height;
-  u32 rate;  // 16 bits behind the point
+  u32 rate;  // 16 fractional bits
   u32 unused[2];
 };
 struct BootColourMode {
@@ -126,7 +127,7 @@ struct BootBlock {  // a record of the pipe's blocks, which follows
 static_assert(sizeof(BootBlock) == 276);
 
 struct BootPanelRegister {
-  u32 unused, operation;  // 0 and 1 read and write a short address, 2 and 3 a long one
+  u32 unused, operation;  // `operation`: 0 and 1 read and write a short address, 2 and 3 a long one
   u16 address, high_address;
   u8 value;
 } __attribute__((packed));
@@ -149,7 +150,7 @@ struct BootPower {
   u8 is_on;
 };
 
-// --- Answers, after their header -------------------------------------------------------------------------------------
+// --- Data of answers, after their header -----------------------------------------------------------------------------
 struct BootDetection {
   u8 is_connected;
   u8 unused[3];

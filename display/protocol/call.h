@@ -2,16 +2,17 @@
 //
 //   constexpr Call<'A409', HostCode(u32 swap_id, u32 layer)> swap_signal;
 //
-// Whoever is called serves it, whoever calls makes it, and neither packs a record by hand:
+// The called side uses `serve` and the calling side `make`, so no record is packed by hand:
 //
 //   swap_signal.serve(input, output, [&](u32 swap_id, u32 layer) { return framebuffer.swap_signal(swap_id, layer); })
 //   const HostCode code = swap_signal.make(transmit, swap_id, layer);
 //
-// Fields follow each other without gaps. The input has the arguments and then a byte for each pointer among them that
-// says whether it is null; the output has what the pointers lead to, and then the result. By argument type:
+// Fields have no gaps between them. The input consists of the arguments, followed by a byte for each pointer that shows
+// whether it is null. The output consists of the data that the pointers refer to, followed by the result. By argument
+// type:
 //
 //   T          a value, in
-//   const T&   a record, in; used where it lies
+//   const T&   a record, in; used without copying
 //   const T*   the same, or null
 //   T&         a large record, out
 //   T*         in and out, or null
@@ -44,7 +45,8 @@ T read_value(Reader& reader) {
     return reader.read<T>();
 }
 
-// How an argument travels. The static functions are the caller's; an object is the argument at the called end.
+// How an argument is transferred. The calling side uses the static functions; the called side has an object for each
+// argument.
 struct CarriedIn {
   static constexpr std::size_t kOutput = 0;
   template <typename T>
@@ -91,7 +93,7 @@ struct Carried<T&> {
   T& argument() { return record[0]; }
   void take_flag(Reader&) {}
   void give(Writer& output) const { output.write(record[0]); }
-  std::vector<T> record = std::vector<T>(1);  // stacks are small
+  std::vector<T> record = std::vector<T>(1);  // too large for the stack
 };
 
 template <typename T>
@@ -153,7 +155,7 @@ struct Carried<InOut<T>> : Carried<T*> {
   InOut<T> argument() { return {Carried<T*>::argument()}; }
 };
 
-// Zeros, on the heap if they are many: stacks are small.
+// Initialized with zeros. Large records are allocated on the heap, because stacks are small.
 template <std::size_t length>
 struct LargeRecord : std::vector<u8> {
   LargeRecord() : vector(length) {}
@@ -182,13 +184,14 @@ struct Call<code, Result(Arguments...)> {
   static constexpr std::size_t kOutput =
       record_size((kResultSize<Result> + ... + Carried<Arguments>::kOutput));
 
-  // False, and nothing done, if the records have other sizes.
+  // Returns false and does nothing if the sizes of the records are wrong.
   template <typename Operation>
   static bool serve(std::span<const u8> input, std::span<u8> output, Operation&& operation) {
     if (input.size() != kInput || output.size() != kOutput) return false;
     Reader reader(std::as_bytes(input));
     Writer writer(output);
-    std::tuple<Carried<Arguments>...> carried{Carried<Arguments>(reader)...};  // in this order
+    // The fields are read in this order.
+    std::tuple<Carried<Arguments>...> carried{Carried<Arguments>(reader)...};
     const auto give = [&](const auto&... each) { (each.give(writer), ...); };
     std::apply([&](auto&... each) { (each.take_flag(reader), ...); }, carried);
     const auto perform = [&](auto&... each) -> Result {
@@ -205,7 +208,7 @@ struct Call<code, Result(Arguments...)> {
     return true;
   }
 
-  // `transmit` brings the input to the other end and fills the output.
+  // `transmit` sends the input to the other side and fills the output.
   template <typename Transmit>
   static Result make(Transmit&& transmit, Arguments... arguments) {
     RecordBuffer<kOutput> output{};

@@ -17,9 +17,9 @@ struct [[gnu::packed]] Record {
 constexpr Call<'A000', u16(u8 value, u32* both, const Record* record, bool flag, Out<u8> answer)> kEverything;
 constexpr Call<'D000', bool(u8 value)> kPadded;
 
-TEST(Call, LaysOutItsRecordsWithoutGaps) {
+TEST(Call, PacksRecordsWithoutGaps) {
   Bytes sent;
-  const Bytes answer{0x11, 0x12, 0x13, 0x14, 0x21, 0x31, 0x32};  // both, answer, result
+  const Bytes answer{0x11, 0x12, 0x13, 0x14, 0x21, 0x31, 0x32};  // `both`, `answer` and the result
   const auto transmit = [&](std::span<const u8> input, std::span<u8> output) {
     sent.assign(input.begin(), input.end());
     ASSERT_EQ(output.size(), answer.size());
@@ -37,7 +37,7 @@ TEST(Call, LaysOutItsRecordsWithoutGaps) {
   EXPECT_EQ(sent, (Bytes{1, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1}));
 }
 
-TEST(Call, IsServedFromItsRecords) {
+TEST(Call, ReadsArgumentsFromTheRecords) {
   const auto operation = [](u8 value, u32* both, const Record* record, bool flag, Out<u8> answer) -> u16 {
     if (both) *both += value;
     if (answer.to) *answer.to = flag ? 7 : 8;
@@ -47,7 +47,7 @@ TEST(Call, IsServedFromItsRecords) {
   EXPECT_TRUE(kEverything.serve(Bytes{1, 2, 3, 4, 5, 6, 7, 8, 2, 0, 0, 0}, output, operation));
   EXPECT_EQ(output, (Bytes{3, 3, 4, 5, 7, 7, 8}));
 
-  output.assign(7, 0xEE);  // what is null keeps its bytes
+  output.assign(7, 0xEE);  // fields of null pointers are not changed
   EXPECT_TRUE(kEverything.serve(Bytes{1, 2, 3, 4, 5, 6, 7, 8, 2, 1, 1, 1}, output, operation));
   EXPECT_EQ(output, (Bytes{0xEE, 0xEE, 0xEE, 0xEE, 0xEE, 0xFF, 0xFF}));
 
@@ -55,7 +55,7 @@ TEST(Call, IsServedFromItsRecords) {
   EXPECT_FALSE(kEverything.serve(Bytes(12), std::span(output).first(6), operation));
 }
 
-TEST(Call, OfTheFirmwareHasWholeWords) {
+TEST(Call, OfTheFirmwareIsPaddedToWholeWords) {
   static_assert(kPadded.kInput == 4 && kPadded.kOutput == 4);
   Bytes output(4);
   EXPECT_TRUE(kPadded.serve(Bytes{5, 0, 0, 0}, output, [](u8 value) { return value == 5; }));

@@ -1,5 +1,5 @@
-// A colour matrix on its way between the host and the pipe, which leads from one colour to another as M (x + pre) + post:
-// pre-offsets, coefficients row by row, post-offsets, with 32 bits behind the point.
+// A colour matrix in calls of the host. It calculates M (x + pre) + post and consists of pre-offsets, coefficients by
+// row, and post-offsets, all with 32 fractional bits.
 #pragma once
 #include <array>
 

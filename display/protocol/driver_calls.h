@@ -1,4 +1,4 @@
-// What this firmware calls at the host's display driver, as driver_calls::swap_done.
+// Calls of this firmware to the host's display driver, such as driver_calls::swap_done
 #pragma once
 #include <cstring>
 
@@ -15,13 +15,13 @@ struct [[gnu::packed]] HostBuffer {
   HostMemory memory;
 };
 
-// A name in the host's registry, and the services there that have names.
+// A key in the host's registry. Also used for the names of services.
 struct HostKey : std::array<char, 64> {
   HostKey(const char* name) : array{} { std::strncpy(data(), name, size() - 1); }
   HostKey() = default;
 };
 using HostData = std::array<u8, 3072>;
-using HostPiece = std::array<u8, 4096>;  // of its memory
+using HostPiece = std::array<u8, 4096>;  // of the host's memory
 
 namespace driver_calls {
 #define DRIVER_CALL(selector, operation, ...) inline constexpr Call<selector, __VA_ARGS__> operation;

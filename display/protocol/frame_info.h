@@ -1,9 +1,9 @@
-// How the host gets records of many frames.
+// Transfers records of many frames to the host.
 #pragma once
 #include "display/protocol/call.h"
 
 struct [[gnu::packed]] FrameInfo {
-  u64 time;  // of the controller's clock
+  u64 time;  // on the controller's clock
   u8 unused0[20];
   u16 low_figure;
   u8 frame;
@@ -17,7 +17,7 @@ static_assert(sizeof(FrameInfo) == 55);
 struct [[gnu::packed]] FrameInfoChunk {
   static constexpr u32 kMost = 100;
   std::array<FrameInfo, kMost> records;
-  u32 size, count;  // bytes and records in use
+  u32 size, count;  // size in bytes and number of the records in use
 };
 static_assert(sizeof(FrameInfoChunk) == 5508);
 
@@ -28,7 +28,7 @@ struct [[gnu::packed]] FrameInfoFile {
 static_assert(sizeof(FrameInfoFile) == 64);
 
 namespace driver_calls {
-// 0: the host does not want it.
+// Returns 0 if the host does not want the records.
 inline constexpr Call<'D114', u32(u64, u32, u32)> frame_info_start;
 inline constexpr Call<'D115', u32(const FrameInfoChunk& chunk)> frame_info_chunk;
 inline constexpr Call<'D116', u32(const FrameInfoFile& file)> frame_info_end;

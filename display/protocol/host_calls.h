@@ -1,4 +1,4 @@
-// What the host's display driver may call, as host_calls::swap_signal.
+// Calls of the host's display driver to this firmware, such as host_calls::swap_signal
 #pragma once
 #include "display/protocol/block_record.h"
 #include "display/protocol/call.h"

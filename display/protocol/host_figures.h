@@ -1,9 +1,10 @@
-// Small records of the host's calls.
+// Small records in calls of the host
 #pragma once
 #include <array>
 
 #include "common/types.h"
 
 using ColourTable = std::array<u8, 3084>;  // of the panel
-using FrameTiming = std::array<u64, 6>;    // frame periods in 2^-32 seconds, each followed by its ticks
-using ScaledSize = std::array<float, 2>;   // height, width
+// Durations of frames in units of 2^-32 seconds, each followed by the same time in ticks.
+using FrameTiming = std::array<u64, 6>;
+using ScaledSize = std::array<float, 2>;  // height and width

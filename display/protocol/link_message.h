@@ -1,8 +1,8 @@
-// The link over which the host's display driver and this firmware call each other: control words on a mailbox endpoint,
-// and a region of the host's memory with the calls themselves.
+// The link for calls between the host's display driver and this firmware. It consists of control words on a mailbox
+// endpoint and a region of the host's memory that contains the calls.
 //
-// The side that calls opens one of its streams. While it waits for the answer, the other side may call back on the same
-// stream, and so on: calls on a stream nest, and each side stacks its own in a buffer for that stream.
+// The calling side opens one of its streams. While it waits for the answer, the other side may make a call on the same
+// stream, and so on. So calls on a stream are nested, and each side stores its own calls in a buffer for that stream.
 #pragma once
 #include "common/fields.h"
 
@@ -16,15 +16,15 @@ union LinkMessage {
   u64 word = 0;
   Field64<0, 1> type;
   Field64<6, 7> phase;
-  Bit64<8> opener;  // the side that opened the stream
-  Bit64<9> opens;   // with this call
+  Bit64<8> opener;  // the side that has opened the stream
+  Bit64<9> opens;   // whether this call opens the stream
   Field64<10, 15> stream;
-  Field64<16, 31> offset;  // of the call in its buffer
-  Field64<32, 47> length;  // header, input and output
-  Field64<48, 63> tag;     // comes back in the reply
+  Field64<16, 31> offset;  // position of the call in its buffer
+  Field64<32, 47> length;  // of header, input and output
+  Field64<48, 63> tag;     // returned in the reply
 
-  Field64<16, 47> status;  // of a reply
-  Field64<16, 63> value;   // kLinkInit: the region's address; kLinkInitReady: bytes of a cache line
+  Field64<16, 47> status;  // in a reply
+  Field64<16, 63> value;   // kLinkInit: address of the region; kLinkInitReady: size of a cache line
 };
 
 struct LinkCallHeader {
@@ -36,21 +36,21 @@ struct LinkCallHeader {
 namespace link_region {
 constexpr u32 kSize = 0xC'0000, kStreams = 4, kBufferSize = 0x8000;
 
-// Where the firmware keeps what the host may want to know without a call.
+// State of the firmware that the host can read without a call
 constexpr u32 kState = 0x8'0000;
 struct State {
-  u32 has_timings;  // pictures go to the panel
-  u32 last_swap;    // that is on it
+  u32 has_timings;  // the panel receives pictures
+  u32 last_swap;    // the swap that is displayed
 };
 
-// Where a side lays out its calls on a stream.
+// Returns the offset of the buffer for the calls of a side on a stream.
 constexpr u32 buffer(u32 side, u32 opener, u32 stream) {
   return side * 0x4'0000 + (side == opener ? 0 : 0x2'0000) + stream * kBufferSize;
 }
 
-struct Header {  // at its start, until the firmware has answered
+struct Header {  // at the start of the region, until the firmware has answered
   u64 heap_address;
-  u32 heap_size;  // 0: no more memory for the firmware
-  u32 alignment;  // of calls in a buffer, if more than a cache line
+  u32 heap_size;  // 0: no additional memory for the firmware
+  u32 alignment;  // of calls in a buffer, if larger than a cache line
 };
 }  // namespace link_region

@@ -1,14 +1,14 @@
-// The host's registry as this firmware sees it: what the display shows there, and the properties of other services.
+// Calls for the host's registry: properties that the display publishes, and properties of other services
 #pragma once
 #include "display/protocol/driver_calls.h"
 
-// Objects in their compact form (registry/containers.h); the kit's own form needs the larger one.
+// Objects in their compact form (registry/containers.h). The format of the kit needs the larger size.
 using EncodedArray = std::array<u8, 1024>;
 using EncodedObject = std::array<u8, 4096>;
 using AvPropertyPiece = std::array<u8, 4096>;
 using NodeFigures = std::array<u32, 8>;
 
-// How a field goes into a call: large ones are read where they lie.
+// The type of a field in a call. Large fields are used without copying.
 template <typename Field>
 using InRecord = std::conditional_t<(sizeof(Field) > sizeof(HostKey)), const Field&, Field>;
 
@@ -16,16 +16,18 @@ constexpr u32 kProviderService = 'PROV', kProductService = 'PROD', kPowerUnitSer
               kFramebufferService = 'GXVQ', kMemoryService = 'NVRM';
 
 namespace driver_calls {
-// Which services the host has
+// Return whether the host has a service.
 inline constexpr Call<'D107', bool()> has_provider_service;
 inline constexpr Call<'D108', bool()> has_product_service;
 inline constexpr Call<'D109', bool()> has_power_unit_service;
 inline constexpr Call<'D110', bool()> has_framebuffer_service;
-inline constexpr Call<'D110', u32()> default_stride;  // the same answer: how long the host makes rows
+// The answer of the same call is also the default row size.
+inline constexpr Call<'D110', u32()> default_stride;
 inline constexpr Call<'D111', bool()> has_backlight_service;
 inline constexpr Call<'D112', bool()> has_memory_service;
 
-// Their properties: how many bytes there are, and the bytes; figures, with a status other than 0 if there are none.
+// Read and write properties. Data are returned with their length, numbers with a status that is not 0 if the property
+// does not exist.
 inline constexpr Call<'D400', u32(u32 service, HostKey key, u32 room, u32, HostData& data)> read_data;
 inline constexpr Call<'D401', u32(u32 service, HostKey key, InOut<u64> value, u32 is_missing)> read_u64;
 inline constexpr Call<'D402', void(u32 service, HostKey key, u64 value)> write_u64;
@@ -34,14 +36,15 @@ inline constexpr Call<'D405', u32(u32 service, HostKey key, InOut<u32> value, u3
 inline constexpr Call<'D406', void(u32 service, HostKey key, u32 value)> write_plain;
 inline constexpr Call<'D407', void(u32 service, HostKey key, u32 value)> write_flag;
 
-// And what else they do
+// Other functions of the services
 inline constexpr Call<'D408', u64(u32 service, u32 index)> clock_rate;
 inline constexpr Call<'D409', HostCode(u32 service, u32, u32)> request_service;
 inline constexpr Call<'D410', HostCode(u32 service, u32 selector, InOut<u32> value, u32 is_missing, u32)>
     exchange_with_service;
 inline constexpr Call<'D411', std::array<u32, 6>(u32 service, u32 selector, u32 argument, u32)> find_object;
 
-// Objects with their keys, in the registry's entry of the display or of a service. A missing value is told as such.
+// Publish an object under a key, in the registry entry of the display or of a service. `is_missing` means that there is
+// no value.
 template <u32 code, typename Field>
 inline constexpr Call<code, u32(HostKey key, Field value, u32 is_missing)> show_object{};
 template <u32 code, typename Field>
@@ -55,17 +58,20 @@ inline constexpr Call<'D423', void(u32 service, HostKey key)> remove_object;
 inline constexpr Call<'D569', u32(HostKey key, u32 value)> show_figure;
 inline constexpr Call<'D570', HostCode(const EncodedObject& dictionary, u32 is_missing)> show_dictionary;
 
-// The display's own figures there
-inline constexpr Call<'D211', void(u32 scale)> brightness_scale;  // 16.16, of what the host wants
+// Values of the display itself
+// 16.16; relative to the brightness that the host has requested.
+inline constexpr Call<'D211', void(u32 scale)> brightness_scale;
 inline constexpr Call<'D102', void(HostKey key, u32 value)> set_figure;
 inline constexpr Call<'D103', void(HostKey key, u32 value)> set_boolean;
 inline constexpr Call<'D105', u32()> display_figure;
 inline constexpr Call<'D106', void(HostKey key)> remove_figure;
-// What a display says of itself, in the kit's own form: first its length, with a byte to spare, last its key.
+// Publish a property of the display in the format of the kit: first its length plus one byte, then the data, finally
+// its key.
 inline constexpr Call<'D123', bool(u32 length)> start_av_property;
 inline constexpr Call<'D124', bool(const AvPropertyPiece& piece, u32 offset, u32 length)> add_to_av_property;
 inline constexpr Call<'D125', bool(HostKey key)> end_av_property;
 
-// A property of the display's node, as bit 0 of the status says; at most eight figures.
+// Reads a property of the display's configuration with at most eight numbers. Bit 0 of the result shows whether it
+// exists.
 inline constexpr Call<'D121', u32(HostKey key, u32 count, InOut<NodeFigures> values)> read_node;
 }  // namespace driver_calls

@@ -1,4 +1,4 @@
-// How the display's operations end, and what of it the host learns.
+// Status codes of the display's operations, and their values for the host
 #pragma once
 #include <algorithm>
 #include <iterator>
@@ -24,7 +24,7 @@ enum [[nodiscard]] GXVStatus : u32{
     GXV_REFUSED = 0x8000'0104,
 };
 
-// By the code that the host knows them under, from 1. Success and all others are 0 for it.
+// The status codes that the host knows, beginning with its code 1. Success and all others become 0.
 constexpr u32 kHostCodes[] = {0x8000'000A, 0x8000'000B, 0x8001'0001, 0x8000'0001, 0x8000'0006, 0x8000'0104,
                               0x8000'0101, 0x8000'0007, 0x8000'0100, 0x8000'0005, 0x8000'0102, 0x8000'000F,
                               0x8000'0103, 0x8000'000C, 0x8000'0002, 0x8000'0105, 0x8000'0106, 0x8000'0015};
@@ -38,7 +38,7 @@ constexpr GXVStatus host_error_to_gxv_status(u32 code) {
   return code && code <= std::size(kHostCodes) ? GXVStatus{kHostCodes[code - 1]} : GXV_OK;
 }
 
-// The result of a host call whose operation gives a status.
+// The result of a host call whose operation returns a status
 struct HostCode {
   u32 code = 0;
 

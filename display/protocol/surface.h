@@ -1,4 +1,4 @@
-// What the host says of a buffer with pixels.
+// The host's description of a buffer with pixels
 #pragma once
 #include <cstddef>
 #include <cstring>
@@ -19,7 +19,7 @@ struct [[gnu::packed]] SurfacePlane {
 };
 static_assert(sizeof(SurfacePlane) == 80);
 
-// The formats of surfaces that go to the panel as they are.
+// Returns whether the surface is sent to the panel without changes.
 constexpr bool is_passthrough(u32 format) { return format >= '===1' && format <= '===3'; }
 
 struct [[gnu::packed]] SurfaceCompression {
@@ -34,7 +34,7 @@ struct [[gnu::packed]] SurfaceCompression {
   u8 kind;
   u8 flags, shift;
   u8 reserved2[4];
-  u8 loss;  // 0-3
+  u8 loss;  // from 0 to 3
   u8 reserved3[7];
   u32 row_pitch;
   u8 reserved4;
@@ -47,9 +47,9 @@ struct [[gnu::packed]] HostSurface {
   u8 is_tiled;
   u8 reserved;
   u8 alpha_mode;
-  u32 plane_count;  // 0: one plane, which the fields below describe
+  u32 plane_count;  // 0: a single plane, which the fields below describe
   u8 reserved2[4];
-  u32 format;  // four characters, the first one on top
+  u32 format;  // four characters, the first one in the highest byte
   u8 matrix_code;
   u8 reserved3[3];
   u8 transfer_function, colour_space;
@@ -67,21 +67,22 @@ struct [[gnu::packed]] HostSurface {
   u64 has_planes;
   SurfaceCompression compression[3];
   u64 has_compression;
-  u32 brightest, reference;  // of the contents: how much brighter than white they get
+  // Brightness of the contents; their ratio shows how much brighter than white they can be.
+  u32 brightest, reference;
   u8 reserved6[7];
 
-  // Buffers that take turns differ in nothing but their number.
+  // Returns whether the surfaces only differ in their identifier, as is the case for alternating buffers.
   bool is_like(const HostSurface& other) const {
     constexpr std::size_t kId = offsetof(HostSurface, id), kRest = offsetof(HostSurface, record_a);
     return std::memcmp(this, &other, kId) == 0 &&
            std::memcmp(record_a, other.record_a, sizeof other - kRest) == 0;
   }
-  float brightness_ratio() const {  // of its brightest content to white
+  float brightness_ratio() const {  // ratio of the brightest content to white
     return brightest && reference ? static_cast<float>(brightest) / static_cast<float>(reference) : 1;
   }
-  bool has_panel_gamut() const { return colour_space == 12; }  // its colours are shown as they are
+  bool has_panel_gamut() const { return colour_space == 12; }  // its colours are displayed without conversion
   u32 planes_in_use() const { return has_planes && plane_count ? plane_count : 1; }
-  SurfacePlane plane(u32 index) const {  // as if each were described
+  SurfacePlane plane(u32 index) const {  // also works for surfaces without descriptions of their planes
     if (has_planes && index < plane_count && index < std::size(planes)) return planes[index];
     if (index) return {};
     return {.width = width,
@@ -91,7 +92,7 @@ struct [[gnu::packed]] HostSurface {
             .size = size,
             .bytes_per_element = bytes_per_element};
   }
-  const SurfaceCompression* compression_of(u32 plane) const {  // null: none
+  const SurfaceCompression* compression_of(u32 plane) const {  // null if the plane is not compressed
     return has_compression && plane < std::size(compression) ? &compression[plane] : nullptr;
   }
   u8 compression_kind(u32 plane) const {

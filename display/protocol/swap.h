@@ -1,4 +1,4 @@
-// A swap: what the host wants to see on the display, and what it is told when that has happened.
+// A swap: the content that the host wants to display, and the report after it was displayed
 #pragma once
 #include <algorithm>
 #include <array>
@@ -24,26 +24,26 @@ constexpr Rectangle common_part(const Rectangle& a, const Rectangle& b) {
 }
 
 constexpr u32 kSwapLayers = 4, kSwapLayerMask = (1 << kSwapLayers) - 1;
-constexpr u32 kSwapHasColour = 1u << 31;  // in the mask of enabled layers
+constexpr u32 kSwapHasColour = 1u << 31;  // bit in the mask of enabled layers
 
-// What kind of swap it is. The host's frames are `frame`; most others are the firmware's own.
+// The purpose of a swap. The host's frames are `kFrame`; most others are created by the firmware.
 enum SwapIntent : u32 {
   kFrame = 0,
   kShowDefault = 6,  // the default framebuffer
   kShowSecondDefault = 7,
-  kIdleCache = 8,  // to be kept for idle times: never shown
+  kIdleCache = 8,  // stored for idle times, never displayed
   kBlankFrame = 15,
-  kFrameKick = 19,         // shows what is there already, with new settings
-  kBrightnessWakeUp = 21,  // brings the panel a new brightness, as its next frame is far
+  kFrameKick = 19,         // shows the current content with new settings
+  kBrightnessWakeUp = 21,  // applies a new brightness, because the next frame is far away
   kPresentationWakeUp = 22,
-  kNoSwap = 23,  // of a stage in the history that belongs to no swap
+  kNoSwap = 23,  // for entries of the history that belong to no swap
 };
 constexpr u32 kSwapIntents = 23;
 
 struct [[gnu::packed]] GXVSwap {
   u64 presentation_time;  // ticks; 0: as soon as possible
   u64 host_times[6];
-  u64 parameters;  // address of SwapParameters
+  u64 parameters;  // address of the SwapParameters
   u64 host_values[2];
   u32 swap_id;
   u32 surface_ids[kSwapLayers];
@@ -60,7 +60,7 @@ struct [[gnu::packed]] GXVSwap {
   u32 refresh_mode, refresh_value;
   u32 region_counts[kSwapLayers];
   Rectangle regions[kSwapLayers][4];
-  Rectangle active_region;  // all that has changed, in the source of its layer
+  Rectangle active_region;  // contains everything that has changed, in coordinates of its layer's source
   u8 has_active_region;
   u8 reserved2[105];
   u8 keeps_on_screen, is_change, time_is_relative;
@@ -68,7 +68,7 @@ struct [[gnu::packed]] GXVSwap {
   u8 is_droppable, has_parameters, goes_first, wants_no_report, is_immediate;
   u8 change_markers[4];
   u8 reserved4[24];
-  double preset;  // of a display that is used again, with the fourth marker
+  double preset;  // for a display that is used again; only with the fourth marker
   u8 reserved5[14];
 };
 static_assert(offsetof(GXVSwap, source) == 0x64 && offsetof(GXVSwap, enabled) == 0x104);
@@ -85,16 +85,16 @@ struct [[gnu::packed]] ClientContext {
 };
 static_assert(sizeof(ClientContext) == 16);
 
-// What the firmware notes of a frame when it programs it.
+// The record of a frame, created when it is programmed
 struct [[gnu::packed]] FrameRecord {
   u64 submit_time, presentation_time;
-  u64 shown_time;  // when it is reported
+  u64 shown_time;  // if it is reported
   u8 reserved[16];
   u32 swap_id;
-  u32 counter_mask;  // counters that the host has enabled
+  u32 counter_mask;  // the counters that the host has enabled
   u8 reserved2[8];
   u32 intent;
-  u8 planes[4];  // that have shown each layer
+  u8 planes[4];  // the planes that have shown the layers
   u8 frame_index;
   u8 is_left_out_of_histogram;
   u16 reserved3;
@@ -111,7 +111,7 @@ struct [[gnu::packed]] SwapInfoBlobV2 {
 };
 static_assert(sizeof(SwapInfoBlobV2) == 208);
 
-using FlushRecord = std::array<u8, 24>;  // has no meaning
+using FlushRecord = std::array<u8, 24>;  // unused
 
 struct [[gnu::packed]] SwapReport {
   u64 completion_value;
@@ -133,13 +133,13 @@ struct [[gnu::packed]] SwapDone {
 };
 static_assert(sizeof(SwapDone) == 1692);
 
-// Reports that were held back while the host slept.
+// Reports that were delayed while the host was asleep
 struct [[gnu::packed]] SwapsDone {
   static constexpr u32 kMost = 256;
 
   std::array<u32, kMost> swap_ids;
   u32 count;
-  u32 reserved;  // 1
+  u32 reserved;  // always 1
   std::array<u8, kMost> flags;
   std::array<SwapReport, kMost> reports;
 };

@@ -1,5 +1,5 @@
-// The panel's supply voltage VSH as it has been calibrated. It drifts as the panel ages, so it travels with the history of the
-// panel's wear.
+// The calibrated supply voltage VSH of the panel. It changes with the age of the panel, so it is stored together with
+// the history of the panel's wear.
 #pragma once
 #include <array>
 
@@ -10,10 +10,10 @@ namespace GXV {
 struct VshRecord {
   static constexpr u8 kVersion = 1;
 
-  u8 state;                    // bit 0: the rest is valid; then the version
-  u8 first;                    // when the panel was new
-  u8 current;                  // steps, as the panel takes them
-  std::array<u8, 12> history;  // what the last calibrations have found, oldest first
+  u8 state;                    // bit 0: the record is valid; the other bits contain the version
+  u8 first;                    // value of the new panel
+  u8 current;                  // in steps of the panel
+  std::array<u8, 12> history;  // results of the last calibrations, oldest first
   u8 unused;
 
   u32 version() const { return state >> 1; }
@@ -24,7 +24,7 @@ static_assert(sizeof(VshRecord) == 16);
 class VshRecordOwner {
  public:
   virtual VshRecord get_vsh_record() const = 0;
-  virtual void restore_vsh_record(const VshRecord& record) = 0;  // all zeros: the host has none
+  virtual void restore_vsh_record(const VshRecord& record) = 0;  // all zeros if the host has no record
 
  protected:
   ~VshRecordOwner() = default;

@@ -1,4 +1,4 @@
-// What a display says of itself, for the host's drivers of displays. It may be long, so it travels in pieces.
+// Publishes a property of a display for the host's display drivers. It may be long, so it is sent in several pieces.
 #pragma once
 #include "kit/objects/object.h"
 

@@ -1,5 +1,5 @@
-// Records of the pipe's blocks that the host reads and writes by the number of their kind: calibrations, configurations,
-// states. Whoever has one says so when it starts; one of get and set may be missing.
+// Records of the pipe's blocks, such as calibrations, configurations and states. The host reads and writes them by the
+// number of their type. Each owner registers its records when it starts; either function may be missing.
 //
 //   pipe.block_data.add<&UPBlock_PRC_v2::get_config, &UPBlock_PRC_v2::set_config>(3, *this);
 #pragma once
@@ -14,12 +14,12 @@
 
 namespace GXV {
 
-using BlockParameters = std::span<const u64>;  // what the host adds to say which record it means
+using BlockParameters = std::span<const u64>;  // parameters of the host that select the record
 
-// Records of this version lead to memory of the host's, with what has no room in them.
+// In records with this version, a field refers to additional data in the host's memory.
 struct BlockBuffer {
-  u32 version = 0;            // the record's first word; 0: none does
-  u32 address = 0, size = 0;  // where they lie in the record, with 64 and 32 bits
+  u32 version = 0;            // first word of the record; 0: no version has a buffer
+  u32 address = 0, size = 0;  // offsets of the fields in the record, with 64 and 32 bits
 };
 
 class GXVBlockManager {
@@ -27,20 +27,21 @@ class GXVBlockManager {
   struct ParameterCount {
     u32 least, most;
   };
-  enum Place : bool { kInGate, kDirect };  // where the owner runs: kDirect is for who needs no gate
+  // Where the handler runs; kDirect is for handlers that need no gate.
+  enum Place : bool { kInGate, kDirect };
   using Transfer = GXVStatus (*)(void* owner, void* record, BlockParameters parameters, std::span<u8> buffer);
   struct Handler {
     u32 type;
     std::size_t size;  // of the record
     ParameterCount parameters;
     void* owner;
-    Transfer get, set;  // or null
+    Transfer get, set;  // may be null
     Place place;
     BlockBuffer buffer;
-    bool fills_buffer;  // getting does, and the host may ask for that alone
+    bool fills_buffer;  // whether `get` fills the buffer, so that the host can request only that
   };
 
-  void add(const Handler& handler);  // whoever comes first serves a kind
+  void add(const Handler& handler);  // the first handler of a type is used
 
   template <auto get, auto set = nullptr, typename Owner>
   void add(u32 type, Owner& owner, ParameterCount parameters = {}, Place place = kInGate) {
@@ -51,20 +52,20 @@ class GXVBlockManager {
     add(handler<get, set>(type, owner, parameters, kInGate, buffer));
   }
 
-  // GXV_UNSUPPORTED: nobody has it. GXV_INVALID: the record has another size.
+  // These functions return GXV_UNSUPPORTED if there is no handler, and GXV_INVALID if the record has a wrong size.
   GXVStatus get_block_data(u32 type, BlockParameters parameters, std::span<u8> record) const;
   GXVStatus set_block_data(u32 type, BlockParameters parameters, std::span<const u8> record) const;
   GXVStatus get_block_buffer(u32 type, BlockParameters parameters, std::span<const u8> record) const;
 
-  // Runs an action inside the framebuffer's gate.
+  // Runs an action inside the gate of the framebuffer.
   using Action = std::function<GXVStatus()>;
   GXVStatus (*in_gate)(const Action& action) = [](const Action& action) { return action(); };
-  // Runs an action with a buffer of the host's, if that can be reached.
+  // Runs an action with a buffer of the host, if it is accessible.
   using BufferAction = std::function<GXVStatus(std::span<u8> buffer)>;
   GXVStatus (*with_buffer)(u64 address, u32 size, const BufferAction& action) =
       [](u64, u32, const BufferAction& action) { return action({}); };
 
-  // For the host. What comes before the type and after the length has no meaning here, and `reserved` is 0.
+  // For the host. The first argument and the last one of `set_block` are not used, and `reserved` is 0.
   HostCode set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
                      const BlockRecord& record, u64 length, bool) const;
   HostCode get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters, u64 length,

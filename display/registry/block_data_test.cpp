@@ -21,12 +21,12 @@ struct Owner {
   u32 figure = 5;
 };
 
-TEST(BlockData, ReachesItsOwnerIfItFits) {
+TEST(BlockData, CallsTheHandlerIfTheSizeIsRight) {
   GXV::GXVBlockManager manager;
   Owner owner, late;
   manager.add<&Owner::get>(7, owner, {1, 2});
   manager.add<nullptr, &Owner::set>(8, owner);
-  manager.add<&Owner::get, &Owner::set>(7, late, {0, 2});  // too late for either
+  manager.add<&Owner::get, &Owner::set>(7, late, {0, 2});  // both types already have a handler
   alignas(Record) u8 bytes[sizeof(Record) + 1]{};
   const std::span<u8> record(bytes, sizeof(Record));
   const u64 parameters[] = {100, 0, 0};

@@ -10,12 +10,12 @@ void encode_text(Writer& output, std::string_view text) {
   output.write(text.data(), text.size());
   output.write('\0');
 }
-// What holds nothing in a place cannot be told.
+// Encodes an element of a container. An empty element can't be encoded.
 void encode_member(Writer& output, const Ref<OSObject>& object) {
   if (object)
     object->encode(output);
   else
-    output.write(output.rest().data(), output.left() + 1);  // never fits
+    output.write(output.rest().data(), output.left() + 1);  // always fails because of its size
 }
 template <typename Encode>
 std::size_t encode_into(std::span<u8> buffer, Encode encode) {

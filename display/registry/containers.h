@@ -1,9 +1,9 @@
-// Small values of which the display builds what it shows in the host's registry:
+// Small objects with which the display creates values for the host's registry:
 //
 //   const auto limits = make<OSDictionary>();
 //   limits->setObject("width", OSNumber::withNumber(396, 32));
 //
-// They travel in a compact form: a letter for the kind, then a number of 4 bytes that says how much follows.
+// In their compact form, a letter identifies the type, followed by a 4-byte number with the size of the content.
 #pragma once
 #include <span>
 #include <string>
@@ -28,7 +28,7 @@ class OSBoolean : public OSObject {
 
 class OSNumber : public OSObject {
  public:
-  static Ref<OSNumber> withNumber(u64 value, u32 width);  // bits, of which the value keeps so many
+  static Ref<OSNumber> withNumber(u64 value, u32 width);  // `width` is the number of bits that are kept
 
   OSNumber(u64 value, u32 width) : value(value), width(width) {}
   u32 type_tag() const override { return 'OSNU'; }
@@ -64,7 +64,7 @@ class OSDictionary : public OSObject {
   u32 type_tag() const override { return 'OSDI'; }
   void encode(Writer& output) const override;
 
-  void setObject(std::string key, Ref<OSObject> object) {  // behind the others, whatever their keys
+  void setObject(std::string key, Ref<OSObject> object) {  // appended, even if the key already exists
     entries.push_back({std::move(key), std::move(object)});
   }
 
@@ -75,7 +75,7 @@ class OSDictionary : public OSObject {
   std::vector<Entry> entries;
 };
 
-// They give the bytes written. 0: it does not fit, and what the buffer holds means nothing.
+// Return the number of bytes written, or 0 if the buffer is too small. In this case, its content is not valid.
 std::size_t OSEncodeObject(std::span<u8> buffer, const OSObject* object);
 std::size_t OSEncodeDictionary(std::span<u8> buffer, const OSDictionary& dictionary);
 std::size_t OSEncodeArray(std::span<u8> buffer, const OSArray& array);

@@ -1,4 +1,4 @@
-// How values travel in records for the host.
+// Conversions of values to the fields of records for the host
 #pragma once
 #include "display/protocol/registry_calls.h"
 #include "display/registry/containers.h"
@@ -23,7 +23,7 @@ struct HostField<ZLKNumber> {
   static void write(Type& field, const ZLKNumber& value) { field = value.getValue(); }
 };
 
-// What does not fit stops the image: the display has built something that the host can never see.
+// A value that does not fit stops the image, because the host could never read it.
 template <>
 struct HostField<OSArray> {
   using Type = EncodedArray;
@@ -35,7 +35,7 @@ struct HostField<OSDictionary> {
   static void write(Type& field, const OSDictionary& value);
 };
 
-// In the kit's form. What cannot be written is told in the log.
+// In the format of the kit. Values that can't be written are logged.
 template <>
 struct HostField<ZLKArray> {
   using Type = EncodedObject;
@@ -52,7 +52,7 @@ concept Text = requires(const Value* value) {
   text_of(value);
 };
 
-// The same value as one of the display library's. Null: there is none for its kind.
+// Converts a value to an object of the display library. Returns null if its type is not supported.
 Ref<OSObject> to_display_object(const ZLKObject* object);
 inline Ref<OSObject> to_display_object(const OSObject* object) { return const_cast<OSObject*>(object); }
 inline Ref<OSObject> to_display_object(const char* text) { return OSString::withCString(text); }

@@ -1,4 +1,5 @@
-// The services of the host that the display lives on. Null: the host has none, which may change.
+// The services of the host that the display uses. The functions return null if the host does not have them at the
+// moment.
 #pragma once
 #include "display/registry/service_proxy.h"
 
@@ -9,9 +10,9 @@ class HostServices {
   Ref<UPIOSvcProxy> getProviderService() const;
   Ref<UPIOSvcProxy> getProductService() const;
   Ref<UPIOSvcProxy> get_power_unit_service() const;
-  Ref<UPIOSvcProxy> get_memory_service() const;  // what it keeps over a restart
+  Ref<UPIOSvcProxy> get_memory_service() const;  // keeps values across restarts
 
-  void connect();  // the host's driver is there, and hears what was written before
+  void connect();  // called when the host's driver has started; sends it the values written so far
 
   const Ref<UPIOSvcProxy> provider, product, power_unit, framebuffer, memory;
 
@@ -19,6 +20,6 @@ class HostServices {
   HostServices();
 };
 
-// A property of the display's provider or its product, which may be known here already. Empty: there is none.
+// Return a property of the display's provider or its product, which may already be stored here. Empty if there is none.
 std::vector<u8> read_provider_data(const char* name);
 std::vector<u8> read_product_data(const char* name);

@@ -31,7 +31,8 @@ PlatformFunctionRelay& PlatformFunctionRelay::instance() {
   return relay;
 }
 
-// The host may tell of the binding before its answer is read here, on another stream: it finds the record then.
+// The lock is held during the call, because the host may report the binding on another stream before its answer has
+// been read here.
 GXVStatus PlatformFunctionRelay::bind(u32 service, const char* name, u32 function, UPVAFProxy::Bound bound) {
   const LockGuard lock(lock_);
   const u32 id = call_host(driver_calls::bind_function, service, name, function, true);
@@ -56,7 +57,7 @@ void PlatformFunctionRelay::allocate_record_callback(u32 id, bool is_bound, u32 
 
 GXVStatus PlatformFunctionRelay::callPlatformFunction(u32 handle, u32 function, u64 argument, u64 input,
                                                       u64* result) {
-  u64 place = 0;  // that the host knows
+  u64 place = 0;  // the address that the host uses for the result
   if (function == kLcd) {
     lcd_result_ = result;
     input = 0;

@@ -1,5 +1,5 @@
-// Functions of the host's services that control hardware of the display. Whoever needs one binds it once, by the
-// service and its name, and calls it then:
+// Functions of the host's services that control hardware of the display. Each is bound once, by its service and name,
+// and can then be called:
 //
 //   const auto enable = UPVAFProxy::withService('PROV', "function-lcd_enable", 'LCDf');
 //   if (enable) enable->call(on, 0, nullptr);
@@ -15,15 +15,16 @@ namespace GXV {
 
 class UPVAFProxy : public RefCounted {
  public:
-  using Bound = std::function<void(Ref<UPVAFProxy>)>;  // null: the host has no such function
+  using Bound = std::function<void(Ref<UPVAFProxy>)>;  // null if the host has no such function
 
-  static Ref<UPVAFProxy> withService(u32 service, const char* name, u32 function);  // null: the same
+  // Returns null if the host has no such function.
+  static Ref<UPVAFProxy> withService(u32 service, const char* name, u32 function);
   static GXVStatus withServiceAsync(u32 service, const char* name, u32 function, Bound bound);
 
   UPVAFProxy(u32 function, u32 handle) : function_(function), handle_(handle) {}
   u32 type_tag() const override { return 'VAFP'; }
 
-  // The result of some functions comes later, with a call of the host: its place must last until then.
+  // Some functions return their result later, with a call of the host. `result` must stay valid until then.
   GXVStatus call(u64 argument, u64 input, u64* result) const;
 
  private:
@@ -32,7 +33,7 @@ class UPVAFProxy : public RefCounted {
   const u32 function_, handle_;
 };
 
-// What waits for the host: bindings, and results.
+// Bindings and results that wait for the host
 class PlatformFunctionRelay {
  public:
   static constexpr u32 kLcd = 'LCDf', kCompensation = 'PCCf';
@@ -50,7 +51,7 @@ class PlatformFunctionRelay {
  private:
   static constexpr u32 kBindings = 32;  // numbered from 1
 
-  _ksq_lock lock_;  // guards the bindings
+  _ksq_lock lock_;  // protects the bindings
   std::array<UPVAFProxy::Bound, kBindings> bindings_;
   u64 *lcd_result_ = nullptr, *compensation_result_ = nullptr;
   std::function<void(bool)> lcd_completion_;

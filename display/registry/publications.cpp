@@ -14,7 +14,7 @@ u32 publish(const char* key, const Value* value) {
     return call_host(driver_calls::show_text<selector>, key, value ? text_of(value) : "");
   } else {
     using Field = typename HostField<Value>::Type;
-    const auto field = std::make_unique<Field>();  // stacks are small
+    const auto field = std::make_unique<Field>();  // too large for the stack
     if (value) HostField<Value>::write(*field, *value);
     return call_host(driver_calls::show_object<selector, InRecord<Field>>, key, *field, value == nullptr);
   }

@@ -1,9 +1,9 @@
-// What the display shows of itself in the host's registry:
+// Publishes properties of the display in the host's registry:
 //
 //   publish_named_os_dictionary("GXVDisplayRefresh", limits.get());
 //
-// Null stands for a value that there is not. Before the host's driver is there, values are kept, and told then. The
-// results are the host's: 0 if it could not take the value.
+// Null means that there is no value. Until the host's driver has started, values are stored and sent later. The
+// functions return the host's result: 0 if it could not accept the value.
 #pragma once
 #include <initializer_list>
 
@@ -15,9 +15,9 @@
 #include "display/registry/publications.inc"
 #undef PUBLICATION
 u32 publish_named_u32(const char* key, u32 value);
-GXVStatus publish_dictionary(const OSDictionary* dictionary);  // instead of all that was shown
+GXVStatus publish_dictionary(const OSDictionary* dictionary);  // replaces all published properties
 
-// Numbers, each as wide as its type.
+// Numbers with the width of their type
 struct NamedNumber {
   template <typename Value>
   constexpr NamedNumber(const char* key, Value value)

@@ -28,7 +28,7 @@ void PublishedFigures::tell_all() {
   flush();
 }
 
-// The host may call back while it is told, and change others.
+// The host may call back during a report and change other values.
 void PublishedFigures::flush() {
   while (can_tell()) {
     const auto next = std::ranges::find(figures_, false, &Figure::is_told);

@@ -1,4 +1,4 @@
-// Figures that the display shows in the host's registry. A driver hears of all of them when it comes, and of changes then.
+// Numbers that the display publishes in the host's registry. A new driver receives all of them, and then every change.
 #pragma once
 #include <vector>
 
@@ -6,13 +6,14 @@
 
 class PublishedFigures {
  public:
-  // Names outlive this.
+  // `name` must stay valid.
   void set(const char* name, u32 value) { set({name, value, false}); }
   void set_boolean(const char* name, bool value) { set({name, value, true}); }
   void remove(const char* name);
-  void tell_all();                                 // the driver is there, or another one
-  void flush();                                    // it is awake again
-  bool (*holds_changes)() = [] { return false; };  // the host sleeps, and is not to be woken up
+  void tell_all();  // called when a driver has started
+  void flush();     // called when the host is awake again
+  // Whether changes are held back, because the host is asleep and must not be woken.
+  bool (*holds_changes)() = [] { return false; };
 
  private:
   struct Figure {
@@ -25,5 +26,5 @@ class PublishedFigures {
   void forget(const char* name);
   bool can_tell() const;
 
-  std::vector<Figure> figures_;  // the last change is the last one
+  std::vector<Figure> figures_;  // in the order of their last changes
 };

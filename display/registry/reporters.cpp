@@ -9,7 +9,7 @@ namespace {
 constexpr u32 kCategory = 2;
 }
 
-// What the host reads are the values themselves, so the reporter lasts as long as the image.
+// The host reads the values directly, so the reporter must never be destroyed.
 bool GXVSimpleReporter::init_simple(const char* name, std::span<const Channel> channels) {
   for (const Channel& channel : channels) {
     u32 status = GXV_NO_MEMORY;
@@ -34,7 +34,7 @@ GXVStatus GXVSimpleReporter::report_simple_value(std::span<const Value> values) 
   }
   const auto known = std::span(values_).first(count_);
   auto place = known.begin();
-  for (const auto& [id, value] : values) {  // mostly in the channels' order
+  for (const auto& [id, value] : values) {  // usually in the order of the channels
     while (place != known.end() && place->id != id) ++place;
     if (place == known.end()) place = std::ranges::find(known, id, &Value::id);
     if (place == known.end()) return GXV_INVALID;
@@ -106,7 +106,7 @@ void UPReporterMgr::set_kicked_frames(u64 count) {
   static_cast<void>(scanout.report_simple_value({&value, 1}));
 }
 
-// Reports that are registered already go on reading, so a manager that is not complete stays, too.
+// Registered reports continue to read the manager, so it is never destroyed, even if its initialization fails.
 std::unique_ptr<UPReporterMgr> UPReporterMgr::create(u64 frame_period) {
   std::unique_ptr<UPReporterMgr> manager(new UPReporterMgr(frame_period));
   if (manager->init()) return manager;

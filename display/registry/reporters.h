@@ -1,5 +1,5 @@
-// Statistics of the display among the image's reports (kernel/host/io_reporting.h): figures by name, and how many frame
-// periods lie between swaps, and between frames on the glass.
+// Statistics of the display for the image's reports (kernel/host/io_reporting.h): values by name, and histograms of the
+// intervals between swaps and between displayed frames, in frame periods
 #pragma once
 #include <array>
 #include <memory>
@@ -19,7 +19,7 @@ class GXVSimpleReporter {
   };
 
   bool init_simple(const char* name, std::span<const Channel> channels);
-  GXVStatus report_simple_value(std::span<const Value> values);  // until the first that it does not know
+  GXVStatus report_simple_value(std::span<const Value> values);  // stops at the first unknown value
 
  private:
   std::array<Value, kMost> values_{};
@@ -30,10 +30,11 @@ namespace GXV {
 
 class IntervalHistogram {
  public:
-  static constexpr u32 kBuckets = 11;  // the first is for one period, the last for all that are longer
+  // The first one is for one period, the last one for all longer intervals.
+  static constexpr u32 kBuckets = 11;
 
   bool init_hist(u64 id, const char* name);
-  void add_to_histogram(u64 time, u64 period);  // both in ticks
+  void add_to_histogram(u64 time, u64 period);  // in ticks
   u64 operator[](u32 bucket) const { return bucket < kBuckets ? counts_[bucket] : 0; }
 
  private:
@@ -50,12 +51,12 @@ constexpr u64 report_id(const char (&name)[9]) {
 
 class UPReporterMgr {
  public:
-  // Null: the host has no room for reports.
+  // Returns null if the host has no room for reports.
   static std::unique_ptr<UPReporterMgr> create(u64 frame_period);
 
   void swap_done(u64 time) { swaps_.add_to_histogram(time, frame_period_); }
   void frame_done(u64 time) { frames_.add_to_histogram(time, frame_period_); }
-  void set_kicked_frames(u64 count);  // that only brought new settings
+  void set_kicked_frames(u64 count);  // frames that only applied new settings
 
   GXVSimpleReporter display, scanout;
 

@@ -16,7 +16,7 @@ constexpr RuntimePropertyRecord runtime_properties[kRuntimeProperties] = {
 };
 
 PropertyValue* PropMgr::find(u32 id) const {
-  id &= 0xFF;  // the rest of what the host sends has no meaning
+  id &= 0xFF;  // the upper bits have no meaning
   return id < properties_.size() ? properties_[id] : nullptr;
 }
 

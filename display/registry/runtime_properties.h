@@ -1,10 +1,10 @@
-// Settings that the host reads and changes by their number while the pipe runs. Whoever needs one has it as a member, and
-// is told when it changes:
+// Settings that the host reads and changes by their number while the pipe is running. The owner has the setting as a
+// member, and is notified of changes:
 //
 //   Property<RuntimeProperty::enableDither> is_enabled_{pipe.properties, *this, true};
 //   ... if (is_enabled_) ...
 //
-// Changes happen inside the framebuffer's gate.
+// Changes happen inside the gate of the framebuffer.
 #pragma once
 #include <array>
 #include <type_traits>
@@ -21,11 +21,7 @@ enum class RuntimeProperty : u8 {
 };
 constexpr u32 kRuntimeProperties = 154;
 
-enum class RuntimePropertyType : u8 {
-  boolean,
-  uint32,
-  IOFixed
-};  // a fixed figure has 16 bits behind the point
+enum class RuntimePropertyType : u8 { boolean, uint32, IOFixed };  // IOFixed: 16 fractional bits
 
 struct RuntimePropertyRecord {
   RuntimePropertyType type;
@@ -49,17 +45,18 @@ inline const char* getRuntimePropertyName(RuntimeProperty id) {
 
 class PropertyOwner {
  public:
-  // A refusal restores the old value. Also called if the value is the one that it has already.
+  // If this returns an error, the old value is restored. Also called if the value is the same as before.
   virtual GXVStatus property_changed(RuntimeProperty id, bool is_new) = 0;
 
  protected:
   ~PropertyOwner() = default;
 };
 
-// Whoever else lives on a property.
+// Notified of the changes of properties that belong to others
 class PropertyListener {
  public:
-  virtual void property_set(RuntimeProperty id) = 0;  // to another value, or its owner has refused that
+  // Called when the value has changed, or when its owner has refused the change.
+  virtual void property_set(RuntimeProperty id) = 0;
 
  protected:
   ~PropertyListener() = default;
@@ -71,17 +68,17 @@ class PropertyListener {
 
 struct PropertyValue {
   RuntimeProperty id;
-  PropertyOwner* owner;  // null: nobody minds
+  PropertyOwner* owner;  // null if nothing must be notified
   u32 value;
   PropertyListener* listeners = nullptr;
 };
 
 class PropMgr {
  public:
-  void addProp(PropertyValue& property);  // one that is there already stays
+  void addProp(PropertyValue& property);  // does nothing if the property already exists
   void listen(RuntimeProperty id, PropertyListener& listener);
 
-  // GXV_UNSUPPORTED: nobody has the property.
+  // Returns GXV_UNSUPPORTED if there is no such property.
   template <RuntimePropertyType type>
   GXVStatus setProp(u32 id, u32 value) {
     return set(id, value, type);
@@ -89,24 +86,25 @@ class PropMgr {
   GXVStatus set(RuntimeProperty id, u32 value) {
     return set(static_cast<u32>(id), value, getRuntimePropertyType(id));
   }
-  GXVStatus setProp(u32 id, u32 value);  // by the property's own type
+  GXVStatus setProp(u32 id, u32 value);  // with the type of the property
   GXVStatus set_boolean(u32 id, bool value) { return setProp<RuntimePropertyType::boolean>(id, value); }
   GXVStatus set_uint32(u32 id, u32 value) { return setProp<RuntimePropertyType::uint32>(id, value); }
   GXVStatus set_fixed(u32 id, u32 value) { return setProp<RuntimePropertyType::IOFixed>(id, value); }
 
   template <RuntimePropertyType type>
-  u32 getVal(u32 id) const {  // 0 if nobody has it
+  u32 getVal(u32 id) const {  // returns 0 if there is no such property
     return get(id, type);
   }
   bool get_boolean(u32 id) const { return getVal<RuntimePropertyType::boolean>(id); }
   u32 get_uint32(u32 id) const { return getVal<RuntimePropertyType::uint32>(id); }
   u32 get_fixed(u32 id) const { return getVal<RuntimePropertyType::IOFixed>(id); }
-  bool read(u32 id, u32* value) const;  // of any type. False: nobody has it
+  bool read(u32 id, u32* value) const;  // for all types; returns false if there is no such property
   u32 get(RuntimeProperty id) const { return get(static_cast<u32>(id), getRuntimePropertyType(id)); }
 
-  // The host hears of every change, and a driver that comes of all properties.
+  // The host is notified of every change, and a new driver receives all properties.
   void propertyChanged(const PropertyValue& property);
-  bool (*holds_changes)() = [] { return false; };  // the host sleeps, and is not to be woken up
+  // Whether changes are held back, because the host is asleep and must not be woken.
+  bool (*holds_changes)() = [] { return false; };
   void tell_all();
   void flush();
 
@@ -118,7 +116,8 @@ class PropMgr {
   void recordPending(const PropertyValue& property);
 
   std::array<PropertyValue*, kRuntimeProperties> properties_{};
-  std::vector<const PropertyValue*> pending_;  // the host does not know yet, as they first changed
+  // Changes that the host has not received yet, in the order of their first change.
+  std::vector<const PropertyValue*> pending_;
 };
 
 template <RuntimeProperty number>
@@ -135,8 +134,8 @@ class Property : PropertyValue {
   Property(const Property&) = delete;
 
   operator Value() const { return static_cast<Value>(value); }
-  void reset(Value to) { value = to; }             // tells nobody
-  void set_by_owner(PropMgr& manager, Value to) {  // and tells the host
+  void reset(Value to) { value = to; }             // without notification
+  void set_by_owner(PropMgr& manager, Value to) {  // notifies the host
     value = to;
     manager.propertyChanged(*this);
   }

@@ -63,7 +63,7 @@ u32 write_object(u32 service, const char* key, const OSObject& object) {
   return call_host(driver_calls::write_object<selector, InRecord<Field>>, service, key, *field, false);
 }
 
-// There is a call for each kind; those of the replay have numbers of their own.
+// There is a separate call for each type. When stored values are sent, other calls are used.
 template <u32 array, u32 dictionary, u32 number, u32 boolean, u32 string>
 u32 tell(u32 service, const char* key, const OSObject& object) {
   switch (object.type_tag()) {

@@ -1,5 +1,5 @@
-// A service that lives on the host, and its properties. What is written before the host's driver is there, is read back
-// from here meanwhile, and told when it is.
+// A service of the host and its properties. Until the host's driver has started, written values are stored here, can be
+// read back, and are sent later.
 #pragma once
 #include <array>
 #include <optional>
@@ -14,24 +14,25 @@ class UPIOSvcProxy : public RefCounted {
   explicit UPIOSvcProxy(u32 service) : service(service) {}
   u32 type_tag() const override { return 'SVCP'; }
 
-  // Figures are of kinds that do not meet: another one under the same key is another figure.
+  // Numbers of different kinds are independent, even if they have the same key.
   enum Kind : u32 { kPlain, kWord, kLongWord, kFlag };
   std::optional<u64> read(Kind kind, const char* key) const;
   void write(Kind kind, const char* key, u64 value);
 
-  std::vector<u8> get_property(const char* key) const;  // its bytes; empty: there is none
-  u32 set(const char* key, Ref<OSObject> object);       // gives the host's answer
-  GXVStatus set_all(const OSDictionary& objects);       // until the driver is there; instead of all others
+  std::vector<u8> get_property(const char* key) const;  // data of the property; empty if there is none
+  u32 set(const char* key, Ref<OSObject> object);       // returns the host's result
+  // Only until the driver has started; replaces all other objects.
+  GXVStatus set_all(const OSDictionary& objects);
   u32 set_figure(const char* key, u32 value);
   void remove(const char* key);
 
   u64 clock_rate(u32 index) const;
   GXVStatus request(u32 first, u32 second) const;
   GXVStatus exchange(u32 selector, u32* value) const;
-  // How the host knows it. Zeros: it does not.
+  // Returns the host's identifier of an object, or zeros if it is unknown.
   std::array<u32, 6> find_object(u32 selector, u32 argument) const;
 
-  void replay();  // the driver is there
+  void replay();  // called when the driver has started
 
   const u32 service;
 
@@ -43,7 +44,7 @@ class UPIOSvcProxy : public RefCounted {
   };
   void tell(const Figure& figure) const;
 
-  mutable _ksq_lock lock_;  // guards what waits for the driver, in the order in which it came
+  mutable _ksq_lock lock_;  // protects the stored values, which are kept in order
   std::vector<Figure> figures_;
   std::vector<OSDictionary::Entry> objects_;
 };

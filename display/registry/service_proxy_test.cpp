@@ -6,7 +6,7 @@
 #include "display/protocol/registry_calls.h"
 
 namespace {
-TEST(ServiceProxy, KeepsWhatIsWrittenUntilTheHostIsThere) {
+TEST(ServiceProxy, StoresValuesUntilTheHostHasStarted) {
   std::vector<std::string> told;
   const auto tell = [&](const char* call) {
     return [&, call](u32, const HostKey& key, auto value) {
@@ -33,12 +33,12 @@ TEST(ServiceProxy, KeepsWhatIsWrittenUntilTheHostIsThere) {
     return u32{0};
   });
   service->replay();
-  service->replay();  // once is enough
+  service->replay();  // has no effect the second time
   EXPECT_EQ(told, (std::vector<std::string>{"word figure2", "long figure1099511627776",
                                             "plain " + long_key.substr(0, 63) + "3", "object1"}));
 }
 
-TEST(ServiceProxy, MayBeGivenAllItsObjectsAtOnce) {
+TEST(ServiceProxy, AllObjectsCanBeSetAtOnce) {
   const auto service = make<UPIOSvcProxy>('TEST');
   const auto objects = make<OSDictionary>();
   for (const char* const key : {"first", "second"}) objects->setObject(key, make<OSBoolean>(true));
@@ -51,12 +51,12 @@ TEST(ServiceProxy, MayBeGivenAllItsObjectsAtOnce) {
     told.push_back(key.data());
     return u32{0};
   });
-  EXPECT_EQ(service->set_all(*objects), GXV_ERROR);  // from now on the host keeps them
+  EXPECT_EQ(service->set_all(*objects), GXV_ERROR);  // now the host stores the objects
   service->replay();
   EXPECT_EQ(told, (std::vector<std::string>{"first", "second"}));
 }
 
-TEST(ServiceProxy, AsksTheHostForFigures) {
+TEST(ServiceProxy, ReadsNumbersFromTheHost) {
   NativeHost host;
   host.answer(driver_calls::read_u32, [](u32 service, const HostKey& key, InOut<u32> value, u32) {
     *value.to = 7;

@@ -1,4 +1,4 @@
-// The service that brings the display up: the framebuffer, and the link over which the host's driver reaches it.
+// The service that starts the display: the framebuffer and the link to the host's driver.
 #include "display/av/base/messages.h"
 #include "display/expert/platform_expert.h"
 #include "display/library/log.h"

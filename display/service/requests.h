@@ -1,11 +1,11 @@
-// What other services want of the display.
+// Requests of other services to the display
 #pragma once
 #include <cstddef>
 #include <span>
 
 #include "common/types.h"
 
-// Requests in the form in which the host's boot loader makes them; nothing happens while there is no display.
+// Requests in the format of the host's boot loader. They have no effect while there is no display.
 struct DisplayBrightnessRequest {
   u32 type = 7;
   u32 length = sizeof(DisplayBrightnessRequest);
@@ -13,7 +13,7 @@ struct DisplayBrightnessRequest {
   float nits;
 };
 void ignix_request(std::span<const std::byte> request);
-float display_nits();  // as whoever asked last wants them; 0: nobody has
+float display_nits();  // the brightness that was requested last; 0: none
 
-// What the display measures of its light: a LightStatisticsFunction, and what it takes.
+// Controls the measurement of the display's light. `function` is a LightStatisticsFunction.
 u64 als_function(u64 function, u64 data, u64 context);

@@ -11,8 +11,8 @@ namespace {
 union InlinePacket {
   u32 word = 0;
   Bit32<0> increments;
-  Field32<2, 17> address;  // words, in its window
-  Field32<18, 29> last;    // value
+  Field32<2, 17> address;  // in words, relative to its window
+  Field32<18, 29> last;    // index of the last value
   Field32<30, 31> window;
 };
 union LinkPacket {
@@ -65,7 +65,7 @@ void GXVVelkoRegStmAPIODMA::reset_gated() {
 // Waiting
 
 bool GXVVelkoRegStmAPIODMA::sleep_gated(const void* event) {
-  constexpr u64 kPatience = 100'000;  // microseconds without any progress
+  constexpr u64 kPatience = 100'000;  // microseconds without progress
   for (u64 seen = done_;; seen = done_) {
     if (engine->gate.commandSleep(event, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPatience)))
       return true;
@@ -78,7 +78,7 @@ void GXVVelkoRegStmAPIODMA::wait_or_stop(const void* event) {
   if (!sleep_gated(event)) KSQ_abort("%s: command queue stalled?", "finish_cmd_gated");
 }
 
-// Room
+// Free space
 
 u32 GXVVelkoRegStmAPIODMA::end_of_room() {
   const u32 size = static_cast<u32>(words().size());
@@ -90,7 +90,7 @@ u32 GXVVelkoRegStmAPIODMA::end_of_room() {
 void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
   if (!pinned_ && needed > words().size()) KSQ_abort("APIODMA: Write block request too large\n");
   for (;;) {
-    // At the same place as the oldest word in use, the ring is full and not empty.
+    // If both positions are equal, the ring is full if it contains commands, otherwise empty.
     const bool has_come_round = !pinned_ && (under_way() || (state_.is_open && current().wrap));
     const bool is_behind = state_.get > state_.put || (state_.get == state_.put && has_come_round);
     const u32 end = end_of_room(), limit = is_behind ? state_.get : end;
@@ -147,7 +147,7 @@ void GXVVelkoRegStmAPIODMA::open_command() {
   current() = {.start = state_.put, .first_value = state_.value_put};
 }
 
-// An address beyond what the engine reaches now waits until a command is done.
+// If no window is free for the address, waits until a command has been completed.
 u32 GXVVelkoRegStmAPIODMA::find_base_address_gated(u64 address, GXVPIODMAManager::Window kind) {
   const bool is_generic = kind != GXVPIODMAManager::Window::registers;
   const u32 number = static_cast<u32>(address >> (is_generic ? kGenericWindowBits : kWindowBits));
@@ -206,12 +206,12 @@ void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> valu
   ensure_pack_room_gated(2 * kGenericWords);
   open_command();
   const u32 window = find_base_address_gated(address, GXVPIODMAManager::Window::generic_registers);
-  while (!values.empty()) {  // twice, where the ring ends
+  while (!values.empty()) {  // twice at the end of the ring
     const auto room = values_.as<u32>().subspan(state_.value_put);
     const auto piece = values.first(std::min(values.size(), room.size()));
     const u64 source = values_.device_address() + u64{state_.value_put} * sizeof(u32);
     const u32 memory = find_base_address_gated(source, GXVPIODMAManager::Window::generic_memory);
-    // Behind the kind and the two windows lie both addresses, 36 bits each, without a gap.
+    // The first word contains the kind and the two windows. Both 36-bit addresses follow without a gap.
     append(kKind | memory << 18 | window << 21 | static_cast<u32>(source) << 24);
     append(static_cast<u32>(source >> 8 & 0xFFF'FFFF) | static_cast<u32>(address) << 28);
     append(static_cast<u32>(address >> 4));

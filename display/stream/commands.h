@@ -1,11 +1,11 @@
-// Register writes as commands for the engine. They are packed into a ring in memory; what belongs together is one command,
-// which the engine takes as a whole. At most eight are under way.
+// Collects register writes as commands for the engine, which are stored in a ring in memory. Writes that belong
+// together form a command, which the engine executes as a whole. Up to eight commands can be active.
 //
-//   stream->write(offset, values);  ... again and again
-//   stream->flush();                // the command is complete
+//   stream->write(offset, values);  // any number of times
+//   stream->flush();                // completes the command
 //
-// Values stand behind the word that says where they go; for a generic stream they lie in a ring of their own, and the command
-// only points to them.
+// Values follow the word that contains their address. In a generic stream, they are stored in a separate ring, and the
+// command only refers to them.
 #pragma once
 #include <deque>
 #include <functional>
@@ -14,12 +14,13 @@
 #include "display/stream/engine.h"
 #include "display/stream/register_stream.h"
 
-// A command that is built once and used again and again by its owner.
+// A command that is created once and can be executed several times
 struct PinnedCommand {
   IoMemory commands, values;
-  u32 length_word = 0;  // 0: it writes nothing
+  u32 length_word = 0;  // 0: the command is empty
 };
-// What is written to the stream between the two makes it up; see RegisterSink. False: registers are written without commands.
+// Everything that is written to the stream between these two calls becomes the command, see RegisterSink. They return
+// false if the stream writes registers without commands.
 bool begin_pinned_command(VelkoRegisterStream& stream, PinnedCommand& command, u32 values, u32 packets);
 bool end_pinned_command(VelkoRegisterStream& stream);
 
@@ -29,37 +30,39 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   struct Setup {
     u32 words = 8192;
     bool is_generic = false;
-    bool keeps_whole = false;  // otherwise a command that reaches the end of the ring goes on as another one
+    // Otherwise a command that reaches the end of the ring is continued as another command.
+    bool keeps_whole = false;
   };
   static Ref<GXVVelkoRegStmAPIODMA> create(Ref<GXVPIODMAManager> engine, Setup setup);
 
   GXVVelkoRegStmAPIODMA(Ref<GXVPIODMAManager> engine, const Setup& setup);
   u32 type_tag() const override { return 'PDMA'; }
 
-  // To registers that follow each other. Enters the gate itself, and so does the next one.
+  // Writes consecutive registers. This function and the next one enter the gate themselves.
   void write(u32 offset, std::span<const u32> values) override;
-  // The engine starts the command at once, or somebody else when it is due.
+  // Starts a command: immediately in the engine by default, or later by other means.
   using Start = std::function<void(u64 address, u32 push_word)>;
   void flush(const Start& start = {}) {
     engine->gate.runAction([&] { flush_gated(nullptr, start); });
   }
-  void writeBlock_gated(u64 offset, std::span<const u32> values);  // in one window
+  void writeBlock_gated(u64 offset, std::span<const u32> values);  // all registers must be in the same window
 
   struct Completion {
     void (*function)(void* context, u64 argument);
     void* context;
     u64 argument = 0;
   };
-  // The completion is called when all commands so far are done.
+  // `completion` is called when all previous commands are complete.
   void flush_gated(const Completion* completion = nullptr, const Start& start = {});
   void flushWait_gated();
-  void reset_gated();  // what is under way is forgotten
+  void reset_gated();  // discards all active commands
 
-  // Until it is complete, everything goes into the pinned command and nothing to the engine. They enter the gate, too.
+  // Until the pinned command is complete, all writes become part of it, and nothing is sent to the engine. These
+  // functions also enter the gate.
   bool pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) override;
   PinnedCommand* pinned_buf_complete() override;
 
-  void retired(u32 count);                                         // by the engine
+  void retired(u32 count);                                         // called by the engine
   u64 device_address() const { return buffer_.device_address(); }  // of the ring
   bool uses_generic_packets() const { return setup_.is_generic; }
   const Ref<GXVPIODMAManager> engine;
@@ -70,11 +73,11 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   static constexpr u32 kCommands = 8;
   struct Command {
     u32 start = 0;
-    u32 windows = 0;  // used
-    u32 wrap = 0;     // where it has left the end of the ring; 0: it has not
+    u32 windows = 0;  // the windows that the command uses
+    u32 wrap = 0;     // position at which it reached the end of the ring; 0: it did not
     u32 first_value = 0;
   };
-  // In words: what may be in use lies between `get` and `put`.
+  // Positions in words. The space between `get` and `put` may be in use.
   struct State {
     std::array<Command, kCommands> commands{};
     u32 oldest = 0, current = 0;
@@ -103,12 +106,12 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   void run_completions();
 
   const Setup setup_;
-  State state_, live_;  // the latter while a pinned command is built
+  State state_, live_;  // `live_` keeps the state while a pinned command is being created
   IoMemory buffer_, values_, live_buffer_, live_values_;
   PinnedCommand* pinned_ = nullptr;
 
   struct Waiting {
-    u64 due;  // commands done until then
+    u64 due;  // number of completed commands to wait for
     Completion completion;
   };
   std::deque<Waiting> completions_;

@@ -48,7 +48,7 @@ union ErrorSource {
 };
 
 constexpr u32 kConfigurations[] = {0x00, 0x10, 0x18, 0x1C, 0x20};
-constexpr u32 kCommands = 64;  // after which they are counted from 0 again
+constexpr u32 kCommands = 64;  // then the counter starts again from 0
 }  // namespace
 
 Ref<GXVPIODMAManager> GXVPIODMAManager::create(const Setup& setup) {

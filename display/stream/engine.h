@@ -1,7 +1,7 @@
-// The engine that writes the display's registers out of commands in memory. Commands reach registers through windows,
-// whose places it holds in eight registers of its own; all its streams share them.
+// The engine that writes the registers of the display from commands in memory. Commands access registers through eight
+// windows, whose addresses are stored in registers of the engine. All streams share these windows.
 //
-// Everything belongs to the gate of its workloop.
+// Everything is protected by the gate of its workloop.
 #pragma once
 #include <array>
 #include <optional>
@@ -16,32 +16,32 @@ class GXVPIODMAManager : public RefCounted {
  public:
   struct Setup {
     RegisterWindow registers;  // of the display, mapped
-    u32 engine = 0x4'0000;     // where its own ones lie among them
-    u64 bus_base = 0;          // where they lie for the engine
+    u32 engine = 0x4'0000;     // offset of the engine's own registers
+    u64 bus_base = 0;          // address of the display's registers on the engine's bus
     u32 line = GXV::UPInterruptEventSource::kNoLine;
     bool has_short_bursts = true;
   };
-  static Ref<GXVPIODMAManager> create(const Setup& setup);  // null: an unknown kind of engine
+  static Ref<GXVPIODMAManager> create(const Setup& setup);  // null if the kind of engine is unknown
 
   explicit GXVPIODMAManager(const Setup& setup) : setup(setup) {}
   u32 type_tag() const override { return 'PDMG'; }
 
-  void start_engine();  // also again: what it has not done is forgotten
+  void start_engine();  // discards commands that are not complete
   void push(u64 address, u32 words);
-  static constexpr u32 push_word(u32 words) { return words << 8 | 0x11; }  // with which a command starts
-  void retire_commands(u32 count);                                         // they are done
+  static constexpr u32 push_word(u32 words) { return words << 8 | 0x11; }  // the value that starts a command
+  void retire_commands(u32 count);                                         // called when they are complete
   u32 packet_version() const { return packet_version_; }
 
-  // The window register through which a command reaches a place. `used` has a bit for each that the command uses
-  // already. None: all are in use by commands under way.
+  // Returns the window register for an address, or nothing if all are used by active commands. `used` has a bit for
+  // each window that the current command uses.
   enum class Window : u8 { registers, generic_registers, generic_memory };
   std::optional<u32> find_window(u32 number, Window kind, u32& used);
   void release_windows(u32 used);
 
   const Setup setup;
   UPWorkloop gate;
-  u32 completed = 0;                        // commands, modulo 64
-  GXVVelkoRegStmAPIODMA* stream = nullptr;  // whose commands are retired
+  u32 completed = 0;                        // number of completed commands, modulo 64
+  GXVVelkoRegStmAPIODMA* stream = nullptr;  // the stream whose commands are executed
 
  private:
   static constexpr u32 kWindows = 8;
@@ -62,12 +62,12 @@ class GXVPIODMAManager : public RefCounted {
   void write_window(u32 index) const;
 
   struct WindowState {
-    u32 number = 0, users = 0;  // commands that are open or under way
-    bool is_generic = false;    // commands carry whole addresses
+    u32 number = 0, users = 0;  // `users`: number of commands that are being created or executed
+    bool is_generic = false;    // commands contain complete addresses
   };
   std::array<WindowState, kWindows> windows_{};
-  std::array<u32, 5> configuration_{};  // as the boot loader has left it
+  std::array<u32, 5> configuration_{};  // the boot loader's settings
   GXV::UPInterruptEventSource interrupt_;
-  u32 packet_version_ = 1, pending_ = 0;  // interrupts; changed atomically
+  u32 packet_version_ = 1, pending_ = 0;  // `pending_` contains interrupts and is accessed atomically
   bool is_running_ = false;
 };

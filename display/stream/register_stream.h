@@ -1,5 +1,5 @@
-// The one way to the display pipe's registers, which are addressed by their offset in the pipe. Each register is a type
-// (common/fields.h); where blocks come in rows, a displacement leads to the others.
+// Writes and reads the registers of the display pipe. They are addressed by their offset in the pipe. Each register is
+// a type (common/fields.h). If there are several equal blocks, a displacement selects one of them.
 //
 //   stream.write(LayerControl{...}, index * 0x8000);
 #pragma once
@@ -7,7 +7,7 @@
 
 #include "kernel/devices/window.h"
 
-// A register of two figures.
+// A register with two numbers
 template <u32 at>
 union PairRegister {
   static constexpr u32 offset = at;
@@ -20,13 +20,13 @@ union PairRegister {
 
 struct PinnedCommand;
 
-// Takes what is written in the hardware's place, to write it together with the rest of a frame.
+// Receives register writes instead of the hardware, to write them together with the rest of a frame.
 class RegisterSink {
  public:
   virtual void write(u32 offset, std::span<const u32> values) = 0;
 
-  // What is written between the two becomes a command that its owner keeps. Its room is made once, for so many values in so
-  // many packets, and used again by the next command.
+  // Everything that is written between these two calls becomes a command that belongs to its owner. Its memory is
+  // allocated once for the given number of values and packets, and used again for the next command.
   virtual bool pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) = 0;
   virtual PinnedCommand* pinned_buf_complete() = 0;
 
@@ -34,7 +34,7 @@ class RegisterSink {
   ~RegisterSink() = default;
 };
 
-// Sees each word on its way to a register, whoever writes it in the end.
+// Observes all words that are written, whether directly or through a sink.
 class RegWriteObserver {
  public:
   virtual void observe(u32 address, u32 value) = 0;
@@ -53,49 +53,49 @@ class VelkoRegisterStream {
     writeWord(Register::offset + displacement, value.word);
   }
   void writeWord(u32 offset, u32 value) { write(offset, {&value, 1}); }
-  // At once, and not with the next frame.
+  // Writes registers immediately instead of with the next frame.
   void writeDirect(u32 offset, std::span<const u32> values);
   template <typename Register>
   void writeDirect(Register value, u32 displacement = 0) {
     writeWordDirect(Register::offset + displacement, value.word);
   }
   void writeWordDirect(u32 offset, u32 value) { writeDirect(offset, {&value, 1}); }
-  // The same, and somebody reads memory from then on: see hand_over in kernel/devices/window.h.
+  // Writes a register that makes hardware read memory, see `hand_over` in kernel/devices/window.h.
   template <typename Register>
   void hand_over(Register value, u32 displacement = 0) {
     order_memory();
     writeDirect(value, displacement);
   }
-  void read(u32 offset, std::span<u32> values) const;  // the same number of registers
+  void read(u32 offset, std::span<u32> values) const;  // reads one register for each element
   template <typename Register>
   Register read(u32 displacement = 0) const {
     if (!is_reachable(Register::offset)) return {};
     return ::read<Register>(window_, displacement);
   }
 
-  void attachBackEnd(RegisterSink* sink) { back_end_ = sink; }  // null: everything is written at once
+  void attachBackEnd(RegisterSink* sink) { back_end_ = sink; }  // null: all registers are written immediately
   RegisterSink* back_end() const { return back_end_; }
 
-  // Whoever asks the pipe for something while it is off reads zeros, and what he writes is lost.
+  // While the pipe is off, reads return zeros and writes are ignored.
   bool has_power = true;
 
-  // The same registers a second time; what is written there counts at once and not with the next frame.
+  // Offset of a copy of all registers. Values written there take effect immediately instead of with the next frame.
   static constexpr u32 kImmediate = 0x20'0000;
   u32 write_base = 0;
-  bool writes_at_once = false;  // all of it, as no frame follows
+  bool writes_at_once = false;  // applies to all writes when no frame follows
   RegWriteObserver* observer = nullptr;
-  u32 written_registers = 0;  // so far
+  u32 written_registers = 0;  // total number of registers written
   const RegisterWindow& window() const { return window_; }
 
  private:
-  // What wakes this core up always has power.
+  // The registers that wake this core are always accessible.
   static constexpr u64 kInterruptStatus = 0x4'5828, kInterruptEnable = 0x4'582C;
   bool is_reachable(u64 offset) const {
     return has_power || offset % kImmediate == kInterruptStatus || offset % kImmediate == kInterruptEnable;
   }
 
   void note(u64 start, std::span<const u32> values);
-  [[gnu::cold]] void show(u64 start, std::span<const u32> values);  // to the observer
+  [[gnu::cold]] void show(u64 start, std::span<const u32> values);  // calls the observer
   void store(u64 start, std::span<const u32> values);
 
   RegisterWindow window_;

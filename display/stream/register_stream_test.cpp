@@ -19,7 +19,7 @@ struct Sink : RegisterSink {
   PinnedCommand* pinned_buf_complete() override { return nullptr; }
 };
 
-TEST(RegisterStream, ShowsWhatIsWrittenHoweverItGetsThere) {
+TEST(RegisterStream, ObserverSeesDirectAndCollectedWrites) {
   soc::Storage registers;
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};
   VelkoRegisterStream stream;
@@ -37,7 +37,7 @@ TEST(RegisterStream, ShowsWhatIsWrittenHoweverItGetsThere) {
   EXPECT_EQ(sink.taken, 1u);
 }
 
-TEST(RegisterStream, ReachesOnlyWhatWakesTheCoreUpWhileThePipeIsOff) {
+TEST(RegisterStream, OnlyWakeUpRegistersAreAccessibleWithoutPower) {
   soc::Storage registers;
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};
   VelkoRegisterStream stream;

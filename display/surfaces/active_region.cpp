@@ -5,7 +5,7 @@
 namespace GXV {
 namespace {
 struct Span {
-  s32 start, end;  // behind the last one
+  s32 start, end;  // `end` is exclusive
 };
 Span across(const Rectangle& area) { return {area.x, area.x + static_cast<s32>(area.width)}; }
 Span down(const Rectangle& area) { return {area.y, area.y + static_cast<s32>(area.height)}; }
@@ -17,11 +17,11 @@ Rectangle area(const Span& across, const Span& down) {
 constexpr s32 round_down(s32 value, s32 step) { return value & -step; }
 constexpr s32 round_up(s32 value, s32 step) { return round_down(value + step - 1, step); }
 
-constexpr u32 step_of(u32 source, u32 destination) {  // 20 fraction bits
+constexpr u32 step_of(u32 source, u32 destination) {  // 20 fractional bits
   return static_cast<u32>(((u64{source} << 21) / destination + 1) / 2) & ~15u;
 }
 
-// Every place that the filter mixes a changed element into.
+// Returns all positions whose filtered value depends on a changed element.
 Span through_scaler(const Span& changed, const Span& source, const Span& destination, u32 step) {
   constexpr float kReach = 4, kRounding = 0.515625f;
   const float scale = static_cast<float>(step) * 0x1p-20f;
@@ -31,12 +31,12 @@ Span through_scaler(const Span& changed, const Span& source, const Span& destina
           std::min(destination.start + static_cast<s32>(end / scale) + 1, destination.end)};
 }
 
-// The edges move outwards, but not out of the layer.
+// Moves the edges outwards to multiples of `step`, but not beyond the layer.
 Span aligned(const Span& span, const Span& within, s32 step) {
   return {round_down(span.start, step), std::min(round_up(span.end, step), within.end)};
 }
 
-constexpr s32 kMargin = 3;  // of the filters behind the blender
+constexpr s32 kMargin = 3;  // for the filters after the blender
 
 Span with_margin(const Span& span, const Span& within, s32 step) {
   return {std::max(round_down(span.start - kMargin, step), 0),

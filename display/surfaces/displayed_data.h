@@ -1,4 +1,4 @@
-// What is on the glass.
+// The content that is currently displayed
 #pragma once
 #include <optional>
 
@@ -9,19 +9,19 @@ namespace GXV {
 class DisplayedData {
  public:
   const Layer& layer(u32 index) const { return layers_[index]; }
-  // That has put something there; 0: nothing is there.
+  // The swap that has set the layer; 0: the layer is empty
   u32 last_swap(u32 index) const { return layers_[index].surface ? swap_ids_[index] : 0; }
-  std::optional<u32> colour() const { return colour_; }  // behind the layers; none: no swap has brought one
+  std::optional<u32> colour() const { return colour_; }  // behind the layers; empty until a swap has set one
 
   bool swap_changes_display(const SwapRequest& request) const;
-  bool is_followed_by(
-      const SwapRequest& request) const;  // so what it says to differ does so from this picture
-  void show(SwapRequest& request);        // and takes its surfaces; what was there is given back
+  // Whether the region that the request specifies as changed refers to this content.
+  bool is_followed_by(const SwapRequest& request) const;
+  void show(SwapRequest& request);  // keeps its surfaces and releases the previous ones
   void clear() { *this = {}; }
 
  private:
   Layers layers_;
-  std::array<u32, kSwapLayers> swap_ids_{};  // that have brought what is there, or taken it away
+  std::array<u32, kSwapLayers> swap_ids_{};  // the swaps that have set or removed the layers
   std::optional<u32> colour_;
 };
 

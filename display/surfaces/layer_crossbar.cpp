@@ -13,7 +13,7 @@ LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& di
     return PlaneInput{
         .layer = is_new ? &request.layers[index] : &displayed.layer(index), .index = index, .is_new = is_new};
   };
-  u32 shown[2] = {};  // a bit for each; those that the swap brings are the second
+  u32 shown[2] = {};  // bit masks; the second one contains the layers of the swap itself
   for (u32 i = 0; i < kSwapLayers; ++i) {
     const PlaneInput each = input(i);
     const Layer::Kind kind = each.layer->kind();
@@ -25,7 +25,8 @@ LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& di
   }
   if (std::popcount(shown[true]) > static_cast<int>(kPlanes))
     log_error("%s: more than %d active layers!\n", "layer_crossbar", kPlanes);
-  // The swap's own layers go first, and each takes a plane by its importance, from the top of the picture.
+  // The layers of the swap are assigned first. Each gets a plane according to its position in the picture, from top to
+  // bottom.
   u32 active = 0, mask = 0;
   for (u32 rest : {shown[true], shown[false]})
     while (rest && active < kPlanes) {

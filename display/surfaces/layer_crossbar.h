@@ -1,5 +1,5 @@
-// Which layer each of the pipe's planes shows in a frame, and what the plane has found out about it. What the swap does not bring
-// is as on the glass, and not as in a frame that has been lost.
+// Assigns the layers of a frame to the planes of the pipe, and stores what the planes have determined about them.
+// Layers that the swap does not change stay as they are displayed, even if a later frame was lost.
 #pragma once
 #include <algorithm>
 
@@ -8,12 +8,12 @@
 namespace GXV {
 
 struct PlaneInput {
-  const Layer* layer = nullptr;  // null: nothing
-  u32 index = kSwapLayers;       // of the layer
-  bool is_new = false;           // it comes with the swap; otherwise it is on the glass already
+  const Layer* layer = nullptr;  // null: none
+  u32 index = kSwapLayers;       // index of the layer
+  bool is_new = false;           // the layer is part of the swap; otherwise it is already displayed
   bool covers_panel = false, is_passthrough = false, is_rgb = false;
-  bool is_unscaled = false;  // its pixels go past the scaler
-  bool looks_new = false;    // than in the last frame, not only where its pixels are new
+  bool is_unscaled = false;  // its pixels bypass the scaler
+  bool looks_new = false;    // more than the address of its pixels has changed since the last frame
 };
 
 struct LayerCrossbar {
@@ -22,7 +22,7 @@ struct LayerCrossbar {
   LayerCrossbar(const SwapRequest& request, const DisplayedData& displayed);
   LayerCrossbar() = default;
 
-  void tell_planes(u8 (&plane_of_layer)[kSwapLayers]) const;  // kPlanes: the layer is not shown
+  void tell_planes(u8 (&plane_of_layer)[kSwapLayers]) const;  // kPlanes: the layer is not visible
   u32 count() const {
     return static_cast<u32>(std::ranges::count_if(planes, [](const auto& plane) { return plane.layer; }));
   }
@@ -31,7 +31,7 @@ struct LayerCrossbar {
   }
 
   std::array<PlaneInput, kPlanes> planes;
-  std::optional<u32> colour;  // behind them; none: the default one
+  std::optional<u32> colour;  // behind the layers; empty: the default colour
 };
 
 }  // namespace GXV

@@ -88,8 +88,8 @@ constexpr PixelFormatDescriptor kFormats[] = {
     {'===3', 0, 6, 2, 1, 12, 2},
 };
 
-// A format may also be written as a mark and three characters. The marks say how its memory is laid out, which the surface
-// says, too.
+// A format can also be written as a mark and three characters. The mark describes the memory layout, which the surface
+// also contains.
 struct Alias {
   u32 code, characters;
   std::string_view marks = "&-/|";
@@ -154,7 +154,7 @@ u32 without_mark(u32 code) {
 }
 }  // namespace
 
-// What is asked for several times in a frame mostly stands in the first lines.
+// Called several times in each frame; the usual formats are at the beginning of the table.
 const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code) {
   const auto find = [](u32 code) { return std::ranges::find(kFormats, code, &PixelFormatDescriptor::code); };
   const auto* found = find(code);

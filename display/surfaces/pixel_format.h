@@ -1,17 +1,17 @@
-// What the four characters of a pixel format mean.
+// Properties of the pixel formats, which are identified by four characters
 #pragma once
 #include "display/protocol/surface.h"
 
 namespace GXV {
 
 struct PixelFormatDescriptor {
-  enum ColourClass : u32 { rgb = 3 };  // others: YCbCr, from 4 on with alpha
+  enum ColourClass : u32 { rgb = 3 };  // other values mean YCbCr, from 4 on with alpha
   enum Layout : u32 {
     rgb565 = 0,
     rgb10 = 1,
     rgba8 = 2,
     rgba16 = 3,
-    rgb_and_alpha = 4,  // in planes of their own
+    rgb_and_alpha = 4,  // in separate planes
     ycc444 = 5,
     ycc422 = 6,
     ycc420 = 7,
@@ -22,22 +22,23 @@ struct PixelFormatDescriptor {
   u32 code;
   u32 colour_class;
   u32 layout;
-  u32 horizontal_subsampling, vertical_subsampling;  // of the colour; below 2: none
-  u32 size;                                          // RGB: bytes per pixel, otherwise bits per component
+  u32 horizontal_subsampling, vertical_subsampling;  // of chroma; values below 2: none
+  u32 size;                                          // RGB: bytes for a pixel; otherwise bits for a component
   u32 packing;
-  u32 selectors = 0;  // of the components, a byte each; 0: in their own order
+  u32 selectors = 0;  // one byte for each component; 0: in their natural order
 
   bool is_rgb() const { return colour_class == rgb; }
 };
 
-const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code);  // null: there is no such format
-bool can_be_brighter(
-    const PixelFormatDescriptor& format);  // than white, unless the surface has the panel's gamut
-// What the hardware reads for a pixel in one of `planes`. Colours without a plane of their own lie between the luma.
+const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code);  // null if there is no such format
+// Whether colours can be brighter than white, unless the surface has the panel's colour space.
+bool can_be_brighter(const PixelFormatDescriptor& format);
+// Returns the number of bits that the hardware reads for a pixel in one of `planes`. Chroma without its own plane is
+// interleaved with luma.
 u32 bits_per_pixel(const PixelFormatDescriptor& format, u32 plane, u32 planes);
 bool hasAlpha(const PixelFormatDescriptor* format);
 bool isSurfaceFormatSupported(const HostSurface* surface);
-// Its signals are those of the perceptual quantizer, and reach the blender as they are.
+// Returns whether the surface contains PQ signals, which reach the blender unchanged.
 bool is_quantized(const HostSurface& surface);
 
 }  // namespace GXV

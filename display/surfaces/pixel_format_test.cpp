@@ -10,7 +10,7 @@ u32 base_of(u32 code) {
   return format ? format->code : 0;
 }
 
-TEST(PixelFormat, MarksLeadToTheSameFormatOrToAnother) {
+TEST(PixelFormat, MarksCanSelectAnotherFormat) {
   for (const u32 code : {'BGRA', '&BGA', '-BGA', '/BGA', '|BGA'}) EXPECT_EQ(base_of(code), u32{'BGRA'});
   const struct {
     u32 code, base;
@@ -19,14 +19,14 @@ TEST(PixelFormat, MarksLeadToTheSameFormatOrToAnother) {
   for (const auto& [code, base] : cases) EXPECT_EQ(base_of(code), base) << std::hex << code;
 }
 
-TEST(PixelFormat, KnowsAlpha) {
+TEST(PixelFormat, KnowsWhichFormatsHaveAlpha) {
   for (const u32 code : {'BGRA', 'v0a8', 'l20v', 'RGhA', 'b3a8'})
     EXPECT_TRUE(hasAlpha(getPixelFormatDescriptor(code)));
   for (const u32 code : {'420v', 'w30r', 'L565', 'none'})
     EXPECT_FALSE(hasAlpha(getPixelFormatDescriptor(code)));
 }
 
-TEST(PixelFormat, HalfFloatsHaveToBeLinear) {
+TEST(PixelFormat, RequiresLinearHalfFloats) {
   HostSurface surface{.format = 'RGhA'};
   EXPECT_FALSE(isSurfaceFormatSupported(&surface));
   surface.transfer_function = 13;

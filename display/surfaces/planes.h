@@ -1,4 +1,4 @@
-// Where a surface's planes lie, as a layer pipe reads them. Places are offsets in the surface.
+// Calculates the positions of a surface's planes, as a layer pipe reads them. Positions are offsets in the surface.
 #pragma once
 #include "display/protocol/surface.h"
 
@@ -7,13 +7,13 @@ namespace GXV {
 struct PlanePlace {
   u32 bytes_per_row = 0;
   u64 start = 0, end = 0;
-  u64 header_start = 0, header_end = 0;  // of a compressed plane
+  u64 header_start = 0, header_end = 0;  // for a compressed plane
 };
 
-// False: nothing is known of this plane, nor of those behind it.
+// Returns false if this plane and the following ones are unknown.
 bool figure_pix_size(const HostSurface& surface, u32 plane, PlanePlace& place);
 
-u32 header_control(const SurfaceCompression& record);       // of a plane that is compressed row by row
-u32 twiddled_sides(const HostSurface& surface, u32 plane);  // the powers of two that contain them
+u32 header_control(const SurfaceCompression& record);       // for a plane that is compressed by rows
+u32 twiddled_sides(const HostSurface& surface, u32 plane);  // width and height, rounded up to powers of two
 
 }  // namespace GXV

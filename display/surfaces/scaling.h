@@ -1,4 +1,4 @@
-// How much work scaling a layer is: none at all, if the panel gets its pixels as they are.
+// Determines whether a layer can bypass the scaler because its size does not change.
 #pragma once
 #include <span>
 
@@ -11,12 +11,13 @@ namespace GXV {
 union ScaleOptimizer {
   u32 word = 0;
   Bit32<0> is_unscaled;
-  Bit32<1> is_unscaled_too;  // while the first one is forbidden
+  Bit32<1> is_unscaled_too;  // used if the first one is forbidden
   Bit32<2> keeps_rows;
   Bit32<3> keeps_planes;
 };
 
-// At most one region says which part of the panel is updated. What is forbidden is not used.
+// There is at most one region, which is the updated part of the panel. `forbidden` contains the optimizations that must
+// not be used.
 ScaleOptimizer can_optimize_scaling(const HostSurface& surface, const Rectangle& source,
                                     const Rectangle& destination, std::span<const Rectangle> regions,
                                     u32 forbidden = 0);

@@ -10,7 +10,7 @@ namespace GXV {
 namespace {
 constexpr u32 kSmallest = 32, kLargest = 65535, kLongestLine = 4096;  // pixels
 constexpr u32 kPackedAlignment = 128;
-constexpr u32 kPlanesRead = 2;  // the hardware leaves a third one alone
+constexpr u32 kPlanesRead = 2;  // the hardware does not read a third plane
 constexpr char kStep[] = "verify_surfaces";
 
 struct Plane : SurfacePlane {
@@ -28,7 +28,7 @@ struct Plane : SurfacePlane {
   const u32 index, layer_index;
 };
 
-bool verify_length(const Layer& layer) {  // along the lines as they are read
+bool verify_length(const Layer& layer) {  // in the direction of the lines in memory
   if ((is_turned(layer) ? layer.source.height : layer.source.width) <= kLongestLine) return true;
   log_error("%s: Non-linear format width limited to 4096 pixels \n", kSurfaceCheck);
   return false;
@@ -92,7 +92,8 @@ bool verify_rows(const Plane& plane) {
   return plane.tiling == SurfacePlane::kLinear ? verify_alignment(plane) : verify_headers(plane);
 }
 
-// The hardware believes what it is told. So each plane has the whole picture, in rows as long as their pixels ...
+// The hardware does not check the description. So each plane must contain the whole picture, in rows that are long
+// enough.
 bool verify_picture(const Plane& plane) {
   const Surface& surface = *plane.layer.surface;
   const SurfacePlane picture = surface.plane(0);
@@ -115,7 +116,7 @@ bool verify_picture(const Plane& plane) {
   return false;
 }
 
-// ... and lies in its surface. Without records of planes, that has one size for the plane and for itself.
+// The plane must be inside its surface. Without descriptions of the planes, the surface has a single size for both.
 bool verify_place(const Plane& plane) {
   constexpr u64 kAddresses = u64{1} << 32;
   const Surface& surface = *plane.layer.surface;

@@ -1,10 +1,10 @@
-// Whether the hardware can read a surface as it lies in memory. What is wrong is logged.
+// Checks whether the hardware can read a surface as it is stored in memory. Errors are logged.
 #pragma once
 #include "display/surfaces/swap_request.h"
 
 namespace GXV {
 
-// Of the part of a surface that a layer shows.
+// Limits for the visible part of a surface
 constexpr u32 kWidestSource = 576, kHighestSource = 4096, kMostSourcePixels = kWidestSource * kHighestSource;
 
 constexpr u32 kLargestCompressed = 0x200'0000;  // bytes
@@ -13,7 +13,7 @@ constexpr char kSurfaceCheck[] = "bool GXV::UPPipePYX_Vx10::verify_surfaces(GXV:
 
 constexpr bool is_turned(const Layer& layer) { return layer.rotation == 1 || layer.rotation == 3; }
 
-bool verify_surface(const Layer& layer, u32 index);  // of a layer that is shown
-bool is_wide(const HostSurface& surface);            // more than 32 bits for a pixel
+bool verify_surface(const Layer& layer, u32 index);  // for a visible layer
+bool is_wide(const HostSurface& surface);            // whether a pixel has more than 32 bits
 
 }  // namespace GXV

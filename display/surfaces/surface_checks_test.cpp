@@ -10,7 +10,7 @@
 #include "soc/display/surface_reader.h"
 
 namespace {
-// 200 x 100 pixels of 4 bytes, in rows of 832.
+// 200 x 100 pixels of 4 bytes, in rows of 832 bytes
 GXV::Layer good_layer(u32 format = 'BGRA') {
   HostSurface surface{.plane_count = 1, .format = format, .width = 200, .height = 100, .has_planes = 1};
   surface.planes[0] = {
@@ -19,7 +19,7 @@ GXV::Layer good_layer(u32 format = 'BGRA') {
       .surface = make<GXV::Surface>(surface), .source = {0, 0, 200, 100}, .destination = {0, 0, 200, 100}};
 }
 
-TEST(SurfaceChecks, RefuseWhatTheHardwareCannotRead) {
+TEST(SurfaceChecks, RejectUnreadableSurfaces) {
   using Change = void (*)(GXV::Layer & layer, GXV::Surface & surface, SurfacePlane & plane);
   const struct {
     const char* name;
@@ -100,7 +100,7 @@ TEST(SurfaceChecks, RefuseWhatTheHardwareCannotRead) {
   }
 }
 
-// Whatever a host says of its surface: what is accepted is read from nowhere else.
+// Creates random surfaces. For those that are accepted, the hardware must only read inside the surface.
 TEST(SurfaceChecks, KeepTheHardwareInsideTheSurface) {
   constexpr u32 kFormats[] = {'BGRA', 'L565', 'k62c', 'b3a8', '420v', 'yuvs', 'p444', 'tv22'};
   std::minstd_rand random(1);
@@ -124,7 +124,7 @@ TEST(SurfaceChecks, KeepTheHardwareInsideTheSurface) {
                .tiling = tiling};
       surface.size += plane.size;
     }
-    if (random() % 2) {  // and something is wrong
+    if (random() % 2) {  // sometimes one value is wrong
       auto* const bytes = reinterpret_cast<u8*>(&surface.planes[random() % planes]);
       bytes[random() % offsetof(SurfacePlane, reserved2)] ^= 1 << random() % 8;
     }

@@ -14,7 +14,7 @@ HostSurface surface(u32 format, SurfacePlane plane, SurfaceCompression compressi
   return surface;
 }
 
-TEST(SurfaceLayout, TiledAndTwiddledPlanesAreLargeEnough) {
+TEST(SurfaceLayout, RequiresEnoughMemoryForTiledPlanes) {
   const auto plane = [](u32 width, u32 height, u32 row, u32 size, u8 tiling) {
     return SurfacePlane{.width = width,
                         .height = height,
@@ -48,7 +48,7 @@ TEST(SurfaceLayout, TiledAndTwiddledPlanesAreLargeEnough) {
     EXPECT_EQ(verify_kpw_surface(surface('BGRA', plane, compression), 0), is_good) << name;
 }
 
-TEST(SurfaceLayout, CompressedTilesHaveTheSizeOfTheirClass) {
+TEST(SurfaceLayout, RequiresTheSizeOfEachTileClass) {
   SurfaceCompression tiles{.tile_width = 32,
                            .tile_height = 32,
                            .header_bytes = 64,

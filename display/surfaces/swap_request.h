@@ -1,4 +1,4 @@
-// A swap on its way to the glass, and the surfaces that it shows.
+// A swap that is waiting or being displayed, and the surfaces that it shows
 #pragma once
 #include <array>
 #include <memory>
@@ -11,7 +11,7 @@
 namespace GXV {
 
 struct Surface : RefCounted, HostSurface {
-  // Which records there are the host says by their addresses, which differ from buffer to buffer.
+  // The host marks existing records by their addresses. These differ between buffers, so only their presence is kept.
   explicit Surface(const HostSurface& description) : HostSurface(description) {
     has_record_a = has_record_a != 0;
     has_planes = has_planes != 0;
@@ -20,14 +20,14 @@ struct Surface : RefCounted, HostSurface {
   u32 type_tag() const override { return 'SURF'; }
 };
 
-// What a layer shows, in a request as on the glass.
+// The content of a layer, in a request or as it is displayed
 struct Layer {
   enum Kind : u32 { kEmpty, kNormal, kPassthrough };
 
   Ref<Surface> surface;
-  u64 address = 0;  // as the display sees it
+  u64 address = 0;  // as seen by the display
   Rectangle source{}, destination{};
-  u32 rotation = 0;  // odd: a quarter turn
+  u32 rotation = 0;  // odd: rotated by a quarter turn
   u32 option = 0;
   float value = 0;
   u32 region_count = 0;
@@ -39,7 +39,7 @@ struct Layer {
     return is_passthrough(surface->format) ? kPassthrough : kNormal;
   }
   bool is_shown() const { return kind() != kEmpty; }
-  bool looks_like(const Layer& other) const {  // but for what its pixels say, and where they lie
+  bool looks_like(const Layer& other) const {  // ignores the content and the address of the pixels
     return source == other.source && destination == other.destination && rotation == other.rotation &&
            region_count == other.region_count && regions == other.regions && edges == other.edges &&
            (surface.get() == other.surface.get() || surface->is_like(*other.surface));
@@ -49,7 +49,7 @@ using Layers = std::array<Layer, kSwapLayers>;
 using Surfaces = std::array<Ref<Surface>, kSwapLayers>;
 using Addresses = std::array<u64, kSwapLayers>;
 
-// How far a swap has come, as the host knows it.
+// The progress of a swap, with the numbers that the host uses
 enum SwapStage : u32 {
   kStarted = 0,
   kQueued = 1,
@@ -58,7 +58,7 @@ enum SwapStage : u32 {
   kShown = 4,
   kTimed = 5,
   kDropped = 7,
-  kRetired = 8,  // completed without having been programmed
+  kRetired = 8,  // completed without being programmed
   kTimingsOn = 11,
   kTimingsOff = 12,
   kSuperseded = 13,
@@ -71,25 +71,26 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
   bool has_colour() const { return swap.enabled & kSwapHasColour; }
   bool is_ready() const { return (swap.enabled & ~swap.completed & kSwapLayerMask) == 0; }
 
-  GXVSwap swap{};  // as the host has submitted it; `completed` grows
+  GXVSwap swap{};  // as submitted by the host; only `completed` changes
   Layers layers;
   u64 submit_time = 0;
-  u64 client = 0;  // on whose behalf, as the host tells them apart
-  // For each of its layers, the swap that was submitted last with it: from that the active region differs.
+  u64 client = 0;  // the host's identifier of the client
+  // For each layer, the previous swap that was submitted with it. The active region describes the difference from that
+  // swap.
   std::array<u32, kSwapLayers> follows{};
   SwapStage stage = kStarted;
   enum : u8 { kIsNew, kIsSubmitted, kIsRefused } submission = kIsNew;
-  bool is_cancelled = false;  // whoever has it next, gives it up
+  bool is_cancelled = false;  // the next function that handles the swap must drop it
   u32 frame_index = 0, failures = 0;
   u32 written_registers = 0;
-  std::unique_ptr<SwapParameters> parameters;  // if the host has sent them
+  std::unique_ptr<SwapParameters> parameters;  // null if the host has sent none
 };
 
 inline bool layer_is_shown(const SwapRequest& request, u32 index) {
   return request.has(index) && request.layers[index].is_shown();
 }
 
-// Requests in order, with a reference on each. A request is in one queue at most.
+// A list of requests that holds a reference to each of them. A request can only be in one list.
 class SwapList {
  public:
   void append(const Ref<SwapRequest>& request) {
@@ -117,7 +118,7 @@ class SwapList {
       if (request.swap.swap_id == swap_id) return &request;
     return nullptr;
   }
-  auto begin() const { return requests_.begin(); }  // a loop may take out the request that it stands on
+  auto begin() const { return requests_.begin(); }  // a loop may remove the current request
   auto end() const { return requests_.end(); }
 
  private:

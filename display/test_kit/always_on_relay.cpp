@@ -1,4 +1,4 @@
-// Takes the host's commands to the always-on processor, and what comes back into the log.
+// Passes commands of the host to the always-on processor, and logs the answers.
 #include <algorithm>
 
 #include "kit/endpoints/client.h"
@@ -6,7 +6,7 @@
 #include "kit/services/driver.h"
 
 namespace {
-constexpr const char* kSession = "pyx-control";  // which the always-on processor offers for it
+constexpr const char* kSession = "pyx-control";  // offered by the always-on processor
 
 std::size_t shown(Bytes data) {
   constexpr std::size_t kMost = 256;
@@ -26,7 +26,7 @@ class ZLKBEVTest : public ZLKService {
     return true;
   }
 
-  // The session with the always-on processor, while it is connected.
+  // The session with the always-on processor; null while there is no connection
   void set_session(Ref<ZLKEndpointInterface> session) {
     const LockGuard lock(lock_);
     std::swap(session_, session);
@@ -94,7 +94,7 @@ class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
   void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
     constexpr const char* kNames[] = {"kSetup",         "kConnect",   "kWillDisconnect",
                                       "kDidDisconnect", "kTerminate", "kQuiesce"};
-    constexpr void* kArgument = nullptr;  // there is never one
+    constexpr void* kArgument = nullptr;  // always null
     const u32 type = static_cast<u32>(event);
     void* const from = &session;
     if (type < std::size(kNames))
@@ -103,7 +103,7 @@ class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
       zlk_log(kLogStart, "%s: %p %x %p", __func__, from, type, kArgument);
     if (event == SessionEvent::connected) test.set_session(&session);
     if (event == SessionEvent::will_disconnect) test.set_session(nullptr);
-    // Lets go of a session that has ended.
+    // Releases a session that has ended.
     ZLKEndpointInterfaceClientBase::handleNotification(session, event);
   }
 

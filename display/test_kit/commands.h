@@ -1,11 +1,12 @@
-// What the host asks the sessions of the test services. Payload and answer begin with a TestHeader.
+// Commands of the host to the test services. Requests and answers begin with a TestHeader.
 #pragma once
 #include "common/types.h"
 
 enum TestCommand : u16 {
   kTestEcho = 128,
-  kTestCreate = 129,     // a service of the name that follows, and its session; below the one that is asked
-  kTestTerminate = 130,  // the service that is asked
+  // Creates a service with the given name and a session for it, below the service that receives the command.
+  kTestCreate = 129,
+  kTestTerminate = 130,  // terminates the service that receives the command
 };
 
 struct TestHeader {

@@ -1,4 +1,5 @@
-// Lets the host create services and end them while the image runs. Only with the boot argument "ZLQS_enable".
+// Lets the host create and terminate services while the image is running. Only enabled by the boot argument
+// "ZLQS_enable".
 #include <algorithm>
 #include <cstdio>
 
@@ -56,7 +57,7 @@ class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
     return IoStatus::ok;
   }
 
-  // Whoever tells of the services goes from one to the next on his stack.
+  // The depth is limited, because functions that visit all services are recursive.
   static bool is_too_deep(const ZLKService& service) {
     constexpr u32 kDeepest = 16;
     u32 depth = 0;

@@ -6,7 +6,7 @@
 #include "display/power/power_gates.h"
 
 namespace {
-// The one with that identifier, or the best one.
+// Returns the element with this identifier, or the best one.
 template <typename Element>
 Ref<Element> choose(const ZLKArray& elements, u32 id) {
   Ref<Element> best;
@@ -50,7 +50,7 @@ void VideoInterfaceYOKA::post(Event event) {
   static_cast<void>(worker_->startThreadWithAction(std::move(event)));
 }
 
-// Only those of this display. They wait for nobody who handles their news.
+// Only handles services of this display. Runs later, so that the service does not wait.
 template <typename Service>
 void VideoInterfaceYOKA::hand_over_if(ZLKService& any, void (VideoInterfaceYOKA::*handle)(Service& service)) {
   auto* const service = _ZLKDynamicCast<Service>(&any);
@@ -71,7 +71,7 @@ void VideoInterfaceYOKA::published(Link& link) {
 void VideoInterfaceYOKA::terminated(Link& link) {
   log_error("GXV: YOKAVideoInterface terminated\n");
   gate_.runAction([&] {
-    if (link_ && link_.get() != &link) return;  // none: it could not be used
+    if (link_ && link_.get() != &link) return;  // null: the link could not be used
     log_error("%s: display HPD removed yoka=%p\n", "unplug_gated", static_cast<void*>(&link));
     is_plugged_ = was_plugged_ = false;
     close_link();
@@ -90,10 +90,10 @@ void VideoInterfaceYOKA::found_power(VelkoPYXAVPowerController& controller) {
   });
 }
 
-// A built-in display shows pictures before there is a host to wake it.
+// A built-in display is woken before the host can do it.
 void VideoInterfaceYOKA::found_display(PYXAVService& display) { ignore(display.wakeDisplay()); }
 
-// The first picture of an external display is the boot loader's, and goes on.
+// The first picture on an external display was started by the boot loader and continues.
 bool VideoInterfaceYOKA::plug_gated(Link* link) {
   const bool keeps_link = !std::exchange(was_plugged_, true) && !is_built_in_;
   if (!take_link(link) || !open_link() || !choose_elements() ||
@@ -133,7 +133,7 @@ bool VideoInterfaceYOKA::open_link() {
 bool VideoInterfaceYOKA::choose_elements() {
   if (has_mode()) return true;
   const bool runs = link_->isLinkEnabled(kAvUpstream);
-  if (is_external_ && !runs) return true;  // the host chooses
+  if (is_external_ && !runs) return true;  // the host selects the mode
   const u32 colour = runs ? static_cast<u32>(link_->getMatchingColorElementID()) : wanted_colour_;
   const u32 timing = runs ? static_cast<u32>(link_->getMatchingTimingElementID()) : wanted_timing_;
   if (colour && timing) {
@@ -172,7 +172,7 @@ IoStatus VideoInterfaceYOKA::prepare() {
   return status;
 }
 
-// To four fifths of three colours' bits, in whole steps of four.
+// Compresses to 80 % of the bits of three colours, rounded down to a multiple of four.
 bool VideoInterfaceYOKA::choose_compression() {
   constexpr u32 kStep = 4, kSixteenths = 16;
   const u32 bits = colour_->depth() * 3 * 8 / 10 / kStep * kStep * kSixteenths;
@@ -222,7 +222,8 @@ void VideoInterfaceYOKA::update_active() {
   if (is_active) switch_queue(wants_queue_);
 }
 
-// Pictures wait for a link that the host has stopped. While the panel refreshes itself it has none anyway.
+// If the host has stopped the link, frames wait until it is active again. In always-on mode, the panel refreshes itself
+// without the link.
 void VideoInterfaceYOKA::link_switched() {
   post([this] {
     const bool is_back = gate_.runAction([this] {
@@ -239,7 +240,7 @@ void VideoInterfaceYOKA::stop_link() {
   ignore(link_->stopLink(kAvAllDirections));
 }
 
-// Not every link has one.
+// Some links have no queue.
 void VideoInterfaceYOKA::switch_queue(bool on) {
   if (on != has_queue_ && link_->enableSWMPR(on) == IoStatus::ok) has_queue_ = on;
 }
@@ -371,10 +372,11 @@ void VideoInterfaceYOKA::leave_low_power() {
   log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->exitPSR()\n", "power_on");
   if (link_) ignore(link_->exitPSR());
   update_active();
-  if (is_open_ && !is_active_) static_cast<void>(plug_gated(nullptr));  // the host has stopped it meanwhile
+  // The host has stopped the link meanwhile.
+  if (is_open_ && !is_active_) static_cast<void>(plug_gated(nullptr));
 }
 
-// Of an external display, which stays when it has been switched off.
+// For an external display, which stays connected when it is switched off
 void VideoInterfaceYOKA::reopen_link() {
   if (!is_external_ || !link_ || is_open_ || !has_mode()) return;
   if (plug_gated(nullptr) && is_active_) post([this] { listener_.link_ready(); });

@@ -1,6 +1,6 @@
-// The link of a display whose services speak for it (display/av). They come and go with the display's power, which the
-// framebuffer switches here. While they are there, the link carries the picture with the mode that the host has chosen. A
-// built-in display has its best one until then.
+// The link to a display that is controlled by services (display/av). They exist while the display has power, which the
+// framebuffer switches here. Meanwhile, the link shows the picture in the mode that the host has selected. A built-in
+// display uses its best mode until the host selects one.
 #pragma once
 #include "display/av/interface/video_interface.h"
 #include "display/av/power_controller.h"
@@ -10,7 +10,7 @@
 
 class VideoInterfaceYOKA final : public VideoInterface {
  public:
-  VideoInterfaceYOKA(ZLKService& client, Listener& listener);  // the service that opens the link
+  VideoInterfaceYOKA(ZLKService& client, Listener& listener);  // `client` is the service that opens the link
   u32 type_tag() const override { return 'VIDI'; }
 
   bool is_link_ready() const override { return __atomic_load_n(&is_active_, __ATOMIC_ACQUIRE); }
@@ -48,14 +48,14 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void post(Event event);
   void tell_plugged(bool is_plugged);
 
-  // On the worker
+  // Run on the worker
   void published(Link& link);
   void terminated(Link& link);
   void found_display(PYXAVService& display);
   void found_power(VelkoPYXAVPowerController& controller);
 
-  // In the gate
-  bool plug_gated(Link* link);  // null: the one that is there, with another mode
+  // Run in the gate
+  bool plug_gated(Link* link);  // null: uses the current link with another mode
   bool take_link(Link* link);
   bool open_link();
   bool choose_elements();
@@ -71,7 +71,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void reopen_link();
   void leave_low_power();
   void switch_queue(bool on);
-  u64 switch_power(bool on);  // when it may be lit, as power_on
+  u64 switch_power(bool on);  // returns the same time as `power_on`
 
   ZLKService& client_;
   Listener& listener_;
@@ -82,19 +82,19 @@ class VideoInterfaceYOKA final : public VideoInterface {
   Ref<ZLKServiceNotification> registrations_, terminations_;
   WatchedService<PMGRService> power_manager_;
 
-  // All that follows belongs to the gate.
+  // Protected by the gate
   Ref<VelkoPYXAVPowerController> power_;
   Ref<Link> link_;
   Ref<Colour> colour_;
   Ref<Timing> timing_;
   u32 wanted_colour_ = 0, wanted_timing_ = 0;  // 0: the best one
-  u32 temperature_ = 20 << 16;                 // of the display, until somebody has measured it
-  std::optional<u32> supply_voltage_;          // of the panel, if somebody has said it
+  u32 temperature_ = 20 << 16;                 // of the display; this value is used until it was measured
+  std::optional<u32> supply_voltage_;          // of the panel; empty until it was set
   bool varies_refresh_ = false;
   bool wants_power_ = false, is_always_on_ = false;
-  bool is_plugged_ = false, was_plugged_ = false;  // since the last time that it was not
+  bool is_plugged_ = false, was_plugged_ = false;  // since the display was last disconnected
   bool is_open_ = false, is_prepared_ = false;
-  bool is_active_ = false;  // read by everybody
+  bool is_active_ = false;  // also read by other threads
   bool wants_queue_ = false,
-       has_queue_ = false;  // through which the display's controller speaks to the panel
+       has_queue_ = false;  // through which the display's controller sends commands to the panel
 };

@@ -1,4 +1,4 @@
-// Where a display's primaries lie, if it says so.
+// The primaries of a display, if it reports them
 #pragma once
 #include <array>
 #include <optional>

@@ -1,5 +1,5 @@
-// The way from the pipe to the panel: the link that carries the picture, which comes up, goes down and has modes of its
-// own. Its events arrive on a thread of its own, outside the framebuffer's gate.
+// The link between the pipe and the panel. It carries the picture, is started and stopped, and has different modes. Its
+// events are sent on a separate thread, outside the gate of the framebuffer.
 #pragma once
 #include <array>
 #include <optional>
@@ -10,11 +10,11 @@
 #include "display/registry/platform_functions.h"
 #include "display/video/chromaticity.h"
 
-// Modes of the link, with its own codes.
+// A mode of the link, with codes of the link
 struct VideoTiming {
   u32 id, width, height;
-  u32 rate;               // 16 bits behind the point
-  bool is_split = false;  // into halves that go their own ways
+  u32 rate;               // 16 fractional bits
+  bool is_split = false;  // into halves that are transferred separately
   struct Blanking {
     u32 before, after, sync;
   };
@@ -28,9 +28,9 @@ struct VideoMode {
   VideoTiming timing;
   VideoColour colour;
 };
-using CompressionParameters = std::array<u8, 128>;  // that the display's decoder needs
+using CompressionParameters = std::array<u8, 128>;  // parameters for the decoder of the display
 
-// What a display that can be unplugged says of itself; null: nothing.
+// What an external display reports about itself; null: unknown
 struct VideoSink {
   Ref<ZLKArray> timings, colours;
   Ref<ZLKObject> attributes, transport, identity, container;
@@ -43,10 +43,10 @@ class VideoInterface : public RefCounted {
     virtual void plugged(bool is_plugged) = 0;
     virtual void link_ready() = 0;
     virtual GXVStatus mode_chosen(u32 colour_id, u32 timing_id) = 0;
-    virtual void link_refused() = 0;            // there is no display behind it
-    virtual void may_light_from(u64 time) = 0;  // ticks; the display has its power only now
+    virtual void link_refused() = 0;            // no display is connected
+    virtual void may_light_from(u64 time) = 0;  // in ticks; the display has only got its power now
 
-    // The link has no room for whole pictures. This one is called inside the link's gate, so it waits for nobody.
+    // Called if the link is too slow for uncompressed pictures. Runs inside the gate of the link, so it must not wait.
     virtual GXVStatus compress(const VideoMode& mode, CompressionParameters& parameters) = 0;
 
    protected:
@@ -54,38 +54,41 @@ class VideoInterface : public RefCounted {
   };
 
   virtual bool is_link_ready() const = 0;
-  virtual bool lights_panel() const { return false; }  // false: whoever starts the link does
+  virtual bool lights_panel() const { return false; }  // false: the panel is lit when the link starts
   virtual bool set_mode(u32 colour_id, u32 timing_id) = 0;
   virtual bool is_plugged() const { return is_link_ready(); }
-  virtual std::vector<VideoTiming> timings() const { return {}; }  // none: the link does not say
+  // Empty if the link does not report its modes.
+  virtual std::vector<VideoTiming> timings() const { return {}; }
   virtual std::vector<VideoColour> colours() const { return {}; }
 
-  void arm_fn_search();  // for a function of the host's that switches the panel; its driver is there
+  void arm_fn_search();  // binds a function of the host that switches the panel; requires the host's driver
 
-  virtual std::optional<VideoMode> mode() const { return std::nullopt; }  // that has been chosen
+  virtual std::optional<VideoMode> mode() const { return std::nullopt; }  // the selected one
   virtual VideoSink sink() const { return {}; }
   std::optional<DisplayPrimaries> primaries(bool for_dolby_vision) const;
 
-  virtual void link_switched() {}  // perhaps by somebody else
+  virtual void link_switched() {}  // called after the link was switched, possibly by others
 
-  // As the display's state changes.
-  virtual u64 power_on() { return 0; }                // ticks, from when on it may be lit; 0: at once
-  virtual void enter_low_power() {}                   // nothing more is to be seen
-  virtual void did_power_off(bool /*comes_back*/) {}  // no more pictures come, or in another mode
+  // Called when the state of the display changes
+  // Returns the time in ticks from which the display may be lit; 0: immediately.
+  virtual u64 power_on() { return 0; }
+  virtual void enter_low_power() {}                   // nothing more will be displayed
+  virtual void did_power_off(bool /*comes_back*/) {}  // no more pictures follow, or only in another mode
   virtual void set_visible(bool) {}
   virtual bool can_stay_on() const { return true; }
-  virtual void set_always_on(bool) {}         // the panel refreshes itself while it has low power
-  virtual void let_controller_speak(bool) {}  // to the panel: the processor that runs the frames
-  virtual void set_vsh_value(u32) {}          // a supply voltage of the panel, in its own steps
-  virtual void set_measurable(bool) {}        // that voltage
+  virtual void set_always_on(bool) {}  // the panel refreshes itself in low-power mode
+  // Allows the processor that shows the frames to access the panel.
+  virtual void let_controller_speak(bool) {}
+  virtual void set_vsh_value(u32) {}    // supply voltage of the panel in steps
+  virtual void set_measurable(bool) {}  // whether the supply voltage can be measured
   virtual void set_temperature(u32 /*degrees, 16 bits behind the point*/) {}
-  virtual void set_variable_refresh(bool) {}  // from its next start on
+  virtual void set_variable_refresh(bool) {}  // applied at the next start
 
  private:
-  Ref<GXV::UPVAFProxy> panel_function_;  // null: there is none
+  Ref<GXV::UPVAFProxy> panel_function_;  // null if there is none
 };
 
-// Before the display is started.
+// Used before the display has started
 class VideoInterfaceNone final : public VideoInterface {
  public:
   u32 type_tag() const override { return 'VIDN'; }
@@ -94,7 +97,7 @@ class VideoInterfaceNone final : public VideoInterface {
   bool can_stay_on() const override { return false; }
 };
 
-// A display that is always there and wants nothing, or that the host looks after.
+// A display that is always ready and needs no control, or that the host controls
 class VideoInterfaceStub final : public VideoInterface {
  public:
   explicit VideoInterfaceStub(Listener& listener);

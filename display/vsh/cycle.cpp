@@ -1,4 +1,4 @@
-// A measurement of the panel's supply, phase by phase, and what follows from it.
+// A measurement of the panel's supply voltage in several phases, and the resulting adjustment
 #include <algorithm>
 #include <cmath>
 
@@ -21,7 +21,7 @@ GXVStatus host_query_D003() {
   return host_error_to_gxv_status(call_host(driver_calls::prepare_vsh_measurement).code);
 }
 
-// Of the time between both, as far as they are known.
+// Returns the average of the measurements between the two times, if they are known.
 GXVStatus host_query_D004(std::optional<u64> begin, std::optional<u64> end, u32* average) {
   if (!link_calls_allowed) return GXV_NOT_READY;
   return host_error_to_gxv_status(call_host(driver_calls::measure_vsh, begin.value_or(0), end.value_or(0),
@@ -30,7 +30,7 @@ GXVStatus host_query_D004(std::optional<u64> begin, std::optional<u64> end, u32*
 }
 }  // namespace
 
-// --- What disturbs it -------------------------------------------------------------------------------------------------
+// --- Disturbances -----------------------------------------------------------------------------------------------------
 
 void VSHProcessor::temperature_changed() {
   constexpr float kMostChange = 1;
@@ -77,7 +77,7 @@ void VSHProcessor::set_picture_level(float level) {
   level_.reset();
 }
 
-// --- Its phases -------------------------------------------------------------------------------------------------------
+// --- Phases -----------------------------------------------------------------------------------------------------------
 
 GXVStatus VSHProcessor::set_phase_gated(u32 phase, u64 value) {
   constexpr const char* kNames[] = {"VSH_Prepare", "VSH_Start", "VSH_Calib_Start", "VSH_Calib_Stop",
@@ -126,7 +126,7 @@ void VSHProcessor::prepare() {
   phase_ = kCancel;
 }
 
-// The picture is to reach the panel as it is.
+// The colour correction of the panel is disabled during the measurement.
 void VSHProcessor::start() {
   restores_white_ = white_point_.use_ilk1();
   if (restores_white_) white_point_.set_use_ilk1(false);
@@ -163,7 +163,7 @@ void VSHProcessor::give_up() {
   level_.reset();
 }
 
-// Nobody is going to end its measurement, and the next driver begins with one of its own.
+// The host's driver can no longer finish its measurement, and the next driver starts a new one.
 void VSHProcessor::host_left() {
   if (phase_ < kStop) give_up();
   phase_ = kCancel;
@@ -177,7 +177,7 @@ GXVStatus VSHProcessor::measure_adc() {
   return status;
 }
 
-// --- What follows from it ---------------------------------------------------------------------------------------------
+// --- Adjustment -------------------------------------------------------------------------------------------------------
 
 void VSHProcessor::update(float level) {
   const float temperature =
@@ -213,7 +213,7 @@ void VSHProcessor::update(float level) {
 }
 
 namespace {
-constexpr s32 kRange = 100;  // below the value of a new panel
+constexpr s32 kRange = 100;  // maximum difference from the value of a new panel
 
 u8 read_first_value() {
   constexpr const char* kKey = "vsh-t0-value";
@@ -228,7 +228,7 @@ u8 read_first_value() {
 }
 }  // namespace
 
-// A value that calibrations cannot have led to gives way to that of a new panel.
+// If the record contains a value that can't result from calibrations, it is replaced by that of a new panel.
 void VSHProcessor::check_record() {
   const bool is_valid = record_.is_valid();
   if (!is_valid || !record_.first) record_.first = read_first_value();

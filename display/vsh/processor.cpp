@@ -63,7 +63,7 @@ GXVStatus VSHProcessor::check_vsh_data(std::span<const u8> data) {
   return GXV_OK;
 }
 
-// All of it fits into one record.
+// The data fit into a single record.
 GXVStatus VSHProcessor::set_vsh_data(const bic_protocol::Chunk& record, BlockParameters parameters) {
   const u64 chunk = parameters[0], size = parameters[1];
   if (loads_at_start_) {
@@ -85,8 +85,8 @@ void VSHProcessor::set_vsh_value(u8 value) {
   send_vsh_value(value);
 }
 
-// The host is told on this thread: it may answer with a call that needs the gate, which a worker would not get while we wait
-// for it.
+// The host is notified on this thread. It may answer with a call that needs the gate, which would be blocked if a
+// worker notified it while this thread waits.
 void VSHProcessor::send_vsh_value(u8 value) {
   constexpr u32 kLowest = 1, kHighest = 126;
   const u32 sent = std::clamp<u32>(value, kLowest, kHighest);

@@ -1,8 +1,8 @@
-// Keeps the panel's supply voltage VSH right while the panel ages. The host shows a known picture and measures the supply; this
-// compares that with what the factory has measured, and moves the voltage by a step once twelve measurements agree.
+// Adjusts the supply voltage VSH while the panel ages. The host displays a known picture and measures the supply. The
+// result is compared with the factory's measurements. If twelve measurements agree, the voltage is changed by one step.
 //
-// The host leads through the phases of a measurement, in the framebuffer's gate. It counts only if the panel was as warm and
-// as bright all the time.
+// The host controls the phases of a measurement in the gate of the framebuffer. A measurement is only valid if
+// temperature and brightness of the panel did not change.
 #pragma once
 // needs: display/vsh/cycle.cpp
 #include <memory>
@@ -18,13 +18,14 @@ struct Chunk;
 
 namespace GXV {
 
-// What it needs of the display around it.
+// Functions that it needs from the display
 class VshDisplay {
  public:
   virtual bool is_panel_ready() const = 0;
-  virtual bool has_panel_history() const = 0;  // which the host brings, and the record with it
-  virtual void set_measurable(bool on) = 0;    // the panel's supply, and the level of the picture
-  virtual void set_vsh_value(u32 value) = 0;   // of the panel
+  // Whether the host stores a history of the panel, which includes the VSH record.
+  virtual bool has_panel_history() const = 0;
+  virtual void set_measurable(bool on) = 0;   // of the supply voltage and the level of the picture
+  virtual void set_vsh_value(u32 value) = 0;  // of the panel
 
  protected:
   ~VshDisplay() = default;
@@ -42,14 +43,14 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
 
   // The factory's data
   GXVStatus load_calibration();
-  GXVStatus check_vsh_data(std::span<const u8> data);  // and takes them, if they are good
+  GXVStatus check_vsh_data(std::span<const u8> data);  // stores the data if they are valid
   GXVStatus set_vsh_data(const bic_protocol::Chunk& record, BlockParameters parameters);
 
   // The voltage
-  void set_vsh_value(u8 value);  // as if it had always been so
+  void set_vsh_value(u8 value);  // also resets the history to this value
   void send_vsh_value(u8 value);
-  bool restore_vsh_value();  // what the host has stored
-  void panel_found();        // which may be given what has been stored already
+  bool restore_vsh_value();  // to the value that the host has stored
+  void panel_found();        // restores a stored value if there is one
   VshRecord get_vsh_record() const override { return record_.is_valid() ? record_ : VshRecord{}; }
   void restore_vsh_record(const VshRecord& record) override;
   struct Report {
@@ -59,17 +60,17 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   GXVStatus get_aot_record_a(Report& report);
 
   // A measurement (cycle.cpp)
-  GXVStatus set_phase_gated(u32 phase, u64 value);  // the value is the picture's number
-  void host_left();                                 // in the middle of one, perhaps
+  GXVStatus set_phase_gated(u32 phase, u64 value);  // `value` is the number of the picture
+  void host_left();  // called when the host's driver stops, possibly during a measurement
   GXVStatus measure_adc();
   void restore_white_point();
   bool wants_picture_level() const { return phase_ < kStop; }
-  void set_picture_level(float level);  // no number: nobody knows it
-  void on_brightness_change(u32 nits);  // 16.16
+  void set_picture_level(float level);  // NaN: unknown
+  void on_brightness_change(u32 nits);  // a 16.16 number
   void temperature_changed();
 
  private:
-  void reconfigure() override { temperature_changed(); }  // the first temperature comes so, too
+  void reconfigure() override { temperature_changed(); }  // also called for the first temperature
   void refresh() override { temperature_changed(); }
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
@@ -95,18 +96,18 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   VshRecord record_{};
   bool is_restored_ = false;
 
-  // Of the measurement
+  // State of the measurement
   u32 phase_ = kStop;
   u32 picture_ = 0;
   std::optional<u64> begin_, end_;  // ticks
   u16 reading_ = 0;
   std::optional<float> level_;
-  float brightness_ = 0, temperature_ = 0;  // nits, degrees
+  float brightness_ = 0, temperature_ = 0;  // nits and degrees
   float temperature_sum_ = 0;
   u32 temperatures_ = 0;
   bool is_undisturbed_ = false;
   bool restores_white_ = false;
-  u8 too_high_ = 0, too_low_ = 0;  // how often the voltage has left its range
+  u8 too_high_ = 0, too_low_ = 0;  // how often the voltage was out of its range
 };
 
 }  // namespace GXV

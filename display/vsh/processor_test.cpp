@@ -19,7 +19,7 @@ namespace {
 using Processor = GXV::VSHProcessor;
 constexpr u32 kNits = 100, kDegrees = 25, kExpected = ::host::vsh_reading(kDegrees, kNits, 0);
 
-TEST(VshCalibration, ExpectsWhatTheFactoryHasMeasuredAndWhatLiesBetween) {
+TEST(VshCalibration, InterpolatesTheFactorysMeasurements) {
   const struct {
     GXV::VshConditions conditions;
     std::optional<s32> expected;
@@ -91,21 +91,21 @@ struct Vsh : testing::Test, GXV::VshDisplay {
   bool is_ready = true, has_history = false, is_measurable = false;
 };
 
-TEST_F(Vsh, MovesByAStepOnceTwelveMeasurementsAgree) {
+TEST_F(Vsh, ChangesTheVoltageAfterTwelveMeasurements) {
   reading = kExpected - 50;
   for (int i = 0; i < 11; ++i) measure();
-  EXPECT_EQ(voltage, 120u);  // of a new panel
+  EXPECT_EQ(voltage, 120u);  // value of a new panel
   measure();
   EXPECT_EQ(voltage, 119u);
   EXPECT_EQ(stored, "119");
   EXPECT_EQ(pipe.published["CurrentCode"], 119u);
   EXPECT_EQ(pipe.published["TimezeroDelta"], 0xFFu);
-  reading = kExpected + 5;  // near enough
+  reading = kExpected + 5;  // within the tolerance
   for (int i = 0; i < 13; ++i) measure();
   EXPECT_EQ(voltage, 119u);
 }
 
-TEST_F(Vsh, ComesBackFromWhereANewPanelCannotBe) {
+TEST_F(Vsh, LimitsTheVoltageToThatOfANewPanel) {
   reading = kExpected + 50;
   for (int i = 0; i < 12; ++i) measure();
   EXPECT_EQ(voltage, 121u);
@@ -115,7 +115,7 @@ TEST_F(Vsh, ComesBackFromWhereANewPanelCannotBe) {
   EXPECT_EQ(pipe.published["SaturatePositiveCount"], 0u);
 }
 
-TEST_F(Vsh, WhatIsDisturbedDoesNotCount) {
+TEST_F(Vsh, IgnoresDisturbedMeasurements) {
   const struct {
     const char* name;
     std::function<void()> disturbance;
@@ -137,7 +137,7 @@ TEST_F(Vsh, WhatIsDisturbedDoesNotCount) {
   }
 }
 
-TEST_F(Vsh, GoesThroughItsPhasesInTheirOrder) {
+TEST_F(Vsh, AcceptsPhasesInTheirOrder) {
   const struct {
     u32 phase;
     GXVStatus status;
@@ -154,7 +154,7 @@ TEST_F(Vsh, GoesThroughItsPhasesInTheirOrder) {
   EXPECT_EQ(enter(Processor::kPrepare), GXV_UNSUPPORTED);
 }
 
-TEST_F(Vsh, WaitsForTheRecordThatTheHostKeeps) {
+TEST_F(Vsh, WaitsForTheHostsRecord) {
   has_history = true;
   EXPECT_EQ(enter(Processor::kPrepare), GXV_NOT_READY);
   GXV::VshRecord record{.state = 3, .first = 110, .current = 90, .history = {}, .unused = 0};
@@ -163,11 +163,11 @@ TEST_F(Vsh, WaitsForTheRecordThatTheHostKeeps) {
   reading = kExpected / 2;
   measure();
   EXPECT_EQ(newest(), 89);
-  processor.restore_vsh_record(record);  // is older by now
+  processor.restore_vsh_record(record);  // outdated
   EXPECT_EQ(newest(), 89);
 }
 
-TEST_F(Vsh, TakesNoDamagedCalibration) {
+TEST_F(Vsh, RejectsDamagedCalibrations) {
   const auto good = ::host::seal(::host::make_vsh_calibration());
   const auto changed = [&](auto change) {
     auto calibration = ::host::make_vsh_calibration();
@@ -185,7 +185,7 @@ TEST_F(Vsh, TakesNoDamagedCalibration) {
   EXPECT_EQ(processor.load_calibration(), GXV_UNSUPPORTED);
 }
 
-TEST_F(Vsh, StaysWithinWhatAPanelTakes) {
+TEST_F(Vsh, LimitsTheVoltageToTheRangeOfThePanel) {
   EXPECT_EQ(processor.get_vsh_record().state, 0);
   processor.send_vsh_value(200);
   EXPECT_EQ(voltage, 126u);

@@ -1,5 +1,5 @@
-// The built-in display as the host's boot loader uses it: without its driver, one command after the other. All run inside
-// the framebuffer's gate, except where they say otherwise.
+// The built-in display as the host's boot loader uses it: without the display driver, one command after the other.
+// Everything runs inside the gate of the framebuffer, unless stated otherwise.
 #pragma once
 #include "display/pipeline/unified_pipeline.h"
 #include "display/registry/host_services.h"
@@ -25,7 +25,7 @@ class BootDisplay {
   BootModeLists get_mode_lists();
   GXVStatus mode_set(const BootModes& modes);
 
-  // Memory that the boot loader hands on: each kind once, if it can be mapped (resources.cpp).
+  // Stores memory that the boot loader provides (resources.cpp). Each kind is accepted once, if it can be mapped.
   void save_resource(const BootResource& resource);
 
   // --- Settings (settings.cpp) --------------------------------------------------------------------------------------
@@ -38,28 +38,28 @@ class BootDisplay {
   GXVStatus pyx_bcon_regs_rw(const BootPanelRegister& wanted, BootRegisterAnswer& answer);
 
   // --- Swaps (swaps.cpp) --------------------------------------------------------------------------------------------
-  GXVStatus surface_set(const BootSurface& surface);  // shows it alone
+  GXVStatus surface_set(const BootSurface& surface);  // displays only this surface
   GXVStatus pyx_swap_begin_set(BootSwapStarted& answer);
   GXVStatus pyx_swap_layer_set(const BootLayer& layer);
   GXVStatus pyx_swap_timestamp_set(const BootSwapTime& time);
   GXVStatus pyx_swap_end_set(const BootSwapEnd&);
-  GXVStatus pyx_swap_wait_set(const BootWait& wait);  // gives the gate up meanwhile
+  GXVStatus pyx_swap_wait_set(const BootWait& wait);  // leaves the gate while it waits
 
  private:
-  bool has_modes();  // that the link tells of
+  bool has_modes();  // whether the link reports its modes
   GXVStatus set_panel_mode(u32 colour, u32 timing);
   std::optional<DisplayPreset> preset() {  // of the built-in display
     if (framebuffer_.pipe().is_external_link) return std::nullopt;
     return DisplayPreset::read(read_product_data(DisplayPreset::kKey));
   }
-  bool has_pictures(const GXVSwap& swap) const;  // for all its layers
+  bool has_pictures(const GXVSwap& swap) const;  // whether all its layers have pictures
   GXVStatus submit(GXVSwap& swap);
   void forget_layer(u32 slot);
 
   UnifiedPipeline& framebuffer_;
   CommandRecordQueue records_;
-  static constexpr u32 kResources = 14;  // their numbers begin with 1
+  static constexpr u32 kResources = 14;  // numbered from 1
   std::array<bool, kResources> has_resource_{};
   GXVSwap swap_{};
-  bool has_swap_ = false;  // begun and not ended
+  bool has_swap_ = false;  // whether a swap has begun and not ended
 };

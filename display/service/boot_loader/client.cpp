@@ -1,4 +1,4 @@
-// The session in which the host's boot loader makes its requests. They may wait for the display, so none of them runs on
+// The session for the requests of the host's boot loader. Requests may wait for the display, so none of them runs on
 // the endpoint's thread.
 #include "kit/endpoints/client.h"
 
@@ -18,7 +18,7 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
 
   void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
     PYXIgnixInterface* const display = PYXIgnixInterface::instance();
-    if (!display) return;  // the boot loader asks again when it has waited in vain
+    if (!display) return;  // the boot loader repeats its request after a while
     if (command.type != kBootRequestPacket || payload.empty()) {
       if (command.type != kBootRequestPacket)
         zlk_log(kLogErrors, "%s: Bad packet type %d\n", "validateInput", command.type);
@@ -44,7 +44,7 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
  private:
   using Work = std::function<void()>;
 
-  // On a thread that ends with it. False: there are too many already.
+  // Runs the request on a new thread, which ends with it. Returns false if there are too many already.
   bool run_beside(Work work) {
     constexpr u32 kMost = 8;
     if (__atomic_add_fetch(&waiting_, 1, __ATOMIC_RELAXED) <= kMost) {
@@ -67,7 +67,7 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
     Work work;
   };
 
-  u32 waiting_ = 0;  // threads
+  u32 waiting_ = 0;  // number of threads
 };
 
 namespace {

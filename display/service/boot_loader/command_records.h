@@ -1,4 +1,4 @@
-// The surfaces of a swap that the boot loader describes layer by layer, until the swap is submitted.
+// Stores the surfaces of a swap that the boot loader describes layer by layer, until the swap is submitted.
 #pragma once
 #include <optional>
 #include <vector>
@@ -8,11 +8,11 @@
 
 class CommandRecordQueue {
  public:
-  Ref<GXV::Surface> create();  // of which nothing is known but its number
+  Ref<GXV::Surface> create();  // only its identifier is known
   Ref<GXV::Surface> find(u32 id) const;
   bool remove(const GXV::Surface& surface);
 
-  // Where its pixels lie, for the display.
+  // The address of its pixels, as seen by the display
   void set_value(u32 id, u64 address);
   std::optional<u64> value(u32 id) const;
 
@@ -22,7 +22,7 @@ class CommandRecordQueue {
     std::optional<u64> address;
   };
 
-  mutable _ksq_lock lock_;  // guards what follows
+  mutable _ksq_lock lock_;  // protects the members below
   std::vector<Record> records_;
   u32 last_id_ = 0;
 };

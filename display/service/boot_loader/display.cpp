@@ -1,4 +1,4 @@
-// The display's state and its modes, in the boot loader's terms.
+// The state of the display and its modes, in the format of the boot loader
 #include <algorithm>
 #include <iterator>
 
@@ -49,14 +49,14 @@ bool is_wanted(const BootTimingMode& mode, const BootTimingMode& wanted) {
   return mode.width == wanted.width && mode.height == wanted.height && mode.rate == wanted.rate;
 }
 
-// The mode in which the display was used last comes first.
+// Moves the mode that was used last to the first position.
 template <typename Mode>
 void put_first(std::vector<Mode>& modes, const Mode& wanted) {
   const auto found = std::ranges::find_if(modes, [&](const Mode& mode) { return is_wanted(mode, wanted); });
   if (found != modes.end()) std::swap(*found, modes.front());
 }
 
-// 0 if nothing is wanted; false if there is no such mode.
+// Finds the identifier of a mode, or 0 if no mode is specified. Returns false if there is no such mode.
 template <typename Element, typename Mode>
 bool find_mode(const std::vector<Element>& elements, const Mode& wanted, u32& id, const char* what) {
   id = 0;
@@ -105,7 +105,7 @@ bool BootDisplay::has_modes() {
   return false;
 }
 
-// A link without modes of its own has one of each. Before there is a link, there are none.
+// If the link does not report its modes, the lists contain the default ones. Without a link they are empty.
 BootModeLists BootDisplay::get_mode_lists() {
   constexpr u32 kUsualRate = 60 * kOne;
   if (!framebuffer_.is_started()) return {};
@@ -123,7 +123,7 @@ BootModeLists BootDisplay::get_mode_lists() {
   return lists;
 }
 
-// A panel whose link runs keeps its mode.
+// A panel whose link is running keeps its mode.
 GXVStatus BootDisplay::set_panel_mode(u32 colour, u32 timing) {
   VideoInterface& video = framebuffer_.video();
   const auto mode = video.mode();

@@ -7,13 +7,13 @@
 namespace {
 using Payload = std::span<const std::byte>;
 
-// What serves a request: a record in, a record out, or more than that.
+// Handles a request. Most handlers read a record and write a record.
 template <typename In, typename Out>
 using Exchange = GXVStatus (BootDisplay::*)(const In&, Out&);
 
 struct Request {
-  std::size_t shortest = 0, answer = 0;  // without their headers
-  const char* name = nullptr;            // for the log
+  std::size_t shortest = 0, answer = 0;  // without the headers
+  const char* name = nullptr;            // for log messages
   bool (*is_complete)(Payload payload) = [](Payload) { return true; };
   GXVStatus (*perform)(BootDisplay& display, Payload payload, Writer& answer);
 };

@@ -1,4 +1,5 @@
-// Requests of the boot loader, and of services of this image that speak as it does: each is checked, done and answered.
+// Handles the requests of the boot loader, and requests of this image's own services that use the same format. Each is
+// checked, executed and answered.
 #pragma once
 #include "common/bytes.h"
 #include "common/io_status.h"
@@ -7,14 +8,14 @@
 class PYXIgnixInterface {
  public:
   static void start();
-  static PYXIgnixInterface* instance();  // null until there is a display
+  static PYXIgnixInterface* instance();  // null until the display exists
 
   explicit PYXIgnixInterface(UnifiedPipeline& framebuffer) : display_(framebuffer) {}
 
-  // It may take until a swap is over.
+  // Returns whether the request may have to wait for the end of a swap.
   static bool waits(std::span<const std::byte> request);
 
-  // `length` is that of the answer, which is 0 for most requests.
+  // `length` returns the size of the answer, which is 0 for most requests.
   IoStatus dispatch(std::span<const std::byte> request, std::span<u8> response, std::size_t& length);
 
  private:

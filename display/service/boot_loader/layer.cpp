@@ -7,7 +7,7 @@
 #include "kernel/time/timer.h"
 
 namespace {
-// Codes of the boot loader, and what stands for them in the host's driver's records. The first one has the number 0.
+// Tables that convert codes of the boot loader to those of the host's driver. The first code is 0.
 constexpr u8 kNone = 0xFF;
 constexpr u32 kFormats[] = {0,      'BGRA', 'BGRA', 'RGBA', 'w18p',     0,
                             '444v', '422v', '420v', 'w30r', 0x7734'3061};

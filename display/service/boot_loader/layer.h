@@ -1,12 +1,12 @@
-// The boot loader's description of a layer, as the framebuffer knows layers.
+// Converts the boot loader's description of a layer to that of the framebuffer.
 #pragma once
 #include "display/protocol/boot_requests.h"
 #include "display/protocol/status.h"
 #include "display/service/boot_loader/command_records.h"
 
 constexpr u32 kBootLayers = 3;
-u32 boot_layer_slot(u32 layer);  // among the swap's layers
+u32 boot_layer_slot(u32 layer);  // index among the layers of the swap
 
-// Adds the layer to the swap. The surface learns what it shows, and the queue where that lies.
+// Adds the layer to the swap. Stores the description in the surface and its address in the queue.
 GXVStatus fill_swap_layer(CommandRecordQueue& queue, const BootLayer& layer, GXVSwap& swap,
                           GXV::Surface& surface);

@@ -47,11 +47,12 @@ u32 check_of(const Stored& stored) {
 }  // namespace
 
 std::optional<DisplayPreset> DisplayPreset::read(std::span<const u8> data) {
-  const auto place = std::make_unique<Stored>();  // stacks are small
+  const auto place = std::make_unique<Stored>();  // too large for the stack
   Stored& stored = *place;
   if (data.size() < sizeof stored) return std::nullopt;
   std::memcpy(&stored, data.data(), sizeof stored);
-  if (stored.version != 1 || !(stored.flags | stored.more_flags) || stored.check != check_of(stored)) return std::nullopt;
+  if (stored.version != 1 || !(stored.flags | stored.more_flags) || stored.check != check_of(stored))
+    return std::nullopt;
   DisplayPreset preset;
   if (stored.flags & kHasMode) preset.mode = stored.mode;
   if (stored.flags & kHasValue && stored.has_value) preset.value = stored.value;

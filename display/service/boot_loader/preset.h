@@ -1,4 +1,4 @@
-// How the display was used last, as the host has stored it with what the factory knows.
+// The last settings of the display. The host stores them together with the data of the factory.
 #pragma once
 #include <array>
 #include <optional>
@@ -9,7 +9,7 @@
 
 struct DisplayPreset {
   static constexpr const char* kKey = "display-ean-prst-data";
-  // Nothing: it is cut off, or damaged.
+  // Returns nothing if the data are incomplete or damaged.
   static std::optional<DisplayPreset> read(std::span<const u8> data);
 
   struct Mode {
@@ -17,7 +17,7 @@ struct DisplayPreset {
     u32 width, height, rate;
   };
   std::optional<Mode> mode;
-  std::optional<float> value;  // that its first picture comes with
+  std::optional<float> value;  // used with the first picture
 
   struct Block {  // a record for the pipe's blocks
     u32 type;

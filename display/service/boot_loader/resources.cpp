@@ -2,7 +2,7 @@
 #include "display/service/boot_loader/boot_display.h"
 
 namespace {
-// What the boot loader has memory for, by its numbers. This pipe takes only some of it.
+// The purposes for which the boot loader provides memory, by their numbers. This pipe only uses some of them.
 struct Use {
   u32 index;
   const char *name, *refusal;

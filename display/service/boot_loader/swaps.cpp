@@ -9,7 +9,8 @@ bool BootDisplay::has_pictures(const GXVSwap& swap) const {
   return true;
 }
 
-// The framebuffer holds the surfaces as long as it needs them. If it refuses the swap, its number is used all the same.
+// The framebuffer keeps the surfaces as long as necessary. If it refuses the swap, the identifier of the swap is used
+// up anyway.
 GXVStatus BootDisplay::submit(GXVSwap& swap) {
   GXV::Surfaces surfaces;
   Gexpo::Submission more;
@@ -36,7 +37,7 @@ GXVStatus BootDisplay::surface_set(const BootSurface& shown) {
   const auto surface = records_.create();
   const BootRectangle whole{shown.width, shown.height, 0, 0};
   const BootLayer layer{.surface = shown, .source = whole, .destination = whole};
-  const auto place = std::make_unique<GXVSwap>();  // stacks are small
+  const auto place = std::make_unique<GXVSwap>();  // too large for the stack
   GXVSwap& swap = *place;
   u32 id = 0;
   if (const auto last = preset(); last && last->value) {
@@ -76,7 +77,7 @@ GXVStatus BootDisplay::pyx_swap_layer_set(const BootLayer& layer) {
   const auto surface = records_.create();
   if (fill_swap_layer(records_, layer, swap_, *surface) == GXV_OK) return GXV_OK;
   records_.remove(*surface);
-  swap_.enabled |= 1 << slot;  // without a surface, so the swap cannot end until the layer is sent again
+  swap_.enabled |= 1 << slot;  // the surface is missing, so the swap cannot end until the layer is sent again
   return GXV_ERROR;
 }
 
