@@ -21,7 +21,7 @@ constexpr u32 severity(KitLog kind) {
 }
 
 void write_line(u32 level, const char* format, std::va_list arguments) {
-  char text[128];  // what the log keeps of a line
+  char text[128];  // longer lines would be truncated in the log
   std::vsnprintf(text, sizeof text, format, arguments);
   ignore(KSQ_syslog(level, "ZLK", 0, "[ZLK]%s", text));
 }

@@ -1,4 +1,4 @@
-// The kit's log lines and assertions. Which kinds of lines are written, the host chooses.
+// Log messages and assertions of the kit. The host selects which kinds of messages are written.
 #pragma once
 #include <cstdarg>
 
@@ -12,22 +12,23 @@ enum KitLog : u32 {
 };
 extern u32 zlk_log_mask;
 
-// Adds "[ZLK]" in front. Nobody waits for a host that does not read its log, except to tell what he has asked for: the
-// kinds that are off at first, and what he wants printed.
+// Adds "[ZLK]" at the beginning. Messages are dropped if the log is full, except those that the host has requested: the
+// kinds that are disabled by default, and output of print commands.
 [[gnu::format(printf, 2, 3)]] void zlk_log(KitLog kind, const char* format, ...);
 void zlk_vlog(KitLog kind, const char* format, std::va_list arguments);
-[[gnu::format(printf, 1, 2)]] void zlk_print(const char* format, ...);  // as kLogStart
-void zlk_log_error(const char* what, u32 status);  // of an operation that answers with the status
+[[gnu::format(printf, 1, 2)]] void zlk_print(const char* format, ...);  // same kind as kLogStart
+void zlk_log_error(const char* what, u32 status);  // logs a failed operation that returned this status
 
 [[noreturn]] void ZLKPanic(const char* message);
 [[noreturn, gnu::cold]] void zlk_assertion_failed(const char* file, u32 line, const char* condition,
                                                   const char* more = nullptr);
 
-// Stops the image unless it holds. A text may say more: ZLK_ASSERT(copy, "parents", "detach").
+// Stops the image if the condition is false. Further arguments add details: ZLK_ASSERT(copy, "parents", "detach").
 #define ZLK_ASSERT(holds, condition, ...)                                             \
   do {                                                                                \
     if (!(holds)) [[unlikely]]                                                        \
       zlk_assertion_failed(__FILE__, __LINE__, condition __VA_OPT__(, ) __VA_ARGS__); \
   } while (false)
 
-void ZLKHexDump(const void* bytes, std::size_t length, const char* prefix = nullptr);  // with kLogStart
+// Same kind as kLogStart.
+void ZLKHexDump(const void* bytes, std::size_t length, const char* prefix = nullptr);

@@ -30,7 +30,7 @@ struct SwapQueue : testing::Test {
     for (GXV::SwapList* const list : {static_cast<GXV::SwapList*>(&queue), &queue.started()})
       while (SwapRequest* const request = list->first()) list->take(*request);
   }
-  // A frame of one layer, or what `change` makes of it.
+  // Adds a frame with one layer, which `change` can modify.
   template <typename Change = void (*)(GXVSwap&)>
   u32 add(Change change = [](GXVSwap&) {}) {
     const Ref<SwapRequest> request = queue.start(0);
@@ -65,13 +65,13 @@ struct SwapQueue : testing::Test {
   GXV::SwapQueue queue{history, reports};
 };
 
-TEST_F(SwapQueue, KeepsTheOrderOfItsFrames) {
+TEST_F(SwapQueue, KeepsTheOrderOfTheFrames) {
   const u32 first = add(), second = add(), urgent = add([](GXVSwap&swap) { swap.goes_first = 1; }),
             kick = add([](GXVSwap&swap) { swap.intent = kFrameKick; });
   EXPECT_EQ(waiting(), (Ids{kick, urgent, first, second}));
 }
 
-TEST_F(SwapQueue, GivesUpWhatIsCancelled) {
+TEST_F(SwapQueue, CancelsSwaps) {
   const Ids ids = add_several(2);
   const u32 early = add([](GXVSwap&swap) { swap.presentation_time = 100; }),
             late = add([](GXVSwap&swap) { swap.presentation_time = 200; });
@@ -86,12 +86,12 @@ TEST_F(SwapQueue, GivesUpWhatIsCancelled) {
   for (const auto& request : {submitted, started})
     EXPECT_EQ(queue.cancel_temp_swap(request->swap.swap_id), GXV_OK);
   EXPECT_TRUE(submitted->is_cancelled && started->is_cancelled);
-  EXPECT_EQ(queue.started().first(), submitted.get());  // until its submission ends
+  EXPECT_EQ(queue.started().first(), submitted.get());  // the submission removes it later
   EXPECT_EQ(dropped.size(), 2u);
 }
 
-// Whoever hears of one may have others dropped, and finds them all in order.
-TEST_F(SwapQueue, MayBeChangedByItsHostMeanwhile) {
+// The host may drop other swaps while it is notified of one. The queue must be consistent at that time.
+TEST_F(SwapQueue, MayBeChangedDuringNotifications) {
   const Ids ids = add_several(4);
   on_drop = [&](u32 id) {
     if (id == ids[0]) {
@@ -104,12 +104,12 @@ TEST_F(SwapQueue, MayBeChangedByItsHostMeanwhile) {
   EXPECT_EQ(dropped, (Ids{ids[0], ids[3], ids[1], ids[2]}));
 }
 
-TEST_F(SwapQueue, DropsWhatALaterFrameReplaces) {
+TEST_F(SwapQueue, DropsFramesThatALaterOneReplaces) {
   const auto immediate = [](GXVSwap& swap) { swap.is_immediate = 1; };
   const u32 first = add(immediate), kept = add(), last = add(immediate);
   queue.find(last)->swap.completed = 0;
   queue.drop_superseded_swaps();
-  EXPECT_TRUE(dropped.empty());  // nobody knows when it will be ready
+  EXPECT_TRUE(dropped.empty());  // the last frame is not ready yet
   queue.find(last)->swap.completed = 1;
   queue.drop_superseded_swaps();
   EXPECT_EQ(dropped, Ids{first});
@@ -130,10 +130,10 @@ TEST_F(SwapQueue, DropsLateFramesBeforeTheOneThatIsDue) {
   EXPECT_EQ(waiting(), (Ids{needed, due, last}));
   native_ticks += 1000 * kMillisecond;
   queue.drop_late_swaps();
-  EXPECT_EQ(waiting(), (Ids{needed, last}));  // there is always one to show
+  EXPECT_EQ(waiting(), (Ids{needed, last}));  // the last frame is never dropped
 }
 
-TEST_F(SwapQueue, MakesNewSettingsWaitOnlyForAFrameThatComesAtOnce) {
+TEST_F(SwapQueue, NewSettingsWaitOnlyForAFrameThatComesSoon) {
   EXPECT_FALSE(queue.is_next_due(true));
   const u32 id = add([](GXVSwap& swap) { swap.presentation_time = native_ticks + 51 * kMillisecond; });
   EXPECT_FALSE(queue.is_next_due(true));
@@ -150,14 +150,14 @@ TEST_F(SwapQueue, MakesNewSettingsWaitOnlyForAFrameThatComesAtOnce) {
   EXPECT_EQ(queue.find_obsolete_swap(frame), nullptr);
 }
 
-TEST_F(SwapQueue, TellsASleepingHostOfEachSwapWhenItIsBack) {
+TEST_F(SwapQueue, ReportsSwapsWhenTheHostIsAwakeAgain) {
   constexpr u32 kMany = 600;
   const Ids ids = add_several(kMany + 2);
   is_asleep = true;
   for (u32 i = 0; i < kMany; ++i) show_next();
   EXPECT_EQ(queue.cancel_swap(ids[kMany]), GXV_OK);
   EXPECT_TRUE(shown.empty() && dropped.empty());
-  is_asleep = false;  // nobody says so: the next report finds out
+  is_asleep = false;  // the next report detects it
   show_next();
   EXPECT_EQ(batches, (Ids{256, 256, 88}));
   EXPECT_EQ(dropped, Ids{ids[kMany]});

@@ -49,7 +49,7 @@ void SwapReports::dropped(const SwapRequest& request) {
   waiting_.push_back({request.swap.swap_id, true, {}});
 }
 
-// The host may have further swaps dropped while it is told of these.
+// The host may drop further swaps while it is notified.
 void SwapReports::send() {
   if (waiting_.empty() || is_host_asleep_()) return;
   const std::vector<Waiting> all = std::exchange(waiting_, {});
@@ -73,7 +73,8 @@ void SwapReports::batched_swap_complete_ap_gated(std::span<const Waiting> swaps)
     done->reports[done->count++] = report;
   }
   done->reserved = 1;
-  // The answer, other numbers for the swaps, has no meaning and would be too large for the stack.
+  // The host's answer contains other numbers for the swaps. It is not used and too large for the stack, so it
+  // overwrites the record.
   const std::span record(reinterpret_cast<u8*>(done.get()), sizeof *done);
   static_cast<void>(link_rpc_call(driver_calls::swaps_done.selector, record,
                                   record.first(driver_calls::swaps_done.kOutput)));

@@ -1,5 +1,5 @@
-// What the host's driver is told of its swaps, once each and in order. While it sleeps in the always-on mode, reports wait
-// for it.
+// Reports swaps to the host's driver, each once and in order. While the host is asleep in always-on mode, the reports
+// are stored.
 #pragma once
 #include <functional>
 #include <span>
@@ -13,12 +13,12 @@ class SwapReports {
  public:
   explicit SwapReports(std::function<bool()> is_host_asleep) : is_host_asleep_(std::move(is_host_asleep)) {}
 
-  void set_completion_value(u64 value);  // goes out with the next report, whichever swap it is of
-  // Of a display of that size, with the pipe's notes of its frames
+  void set_completion_value(u64 value);  // sent with the next report of any swap
+  // Reports a swap that is complete, with the size of the display and the pipe's records of its frames.
   void completed(const SwapRequest& request, bool is_shown, u32 width, u32 height,
                  std::span<const SwapInfoBlobV2> infos);
-  void dropped(const SwapRequest& request);  // which `send` tells
-  void send();                               // what waits, unless the host sleeps
+  void dropped(const SwapRequest& request);  // reported by `send`
+  void send();                               // sends stored reports, unless the host is asleep
   bool defer_swap_reports() const { return is_host_asleep_(); }
 
  private:
@@ -35,7 +35,7 @@ class SwapReports {
   const std::function<bool()> is_host_asleep_;
   std::vector<Waiting> waiting_;
   SwapReport next_{};
-  SwapDone done_{};  // too large for a stack
+  SwapDone done_{};  // too large for the stack
 };
 
 }  // namespace GXV

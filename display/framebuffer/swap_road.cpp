@@ -40,7 +40,8 @@ FrameRecord& SwapRoad::note_frame() {
   return frame;
 }
 
-// A frame that cannot be programmed is tried again, and then given up: the next one must have its turn.
+// If a frame can't be programmed, it is tried again. After several failures it is given up, so that the next one can
+// follow.
 void SwapRoad::program_pipe_gated() {
   constexpr u32 kMostFailures = 3;
   SwapRequest& request = *pending_;
@@ -60,7 +61,7 @@ void SwapRoad::program_pipe_gated() {
   lost_frame_.arm(kPatience);
 }
 
-// A frame is told again and again, if nothing follows. The end of one that has been given up is that of no other.
+// The end of a frame is reported repeatedly until another frame follows. Frames that were given up are ignored.
 Ref<SwapRequest> SwapRoad::frame_done(u32 frame) {
   const bool is_new = std::exchange(last_frame_, frame) != frame;
   return is_new && is_programmed() && pending_->frame_index == frame ? surface_complete(true) : nullptr;

@@ -1,11 +1,11 @@
-// The way of a swap to the glass, which one swap has at a time. The pipe is given its frame, and tells when that has been
-// shown; a frame of which nobody hears any more is given up. Then the swap is over, and others are told:
+// Shows one swap at a time. The pipe receives its frame and reports when it is displayed. If this report is missing for
+// too long, the frame is given up. Then the swap is complete, and others are notified:
 //
 //   begin -> program_pipe_gated -> frame_done -> displayed
 //        \                    \-> give_up
 //         \-> surface_complete(false)
 //
-// What is on the glass is known here until another swap takes its place.
+// `displayed` contains the displayed content until another swap replaces it.
 #pragma once
 #include <vector>
 
@@ -17,20 +17,23 @@
 
 namespace GXV {
 
-using SwapInfos = std::vector<SwapInfoBlobV2>;  // of the frames that the host wants to hear of: usually none
+// Of the frames that the host wants to know about, usually none.
+using SwapInfos = std::vector<SwapInfoBlobV2>;
 
 class SwapRoad {
  public:
   class Display {
    public:
     virtual GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) = 0;
-    virtual void require_full_program() = 0;     // the next frame relies on nothing that was written before
-    virtual bool is_leaving_frames() const = 0;  // whoever makes them is changed, which gives up what waits
-    virtual u32 wanted_counters() const = 0;     // of a frame; 0: the host wants to hear of none
+    // The next frame must not rely on registers that were written before.
+    virtual void require_full_program() = 0;
+    virtual bool is_leaving_frames() const = 0;  // the mode is being changed, so waiting frames are given up
+    virtual u32 wanted_counters() const = 0;     // counters of a frame; 0: the host needs no frame records
     virtual void fill_swap_info(SwapInfoBlobV2& info, bool is_current) = 0;
-    // Nobody finds it on the road any more, as the host may call back while it is told.
+    // Called when the swap is no longer pending, because the host may call back while it is notified.
     virtual void after_swap_complete(SwapRequest& request, bool is_shown, const SwapInfos& infos) = 0;
-    virtual void may_begin_next() = 0;  // or try the same again
+    // Called when the next swap can begin or the same one can be tried again.
+    virtual void may_begin_next() = 0;
 
    protected:
     ~Display() = default;
@@ -38,19 +41,19 @@ class SwapRoad {
 
   SwapRoad(Display& display, SwapHistory& history) : display_(display), history_(history) {}
   void init(KSQ_workloop& workloop) { lost_frame_.init<&SwapRoad::give_up>(*this, workloop); }
-  void restart(u32 hardware_frame);  // the pipe has been off
+  void restart(u32 hardware_frame);  // called when the pipe was off
 
-  // The road is free for each of these.
+  // These functions require that no swap is pending.
   void begin(Ref<SwapRequest> next);
-  void complete_queued_swap(Ref<SwapRequest> next, bool is_shown);  // without a frame of its own
-  Ref<SwapRequest> pass(Ref<SwapRequest> next, bool is_shown);      // as if the pipe had had it
+  void complete_queued_swap(Ref<SwapRequest> next, bool is_shown);  // for swaps without a frame of their own
+  Ref<SwapRequest> pass(Ref<SwapRequest> next, bool is_shown);      // as if the pipe had shown it
 
-  SwapRequest* pending() const { return pending_.get(); }  // null: the road is free
+  SwapRequest* pending() const { return pending_.get(); }  // null if none is pending
   bool is_programmed() const { return pending_ && pending_->stage == kProgrammed; }
-  void program_pipe_gated();     // what has not reached the pipe yet
-  Ref<SwapRequest> turn_back();  // the same, to where it came from; null: there is none
-  Ref<SwapRequest> frame_done(
-      u32 frame);  // the swap whose frame it was; null: it was there before, or is late
+  void program_pipe_gated();     // if the swap has not reached the pipe yet
+  Ref<SwapRequest> turn_back();  // returns a swap that has not reached the pipe to the caller, or null
+  // Returns the swap that the frame belongs to; null if it was already reported or is too late.
+  Ref<SwapRequest> frame_done(u32 frame);
   Ref<SwapRequest> surface_complete(bool is_shown);
 
   DisplayedData displayed;
@@ -66,7 +69,7 @@ class SwapRoad {
   SwapHistory& history_;
   Ref<SwapRequest> pending_;
   FrameRing frames_;
-  u32 last_frame_ = ~0u;  // that has been shown
+  u32 last_frame_ = ~0u;  // the last frame that was displayed
   UPEventMonitor lost_frame_;
 };
 

@@ -31,7 +31,7 @@ struct SwapRoad : testing::Test, GXV::SwapRoad::Display {
   }
   void may_begin_next() override { ++begins; }
 
-  u32 begin(u32 id) {  // and gives its frame
+  u32 begin(u32 id) {  // returns its frame
     const auto request = make<SwapRequest>();
     request->swap.swap_id = id;
     request->swap.enabled = 1;
@@ -51,17 +51,17 @@ struct SwapRoad : testing::Test, GXV::SwapRoad::Display {
   GXVStatus status = GXV_OK;
   bool is_leaving = false;
   u32 counters = 0, full_programs = 0, begins = 0;
-  Pairs programmed, over;  // swap and frame; swap, and whether it was shown
+  Pairs programmed, over;  // pairs of swap and frame; pairs of swap and whether it was shown
   GXV::SwapInfos infos;
   std::function<void()> on_over;
 };
 
-TEST_F(SwapRoad, LeadsToTheGlass) {
+TEST_F(SwapRoad, ShowsSwapsInOrder) {
   road.restart(5);
   for (u32 id = 1; id <= 20; ++id) {
     const u32 frame = begin(id);
     EXPECT_EQ(frame, (5 + id) % 16);
-    EXPECT_FALSE(frame_done((frame + 15) % 16));  // the one before is told again
+    EXPECT_FALSE(frame_done((frame + 15) % 16));  // the previous frame is reported again
     EXPECT_EQ(over.size(), id - 1);
     EXPECT_TRUE(frame_done(frame));
     EXPECT_EQ(over.back(), std::pair(id, 1u));
@@ -69,16 +69,16 @@ TEST_F(SwapRoad, LeadsToTheGlass) {
   }
 }
 
-TEST_F(SwapRoad, GoesOnAfterALostFrame) {
+TEST_F(SwapRoad, ContinuesAfterALostFrame) {
   const u32 lost = begin(1);
   chip.run_for(249 * kMs);
   EXPECT_TRUE(over.empty());
   chip.run_for(2 * kMs);
   EXPECT_EQ(over, (Pairs{{1, 0}}));
   EXPECT_EQ(begins, 1u);
-  EXPECT_EQ(full_programs, 1u);  // the next one has to bring what this one should have
+  EXPECT_EQ(full_programs, 1u);  // the next frame must contain the settings of the lost one
   const u32 next = begin(2);
-  EXPECT_FALSE(frame_done(lost));  // too late, and no other's
+  EXPECT_FALSE(frame_done(lost));  // too late, and must not complete another swap
   EXPECT_TRUE(road.is_programmed());
   EXPECT_TRUE(frame_done(next));
   chip.run_for(300 * kMs);
@@ -108,11 +108,11 @@ TEST_F(SwapRoad, TriesAFrameThreeTimes) {
   ASSERT_TRUE(back);
   EXPECT_EQ(back->swap.swap_id, 2u);
   EXPECT_EQ(road.pending(), nullptr);
-  EXPECT_EQ(over.size(), 1u);  // it waits for another turn
+  EXPECT_EQ(over.size(), 1u);  // it waits in the queue again
 }
 
-// The host gets one note of it, however often it was tried, and none with the frames behind it.
-TEST_F(SwapRoad, NotesAFrameThatIsTriedAgainOnce) {
+// The host receives a single record of the frame, regardless of the number of attempts, and none with later frames.
+TEST_F(SwapRoad, RecordsAFrameOnceAfterSeveralAttempts) {
   counters = 1;
   road.restart(3);
   status = GXV_ERROR;
@@ -126,15 +126,15 @@ TEST_F(SwapRoad, NotesAFrameThatIsTriedAgainOnce) {
   EXPECT_EQ(infos[0].frame.swap_id, 2u);
 }
 
-// Whoever hears of its end may begin the next one, and its notes stay its own.
-TEST_F(SwapRoad, TellsWhatTheHostWantsToKnowOfEachFrame) {
+// The host may begin the next swap when it is notified. Each swap must keep its own records.
+TEST_F(SwapRoad, KeepsTheRecordsOfEachFrame) {
   counters = 1;
   workloop.runAction([&] {
     for (u32 id = 1; id <= 2; ++id) {
       const auto request = make<SwapRequest>();
       request->swap.swap_id = id;
       road.begin(request);
-      if (id == 1) road.restart(0);  // nobody hears of that one's frame
+      if (id == 1) road.restart(0);  // so its frame is never reported
       on_over = [&] {
         const auto other = make<SwapRequest>();
         other->swap.swap_id = 9;

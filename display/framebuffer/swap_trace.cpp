@@ -11,7 +11,7 @@ u64 packed(const Rectangle& area) {
   return packed(static_cast<u32>(area.x), static_cast<u32>(area.y), area.width, area.height);
 }
 
-// The first three layers with a surface.
+// The first three layers that have a surface
 struct ShownLayers {
   static constexpr u32 kMost = 3;
 

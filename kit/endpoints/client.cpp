@@ -13,7 +13,7 @@
 namespace {
 constexpr std::size_t kLongestKey = 63;
 
-// Up to the first zero, if there is one.
+// Reads a key that ends at the first zero, if there is one.
 Ref<ZLKString> key_of(Bytes text) {
   const auto length = static_cast<std::size_t>(std::ranges::find(text, std::byte{}) - text.begin());
   if (length == 0 || length > kLongestKey) return nullptr;
@@ -80,7 +80,7 @@ void ZLKEndpointInterfaceClientBase::createInterface(Ref<ZLKDictionary> matching
                                [this](ZLKService& service) { use_endpoint(service); });
 }
 
-// A session without its client would stay for ever.
+// Also destroys the session, which would otherwise never end.
 void ZLKEndpointInterfaceClientBase::willTerminate(ZLKService*) {
   if (endpoints_) endpoints_->remove();
   if (const auto open = session()) destroyEndpointInterface(*open);
@@ -92,11 +92,11 @@ void ZLKEndpointInterfaceClientBase::use_endpoint(ZLKService& service) {
     const auto its = service.getProperty(*key);
     if (!its || !its->isEqualTo(*value)) return;
   }
-  // An endpoint that registers while this client starts is told to it twice.
+  // if an endpoint registers while this client starts, the client is notified twice
   if (__atomic_exchange_n(&has_session_, true, __ATOMIC_ACQ_REL)) return;
   if (openInterface(service, _ZLKDynamicCast<ZLKDictionary>(searchProperty(ZLKString("ep-if-properties")))) ==
       IoStatus::ok) {
-    // If the client ends meanwhile, willTerminate has perhaps not seen the session.
+    // If the client was terminated meanwhile, `willTerminate` may not have seen the session.
     const auto opened = session();
     if (opened && state() & kInactive) destroyEndpointInterface(*opened);
     return;
@@ -134,7 +134,7 @@ void ZLKEndpointInterfaceClientBase::destroyEndpointInterface(ZLKEndpointInterfa
   log_life("destroyEndpointInterface");
   session.close(*this);
   const auto endpoint = _ZLKDynamicCast<ZLKEndpoint>(session.getProvider());
-  // The client and the connection may end at the same time; then the session has perhaps gone already.
+  // Client and connection may end at the same time, so the endpoint may already be gone.
   ZLK_ASSERT(endpoint || session.state() & kInactive, "endpoint", "ep interface provider error");
   if (endpoint) endpoint->destroyInterface(session);
   {

@@ -1,11 +1,12 @@
-// What serves the host for a service: a session's client, attached below the service. The host reads and writes the
-// service's properties without any code of the client's; a subclass adds commands.
+// The client that serves a session for the host, attached below the service that the host uses. Without further code,
+// the host can read and write the properties of the service. Subclasses add commands.
 //
-//   "endpoint"           the node whose endpoint it uses, or
-//   "endpoint-name"      its name; both here or at one of the providers
-//   "ep-if-properties"   what the host is told of the session besides its name
+//   "endpoint"           the node whose endpoint is used, or
+//   "endpoint-name"      its name; both are searched here and at the providers
+//   "ep-if-properties"   properties of the session that are sent to the host, in addition to its name
 //
-// Commands and reports come on the endpoint's workloop, usually `main`. What takes long is answered later (ZLKCommand).
+// Commands and reports are handled on the endpoint's workloop, usually `main`. Commands that take long are answered
+// later (ZLKCommand).
 #pragma once
 #include "kit/endpoints/commands.h"
 #include "kit/endpoints/session.h"
@@ -20,7 +21,7 @@ class ZLKEndpointInterfaceClientBase : public ZLKEndpointInterfaceClient {
   bool start(ZLKService* provider) override;
   void willTerminate(ZLKService* provider) override;
 
-  // Called with the client itself as the requester, these are its provider's.
+  // If the client itself is the requester, these functions access the properties of its provider.
   Ref<ZLKObject> getProperty(const ZLKObject& key, const ZLKService* requester = nullptr) const override;
   IoStatus setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value,
                        const ZLKService* requester = nullptr) override;
@@ -30,15 +31,16 @@ class ZLKEndpointInterfaceClientBase : public ZLKEndpointInterfaceClient {
   void handleReport(ZLKEndpointInterface&, u32, u64, Bytes) override {}
   void handleResponse(ZLKEndpointInterface&, u64, IoStatus, Bytes) override {}
 
-  // A command that is not about properties. `length` is that of the answer, at first the room for it.
+  // Handles a command that is not about properties. `length` is the size of the buffer, and returns the size of the
+  // answer.
   virtual IoStatus handleCommandWithResponse(u32 type, Bytes payload, std::byte* response,
                                              std::size_t& length);
 
  protected:
-  // On the endpoint that has these properties, once it is there.
+  // Opens a session on the endpoint with these properties, as soon as it is registered.
   void createInterface(Ref<ZLKDictionary> matching_properties);
   void destroyEndpointInterface(ZLKEndpointInterface& session);
-  Ref<ZLKEndpointInterface> session() const;  // while there is one
+  Ref<ZLKEndpointInterface> session() const;  // null while there is none
 
  private:
   void use_endpoint(ZLKService& service);
@@ -48,6 +50,6 @@ class ZLKEndpointInterfaceClientBase : public ZLKEndpointInterfaceClient {
   Ref<ZLKServiceNotification> endpoints_;
   Ref<ZLKDictionary> wanted_;
   mutable _ksq_lock lock_;
-  Ref<ZLKEndpointInterface> session_;  // guarded by lock_
+  Ref<ZLKEndpointInterface> session_;  // protected by `lock_`
   bool has_session_ = false;
 };

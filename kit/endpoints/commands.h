@@ -1,12 +1,12 @@
-// The commands that every session of the display image answers. Names are texts that need no terminator.
+// Commands that each session of the display image supports. Names are texts without a terminating zero.
 #pragma once
 #include "common/types.h"
 
 enum SessionCommand : u16 {
-  kGetNumbered = 2,  // data, by a number of 32 bits
+  kGetNumbered = 2,  // data with a 32-bit number as key
   kSetNumbered = 3,
-  kGetProperty = 64,        // bytes, a text or a number
-  kSetProperty = 65,        // the name's length, the name, bytes
-  kGetPropertyObject = 66,  // whatever it is, see kit/formats/property_format.h
-  kSetPropertyObject = 67,  // the name's length, the name, the object
+  kGetProperty = 64,        // data, a text or a number
+  kSetProperty = 65,        // length of the name, the name, and the data
+  kGetPropertyObject = 66,  // any object, see kit/formats/property_format.h
+  kSetPropertyObject = 67,  // length of the name, the name, and the object
 };

@@ -45,7 +45,7 @@ Ref<ZLKEndpointInterface> ZLKEndpointImplBase::createInterface(Ref<ZLKDictionary
   return interface;
 }
 
-// It stays until all its commands are answered, but gets no more.
+// The session stays until all its commands are answered, but accepts no new ones.
 void ZLKEndpointImplBase::destroyInterface(ZLKEndpointInterface& interface) {
   const Ref<ZLKEndpointInterface> held(&interface);
   removeInterface(interface);
@@ -64,14 +64,14 @@ Ref<ZLKEndpointInterface> ZLKEndpointImplBase::find(u32 interface) const {
 }
 
 void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
-  // First, for who opens a session while the others hear of the change.
+  // Set first, for services that open a session while others are notified.
   if (event == SessionEvent::connected) setPropertyByName("ep-connected", ZLKTrue());
   if (event == SessionEvent::will_disconnect || event == SessionEvent::terminated)
     setPropertyByName("ep-connected", ZLKFalse());
   std::vector<Ref<ZLKEndpointInterface>> interfaces;
   {
     const LockGuard lock(lock_);
-    interfaces = interfaces_;  // each may go when it hears of the change
+    interfaces = interfaces_;  // copied, because sessions may be removed during the notifications
   }
   for (const auto& interface : interfaces) tell(*interface, event);
   if (event == SessionEvent::terminated && lent_memory()) lent_memory()->take_all_back();
@@ -80,7 +80,7 @@ void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
 
 void ZLKEndpointImplBase::tell(ZLKEndpointInterface& interface, SessionEvent event) {
   interface.handleEndpointEvent(event);
-  // What the other side has offered and nobody has taken.
+  // Removes sessions that the other side has offered and nothing has opened.
   if (event == SessionEvent::terminated && !interface.isOpen()) destroyInterface(interface);
 }
 
@@ -107,7 +107,7 @@ bool ZLKEndpointImplBase::handlePowerStateChange(const ZLKPowerSource& source, c
   return true;
 }
 
-// The other side can change the record at any time.
+// The message is copied, because the other side may change the record at any time.
 void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
   const std::vector<std::byte> message(record.payload.begin(), record.payload.end());
   PacketReader packets(message);
@@ -124,9 +124,10 @@ void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
   if (!knows(packets.version())) ZLKPanic("unsupported subpacket version");
   while (const auto packet = packets.next()) {
     const bool is_known = take_packet(*interface, *packet, PacketVersion{packets.version()});
-    if (!is_known || version_ == PacketVersion::hub) return;  // the hub sends one with each message
+    if (!is_known || version_ == PacketVersion::hub) return;  // the hub sends a single packet in each message
   }
-  // Fewer bytes than a packet's header are padding. The header begins with the payload's length.
+  // Remaining bytes are padding if there are fewer than in a packet header. A header begins with the length of the
+  // payload.
   if (const std::size_t left = packets.left(); left >= sizeof(DisplayPacketHeader))
     zlk_log(kLogErrors, "%s: too small for payload (%zu < %u)", "handleSubPacketV3", left,
             Reader(std::span(message).last(left)).read<u32>());
@@ -143,7 +144,7 @@ void ZLKEndpointImplBase::take_offer(u32 interface, const Packet& packet) {
       properties->setObject("interface-id", ZLKNumber::withNumber(interface));
       properties->setObject("interface-remote", ZLKTrue());
       if (const auto offered = createInterface(properties))
-        return offered->registerService();  // for its drivers
+        return offered->registerService();  // starts the drivers for it
     }
   zlk_log(kLogErrors, "%s: no wrapper for packet with interface_id:%#x", "handleMessage", interface);
   const bool is_command =
@@ -153,7 +154,7 @@ void ZLKEndpointImplBase::take_offer(u32 interface, const Packet& packet) {
   ignore(sendPacket(interface, {PacketCategory::response, packet.type, packet.sequence}, {bytes_of(status)}));
 }
 
-// Its number may belong to the next offer at once.
+// The session is removed immediately, because its number may be used for the next offer.
 void ZLKEndpointImplBase::take_back_offer(Ref<ZLKEndpointInterface> interface) {
   removeInterface(*interface);
   transport_.do_later([this, interface] {
@@ -209,7 +210,7 @@ IoStatus ZLKEndpointImplBase::sendPacket(u32 interface, Packet packet, std::init
   return is_news ? transport_.send_surely(all, interface) : transport_.send(all, interface);
 }
 
-// Who has asked at least learns that the answer is too long.
+// Replaces an answer that is too long by an error status, so that the sender of the command gets an answer.
 bool ZLKEndpointImplBase::shorten(std::vector<std::byte>& message) const {
   const IoStatus status = IoStatus::no_space;
   const auto packet = PacketReader(message).next();

@@ -1,5 +1,5 @@
-// The endpoints as services. Each registers when its other side has connected to it; then clients open sessions on it
-// (session.h), each with a number of its own.
+// Endpoints as services. An endpoint registers when the other side has connected to it. Then clients can open sessions
+// on it (session.h), each with its own number.
 #pragma once
 #include <vector>
 
@@ -7,7 +7,7 @@
 #include "kit/endpoints/transport.h"
 #include "kit/services/dt_service.h"
 
-// A mailbox route. Without devices it is the host's, which the kernel runs; the others are opened here.
+// A mailbox route. Without devices it is the route to the host, which the kernel manages; other routes are opened here.
 class ZLKMBIRoute : public ZLKDTService {
   KIT_CLASS(ZLKMBIRoute, ZLKDTService);
 
@@ -35,7 +35,8 @@ class ZLKEndpoint : public ZLKDTService {
   const u32 number;
 };
 
-// One that the kernel or the framebuffer serves: it has a place in the tree, but no sessions, and never registers.
+// An endpoint that is handled by the kernel or the framebuffer. It appears in the service tree, but has no sessions and
+// never registers.
 class ZLKBuiltinAPMailboxEndpoint : public ZLKEndpoint {
   KIT_CLASS(ZLKBuiltinAPMailboxEndpoint, ZLKEndpoint);
 
@@ -60,14 +61,16 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
 
   u32 life() const { return transport_.life(); }
 
-  // For the sessions. Answers, and the news that a session comes or goes, are never refused for want of room.
+  // Sends a packet of a session. Answers, and reports about new and closed sessions, are never refused because of a
+  // full ring.
   IoStatus sendPacket(u32 interface, Packet packet, std::initializer_list<Bytes> payload);
 
  protected:
-  // A session that the other side offers: the properties that a report describes, or null if it is no offer.
+  // If the report offers a session, returns its properties, otherwise null.
   virtual Ref<ZLKDictionary> read_offer(const Packet& report) const = 0;
-  static Ref<ZLKString> published_name(Bytes report);      // at its start
-  virtual bool answers_strangers() const { return true; }  // commands to sessions that don't exist
+  static Ref<ZLKString> published_name(Bytes report);  // at the beginning of the report
+  // Whether commands to unknown sessions are answered.
+  virtual bool answers_strangers() const { return true; }
 
   MailboxSharedMemoryEndpoint transport_;
 
@@ -86,12 +89,12 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
 
   const PacketVersion version_;
   mutable _ksq_lock lock_;
-  std::vector<Ref<ZLKEndpointInterface>> interfaces_;  // guarded by lock_
+  std::vector<Ref<ZLKEndpointInterface>> interfaces_;  // protected by `lock_`
   u32 next_interface_ = 0;
   u32 messages_ = 0;
 };
 
-// To the host, in memory that it lends.
+// An endpoint for the host, in memory of the host
 class ZLKMailboxRemoteSharedMemoryEndpoint : public ZLKEndpointImplBase {
   KIT_CLASS(ZLKMailboxRemoteSharedMemoryEndpoint, ZLKEndpointImplBase);
 
@@ -106,7 +109,7 @@ class ZLKMailboxRemoteSharedMemoryEndpoint : public ZLKEndpointImplBase {
   Ref<ZLKDictionary> read_offer(const Packet& report) const override;
 };
 
-// To somebody who uses memory of the image's.
+// An endpoint that uses memory of the image
 class ZLKMailboxLocalSharedMemoryEndpoint : public ZLKMailboxRemoteSharedMemoryEndpoint {
   KIT_CLASS(ZLKMailboxLocalSharedMemoryEndpoint, ZLKMailboxRemoteSharedMemoryEndpoint);
 
@@ -119,8 +122,8 @@ class ZLKMailboxLocalSharedMemoryEndpoint : public ZLKMailboxRemoteSharedMemoryE
   LentMemory lent_;
 };
 
-// To the always-on processor, in memory that the loader has set apart for the two. It writes its packets in another
-// way.
+// An endpoint for the always-on processor, in memory that the loader has reserved for both. It uses another packet
+// format.
 class ZLKBEVEndpoint : public ZLKEndpointImplBase {
   KIT_CLASS(ZLKBEVEndpoint, ZLKEndpointImplBase);
 

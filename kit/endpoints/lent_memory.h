@@ -1,5 +1,5 @@
-// The image's own memory that the other end of an endpoint uses, too: rings, data of long commands, and what it
-// borrows. Only endpoints whose memory the image provides have any.
+// Memory of the image that the other side of an endpoint also uses: rings, the data of long commands, and memory that
+// it borrows. Only exists for endpoints whose memory is provided by the image.
 #pragma once
 #include <span>
 #include <vector>
@@ -13,26 +13,27 @@ class LentBuffer : public ZLKObject {
  public:
   LentBuffer(std::byte* memory, u64 size, KSQ_mc_cookie cookie) : bytes{memory, size}, cookie(cookie) {}
   ~LentBuffer() override;
-  static Ref<LentBuffer> allocate(u64 size);  // whole pages; null: there is no memory
+  static Ref<LentBuffer> allocate(u64 size);  // whole pages; null if memory is exhausted
 
-  u64 address() const { return _ksq_mc_get_remote_address(cookie); }  // for the other end
-  void give() { ignore(KSQ_mc_release(cookie, true)); }               // what was written here
-  void take() { ignore(KSQ_mc_assume(cookie)); }                      // what was written there
+  u64 address() const { return _ksq_mc_get_remote_address(cookie); }  // for the other side
+  void give() { ignore(KSQ_mc_release(cookie, true)); }  // makes data written here visible to the other side
+  void take() { ignore(KSQ_mc_assume(cookie)); }         // makes data of the other side visible here
 
   const std::span<std::byte> bytes;
-  const KSQ_mc_cookie cookie;  // by which the other end names it
+  const KSQ_mc_cookie cookie;  // identifies the buffer for the other side
 };
 
-IoStatus no_buffer(const char* what);  // the status for who gets none; the log tells which one
+// Logs which buffer could not be allocated, and returns the status for the caller.
+IoStatus no_buffer(const char* what);
 
 class LentMemory {
  public:
   void lend(Ref<LentBuffer> buffer);
   Ref<LentBuffer> find(u64 cookie) const;
-  void take_back(u64 cookie);  // nothing happens if it was not lent
+  void take_back(u64 cookie);  // does nothing if the memory was not lent
   void take_all_back();
 
  private:
   mutable _ksq_lock lock_;
-  std::vector<Ref<LentBuffer>> buffers_;  // guarded by lock_
+  std::vector<Ref<LentBuffer>> buffers_;  // protected by `lock_`
 };

@@ -25,7 +25,7 @@ void _ZLKMailboxEndpoint::open_route() {
       ZLKMailboxEventSource::create(endpoint_handle(route_, record_.endpoint), [this] { receive_all(); });
   ZLK_ASSERT(words_, "self && self->init()");
   ignore(getWorkloop()->addEventSource(words_));
-  ignore(words_->signal());  // the other side may have spoken already
+  ignore(words_->signal());  // the other side may already have sent words
 }
 
 void _ZLKMailboxEndpoint::receive_all() {

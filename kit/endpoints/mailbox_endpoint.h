@@ -1,5 +1,5 @@
-// A link to another coprocessor that says single words: a mailbox route of its own with one endpoint, on a workloop of
-// its own. Who wants to hear the words opens it.
+// A link to another coprocessor that transfers single words. It has its own mailbox route with one endpoint and its own
+// workloop. Services that receive the words must open it.
 #pragma once
 #include "kernel/host/endpoint.h"
 #include "kit/services/service.h"
@@ -18,7 +18,7 @@ class _ZLKEndpoint : public ZLKService {
   KIT_CLASS(_ZLKEndpoint, ZLKService);
 
  public:
-  virtual void deliverMessage(u64 word) = 0;  // to all clients
+  virtual void deliverMessage(u64 word) = 0;  // sends the word to all clients
   virtual IoStatus sendMessage(u64 word) = 0;
 };
 
@@ -46,7 +46,7 @@ class _ZLKMailboxEndpoint : public _ZLKEndpoint {
   void receive_all();
 
   const MailboxRouteRecord& record_;
-  KSQ_endpoint_record table_[2]{};  // the kernel uses it as long as there is the route
+  KSQ_endpoint_record table_[2]{};  // used by the kernel as long as the route exists
   u32 route_ = KSQ_ANY_ROUTE;
   Ref<ZLKMailboxEventSource> words_;
 };

@@ -37,7 +37,7 @@ IoStatus OutOfLineBuffers::map(std::span<const std::byte>& payload, PacketVersio
   if (payload.size() < size) return IoStatus::bad_argument;
   lender_ = lent;
   std::memcpy(&places_, payload.data(), size);
-  payload = payload.subspan(std::min(payload.size(), sizeof(OutOfLinePlaces)));  // in all versions
+  payload = payload.subspan(std::min(payload.size(), sizeof(OutOfLinePlaces)));  // same size in all versions
   return open_input() ? open_output() : IoStatus::bad_argument;
 }
 
@@ -61,7 +61,7 @@ IoStatus OutOfLineBuffers::open_output() {
   return IoStatus::ok;
 }
 
-// Who gets as much as there is room for may have got only the start.
+// If the answer is longer than its buffer, only its beginning is copied.
 OutOfLineAnswer OutOfLineBuffers::finish(std::span<const std::byte> answer, bool is_ok) {
   OutOfLineAnswer told;
   if (!is_ok) {
@@ -71,10 +71,11 @@ OutOfLineAnswer OutOfLineBuffers::finish(std::span<const std::byte> answer, bool
   told.places.output = places_.output;
   answer = answer.first(std::min(answer.size(), output_.bytes.size()));
   told.places.output_size = static_cast<u32>(answer.size());
-  std::copy(answer.begin(), answer.end(), output_.bytes.begin());  // its std::ranges form goes byte by byte
+  // std::ranges::copy would copy single bytes.
+  std::copy(answer.begin(), answer.end(), output_.bytes.begin());
   if (output_.lent) {
     told.places.output = output_.lent->address();
-    lender_->lend(output_.lent);  // until the sender gives it back
+    lender_->lend(output_.lent);  // until the sender returns it
     told.cookie = reinterpret_cast<u64>(output_.lent->cookie);
   }
   close();

@@ -1,4 +1,5 @@
-// Commands whose data and answer are too long for the rings: their sender names places in its memory for them.
+// Buffers for commands whose data or answer are too long for the rings. The sender specifies their addresses in its
+// memory.
 #pragma once
 #include "common/bytes.h"
 #include "common/link/packet.h"
@@ -9,8 +10,8 @@ class OutOfLineBuffers : public ZLKObject {
  public:
   ~OutOfLineBuffers() override { close(); }
 
-  // Takes the places out of a command's payload, and what is left of it. An endpoint that lends memory also provides
-  // room for an answer that has no place.
+  // Reads the addresses from the payload of a command and removes them from it. If the endpoint lends memory, it also
+  // provides a buffer for an answer without an address.
   IoStatus map(std::span<const std::byte>& payload, PacketVersion version, LentMemory* lent);
 
   bool has_input() const { return places_.input_size; }
@@ -18,7 +19,8 @@ class OutOfLineBuffers : public ZLKObject {
   bool has_output() const { return places_.output_size; }
   u32 output_size() const { return places_.output_size; }
 
-  // Once, before the sender has its memory back: what it is to be told of the answer, if there is one.
+  // Copies the answer and returns its description for the sender. Must be called once, before the sender gets its
+  // memory back.
   OutOfLineAnswer finish(std::span<const std::byte> answer, bool is_ok);
   void close();
 

@@ -1,32 +1,33 @@
-// Packets that sessions exchange about themselves. All other types belong to their clients.
+// Packets with which sessions are managed. All other types belong to the clients.
 #pragma once
 #include "common/types.h"
 
 enum PacketType : u16 {
-  kPacketOpened = 18,  // a session that this side has published: by a client with that number
+  kPacketOpened = 18,  // a session that this side has published was opened; contains the number of the client
   kPacketClosed = 19,
-  kPacketLendMemory = 26,    // so many bytes of the image's; answered by their address and a cookie
-  kPacketReturnMemory = 27,  // with both
-  kPacketPublished = 0x30,   // a session: its name, and perhaps its properties
-  kPacketTerminated = 0x32,  // it is gone
+  kPacketLendMemory = 26,    // requests memory of the image; the answer contains its address and a cookie
+  kPacketReturnMemory = 27,  // contains the address and the cookie
+  kPacketPublished = 0x30,   // a new session: its name, and optionally its properties
+  kPacketTerminated = 0x32,  // the session no longer exists
 };
-// Who misses one of these has a wrong picture for good.
+// Returns whether the packet must not be lost, because the receiver could not recover from it.
 constexpr bool is_news_of_sessions(u16 type) { return type == kPacketPublished || type == kPacketTerminated; }
 constexpr std::size_t kPublishedNameSize = 32;
 
-// In a command with buffers: where its data lies, and where the answer goes to. Both are named from the image's side.
+// The buffers of a command: the position of its data and of the answer. The names are chosen from the perspective of
+// the image.
 struct [[gnu::packed]] OutOfLinePlaces {
   u64 output = 0, input = 0;            // addresses
-  u32 output_size = 0, input_size = 0;  // 0: there is none; the input then follows in the packet
+  u32 output_size = 0, input_size = 0;  // 0: none; then the input follows in the packet
   u8 unused = 0;
-  u8 input_is_cookie = 0;  // of memory that the image has lent
+  u8 input_is_cookie = 0;  // the input is a cookie of memory that the image has lent
 };
 static_assert(sizeof(OutOfLinePlaces) == 26);
-constexpr std::size_t kOldOutOfLinePlaces = 24;  // without the last two members
+constexpr std::size_t kOldOutOfLinePlaces = 24;  // without the last two fields
 
 struct [[gnu::packed]] OutOfLineAnswer {
   OutOfLinePlaces places;
-  u64 cookie = 0;  // of an output that the image has provided; left out otherwise
+  u64 cookie = 0;  // of an output buffer that the image has provided; otherwise omitted
 };
 
 struct MemoryLoan {

@@ -21,7 +21,7 @@ bool ZLKEndpointInterface::start(ZLKService* provider) {
   is_remote_ = getPropertyByName("interface-remote").get() == ZLKTrue();
   if (const auto role = provider->getPropertyByName("role")) setPropertyByName("role", role);
   setPropertyByName("remote-open", ZLKFalse());
-  // Its property must not hold it, and does not outlive it.
+  // The property does not hold a reference to the session, because it is removed with it.
   setPropertyByName("DebugState", ZLKSerializer::withCallback(
                                       [this](ZLKSerialize& output) { return write_debug_state(output); }));
   return true;
@@ -83,7 +83,7 @@ IoStatus ZLKEndpointInterface::report(const char* what, IoStatus status) const {
   return status;
 }
 
-// What the other end has published learns who uses it.
+// If the other side has published the session, it is told which client uses it.
 bool ZLKEndpointInterface::handleOpen(ZLKService& client) {
   const bool is_open = ZLKService::handleOpen(client);
   const u64 number = client.getInstanceNumber();
@@ -166,7 +166,7 @@ IoStatus ZLKEndpointInterface::sendReport(u16 type, std::initializer_list<Bytes>
 
 IoStatus ZLKEndpointInterface::send_report(u16 type, std::initializer_list<Bytes> payload) {
   const LockGuard lock(lock_);
-  // News of sessions wait for a host that has stopped the endpoint.
+  // While the endpoint is stopped, reports about sessions are kept for the host.
   const Phase first_refused = is_news_of_sessions(type) ? terminated : disconnecting;
   IoStatus status = IoStatus::offline;
   if (phase_ < first_refused)
@@ -293,7 +293,8 @@ void ZLKEndpointInterface::handleEndpointEvent(SessionEvent event) {
   Ref<ZLKEndpointInterfaceClient> client;
   {
     const LockGuard lock(lock_);
-    if (event == SessionEvent::connected && phase_ == connected) return;  // it was when it was opened
+    // The session was already connected when it was opened.
+    if (event == SessionEvent::connected && phase_ == connected) return;
     client = client_;
     if (!can_still_send) enter();
   }
@@ -303,12 +304,12 @@ void ZLKEndpointInterface::handleEndpointEvent(SessionEvent event) {
   enter();
 }
 
-// Who has begun anew since then has perhaps a command of the same number.
+// If the other side has restarted since the command arrived, it may use the same number again, so no answer is sent.
 void ZLKEndpointInterface::sendResponse(u32 life, const Packet& packet, std::initializer_list<Bytes> data) {
   const auto send = [&](std::initializer_list<Bytes> data) {
     return life == endpoint_->life() ? endpoint_->sendPacket(id_, packet, data) : IoStatus::offline;
   };
-  if (send(data) == IoStatus::no_space) {  // never without an answer
+  if (send(data) == IoStatus::no_space) {  // each command must be answered
     const IoStatus status = IoStatus::no_space;
     ignore(send({bytes_of(status)}));
   }
@@ -331,12 +332,12 @@ ZLKCommand::ZLKCommand(ZLKEndpointInterface& session, const Packet& packet, Ref<
       life_(session.endpoint_->life()),
       sequence_(packet.sequence) {}
 
-// The sender has its memory back before it gets the answer.
+// The buffers are returned to the sender before it receives the answer.
 void ZLKCommand::reply(IoStatus status, Bytes data) const {
   const Packet packet{.category = PacketCategory::response, .type = type, .sequence = sequence_};
   if (!buffers_) return session_->sendResponse(life_, packet, {bytes_of(status), data});
   if (!buffers_->has_output()) {
-    const auto kept = ZLKMutableData::withBytes(data);  // it may lie in that memory
+    const auto kept = ZLKMutableData::withBytes(data);  // copied, because it may be in the sender's memory
     buffers_->close();
     if (!kept) status = IoStatus::no_memory;
     return session_->sendResponse(life_, packet, {bytes_of(status), kept ? kept->bytes() : Bytes()});

@@ -1,5 +1,5 @@
-// A session between a service and the other end of an endpoint, usually the host: who is there learns its name, then
-// both send reports, which need no answer, and commands, each of which is answered once.
+// A session between a service and the other side of an endpoint, usually the host. The other side receives its name.
+// Then both sides send reports, which are not answered, and commands, each of which is answered once.
 #pragma once
 #include "common/bytes.h"
 #include "common/link/packet.h"
@@ -11,41 +11,42 @@ class ZLKEndpointImplBase;
 
 using Bytes = std::span<const std::byte>;
 
-// What a session tells its client: `opened` and `closed` on the workloop, the others on the queue "q" or on the thread
-// that opens or closes the session.
+// Events that a session sends to its client. `opened` and `closed` are sent on the workloop, the others on the queue
+// "q" or on the thread that opens or closes the session.
 enum class SessionEvent : u32 {
   set_up = 0,
   connected = 1,
   will_disconnect = 2,
   did_disconnect = 3,
   terminated = 4,
-  opened = 7,  // by a client at the other end
+  opened = 7,  // by a client of the other side
   closed = 8,
-  has_room = 9,  // after a report found none
+  has_room = 9,  // after a report could not be sent because the ring was full
 };
 
-// A command of the other end. It may be copied and answered later, from any thread, but once.
+// A command of the other side. It can be copied and answered later, from any thread, but only once.
 class ZLKCommand {
  public:
   ZLKCommand(ZLKEndpointInterface& session, const Packet& packet, Ref<OutOfLineBuffers> buffers = nullptr);
 
-  // An answer that does not fit into what the sender expects is for the sender to judge. Whether the other end can take
-  // it now does not matter: it gets it when it reads again.
+  // If the answer is longer than the sender expects, the sender must handle this. If the ring is full, the answer is
+  // sent later.
   void reply(IoStatus status, Bytes data = {}) const;
 
-  bool has_buffer() const { return buffers_ && buffers_->has_output(); }  // of the sender's, for the answer
+  // Whether the sender has provided a buffer for the answer.
+  bool has_buffer() const { return buffers_ && buffers_->has_output(); }
 
   const u16 type;
-  const u32 response_size;  // that the sender expects at most; 0: it does not say
+  const u32 response_size;  // maximum size that the sender expects; 0: not specified
 
  private:
   Ref<ZLKEndpointInterface> session_;
-  Ref<OutOfLineBuffers> buffers_;  // in the sender's memory
-  const u32 life_;                 // of the endpoint, in which it came
+  Ref<OutOfLineBuffers> buffers_;  // in memory of the sender
+  const u32 life_;                 // identifies the connection on which the command arrived
   const u16 sequence_;
 };
 
-// Whoever serves a session, see client.h for the usual one.
+// Interface of the clients that serve sessions. Most derive from the class in client.h.
 class ZLKEndpointInterfaceClient : public ZLKService {
   KIT_CLASS(ZLKEndpointInterfaceClient, ZLKService);
 
@@ -53,7 +54,7 @@ class ZLKEndpointInterfaceClient : public ZLKService {
   virtual void handleNotification(ZLKEndpointInterface& session, SessionEvent event) = 0;
   virtual void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) = 0;
   virtual void handleReport(ZLKEndpointInterface& session, u32 type, u64 time, Bytes payload) = 0;
-  // To a command that this client has sent under that number.
+  // Handles the answer to a command that this client has sent with this identifier.
   virtual void handleResponse(ZLKEndpointInterface& session, u64 id, IoStatus status, Bytes data) = 0;
 };
 
@@ -71,21 +72,22 @@ class ZLKEndpointInterface : public ZLKService {
   bool handleOpen(ZLKService& client) override;
   void handleClose(ZLKService& client) override;
 
-  // The other end learns of the session by its client's provider's name.
+  // The other side receives the name of the client's provider as the name of the session.
   using ZLKService::open;
   bool open(ZLKEndpointInterfaceClient& client, const ZLKDictionary* properties);
   void close(ZLKService& client) override;
 
-  // From any thread. IoStatus::overrun: there is no room now, and has_room follows.
+  // May be called from any thread. Returns IoStatus::overrun if the ring is full; `has_room` is sent when this has
+  // changed.
   IoStatus sendReport(u16 type, std::initializer_list<Bytes> payload);
-  // Long ones go through memory, on endpoints that the image provides with it.
+  // Long data are transferred in separate buffers, on endpoints whose memory is provided by the image.
   enum CommandOption : u32 { kDataOutOfLine = 1, kResponseOutOfLine = 2 };
   IoStatus sendCommand(u64 id, u16 type, Bytes payload, u32 response_size = 0, u32 options = 0);
 
   u32 id() const { return id_; }
-  bool is_remote() const { return is_remote_; }  // the other end has published it
+  bool is_remote() const { return is_remote_; }  // whether the other side has published the session
 
-  // For the endpoint.
+  // For the endpoint
   void handleReport(const Packet& packet);
   void handleCommand(const ZLKCommand& command, Bytes payload, IoStatus status = IoStatus::ok);
   void handleResponse(const Packet& packet);
@@ -96,7 +98,7 @@ class ZLKEndpointInterface : public ZLKService {
   struct Pending {
     u16 sequence;
     u64 id;
-    Ref<LentBuffer> data, response;  // out of line
+    Ref<LentBuffer> data, response;  // separate buffers for long data
   };
   struct Statistics {
     u32 commands_in = 0, responses_out = 0, commands_out = 0, responses_in = 0, reports_in = 0,
@@ -107,7 +109,7 @@ class ZLKEndpointInterface : public ZLKService {
   void lend_memory(const ZLKCommand& command, Bytes payload);
   IoStatus publish(const ZLKDictionary* properties);
   void withdraw();
-  IoStatus report(const char* what, IoStatus status) const;  // to the log, if it is a failure
+  IoStatus report(const char* what, IoStatus status) const;  // logs a failure
   IoStatus send_report(u16 type, std::initializer_list<Bytes> payload);
   void sendResponse(u32 life, const Packet& packet, std::initializer_list<Bytes> data);
   bool has_unanswered() const { return statistics_.responses_out != statistics_.commands_in; }
@@ -118,7 +120,7 @@ class ZLKEndpointInterface : public ZLKService {
   u32 id_ = 0;
   bool is_remote_ = false;
 
-  mutable _ksq_lock lock_;  // guards what follows
+  mutable _ksq_lock lock_;  // protects the members below
   Ref<ZLKEndpointInterfaceClient> client_;
   Phase phase_ = setup;
   bool is_published_ = false, waits_for_answers_ = false;
@@ -128,7 +130,7 @@ class ZLKEndpointInterface : public ZLKService {
   Statistics statistics_;
 };
 
-// The sessions that endpoints make. The host knows them under this name.
+// The class of the sessions that endpoints create. The host knows them by this name.
 class ZLKMailboxSharedMemoryEndpointInterface final : public ZLKEndpointInterface {
   KIT_CLASS(ZLKMailboxSharedMemoryEndpointInterface, ZLKEndpointInterface);
 };

@@ -11,10 +11,10 @@ std::size_t size_of(std::span<const Bytes> parts) {
 }
 
 constexpr u64 kUntilNextTry = 1000;          // microseconds
-constexpr std::size_t kLongestKept = 16384;  // about what a ring holds
+constexpr std::size_t kLongestKept = 16384;  // similar to the capacity of a ring
 
 ZLKDispatchQueue& endpoint_queue() {
-  // The first endpoint makes it, while only `main` starts services.
+  // Created by the first endpoint, while only `main` starts services.
   static constinit Ref<ZLKDispatchQueue> queue;
   if (!queue) queue = make<ZLKDispatchQueue>("q");
   return *queue;
@@ -53,7 +53,7 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
   return status;
 }
 
-// Records belong to the workloop.
+// Records may only be read on the workloop.
 void MailboxSharedMemoryEndpoint::read_ring() {
   if (!workloop_->onThread()) return look_again();
   if (activity() != LinkActivity::stopped && __atomic_exchange_n(&rings_later_, false, __ATOMIC_ACQ_REL)) {
@@ -64,18 +64,20 @@ void MailboxSharedMemoryEndpoint::read_ring() {
   LinkEndpoint::read_ring();
 }
 
-// That is the other side's own loss: it can connect again.
+// A damaged ring only affects the other side, which can connect again.
 void MailboxSharedMemoryEndpoint::ring_is_broken(const char* source, u32 line) {
   zlk_log(kLogErrors, "broken ring %s:%u", source, line);
 }
 
-// What the endpoint's users hear of is for "q", and so is what comes after it.
+// Events for the users of the endpoint are handled on "q". As long as some are waiting there, subsequent words must
+// follow them.
 void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
-  // The indices themselves stand in the rings.
+  // The ring indices are read from the rings themselves.
   if (word.command == kLinkReadIndex) return;
   if (word.command == kLinkWriteIndex) return look_again();
   if (__atomic_load_n(&tasks_, __ATOMIC_ACQUIRE) == 0 && !concerns_clients(word)) return take(word);
-  if (word.command == kLinkShutDown) LinkEndpoint::read_ring();  // what was written before still counts
+  // Messages before the end are still delivered.
+  if (word.command == kLinkShutDown) LinkEndpoint::read_ring();
   __atomic_fetch_add(&tasks_, 1, __ATOMIC_RELAXED);
   endpoint_queue().enqueue([this, word] {
     take(word);
@@ -110,7 +112,8 @@ void MailboxSharedMemoryEndpoint::take(LinkWord word) {
 void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::running:
-      look_again();  // for what was written while it was stopped, and rings for that
+      // Handles messages that arrived while the link was stopped, and sends the pending doorbells.
+      look_again();
       if (!std::exchange(was_connected_, true)) client_.endpointStateChanged(SessionEvent::set_up);
       return client_.endpointStateChanged(SessionEvent::connected);
     case LinkActivity::stopping:
@@ -129,7 +132,7 @@ void MailboxSharedMemoryEndpoint::drop_memory() {
     keeps_answers_ = was_told_of_room_ = false;
     wanted_room_ = 0;
   }
-  LinkEndpoint::drop_memory();  // when nothing is delivered any more
+  LinkEndpoint::drop_memory();  // called when no more messages are delivered
   __atomic_add_fetch(&life_, 1, __ATOMIC_RELEASE);
   own_ = nullptr;
 }
@@ -174,7 +177,7 @@ IoStatus MailboxSharedMemoryEndpoint::send_surely(std::span<const Bytes> parts, 
   return IoStatus::ok;
 }
 
-// The other side may say that there is room without having read anything.
+// The other side may report free space without having read anything. In this case, waits a little before asking again.
 void MailboxSharedMemoryEndpoint::ask_for_room(std::size_t length) {
   if (wanted_room_) return;
   wanted_room_ = length;

@@ -1,9 +1,9 @@
-// A link for the kit's endpoints.
+// The link that carries the messages of an endpoint.
 //
-// Three kinds of threads meet here. The endpoint's workloop agrees on the memory and delivers records. The queue "q",
-// which all endpoints share, tells of changes; it may wait for workloops, so no workloop may wait for it. Any thread
-// may send, and none ever waits for a reader: answers are kept until he has room, and meanwhile no more is taken from
-// him.
+// It is used by three kinds of threads. The workloop of the endpoint negotiates the memory and delivers records. The
+// queue "q", which all endpoints share, sends notifications of changes; it may wait for workloops, so no workloop may
+// wait for it. Any thread may send, and never waits for the reader: answers are stored until there is room, and
+// meanwhile no further commands are accepted.
 #pragma once
 #include <functional>
 #include <vector>
@@ -17,10 +17,10 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
  public:
   class Client {
    public:
-    virtual void handleMessage(const RingRecord& record) = 0;          // on the workloop
-    virtual void endpointStateChanged(SessionEvent event) = 0;         // on "q"
-    virtual Ref<LentBuffer> memory_for_rings(u64) { return nullptr; }  // null: the other side has it
-    // A message that finds no room even in an empty ring. False: it is left out.
+    virtual void handleMessage(const RingRecord& record) = 0;          // called on the workloop
+    virtual void endpointStateChanged(SessionEvent event) = 0;         // called on "q"
+    virtual Ref<LentBuffer> memory_for_rings(u64) { return nullptr; }  // null: the other side provides it
+    // Shortens a message that would not even fit in an empty ring. If it returns false, the message is dropped.
     virtual bool shorten(std::vector<std::byte>& message) const = 0;
 
    protected:
@@ -32,11 +32,12 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
 
   using LinkConversation::know_memory;
   KSQ_status startAsync(Ref<ZLKWorkloop> workloop, _ksq_endpoint_handle handle);
-  IoStatus send(std::span<const Bytes> parts, u32 interface);  // the clients hear when there is room again
-  // Perhaps later, unless it is too long. The flags are those of the record (iop_ringbuffer.h).
+  // The clients are notified when there is room again.
+  IoStatus send(std::span<const Bytes> parts, u32 interface);
+  // Sends the message later if necessary, unless it is too long. The flags are those of the record (iop_ringbuffer.h).
   IoStatus send_surely(std::span<const Bytes> parts, u32 interface, u32 flags = 0);
-  void do_later(std::function<void()> work);  // on "q"
-  // Counts the times that the other side has begun. What it asked for before, it does not know any more.
+  void do_later(std::function<void()> work);  // runs on "q"
+  // Counts how often the other side has connected. It no longer knows commands that it sent before.
   u32 life() const { return __atomic_load_n(&life_, __ATOMIC_ACQUIRE); }
 
  private:
@@ -56,7 +57,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   void drop_memory() override;
   LinkMemory own_memory(u64 size) override;
 
-  // The always-on processor's rings are its own, but both sides ring as their owner.
+  // The rings belong to the always-on processor, but both sides signal as if they were the owner.
   LinkCommand doorbell() const override { return kLinkOwnerHasWritten; }
   void has_room() override;
   void ask_for_room(std::size_t length);
@@ -69,13 +70,13 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   Ref<ZLKTimerEventSource> next_try_;
   Ref<LentBuffer> own_;
   u32 life_ = 0;
-  u32 tasks_ = 0;  // words that "q" has not yet followed
+  u32 tasks_ = 0;  // number of words that wait for "q"
   bool was_connected_ = false;
-  bool rings_later_ = false;  // the link was stopped
+  bool rings_later_ = false;  // because the link was stopped
 
-  _ksq_lock answers_;  // guards the rest
+  _ksq_lock answers_;  // protects the members below
   std::vector<Kept> kept_answers_;
   bool keeps_answers_ = false;
-  std::size_t wanted_room_ = 0;  // for what the other side was asked; 0: for nothing
+  std::size_t wanted_room_ = 0;  // the room that was requested from the other side; 0: none
   bool was_told_of_room_ = false;
 };

@@ -73,7 +73,7 @@ bool ZLKLogPrinter::addObject(ZLKObject& object) {
   return std::exchange(is_in_tree_, true) ? print_node(*node) : print_tree(*node);
 }
 
-// Each service describes itself when its turn comes, and so puts its children into the next level.
+// Each service writes its description and adds its children to the next level.
 bool ZLKLogPrinter::print_tree(const ZLKDictionary& root) {
   if (!print_node(root)) return false;
   while (!levels_.empty()) {
@@ -130,7 +130,7 @@ void ZLKLogPrinter::print_properties(const ZLKDictionary& properties) {
 
 void ZLKLogPrinter::indent(const char* more) {
   if (indent_length_ < sizeof indent_ - 2) std::strcpy(indent_ + indent_length_, more);
-  indent_length_ += 2;  // goes on counting where there is no room
+  indent_length_ += 2;  // also counted if the text was too long to be added
 }
 void ZLKLogPrinter::outdent() {
   if (indent_length_ < 2) return;

@@ -1,4 +1,4 @@
-// Writes objects as lines of the log: a value in one line, or a service with all below it as a tree.
+// Writes objects to the log: a value in one line, or a service as a tree with all services below it.
 //
 //   auto printer = ZLKSerialize::logPrinter(ZLKLogPrinter::kTree);
 //   root->serialize(printer);
@@ -16,7 +16,7 @@ class ZLKLogPrinter : public ZLKSerialize {
   explicit ZLKLogPrinter(u32 options) : ZLKSerialize(options) {}
 
   static constexpr std::size_t kDeepest = 3;
-  struct Level {  // of the tree: the nodes that are still to be printed
+  struct Level {  // a level of the tree, with the nodes that still have to be printed
     Ref<ZLKArray> nodes;
     std::size_t next = 0;
     bool has_more() const { return next < nodes->getCount(); }
@@ -31,7 +31,7 @@ class ZLKLogPrinter : public ZLKSerialize {
   void indent(const char* more);
   void outdent();
 
-  char line_[128] = "";  // the log keeps no more
+  char line_[128] = "";  // longer lines would be truncated in the log
   std::size_t length_ = 0;
   char indent_[128] = "";
   std::size_t indent_length_ = 0;

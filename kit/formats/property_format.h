@@ -1,19 +1,20 @@
-// Objects as the host gets them: a signature, then tagged words, each object's data padded to whole words.
+// The format of objects for the host: a signature, followed by tagged words. The data of each object is padded to whole
+// words.
 #pragma once
 #include "common/fields.h"
 
 constexpr u32 kPropertySignature = 0xD3;
 
 enum PropertyType : u32 {
-  kPropertyDictionary = 1,  // so many keys and values follow
+  kPropertyDictionary = 1,  // the tag contains the number of keys and values that follow
   kPropertyArray = 2,
   kPropertySet = 3,
-  kPropertyNumber = 4,  // of so many bits, always in 8 bytes
+  kPropertyNumber = 4,  // the tag contains the number of bits; the value always has 8 bytes
   kPropertySymbol = 8,
-  kPropertyString = 9,  // without a terminator
+  kPropertyString = 9,  // without a terminating zero
   kPropertyData = 10,
   kPropertyBoolean = 11,
-  kPropertyReference = 12,  // to an object that came before
+  kPropertyReference = 12,  // to a previous object
 };
 
 union PropertyTag {

@@ -1,4 +1,4 @@
-// Properties as constant data, from which ZLKDictionary::initWithObjects makes dictionaries when they are needed.
+// Tables of constant properties. ZLKDictionary::initWithObjects creates dictionaries from them when they are needed.
 //
 //   constexpr Property kClock[] = {{"frequency", 24'000'000}, {"name", "video"}};
 //   constexpr Property kProperties[] = {{"cache-size", DataWord(512u)}, {"clock", kClock}};
@@ -11,7 +11,7 @@
 
 #include "kit/objects/collections.h"
 
-// A number that a property holds as data, in as many bytes as it has: {"cache-size", DataWord(512u)}.
+// A number that is stored as data, with the size of its type: {"cache-size", DataWord(512u)}
 struct DataWord {
   template <std::integral Value>
   constexpr explicit DataWord(Value value) : value(value), size(sizeof value) {}
@@ -19,18 +19,18 @@ struct DataWord {
   u8 size;
 };
 
-// A record that a property holds as data: {"window", as_data(kWindow)}.
+// Converts a record to data: {"window", as_data(kWindow)}.
 template <typename Record>
 constexpr auto as_data(const Record& record) {
   return std::bit_cast<std::array<std::byte, sizeof(Record)>>(record);
 }
 
 struct Property;
-// Several values under one key; their own keys do not count.
+// Several values with the same key; the keys of the values themselves are not used
 struct PropertyList {
   std::span<const Property> values;
 };
-// A table that is kept as data, as the host would send it.
+// A table that is stored as data, in the host's format
 struct StoredTable {
   std::span<const Property> table;
 };
@@ -56,14 +56,14 @@ struct Property {
 
   const char* key;
   Kind kind;
-  u8 size = 0;  // of a data word
+  u8 size = 0;  // of a number that is stored as data
   u64 value = 0;
   const char* text = nullptr;
   std::span<const std::byte> data{};
   std::span<const Property> table{};
 };
 
-// 0 and 1 are the same objects as false and true, and so the host reads them as booleans.
+// The numbers 0 and 1 are the same objects as false and true, so the host reads them as booleans.
 inline Ref<ZLKNumber> constant_number(u64 value) {
   return value > 1 ? ZLKNumber::withNumber(value) : Ref<ZLKNumber>(zlk_boolean(value != 0));
 }

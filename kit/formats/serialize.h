@@ -1,4 +1,4 @@
-// Writes objects for the host, see property_format.h.
+// Writes objects in the format for the host, see property_format.h.
 //
 //   auto output = ZLKSerialize::binarySerializer();
 //   if (object.serialize(output)) send(output.bytes());
@@ -14,15 +14,17 @@ class ZLKLogPrinter;
 class ZLKSerialize {
  public:
   enum Option : u32 {
-    kPlaceholders = 1,  // an object that cannot be written becomes a text that says so; otherwise all fails
-    kTextKeys = 2,      // of dictionaries, or all fails
-    kReferences = 4,    // an object is written once
+    kPlaceholders = 1,  // an object that can't be written is replaced by a text; otherwise everything fails
+    kTextKeys = 2,      // dictionaries must have text keys, otherwise everything fails
+    kReferences = 4,    // an object that occurs several times is written once
   };
-  // The host can make few objects refer to each other so that they would never end.
+  // Limits the output, because the host can create a few objects that contain each other so often that writing them
+  // would take forever.
   static constexpr std::size_t kLongest = 1 << 20;
 
-  static ZLKSerialize binarySerializer(std::size_t capacity = 0, u32 options = 0);  // which grows as needed
-  // Straight into the buffer. What is longer cannot be written.
+  // The buffer grows as needed.
+  static ZLKSerialize binarySerializer(std::size_t capacity = 0, u32 options = 0);
+  // Writes directly to the buffer. Fails if it is too small.
   static ZLKSerialize binarySerializerWithBuffer(std::span<std::byte> buffer, u32 options = 0);
   static ZLKLogPrinter logPrinter(u32 options = 0);  // see log_printer.h
   ZLKSerialize(const ZLKSerialize&) = delete;
@@ -39,23 +41,23 @@ class ZLKSerialize {
   ZLKSerialize(u32 options, std::span<std::byte> buffer)
       : options_(options), buffer_(buffer.data()), limit_(buffer.size()) {}
 
-  bool append(std::span<const std::byte> data);  // false from the first that goes beyond the limit
+  bool append(std::span<const std::byte> data);  // returns false after the limit was exceeded
   bool write(ZLKObject& object);
   bool write_key(ZLKObject& key);
   bool write_member(ZLKObject& object, bool is_last);
   bool write_placeholder(const ZLKObject& object);
   bool write_tag(PropertyType type, std::size_t size, std::span<const std::byte> data = {});
 
-  std::byte* const buffer_ = nullptr;  // the caller's, or null
+  std::byte* const buffer_ = nullptr;  // a buffer of the caller, or null
   std::vector<std::byte> own_;
   std::size_t length_ = 0;
   const std::size_t limit_ = kLongest;
   bool is_full_ = false;
-  std::vector<Ref<ZLKObject>> written_;  // with kReferences
-  bool is_last_ = false;                 // the next object, of its collection
+  std::vector<Ref<ZLKObject>> written_;  // for kReferences
+  bool is_last_ = false;                 // whether the next object is the last one of its collection
 };
 
-// An object that writes others: what it tells is made when the host asks for it.
+// An object that calculates its content when the host reads it
 class ZLKSerializer : public ZLKObject {
   KIT_CLASS(ZLKSerializer, ZLKObject);
 

@@ -28,7 +28,7 @@ Ref<ZLKDictionary> everything() {
   return dictionary;
 }
 
-TEST(Serialize, WritesWhatTheHostReads) {
+TEST(Serialize, WritesTheHostsFormat) {
   const auto one = ZLKDictionary::create();
   one->setObject("a", ZLKNumber::withNumber(1));
   auto empty = ZLKSerialize::binarySerializer(), pair = ZLKSerialize::binarySerializer(),
@@ -51,7 +51,7 @@ TEST(Serialize, WritesWhatTheHostReads) {
   EXPECT_TRUE(back->isEqualTo(*array));
 }
 
-TEST(Serialize, ComesBackEqual) {
+TEST(Serialize, CanBeReadBack) {
   auto output = ZLKSerialize::binarySerializer();
   ASSERT_TRUE(everything()->serialize(output));
   const auto back = ZLKUnserializeBinary(output.bytes());
@@ -66,8 +66,8 @@ TEST(Serialize, ComesBackEqual) {
   EXPECT_FALSE(everything()->serialize(too_small));
 }
 
-// What stands for an object that cannot be written is counted as the reader counts it.
-TEST(Serialize, RefersToObjectsBehindAPlaceholder) {
+// A placeholder for an object that can't be written must be counted like other objects.
+TEST(Serialize, ReferencesAreCorrectAfterAPlaceholder) {
   const auto text = ZLKString::withCString("abcd");
   const auto array = ZLKArray::create();
   array->setObject(make<ZLKObject>());
@@ -80,7 +80,7 @@ TEST(Serialize, RefersToObjectsBehindAPlaceholder) {
   EXPECT_TRUE(back->getObject(2)->isEqualTo(*text));
 }
 
-TEST(Serialize, EndsWhatRefersToItselfManyTimes) {
+TEST(Serialize, LimitsTheOutputOfNestedReferences) {
   auto objects = ZLKArray::create();
   for (int i = 0; i < 31; ++i) {
     const auto outer = ZLKArray::create();
@@ -93,7 +93,7 @@ TEST(Serialize, EndsWhatRefersToItselfManyTimes) {
   }
 }
 
-TEST(Unserialize, RefusesWhatMakesNoSense) {
+TEST(Unserialize, RejectsInvalidData) {
   const struct {
     std::string_view what, bytes;
   } cases[] = {
@@ -114,7 +114,7 @@ TEST(Unserialize, RefusesWhatMakesNoSense) {
   };
   for (const auto& [what, bytes] : cases) EXPECT_FALSE(read(bytes)) << what;
 
-  // Too many arrays one in the other: each the first member, each the only one, each known by a reference.
+  // Arrays that are nested too deeply, in three variants
   std::string first("\xD3\0\0\0", 4), only = first, known = first + std::string("\2\0\0\x82\0\0\0\2", 8);
   for (u32 i = 0; i < 4000; ++i) {
     first += "\1\0\0\2"sv;
@@ -125,9 +125,9 @@ TEST(Unserialize, RefusesWhatMakesNoSense) {
   for (const std::string_view deep : {first, only, known}) EXPECT_FALSE(read(deep));
 }
 
-// Two towers of arrays, each holding the one below twice, as the keys of a dictionary. They are equal, but only after
-// looking at billions of pairs.
-TEST(Unserialize, RefusesWhatTakesForEverToCompare) {
+// Two keys of a dictionary are equal structures of arrays, each containing the next one twice. Comparing them would
+// take billions of steps.
+TEST(Unserialize, RejectsStructuresThatAreTooSlowToCompare) {
   constexpr u32 kArray = 0x0200'0002, kReference = 0x8C00'0000, kNumber = 0x0400'0040, kHeight = 30;
   std::vector<u32> words = {0xD3, 0x8100'0002};
   for (u32 tower = 0; tower < 2; ++tower) {
@@ -140,7 +140,7 @@ TEST(Unserialize, RefusesWhatTakesForEverToCompare) {
   EXPECT_FALSE(ZLKUnserializeBinary(std::as_bytes(std::span(words))));
 }
 
-TEST(Unserialize, OutlivesDamage) {
+TEST(Unserialize, SurvivesDamagedData) {
   auto output = ZLKSerialize::binarySerializer(0, ZLKSerialize::kReferences);
   ASSERT_TRUE(everything()->serialize(output));
   std::minstd_rand random(1);
@@ -152,7 +152,7 @@ TEST(Unserialize, OutlivesDamage) {
   }
 }
 
-TEST(Xml, IsWholeAtAnyTime) {
+TEST(Xml, IsCompleteAtAnyTime) {
   ZLKXmlSerialize xml;
   const auto body = [&] {
     const std::string_view text = xml.getBytes();

@@ -22,20 +22,21 @@ class PropertyReader {
   }
 
  private:
-  // Objects end one within the other, on the stack of whoever drops the last one.
+  // Limits the nesting, because destroying nested objects needs stack space.
   static constexpr std::size_t kDeepest = 32;
-  // Whoever compares or prints a collection meets an object as often as something refers to it.
+  // Limits the total number of objects, counting each reference, because comparing or printing a collection visits all
+  // of them.
   static constexpr std::size_t kHeaviest = 1 << 18;
 
   struct Known {
     Ref<ZLKObject> object;
-    std::size_t height = 0;  // of the collections in it, itself included
-    std::size_t weight = 0;  // of all objects in it
+    std::size_t height = 0;  // depth of nested collections, including this one
+    std::size_t weight = 0;  // number of all objects in it
   };
   struct Open {
-    std::size_t index;     // of the collection, among those known
-    Ref<ZLKObject> key;    // of a dictionary whose value is still to come
-    bool is_full = false;  // its last member has begun
+    std::size_t index;     // index of the collection in `known_`
+    Ref<ZLKObject> key;    // for a dictionary whose next value is still missing
+    bool is_full = false;  // whether its last element has begun
   };
 
   bool read_object() {
@@ -60,7 +61,7 @@ class PropertyReader {
     return true;
   }
 
-  // The innermost collection holds something of that height and weight.
+  // Adds an object with this height and weight to the innermost collection. Returns false if a limit is exceeded.
   bool grow(std::size_t height, std::size_t weight) {
     for (auto open = open_.rbegin(); open != open_.rend(); ++open) {
       Known& collection = known_[open->index];
@@ -82,7 +83,7 @@ class PropertyReader {
   }
 
   Ref<ZLKObject> object_of(PropertyTag tag) {
-    // Whatever the sender claims, each member takes a word, and each letter a byte.
+    // The size is limited by the remaining data, regardless of what the sender claims.
     const bool has_members = tag.type <= kPropertySet;
     const std::size_t members = std::min<std::size_t>(tag.size, reader_.left() / sizeof tag);
     const std::size_t own = has_members ? members * sizeof(ZLKDictionary::Entry)
@@ -122,7 +123,7 @@ class PropertyReader {
     return string_of(text.first(text.size() - 1));
   }
 
-  // One that is still being read would hold itself.
+  // A collection that is still being read can't be referenced, because it would contain itself.
   Ref<ZLKObject> known_object(u32 index) const {
     const bool is_open = std::ranges::find(open_, index, &Open::index) != open_.end();
     if (index < known_.size() && !is_open) return known_[index].object;
@@ -138,7 +139,7 @@ class PropertyReader {
 
   Reader reader_;
   bool* const lacks_memory_;
-  std::vector<Open> open_;    // the innermost one is the last
+  std::vector<Open> open_;    // the last one is the innermost
   std::vector<Known> known_;  // in the order of their tags
   Ref<ZLKObject> root_;
 };

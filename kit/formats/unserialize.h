@@ -1,11 +1,11 @@
-// Reads objects that somebody else has written, see property_format.h.
+// Reads objects from data of others, see property_format.h.
 #pragma once
 #include <span>
 
 #include "kit/objects/object.h"
 
-// Null if anything is wrong with them, or if there is not enough memory.
+// Returns null if the data is not valid or memory is exhausted.
 Ref<ZLKObject> ZLKUnserializeBinary(std::span<const std::byte> bytes, bool* lacks_memory = nullptr);
 
-// Null if there is not enough memory.
+// Returns null if memory is exhausted.
 Ref<ZLKObject> copy_if_possible(std::span<const std::byte> bytes, bool* lacks_memory);

@@ -45,7 +45,7 @@ void ZLKXmlSerialize::insert_escaped(const char* text) {
 
 void ZLKXmlSerialize::insert_base64(std::span<const std::byte> data) {
   constexpr char kDigits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-  constexpr std::size_t kGroup = 3;  // bytes that become four digits of 6 bits
+  constexpr std::size_t kGroup = 3;  // three bytes become four digits with 6 bits each
   for (; !data.empty(); data = data.subspan(std::min(kGroup, data.size()))) {
     u32 bits = 0;
     for (std::size_t i = 0; i < kGroup; ++i) {

@@ -1,4 +1,4 @@
-// Writes objects as an XML property list, without line breaks. The document is whole at any time.
+// Writes objects as an XML property list without line breaks. The document is always complete.
 #pragma once
 #include "kit/formats/serialize.h"
 
@@ -6,11 +6,11 @@ class ZLKXmlSerialize : public ZLKSerialize {
  public:
   ZLKXmlSerialize() : ZLKSerialize(0) { reset(); }
 
-  bool addObject(ZLKObject& object) override;  // false: what was written until then stays
+  bool addObject(ZLKObject& object) override;  // if it returns false, the previous content is kept
   void reset();
 
-  const char* getBytes() const { return text_.data(); }   // terminated
-  std::size_t getLength() const { return text_.size(); }  // with the terminator
+  const char* getBytes() const { return text_.data(); }   // with a terminating zero
+  std::size_t getLength() const { return text_.size(); }  // including the terminating zero
 
  private:
   void insert(const char* text, std::size_t length);
@@ -21,5 +21,5 @@ class ZLKXmlSerialize : public ZLKSerialize {
   bool insert_key(const ZLKObject& key);
 
   std::vector<char> text_;
-  std::size_t position_ = 0;  // of what comes next, before the end of the document
+  std::size_t position_ = 0;  // where the next object is inserted, before the end of the document
 };

@@ -1,4 +1,4 @@
-// Unit tests have no log, and catch the assertions.
+// In unit tests there is no log, and assertions throw exceptions.
 #include "kit/log.h"
 
 #include <string>

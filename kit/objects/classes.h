@@ -1,5 +1,5 @@
-// The display image's classes, in the order in which the host is told about them. Those that do not exist yet have a
-// place already.
+// The classes of the display image, in the order in which they are reported to the host. Classes that are not
+// implemented yet are already included.
 #pragma once
 #include <array>
 #include <string_view>
@@ -8,8 +8,8 @@
 
 struct ZLKMeta {
   const char* name;
-  u32 live = 0;   // objects
-  u32 total = 0;  // that ever lived
+  u32 live = 0;   // number of existing objects
+  u32 total = 0;  // number of objects created so far
 };
 
 constexpr const char* kClassNames[] = {
@@ -25,7 +25,7 @@ constexpr const char* kClassNames[] = {
     "ZLKEndpointInterfaceClient", "ZLKData", "ZLKService", "ZLKInterruptEventSource", "ZLKDTService",
     "ZLKEndpointInterfaceClientBase", "ZLKArray", "ZLKEventSourceBase", "ZLKEventSource", "ZLKRootService",
     "ZLKMutableData",
-    // Of the application.
+    // Classes of the application
     "LTQRootService", "LTQAPServiceEPClient", "LTQService", "LTQAutoService", "LTQBEVServiceEPClient",
     "LTQXTalkService", "DisplayClockManager", "PYXGPIO", "PYXExpertEPClient", "PYXExpertZ7740", "PYXExpert",
     "ZLQSServiceClient", "ZLQSService", "VelkoPYXDisplayService", "VelkoPYXDisplayServiceZORClient",
@@ -45,7 +45,8 @@ constexpr u32 kClasses = std::size(kClassNames);
 
 extern std::array<ZLKMeta, kClasses> zlk_classes;
 
-consteval u32 class_index(std::string_view name) {  // a name that is not in the list does not compile
+// The name must be in the list, otherwise this does not compile.
+consteval u32 class_index(std::string_view name) {
   u32 index = 0;
   while (kClassNames[index] != name) ++index;
   return index;

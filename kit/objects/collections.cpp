@@ -9,7 +9,7 @@ Ref<ZLKArray> ZLKArray::withCapacity(std::size_t capacity) {
 }
 
 Ref<ZLKArray> ZLKArray::withArray(const ZLKArray& array) {
-  auto copy = withCapacity(array.getCount() + 1);  // most copies grow
+  auto copy = withCapacity(array.getCount() + 1);  // with room for one more, because most copies grow
   copy->objects_.assign(array.begin(), array.end());
   return copy;
 }

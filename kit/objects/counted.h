@@ -1,6 +1,6 @@
-// Objects that live as long as somebody holds them (common/ref.h). Any thread may hold and release. Each kind of object
-// keeps an account of how many there are of each class: those that the host knows by name (object.h), and the display
-// library's (display/library/ref_counted.h).
+// Base class of reference-counted objects (common/ref.h). Any thread may add and release references. Derived classes
+// count the existing objects of each class: those that the host knows by name (object.h), and those of the display
+// library (display/library/ref_counted.h).
 #pragma once
 #include "common/ref.h"
 #include "common/types.h"
@@ -13,7 +13,7 @@ class Counted {
 
   void retain() { retainRelease(1); }
   void release() { retainRelease(-1); }
-  u32 retainRelease(s32 delta) {  // gives the count before; the last release deletes the object
+  u32 retainRelease(s32 delta) {  // returns the previous count; the last release deletes the object
     const u32 before = __atomic_fetch_add(&holders_, static_cast<u32>(delta), __ATOMIC_ACQ_REL);
     if (before == 0 || (delta < 0 && before == 1)) [[unlikely]]
       end(before);
@@ -21,13 +21,14 @@ class Counted {
   }
   u32 holders() const { return holders_; }
 
-  void count_as_alive() { account(true); }  // `make` does it
+  void count_as_alive() { account(true); }  // called by `make`
 
  protected:
-  constexpr void keep_for_ever() { holders_ = 1u << 31; }  // more holders than will ever let go
+  // The initial count is larger than the number of possible releases.
+  constexpr void keep_for_ever() { holders_ = 1u << 31; }
 
  private:
-  virtual void account(bool is_alive) = 0;  // one more object of its class, or one less
+  virtual void account(bool is_alive) = 0;  // called when an object of the class was created or deleted
   [[gnu::cold]] void end(u32 holders);
 
   u32 holders_ = 1;

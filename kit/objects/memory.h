@@ -1,4 +1,5 @@
-// What others have the image keep leaves it a reserve: it does not go on without memory.
+// Checks memory requests of other processors. They must leave a reserve, because the image can't continue without
+// memory.
 #pragma once
 #include "kernel/memory/malloc.h"
 

@@ -1,5 +1,5 @@
-// What the kit's objects have in common: holders are counted, the class can be asked for, and the host sees how many
-// there are of each.
+// Base class of the kit's objects. References are counted, the class can be checked at run time, and the host can read
+// the number of objects of each class.
 //
 //   class Lamp : public ZLKObject {
 //     KIT_CLASS(Lamp, ZLKObject);  // "Lamp" is in classes.h
@@ -20,15 +20,15 @@ class ZLKObject : public Counted {
   virtual ZLKMeta& getMetaClass() const { return classTypeName(); }
   virtual ZLKObject* metaCast(const ZLKMeta& record) { return &record == &classTypeName() ? this : nullptr; }
   virtual bool isEqualTo(const ZLKObject& other) const { return this == &other; }
-  virtual bool serialize(ZLKSerialize& output);  // false: it cannot be written
+  virtual bool serialize(ZLKSerialize& output);  // returns false if the object can't be written
 
   const char* class_name() const { return getMetaClass().name; }
 
-  // A line of the log about the object's life, for who wants to follow it: "[class:address] start".
+  // Logs an event in the life of the object: "[class:address] start".
   [[gnu::format(printf, 2, 3)]] void log_life(const char* format, ...) const;
 
  private:
-  void account(bool is_alive) override;  // in the class's record
+  void account(bool is_alive) override;  // in the record of the class
 };
 
 #define KIT_CLASS(Class, Base)                                                 \
@@ -42,7 +42,7 @@ class ZLKObject : public Counted {
  private:                                                                      \
   static_assert(true)
 
-// An object that exists from the start and for ever: `constinit Constant<ZLKString> name("name")`. It is not counted.
+// A constant object that always exists: `constinit Constant<ZLKString> name("name")`. It is not counted.
 template <typename Kind>
 class Constant final : public Kind {
  public:
@@ -52,7 +52,7 @@ class Constant final : public Kind {
   }
 };
 
-// Null if the object is none of that kind.
+// Returns null if the object has another class.
 template <typename Kind>
 Kind* _ZLKDynamicCast(ZLKObject* object) {
   return object ? static_cast<Kind*>(object->metaCast(Kind::classTypeName())) : nullptr;

@@ -1,4 +1,4 @@
-// Texts, numbers and bytes as objects.
+// Texts, numbers and data as objects
 #pragma once
 #include <span>
 
@@ -8,12 +8,12 @@ class ZLKString : public ZLKObject {
   KIT_CLASS(ZLKString, ZLKObject);
 
  public:
-  constexpr explicit ZLKString(const char* text) : text_(text) {}  // which outlives the object
+  constexpr explicit ZLKString(const char* text) : text_(text) {}  // the text must outlive the object
   ~ZLKString() override { delete[] own_; }
 
   static Ref<ZLKString> withCStringNoCopy(const char* text);
   static Ref<ZLKString> withCString(const char* text);
-  static Ref<ZLKString> withCStringLength(const char* text, std::size_t length);  // 0: all of it
+  static Ref<ZLKString> withCStringLength(const char* text, std::size_t length);  // 0: the whole text
 
   const char* getCStringNoCopy() const { return text_; }
   std::size_t getLength() const;
@@ -39,7 +39,7 @@ class ZLKNumber : public ZLKObject {
   u64 value_;
 };
 
-// The two booleans: numbers that are told from others by their address.
+// The two booleans. They are numbers that are recognised by their address.
 extern Constant<ZLKNumber> zlk_true, zlk_false;
 inline ZLKNumber* ZLKTrue() { return &zlk_true; }
 inline ZLKNumber* ZLKFalse() { return &zlk_false; }
@@ -49,7 +49,7 @@ class ZLKData : public ZLKObject {
   KIT_CLASS(ZLKData, ZLKObject);
 
  public:
-  constexpr explicit ZLKData(std::span<const std::byte> bytes)  // which outlive the object
+  constexpr explicit ZLKData(std::span<const std::byte> bytes)  // the data must outlive the object
       : bytes_(bytes.data()), length_(static_cast<u32>(bytes.size())) {}
   ~ZLKData() override;
 
@@ -65,21 +65,20 @@ class ZLKData : public ZLKObject {
  protected:
   const std::byte* bytes_;
   u32 length_;
-  u32 capacity_ = 0;  // of what the object owns
+  u32 capacity_ = 0;  // of the memory that belongs to the object
 };
 
-// Data that grows.
+// Data that can grow
 class ZLKMutableData : public ZLKData {
   KIT_CLASS(ZLKMutableData, ZLKData);
 
  public:
   explicit ZLKMutableData(u32 capacity);
   static Ref<ZLKMutableData> create() { return make<ZLKMutableData>(64); }
-  static Ref<ZLKMutableData> withBytes(
-      std::span<const std::byte> bytes);  // null: there is no memory for them
+  static Ref<ZLKMutableData> withBytes(std::span<const std::byte> bytes);  // null if memory is exhausted
 
-  u32 ensureCapacity(u64 capacity);  // gives what there is then, which is less if there is no memory
-  // False, and nothing has changed: it would be too long.
+  u32 ensureCapacity(u64 capacity);  // returns the new capacity, which is smaller if memory is exhausted
+  // Returns false and changes nothing if the data would be too long.
   [[nodiscard]] bool appendBytes(std::span<const std::byte> bytes);
   [[nodiscard]] bool appendByte(std::byte value) { return appendBytes({&value, 1}); }
 

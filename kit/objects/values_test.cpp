@@ -8,7 +8,7 @@
 namespace {
 u32 living(const ZLKMeta& record) { return record.live; }
 
-TEST(Objects, LiveAsLongAsSomebodyHoldsThem) {
+TEST(Objects, AreDeletedWithTheLastReference) {
   const u32 before = living(ZLKNumber::classTypeName()), ever = ZLKNumber::classTypeName().total;
   {
     const auto array = ZLKArray::create();
@@ -22,11 +22,11 @@ TEST(Objects, LiveAsLongAsSomebodyHoldsThem) {
   }
   EXPECT_EQ(living(ZLKNumber::classTypeName()), before);
   EXPECT_EQ(ZLKNumber::classTypeName().total, ever + 1);
-  for (int i = 0; i < 3; ++i) ZLKTrue()->release();  // it is for ever
+  for (int i = 0; i < 3; ++i) ZLKTrue()->release();  // has no effect on constant objects
   EXPECT_EQ(ZLKTrue()->getValue(), 1u);
 }
 
-TEST(Values, AreEqualByWhatTheyHold) {
+TEST(Values, AreComparedByContent) {
   static constinit Constant<ZLKString> constant("abc");
   EXPECT_TRUE(constant.isEqualTo(*ZLKString::withCStringLength("abcdef", 3)));
   EXPECT_TRUE(ZLKTrue()->isEqualTo(*ZLKNumber::withNumber(1)));

@@ -1,5 +1,5 @@
-// Settings that a node of the built-in tree keeps as data, little-endian. They are looked for at the service, then at its
-// providers.
+// Reads settings that are stored as little-endian data in the built-in service tree. They are searched at the service
+// and then at its providers.
 #pragma once
 #include <cstring>
 #include <optional>
@@ -7,9 +7,9 @@
 
 #include "kit/services/service.h"
 
-Ref<ZLKData> find_data(const ZLKService& service, const char* key);  // null: there is none
+Ref<ZLKData> find_data(const ZLKService& service, const char* key);  // null if there is none
 
-// Numbers are as long as they need to be, or a number object.
+// Reads a number that is stored as data of any length up to 4 bytes, or as a number object.
 std::optional<u32> find_word(const ZLKService& service, const char* key);
 inline u32 find_word(const ZLKService& service, const char* key, u32 otherwise) {
   return find_word(service, key).value_or(otherwise);
@@ -18,7 +18,7 @@ inline bool find_flag(const ZLKService& service, const char* key) {
   return find_word(service, key, 0) & 0xFF;
 }
 
-// Only of exactly this length.
+// Only if the data has exactly the right size
 template <typename Record>
 std::optional<Record> find_record(const ZLKService& service, const char* key) {
   const auto data = find_data(service, key);
@@ -28,7 +28,7 @@ std::optional<Record> find_record(const ZLKService& service, const char* key) {
   return record;
 }
 
-// As many as there are.
+// Returns all complete records.
 template <typename Record>
 std::vector<Record> find_records(const ZLKService& service, const char* key) {
   const auto data = find_data(service, key);

@@ -10,9 +10,9 @@
 extern "C" ZLKDriverRecord __start__zlk_sys_drv[], __stop__zlk_sys_drv[];
 
 namespace {
-// The linker has collected them in any order.
+// Returns all drivers, sorted by their place. The linker collects them in arbitrary order.
 std::span<const ZLKDriverRecord> drivers() {
-  // The root's registration sets it, before there are other threads.
+  // Set when the root service registers, before there are other threads.
   static constinit bool are_in_order = false;
   const std::span<ZLKDriverRecord> all(__start__zlk_sys_drv, __stop__zlk_sys_drv);
   if (!std::exchange(are_in_order, true)) {
@@ -23,7 +23,7 @@ std::span<const ZLKDriverRecord> drivers() {
   return all;
 }
 
-// Providers are told by what they are, not by a name or number that a service of the host's could have as well.
+// Providers are identified by the object itself, because a service of the host could have the same name or number.
 const ZLKService* static_service_at(Node place) {
   if (place == Node::root) return ZLKRootService::getRoot().get();
   const auto driver = std::ranges::lower_bound(drivers(), place, {}, &ZLKDriverRecord::place);

@@ -1,12 +1,13 @@
-// What starts when a service registers. A file that defines a service says so, and tree.h has its place:
+// Defines which services start when another service registers. Each service is declared in its source file, and its
+// place is defined in tree.h:
 //
 //   constexpr Property kProperties[] = {{"endpoint", Node::system_endpoint}, {"cache-size", 512}};
 //   constinit ZLKPowerLogService power_log;
 //   TABLE_RECORD(_zlk_sys_drv) ZLKDriverRecord driver =
 //       static_service(power_log, Node::power_log, "powerlog-service", Node::system_endpoint, kProperties);
 //
-// A driver that makes its services as it finds something to drive brings functions of its own. A provider is named by
-// its node: whoever stands below one that is not there does not start.
+// Drivers that create services for what they find have their own functions. A provider is specified by its node.
+// Services whose provider does not exist are not started.
 #pragma once
 #include "kernel/boot/table.h"
 #include "kit/formats/property_table.h"
@@ -14,18 +15,19 @@
 #include "kit/services/tree.h"
 
 struct ZLKDriverRecord {
-  Node place;            // they are tried in this order
-  const char* category;  // of each, the driver with the best score starts
-  u32 (*match)(ZLKService& provider, const ZLKDriverRecord& record);  // a score, or 0: not for this one
-  Ref<ZLKService> (*start)(ZLKService& provider,
-                           const ZLKDriverRecord& record);  // null: the next best is tried
+  Node place;            // drivers are tried in this order
+  const char* category;  // for each category, the driver with the highest score is started
+  // Returns a score, or 0 if the driver does not support the provider.
+  u32 (*match)(ZLKService& provider, const ZLKDriverRecord& record);
+  // If it returns null, the driver with the next score is tried.
+  Ref<ZLKService> (*start)(ZLKService& provider, const ZLKDriverRecord& record);
 
-  // Of a service that exists from the start.
+  // For services that exist from the beginning
   ZLKService* service = nullptr;
   Node provider = Node::root;
   std::span<const Property> properties{};
 
-  u64 category_number = 0;  // what the host is told instead of the category's name
+  u64 category_number = 0;  // sent to the host instead of the name of the category
 };
 
 u32 _driver_match(ZLKService& provider, const ZLKDriverRecord& record);

@@ -1,6 +1,6 @@
-// A service of the built-in tree that works where its node says, and registers by itself:
-//   "create-workloop"       true: on a workloop of its own
-//   "use-workloop-thread"   the label of a shared one
+// A service of the built-in tree. It registers itself and runs on the workloop that its node specifies:
+//   "create-workloop"       true: on its own workloop
+//   "use-workloop-thread"   the label of a shared workloop
 #pragma once
 #include "kit/services/service.h"
 
@@ -11,7 +11,7 @@ class ZLKDTService : public ZLKService {
   constexpr explicit ZLKDTService(bool registers_on_start = true) : registers_on_start_(registers_on_start) {}
 
   bool start(ZLKService* provider) override;
-  virtual bool handleStart(ZLKService*) { return true; }  // what a subclass does; false: it cannot start
+  virtual bool handleStart(ZLKService*) { return true; }  // starts the subclass; returns false if it fails
 
  private:
   const bool registers_on_start_;

@@ -5,13 +5,13 @@
 
 namespace {
 constinit _ksq_lock registry_lock;
-// Guarded by the lock, and replaced when they change.
+// Protected by the lock. The arrays are replaced, never modified.
 constinit Ref<ZLKArray> services, notifications[2];
 constinit Ref<ZLKRootService> root;  // set once
 
 template <typename Change>
 void change(Ref<ZLKArray>& array, Change change) {
-  Ref<ZLKArray> old;  // objects may end with it, which must not happen under the lock
+  Ref<ZLKArray> old;  // released after the lock, because objects may be destroyed with the array
   const LockGuard lock(registry_lock);
   auto changed = array ? ZLKArray::withArray(*array) : ZLKArray::create();
   change(*changed);

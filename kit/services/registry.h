@@ -1,4 +1,5 @@
-// Services find each other: drivers when something to drive registers, and everybody else by notifications.
+// The list of registered services. Drivers are started when a suitable service registers. Other services use
+// notifications.
 //
 //   const auto watch = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
 //     if (auto* const power = _ZLKDynamicCast<PMGRService>(&service)) use(*power);
@@ -10,7 +11,7 @@
 #include "kit/services/service.h"
 #include "kit/work/dispatch_queue.h"
 
-// The handler runs on the thread that registers or terminates the service, without a lock.
+// The handler runs without a lock, on the thread that registers or terminates the service.
 class ZLKServiceNotification : public ZLKObject {
   KIT_CLASS(ZLKServiceNotification, ZLKObject);
 
@@ -20,7 +21,7 @@ class ZLKServiceNotification : public ZLKObject {
 
   ZLKServiceNotification(Type type, Handler handler) : type(type), handler_(std::move(handler)) {}
   void invoke(ZLKService& service);
-  void remove();  // no call begins after it
+  void remove();  // after this, no further call begins
   const Type type;
 
  private:
@@ -28,12 +29,12 @@ class ZLKServiceNotification : public ZLKObject {
   const Handler handler_;
 };
 
-// Those of `registers` are called at once for every service that has registered, in that order.
+// Handlers for `registers` are called immediately for all registered services, in the order of their registration.
 Ref<ZLKServiceNotification> addNotification(ZLKServiceNotification::Type type,
                                             ZLKServiceNotification::Handler handler);
 void notify(ZLKServiceNotification::Type type, ZLKService& service);
 
-// The top of the graph. Its start is the start of all services.
+// The root of the service graph. Starting it starts all services.
 class ZLKRootService : public ZLKService {
   KIT_CLASS(ZLKRootService, ZLKService);
 
@@ -45,14 +46,14 @@ class ZLKRootService : public ZLKService {
   void detach(ZLKService&) override {}
 };
 
-// Threads for whoever has something to do that waits.
+// Queues for work that may have to wait
 ZLKDispatchQueue& getGlobalQueue();
 ZLKDispatchQueue& getTerminationQueue();
 
 Ref<ZLKArray> registered_services();
-void printTree();  // of all services, into the log
+void printTree();  // writes all services to the log
 
-// For ZLKService.
+// For ZLKService
 void add_to_registry(ZLKService& service);
 void remove_from_registry(ZLKService& service);
-void matchDrivers(ZLKService& service);  // starts the best one of each category
+void matchDrivers(ZLKService& service);  // starts the best driver of each category

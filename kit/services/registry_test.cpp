@@ -35,7 +35,7 @@ Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
   return succeeds ? ZLKService::attachAndStart(provider, make<ZLKService>()) : nullptr;
 }
 
-// Not in the order of their places.
+// Not sorted by their places
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord drivers[] = {
     static_service(switch_, Node::display, "switch", Node::root),
@@ -59,21 +59,22 @@ TEST(Registry, StartsServicesBelowTheirProvidersInOrder) {
   EXPECT_EQ(started, "lamp bulb B C switch broken ");
   EXPECT_EQ(std::exchange(seen, ""), "ZLKRootService lamp bulb switch ");
   early->remove();
-  const auto late = addNotification(ZLKServiceNotification::registers, note);  // hears of all that are there
+  // Receives all registered services.
+  const auto late = addNotification(ZLKServiceNotification::registers, note);
   EXPECT_EQ(std::exchange(seen, ""), "ZLKRootService lamp bulb switch ");
 
   EXPECT_EQ(bulb.getProvider().get(), &lamp);
   EXPECT_EQ(broken.getProvider().get(), nullptr);
   EXPECT_FALSE(bulb.attach(lamp));
 
-  // Once more: what drives it may start again, what belongs to it does not.
+  // When the service registers again, its drivers may start again, but not the services of the built-in tree.
   started.clear();
   lamp.registerService();
   EXPECT_EQ(started, "B C ");
   EXPECT_EQ(seen, "lamp ");
 }
 
-TEST(Registry, FindsPropertiesAtTheProviders) {
+TEST(Registry, SearchesPropertiesAtTheProviders) {
   const ZLKString watts("watts");
   lamp.setNumberProperty("watts", 40);
   EXPECT_FALSE(bulb.getProperty(watts));
@@ -84,7 +85,7 @@ TEST(Registry, FindsPropertiesAtTheProviders) {
   EXPECT_FALSE(bulb.searchProperty(watts));
 }
 
-TEST(Services, AreOpenedOnceByEach) {
+TEST(Services, CanBeOpenedOnceByEachClient) {
   EXPECT_TRUE(lamp.open(switch_));
   EXPECT_FALSE(lamp.open(switch_));
   EXPECT_TRUE(lamp.isExclusiveOpen(switch_));

@@ -24,7 +24,7 @@ ZLKService::~ZLKService() {
                "_services[i] == __null || _services[i]->getCount() == 0", class_name());
 }
 
-// Readers keep the array that they have got: it is replaced, not changed.
+// The array is replaced instead of modified, so that other threads can continue to read the old one.
 void ZLKService::add(Relation relation, ZLKService& service) {
   auto changed = ZLKArray::withArray(*relations_[relation]);
   changed->setObject(&service);
@@ -61,7 +61,8 @@ bool ZLKService::try_to_attach(ZLKService& provider) {
 }
 
 void ZLKService::detach(ZLKService& provider) {
-  const Ref<ZLKService> held(this), provider_held(&provider);  // each may be the last to hold the other
+  // Keeps both objects, because each may hold the last reference to the other.
+  const Ref<ZLKService> held(this), provider_held(&provider);
   log_life("detach from [%s:%p]", provider.class_name(), static_cast<void*>(&provider));
   const LockGuard lock(lock_);
   if (!relations_[kParents]->containsObject(provider)) return;

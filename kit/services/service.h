@@ -1,14 +1,14 @@
-// A service: a node in the graph of everything that works in the display image. It stands below its provider, has
-// properties that the host can read by name, and works on its provider's workloop unless it has one of its own.
+// A service is a node in the graph of all functions of the display image. It is located below its provider, has
+// properties that the host can read by name, and runs on the workloop of its provider unless it has its own.
 //
-// Its life: `attach` to the provider, `start`, `registerService`, after which drivers and clients find it (registry.h);
-// in the end `terminate`, which takes everything below it along.
+// Its life consists of `attach`, `start`, and `registerService`, after which drivers and clients can find it
+// (registry.h). `terminate` also terminates all services below it.
 //
-//  - `start` runs on the thread that registers the provider: at first that is `main`, in the order of tree.h; below an
-//    endpoint it is the queue "q". Whoever waits there keeps all later services waiting, too.
-//  - Every operation here may be called by any thread. No start, match or notification is called with a lock held.
-//    A child's lock is taken before its provider's, never the other way.
-//  - What a subclass adds belongs to its workloop: other threads use getWorkloop()->runAction(...).
+// - `start` runs on the thread that registers the provider. At first this is `main`, in the order of tree.h; below an
+// endpoint it is the queue "q". If it waits, all later services must wait as well.
+// - All functions here may be called by any thread. `start`, matching functions and notifications are called without a
+// lock. The lock of a child is taken before that of its provider, never the other way round.
+// - Members of subclasses are protected by their workloop. Other threads use getWorkloop()->runAction(...).
 #pragma once
 // needs: kit/services/termination.cpp kit/services/power_changes.cpp
 #include <type_traits>
@@ -17,15 +17,15 @@
 #include "kit/objects/collections.h"
 #include "kit/work/workloop.h"
 
-// What a service is told about another one.
+// Messages between services
 enum ZLKMessage : u32 {
-  kProviderTerminates = 0x4000'0010,  // by the service that its receiver has open
+  kProviderTerminates = 0x4000'0010,  // sent by a service to its clients
 };
 
-// Power changes of the coprocessor itself, or wanted by who is at the other end of a route.
+// A power change of the coprocessor, or one that is requested by the other side of a route
 struct ZLKPowerSource {
   enum Kind : u32 { local, remote } kind;
-  u32 route;  // of the remote one
+  u32 route;  // for `remote`
 };
 struct ZLKPowerStates {  // see kernel/protocol/power_state.h
   u32 current, next;
@@ -36,8 +36,8 @@ class ZLKService : public ZLKObject {
 
  public:
   enum State : u32 {
-    kInactive = 0x01,  // it terminates: nobody attaches to it or opens it any more
-    kDeferred = 0x02,  // it has work to finish before
+    kInactive = 0x01,  // it is being terminated and can't be attached to or opened
+    kDeferred = 0x02,  // it must finish some work first
     kTerminationRequested = 0x04,
     kTerminationHandled = 0x08,
     kFinalized = 0x10,
@@ -47,20 +47,21 @@ class ZLKService : public ZLKObject {
   constexpr ZLKService() = default;
   ~ZLKService() override;
 
-  // Start. The first one that a subclass overrides is usually `start`.
-  virtual bool init(Ref<ZLKDictionary> properties);  // null: none
-  virtual bool start(ZLKService* provider);          // false: it is detached again
-  virtual void stop(ZLKService* provider);           // the last thing that it is told
+  // Start. Subclasses usually only override `start`.
+  virtual bool init(Ref<ZLKDictionary> properties);  // null: no properties
+  virtual bool start(ZLKService* provider);          // if it returns false, the service is detached again
+  virtual void stop(ZLKService* provider);           // the last function that is called
   virtual bool attach(ZLKService& provider);
   virtual void detach(ZLKService& provider);
-  // Null if it does not start.
+  // Returns null if the service does not start.
   static Ref<ZLKService> attachAndStart(ZLKService& provider, Ref<ZLKService> service,
                                         Ref<ZLKDictionary> properties = nullptr);
   void registerService();
 
-  // End, on the queue "termination": all that go are warned, then told, and then stopped, the deepest first. The hooks
-  // run in the gate of the provider's workloop. Who has to finish something sets `defer`, and calls
-  // ZLKService::didTerminate with false in it later.
+  // Termination, which runs on the queue "termination". All affected services receive `willTerminate`, then
+  // `didTerminate`, and then `stop`, beginning with the lowest ones. These functions run in the gate of the provider's
+  // workloop. A service that must finish some work sets `defer`, and later calls ZLKService::didTerminate with `defer`
+  // set to false.
   void terminate(u32 options = 0);
   virtual void willTerminate(ZLKService*) {}
   virtual void didTerminate(ZLKService* provider, bool* defer);
@@ -68,68 +69,70 @@ class ZLKService : public ZLKObject {
 
   // Relations
   enum Relation : u8 { kChildren, kParents, kClients };
-  Ref<ZLKService> getProvider() const;  // the first parent, if there is any
-  // As they are now: the array does not change.
+  Ref<ZLKService> getProvider() const;  // the first parent, or null
+  // The current relations. The returned array never changes.
   Ref<ZLKArray> children() const { return relation(kChildren); }
   Ref<ZLKArray> clients() const { return relation(kClients); }
-  // Calls the function with each of them in order, or until it returns true.
+  // Calls the function for each related service in order, until it returns true.
   template <typename Function>
   void applyToRelations(Function function, Relation relation) const;
-  void message_all(Relation relation, u32 type, u64 argument);  // as their sender
+  void message_all(Relation relation, u32 type, u64 argument);  // with this service as the sender
   void detachChild(ZLKService& child);
   virtual Ref<ZLKWorkloop> getWorkloop() const;
   void setWorkloop(Ref<ZLKWorkloop> workloop);
 
-  // Clients that use the service. Nobody opens it twice, and it does not go before they have closed it.
+  // Clients that use the service. Each can open it once. The service is not terminated before all clients have closed
+  // it.
   virtual bool open(ZLKService& client);
   virtual void close(ZLKService& client);
-  bool isOpen(const ZLKService* client = nullptr) const;  // by this one, or by anybody
-  bool isExclusiveOpen(const ZLKService& client) const;   // by nobody else
-  virtual bool handleOpen(ZLKService& client);            // with the lock held, as the next one
+  bool isOpen(const ZLKService* client = nullptr) const;  // by this client, or by any if null
+  bool isExclusiveOpen(const ZLKService& client) const;   // only by this client
+  virtual bool handleOpen(ZLKService& client);            // called with the lock held, as is the next one
   virtual void handleClose(ZLKService& client);
 
-  // Properties. The host can overwrite those of every service that has a session: check kind and size at each read.
+  // Properties. If a service has a session, the host can change them, so check type and size whenever you read them.
   virtual Ref<ZLKObject> getProperty(const ZLKObject& key, const ZLKService* requester = nullptr) const;
-  virtual IoStatus setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value,  // null removes it
+  virtual IoStatus setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value,  // null removes the property
                                const ZLKService* requester = nullptr);
-  Ref<ZLKObject> searchProperty(const ZLKObject& key) const;  // here, then at the providers
+  Ref<ZLKObject> searchProperty(const ZLKObject& key) const;  // searches here and at the providers
   Ref<ZLKDictionary> copyProperties() const;
   Ref<ZLKObject> getPropertyByName(const char* name) const { return getProperty(ZLKString(name)); }
-  void setPropertyByName(const char* name, Ref<ZLKObject> value);  // the name outlives the service
+  void setPropertyByName(const char* name, Ref<ZLKObject> value);  // the name must outlive the service
   void setNumberProperty(const char* name, u64 value) {
     setPropertyByName(name, ZLKNumber::withNumber(value));
   }
-  u64 get_number(const char* name, u64 otherwise) const;  // a property
-  Ref<ZLKString> name() const;                            // the class's, if the host has left none
+  u64 get_number(const char* name, u64 otherwise) const;  // a numeric property
+  Ref<ZLKString> name() const;  // the name of the class, if the host has removed the property
 
-  // Power: providers hear first of a way up, their children first of a way down. False: the service is not done yet,
-  // and says later power_state_change_done(). Nobody else hears of the change meanwhile.
+  // Power changes. When the power increases, providers are notified first; when it decreases, children are. If
+  // `handlePowerStateChange` returns false, the service calls `power_state_change_done` later, and all others wait
+  // until then.
   void powerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states, void* context);
   virtual bool handlePowerStateChange(const ZLKPowerSource&, const ZLKPowerStates&, void*) { return true; }
   void power_state_change_done();
 
   u32 getInstanceNumber() const { return instance_; }
   u32 state() const;
-  bool serialize(ZLKSerialize& output) override;  // with all that stands below it
+  bool serialize(ZLKSerialize& output) override;  // includes all services below it
 
  private:
   struct Termination;
 
   bool try_to_attach(ZLKService& provider);
   Ref<ZLKArray> relation(Relation relation) const;
-  void add(Relation relation, ZLKService& service);  // with the lock held, as the next two
+  void add(Relation relation, ZLKService& service);  // called with the lock held, as are the next two
   void remove(Relation relation, ZLKService& service);
   bool is_ready_to_end() const;
   void change_state(u32 set, u32 clear);
   void finalize_later();
 
-  mutable _ksq_lock lock_;  // guards what follows
+  mutable _ksq_lock lock_;  // protects the members below
   Ref<ZLKArray> relations_[3];
   Ref<ZLKDictionary> properties_;
   Ref<ZLKWorkloop> workloop_;
   u32 state_ = 0;
   u32 instance_ = 0;
-  bool has_changed_power_ = false;  // belongs to the workloop
+  bool has_changed_power_ = false;  // protected by the workloop
 };
 
 template <typename Function>

@@ -1,10 +1,10 @@
-// How services end: `terminate` marks all that go, and one job on the queue "termination" takes them through three
-// passes.
+// Terminates services. `terminate` marks all affected services. Then a job on the queue "termination" processes them in
+// three passes.
 #include "kit/log.h"
 #include "kit/services/registry.h"
 
 struct ZLKService::Termination {
-  // What somebody else than its provider has open stays, with all below it.
+  // A service that is opened by others than its provider stays, with all services below it.
   static void collect(ZLKService& service, ZLKArray& set) {
     {
       const LockGuard lock(service.lock_);
@@ -17,16 +17,16 @@ struct ZLKService::Termination {
   }
 
   static bool is_free_to_go(const ZLKService& service) {
-    bool is_free = true;  // without parents
+    bool is_free = true;  // for services without parents
     const auto check = [&](ZLKService& parent) {
       is_free = service.isExclusiveOpen(parent);
-      return is_free;  // one such parent is enough
+      return is_free;  // a single parent of this kind is sufficient
     };
     service.applyToRelations(check, kParents);
     return is_free;
   }
 
-  // The hooks of a service run on its provider's workloop.
+  // The functions of a service run on the workloop of its provider.
   template <typename Action>
   static void run_in_gate(ZLKService& service, Action action) {
     const auto provider = service.getProvider();
@@ -52,7 +52,8 @@ struct ZLKService::Termination {
 
   static void tell(ZLKService& service) {
     service.message_all(kClients, kProviderTerminates, 0);
-    service.change_state(kDeferred, 0);  // what it defers for may be over before it has said so
+    // Set before the call, because the deferred work may end before the function returns.
+    service.change_state(kDeferred, 0);
     bool defers = false;
     run_in_gate(service, [&](ZLKService* provider) { service.didTerminate(provider, &defers); });
     if (defers) service.log_life("deferred termination");

@@ -1,4 +1,4 @@
-// Services end on a thread of their own, while others still use them.
+// Services are terminated on a separate thread while others still use them.
 #include <gtest/gtest.h>
 
 #include <string>
@@ -58,7 +58,7 @@ class Termination : public testing::Test {
     }
     told.clear();
   }
-  static std::string after() {  // until all other threads wait
+  static std::string after() {  // waits until all other threads are idle
     KSQ_scheduler_pause(1000);
     return std::exchange(told, "");
   }
@@ -66,7 +66,7 @@ class Termination : public testing::Test {
   Ref<Worker> root = make<Worker>('r'), a = make<Worker>('a'), b = make<Worker>('b'), c = make<Worker>('c');
 };
 
-TEST_F(Termination, WarnsThenTellsThenStopsTheDeepestFirst) {
+TEST_F(Termination, StopsTheLowestServicesFirst) {
   a->terminate();
   a->terminate();
   EXPECT_EQ(after(), "wawbwcdcdbdascsbsa");
@@ -77,7 +77,7 @@ TEST_F(Termination, WarnsThenTellsThenStopsTheDeepestFirst) {
 TEST_F(Termination, WaitsForClientsAndForWork) {
   const auto client = make<Worker>('x');
   client->init(nullptr);
-  ASSERT_TRUE(b->open(*client));  // which is not its provider
+  ASSERT_TRUE(b->open(*client));  // the client is not its provider
   c->has_work = true;
   a->terminate();
   EXPECT_EQ(after(), "wawcdcdasa");
@@ -85,7 +85,7 @@ TEST_F(Termination, WaitsForClientsAndForWork) {
   c->finish_work();
   EXPECT_EQ(after(), "sc");
 
-  // Who has it open at the end is told, and the last one to close ends it.
+  // A client that still uses the service at the end is notified, and the service ends when the last client closes it.
   b->close(*client);
   ASSERT_TRUE(b->open(*a));
   b->terminate();
@@ -94,14 +94,14 @@ TEST_F(Termination, WaitsForClientsAndForWork) {
   EXPECT_EQ(after(), "sb");
 }
 
-TEST_F(Termination, PowerGoesUpFromTheTopAndDownFromTheBottom) {
+TEST_F(Termination, NotifiesOfPowerChangesInTheRightOrder) {
   constexpr ZLKPowerSource source{ZLKPowerSource::local, 0};
   root->powerStateChange(source, {33, 8}, nullptr);
   EXPECT_EQ(after(), "bcar");
   root->powerStateChange(source, {8, 33}, nullptr);
   EXPECT_EQ(after(), "rabc");
 
-  b->has_work = true;  // everybody waits for it
+  b->has_work = true;  // all others wait for this service
   native_start_thread(20, [&] { root->powerStateChange(source, {33, 8}, nullptr); });
   EXPECT_EQ(after(), "b");
   b->power_state_change_done();

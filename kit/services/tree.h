@@ -1,5 +1,5 @@
-// The services that the image consists of, in the order in which they start below one provider. The numbers are what
-// the host knows them by. Each is declared beside its class (driver.h); one that is not there yet is left out.
+// The services of the image, in the order in which they start below the same provider. The host knows them by these
+// numbers. Each is declared in its source file (driver.h). Services that don't exist yet are left out.
 #pragma once
 #include "common/types.h"
 
@@ -19,7 +19,7 @@ enum class Node : u32 {
   ltq_auto = 12,
   ltq_crosstalk = 13,
   ltq_root_client = 14,
-  ltq_always_on_client = 15,  // no service of its own: it waits for the always-on processor's
+  ltq_always_on_client = 15,  // not a service: a driver that waits for the always-on processor's service
   mipi_root_nub = 16,
   mipi_controller = 17,
   mipi_controller_client = 18,
@@ -52,7 +52,7 @@ enum class Node : u32 {
   always_on_endpoint = 45,
   always_on_test = 46,
   always_on_test_control = 47,
-  // Made for what they find:
+  // Created for services that they find:
   panel = 48,
   always_on_test_client = 49,
 };

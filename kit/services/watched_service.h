@@ -1,7 +1,7 @@
-// The first service of a kind that registers, for as long as it is there. Then the next one is taken.
+// Refers to the first registered service of a class. When that is terminated, the next one is used.
 //
 //   WatchedService<PMGRService> power_manager_;
-//   power_manager_.watch([this] { registerService(); });  // one has come
+//   power_manager_.watch([this] { registerService(); });  // called when one has registered
 //   if (const auto manager = power_manager_.get()) ...
 #pragma once
 #include "kit/services/registry.h"
@@ -41,5 +41,5 @@ class WatchedService {
 
   Ref<ZLKServiceNotification> published_, terminated_;
   mutable _ksq_lock lock_;
-  Ref<Kind> service_;  // guarded by lock_
+  Ref<Kind> service_;  // protected by `lock_`
 };

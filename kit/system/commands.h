@@ -1,15 +1,15 @@
-// What the host asks the session "system" besides properties.
+// Commands of the host in the session "system", in addition to those about properties
 #pragma once
 #include "common/types.h"
 
 enum SystemCommand : u16 {
-  kGetServices = 128,    // the graph of services, from the root
-  kPrintServices = 129,  // the same into the log
+  kGetServices = 128,    // returns the graph of services, beginning with the root
+  kPrintServices = 129,  // writes it to the log
 };
 
-// Reports: the image writes into its log what it is told to.
+// Reports of the host that make the image write to its log
 enum SystemReport : u16 {
   kLogServices = 208,
   kLogServicesWithProperties = 209,
-  kLogProperty = 210,  // a dictionary: the "key", and perhaps the "name" of the service
+  kLogProperty = 210,  // a dictionary with the "key", and optionally the "name" of the service
 };

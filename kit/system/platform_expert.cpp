@@ -11,7 +11,8 @@
 u32 power_state_bit(u32 state) {
   constexpr u32 kStates[] = {1, 2, 3, 4, 7, 8, 16, 32, 33};
   if (state == KSQ_POWER_DEEP_SLEEP) state = 7;
-  return 1u << (std::ranges::find(kStates, state) - std::begin(kStates));  // all others share the last bit
+  // All other states share the last bit.
+  return 1u << (std::ranges::find(kStates, state) - std::begin(kStates));
 }
 
 bool ZLKPlatformExpert::start(ZLKService* provider) {
@@ -32,8 +33,9 @@ bool ZLKPlatformExpert::start(ZLKService* provider) {
   return true;
 }
 
-// On the thread "power", which acknowledges the new state when this returns. The services know only the chosen states, so
-// a way that leads through others is one change to them. That the coprocessor sleeps they hear whatever the state.
+// Runs on the thread "power", which acknowledges the new state when this function returns. Services are only notified
+// of the selected states; a change that passes through other states is reported as a single one. They are always
+// notified when the coprocessor sleeps.
 template <ZLKPowerSource::Kind kind>
 void ZLKPlatformExpert::power_changed(void* context, const KSQ_power_change& change) {
   constexpr bool is_local = kind == ZLKPowerSource::local;

@@ -1,9 +1,8 @@
-// The service below which all others stand. It passes the coprocessor's power changes on to them, those between states
-// that its properties choose:
+// The service above all others. It forwards power changes of the coprocessor to them. Its properties select the states:
 //
-//   "power_state_msg_mask"      the coprocessor's own states, see power_state_bit
-//   "remote_power_msg_mask"     those of route 0's host; or a dictionary of masks by route
-//   "register_local_power", "register_remote_power"   false: of none; the latter also an array of routes
+//   "power_state_msg_mask"      states of the coprocessor, see `power_state_bit`
+//   "remote_power_msg_mask"     states requested by the host of route 0, or a dictionary of masks by route
+//   "register_local_power", "register_remote_power"   false: none; the latter can also be an array of routes
 //   "workloops"                 definitions of shared workloops
 #pragma once
 #include "kernel/host/endpoint.h"
@@ -17,7 +16,7 @@ class ZLKPlatformExpert : public ZLKService {
   constexpr ZLKPlatformExpert() = default;
 
   bool start(ZLKService* provider) override;
-  virtual bool handleStart(ZLKService*) { return true; }  // what a subclass does before the others start
+  virtual bool handleStart(ZLKService*) { return true; }  // starts the subclass before all other services
 
  private:
   template <ZLKPowerSource::Kind kind>
@@ -27,7 +26,7 @@ class ZLKPlatformExpert : public ZLKService {
 
   u32 local_mask_ = 0;
   Ref<ZLKDictionary> remote_masks_;  // by route
-  // What the services were told last; 0: nothing yet
+  // The last states that were reported to the services; 0: none
   u32 known_local_state_ = 0, known_remote_states_[kMailboxRoutes] = {};
 };
 

@@ -1,4 +1,4 @@
-// Which power changes the services below are told of.
+// Tests which power changes are reported to the services.
 #include "kit/system/platform_expert.h"
 
 #include <gtest/gtest.h>
@@ -55,7 +55,7 @@ constexpr KSQ_power_change change(u32 from, u32 to) { return {.from = from, .to 
 constexpr KSQ_power_change sleeps(u32 from, u32 to) { return {.from = from, .to = to, .begins_sleep = true}; }
 constexpr KSQ_power_change wakes(u32 from, u32 to) { return {.from = from, .to = to, .ends_sleep = true}; }
 
-// Masks: 1 off, 0x20 sleep, 0x80 quiesced, 0x100 on.
+// Masks: 1 off, 0x20 sleep, 0x80 quiesced, 0x100 on
 const Case kCases[] = {
     {"Sleep", true, 0x121, {sleeps(33, 8), wakes(8, 33)}, {{33, 8}, {8, 33}}},
     {"Quiesced", true, 0x121, {change(33, 32), change(32, 33)}, {}},
@@ -81,7 +81,7 @@ const Case kCases[] = {
 INSTANTIATE_TEST_SUITE_P(All, PlatformExpert, testing::ValuesIn(kCases),
                          [](const auto& one) { return one.param.name; });
 
-TEST_P(PlatformExpert, TellsOfTheChosenStates) {
+TEST_P(PlatformExpert, ReportsTheSelectedStates) {
   native_never_destroy();
   native_start_threads();
   const auto root = make<ZLKService>();

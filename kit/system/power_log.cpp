@@ -69,7 +69,7 @@ IoStatus ZLKPowerLogService::deliver(Bytes event) {
   return status;
 }
 
-// What finds no room in the ring stays until there is some.
+// Events that don't fit in the ring stay in the cache.
 void ZLKPowerLogService::flush() {
   Reader reader(cache_);
   std::size_t kept = reader.left();

@@ -1,15 +1,15 @@
-// Events about power that services post for the host. While nobody at the host listens they wait, as many as there is
-// room for ("cache-size" bytes); without a cache they are dropped.
+// Sends power events of the services to the host. While no client of the host is connected, events are stored in a
+// cache of "cache-size" bytes; without a cache they are dropped.
 //
 //   power_log->post(event);  // a dictionary, from any thread
 #pragma once
 #include "kit/endpoints/client.h"
 #include "kit/work/event_source.h"
 
-constexpr u32 kPowerLogConnection = 0x4000'4010;                                 // a message
-enum class PowerLogChange : u64 { connected = 0, disconnected = 1, again = 2 };  // its argument
+constexpr u32 kPowerLogConnection = 0x4000'4010;                                 // a message between services
+enum class PowerLogChange : u64 { connected = 0, disconnected = 1, again = 2 };  // argument of the message
 
-// Who takes the events to the host.
+// Sends the events to the host.
 class ZLKPowerLogClientInterface : public ZLKEndpointInterfaceClientBase {
   KIT_CLASS(ZLKPowerLogClientInterface, ZLKEndpointInterfaceClientBase);
 
@@ -34,9 +34,9 @@ class ZLKPowerLogService : public ZLKService {
   bool write_debug(ZLKSerialize& output) const;
 
   Ref<ZLKAsyncEventSource> posted_;
-  // What follows belongs to the workloop.
+  // Protected by the workloop
   bool is_up_ = false;
   u32 cache_size_ = 0;
-  std::vector<std::byte> cache_;  // events, each behind its length
+  std::vector<std::byte> cache_;  // events, each preceded by its length
   u64 events_ = 0, deliveries_ = 0;
 };

@@ -40,7 +40,7 @@ void VelkoSMC::stop(ZLKService* provider) {
   endpoint_->close(*this);
 }
 
-// In the gate, and alone.
+// Runs in the gate. Only one exchange can be active.
 IoStatus VelkoSMC::exchange(SmcWord command, SmcWord* reply) {
   has_reply_ = false;
   IoStatus status = endpoint_->sendMessage(command.word);
@@ -64,7 +64,7 @@ void VelkoSMC::handleMessage(u64 word, _ZLKEndpoint&) {
   ZLKWorkloop::wakeup(&has_reply_);
 }
 
-// `take` gets the reply to a command that went well.
+// `take` receives the reply to a successful command.
 template <typename Take>
 IoStatus VelkoSMC::run(SmcWord command, std::span<const std::byte> data, Take take) {
   const auto workloop = getWorkloop();
@@ -72,7 +72,7 @@ IoStatus VelkoSMC::run(SmcWord command, std::span<const std::byte> data, Take ta
     if (!is_powered()) return IoStatus::not_running;
     for (const u32 turn = commands_++; turn != done_;) ignore(workloop->sleep(&done_));
     const auto execute = [&] {
-      if (!is_powered()) return IoStatus::not_running;  // by now
+      if (!is_powered()) return IoStatus::not_running;  // the power may have changed while waiting
       copy_in(data);
       SmcWord reply;
       if (const IoStatus status = exchange(command, &reply); status != IoStatus::ok) return status;
@@ -133,7 +133,7 @@ void VelkoSMC::wait_until_powered() {
   });
 }
 
-// Device memory takes whole words only.
+// The shared memory only supports access to whole words.
 void VelkoSMC::copy_in(std::span<const std::byte> data) {
   for (std::size_t at = 0; at < data.size(); at += sizeof(u32)) {
     u32 word = 0;

@@ -1,6 +1,6 @@
-// The keys of the system management controller, which have names of four characters. One command at a time goes to the
-// controller, in the order in which callers come; they wait for the reply however long that takes. While one is on its
-// way the coprocessor does not power down.
+// Accesses the keys of the system management controller, whose names have four characters. Commands are sent one after
+// the other, in the order of the calls. Callers wait for the reply without a time limit. The coprocessor does not sleep
+// during a command.
 #pragma once
 #include <span>
 
@@ -8,16 +8,17 @@
 #include "kit/endpoints/mailbox_endpoint.h"
 #include "kit/system/smc_words.h"
 
-// What other services look for.
+// The class that other services search for
 class ZLKSMCService : public _ZLKEndpointClient {
   KIT_CLASS(ZLKSMCService, _ZLKEndpointClient);
 
  public:
   virtual IoStatus smcWriteKey(u32 key, const void* data, u32 length) = 0;  // up to kSmcSharedSize bytes
-  virtual IoStatus smcReadKey(u32 key, void* buffer, u64* length) = 0;  // of the buffer, then of the value
+  // `length` is the size of the buffer, and returns the size of the value.
+  virtual IoStatus smcReadKey(u32 key, void* buffer, u64* length) = 0;
   virtual IoStatus smcWriteReadKey(u32 key, const void* input, u32 input_length, void* output,
                                    u32 output_length) = 0;
-  virtual void wait_until_powered() = 0;  // before that, commands are refused with `not_running`
+  virtual void wait_until_powered() = 0;  // before that, commands return `not_running`
 };
 
 class VelkoSMC : public ZLKSMCService {
@@ -50,7 +51,7 @@ class VelkoSMC : public ZLKSMCService {
   _ZLKEndpoint* endpoint_ = nullptr;
   u64 shared_ = 0;  // mapped
 
-  // What follows belongs to the workloop.
+  // Protected by the workloop
   SmcWord reply_;
   bool has_reply_ = false;
   u32 commands_ = 0, done_ = 0;

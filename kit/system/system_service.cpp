@@ -1,4 +1,4 @@
-// What the host can learn of the kit itself: how many objects there are of each class, and the graph of services.
+// Provides data about the kit to the host: the number of objects of each class, and the graph of services.
 #include "kit/endpoints/client.h"
 #include "kit/formats/log_printer.h"
 #include "kit/formats/unserialize.h"
@@ -90,10 +90,10 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
     });
   }
 
-  // It may register a little later.
+  // Waits a while for the service to register.
   Ref<ZLKService> await_service(const ZLKString& name) {
     constexpr u64 kPatience = 1'000'000;  // microseconds
-    struct Search : ZLKObject {           // a call may still be under way when the watch ends
+    struct Search : ZLKObject {  // separate, because a call may still be running when the notification ends
       Ref<ZLKService> service;
     };
     const auto workloop = getWorkloop();

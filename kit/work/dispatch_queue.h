@@ -1,4 +1,4 @@
-// Work for later, one piece after the other on a thread of its own, where it may wait for workloops.
+// Runs work later, one function after the other, on a separate thread that may wait for workloops.
 #pragma once
 #include <functional>
 #include <vector>
@@ -13,17 +13,17 @@ class ZLKDispatchQueue : public ZLKObject {
  public:
   using Work = std::function<void()>;
   explicit ZLKDispatchQueue(const char* name, u64 stack_size = kKitStack);
-  ~ZLKDispatchQueue() override;  // waits for what is queued
+  ~ZLKDispatchQueue() override;  // waits for all queued work
 
   void enqueue(Work work) { add(std::move(work), false); }
-  void enqueueAndClose(Work work = nullptr) { add(std::move(work), true); }  // nothing is taken after it
+  void enqueueAndClose(Work work = nullptr) { add(std::move(work), true); }  // no further work is accepted
 
  private:
   void add(Work work, bool closes);
   void run();
 
   _ksq_lock lock_;
-  std::vector<Work> work_;  // guarded by lock_, as is the next one
+  std::vector<Work> work_;  // protected by `lock_`, as is the next one
   bool is_closed_ = false;
   bool has_news_ = false;
   _ksq_thread* thread_;

@@ -4,7 +4,7 @@
 
 u32 ZLKEventSourceBase::worker(void* context) {
   auto* const source = static_cast<ZLKEventSourceBase*>(context);
-  const Ref<ZLKEventSourceBase> held(source);  // the action may take it off the workloop
+  const Ref<ZLKEventSourceBase> held(source);  // the action may remove the source from the workloop
   source->log_life("worker");
   source->runAction();
   return false;

@@ -1,14 +1,14 @@
-// Sources that services hold as objects, with actions of their own.
+// Event sources that services hold as objects, with their own actions
 //
 //   const auto source = make<ZLKEventSource>([this] { take_words(); });
 //   ignore(getWorkloop()->addEventSource(source));
-//   source->signal();  // from anywhere
+//   source->signal();  // from any context
 //
 //   const auto timer = make<ZLKTimerEventSource>([this] { poll(); });
 //   ignore(getWorkloop()->addEventSource(timer));
 //   timer->setInterval(1000, true);
 //
-// Others wait for an endpoint's words (mailbox_source.h) or for an interrupt line (interrupt_source.h).
+// Other sources wait for words of an endpoint (mailbox_source.h) or for an interrupt (interrupt_source.h).
 #pragma once
 #include <functional>
 #include <vector>
@@ -25,7 +25,7 @@ class ZLKEventSourceBase : public ZLKObject, public Source {
   explicit ZLKEventSourceBase(Action action) : action_(std::move(action)) { init(worker, this); }
 
   virtual void enable() { set_enabled(true); }
-  virtual void disable();  // and forgets a signal
+  virtual void disable();  // also clears a pending signal
   KSQ_event_source* getKernelEventSource() { return &record_; }
 
  protected:
@@ -53,9 +53,9 @@ class ZLKTimerEventSource : public ZLKEventSourceBase {
  public:
   using ZLKEventSourceBase::ZLKEventSourceBase;
 
-  void setInterval(u64 microseconds, bool repeating);  // counts from now
+  void setInterval(u64 microseconds, bool repeating);  // restarts the interval
   void cancel();
-  void enable() override;  // counts from now, too
+  void enable() override;  // also restarts the interval
   void disable() override;
 
  private:
@@ -63,7 +63,7 @@ class ZLKTimerEventSource : public ZLKEventSourceBase {
   bool is_repeating_ = false;
 };
 
-// Pieces of work that any thread hands to the workloop.
+// Runs functions that any thread adds, on the workloop.
 class ZLKAsyncEventSource : public ZLKEventSource {
   KIT_CLASS(ZLKAsyncEventSource, ZLKEventSource);
 
@@ -76,5 +76,5 @@ class ZLKAsyncEventSource : public ZLKEventSource {
 
  private:
   _ksq_lock lock_;
-  std::vector<Action> work_;  // guarded by lock_
+  std::vector<Action> work_;  // protected by `lock_`
 };

@@ -1,6 +1,6 @@
-// A kernel workloop and its gate. What runs through the gate, on whichever thread, is serialised with the workloop's own
-// actions; functions that need to be inside have names that end in `_gated`. The thread that holds the gate may enter it
-// again.
+// A workloop of the kernel and its gate. Code that runs in the gate, on any thread, never overlaps with the workloop's
+// own actions. Functions that must be called inside the gate have names that end in `_gated`. The thread that holds the
+// gate may enter it again.
 //
 //   const u32 width = workloop.runAction([&] { return width_; });
 #pragma once

@@ -1,7 +1,7 @@
 #pragma once
 #include "kit/work/event_source.h"
 
-// An interrupt line. The filter runs in interrupt context; the source is signalled if it returns true.
+// Waits for an interrupt. The filter runs in interrupt context; the source is signalled if it returns true.
 class ZLKInterruptEventSource : public ZLKEventSource {
   KIT_CLASS(ZLKInterruptEventSource, ZLKEventSource);
 

@@ -2,7 +2,8 @@
 #include "kernel/host/endpoint.h"
 #include "kit/work/event_source.h"
 
-// Words from an endpoint. The filter sees each in interrupt context; what it takes does not signal the source.
+// Waits for words of an endpoint. The filter receives each word in interrupt context; words that it accepts don't
+// signal the source.
 class ZLKMailboxEventSource : public ZLKEventSource {
   KIT_CLASS(ZLKMailboxEventSource, ZLKEventSource);
 
@@ -10,8 +11,9 @@ class ZLKMailboxEventSource : public ZLKEventSource {
   using Filter = std::function<bool(u64 word)>;
   ZLKMailboxEventSource(Action action, Filter filter)
       : ZLKEventSource(std::move(action)), filter_(std::move(filter)) {}
+  // Null if the endpoint is already in use.
   static Ref<ZLKMailboxEventSource> create(_ksq_endpoint_handle handle, Action action,
-                                           Filter filter = nullptr);  // null: somebody else has the endpoint
+                                           Filter filter = nullptr);
 
  private:
   static bool endpoint_rcv_callback(void* source, u64 word);

@@ -4,7 +4,7 @@
 #include "kit/log.h"
 
 namespace {
-constinit _ksq_lock lock;                // guards both
+constinit _ksq_lock lock;                // protects both dictionaries
 constinit Ref<ZLKDictionary> workloops;  // by label
 constinit Ref<ZLKArray> known_definitions;
 

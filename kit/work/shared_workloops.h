@@ -1,11 +1,11 @@
-// Workloops that several services use, by their label. `main` is there from the start; others are made for the first
-// who asks, if the platform has defined them.
+// Workloops that several services share, identified by their label. `main` exists from the beginning. Others are
+// created at their first use, if the platform has defined them.
 #pragma once
 #include "kit/objects/collections.h"
 #include "kit/work/workloop.h"
 
 void share_workloop(const char* label, Ref<ZLKWorkloop> workloop);
-Ref<ZLKWorkloop> find_shared_workloop(const ZLKString& label);  // null: nobody knows it
+Ref<ZLKWorkloop> find_shared_workloop(const ZLKString& label);  // null if the label is unknown
 
-// Dictionaries with "label", "priority" and "stacksize".
+// Dictionaries with "label", "priority" and "stacksize"
 void define_workloops(Ref<ZLKArray> definitions);

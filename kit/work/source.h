@@ -1,9 +1,8 @@
-// What a workloop reacts to: once after any number of signals it runs the source's action on its thread, in its gate. The
-// signal comes from any thread, from an interrupt, or when a time is over.
+// An event source of a workloop. After one or more signals, the workloop runs the action of the source once, on its
+// thread and in its gate. Signals come from any thread, from an interrupt or from a timer.
 //
-// This is the base of the sources that are members of the object whose functions they call
-// (display/library/event_source.h), and of those that services hold as objects with actions of their own
-// (event_source.h).
+// This is the base class of sources that are members of another object (display/library/event_source.h) and of sources
+// that services hold as objects (event_source.h).
 #pragma once
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/workloop.h"
@@ -21,7 +20,7 @@ class Source {
 
   void init(u32 (*action)(void*), void* context) { _ksq_timer_event_source_init(&record_, action, context); }
   void attach_line(u32 line, KSQ_interrupt_handler handler, void* context);
-  void set_enabled(bool on);  // and its line
+  void set_enabled(bool on);  // also enables or disables its interrupt line
   void set_line_enabled(bool on) const {
     if (line_ != kNoLine) ignore(on ? KSQ_interrupt_enable(line_) : KSQ_interrupt_disable(line_));
   }

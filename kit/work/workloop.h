@@ -1,9 +1,10 @@
-// Threads on which services work. A workloop runs the actions of its event sources one after the other; whoever else
-// touches what they use enters the workloop's gate for it.
+// Threads on which services run. A workloop runs the actions of its event sources one after the other. Other threads
+// must enter the gate of the workloop to access the same data.
 //
-//   service.getWorkloop()->runAction([&] { ... });  // on this thread, while the workloop waits
+//   service.getWorkloop()->runAction([&] { ... });  // runs on this thread, while the workloop waits
 //
-// Nobody waits for another thread while he holds the gate, except by `sleep`, which gives it up meanwhile.
+// A thread must not wait for other threads while it holds the gate, except with `sleep`, which leaves the gate
+// meanwhile.
 #pragma once
 #include "common/io_status.h"
 #include "kit/objects/object.h"
@@ -14,7 +15,7 @@ class ZLKEventSourceBase;
 constexpr u64 kKitStack = 16384;
 constexpr u32 kKitPriority = 15;
 
-// What services answer for a status of the kernel.
+// Converts a status of the kernel to that of services.
 constexpr IoStatus io_status(KSQ_status status) {
   if (status == KSQ_ST_OK) return IoStatus::ok;
   if (status == KSQ_ST_TIMED_OUT) return IoStatus::timed_out;
@@ -27,20 +28,20 @@ class ZLKWorkloop : public ZLKObject, public Gate {
  public:
   ZLKWorkloop(const char* name, u64 stack_size, u32 priority);
   ~ZLKWorkloop() override { _ksq_workloop_destroy(this); }
-  // Without a stack it is the calling thread that becomes the workloop's, and calls `run`.
+  // If the stack size is 0, the calling thread becomes the thread of the workloop and must call `run`.
   static Ref<ZLKWorkloop> create(const char* name, u64 stack_size = kKitStack, u32 priority = kKitPriority) {
     return make<ZLKWorkloop>(name, stack_size, priority);
   }
 
   bool onThread() const { return _ksq_event_source_on_current_thread(this); }
 
-  IoStatus addEventSource(Ref<ZLKEventSourceBase> source);  // holds it from now on
+  IoStatus addEventSource(Ref<ZLKEventSourceBase> source);  // holds a reference to the source
   void removeEventSource(ZLKEventSourceBase& source);
-  // The same for callers in another gate, which the source's action may need. They give it up until the action has ended.
+  // For callers inside another gate that the source's action may need. They leave it until the action has ended.
   void removeEventSource(ZLKEventSourceBase& source, ZLKWorkloop& caller);
 
-  // In the gate. Time-outs are microseconds.
-  IoStatus sleep(const void* event, u64 timeout = 0);  // 0: without limit
+  // Called in the gate. Timeouts are in microseconds.
+  IoStatus sleep(const void* event, u64 timeout = 0);  // 0: no limit
   static void wakeup(const void* event, bool one = false) { ignore(_ksq_workloop_wakeup(event, one)); }
 
   KSQ_workloop& getKernelWorkloop() { return *this; }
