@@ -9,11 +9,12 @@
 
 namespace {
 IoStatus identify(Reader payload, Writer& out) {
+  constexpr u32 kNone = ~0u;
   const u32 which = payload.read<u32>();
+  if (payload.failed()) return IoStatus::bad_argument;
   const NodeSet& nodes = kAllAudioNodes;
-  return !payload.failed() && out.write(which < nodes.size() ? audio_record(nodes[which]).identifier : ~0u)
-             ? IoStatus::ok
-             : IoStatus::bad_argument;
+  const u32 identifier = which < nodes.size() ? audio_record(nodes[which]).identifier : kNone;
+  return out.write(identifier) ? IoStatus::ok : IoStatus::bad_argument;
 }
 
 IoStatus attach(AudioNodeBase& node, u32 client) {

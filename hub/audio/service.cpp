@@ -109,12 +109,14 @@ class AudioService final : public HMXService {
     const IoStatus status = HMX_service_register_data_callback(hints, signal, &hints_, this);
     if (status != IoStatus::ok) return node_failure(status);
     HMX_log(kLogDebug, "wakeHint registered");
-    return hears_hints_ = true, status;
+    hears_hints_ = true;
+    return status;
   }
 
   void retry_later() {
     constexpr u64 kFirstPause = 100'000;  // microseconds
-    retry_.after(pause_ = kFirstPause);
+    pause_ = kFirstPause;
+    retry_.after(pause_);
   }
 
  private:
@@ -147,7 +149,9 @@ class AudioService final : public HMXService {
     constexpr u64 kLongestPause = 60'000'000;
     const u64 pause = std::exchange(pause_, 0);
     for_nodes([](AudioNodeBase& node) { node.retry(); });
-    if (pause_) retry_.after(pause_ = std::min(2 * pause, kLongestPause));
+    if (!pause_) return;
+    pause_ = std::min(2 * pause, kLongestPause);
+    retry_.after(pause_);
   }
 
   // It begins with the one that is asked.

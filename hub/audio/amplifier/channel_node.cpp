@@ -62,8 +62,10 @@ IoStatus AmplifierChannelNode::forceAmpState(u32 state) {
   if (state > kMost) return node_failure(IoStatus::bad_argument);
   const bool on = state >= kPowered;
   if (std::exchange(has_power_, on) != on)
-    if (const IoStatus status = set(on ? kAmp1On : kAmp1Off); status != IoStatus::ok)
-      return has_power_ = false, status;
+    if (const IoStatus status = set(on ? kAmp1On : kAmp1Off); status != IoStatus::ok) {
+      has_power_ = false;
+      return status;
+    }
   return state > kPowered ? set(kAmp1Ready) : IoStatus::ok;
 }
 
@@ -78,8 +80,8 @@ IoStatus AmplifierChannelNode::set_wish(AudioNodeBase& node, Bytes data) {
 
 IoStatus AmplifierChannelNode::get_state(const AudioNodeBase& base, Writer& out) {
   const auto& node = static_cast<const AmplifierChannelNode&>(base);
-  return out.write(code_of(node.is_ready_ ? node.state() : AudioState::init)) ? IoStatus::ok
-                                                                              : IoStatus::bad_argument;
+  const AudioState state = node.is_ready_ ? node.state() : AudioState::init;
+  return out.write(code_of(state)) ? IoStatus::ok : IoStatus::bad_argument;
 }
 
 // These two need more room than they take; else they are not written, and that is no failure.

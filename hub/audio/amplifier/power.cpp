@@ -35,8 +35,10 @@ IoStatus AmplifierPower::enable(u32 part, bool on) {
 IoStatus AmplifierPower::enable(std::span<const u32> parts) {
   retry();
   for (u64 i = 0; i < parts.size(); ++i)
-    if (const IoStatus status = enable(parts[i], true); status != IoStatus::ok)
-      return ignore(release(parts.first(i))), status;
+    if (const IoStatus status = enable(parts[i], true); status != IoStatus::ok) {
+      ignore(release(parts.first(i)));
+      return status;
+    }
   return IoStatus::ok;
 }
 
@@ -169,9 +171,11 @@ IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
   const UseCount before[] = {port_, channels_[0], channels_[1]};
   const bool was_started = port_;
   bool has_changed = false;
-  const auto count = [&](UseCount& users) {
-    return users.modifyRefCountAndCb(on, [&](bool) { return has_changed = true, IoStatus::ok; });
+  const auto note_change = [&](bool) {
+    has_changed = true;
+    return IoStatus::ok;
   };
+  const auto count = [&](UseCount& users) { return users.modifyRefCountAndCb(on, note_change); };
   IoStatus status = count(port_);
   for (u32 channel = 0; channel < std::size(channels_); ++channel)
     if (channels >> channel & 1 && status == IoStatus::ok) status = count(channels_[channel]);
@@ -179,7 +183,9 @@ IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
   if (is_counted && has_changed) status = write_channels(was_started);
   if (status == IoStatus::ok && was_started != port_) status = write_channels(on);
   if (status == IoStatus::ok) return status;
-  port_ = before[0], channels_[0] = before[1], channels_[1] = before[2];
+  port_ = before[0];
+  channels_[0] = before[1];
+  channels_[1] = before[2];
   if (is_counted && write_channels(was_started) != IoStatus::ok) leave_rest();
   return status;
 }

@@ -79,7 +79,10 @@ IoStatus AssetStore::load(Bytes asset) {
   Slot& slot = slots_[loaded.descriptor.id];
   if (slot.locks)
     return node_failure(Failed::condition, "!(targetAsset->isWriteAccessLocked())", IoStatus::locked);
-  if (!loaded.data.data()) return slot.descriptor = loaded.descriptor, IoStatus::ok;
+  if (!loaded.data.data()) {
+    slot.descriptor = loaded.descriptor;
+    return IoStatus::ok;
+  }
   if (const IoStatus status = make_room(slot, static_cast<u32>(loaded.data.size())); status != IoStatus::ok)
     return node_failure(Failed::pointer, "newMemoryDescription.mMemoryAddress", status);
   std::ranges::copy(loaded.data, slot.memory.begin());

@@ -117,7 +117,10 @@ IoStatus ClockBlock::read_input(const ClockInput*& input, u32& divider) const {
 
 IoStatus ClockBlock::getFrequency(u32& frequency) const {
   const LockGuard guard(audio_drivers_lock);
-  if (record_.kind.type == 'osc ') return frequency = record_.offset, IoStatus::ok;
+  if (record_.kind.type == 'osc ') {
+    frequency = record_.offset;
+    return IoStatus::ok;
+  }
   const ClockInput* input = nullptr;
   u32 divider = 0, source = 0;
   IoStatus status = read_input(input, divider);

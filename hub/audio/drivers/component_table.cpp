@@ -14,7 +14,7 @@ class Start {
  public:
   template <typename... Components>
   void operator()(Components&... components) {
-    ((status_ = status_ == IoStatus::ok ? components.init() : status_), ...);
+    (start(components), ...);
   }
   template <typename Components>
   void all(Components&& components) {
@@ -23,6 +23,10 @@ class Start {
   IoStatus status() const { return status_; }
 
  private:
+  void start(auto& component) {
+    if (status_ == IoStatus::ok) status_ = component.init();
+  }
+
   IoStatus status_ = IoStatus::ok;
 };
 }  // namespace

@@ -14,7 +14,10 @@ constinit u32 next = 0;
 
 u32 write_entries(void*, u8* output, u32 room) {
   const auto log = getLogBuffer();
-  if (room < log.size_bytes()) return _ksq_crashlog_truncated(), 0;
+  if (room < log.size_bytes()) {
+    _ksq_crashlog_truncated();
+    return 0;
+  }
   for (u32 i = 0; i < kEntries; ++i, output += sizeof log[0])
     std::memcpy(output, &log[(next + i) % kEntries], sizeof log[0]);
   return static_cast<u32>(log.size_bytes());

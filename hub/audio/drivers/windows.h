@@ -60,7 +60,10 @@ class SoCBusHandler {
 
   // Registers in a row
   void writeBuf(u32 offset, std::span<const u32> words) const {
-    for (const u32 word : words) writeReg(offset, word), offset += sizeof word;
+    for (const u32 word : words) {
+      writeReg(offset, word);
+      offset += sizeof word;
+    }
   }
   void zeroRegs(u32 offset, u32 count) const {
     for (u32 i = 0; i < count; ++i) writeReg(offset + 4 * i, 0);

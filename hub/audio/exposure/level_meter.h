@@ -29,7 +29,10 @@ class LevelMeter {
   float level(float calibration) const;                         // dBA, not below 0
   u64 count() const { return count_; }
   void reset(bool with_filter = true);
-  void set_rate(AWeighting::Rate rate) { filter_.rate = rate, reset(); }
+  void set_rate(AWeighting::Rate rate) {
+    filter_.rate = rate;
+    reset();
+  }
 
  private:
   AWeighting filter_;

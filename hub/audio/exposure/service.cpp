@@ -142,7 +142,8 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   }
   static IoStatus reply(Writer& out, Bytes data, const char* call) {
     if (!out.left()) return driver_failure(Failed::call, call, IoStatus::bad_argument, "processCommand");
-    return out.write_part(data.data(), data.size()), IoStatus::ok;
+    out.write_part(data.data(), data.size());
+    return IoStatus::ok;
   }
 
   void get_ready() {

@@ -63,7 +63,8 @@ IoStatus AudioNode::list_client_states(const AudioNodeBase& node, Writer& out) {
 
 IoStatus AudioNode::stop() {
   if (state_ != AudioState::idle || is_moving_) return node_failure(IoStatus::not_permitted);
-  return state_ = AudioState::init, IoStatus::ok;
+  state_ = AudioState::init;
+  return IoStatus::ok;
 }
 
 IoStatus AudioNode::registerClientManager(u32 client) {

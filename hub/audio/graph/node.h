@@ -49,7 +49,8 @@ class AudioNode : public AudioNodeBase {
   AudioState recorded_wish_of(u32 client) const { return wishes_[client]; }
   // What counts: while it is held in a state, the host's hand alone seems to wish that.
   AudioState wish_of(u32 client) const {
-    return !is_state_overridden() ? wishes_[client] : client == kHand ? override_ : AudioState::idle;
+    if (!is_state_overridden()) return wishes_[client];
+    return client == kHand ? override_ : AudioState::idle;
   }
 
   // Whoever is attached may hold it in a state. What its clients wish meanwhile counts afterwards.

@@ -104,15 +104,17 @@ IoStatus AudioNodeBase::getProperty32(u32 id, u32& value) const {
   return status;
 }
 
-IoStatus AudioNodeBase::setProperty(u32 id, Bytes data) {
+IoStatus AudioNodeBase::take_property(u32 id, Bytes data) {
+  if (data.size() < sizeof(u32))
+    return node_failure(Failed::condition, "!(inPropertyDataSize < sizeof(uint32_t))", IoStatus::bad_argument,
+                        "_setProperty");
   const NodeProperty* const property = find(id);
-  const bool is_long_enough = data.size() >= sizeof(u32);
-  const IoStatus status = !is_long_enough
-                              ? node_failure(Failed::condition, "!(inPropertyDataSize < sizeof(uint32_t))",
-                                             IoStatus::bad_argument, "_setProperty")
-                          : !property     ? keep_value(id, data)
-                          : property->set ? property->set(*this, data)
-                                          : node_property::refuse_access();
+  if (!property) return keep_value(id, data);
+  return property->set ? property->set(*this, data) : node_property::refuse_access();
+}
+
+IoStatus AudioNodeBase::setProperty(u32 id, Bytes data) {
+  const IoStatus status = take_property(id, data);
   if (status == IoStatus::ok)
     tell_listeners(id, data);
   else
@@ -150,7 +152,10 @@ IoStatus AudioNodeBase::registerPropertyChangeNotificationFrom(u32 node, u32 pro
 IoStatus AudioNodeBase::registerPropertyChangeNotificationFor(u32 listener, u32 property) {
   for (Listener& entry : listeners()) {
     if (entry.node == listener && entry.property == property) return IoStatus::ok;
-    if (!entry.node) return entry = {listener, property}, IoStatus::ok;
+    if (!entry.node) {
+      entry = {listener, property};
+      return IoStatus::ok;
+    }
   }
   return node_failure(IoStatus::error);
 }

@@ -75,6 +75,7 @@ class AudioNodeBase {
 
   const NodeProperty* find(u32 id) const;
   u32* find_value(u32 id) const;
+  IoStatus take_property(u32 id, Bytes data);
   IoStatus keep_value(u32 id, Bytes data);
   void tell_listeners(u32 id, Bytes data);
 

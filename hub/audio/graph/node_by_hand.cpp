@@ -10,7 +10,10 @@ IoStatus AudioNode::switch_by_hand(u32 property, u32& flag, bool on) {
   const u32 before = std::exchange(flag, on);
   const AudioState wish = runs_by_hand_ ? running : is_powered_by_hand_ ? powered : idle;
   IoStatus status = requestStateChange(kHand, wish);
-  if (status != IoStatus::ok && on) return flag = before, status;
+  if (status != IoStatus::ok && on) {
+    flag = before;
+    return status;
+  }
   if (!leads_its_road()) return status;
   const u32 value = on;
   status = first_failure(status, propagatePropertyChangeUpstream(property, bytes_of(value)));

@@ -28,11 +28,13 @@ IoStatus AudioNode::writeOutputFrames(const AudioFrames& frames) {
 
 IoStatus AudioNode::setOutputEventSource(const OutputEventSource& source) {
   if (!source.service) return node_failure(IoStatus::bad_argument);
-  return event_source_ = source, IoStatus::ok;
+  event_source_ = source;
+  return IoStatus::ok;
 }
 IoStatus AudioNode::getOutputEventSource(OutputEventSource& source) const {
   if (!hasOutputEventSource()) return node_failure(IoStatus::no_mapping);
-  return source = event_source_, IoStatus::ok;
+  source = event_source_;
+  return IoStatus::ok;
 }
 
 void AudioNode::write_register_bits(std::span<std::byte> image, u64 offset, u32 mask, u32 value) {

@@ -63,9 +63,10 @@ IoStatus set(AudioNodeBase& node, Bytes data) {
   auto& object = static_cast<ClassOf<member>&>(node);
   using Value = std::remove_cvref_t<decltype(object.*member)>;
   if (data.size() != sizeof(Value)) return refuse_size(data.size(), sizeof(Value));
-  if constexpr (std::is_null_pointer_v<decltype(setter)>)
-    return std::memcpy(&(object.*member), data.data(), sizeof(Value)), IoStatus::ok;
-  else if constexpr (alignof(Value) == 1)
+  if constexpr (std::is_null_pointer_v<decltype(setter)>) {
+    std::memcpy(&(object.*member), data.data(), sizeof(Value));
+    return IoStatus::ok;
+  } else if constexpr (alignof(Value) == 1)
     return (object.*setter)(*reinterpret_cast<const Value*>(data.data()));
   else
     return (object.*setter)(Reader(data).read<Value>());

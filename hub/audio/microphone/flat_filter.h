@@ -11,7 +11,10 @@
 namespace flat_filter_design {
 constexpr double bessel(double x) {
   double sum = 1, term = 1;
-  for (int k = 1; k < 20; ++k) sum += term *= x / (2 * k) * (x / (2 * k));
+  for (int k = 1; k < 20; ++k) {
+    term *= x / (2 * k) * (x / (2 * k));
+    sum += term;
+  }
   return sum;
 }
 

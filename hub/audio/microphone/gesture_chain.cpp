@@ -39,7 +39,8 @@ class GestureChain final : public InputChain {
               node_failure(Failed::call, "getProvider()->registerForWakeHint()", registerForWakeHint());
           status != IoStatus::ok)
         return status;
-    return is_on_ = on, IoStatus::ok;
+    is_on_ = on;
+    return IoStatus::ok;
   }
 
   void stop() {

@@ -101,7 +101,8 @@ class MailboxNode final : public AudioNode {
 
   IoStatus set_most_bytes(const u32& most) {
     if (most > kCapacity) return IoStatus::bad_argument;
-    return most_bytes_ = most, IoStatus::ok;
+    most_bytes_ = most;
+    return IoStatus::ok;
   }
   IoStatus set_gate(const u32& chain) {
     const IoStatus status = kClientManagers.findOrdByIdentifier(chain, gate_client_);

@@ -73,7 +73,8 @@ class PumpNode final : public IoHandlerNode {
               node_failure(Failed::call, "getProvider()->registerForWakeHint()", registerForWakeHint());
           status != IoStatus::ok)
         return status;
-    return listens_on_gesture_ = on, IoStatus::ok;
+    listens_on_gesture_ = on;
+    return IoStatus::ok;
   }
 
   // Which microphones are heard is up to the host's chain.

@@ -81,7 +81,8 @@ class GreedyNode final : public IoHandlerNode {
   template <u32 GreedyNode::*counter>
   static constexpr NodeProperty counts(u32 id) {  // writing it sets it to 0
     return readable<counter>(id, [](AudioNodeBase& node, Bytes) {
-      return static_cast<GreedyNode&>(node).*counter = 0, IoStatus::ok;
+      static_cast<GreedyNode&>(node).*counter = 0;
+      return IoStatus::ok;
     });
   }
   u32 timeouts_ = 0, calls_ = 0, idle_rounds_ = 0, idle_time_ = 0;

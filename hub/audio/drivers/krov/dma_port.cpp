@@ -17,7 +17,10 @@ constexpr auto kNumbers = std::make_integer_sequence<u32, DmaPort::kPorts>();
 constinit std::array<DmaPort, DmaPort::kPorts> dma_senders = make_ports(false, kNumbers),
                                                dma_receivers = make_ports(true, kNumbers);
 
-IoStatus DmaPort::perform_configure() { return maskInterrupt(all_events, true), IoStatus::ok; }
+IoStatus DmaPort::perform_configure() {
+  maskInterrupt(all_events, true);
+  return IoStatus::ok;
+}
 
 IoStatus DmaPort::perform_enable(bool on) {
   constexpr u32 kControls = 0x348, kEnabled = 1 << 6, kWords = kMostWords - 1;

@@ -81,10 +81,12 @@ u32 Fifo::get_depth() const {
 }
 IoStatus Fifo::read(u32& word) const {
   if (transmits_) return IoStatus::unsupported;
-  return word = registers_.readReg(kReceived), IoStatus::ok;
+  word = registers_.readReg(kReceived);
+  return IoStatus::ok;
 }
 IoStatus Fifo::write(u32 word) const {
   if (!transmits_) return IoStatus::unsupported;
-  return registers_.writeReg(kSent, word), IoStatus::ok;
+  registers_.writeReg(kSent, word);
+  return IoStatus::ok;
 }
 }  // namespace mca

@@ -20,10 +20,13 @@ IoStatus enable_output(DataPin& pin, u32 unit, bool on) {
   return enable_in_order(2, on, [&](u64 step, bool on) {
     if (!step) return pin.powerEnable(on);
     const auto index = getSerDesIndex(unit);
-    const IoStatus status = !index ? pin.enable_external_output(on)
-                            : *index < kPortUnits
-                                ? pin.enable_outputs(1 << *index, on)
-                                : pin.enable_processor_outputs(1 << (*index - kPortUnits), on);
+    IoStatus status;
+    if (!index)
+      status = pin.enable_external_output(on);
+    else if (*index < kPortUnits)
+      status = pin.enable_outputs(1 << *index, on);
+    else
+      status = pin.enable_processor_outputs(1 << (*index - kPortUnits), on);
     return status == IoStatus::ok ? pin.enable(pin.has_outputs()) : status;
   });
 }
