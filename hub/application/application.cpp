@@ -46,10 +46,10 @@ class FervonApp final : public HMXService {
 
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
     switch (key) {
-      case kVersion: return write_version(out), IoStatus::ok;
+      case kVersion: write_version(out); return IoStatus::ok;
       case kWakeLine: return get_wake_line(out);
       case kSpeakerState: return get_speakers(out, client);
-      case kRoutedRecords: return get_routed_records(out, client), IoStatus::ok;
+      case kRoutedRecords: get_routed_records(out, client); return IoStatus::ok;
       case kSensingStart:
       case kReserved223: return IoStatus::unsupported;
       case kSensingState1:
@@ -65,7 +65,7 @@ class FervonApp final : public HMXService {
       case kLogThreshold:
       case kLogThresholdToo: return get_log_threshold(out);
       case kLogLevels: return out.left() < 3 ? IoStatus::bad_argument : HMX_reply(out, HMX_log_levels());
-      case kEndpointList: return write_endpoints(out), IoStatus::ok;
+      case kEndpointList: write_endpoints(out); return IoStatus::ok;
       default: return HMXService::getProperty(key, out, client);
     }
   }
@@ -109,17 +109,18 @@ class FervonApp final : public HMXService {
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     Reader reader(data);
     switch (code) {
-      case kEcho: return out.write_part(data.data(), data.size()), IoStatus::ok;
+      case kEcho: out.write_part(data.data(), data.size()); return IoStatus::ok;
       case kStopLater: return arm(stop_, reader);
       case kWakeHostLater: return arm(wake_, reader);
       case kHoldDram: {
         const u32 after = reader.read<u32>(), duration = reader.read<u32>();
         if (reader.failed() || duration > DramHolder::kLongest) return IoStatus::bad_argument;
-        return dram_.hold(after, duration), IoStatus::ok;
+        dram_.hold(after, duration);
+        return IoStatus::ok;
       }
       case kDrivePin: return drive_pin(reader, out);
       case kReadPin: return read_pin(reader, out);
-      case kTestPulse: return HMX_test_pulse(), IoStatus::ok;
+      case kTestPulse: HMX_test_pulse(); return IoStatus::ok;
       case kStress: return stress(reader);
       case kAskOther: return ask_other(reader, out);
       case kMeasureClock: return HMX_reply(out, HMX_measure_core_clock());
@@ -222,9 +223,12 @@ class FervonApp final : public HMXService {
       std::string_view(endpoint->name).copy(entry.name, sizeof entry.name - 1);
       EndpointStatistics counted;
       entry.has_statistics = endpoint->getStatistics(counted);
-      entry.written = counted.written, entry.not_written = counted.not_written;
-      entry.kept = counted.kept, entry.not_kept = counted.not_kept;
-      entry.replays = counted.replays, entry.not_replayed = counted.not_replayed;
+      entry.written = counted.written;
+      entry.not_written = counted.not_written;
+      entry.kept = counted.kept;
+      entry.not_kept = counted.not_kept;
+      entry.replays = counted.replays;
+      entry.not_replayed = counted.not_replayed;
       if (!out.write(entry)) return;
     }
   }
@@ -233,7 +237,7 @@ class FervonApp final : public HMXService {
     const u32 value = data.read<u32>();
     if (data.failed() || data.left() || value > 2) return IoStatus::bad_argument;
     if (value == 2) return IoStatus::unsupported;
-    if (keeps_awake_ != value) _ksq_power_hold_update(keeps_awake_ = value);
+    if (std::exchange(keeps_awake_, value) != value) _ksq_power_hold_update(value);
     return IoStatus::ok;
   }
 
@@ -303,8 +307,13 @@ class FervonApp final : public HMXService {
        : std::for_each(services.begin(), services.end(), set);
   }
   void keep_dram(bool on) {
-    if (on) dram_power_domain.set_watched(false), dram_.hold_now();
-    if (!on) HMX_dram_call_finish(), dram_power_domain.set_watched(true);
+    if (on) {
+      dram_power_domain.set_watched(false);
+      dram_.hold_now();
+    } else {
+      HMX_dram_call_finish();
+      dram_power_domain.set_watched(true);
+    }
   }
 
   // On behalf of the host, of a service that it may have no endpoint for.

@@ -23,7 +23,12 @@ struct Noise {
   _ksq_lock lock;
 } noise;
 
-u32 bytes_below(u32 bound) { return bound < 1u << 8 ? 1 : bound < 1u << 16 ? 2 : bound < 1u << 24 ? 3 : 4; }
+// Returns how many random bytes are needed for a number below the bound.
+u32 bytes_below(u32 bound) {
+  if (bound < 1u << 8) return 1;
+  if (bound < 1u << 16) return 2;
+  return bound < 1u << 24 ? 3 : 4;
+}
 
 // -1 to 1.
 float lcg_fraction() {
@@ -42,7 +47,8 @@ u64 HMX_random_bytes(u32 count) {
   u64 bytes;
   std::memcpy(&bytes, pool + used, sizeof bytes);
   used += count;
-  return bytes & ~u64{0} >> 8 * (sizeof bytes - count);
+  const u64 wanted = ~u64{0} >> 8 * (sizeof bytes - count);  // the mask of the lowest `count` bytes
+  return bytes & wanted;
 }
 
 u32 HMX_random_uniform(u32 bound) {
@@ -57,7 +63,10 @@ u32 HMX_random_uniform(u32 bound) {
 }
 
 void HMX_lcg_seed(u32 seed) { lcg = seed; }
-u32 HMX_lcg_next() { return lcg = lcg * 1'103'515'245 + 12'345; }
+u32 HMX_lcg_next() {
+  lcg = lcg * 1'103'515'245 + 12'345;
+  return lcg;
+}
 
 float HMX_random_gaussian(float mean, float sigma) {
   const LockGuard guard(noise.lock);

@@ -28,7 +28,8 @@ std::span<u32> ChannelBuffer::prepare(u64 bytes) {
   if (!memory || (!supplied_.empty() && supplied_.size() < size)) HMX_assert_fail(size);
   std::memset(memory, kUnwritten, size);
   KSQ_cache_clean(memory, size);
-  return words_ = {static_cast<u32*>(memory), bytes / sizeof(u32)};
+  words_ = {static_cast<u32*>(memory), bytes / sizeof(u32)};
+  return words_;
 }
 
 std::size_t FailureCounts::place(KSQ_status status) {

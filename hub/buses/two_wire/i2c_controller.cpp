@@ -137,13 +137,22 @@ IoStatus I2CController::execute(const Slot& slot) {
 
 IoStatus I2CController::explain(KSQ_status status) {
   const u32 events = bus_.events();
-  if (status == KSQ_ST_NOT_FOUND) return ++counters_[kNoDevice], IoStatus::no_device;
+  if (status == KSQ_ST_NOT_FOUND) {
+    ++counters_[kNoDevice];
+    return IoStatus::no_device;
+  }
   if (status == KSQ_ST_TIMED_OUT) {
     ++counters_[kTimeouts];
     if (stops_after_timeout_) KSQ_abort("unexpected i2c timeout");
     return IoStatus::incomplete;
   }
-  if (events & kJammedEvents) return ++counters_[kJammed], IoStatus::io_error;
-  if (events & kErrorEvents) return ++counters_[kOthers], IoStatus::device_error;
+  if (events & kJammedEvents) {
+    ++counters_[kJammed];
+    return IoStatus::io_error;
+  }
+  if (events & kErrorEvents) {
+    ++counters_[kOthers];
+    return IoStatus::device_error;
+  }
   return IoStatus::incomplete;
 }

@@ -16,7 +16,10 @@ class DramClients {
     serve_.setAction<&DramClients::serve>(this);
   }
 
-  void add(HMX_dram_client& client) { client.next = first, first = &client; }
+  void add(HMX_dram_client& client) {
+    client.next = first;
+    first = &client;
+  }
   void start(HMX_dram_client& client) {
     if (client.is_active) return;
     client.countdown = kTick;

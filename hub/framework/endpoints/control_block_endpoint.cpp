@@ -9,7 +9,10 @@
 bool SharedControlBlockEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,
                                                u32) {
   const LockGuard guard(lock);
-  if (!is_running()) return ++dropped_, false;
+  if (!is_running()) {
+    ++dropped_;
+    return false;
+  }
   return write_kept(connection, parts, flags) ||
          report_store.keep({this, ReportStore::Goal::reader, connection, flags}, parts);
 }

@@ -16,7 +16,10 @@ class SharedControlBlockEndpoint : public HMXEndpoint {
       : HMXEndpoint(setup, adapter) {}
   ~SharedControlBlockEndpoint() = default;
 
-  void set_block(volatile u32* words, u32 size) { block_ = words, capacity_ = size; }
+  void set_block(volatile u32* words, u32 size) {
+    block_ = words;
+    capacity_ = size;
+  }
 
   virtual bool canSend() const = 0;          // the last record was taken
   virtual void signalPeer(u8 sequence) = 0;  // there is a new one

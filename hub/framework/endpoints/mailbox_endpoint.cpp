@@ -17,8 +17,10 @@ void MailboxSharedMemoryEndpoint::start(RunLoop& run_loop) {
   KSQ_require(attach(handle, run_loop));
 }
 
+// The upper half of a report's flags says why it wakes the host; other reasons are small numbers.
 void MailboxSharedMemoryEndpoint::notifyPeer(u32 reason) {
-  say(link_word(kLinkOwnerHasWritten, reason >= 1 << 16 ? reason >> 16 : reason));
+  const u32 reason_of_report = reason >> 16;
+  say(link_word(kLinkOwnerHasWritten, reason_of_report ? reason_of_report : reason));
 }
 
 void MailboxSharedMemoryEndpoint::kick(u32 reason) {

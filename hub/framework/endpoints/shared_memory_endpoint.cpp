@@ -51,8 +51,10 @@ bool SharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPar
   if (way == Way::out) return write(connection, parts, flags);
 
   if (way == Way::into_history) {
+    const bool is_kept = writeHistory(connection, parts);
     ++statistics_.kept;
-    return writeHistory(connection, parts) || (++statistics_.not_kept, false);
+    statistics_.not_kept += !is_kept;
+    return is_kept;
   }
   if (way == Way::kept_for_history) return keep(ReportStore::Goal::history, connection, parts, flags);
   const bool is_kept = keep(ReportStore::Goal::reader, connection, parts, flags);

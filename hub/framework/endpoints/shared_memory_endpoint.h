@@ -15,7 +15,10 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   void flushNotify() override { flush(); }
   void read_on() override { look_again(); }
   void setQueueSizes(const EndpointSizes& sizes) override;
-  bool getStatistics(EndpointStatistics& out) const override { return out = statistics_, true; }
+  bool getStatistics(EndpointStatistics& out) const override {
+    out = statistics_;
+    return true;
+  }
 
  protected:
   constexpr SharedMemoryEndpoint(const EndpointSetup& setup, const LinkManner& manner)

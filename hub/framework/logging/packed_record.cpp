@@ -38,7 +38,7 @@ class Packer {
 
   bool pack_item(Writer& out, const u8* item) {
     switch (item[0]) {
-      case kLogScalar: return out.write(item, 2 + item[1]), true;
+      case kLogScalar: out.write(item, 2 + item[1]); return true;
       case kLogString: {
         if (string_count_ == kMostStrings) return false;
         const char* const text = pointer<char>(item);
@@ -46,16 +46,23 @@ class Packer {
         const u16 place[] = {string_bytes_, static_cast<u16>(std::min<u64>(string.size(), kLongestLogItem))};
         strings_[string_count_++] = string.substr(0, place[1]);
         string_bytes_ = static_cast<u16>(string_bytes_ + place[1]);
-        return write_header(out, kLogString, sizeof place), out.write(place), true;
+        write_header(out, kLogString, sizeof place);
+        out.write(place);
+        return true;
       }
       case kLogBytes: {
         const u8 size = static_cast<u8>(std::min(std::exchange(length_, 0u), kLongestLogItem));
-        return write_header(out, kLogBytes, size), out.write(pointer<u8>(item), size), true;
+        write_header(out, kLogBytes, size);
+        out.write(pointer<u8>(item), size);
+        return true;
       }
       default: return false;
     }
   }
-  static void write_header(Writer& out, LogItem kind, u8 size) { out.write(kind), out.write(size); }
+  static void write_header(Writer& out, LogItem kind, u8 size) {
+    out.write(kind);
+    out.write(size);
+  }
 
   template <typename T>
   static const T* pointer(const u8* item) {

@@ -4,7 +4,10 @@ namespace {
 IoStatus HMX_media_force_sleep(bool on, const PowerStateArbiter::Listener& listener) {
   static PowerDomain::Completion completion;
   PowerDomain& media = power_domains[0];
-  if (!on) return media.release(), IoStatus::ok;
+  if (!on) {
+    media.release();
+    return IoStatus::ok;
+  }
   completion.function = listener.function ? listener.function : [](void*) {};
   completion.argument = listener.context;
   media.enable_and_call(&completion);

@@ -38,6 +38,12 @@ u32 name_of_current_thread() {
   return thread && thread != KSQ_THREAD_INIT_THREAD ? static_cast<u32>(reinterpret_cast<u64>(thread->name))
                                                     : 0;
 }
+
+// Returns the code of a record of profiler 6.
+enum Content6 : u32 { kData6 = 1, kArguments6 = 3 };
+constexpr u32 code6(Content6 content, u32 identifier, u32 event_class) {
+  return 6 << 24 | identifier << 16 | event_class << 8 | content;
+}
 }  // namespace
 
 Profiler* HMX_profiler_get(u32 index) {
@@ -82,7 +88,7 @@ void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint) {
 void HMX_profile_event6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, u32 first,
                         u32 second, u32 third, u32 fourth) {
   if (profiler->notes(identifier, event_class))
-    push_event(0x600'0003 | identifier << 16 | event_class << 8,
+    push_event(code6(kArguments6, identifier, event_class),
                {subclass, event_class, first, second, third, fourth});
 }
 
@@ -97,7 +103,7 @@ void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 
   };
   static_assert(sizeof(Piece) == sizeof(ProfileRecord::bytes));
   if (!profiler->notes(identifier, event_class)) return;
-  ProfileRecord record = new_record(0x600'0001 | identifier << 16 | event_class << 8);
+  ProfileRecord record = new_record(code6(kData6, identifier, event_class));
   u32 offset = 0;
   do {
     const u32 size = std::min<u32>(length - offset, sizeof(Piece::data));

@@ -83,7 +83,9 @@ class ProfileService final : public HMXService {
       case kProfileConfiguration: return configure(data);
       case kProfileSession: {
         const u32 duration = reader.read<u32>();
-        return is_whole(reader) ? start_session(duration), IoStatus::ok : HMX_failure(IoStatus::bad_argument);
+        if (!is_whole(reader)) return HMX_failure(IoStatus::bad_argument);
+        start_session(duration);
+        return IoStatus::ok;
       }
       case kProfileQueue: {
         const auto place = reader.read<ProfileQueuePlace>();
@@ -109,8 +111,8 @@ class ProfileService final : public HMXService {
         return HMX_profiler_get(index) ? IoStatus::unsupported : HMX_failure(IoStatus::not_found);
       }
       case kProfileReset: for_all_profilers([](Profiler& profiler) { profiler.reset(); }); [[fallthrough]];
-      case kProfileEnd: return end_session(), IoStatus::ok;
-      case kProfileFlush: return flush(), IoStatus::ok;
+      case kProfileEnd: end_session(); return IoStatus::ok;
+      case kProfileFlush: flush(); return IoStatus::ok;
       case kProfileConfigure: return configure(data);
       case kProfileConfigureByText: return configure_by_text(data);
       case kProfileKeepNewest: {
@@ -163,8 +165,10 @@ class ProfileService final : public HMXService {
       const bool is_early = entry.starts_with('+'), is_meant = is_early == (phase == Phase::starting);
       ProfileConfiguration wanted;
       if (!parse_configuration(entry.substr(is_early), wanted) ||
-          (is_meant && configure(bytes_of(wanted)) != IoStatus::ok))
-        return clear(), HMX_failure(IoStatus::error);
+          (is_meant && configure(bytes_of(wanted)) != IoStatus::ok)) {
+        clear();
+        return HMX_failure(IoStatus::error);
+      }
       text.remove_prefix(std::min(entry.size() + 1, text.size()));
     }
     return IoStatus::ok;
@@ -207,7 +211,10 @@ class ProfileService final : public HMXService {
 
   IoStatus use_queue(const ProfileQueuePlace& place) {
     delete std::exchange(host_memory_, nullptr);
-    if (!place.is_enabled) return start_session(0), IoStatus::ok;
+    if (!place.is_enabled) {
+      start_session(0);
+      return IoStatus::ok;
+    }
     auto memory = std::make_unique<PeerBuffer>();
     if (place.size <= sizeof(ProfileQueue) || !memory->map(place.address, place.size))
       return HMX_failure(IoStatus::error);

@@ -23,7 +23,8 @@ class GpioRunLoopEventSource : public RunLoopEventSource {
 
   // In interrupt context. Whether the run loop has to act.
   void set_filter(bool (*filter)(void* context), void* context) {
-    filter_ = filter, filter_context_ = context;
+    filter_ = filter;
+    filter_context_ = context;
   }
 
   void enable();  // a one-shot source again after each time

@@ -150,7 +150,8 @@ u32 HMX_service_callback_latencies(const ServiceRecord& service, std::span<Callb
   u32 count = 0;
   for_each(service, [&](const ServiceCallback& callback) {
     if (count < out.size()) out[count] = callback.latency;
-    return ++count, true;
+    ++count;
+    return true;
   });
   return count;
 }

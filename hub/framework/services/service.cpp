@@ -159,7 +159,10 @@ IoStatus HMXService::open_client(Bytes request) {
 
 IoStatus HMXService::close_client(u64 id) {
   const std::unique_ptr<HMXServiceClient> client(findClient(id));
-  if (!client) return ignore(HMX_failure(IoStatus::not_found)), IoStatus::ok;
+  if (!client) {
+    ignore(HMX_failure(IoStatus::not_found));
+    return IoStatus::ok;
+  }
   ignore(clientClose(*client));
   clients.remove(client.get());
   return IoStatus::ok;

@@ -25,7 +25,10 @@ constinit bool is_ready = false, is_streaming = false;
 extern const KSQ_dev_method kListenerMethods[1];
 struct TraceListener : KSQ_dev_handle {
   constexpr TraceListener() : KSQ_dev_handle({}, kListenerMethods) {}
-  KSQ_status control(u32, u64, void*) { return words.signal(), KSQ_ST_OK; }
+  KSQ_status control(u32, u64, void*) {
+    words.signal();
+    return KSQ_ST_OK;
+  }
   void follow_host() { HMX_trace_stream_set(is_wanted); }
   void stream(bool on) { _ksq_pulvo_set_listener(this, on ? kBatch : 0); }
 
@@ -49,7 +52,12 @@ void copy_text(char (&to)[size], const char* from) {
 
 void BEV_pulvo_init() {
   run_loop.init("pulvo_wl", nullptr, 2048, 13);
-  listener.words.init([](void*) -> u32 { return HMX_trace_stream_drain(), 0; }, nullptr);
+  listener.words.init(
+      [](void*) -> u32 {
+        HMX_trace_stream_drain();
+        return 0;
+      },
+      nullptr);
   listener.request.init<&TraceListener::follow_host>(&listener);
   run_loop.addEventSource(listener.words);
   run_loop.addEventSource(listener.request);
@@ -112,7 +120,8 @@ void HMX_trace_stream_set(u32 on) {
   if (!is_ready || (on != 0) == is_streaming) return;
   if (on) {
     HMX_trace_stream_drain();
-    listener.stream(is_streaming = true);
+    is_streaming = true;
+    listener.stream(true);
     HMX_trace_stream_drain();
     KSQ_thread_yield();
     HMX_trace_snapshot();
@@ -120,7 +129,8 @@ void HMX_trace_stream_set(u32 on) {
     HMX_trace_snapshot();
     KSQ_thread_yield();
     HMX_trace_stream_drain();
-    listener.stream(is_streaming = false);
+    is_streaming = false;
+    listener.stream(false);
     HMX_trace_stream_drain();
   }
 }
