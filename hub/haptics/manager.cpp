@@ -176,10 +176,10 @@ IoStatus HapticsManager::play_asset(const PlayAssetRequest& asset) {
 }
 
 HapticsPlayRequest HapticsManager::prepare(const PlayAssetRequest& asset) {
-  constexpr u32 kNumber = 28;  // bits
-  HapticsPlayRequest request{.client = asset.client,
-                             .word = (asset.id & ((1u << kNumber) - 1)) | asset.client << kNumber,
-                             .time = asset.time};
+  constexpr u32 kNumberBits = 28;
+  const u32 number = asset.id & ((1u << kNumberBits) - 1);
+  HapticsPlayRequest request{
+      .client = asset.client, .word = asset.client << kNumberBits | number, .time = asset.time};
   for (HapticsAmp& amplifier : amplifiers_) {
     const u32 channel = amplifier.channel;
     request.gains[channel] = overrides_gain_ ? gain_ : asset.gains[channel];
@@ -235,7 +235,8 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
   amplifier.state = event == kGoIdle    ? State::going_idle
                     : amplifier.pending ? State::powering
                                         : State::holding;
-  const u32 sequence = amplifier.sequence = events_++;
+  const u32 sequence = events_++;
+  amplifier.sequence = sequence;
   trace(HapticsEvent::amplifier_asked, amplifier.channel, event, sequence);
   amplifier.is_asked = true;
   const ClientPowerRequest message{

@@ -383,7 +383,9 @@ void UartBasebandLink::receive(Bytes data) {
 
 void UartBasebandLink::take_frames() {
   using Parsed = UartBasebandPacket::Parsed;
-  for (Parsed parsed; (parsed = received_->parse()) != Parsed::incomplete; received_->consume()) {
+  for (;; received_->consume()) {
+    const Parsed parsed = received_->parse();
+    if (parsed == Parsed::incomplete) return;
     const bool is_complete = parsed == Parsed::complete;
     trace(is_complete ? BasebandLinkEvent::frame_received : BasebandLinkEvent::frame_refused);
     received_->complete(is_complete ? IoStatus::ok : IoStatus::error);

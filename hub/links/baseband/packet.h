@@ -31,7 +31,10 @@ class UartBasebandPacket {
   // has arrived is looked at afterwards.
   std::span<std::byte> rest() const { return buffer_.subspan(size_); }
   void received(u64 size) { size_ += size; }
-  void clear() { forget_frame(), size_ = 0; }
+  void clear() {
+    forget_frame();
+    size_ = 0;
+  }
   Parsed parse();
   void markInvalid() { state_ = State::invalid; }
   void consume();

@@ -134,7 +134,10 @@ IoStatus UartBasebandService::init(RunLoop& main) {
 IoStatus UartBasebandService::start(RunLoop& main) {
   const bool is_present = hub_patch_has_baseband.read();
   HMX_log(kLogDebug, "UartBasebandService start: baseband %s present", is_present ? "is" : "isn't");
-  if (!is_present) return link_.setQuiesced(true), IoStatus::no_device;
+  if (!is_present) {
+    link_.setQuiesced(true);
+    return IoStatus::no_device;
+  }
   if (has_line_) {
     line_.init<&UartBasebandService::lineChanged>(this);
     main.addEventSource(line_);
@@ -283,7 +286,10 @@ IoStatus UartBasebandService::send(UartBasebandPacket* packet, UartBasebandPacke
   packet->completion = completion;
   packet->init(type, is_flagged);
   (packet->append(parts), ...);
-  if (!packet->fits()) return packet->complete(IoStatus::bad_argument), HMX_failure(IoStatus::bad_argument);
+  if (!packet->fits()) {
+    packet->complete(IoStatus::bad_argument);
+    return HMX_failure(IoStatus::bad_argument);
+  }
   packet->seal(static_cast<u8>(__atomic_add_fetch(&packets_, 1, __ATOMIC_RELAXED)));
   link_.send(*packet);
   return IoStatus::ok;

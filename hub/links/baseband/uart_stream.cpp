@@ -22,7 +22,8 @@ IoStatus UartStream::setProperty(u32 key, u32 value) {
   switch (key) {
     case kRate:
       if (!value) return IoStatus::bad_argument;
-      return configure(value, 1), IoStatus::ok;
+      configure(value, 1);
+      return IoStatus::ok;
     case kHoldsNoPower: holds_no_power_ = value; return IoStatus::ok;
     default: return IoStatus::bad_argument;
   }

@@ -47,10 +47,15 @@ bool PelmoBTSCBEndpointAdapter::sendReport(const ServiceRecord& service, u32 rea
   for (const RingPart part : parts) size += part.size();
   BluetoothRecordHeader header{};
   if (!from || parts.empty() || parts.size() > kMostParts || parts[0].size() != sizeof header ||
-      size > HMX_bluetooth_link.longest_record())
-    return ignore(HMX_failure(IoStatus::bad_argument)), false;
+      size > HMX_bluetooth_link.longest_record()) {
+    ignore(HMX_failure(IoStatus::bad_argument));
+    return false;
+  }
   header = Reader(parts[0]).read<BluetoothRecordHeader>();
-  if (header.size + sizeof header != size) return ignore(HMX_failure(IoStatus::bad_argument)), false;
+  if (header.size + sizeof header != size) {
+    ignore(HMX_failure(IoStatus::bad_argument));
+    return false;
+  }
   header.sequence = __atomic_fetch_add(&sequence_, 1, __ATOMIC_RELAXED);
   header.unused = 0;
   std::array<RingPart, kMostParts> all{bytes_of(header)};

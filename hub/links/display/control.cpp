@@ -27,7 +27,7 @@ class PYXControl final : public HMXService {
   }
   IoStatus setProperty(u32 key, Bytes data, Client client) override {
     switch (key) {
-      case kDisplayLinkEnable: return enable(), IoStatus::ok;
+      case kDisplayLinkEnable: enable(); return IoStatus::ok;
       case kDisplayLinkMemory: return use_memory(Reader(data));
       default: return HMXService::setProperty(key, data, client);
     }
@@ -65,7 +65,7 @@ class PYXControl final : public HMXService {
   IoStatus run(u32 code, Bytes data, Writer& out) {
     switch (code) {
       case kDisplayEcho: return send(data);
-      case kDisplayEchoed: return take(data), IoStatus::ok;
+      case kDisplayEchoed: take(data); return IoStatus::ok;
       case kDisplayEchoes: return report(out);
       case kDisplayRepeat: return start_repetition(Reader(data));
       default: return HMXService::processCommand(code, data, out);

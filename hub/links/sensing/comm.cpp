@@ -44,7 +44,8 @@ class CVLComm final : public HMXService {
     if (data.size() != sizeof(DmaSwitchRequest)) return IoStatus::bad_argument;
     auto request = Reader(data).read<DmaSwitchRequest>();
     const IoStatus status = dma_power.setClientActive(PowerStateManager::sensing, request.on);
-    const u64 now = request.unused = HMX_get_time();
+    const u64 now = HMX_get_time();
+    request.unused = now;
     const u64 latency = now - std::min(request.time, now);  // its clock may be a little ahead
     history_[next_++ % history_.size()] = {request.on, latency, now};
     longest_latency_ = std::max(longest_latency_, latency);

@@ -37,13 +37,15 @@ IoStatus CVLDetent::setProperty(u32 key, Bytes data, Client client) {
   const auto take = [&]<typename T>(T& setting) {
     const T value = reader.read<T>();
     if (reader.failed()) return IoStatus::bad_argument;
-    return setting = value, IoStatus::ok;
+    setting = value;
+    return IoStatus::ok;
   };
   switch (key) {
     case kCurve: return set_curve(reader);
     case kSmoothing:
       if (data.empty()) return IoStatus::bad_argument;
-      return set_smoothing(reader.read<u8>()), IoStatus::ok;
+      set_smoothing(reader.read<u8>());
+      return IoStatus::ok;
     case kSetFilter: return set_filter(reader);
     case kSetting216: return take(setting216_);
     case kSetting217: return take(setting217_);
@@ -59,7 +61,8 @@ IoStatus CVLDetent::processCommand(u32 code, Bytes data, Writer& out) {
     case kDetentStepToo: {
       const auto step = reader.read<DetentEvent>();
       if (reader.failed()) return IoStatus::bad_argument;
-      return take_step(step), IoStatus::ok;
+      take_step(step);
+      return IoStatus::ok;
     }
     case kGetDetentCurve: return get_curve(reader, out);
     default: return HMXService::processCommand(code, data, out);

@@ -87,9 +87,11 @@ class SMCControl final : public HMXService {
     } else {
       if (transmit.size && !first->map(transmit.address, transmit.size)) return IoStatus::no_mapping;
       if (receive.size && !second->map(receive.address, receive.size)) return IoStatus::no_mapping;
-      transmitted = first->bytes(), received = second->bytes();
+      transmitted = first->bytes();
+      received = second->bytes();
     }
-    first.release(), second.release();  // mapped for good
+    first.release();  // both stay mapped for good
+    second.release();
     return controller_endpoint.setBuffers(transmitted, received);
   }
 

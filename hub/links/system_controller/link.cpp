@@ -66,7 +66,10 @@ class SMCLink final : public HMXService {
     Reader reader(data);
     const auto request = reader.read<SMCKeyRequest>();
     if (reader.failed() || request.length > SMCKeyRequest::kLongest) return IoStatus::bad_argument;
-    if (requests_.add(request)) return send_next(), IoStatus::ok;
+    if (requests_.add(request)) {
+      send_next();
+      return IoStatus::ok;
+    }
     const IoStatus refused = HMX_failure(IoStatus::no_space);
     if (request.completion)
       request.completion(request.context, refused, nullptr, 0);
