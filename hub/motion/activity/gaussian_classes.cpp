@@ -32,7 +32,10 @@ GaussianClasses::Shares GaussianClasses::posterior(const Mixture& mixture) const
   }
   const float most = *std::max_element(likely.begin(), likely.end());
   float sum = 0;
-  for (float& share : likely) sum += share = std::exp(share - most);
+  for (float& share : likely) {
+    share = std::exp(share - most);
+    sum += share;
+  }
   for (float& share : likely) share /= sum;
   return likely;
 }

@@ -63,7 +63,10 @@ class QVRPaceSessionDetector {
   void configure(const Rule& rule);
   void update(u64 time, const PaceHistory& pace);
   bool report(bool active, SessionReport& last);
-  void clear() { start_ = 0, repeats_ = 0; }
+  void clear() {
+    start_ = 0;
+    repeats_ = 0;
+  }
   u64 start() const { return start_; }
 
  private:

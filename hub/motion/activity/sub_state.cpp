@@ -27,8 +27,14 @@ float vivid_probability(const VerticalStats& v) {
 
 void TurningStatistics::add(const QVRQuaternion& attitude, Vector3 rotation, Orientation worn) {
   Vector3 down = quatDownAxis(attitude), x = vec3Normalize(quatRotate(attitude, {1, 0, 0}));
-  if (worn.crown == 0) down.y = -down.y, rotation.x = -rotation.x;
-  if (worn.wrist == worn.crown) down.x = -down.x, rotation.y = -rotation.y;
+  if (worn.crown == 0) {
+    down.y = -down.y;
+    rotation.x = -rotation.x;
+  }
+  if (worn.wrist == worn.crown) {
+    down.x = -down.x;
+    rotation.y = -rotation.y;
+  }
   if (worn.wrist == 1) rotation.z = -rotation.z;
   if (has_last_) {
     welfordUpdate(heading, angle_between(levelled(x), levelled(last_x_)));

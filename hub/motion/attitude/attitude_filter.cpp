@@ -66,7 +66,10 @@ void QVRAttitudeFilter::update_time(Vector3 rotation, Vector3 noise) {
 }
 
 bool QVRAttitudeFilter::updateGravity() {
-  if (!is_initialized_) return initialize(), false;
+  if (!is_initialized_) {
+    initialize();
+    return false;
+  }
   Gravity gravity;
   if (!measure_gravity(gravity)) return false;
 

@@ -68,7 +68,10 @@ bool QVRHeadingFilter::correct_by_field(Vector3 field, u64 time) {
     if (!is_initialized_) QVRAttitudeFilter::initialize();
     return false;
   }
-  if (!knows_north_) return initialize(), false;
+  if (!knows_north_) {
+    initialize();
+    return false;
+  }
 
   const Vector3 seen = vec3Normalize(inputs_.calibrated(field)), down = quatDownAxis(attitude_);
   const Vector3 level = seen - dot(down, seen) * down;

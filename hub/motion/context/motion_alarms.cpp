@@ -59,7 +59,10 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
   };
   for (const auto& [trigger, holds] : conditions)
     since(trigger) = holds ? std::min(since(trigger), record.time) : kNever;
-  since(12) = !is_any(kRunning) ? kNever : since(3) == kNever ? since(12) : record.time;
+  if (!is_any(kRunning))
+    since(12) = kNever;
+  else if (since(3) != kNever)
+    since(12) = record.time;
 }
 
 // The wearer rode for longer than that, and does something else now, less than a minute later.

@@ -67,12 +67,19 @@ IoStatus QVRHMXService::setProperty(u32 key, Bytes data, Client) {
   if (key == kChargePath) {
     ChargePath path{};
     std::ranges::copy(data.first(std::min(data.size(), sizeof path)), writable_bytes_of(path).begin());
-    return topics::charge_path.post(path), IoStatus::ok;
+    topics::charge_path.post(path);
+    return IoStatus::ok;
   }
   if (data.size() != sizeof(u32)) return IoStatus::bad_argument;
   const u32 value = Reader(data).read<u32>();
-  if (key == kBasebandLoads) return topics::baseband_loads.post(value != 0), IoStatus::ok;
-  if (key == kSpeakerPlays) return topics::speaker_plays.post(value != 0), IoStatus::ok;
+  if (key == kBasebandLoads) {
+    topics::baseband_loads.post(value != 0);
+    return IoStatus::ok;
+  }
+  if (key == kSpeakerPlays) {
+    topics::speaker_plays.post(value != 0);
+    return IoStatus::ok;
+  }
   if (key == kChargerConnected)
     charger_is_connected_ = value != 0;
   else

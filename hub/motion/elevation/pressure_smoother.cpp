@@ -57,7 +57,14 @@ bool QVRPressureSmoother::add_fast(float pressure, u64 time) {
 void QVRPressureSmoother::choose_parameters(u64 time) {
   const float rate = static_cast<float>(kWindow - 1) / seconds(time - first_sample_);
   const bool is_quick = rate > 28.5f, is_usual = rate > 22.5f;
-  const u32 taps = is_quick ? kWindow : is_usual ? 128 : 104, per_second = is_quick ? 32 : is_usual ? 25 : 20;
+  u32 taps = 104, per_second = 20;
+  if (is_quick) {
+    taps = kWindow;
+    per_second = 32;
+  } else if (is_usual) {
+    taps = 128;
+    per_second = 25;
+  }
   parameters_ = {.taps = taps,
                  .step = static_cast<u32>(kSpacing * static_cast<float>(per_second)),
                  .delay = static_cast<u64>(1e6f / rate * static_cast<float>(taps) * 0.5f),

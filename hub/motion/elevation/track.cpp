@@ -23,7 +23,10 @@ std::optional<StepTrack::Then> StepTrack::stepsAt(u64 time) const {
   Then then{record->totalSteps, start};
   if (!start || end <= start || steps <= 1) return then;
   const u64 duration = (end - start) * steps / (steps - 1);
-  then.steps -= static_cast<u32>(time < start ? steps : end > time ? (end - time) * steps / duration : 0);
+  if (time < start)
+    then.steps -= static_cast<u32>(steps);
+  else if (time < end)
+    then.steps -= static_cast<u32>((end - time) * steps / duration);
   return then;
 }
 

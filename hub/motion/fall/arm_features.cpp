@@ -43,7 +43,8 @@ void ArmFeatures::describe_axis(FallImpactRecord& impact) const {
   for (u32 i = attitudes_.count() - kNewest; i < attitudes_.count() && count < kMost; ++i) {
     const Attitude& at = attitudes_.at(i);
     if (at.time + kAround < impact.peakTimestamp || at.time > impact.peakTimestamp + kAround) continue;
-    const Vector3 forearm = pointings[count++] = at.forearm();
+    const Vector3 forearm = at.forearm();
+    pointings[count++] = forearm;
     sum = sum + mat3Outer(forearm, forearm);
   }
   const Vector3 axis = eigenSym3Signed(sum).vectors[2];

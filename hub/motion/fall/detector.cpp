@@ -6,9 +6,13 @@ namespace {
 // How the arm turned, up or down, tells three kinds of falls apart; how far it did, how likely each is.
 float prior_of_turning_back(float before, float after) {
   if (before >= 120 || after >= 150) return 0.05f;
-  if (before < 60) return after >= 85 ? 7.9282f : before < 25 ? 0.01f : 2.7893f;
+  if (before < 60) {
+    if (after >= 85) return 7.9282f;
+    return before < 25 ? 0.01f : 2.7893f;
+  }
   if (after >= 70) return before < 80 ? 2.0317f : 0.0102f;
-  return before >= 90 ? 3.5f : after < 20 ? 0.01f : 1.8641f;
+  if (before >= 90) return 3.5f;
+  return after < 20 ? 0.01f : 1.8641f;
 }
 float prior_of_turning_over(float before, float after) {
   if (after < 25 || after >= 90) return 0.01f;

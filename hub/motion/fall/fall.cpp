@@ -33,7 +33,8 @@ void QVRHMXFall::forget_wearer() {
 }
 
 void QVRHMXFall::set_thresholds(const FallSettings& wanted) {
-  const FallSettings& s = settings_ = wanted;
+  settings_ = wanted;
+  const FallSettings& s = settings_;
   QVR_LOG("Notify Fall Thresholds Detail %f,%f,%f,%f-%f,%f,%f,%d,%d,%f", s.fallPeakMinimum,
           s.impactReportMinimum, s.reserved1, s.nearFallPeakMinimum, s.class_thresholds[0],
           s.class_thresholds[1], s.class_thresholds[2], s.sosQuietWindows, s.sosQuietRun,

@@ -60,9 +60,10 @@ void JoltFinder::describe(FallImpactRecord& impact) const {
 
   const u32 first = history_.count() - 1 - kLast - kSteps;
   float steps[kSteps], sum = 0;
-  for (u32 i = 0; i < kSteps; ++i)
-    sum += steps[i] =
-        step_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
+  for (u32 i = 0; i < kSteps; ++i) {
+    steps[i] = step_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
+    sum += steps[i];
+  }
   const u32 place = std::max(nearest_to(peak), first) - first;
   float around = 0;
   for (u32 i = place - std::min(place, 4u); i < std::min(place + 6, kSteps); ++i) around += steps[i];

@@ -45,7 +45,8 @@ void PostImpactMonitor::add_calm(float turning, u64 time) {
 
 bool PostImpactMonitor::add_steps(u32 count, u64 time) {
   step_updates_ = time > impact_ && is_after(kLater, time) && count ? step_updates_ + 1 : 0;
-  return walks_ |= step_updates_ >= 2;
+  walks_ |= step_updates_ >= 2;
+  return walks_;
 }
 
 void PostImpactMonitor::add_events(const EventWindow& window) {

@@ -55,10 +55,13 @@ bool RaiseEvidence::fits_posture() const {
   if (kind == ArmPosture::kHanging || m_.posture.is_lying()) {
     const bool has_dropped = kind == ArmPosture::kLevel && start_.z > -0.4f && s_.y_drop > 0.7f;
     const bool is_low = rise <= limits_.rise_needed_low && p <= -10;
-    const float most = kind == ArmPosture::kSlightlySlanting ? 0.15f
-                       : has_dropped                         ? (rise > 70 ? 0.25f : 0.1f)
-                       : is_low                              ? 0.05f
-                                                             : 0.15f;
+    float most = 0.15f;
+    if (kind != ArmPosture::kSlightlySlanting) {
+      if (has_dropped)
+        most = rise > 70 ? 0.25f : 0.1f;
+      else if (is_low)
+        most = 0.05f;
+    }
     if (recent_.y > most || (rise <= limits_.rise_needed_low && s_.magnitude_variance >= 0.4f)) return false;
     const bool leans = recent_.y < -0.5f || (p > 5 && s_.magnitude_variance < 0.4f);
     if (m_.face_up && !(rise > 20 && leans)) return false;
@@ -263,8 +266,8 @@ bool RaiseEvidence::looks_slow() const {
   if (is_low && is_along && s_.magnitude_variance > 0.6f && s_.abs_x > limits_.x_limit) return true;
 
   const bool is_clear = rise_ > limits_.rise_needed && s_.abs_x < 0.35f && outwards <= -0.05f && p > 30;
-  const float calm = (is_clear ? (is_along ? 12 : 9) : (is_along ? 4 : 1)) + (small_change_ ? 1 : 0);
-  if (s_.rate_spread > 11 * calm) return true;
+  const int calm = (is_along ? 4 : 1) + (is_clear ? 8 : 0) + (small_change_ ? 1 : 0);
+  if (s_.rate_spread > 11 * static_cast<float>(calm)) return true;
   if (!m_.posture.is_lying() && outwards > 0.275f && recent_.y > 0.275f) return true;
   if (s_.abs_x > 0.275f && s_.outward_rate > 2.75f) return true;
   if (s_.rate_most > 5.5f && p < limits_.pitch_margin) return true;

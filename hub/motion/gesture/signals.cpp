@@ -66,8 +66,11 @@ void GestureSignals::add(Vector3 acceleration, u64 now, GestureMode mode, const 
   add_gravity(g, interval);
   time = now;
 
-  const float sign = mode == kRaisesWhileActive ? (recent.y > 0.1f ? -1 : 1)
-                                                : TiltSign(*this, limits, memory, tilt, before).decide();
+  float sign;
+  if (mode == kRaisesWhileActive)
+    sign = recent.y > 0.1f ? -1 : 1;
+  else
+    sign = TiltSign(*this, limits, memory, tilt, before).decide();
   tilts_.push(tilt * sign);
   add_pitch(tilts_.mean());
 }

@@ -13,7 +13,11 @@ template <u32 n>
 void store(const float (&from)[n], float (&to)[n]) {
   std::ranges::copy(from, to);
 }
-void store(Vector3 v, float (&to)[3]) { to[0] = v.x, to[1] = v.y, to[2] = v.z; }
+void store(Vector3 v, float (&to)[3]) {
+  to[0] = v.x;
+  to[1] = v.y;
+  to[2] = v.z;
+}
 }  // namespace
 
 void TesselAxisEstimator::start() {

@@ -26,7 +26,8 @@ class Jacobi {
       for (u32 p = 0; p < n; ++p)
         for (u32 q = p + 1; q < n; ++q) visit(p, q, threshold, sweep > 4);
       for (u32 i = 0; i < n; ++i) {
-        d_[i] = before_[i] += change_[i];
+        before_[i] += change_[i];
+        d_[i] = before_[i];
         change_[i] = 0;
       }
     }

@@ -29,7 +29,8 @@ class QVRIIRFilter {
       outputs_[i] = outputs_[i - 1];
     }
     inputs_[0] = input;
-    return outputs_[0] = output;
+    outputs_[0] = output;
+    return output;
   }
   constexpr float output() const { return outputs_[0]; }  // the last one
   constexpr void reset() { *this = QVRIIRFilter(*coefficients_); }

@@ -158,7 +158,8 @@ float StepCadence::highest_step_frequency(const SpectralPeaks& rising) {
   const bool is_third_double =
       rising[2].frequency > least_frequency_ && isHalf(rising[0].frequency, rising[2].frequency, kNear);
   const float harmonic = rising[is_third_double && is_second_weak ? 2 : 1].frequency;
-  return high_limit_ = std::min(harmonic + kNear, high_limit_ + 0.4f);
+  high_limit_ = std::min(harmonic + kNear, high_limit_ + 0.4f);
+  return high_limit_;
 }
 
 float StepCadence::axisMagnitude(s32 axis) const {

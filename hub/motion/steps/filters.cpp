@@ -1,12 +1,14 @@
 #include "hub/motion/steps/filters.h"
 
+#include <algorithm>
+
 void CadenceFilter::choose(float frequency) {
   if (frequency <= 0) return;
   cadences_.push(frequency);
   const float mean = cadences_.mean();
   if (std::fabs(current_->edge - mean) < 0.5f) return;
-  const u32 filter = mean < 2.5f ? 0 : mean < 3 ? 1 : mean < 3.5f ? 2 : mean < 4 ? 3 : 4;
-  current_ = &kStepLowPasses[filter];
+  constexpr float kLimits[] = {2.5f, 3, 3.5f, 4};  // between the filters, in hertz
+  current_ = &kStepLowPasses[std::ranges::upper_bound(kLimits, mean) - kLimits];
 }
 
 bool CadenceFilter::filter(float sample, float& out) {
