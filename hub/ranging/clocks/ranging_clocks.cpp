@@ -17,7 +17,10 @@ bool RangingClocks::b_to_a_time(RangingClock from, RangingClock to, u64 time, u6
     return clock >= RangingClock::radio && clock <= RangingClock::hub;
   };
   if (!is_known(from) || !is_known(to)) return false;
-  if ((from == RangingClock::radio) == (to == RangingClock::radio)) return result = time, true;
+  if ((from == RangingClock::radio) == (to == RangingClock::radio)) {
+    result = time;
+    return true;
+  }
   return from == RangingClock::radio ? hub_.a_to_b_time(time, result) : hub_.b_to_a_time(time, result);
 }
 

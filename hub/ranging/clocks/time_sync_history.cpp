@@ -35,8 +35,9 @@ void TimeSyncHistory::addTimeSyncEvent(u64 a, u64 b) {
 
 bool TimeSyncHistory::is_first_complaint() const { return !std::exchange(has_complained_, true); }
 
-// False, and the log says why unless it has done so since the last pair.
-#define REFUSE(...) (is_first_complaint() ? RHUNE_ERROR(__VA_ARGS__) : void(), false)
+// Logs why a time cannot be converted, once for each pair.
+#define COMPLAIN(...) \
+  if (is_first_complaint()) RHUNE_ERROR(__VA_ARGS__)
 
 bool TimeSyncHistory::convert(u32 from, u64 time, u64& result) const {
   const u32 to = 1 - from;
@@ -47,8 +48,9 @@ bool TimeSyncHistory::convert(u32 from, u64 time, u64& result) const {
   if (count_ == 1)
     return _extrapolateOneEvent(newest[from], newest[to], time, limit, result,
                                 from ? 1 / limits_.rate : limits_.rate);
-  return REFUSE("%s: %s numTimeSyncEvents_ (%d),allowTimeConversionWithSingleEvent (%d) ",
-                from ? "b_to_a_time" : "a_to_b_time", name_, count_, true);
+  COMPLAIN("%s: %s numTimeSyncEvents_ (%d),allowTimeConversionWithSingleEvent (%d) ",
+           from ? "b_to_a_time" : "a_to_b_time", name_, count_, true);
+  return false;
 }
 
 // How the log calls the last time depends on whether it is also the first one.
@@ -56,8 +58,9 @@ bool TimeSyncHistory::is_near(u64 first, u64 last, const char* name_of_last, u64
   const bool is_early = target < first && first - target > limit;
   const bool is_late = target > last && target - last > limit;
   if (!is_early && !is_late) return true;
-  return REFUSE("%s t_target (%llu) %s (%llu)...e_lim (%llu)", name_, llu(target),
-                is_early ? "< t1" : name_of_last, llu(is_early ? first : last), llu(limit));
+  COMPLAIN("%s t_target (%llu) %s (%llu)...e_lim (%llu)", name_, llu(target),
+           is_early ? "< t1" : name_of_last, llu(is_early ? first : last), llu(limit));
+  return false;
 }
 
 bool TimeSyncHistory::_interpolateTwoEvents(u64 t1, u64 t2, u64 s1, u64 s2, u64 target, u64 limit,
@@ -79,9 +82,10 @@ bool TimeSyncHistory::_extrapolateOneEvent(u64 t1, u64 s1, u64 target, u64 limit
 
 bool TimeSyncHistory::add_offset(u64 s1, double rate, u64 distance, u64& result) const {
   const auto offset = static_cast<s64>(std::round(rate * static_cast<double>(static_cast<s64>(distance))));
-  if (offset < 0 && s1 < static_cast<u64>(-offset))
-    return REFUSE("%s s_offset %lld s1 %llu, negative s_target", name_, static_cast<long long>(offset),
-                  llu(s1));
+  if (offset < 0 && s1 < static_cast<u64>(-offset)) {
+    COMPLAIN("%s s_offset %lld s1 %llu, negative s_target", name_, static_cast<long long>(offset), llu(s1));
+    return false;
+  }
   result = s1 + static_cast<u64>(offset);
   return true;
 }

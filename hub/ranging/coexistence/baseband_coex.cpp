@@ -59,7 +59,10 @@ IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
   unsent_ = 0;
   const IoStatus status = write_(context_, bytes_of(packet));
   if (status == IoStatus::busy) unsent_ = word;
-  if (status == IoStatus::not_found) return RHUNE_ERROR("#uwb-bb,snd, no baseband_service_"), status;
+  if (status == IoStatus::not_found) {
+    RHUNE_ERROR("#uwb-bb,snd, no baseband_service_");
+    return status;
+  }
   if (status != IoStatus::ok)
     RHUNE_ERROR("#uwb-bb,snd,failed:%x,kio:%x", number_of(status), static_cast<u32>(status));
   RHUNE_LOG("#uwb-bb,HMX_service_write_data returned %x.", static_cast<u32>(status));
@@ -124,14 +127,19 @@ bool BasebandCoexState::activate(BasebandCoexRequest& request, IoStatus& status)
 }
 bool BasebandCoexState::apply(BasebandCoexRequest& request) {
   IoStatus status;
-  if (!activate(request, status)) return RHUNE_ERROR("#uwb-bb,sent,UNEXPECTED TRANSPORT STATUS."), false;
+  if (!activate(request, status)) {
+    RHUNE_ERROR("#uwb-bb,sent,UNEXPECTED TRANSPORT STATUS.");
+    return false;
+  }
   RHUNE_LOG("#uwb-bb,sent,transportStatus: %d, c_req_=%p", number_of(status), static_cast<void*>(current_));
   return true;
 }
 IoStatus BasebandCoexState::apply_again() {
   IoStatus status;
-  if (!activate(*current_, status))
-    return RHUNE_ERROR("#uwb-bb,evt-snd,UNEXPECTED TRANSPORT STATUS."), IoStatus::io_error;
+  if (!activate(*current_, status)) {
+    RHUNE_ERROR("#uwb-bb,evt-snd,UNEXPECTED TRANSPORT STATUS.");
+    return IoStatus::io_error;
+  }
   RHUNE_LOG("#uwb-bb,evt-snd,transportStatus: %d, c_req_=%p", number_of(status),
             static_cast<void*>(current_));
   return IoStatus::ok;
@@ -149,14 +157,20 @@ void BasebandCoexState::releaseMitigation(u16 job, u32 ticket) {
 
 // What was preempted waits again.
 bool BasebandCoexState::release(u32 ticket) {
-  if (ticket >= requests_.size()) return RHUNE_ERROR("#uwb-bb,release ticket is invalid"), false;
+  if (ticket >= requests_.size()) {
+    RHUNE_ERROR("#uwb-bb,release ticket is invalid");
+    return false;
+  }
   BasebandCoexRequest& released = requests_[ticket];
   for (BasebandCoexRequest& request : requests_)
     if (request.preempted == &released) request.preempted = nullptr;
   const bool was_current = current_ == &released;
   const bool has_ended = !was_current || end(released);
   released.state = State::unallocated;
-  if (!was_current) return RHUNE_LOG("#uwb-bb,release,req wasn't active. success."), true;
+  if (!was_current) {
+    RHUNE_LOG("#uwb-bb,release,req wasn't active. success.");
+    return true;
+  }
   current_ = nullptr;
   for (BasebandCoexRequest& request : requests_)
     if (request.state != State::unallocated) request.state = State::inactive;
@@ -172,12 +186,14 @@ bool BasebandCoexState::release(u32 ticket) {
 // The baseband hears of it, also if it has not answered yet. It may answer at once, so the request is still the current one.
 bool BasebandCoexState::end(BasebandCoexRequest& request) {
   switch (request.state) {
-    case State::unallocated: return RHUNE_LOG("#uwb-bb,release,req was Unallocated. failed."), false;
+    case State::unallocated: RHUNE_LOG("#uwb-bb,release,req was Unallocated. failed."); return false;
     case State::deactivation_requested:
-      return RHUNE_LOG("#uwb-bb,release,req was DeactivationRequested. failed"), false;
+      RHUNE_LOG("#uwb-bb,release,req was DeactivationRequested. failed");
+      return false;
     case State::inactive:
       if (unsent_) unsent_ = off(request);  // it may still have the one before
-      return RHUNE_LOG("#uwb-bb,release,req was inactive. success."), true;
+      RHUNE_LOG("#uwb-bb,release,req was inactive. success.");
+      return true;
     case State::activation_requested:
       RHUNE_LOG("#uwb-bb,release,req was ActivationRequested. success.");
       break;
@@ -248,7 +264,10 @@ IoStatus BasebandCoexState::take_answer(u8 result) {
 IoStatus BasebandCoexState::take_event(bool is_in_band, u8 status) {
   constexpr u8 kAlreadyActive = 133;
   if (!current_) return IoStatus::ok;
-  if (status == kAlreadyActive) return RHUNE_LOG("#uwb-bb,evt,mitigation already active"), IoStatus::ok;
+  if (status == kAlreadyActive) {
+    RHUNE_LOG("#uwb-bb,evt,mitigation already active");
+    return IoStatus::ok;
+  }
   if (!is_in_band) {
     RHUNE_LOG("#uwb-bb,evt,bb moved out of coex band");
     postpone(*current_);

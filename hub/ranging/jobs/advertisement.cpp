@@ -34,7 +34,10 @@ std::optional<u64> compute_initiator_timing(RhuneSupervisorDelegate& delegate,
 bool sendScheduleUAPCommand(RhuneSupervisorDelegate& delegate, RhuneServiceHandle& radio,
                             const RhuneAdvertisementEvent& event, u16 session) {
   const auto start = compute_initiator_timing(delegate, event);
-  if (!start) return RHUNE_ERROR("Initiator time conversion failed."), false;
+  if (!start) {
+    RHUNE_ERROR("Initiator time conversion failed.");
+    return false;
+  }
   const struct [[gnu::packed]] {
     u32 header = radio_message(kRadioCommand, kRadioUpdate);
     u16 session;

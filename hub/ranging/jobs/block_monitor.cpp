@@ -30,7 +30,8 @@ void BEVRhuneTovikBlockMonitor::reset(const Limits& limits) {
 }
 
 std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::take(const Block& block) {
-  now_ = statistics_.blocks ? now_ + static_cast<u32>(static_cast<s16>(block.index - now_)) : block.index;
+  const s16 step = static_cast<s16>(block.index - now_);  // the radio's index has 16 bits and wraps around
+  now_ = statistics_.blocks ? now_ + static_cast<u32>(step) : block.index;
   count(block);
   const bool has_changed = judge(block.successes && !block.has_failed);
   if (const auto reason = watch(block)) return reason;

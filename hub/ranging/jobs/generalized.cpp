@@ -74,9 +74,10 @@ IoStatus BEVGeneralizedRangingJob::scheduleRestart(const char* reason) {
 }
 
 IoStatus BEVGeneralizedRangingJob::finalizeRestart() {
-  resumption_ = wanted_subrate_ ? wanted_subrate_ == subrate_ ? Resumption::silent : Resumption::told
-                : subrate_      ? Resumption::reset
-                                : Resumption::none;
+  if (wanted_subrate_)
+    resumption_ = wanted_subrate_ == subrate_ ? Resumption::silent : Resumption::told;
+  else
+    resumption_ = subrate_ ? Resumption::reset : Resumption::none;
   RHUNE_LOG("[GR] finalize restart. silentRestartSubrateAction_: %d. Tkt: %d", static_cast<int>(resumption_),
             request.ticket);
   if (trigger_) {

@@ -23,7 +23,10 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
     case kRangeDisable:
       if (state_ != State::stopping)
         RHUNE_ERROR("[GR] RngDsbl wrong state [%s]. Tkt: %d", name_of_state(), request.ticket);
-      if (!response.status) return end_session(), IoStatus::ok;
+      if (!response.status) {
+        end_session();
+        return IoStatus::ok;
+      }
       if (state_ != State::stopping) return IoStatus::ok;
       RHUNE_ERROR("[GR] RngDsbl failed with %x. Tkt: %d", response.status, request.ticket);
       return IoStatus::error;

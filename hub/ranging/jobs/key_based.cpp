@@ -89,7 +89,10 @@ IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
   if (!start) return IoStatus::error;
   start_ = static_cast<u64>(std::llround(static_cast<double>(*start) / kRadioTicksPerMicrosecond));
   const IoStatus status = run(*start, trigger.uncertainty);
-  if (status != IoStatus::ok) return start_ = 0, status;
+  if (status != IoStatus::ok) {
+    start_ = 0;
+    return status;
+  }
   RHUNE_LOG("#tovik set state = WaitRngEnblConf. Ticket: %d", request.ticket);
   state_ = State::waiting_confirmation;
   return status;

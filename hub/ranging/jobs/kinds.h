@@ -25,8 +25,11 @@ template <typename Job, u32 size>
 class JobPool : public JobKind {
  public:
   BEVRhuneJob* create(const ServiceRequest& request, const JobSetting& setting) override {
-    for (u32 i = 0; i < size; ++i)
-      if (!jobs_[i]) return jobs_[i] = new (memory_[i]) Job(request, setting);
+    for (u32 i = 0; i < size; ++i) {
+      if (jobs_[i]) continue;
+      jobs_[i] = new (memory_[i]) Job(request, setting);
+      return jobs_[i];
+    }
     return nullptr;
   }
   std::span<BEVRhuneJob*> places() override { return jobs_; }

@@ -90,7 +90,8 @@ void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEv
 // A run is over before the bus takes it for a stalled one, however large the host's units are.
 bool KessaOSClientHmxScm::programNextChunk() {
   constexpr u32 kMostWords = 2048;
-  if (!is_loading_ || !words_) return is_loading_ = false;
+  if (!words_) is_loading_ = false;
+  if (!is_loading_) return false;
   const u32 words = static_cast<u32>(std::min<u64>(words_, kMostWords));
   require(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, false));
   require(_ksq_scm_set_sequence(&sequencer, kFirmwareChannel, next_, words, 0));

@@ -45,7 +45,7 @@ IoStatus RhuneService::processCommand(u32 code, Bytes data, Writer& reply) {
     case kLoadRadio: return load(data);
     case kRadioWillReset: HMX_log(kLogDebug, "firmware is going to reset"); return IoStatus::ok;
     case kSendByRoute: return queueCommand(data, false);
-    case kRadioIsReady: return _fsmEnterState(State::works, {}), IoStatus::ok;
+    case kRadioIsReady: _fsmEnterState(State::works, {}); return IoStatus::ok;
     case kSynchroniseRadio: return time_sync_.startPulse();
     case kBeginBoot: return begin_boot();
     case kSetRadioLog: {
@@ -113,8 +113,10 @@ IoStatus RhuneService::read_fields(u32 key, Writer& out) {
   const IoStatus answer =
       client_.read(field->index, std::as_writable_bytes(std::span(registers)).first(size));
   if (answer != IoStatus::ok) return answer;
-  if (field->bits <= kRegister)
-    registers[0] = registers[0] >> field->first_bit & ((u64{1} << field->bits) - 1);
+  if (field->bits <= kRegister) {
+    const u64 mask = (u64{1} << field->bits) - 1;
+    registers[0] = registers[0] >> field->first_bit & mask;
+  }
   return out.write(registers.data(), field->size) ? IoStatus::ok : IoStatus::bad_argument;
 }
 

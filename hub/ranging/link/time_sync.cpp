@@ -40,7 +40,10 @@ bool RhuneTimesync::handleTimesyncPacket(Bytes message) {
     HMX_log(kLogDebug, "mangled/no header for timesync packet");
     return false;
   }
-  if (is_pulsing_) return ignore(HMX_failure(IoStatus::busy)), false;
+  if (is_pulsing_) {
+    ignore(HMX_failure(IoStatus::busy));
+    return false;
+  }
   last_ = {.hub = end_, .radio = radio};
   return true;
 }

@@ -45,8 +45,11 @@ const char* arrival_of(u32 command) {
 }
 
 // What the host sends for the radio has at least the size of the packet.
-#define RETURN_IF_SHORT(Packet, text) \
-  if (data.size() < sizeof(Packet)) return RHUNE_ERROR(text, data.size(), sizeof(Packet)), IoStatus::error
+#define RETURN_IF_SHORT(Packet, text)               \
+  if (data.size() < sizeof(Packet)) {               \
+    RHUNE_ERROR(text, data.size(), sizeof(Packet)); \
+    return IoStatus::error;                         \
+  }
 
 template <u32 id>
 struct RadioQuestion {
@@ -70,11 +73,11 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
     case kHelloCommand: return say_hello();
     case kGetPowerStatsCommand:
       return radio_.send_if_allowed(RadioQuestion<kRadioPowerStatistics>(), "getPowerStats");
-    case kResetJobs: return _resetJobs(false), IoStatus::ok;
+    case kResetJobs: _resetJobs(false); return IoStatus::ok;
     case kGetLastRHTimeSync:
       if (reply.left() >= sizeof(u64)) reply.write(clocks_.last_radio_time());
       return IoStatus::ok;
-    case kApGoodbye: return _apGoodbye(), IoStatus::ok;
+    case kApGoodbye: _apGoodbye(); return IoStatus::ok;
     case kUpdateSessionData:
       if (data.size() >= sizeof(SessionData)) return update_session(Reader(data).read<SessionData>());
       RHUNE_ERROR("UpdSesDta| bad packet size");
@@ -92,7 +95,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
     case kTovikDeleteKeys: return delete_keys(data);
     case kLPEMEnable: return enable_low_power_emission(data);
     case kTovikGetSessionStats: return report_session(data);
-    case kSendActivityReport: return report_activity(), IoStatus::ok;
+    case kSendActivityReport: report_activity(); return IoStatus::ok;
     case kConvertTime: return convert_time(data);
     case kEmulatedRhunePacket:
       if (data.size() == sizeof(EmulatedRadioPacket))
@@ -160,7 +163,10 @@ IoStatus VelkoBEVRhuneSupervisor::report_session(Bytes data) {
   const u32 session = Reader(data).read<u32>();
   RHUNE_LOG("** GetSessionStatsCmd for uwb_ses_id = %u", session);
   BEVRhuneJob* const job = findTovikJobBySessionId(session);
-  if (job) return job->report_statistics(0), IoStatus::ok;
+  if (job) {
+    job->report_statistics(0);
+    return IoStatus::ok;
+  }
   RHUNE_ERROR("#tovik get ses stats cmd no job found. Id: %u", session);
   return IoStatus::not_found;
 }
@@ -241,7 +247,8 @@ IoStatus VelkoBEVRhuneSupervisor::delete_keys(Bytes data) {
     Packet packet;
   } command;
   RETURN_IF_SHORT(Packet, "inBufferSize (%zu) < sizeof(TovikDeleteKeysPacket) (%zu)");
-  const auto [count, session] = command.packet = Reader(data).read<Packet>();
+  command.packet = Reader(data).read<Packet>();
+  const auto [count, session] = command.packet;
   if (count > kMaxNumKeys) {
     RHUNE_ERROR("** DeleteKeysPacket - numKeys (%u) > kMaxNumKeys (%u).", count, kMaxNumKeys);
     return IoStatus::error;

@@ -29,26 +29,36 @@ IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client clien
     RHUNE_ERROR("getProperty: propertyData or propertyDataSize are nullptr");
     return IoStatus::bad_argument;
   }
-#define GIVE(key, setting, LINE, got, too_small, ...)                                         \
-  case key:                                                                                   \
-    if (!out.write(settings_.setting)) return RHUNE_ERROR(too_small), IoStatus::bad_argument; \
-    return LINE(got, settings_.setting), IoStatus::ok;
+#define GIVE(key, setting, LINE, got, too_small, ...) \
+  case key:                                           \
+    if (!out.write(settings_.setting)) {              \
+      RHUNE_ERROR(too_small);                         \
+      return IoStatus::bad_argument;                  \
+    }                                                 \
+    LINE(got, settings_.setting);                     \
+    return IoStatus::ok;
   switch (key) {
     ALL_SETTINGS(GIVE)
     GIVE(kCmdQueueClearAllowed, queue_clear_allowed, RHUNE_DEBUG, "Getting prop CmdQueueClearAllowed: %d",
          "CmdQueueClearAllowed: propertyDataSize too small.")
     case kUwbCommsRoute: return get_route(out);
     case kN7MacAddress:
-      if (!out.write(settings_.mac_address))
-        return RHUNE_ERROR("getProperty: N7MacAddress too small."), IoStatus::bad_argument;
-      return RHUNE_DEBUG("Getting prop N7MacAddress: 0x%llx", llu(settings_.mac_address)), IoStatus::ok;
+      if (!out.write(settings_.mac_address)) {
+        RHUNE_ERROR("getProperty: N7MacAddress too small.");
+        return IoStatus::bad_argument;
+      }
+      RHUNE_DEBUG("Getting prop N7MacAddress: 0x%llx", llu(settings_.mac_address));
+      return IoStatus::ok;
     default: return HMXService::getProperty(key, out, client);
   }
 #undef GIVE
 }
 
 IoStatus VelkoBEVRhuneSupervisor::get_route(Writer& out) {
-  if (!out.left()) return RHUNE_ERROR("UWBCommsRoute: propertyDataSize too small."), IoStatus::bad_argument;
+  if (!out.left()) {
+    RHUNE_ERROR("UWBCommsRoute: propertyDataSize too small.");
+    return IoStatus::bad_argument;
+  }
   u8 route;
   if (const IoStatus status = radio_.get_route(route); status != IoStatus::ok) return status;
   RHUNE_DEBUG("Getting prop UWBCommsRoute: %s", route == kToHub ? "true" : "false");
@@ -65,7 +75,8 @@ IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client
 #define TAKE(key, setting, LINE, got, too_small, taken)          \
   case key:                                                      \
     if (!take(settings_.setting)) return IoStatus::bad_argument; \
-    return LINE(taken, settings_.setting), IoStatus::ok;
+    LINE(taken, settings_.setting);                              \
+    return IoStatus::ok;
   switch (key) {
     ALL_SETTINGS(TAKE)
     case kUwbCommsRoute: {
@@ -74,7 +85,10 @@ IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client
     }
     case kAllowlist: {
       const IoStatus status = advertisers_.set_allowlist(data);
-      const auto tell = [](void*, BEVRhuneJob& job) { return job.allowlistDidChange(), false; };
+      const auto tell = [](void*, BEVRhuneJob& job) {
+        job.allowlistDidChange();
+        return false;
+      };
       if (status == IoStatus::ok) for_each_job(tell, nullptr);
       return status;
     }

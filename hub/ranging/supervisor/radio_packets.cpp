@@ -25,7 +25,12 @@ BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of(u16 session) {
 }
 
 void VelkoBEVRhuneSupervisor::finish_share_update() {
-  for_each_job([](void*, BEVRhuneJob& job) { return job.update_finished(), false; }, nullptr);
+  for_each_job(
+      [](void*, BEVRhuneJob& job) {
+        job.update_finished();
+        return false;
+      },
+      nullptr);
 }
 
 // Answers to commands.
@@ -170,9 +175,9 @@ IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u6
   const u32 id = record.id();
   switch (id) {
     case kRangeComplete: return take_completion(record);
-    case kEvent205: return publish(HostReportKind::event205, record, size), IoStatus::ok;
-    case kEvent209: return publish(HostReportKind::event209, record, size), IoStatus::ok;
-    case kShareUpdateComplete: return finish_share_update(), IoStatus::ok;
+    case kEvent205: publish(HostReportKind::event205, record, size); return IoStatus::ok;
+    case kEvent209: publish(HostReportKind::event209, record, size); return IoStatus::ok;
+    case kShareUpdateComplete: finish_share_update(); return IoStatus::ok;
     case kGeneralizedUpdateComplete: return take_update(record);
     case kBluetoothTime: {
       const u64 ticks = record.at<u64>(24);
@@ -181,11 +186,11 @@ IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u6
       return IoStatus::ok;
     }
     case kKeyCreated:
-      return publish(HostReportKind::key_operation, KeyOperation::created, RecordPart<68>(record)),
-             IoStatus::ok;
+      publish(HostReportKind::key_operation, KeyOperation::created, RecordPart<68>(record));
+      return IoStatus::ok;
     case kKeyChanged:
-      return publish(HostReportKind::key_operation, KeyOperation::changed, RecordPart<68>(record)),
-             IoStatus::ok;
+      publish(HostReportKind::key_operation, KeyOperation::changed, RecordPart<68>(record));
+      return IoStatus::ok;
     case kInitiatorBlockComplete:
     case kResponderBlockComplete: return take_block(record, size);
     case kRangeResult:
@@ -214,10 +219,12 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRe
   const u16 ticket = task->ticket;
   switch (id) {
     case kRangeDebugResult:
-      return publish(HostReportKind::debug_result, ticket, RecordPart<112>(record)), IoStatus::ok;
-    case kArrivalAngleData: return publish(HostReportKind::arrival_angle_data, ticket, record), IoStatus::ok;
+      publish(HostReportKind::debug_result, ticket, RecordPart<112>(record));
+      return IoStatus::ok;
+    case kArrivalAngleData: publish(HostReportKind::arrival_angle_data, ticket, record); return IoStatus::ok;
     case kArrivalTimeData:
-      return publish(HostReportKind::arrival_time_data, ticket, RecordPart<64>(record)), IoStatus::ok;
+      publish(HostReportKind::arrival_time_data, ticket, RecordPart<64>(record));
+      return IoStatus::ok;
     default: break;
   }
   if (!task->owner ||
@@ -268,7 +275,8 @@ IoStatus VelkoBEVRhuneSupervisor::take_update(const RhunePacketRecord& record) {
   for_each_job(
       [](void* context, BEVRhuneJob& job) {
         Search& search = *static_cast<Search*>(context);
-        return search.is_over = job.handle_update_complete(search.record);
+        search.is_over = job.handle_update_complete(search.record);
+        return search.is_over;
       },
       &search);
   if (!search.is_over) RHUNE_ERROR("GR UAP Complete but no candidate jobs found.");

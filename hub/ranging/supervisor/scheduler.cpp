@@ -128,7 +128,8 @@ IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
   }
   if (task.session == Session::none) {
     RHUNE_WARNING("No task list for task id %d", task.id);
-    return removeTask(task), IoStatus::ok;
+    removeTask(task);
+    return IoStatus::ok;
   }
   if (task.session != Session::ranging || stop(task)) return IoStatus::ok;
   complain(RangingDetail::removal_not_sent, task.id);

@@ -83,7 +83,12 @@ void VelkoBEVRhuneSupervisor::tell_what_was_missed() {
   radio_.tell_of_silence();
   tell_of_reset();
   processPendingTimeSyncWork();
-  for_each_job([](void*, BEVRhuneJob& job) { return job.tell_missed_event(), false; }, nullptr);
+  for_each_job(
+      [](void*, BEVRhuneJob& job) {
+        job.tell_missed_event();
+        return false;
+      },
+      nullptr);
 }
 
 void VelkoBEVRhuneSupervisor::onRhuneStateUpdate(u32 state) {
