@@ -41,10 +41,12 @@ class BattADC final : public HMXService {
     Reader reader(command.data);
     const u32 interval = command.code == kAdcStart ? reader.read<u32>() : 0;
     if (reader.failed()) return HMX_command_complete(command, HMX_failure(IoStatus::bad_argument));
-    if (compass_ && command.client == compass_->object)
+    if (compass_ && command.client == compass_->object) {
       compass_interval_ = interval;
-    else
-      host_interval_ = interval, forwards_ = interval;
+    } else {
+      host_interval_ = interval;
+      forwards_ = interval;
+    }
     HMX_command_complete(command, run(smallest_but_0(host_interval_, compass_interval_)));
   }
 

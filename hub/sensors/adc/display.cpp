@@ -27,8 +27,8 @@ class DispADC final : public HMXService {
     switch (code) {
       case kAdcStartSampling: return start_sampling();
       case kAdcStopSampling: return stop_sampling(out);
-      case kAdcEnableClient: return has_client_ = true, update_interval();
-      case kAdcDisableClient: return has_client_ = false, update_interval();
+      case kAdcEnableClient: has_client_ = true; return update_interval();
+      case kAdcDisableClient: has_client_ = false; return update_interval();
       default: return HMXService::processCommand(code, data, out);
     }
   }

@@ -14,7 +14,11 @@ class FrameAverage {
   };
   static constexpr u32 kMostFrames = 400;
 
-  void begin() { count_ = 0, start_ = 0, samples_.clear(); }
+  void begin() {
+    count_ = 0;
+    start_ = 0;
+    samples_.clear();
+  }
 
   // False: more have come since the frame began than can be kept.
   bool add(u64 time, s16 value) {

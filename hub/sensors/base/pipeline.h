@@ -70,7 +70,10 @@ class PipelineManager {
   constexpr explicit PipelineManager(u32 report_size)
       : report_size(report_size), geometry_{1, report_size, 0} {}
 
-  void set_sink(Sink sink, void* context) { sink_ = sink, context_ = context; }
+  void set_sink(Sink sink, void* context) {
+    sink_ = sink;
+    context_ = context;
+  }
   void append(PipelineConsumer& consumer);  // as the last stage
   void run(PipelineEvent& event);
 

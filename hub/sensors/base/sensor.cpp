@@ -125,7 +125,8 @@ IoStatus FervonSensor::settled(IoStatus status) {
     run_loop->addEventSource(retry_);
   }
   pause_ = pause_ ? std::min(2 * pause_, kLongestPause) : kFirstPause;
-  return retry_.after(pause_), status;
+  retry_.after(pause_);
+  return status;
 }
 
 IoStatus FervonSensor::configure() { return settled(set_rate()); }
@@ -150,7 +151,10 @@ IoStatus FervonSensor::power_up() {
   is_running_ = true;
   IoStatus status = or_always_on(setPower(true));
   if (status == IoStatus::ok) status = setEnabled(true);
-  if (status != IoStatus::ok) return is_running_ = false, HMX_failure(status);
+  if (status != IoStatus::ok) {
+    is_running_ = false;
+    return HMX_failure(status);
+  }
   _hmx_state_time_accumulate(power_log_, kOn);
   samples_ = 0;
   starts_after_ = HMX_get_time() + warm_up_;
@@ -161,7 +165,10 @@ IoStatus FervonSensor::power_down() {
   if (!std::exchange(is_running_, false)) return IoStatus::ok;
   IoStatus status = setEnabled(false);
   if (status == IoStatus::ok) status = or_always_on(setPower(false));
-  if (status != IoStatus::ok) return is_running_ = true, HMX_failure(status);
+  if (status != IoStatus::ok) {
+    is_running_ = true;
+    return HMX_failure(status);
+  }
   _hmx_state_time_accumulate(power_log_, kOff);
   starts_after_ = 0;
   return IoStatus::ok;

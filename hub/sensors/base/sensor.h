@@ -143,7 +143,10 @@ class FervonSensor : public HMXService {
     const IoStatus status = (static_cast<Kind*>(this)->*ask)(value);
     return status == IoStatus::ok ? HMX_reply_u32(out, value) : status;
   }
-  void set_warm_up(u32 duration) { warm_up_ = duration, starts_after_ = 0; }
+  void set_warm_up(u32 duration) {
+    warm_up_ = duration;
+    starts_after_ = 0;
+  }
   bool is_host(Client client) const { return client && client == endpoint; }
 
   SensorDevice device_;

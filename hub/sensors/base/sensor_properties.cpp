@@ -140,11 +140,11 @@ IoStatus FervonSensor::setProperty(u32 key, Bytes data, Client client) {
     case kClientActive:
       if (!controller->set(client, SensorClient::kActive, value)) return HMX_failure(IoStatus::no_resources);
       return updateReportState();
-    case kDataFlow: return set_data_flow(value), IoStatus::ok;
+    case kDataFlow: set_data_flow(value); return IoStatus::ok;
     case kTestMode: return set_test_mode(data);
     case kModeRequest: controller->setModeRequest(static_cast<u8>(value), client); return update_mode();
-    case kSetting88: return setting88_ = static_cast<u8>(value), IoStatus::ok;
-    case kModeOverride: return mode_override_ = value, update_mode();
+    case kSetting88: setting88_ = static_cast<u8>(value); return IoStatus::ok;
+    case kModeOverride: mode_override_ = value; return update_mode();
     case kSampleInterval: return set_secondary_interval(value, client);
     default: return HMXService::setProperty(key, data, client);
   }

@@ -38,5 +38,6 @@ IoStatus take_input(Reader reader, bool is_on, float& input) {
   if (!is_on) return HMX_failure(IoStatus::unsupported);
   const auto fixed = reader.read<Fixed>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-  return input = static_cast<float>(fixed) / kQ16, IoStatus::ok;
+  input = static_cast<float>(fixed) / kQ16;
+  return IoStatus::ok;
 }

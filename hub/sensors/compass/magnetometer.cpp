@@ -196,10 +196,22 @@ void Magnetometer::take(const Frame& frame, u64 time) {
 Magnetometer::Verdict Magnetometer::judge(const Frame& frame) {
   const FrameStatus status{frame.status};
   const Verdict used = status.has_field ? Verdict::good : Verdict::empty;
-  if (frame.marker == kNoFrame || is_silence(bytes_of(frame))) return ++counters_.invalid, Verdict::bad;
-  if (status.rate != expected_rate_) return ++counters_.wrong_rates, used;
-  if (frame.ones != kOnes || frame.pattern != kPattern) return ++counters_.reserved, Verdict::bad;
-  if (!status.has_field) return ignore(HMX_failure(IoStatus::error)), used;
+  if (frame.marker == kNoFrame || is_silence(bytes_of(frame))) {
+    ++counters_.invalid;
+    return Verdict::bad;
+  }
+  if (status.rate != expected_rate_) {
+    ++counters_.wrong_rates;
+    return used;
+  }
+  if (frame.ones != kOnes || frame.pattern != kPattern) {
+    ++counters_.reserved;
+    return Verdict::bad;
+  }
+  if (!status.has_field) {
+    ignore(HMX_failure(IoStatus::error));
+    return used;
+  }
   const auto is_at_limit = [](s16 axis) { return axis == 0x7FFF || axis == -0x8000; };
   if (std::ranges::any_of(frame.field, is_at_limit)) ++counters_.saturated;
   return is_spike(scaled(frame), temperature_of(frame)) ? Verdict::bad : used;
@@ -280,13 +292,15 @@ IoStatus Magnetometer::readChipInterval(u32& interval) {
   if (const IoStatus status = read(compass::kControl, control.word); status != IoStatus::ok) return status;
   const ChipSetting* const found = HMX_interval_table_find(kIntervalCodes, control.rate);
   if (!found) return IoStatus::not_found;
-  return interval = control.rate ? found->value : 0, IoStatus::ok;
+  interval = control.rate ? found->value : 0;
+  return IoStatus::ok;
 }
 
 IoStatus Magnetometer::readChipState(Writer& out) {
   compass::Control control;
   if (const IoStatus status = read(compass::kControl, control.word); status != IoStatus::ok) return status;
-  return HMX_reply_u32(out, control.mode == kMode1   ? u32{kBatches}
-                            : control.mode == kMode2 ? u32{kSingleSamples}
-                                                     : 0);
+  u32 state = 0;
+  if (control.mode == kMode1) state = kBatches;
+  if (control.mode == kMode2) state = kSingleSamples;
+  return HMX_reply_u32(out, state);
 }

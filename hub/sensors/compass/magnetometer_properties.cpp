@@ -6,7 +6,8 @@ namespace {
 IoStatus take_warmth(Reader reader, WarmthCorrection& correction) {
   const WarmthCorrection wanted{reader.read<u32>(), read_fixed(reader, kQ8)};
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-  return correction = wanted, IoStatus::ok;
+  correction = wanted;
+  return IoStatus::ok;
 }
 }  // namespace
 
@@ -42,14 +43,16 @@ IoStatus Magnetometer::setProperty(u32 key, Bytes data, Client client) {
       const u8 version = reader.read<u8>();
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
       HMX_log(kLogDebug, "Enable Charger Compensation - Version %u", version);
-      return charger_.version = version, IoStatus::ok;
+      charger_.version = version;
+      return IoStatus::ok;
     }
     case kChargerInput: return take_input<u64>(reader, charger_.version == 2, charger_.input);
     case kChargerCoefficients: {
       reader.read<u32>();
       const Field3 coefficients = read_fixed(reader, kQ16);
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-      return charger_.coefficients = coefficients, IoStatus::ok;
+      charger_.coefficients = coefficients;
+      return IoStatus::ok;
     }
     case kCurrentCoefficients: return set_current_coefficients(data);
     case kCurrentInput: return take_input<s64>(reader, current_.is_on(), current_.input);
@@ -60,7 +63,8 @@ IoStatus Magnetometer::setProperty(u32 key, Bytes data, Client client) {
     case kHostLock: {
       const bool on = reader.read<u8>();
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-      return host_.is_locked = on, IoStatus::ok;
+      host_.is_locked = on;
+      return IoStatus::ok;
     }
     case kWarmth: return take_warmth(reader, host_warmth_);
     case kChipWarmth: return take_warmth(reader, chip_warmth_);
@@ -88,7 +92,9 @@ IoStatus Magnetometer::set_host_correction(u32 key, Bytes data) {
   Reader reader(data);
   const auto take = [&](auto& value) {
     const auto wanted = reader.read<std::remove_reference_t<decltype(value)>>();
-    return reader.failed() ? HMX_failure(IoStatus::bad_argument) : (value = wanted, IoStatus::ok);
+    if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
+    value = wanted;
+    return IoStatus::ok;
   };
   if (key == kHostMatrix || key == kHostChargerCoefficients) {
     reader.read<u32>();

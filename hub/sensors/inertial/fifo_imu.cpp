@@ -34,7 +34,9 @@ IoStatus FifoImu::get(const ImuModel::Setting& setting, u32& value) {
   const IoStatus status = readRegister(setting.number, writable_bytes_of(word).first(model_.register_size));
   if (status != IoStatus::ok) return HMX_failure(status);
   const ChipSetting* const found = HMX_interval_table_find(setting.codes, word & setting.mask);
-  return found ? (value = found->value, IoStatus::ok) : IoStatus::not_found;
+  if (!found) return IoStatus::not_found;
+  value = found->value;
+  return IoStatus::ok;
 }
 
 IoStatus FifoImu::reply(const ImuModel::Setting& setting, Writer& out) {
@@ -184,7 +186,8 @@ IoStatus FifoImu::write_rates(u32 code) {
 u32 FifoImu::divisor_of_fifo() const {
   const auto [acceleration, rotation] = divisors_;
   if (is_on(kAccelerometer) && is_on(kGyroscope)) return std::min(acceleration, rotation);
-  return is_on(kAccelerometer) ? acceleration : is_on(kGyroscope) ? rotation : 1;
+  if (is_on(kAccelerometer)) return acceleration;
+  return is_on(kGyroscope) ? rotation : 1;
 }
 
 IoStatus FifoImu::update_fifo(u32 latency) {

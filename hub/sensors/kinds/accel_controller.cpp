@@ -48,7 +48,9 @@ void AccelController::interval_chosen(u32 interval) {
 bool AccelController::filter(HMX_motion_sample& sample) {
   if (!has(kIsFiltering) || sensor.output_mode == OutputMode::raw || sample.event) return true;
   const auto [x, y, z] = filter_.step(std::array{sample.x, sample.y, sample.z});
-  sample.x = x, sample.y = y, sample.z = z;
+  sample.x = x;
+  sample.y = y;
+  sample.z = z;
   return filter_.has_settled();
 }
 

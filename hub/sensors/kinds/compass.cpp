@@ -24,7 +24,7 @@ IoStatus Compass::getProperty(u32 key, Writer& out, Client client) {
         for (u32 j = 0; j < 3; ++j) small[i][j] = static_cast<s8>(transform_.matrix[i][j]);
       return HMX_reply(out, small);
     }
-    case kSoftIron: return out.write(soft_iron_), IoStatus::ok;
+    case kSoftIron: out.write(soft_iron_); return IoStatus::ok;
     case kHardIron: return HMX_reply(out, hard_iron_);
     case kCompassStatus: return HMX_reply(out, driver_status_);
     default: return VelkoImuSensor::getProperty(key, out, client);
@@ -54,7 +54,8 @@ IoStatus Compass::setProperty(u32 key, Bytes data, Client client) {
     }
     case kHardIron:
       if (data.size() != sizeof hard_iron_) return HMX_failure(IoStatus::bad_argument);
-      return hard_iron_ = reader.read<Axes>(), IoStatus::ok;
+      hard_iron_ = reader.read<Axes>();
+      return IoStatus::ok;
     default: return VelkoImuSensor::setProperty(key, data, client);
   }
 }

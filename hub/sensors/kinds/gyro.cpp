@@ -16,7 +16,8 @@ IoStatus Gyro::setProperty(u32 key, Bytes data, Client client) {
   Reader reader(data);
   const bool on = reader.read<u32>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-  return hold(kHeldByClient, on), IoStatus::ok;
+  hold(kHeldByClient, on);
+  return IoStatus::ok;
 }
 
 void Gyro::hold(u32 reason, bool on) {

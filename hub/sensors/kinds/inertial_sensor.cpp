@@ -41,7 +41,8 @@ IoStatus InertialSensor::setProperty(u32 key, Bytes data, Client client) {
     case kGroupDelay: {
       const u64 delay = reader.read<u64>();
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-      return group_delay_ = delay, IoStatus::ok;
+      group_delay_ = delay;
+      return IoStatus::ok;
     }
     default: return VelkoImuSensor::setProperty(key, data, client);
   }

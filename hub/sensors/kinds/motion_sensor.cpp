@@ -184,7 +184,8 @@ IoStatus VelkoImuSensor::set_offsets(Reader data) {
     data.take(sizeof(u64));
     const Axes offsets = data.read<Axes>();
     if (data.failed()) return HMX_failure(IoStatus::bad_argument);
-    return transform_.offsets = offsets, IoStatus::ok;
+    transform_.offsets = offsets;
+    return IoStatus::ok;
   }
   data.read<u32>();
   const auto parts = data.read<std::array<Part, 2>>();
@@ -212,7 +213,7 @@ IoStatus VelkoImuSensor::getProperty(u32 key, Writer& out, Client client) {
     case kMatrix: return HMX_reply(out, transform_.matrix);
     case kSmallMatrix:
     case kSoftIron: return IoStatus::unsupported;
-    case kOffsets: return out.write(transform_.offsets), IoStatus::ok;
+    case kOffsets: out.write(transform_.offsets); return IoStatus::ok;
     case kCalibration:
     case kScaledOrientation: return reply_calibration(out);
     case kKeepStatistics: return HMX_reply_u32(out, keeps_statistics_);
@@ -242,9 +243,10 @@ IoStatus VelkoImuSensor::setProperty(u32 key, Bytes data, Client client) {
       Reader reader(data);
       const bool keeps = reader.read<u32>();
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-      return keeps_statistics_ = keeps, IoStatus::ok;
+      keeps_statistics_ = keeps;
+      return IoStatus::ok;
     }
-    case kStatistics: return statistics_ = {}, IoStatus::ok;
+    case kStatistics: statistics_ = {}; return IoStatus::ok;
     default: return FervonSensor::setProperty(key, data, client);
   }
 }

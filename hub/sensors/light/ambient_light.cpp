@@ -113,7 +113,8 @@ IoStatus AmbientLight::choose_gain(u32 allowed) {
   gain_index_ = std::max(static_cast<s32>(std::bit_width(allowed % (1u << kGains))) - 1, 0);
   if (!gainControl) return IoStatus::ok;
   ALS_LOG("%s - newGain = 2^%d\n", "setProperty", gain_index_);
-  return applyGain(), IoStatus::ok;
+  applyGain();
+  return IoStatus::ok;
 }
 
 IoStatus AmbientLight::set_shared_word(u32 index, Bytes data) {
@@ -140,15 +141,16 @@ IoStatus AmbientLight::setProperty(u32 key, Bytes data, Client client) {
       return is_needed ? setInterval(value / 1000) : enable(0);
     }
     case kAllowedGains: return choose_gain(value);
-    case kLightRawMode: return rawMode = static_cast<u8>(value), IoStatus::ok;
+    case kLightRawMode: rawMode = static_cast<u8>(value); return IoStatus::ok;
     case kLightCalibration:
       ALS_LOG("%s: Recieve calibration data.", "setProperty");
       make_primary(client);
       return applyCalibration(data);
     case kApMode:
       ALS_LOG("%s: AP requested mode %d, current = %d", "setProperty", value, apMode);
-      return apMode = static_cast<u8>(value), IoStatus::ok;
-    case kLightSetting217: return setting217_ = static_cast<u8>(value), IoStatus::ok;
+      apMode = static_cast<u8>(value);
+      return IoStatus::ok;
+    case kLightSetting217: setting217_ = static_cast<u8>(value); return IoStatus::ok;
     case kFirstSharedWord:
     case kSecondSharedWord: return set_shared_word(key - kFirstSharedWord, data);
     case kLogLevel:

@@ -50,8 +50,9 @@ IoStatus Ct836::start(RunLoop& main) {
 
 IoStatus Ct836::request(u8 mode) {
   HMX_log(kLogDebug, "%s: REQUEST: mode = %d _enabled = %d, _current = %d", kName, mode, is_on_, mode_);
-  if (mode == kOff) return has_clients() ? IoStatus::ok : is_in_burst_ ? IoStatus::error : turn_off();
-  return mode == mode_ ? IoStatus::ok : turn_on(mode);
+  if (mode != kOff) return mode == mode_ ? IoStatus::ok : turn_on(mode);
+  if (has_clients()) return IoStatus::ok;
+  return is_in_burst_ ? IoStatus::error : turn_off();
 }
 
 IoStatus Ct836::turn_off() {
@@ -257,8 +258,9 @@ IoStatus Ct836::start_in_mode_m() {
 
 IoStatus Ct836::set_gain(Bytes data) {
   if (data.size() != sizeof(u32)) return HMX_failure(IoStatus::bad_argument);
+  constexpr u8 kCodes[] = {3, 0, 1, 1, 2};  // the chip's, for the gains 0 to 3, and for higher ones
   const u32 gain = Reader(data).read<u32>();
-  gain_ = gain == 0 ? 3 : gain == 1 ? 0 : gain < 4 ? 1 : 2;
+  gain_ = kCodes[std::min<u64>(gain, std::size(kCodes) - 1)];
   ALS_LOG("Setting gain=%u", gain_);
   gain_register_ = static_cast<u8>((gain_register_ & ~3) | gain_);
   return write(ct836::kGain, gain_register_);
@@ -277,10 +279,14 @@ IoStatus Ct836::setProperty(u32 key, Bytes data, Client client) {
   const u8 value = static_cast<u8>(std::to_integer<u8>(data[0]));
   switch (key) {
     case kReportInterval: return set_interval_of(client, data);
-    case kLightRawMode: ALS_LOG("Setting raw=%d", value); return rawMode = value, IoStatus::ok;
+    case kLightRawMode:
+      ALS_LOG("Setting raw=%d", value);
+      rawMode = value;
+      return IoStatus::ok;
     case kGainControl:
       ALS_LOG("Setting factory/test mode=%d", value);
-      return is_factory_mode_ = value, IoStatus::ok;
+      is_factory_mode_ = value;
+      return IoStatus::ok;
     case kModeM: return set_mode_m(value);
     case kStartInModeM: return start_in_mode_m();
     case kRequestedMode:
@@ -297,7 +303,8 @@ IoStatus Ct836::setProperty(u32 key, Bytes data, Client client) {
       const auto crosstalk = reader.read<LocalCrosstalk>();
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
       new_crosstalk_ = crosstalk;
-      return has_light_.signal(), IoStatus::ok;
+      has_light_.signal();
+      return IoStatus::ok;
     }
     default: return AmbientLight::setProperty(key, data, client);
   }

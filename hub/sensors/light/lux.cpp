@@ -36,7 +36,10 @@ LightLevel measure_light(const LightCalibration& calibration, const LightMeasure
     level.gain = kLowestGain;
   }
   const s32 limit = cycles < 64 ? 1024 * cycles - 1 : 65534;
-  if (std::max(channels[0], channels[1]) > limit) return level.lux = kMostLux, level;
+  if (std::max(channels[0], channels[1]) > limit) {
+    level.lux = kMostLux;
+    return level;
+  }
   if (!channels[0]) return level;
 
   const s32 reference = reference_cycles(calibration.reference_interval);

@@ -33,7 +33,10 @@ IoStatus Bap482Family::configure(const Request& request) {
   frames_.expect(request.interval ? batch_period(request) : 0);
   if (state_ == kStopping) return IoStatus::ok;
   const bool is_same = request.interval == current_.interval && watermark(request) == watermark(current_);
-  if (state_ == kRunning && is_same) return announce_change(request), IoStatus::ok;
+  if (state_ == kRunning && is_same) {
+    announce_change(request);
+    return IoStatus::ok;
+  }
   return begin_again();
 }
 

@@ -13,8 +13,14 @@ class Bap482Family : public PortSensor<Pressure, u8> {
   IoStatus setEnabled(bool on) override;
   IoStatus configureRate(u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
   IoStatus setCalibrationRecord(Bytes record) override;
-  IoStatus getChipValue209(u32& value) override { return value = 24, IoStatus::ok; }
-  IoStatus getChipValue4(u32& value) override { return value = 0, IoStatus::ok; }
+  IoStatus getChipValue209(u32& value) override {
+    value = 24;
+    return IoStatus::ok;
+  }
+  IoStatus getChipValue4(u32& value) override {
+    value = 0;
+    return IoStatus::ok;
+  }
 
  protected:
   static constexpr const char* kMaker = "Bosch";

@@ -65,7 +65,8 @@ class TempService final : public HMXService {
     switch (std::to_integer<u8>(report[0])) {
       case kMode:
         if (enabled_ || value >= TemperatureStream::kModes) return HMX_failure(IoStatus::bad_argument);
-        return mode_ = value, IoStatus::ok;
+        mode_ = value;
+        return IoStatus::ok;
       case kEnabled: return enable(value);
       default: return IoStatus::unsupported;
     }
@@ -88,7 +89,8 @@ class TempService final : public HMXService {
       streams_[i]->enable(false, mode_);
       if (wanted >> i & 1) streams_[i]->enable(true, mode_);
     }
-    return enabled_ = wanted, IoStatus::ok;
+    enabled_ = wanted;
+    return IoStatus::ok;
   }
 
   ChipTemperatureStream package_{kPackage, "sip-temp"}, radio_{kRadio, "bcm-temp"};

@@ -142,7 +142,8 @@ IoStatus Tmp117::setProperty(u32 key, Bytes data, Client client) {
 IoStatus Tmp117::calibrate(Bytes data) {
   const auto record = Reader(data).read<Calibration>();
   if (data.size() != sizeof record || record.version != 1) return HMX_failure(IoStatus::bad_argument);
-  return calibration_ = record, IoStatus::ok;
+  calibration_ = record;
+  return IoStatus::ok;
 }
 
 IoStatus Tmp117::getReportDescriptor(Writer& out) {
@@ -150,7 +151,10 @@ IoStatus Tmp117::getReportDescriptor(Writer& out) {
 }
 bool Tmp117::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == kTemperatureUsage; }
 
-IoStatus Tmp117::readChipInterval(u32& interval) { return interval = rates.report, IoStatus::ok; }
+IoStatus Tmp117::readChipInterval(u32& interval) {
+  interval = rates.report;
+  return IoStatus::ok;
+}
 IoStatus Tmp117::readChipState(Writer& out) { return HMX_reply_u32(out, state()); }
 RegisterList Tmp117::getRegisterList() { return {kDumped, sizeof(u16)}; }
 

@@ -10,7 +10,10 @@ struct WakePolicy {
   enum State : u32 { kIdle, kActive };
 
   bool decide(float probability, u64 now);  // whether to wake now
-  void reset() { became_active = became_idle = 0, state = kIdle; }
+  void reset() {
+    became_active = became_idle = 0;
+    state = kIdle;
+  }
 
   float upper = 0.85f, lower = 0.75f;
   float delay = 2'000'000;  // microseconds

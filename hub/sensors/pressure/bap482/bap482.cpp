@@ -28,7 +28,10 @@ const char* revision_name(u8 revision) {
 
 u32 write_changes(void* changes, u8* output, u32 room) {
   const Bytes all(static_cast<const std::byte*>(changes), 320);
-  if (room < all.size()) return _ksq_crashlog_truncated(), 0;
+  if (room < all.size()) {
+    _ksq_crashlog_truncated();
+    return 0;
+  }
   std::memcpy(output, all.data(), all.size());
   return static_cast<u32>(all.size());
 }
@@ -131,7 +134,8 @@ void Bap482::take_frames() {
   for (u64 time; frames_.fetch(std::as_writable_bytes(bytes), time);)
     for (u32 i = 0; i < samples && state_ == kRunning; ++i) {
       const std::span<const u8> sample = bytes.subspan(i * kSampleSize, kSampleSize);
-      const s32 temperature = static_cast<s32>(number_of(sample.first<3>()) << 8) >> 8;
+      const u32 bits = number_of(sample.first<3>());
+      const s32 temperature = static_cast<s32>(bits << 8) >> 8;  // a signed number of 24 bits
       emit(time - u64{samples - 1 - i} * current_.interval, temperature, number_of(sample.last<3>()));
     }
 }

@@ -21,7 +21,10 @@ class Bap482 final : public Bap482Family {
   IoStatus checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) override;
   IoStatus writeRegisters(u32 address, Bytes data) override;  // a single one
   RegisterList getRegisterList() override;
-  IoStatus getChipValue210(u32& value) override { return value = 24, IoStatus::ok; }
+  IoStatus getChipValue210(u32& value) override {
+    value = 24;
+    return IoStatus::ok;
+  }
 
  private:
   IoStatus identify();

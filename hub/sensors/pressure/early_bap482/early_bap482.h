@@ -16,7 +16,10 @@ class EarlyBap482 final : public Bap482Family {
   IoStatus probe(u32& score) override;
   IoStatus start(RunLoop& main) override;
   IoStatus readRegisters(u32 address, std::span<std::byte> out) override;
-  IoStatus getChipValue210(u32& value) override { return value = 16, IoStatus::ok; }
+  IoStatus getChipValue210(u32& value) override {
+    value = 16;
+    return IoStatus::ok;
+  }
 
  private:
   IoStatus write_slowly(u32 number, u8 value);
