@@ -1,4 +1,4 @@
-// Behind a failure stands what the images have logged before: often it says why.
+// After a failed test, prints the images' last log lines, which often explain the failure.
 #include <gtest/gtest.h>
 
 #include <iostream>

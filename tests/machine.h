@@ -1,4 +1,4 @@
-// A test image on a chip without a host, which talks to its test through the probe alone (tests/probe.h).
+// A test image on a chip without a host; it communicates with its test only through the probe (tests/probe.h).
 #pragma once
 #include <string>
 #include <vector>
@@ -19,13 +19,14 @@ struct ProbedMachine {
     chip.probe.words.clear();
     chip.start(address);
   }
-  // Whether the image reports there in time.
+  // Returns whether the image has written to the probe's register at `offset` in time.
   bool run_until(u64 offset, soc::Time limit = 100 * soc::kMillisecond) {
     return chip.core.run_for(limit, [&] { return !reported(offset).empty(); });
   }
   std::vector<u64> reported(u64 offset) const { return chip.probe.values(offset); }
 
-  // What lies at a symbol of the image, or behind it, as long as the data segment lies where it was linked to.
+  // Returns the memory at a symbol of the image, plus an offset. Only valid while the data segment is where it was
+  // linked.
   template <typename Value = u64>
   Value& at(const char* symbol, u64 offset = 0) {
     const u64 place = image.symbols.address(symbol).value() - image.segment("__TEXT").address + address;

@@ -1,5 +1,5 @@
-// How a test image reports to its test and learns from it what to do: through the registers of the chip's probe. Their
-// offsets, multiples of 8, stand in a header that the image and its test share.
+// The probe: registers of the simulated chip through which a test image reports to its test and reads its instructions.
+// The offsets, multiples of 8, are in a header that the image and its test share.
 #pragma once
 #include "chip/memory_map.h"
 #include "chip/probe.h"

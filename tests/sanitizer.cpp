@@ -1,3 +1,4 @@
-// Part of every unit test, which may define a variable that a module it uses has as well.
+// Linked into every unit test. A test may define a variable that a module under test defines as well, so that check of
+// the address sanitizer is disabled.
 extern "C" const char* __asan_default_options();
 extern "C" const char* __asan_default_options() { return "detect_odr_violation=0"; }

@@ -5,7 +5,8 @@
 #include <utility>
 
 namespace {
-// As the compiler writes it: "IoStatus::busy". A value without a name is "(IoStatus)3758097084".
+// Returns the name of a status as the compiler prints it: "IoStatus::busy". A value without a name is printed as
+// "(IoStatus)3758097084".
 template <auto status>
 std::string_view name() {
   const std::string_view function = __PRETTY_FUNCTION__, before = "status = ";
@@ -20,7 +21,7 @@ std::string_view find(Status status, std::integer_sequence<u32, offsets...>) {
   return found;
 }
 
-// Statuses are zero, or stand close together behind one of a few numbers.
+// Searches for the name among the possible values: a status is zero or one of 256 values from one of the `firsts`.
 template <u32... firsts, typename Status>
 void print(std::string_view type, Status status, std::ostream& output) {
   std::string_view name = find<Status, 0>(status, std::integer_sequence<u32, 0>());

@@ -1,4 +1,4 @@
-// Part of every test, so that a failed comparison shows the names of statuses.
+// Prints the names of statuses in failed comparisons. Linked into every test.
 #pragma once
 #include <iosfwd>
 

@@ -1,4 +1,4 @@
-// Interrupt lines that chatter for some microseconds. The next change of their devices sets them as they ought to be.
+// Lets interrupt lines change randomly for some microseconds. The next event of their devices restores the right level.
 #pragma once
 #include <span>
 

@@ -1,4 +1,4 @@
-// Makes a digest with the processor's own instructions, for its host to compare.
+// Computes a SHA-256 digest with the processor's cryptographic instructions, which the test compares with the host's.
 #include "common/sha256.h"
 
 Sha256::Digest test_digest;

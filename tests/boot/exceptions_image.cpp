@@ -1,4 +1,4 @@
-// Gets into the exception that its test wants to see.
+// Causes the exception that the test selects.
 #include "kernel/assert.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/exceptions/interrupts.h"
@@ -19,7 +19,7 @@ u32 fault(_ksq_thread_context*, u32 type) {
   load(kUnmapped + kPageSize);
   return KSQ_EXCEPTION_SKIP;
 }
-// Maps the page that holds `content`.
+// Handler that maps the page of `content` at the faulting address and retries the instruction.
 u32 repair(_ksq_thread_context* frame, u32 type) {
   report(kHandler, type);
   const u64 page = KSQ_mmu_virt_to_phys(virtual_page(const_cast<u64*>(&content)));
@@ -94,7 +94,7 @@ int main() {
       load(kUnmapped);
       break;
     case Exception::watched:
-      use(skip);  // not asked
+      use(skip);  // not reached: the handler declines the exception
       ignore(_ksq_exception_append_handler(watch, KSQ_ALL_EXCEPTIONS));
       [[fallthrough]];
     case Exception::undefined_instruction: asm volatile("udf #0"); break;

@@ -23,7 +23,7 @@ struct Faulty : Machine {
   }
 };
 
-TEST(Exceptions, AHandlerSkipsTheInstruction) {
+TEST(Exceptions, AHandlerCanSkipTheInstruction) {
   Faulty machine(Exception::skipped);
   ASSERT_TRUE(machine.run_until(kDone)) << machine.chip.core.inspector.describe();
   EXPECT_EQ(machine.reported(kHandler), Values{kDataAbort});
@@ -31,14 +31,14 @@ TEST(Exceptions, AHandlerSkipsTheInstruction) {
   EXPECT_EQ(machine.reported(kPreserved), Values{1});
 }
 
-TEST(Exceptions, AHandlerRepairsTheCause) {
+TEST(Exceptions, AHandlerCanRepairTheCauseAndRetry) {
   Faulty machine(Exception::retried);
   ASSERT_TRUE(machine.run_until(kDone)) << machine.chip.core.inspector.describe();
   EXPECT_EQ(machine.reported(kHandler), Values{kDataAbort});
   EXPECT_EQ(machine.reported(kLoaded), Values{kLoadedByHandler});
 }
 
-TEST(Exceptions, AThreadThatAHandlerWakesRunsAtOnce) {
+TEST(Exceptions, AThreadWokenByAHandlerRunsAtOnce) {
   Faulty machine(Exception::waking);
   ASSERT_TRUE(machine.run_until(kGoing)) << machine.chip.core.inspector.describe();
   EXPECT_EQ(machine.reported(kWoken).size(), 1u);
@@ -52,7 +52,7 @@ TEST(Exceptions, AsynchronousAbortsAreHandled) {
   EXPECT_EQ(machine.reported(kHandler), Values{kAsynchronousAbort});
 }
 
-TEST(Exceptions, WhatNobodyHandlesStopsTheImage) {
+TEST(Exceptions, UnhandledExceptionsStopTheImage) {
   const struct {
     Exception what;
     ExceptionType type;
@@ -79,7 +79,7 @@ TEST(Exceptions, WhatNobodyHandlesStopsTheImage) {
   }
 }
 
-TEST(Exceptions, AFaultyHandlerIsNotAskedAgain) {
+TEST(Exceptions, AHandlerThatFaultsIsNotCalledAgain) {
   Faulty machine(Exception::nested);
   machine.chip.core.run_for(soc::kMillisecond);
   EXPECT_EQ(machine.reported(kHandler), Values{kDataAbort});

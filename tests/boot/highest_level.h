@@ -1,9 +1,9 @@
-// What the image tells its test, which finds it by its symbol in the emulator's memory.
+// Results of the image. The test reads them from the emulator's memory, at the address of the symbol `outcome`.
 #pragma once
 #include "common/types.h"
 
 struct Outcome {
-  u64 reached_main;  // kReachedMain
+  u64 reached_main;  // kReachedMain once main() runs
   u64 exception_level;
   u64 interrupt_masks;
 };

@@ -1,4 +1,4 @@
-// Runs on a bare processor: no device answers, and memory is all that can be seen from outside.
+// Runs on a bare processor without any devices; the test can only read the image's memory.
 #include "kernel/exceptions/context.h"
 #include "kernel/exceptions/wait.h"
 #include "tests/boot/highest_level.h"

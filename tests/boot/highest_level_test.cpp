@@ -15,7 +15,8 @@
 
 namespace {
 
-// A processor that starts at its highest exception level, in an emulator without the monitor of the simulated chip.
+// A processor that starts at its highest exception level, in an emulator without the secure monitor of the simulated
+// chip.
 class BareProcessor {
  public:
   static constexpr u64 kMemory = 0x4000'0000, kSize = 64 << 20;
@@ -58,7 +59,7 @@ class BareProcessor {
   pid_t process_ = 0;
 };
 
-TEST(HighestLevel, TheImageGoesDownToEl1) {
+TEST(HighestLevel, TheImageDropsToEl1) {
   const host::Image image("tests/boot/highest_level");
   BareProcessor processor;
   image.copy_to(processor.image());

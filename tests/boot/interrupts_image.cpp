@@ -1,4 +1,5 @@
-// A thread whose registers all have a value of their own, and another one that interrupts wake. Over and over.
+// One thread repeatedly fills all registers with distinct values and checks them, while interrupts wake a second
+// thread.
 #include "kernel/exceptions/exception.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/power/platform.h"
@@ -6,8 +7,8 @@
 #include "kernel/threads/thread.h"
 #include "tests/boot/probe.h"
 
-// Gives each register a value of its own, from the seed upwards, writes to the address, and waits for a few instructions.
-// Whether the general and vector registers and the flags have kept their values.
+// Fills each register with a distinct value (counted up from `seed`), writes to `address`, and waits for a few
+// instructions. Returns whether the general and vector registers and the flags have kept their values.
 extern "C" bool registers_survive(u64 address, u64 seed);
 asm(R"(
   .macro each_register action

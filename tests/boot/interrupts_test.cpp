@@ -5,7 +5,7 @@
 
 namespace {
 
-// A device that interrupts until the handler writes to it.
+// A device that requests an interrupt until the handler writes to it.
 class Interrupter : public soc::Device {
  public:
   explicit Interrupter(soc::Chip& chip) : chip_(chip) {
@@ -30,8 +30,8 @@ struct Interrupted : Machine {
     EXPECT_TRUE(run_until(kPreserved)) << chip.core.inspector.describe();
   }
 
-  // Disturbs the thread that looks after its registers, so many instructions after it has set them. How long it then
-  // took until it had looked.
+  // Triggers the event `delay` instructions after the thread has filled its registers, and checks that they survive.
+  // Returns the time until the thread has checked them.
   soc::Time disturb(soc::Time delay, const std::function<void()>& event) {
     EXPECT_TRUE(run_until_next(kGoing));
     const soc::Time start = chip.core.now();
@@ -50,7 +50,7 @@ struct Interrupted : Machine {
 
 constexpr soc::Time kInstructions = 40;
 
-TEST(Interrupts, SwitchThreadsAtAnyInstruction) {
+TEST(Interrupts, CanSwitchThreadsAtAnyInstruction) {
   Interrupted machine;
   for (soc::Time delay = 0; delay < kInstructions; ++delay) {
     machine.disturb(delay, [&] { machine.interrupter.raise(); });
@@ -58,7 +58,7 @@ TEST(Interrupts, SwitchThreadsAtAnyInstruction) {
   }
 }
 
-TEST(Interrupts, OfTheFastKindLeaveNoTrace) {
+TEST(Interrupts, FastInterruptsPreserveAllRegisters) {
   Interrupted machine;
   const soc::Time undisturbed = machine.disturb(0, [] {});
   for (soc::Time delay = 0; delay < kInstructions; ++delay) {

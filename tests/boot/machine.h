@@ -1,4 +1,4 @@
-// A chip that runs one of the images here. Its memory holds garbage at first, which would make valid
+// A chip that runs one of the images in this folder. Its memory is first filled with a pattern that would also be valid
 // translation tables.
 #pragma once
 #include <algorithm>

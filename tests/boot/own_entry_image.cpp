@@ -1,4 +1,4 @@
-// An image with an entry of its own, which goes straight to the bootstrap, without the MMU.
+// An image with its own entry point, which jumps to the bootstrap with the MMU switched off.
 #include "tests/boot/start_image.cpp"
 
 asm(R"(

@@ -1,9 +1,9 @@
-// What the test images do besides reporting.
+// Helper functions of the test images.
 #pragma once
 #include "tests/boot/words.h"
 #include "tests/probe.h"
 
-constexpr u64 kUnmapped = 0x100'0000;  // behind the image
+constexpr u64 kUnmapped = 0x100'0000;  // above the image
 
 [[gnu::noinline]] inline u64 load(u64 address) {
   u64 value = 1;
@@ -11,7 +11,7 @@ constexpr u64 kUnmapped = 0x100'0000;  // behind the image
   return value;
 }
 
-// Whether registers that functions preserve have kept their content over a call, and vector registers over an exception.
+// Returns whether callee-saved registers keep their values over a call, and vector registers over an exception.
 template <typename Action>
 bool preserves_registers(Action action) {
   register u64 first asm("x19") = 0x1919;

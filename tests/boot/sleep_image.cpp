@@ -1,4 +1,4 @@
-// Sleeps as its test wants, over and over.
+// Repeatedly enters the kind of sleep that the test selects.
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/exceptions/wait.h"
 #include "kernel/memory/cache.h"

@@ -12,7 +12,7 @@ struct Sleeper : Machine {
     run();
   }
 
-  // The image's next sleep, which ends by an interrupt a millisecond later.
+  // Lets the image sleep once; an interrupt wakes it a millisecond later.
   void sleep() {
     chip.probe.words.clear();
     ASSERT_TRUE(run_until(kGoing)) << chip.core.inspector.describe();
@@ -26,7 +26,7 @@ struct Sleeper : Machine {
   }
 };
 
-TEST(Sleep, APoweredDownCoreGoesOnWhereItsStateWasSaved) {
+TEST(Sleep, APoweredDownCoreResumesFromItsSavedState) {
   Sleeper machine(Sleep::powered_down);
   for (u64 times = 1; times <= 3; ++times) {
     machine.sleep();
@@ -38,16 +38,16 @@ TEST(Sleep, APoweredDownCoreGoesOnWhereItsStateWasSaved) {
   }
 }
 
-TEST(Sleep, AStateIsUsedOnce) {
+TEST(Sleep, ASavedStateIsUsedOnlyOnce) {
   Sleeper machine(Sleep::powered_down);
   machine.sleep();
   machine.run();
   machine.expect_return(0);
-  machine.run();  // before the image has saved another one
+  machine.run();  // powers up again before the image has saved a new state
   EXPECT_FALSE(machine.run_until(kReturned));
 }
 
-TEST(Sleep, AWaitingCoreTellsWhetherItLostItsState) {
+TEST(Sleep, AWaitingCoreReportsWhetherItLostItsState) {
   Sleeper machine(Sleep::waiting);
   for (const bool loses_state : {false, true, true, false}) {
     machine.chip.core.on_wait = [=] { return loses_state ? soc::Wait::lost : soc::Wait::kept; };
@@ -58,7 +58,7 @@ TEST(Sleep, AWaitingCoreTellsWhetherItLostItsState) {
   }
 }
 
-TEST(Sleep, AWaitingCoreThatLostItsStateHasItsSettingsAgain) {
+TEST(Sleep, ACoreThatLostItsStateRestoresItsSettings) {
   Sleeper machine(Sleep::waiting, 10);
   machine.chip.core.on_wait = [] { return soc::Wait::lost; };
   machine.sleep();

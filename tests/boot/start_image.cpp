@@ -1,4 +1,4 @@
-// Tells what the bootstrap has made of the image's memory before main().
+// Reports the state in which the bootstrap has left the image's memory before main().
 #include "kernel/memory/mmu.h"
 #include "tests/boot/probe.h"
 
@@ -8,7 +8,8 @@ namespace {
 volatile u64 initialised = kInitialValue;
 volatile u64 cleared[1000];
 
-volatile u32 order[3], constructors_run;  // so that the compiler runs none of them
+// Volatile, so that the compiler does not run the constructors itself.
+volatile u32 order[3], constructors_run;
 void note(u32 place) {
   order[constructors_run] = place;
   constructors_run = constructors_run + 1;
@@ -18,7 +19,7 @@ void note(u32 place) {
 void first() { note(1); }
 [[gnu::section("__constructor"), gnu::used]] void (*const run_first)() = first;
 
-// Whoever gets here stays here.
+// An endless loop: an image that executes it never reaches main().
 asm(R"(
   .pushsection .text.trap, "axR"
   .balign 4096

@@ -13,7 +13,7 @@ namespace {
 struct Starter : Machine {
   using Machine::Machine;
 
-  // Whether main() was reached.
+  // Returns whether main() was reached.
   bool start() {
     load();
     return restart();
@@ -35,7 +35,7 @@ struct Starter : Machine {
 };
 
 TEST(Start, ReachesMainFromAnyPhysicalAddress) {
-  // In front of, inside and behind the addresses that the image has virtually
+  // Physical addresses below, inside and above the image's virtual address range
   for (const u64 address : {u64{0}, u64{0x1000}, u64{0x2000}, u64{0x7000}, u64{0x40000}, kMegabyte,
                             0x4000'0000 + u64{0x3000}, chip::kRam}) {
     Starter machine("start", address);
@@ -44,14 +44,15 @@ TEST(Start, ReachesMainFromAnyPhysicalAddress) {
   }
 }
 
-// Loaded so that its first page lies where another one is virtually, it still fetches nothing from that one.
-TEST(Start, RunsNoCodeThatHasItsPhysicalAddressVirtually) {
+// The image is loaded so that its first page has the physical address of another page's virtual address. The bootstrap
+// must not execute that other page when it enables the MMU.
+TEST(Start, SurvivesAnOverlapOfPhysicalAndVirtualPages) {
   const u64 trap = Starter("start").image.symbols.address("trap_page").value();
   Starter machine("start", trap);
   ASSERT_TRUE(machine.start()) << machine.chip.core.inspector.describe();
 }
 
-TEST(Start, MakesEveryKindOfTranslationSpace) {
+TEST(Start, SupportsEveryKindOfTranslationSpace) {
   for (const char* name : {"large_pages", "large_space", "one_space", "upper_space"})
     for (const u64 address : {u64{0}, u64{0x4000}, u64{0x8000}, chip::kRam}) {
       Starter machine(name, address);
@@ -61,7 +62,7 @@ TEST(Start, MakesEveryKindOfTranslationSpace) {
     }
 }
 
-TEST(Start, ReachesMainFromAnEntryThatSkipsTheTranslationTables) {
+TEST(Start, WorksFromAnEntryThatSkipsTheTranslationTables) {
   Starter machine("own_entry");
   machine.load();
   machine.chip.start(machine.address + machine.image.symbols.address("own_entry").value());
@@ -76,7 +77,7 @@ TEST(Start, StopsWhenMainReturns) {
   EXPECT_EQ(machine.at<u32>("_ksq_stop_code"), u32{KSQ_STOP_MAIN_RETURNED});
 }
 
-TEST(Start, ClearsTheRangeThatTheLoaderNames) {
+TEST(Start, ClearsTheRangeThatTheLoaderPatchedIn) {
   Starter machine("start");
   const auto address = [&](const char* symbol) { return machine.image.symbols.address(symbol).value(); };
   machine.image.patches().set('DSZS', address("__ksq_exc_stack"));
@@ -87,8 +88,8 @@ TEST(Start, ClearsTheRangeThatTheLoaderNames) {
   EXPECT_EQ(machine.at("__ksq_init_stack"), kUntouchedStack) << "the start-up stack is in use";
 }
 
-// The loader gives the data segment memory of its own; the bootstrap fetches the content.
-TEST(Start, FetchesTheContentOfASeparateDataSegment) {
+// The loader can put the data segment elsewhere; the bootstrap then copies its initial content there.
+TEST(Start, CopiesTheContentOfASeparateDataSegment) {
   constexpr u64 kElsewhere = 8 * kMegabyte;
   for (const bool is_mapped : {false, true}) {
     Starter machine("start");
@@ -109,8 +110,8 @@ TEST(Start, FetchesTheContentOfASeparateDataSegment) {
   }
 }
 
-// The core's own registers S3_0_C15_C0_0 and S3_0_C15_C0_1.
-TEST(Start, SetsTheCoreByItsType) {
+// The settings are in the implementation-defined registers S3_0_C15_C0_0 and S3_0_C15_C0_1.
+TEST(Start, ConfiguresTheCoreByItsType) {
   constexpr u64 kHints = 1, kVectors = 2, kCommon = 0xC, kSecondType = 0x30;
   struct Settings {
     u64 execution, pages;
@@ -135,7 +136,7 @@ TEST(Start, SetsTheCoreByItsType) {
     }
 }
 
-TEST(Start, StopsWhereItCannotGoOn) {
+TEST(Start, AbortsOnUnknownCoresAndInvalidSettings) {
   const auto expect_abort = [](Starter& machine) {
     EXPECT_FALSE(machine.start());
     EXPECT_EQ(machine.at<u32>("_ksq_stop_code"), u32{KSQ_STOP_ABORT});

@@ -1,36 +1,36 @@
-// What the test images and their tests tell each other through the probe's registers, by offset.
+// Offsets of the probe's registers, through which the test images report to their tests.
 #pragma once
 #include "common/types.h"
 
 enum Word : u32 {
   kDone = 0x08,
 
-  // start
+  // start test
   kInitialised = 0x10,  // the content of initialised data
-  kCleared = 0x18,      // the content of zero-fill memory
-  kConstructed = 0x20,  // a constructor has run; the value is its place in the order
+  kCleared = 0x18,      // the content of zero-initialised memory
+  kConstructed = 0x20,  // a constructor has run; the value is its position in the order
   kNullPage = 0x28,     // whether the page at address 0 is mapped
   kStackGuard = 0x30,
   kCodeAttributes = 0x88,  // mapping attribute words
   kDataAttributes = 0x98,
 
-  // sleep
-  kGoing = 0x38,      // about to wait or to be powered down
+  // sleep test
+  kGoing = 0x38,      // the core is about to wait or to be powered down
   kReturned = 0x40,   // what the waiting function returned
   kPreserved = 0x48,  // whether registers kept their content
 
-  // exceptions
-  kHandler = 0x50,  // a handler runs; the value is the exception's type
-  kLoaded = 0x58,   // what a faulting load got in the end
-  kCrashed = 0x60,  // the image stops; the value is the crash's type
+  // exceptions test
+  kHandler = 0x50,  // a handler runs; the value is the exception type
+  kLoaded = 0x58,   // the value that a faulting load returned in the end
+  kCrashed = 0x60,  // the image stops; the value is the crash type
   kCrashPc = 0x68,
   kCrashSyndrome = 0x70,
   kCrashAddress = 0x78,
   kCallSite = 0x80,
-  kLogComplete = 0xA0,  // behind the crash log; the value is the crash's type
+  kLogComplete = 0xA0,  // the crash log ends here; the value is the crash type
 
-  // interrupts
-  kWoken = 0x90,  // a thread was woken; the value tells whether its registers kept their content
+  // interrupts test
+  kWoken = 0x90,  // a thread was woken; the value is 1 if its registers kept their content
 };
 
 constexpr u32 kLine = 0x1'0005;
@@ -45,11 +45,11 @@ enum class Exception : u32 {
   asynchronous,
   nested,
   undefined_instruction,
-  watched,  // the same, seen by a handler that declines
+  watched,  // an undefined instruction whose handler declines it
   unmapped,
   backtrace,
   waking,    // the handler wakes a thread
-  overflow,  // of the start-up stack
+  overflow,  // the start-up stack overflows
   thread_overflow,
 };
 constexpr u64 kLoadedByHandler = 0x1CED'CAFE;

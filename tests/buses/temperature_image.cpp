@@ -1,5 +1,5 @@
 // image: dispfw/devices.cpp
-// Reads a temperature sensor twice a second: through a sequencer, its bus and their interrupts.
+// Reads a temperature sensor twice a second, through a sequencer and its I2C bus.
 #include <iterator>
 
 #include "chip/hub.h"

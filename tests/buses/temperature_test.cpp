@@ -11,7 +11,7 @@ struct Temperature : testing::Test, ProbedMachine {
     load();
     run();
   }
-  // In the sensor's steps of 1/128 degree.
+  // Returns the next temperature in the sensor's unit of 1/128 degree Celsius, or 0x7FFF if there is none.
   s16 next_temperature() {
     const std::size_t before = reported(kTemperature).size();
     chip.core.run_for(2 * soc::kSecond, [&] { return reported(kTemperature).size() > before; });
@@ -20,7 +20,7 @@ struct Temperature : testing::Test, ProbedMachine {
   soc::HubBoard board;
 };
 
-TEST_F(Temperature, ComesThroughSequencerAndBus) {
+TEST_F(Temperature, IsReadThroughSequencerAndBus) {
   EXPECT_EQ(next_temperature(), 25 * 128);
   EXPECT_EQ(reported(kIdentity), (std::vector<u64>{0x117}));
   for (const double celsius : {-10.5, 36.6015625}) {
@@ -29,7 +29,7 @@ TEST_F(Temperature, ComesThroughSequencerAndBus) {
   }
 }
 
-TEST_F(Temperature, IsMissedWhileItsSensorHasNoPower) {
+TEST_F(Temperature, IsMissingWhileTheSensorHasNoPower) {
   next_temperature();
   board.environment.package_temperature.answers = false;
   EXPECT_EQ(next_temperature(), 0x7FFF);
@@ -38,7 +38,7 @@ TEST_F(Temperature, IsMissedWhileItsSensorHasNoPower) {
   EXPECT_EQ(next_temperature(), 25 * 128);
 }
 
-TEST_F(Temperature, ASequenceTakesTheBusItsTimeAndTheCoreFewInstructions) {
+TEST_F(Temperature, AReadingTakesOnlyBusTimeAndFewInstructions) {
   ASSERT_TRUE(run_until(kStart));
   const soc::Time started = chip.core.now(), busy = chip.core.busy();
   ASSERT_TRUE(run_until(kResult));

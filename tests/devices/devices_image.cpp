@@ -1,5 +1,5 @@
 // image: dispfw/devices.cpp
-// Uses the kernel's devices as its test wants, and tells the probe what comes of it.
+// Runs the scenario that the test selects on the kernel's device drivers, and reports the results to the probe.
 #include "display/platform/devices.h"
 #include "kernel/devices/devices.h"
 #include "kernel/exceptions/interrupts.h"
@@ -33,7 +33,7 @@ void use_timers() {
   for (u64 i = 0; i < std::size(kDelays); ++i) {
     calls[i].callback = [](void* index) { report(kExpired, reinterpret_cast<u64>(index)); };
     calls[i].argument = reinterpret_cast<void*>(i);
-    const InterruptsOff off;  // the time reported is the time that counts
+    const InterruptsOff off;  // no interrupt between reading the time and reporting it
     report(kArmed, i);
     KSQ_timer_call_after(&calls[i], kDelays[i]);
   }
@@ -97,7 +97,7 @@ void show_costs() {
 
 int main() {
   if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
-  _ksq_pulvo_account(false);  // the benchmark tells what it costs
+  _ksq_pulvo_account(false);  // the benchmark measures its cost
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);
   switch (scenario<Scenario>()) {

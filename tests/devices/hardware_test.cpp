@@ -11,7 +11,7 @@
 namespace {
 using soc::Time;
 
-// Something that interrupts until its handler has served it.
+// A device that requests an interrupt until its handler has served it.
 class Interrupter : public soc::Device {
  public:
   Interrupter(soc::Chip& chip) : chip_(chip) { chip.core.add_device(chip::kProbe + kServe, 8, *this); }
@@ -47,7 +47,7 @@ struct Machine : ProbedMachine {
   Interrupter interrupter;
 };
 
-TEST(Devices, InterruptTheFirmwareUnlessTheirLineIsMasked) {
+TEST(Devices, InterruptTheFirmwareUnlessMasked) {
   constexpr Time kAtOnce = soc::kMicrosecond;
   Machine machine(Scenario::lines);
   const auto& served = machine.interrupter.served;
@@ -66,8 +66,8 @@ TEST(Devices, InterruptTheFirmwareUnlessTheirLineIsMasked) {
   EXPECT_EQ(served.size(), 4u) << "the line stayed up while it was masked";
 }
 
-// An interrupt comes with the tick of its deadline; what it takes to get to the callback is a fraction of a microsecond.
-TEST(Devices, TimerCallsComeToTheTick) {
+// The interrupt comes with the timer tick of the deadline; the callback runs a fraction of a microsecond later.
+TEST(Devices, TimerCallsAreExactToTheTick) {
   constexpr Time kLatency = 400;
   Machine machine(Scenario::timers);
   machine.chip.core.run_for(601 * soc::kSecond);
@@ -87,7 +87,7 @@ TEST(Devices, TimerCallsComeToTheTick) {
   }
 }
 
-TEST(Devices, AFullMailboxMakesItsSenderWait) {
+TEST(Devices, AFullMailboxBlocksItsSender) {
   for (const Scenario scenario : {Scenario::full_host, Scenario::full_peer}) {
     Machine machine(scenario);
     auto& chip = machine.chip;
@@ -110,7 +110,7 @@ TEST(Devices, AFullMailboxMakesItsSenderWait) {
   }
 }
 
-TEST(Devices, WakeAThreadWithinFourHundredInstructions) {
+TEST(Devices, WakeAThreadWithin400Instructions) {
   Machine machine(Scenario::wake_up);
   for (int i = 0; i < 3; ++i) {
     machine.chip.core.run_for(soc::kMillisecond);
@@ -121,7 +121,7 @@ TEST(Devices, WakeAThreadWithinFourHundredInstructions) {
   }
 }
 
-TEST(Devices, TimeCostsFewInstructions) {
+TEST(Devices, TimerCallsCostFewInstructions) {
   Machine machine(Scenario::costs);
   const auto before = machine.words(kBefore), after = machine.words(kAfter);
   const auto cost = [&](int i) { return after.at(i).time - before.at(i).time; };
@@ -130,8 +130,8 @@ TEST(Devices, TimeCostsFewInstructions) {
   EXPECT_LE(cost(2), 15) << "to read the time";
 }
 
-// Bit 2 of the core's error register tells of a bus error, bit 4 that it cannot be survived.
-TEST(Core, SurvivesABusErrorThatItReportsLate) {
+// Bit 2 of the core's error register reports a bus error; bit 4 marks it as fatal.
+TEST(Core, SurvivesANonFatalAsynchronousBusError) {
   struct Case {
     u64 errors;
     std::optional<u32> stop_code;

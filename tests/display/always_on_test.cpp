@@ -1,5 +1,6 @@
 // needs: images/dispfw
-// The always-on processor offers sessions, hears what the host has for it, and says how light it is.
+// Sessions between the display and the always-on processor, which forwards the host's commands and reports the ambient
+// light.
 #include <gtest/gtest.h>
 
 #include "display/ambient_light/commands.h"
@@ -9,12 +10,12 @@
 #include "host/display/panel_driver.h"
 
 namespace {
-TEST(AlwaysOnProcessor, HearsTheHostsCommands) {
+TEST(AlwaysOnProcessor, ReceivesTheHostsCommandsAfterEveryRestart) {
   host::DisplayMachine display;
   host::AlwaysOnPeer peer(display);
   display.session.boot();
   display.session.run_for(soc::kMillisecond);
-  for (int start = 0; start < 3; ++start) {  // it may start anew at any time
+  for (int start = 0; start < 3; ++start) {  // it may restart at any time
     peer.begin();
     peer.offer("pyx-control", 5);
     peer.offer("nobody's", 6);
@@ -28,13 +29,13 @@ TEST(AlwaysOnProcessor, HearsTheHostsCommands) {
     display.system.connect();
     for (const auto& record : display.system["system"].property("ZLKDiagnostics").members)
       if (record["name"].text == "ZLKMailboxSharedMemoryEndpointInterface") {
-        EXPECT_EQ(record["count"].number, 5u);  // with three of the host's
+        EXPECT_EQ(record["count"].number, 5u);  // including three sessions with the host
       }
   }
 }
 
-// By which it judges whether a change of the light is worth telling.
-TEST(AlwaysOnProcessor, KnowsTheHostsCurvesWheneverItStarts) {
+// From these curves the processor decides whether a change of the light is worth a report.
+TEST(AlwaysOnProcessor, GetsTheHostsCurvesAfterEveryRestart) {
   host::DisplayMachine display;
   host::AlwaysOnPeer peer(display);
   display.session.boot();
@@ -51,9 +52,9 @@ TEST(AlwaysOnProcessor, KnowsTheHostsCurvesWheneverItStarts) {
   }
 }
 
-// While the host sleeps the panel refreshes itself, and its coprocessor wakes it for a moment if the light has changed.
-// 530 lux are worth 85 nits, 4290 lux 500.
-TEST(AlwaysOnProcessor, KeepsARestingPanelAsBrightAsTheLightAroundIt) {
+// While the host sleeps, the panel refreshes itself; its coprocessor wakes it briefly when the light has changed. At
+// 530 lux the panel shows 85 nits, at 4290 lux 500.
+TEST(AlwaysOnProcessor, AdjustsARestingPanelToTheAmbientLight) {
   host::DisplayMachine display;
   host::AlwaysOnPeer peer(display);
   display.boot();
@@ -68,7 +69,7 @@ TEST(AlwaysOnProcessor, KeepsARestingPanelAsBrightAsTheLightAroundIt) {
   display.driver.wait(display.driver.show({}, 0xFFFFFF));
   constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
   EXPECT_EQ(display.driver.link.call(host_calls::set_boolean, kAlwaysOn, true), HostCode());
-  for (const u64 seconds : {1, 60}) {  // its next minutes
+  for (const u64 seconds : {1, 60}) {  // durations of the next phases
     display.driver.due = display.chip.ticks() + seconds * 24'000'000;
     display.driver.show({}, 0xFFFF00 + static_cast<u32>(seconds));
   }
@@ -84,14 +85,14 @@ TEST(AlwaysOnProcessor, KeepsARestingPanelAsBrightAsTheLightAroundIt) {
     const u32 level = display.panel.brightness();
     EXPECT_TRUE(lux == 30 ? level < before && level > 0 : level > before) << lux << ": " << level;
     EXPECT_TRUE(display.panel.is_on());
-    EXPECT_FALSE(display.link.is_up()) << lux;  // it rests again
+    EXPECT_FALSE(display.link.is_up()) << lux;  // the panel refreshes itself again
     before = level;
   }
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-// The panel refreshes itself meanwhile, which its link's end ends.
-TEST(RestingPanel, ComesBackAfterTheHostHasStoppedItsLink) {
+// The panel refreshes itself meanwhile; stopping its link ends that.
+TEST(RestingPanel, WorksAgainAfterTheHostRestartsItsLink) {
   host::DisplayMachine display;
   display.boot();
   display.session.run_until([&] { return display.panel.is_on(); });
@@ -99,9 +100,9 @@ TEST(RestingPanel, ComesBackAfterTheHostHasStoppedItsLink) {
   driver.connect();
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
   host::PanelDriver panel(display);
-  EXPECT_EQ(panel.start(), IoStatus::ok);  // it is on, which tells the host how
+  EXPECT_EQ(panel.start(), IoStatus::ok);  // the panel is already on; the host is notified of its mode
   display.sessions(38).connect();
-  host::AvSession(display.sessions(38), "pyxav-sac-zorc").ask(1, 0x10);  // it has started
+  host::AvSession(display.sessions(38), "pyxav-sac-zorc").ask(1, 0x10);  // the service has started
   constexpr double kSecondRate = 907.2e6;
   const auto has_rate = [&] { return display.link.lane_rate() == kSecondRate; };
   EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);
@@ -120,7 +121,7 @@ TEST(RestingPanel, ComesBackAfterTheHostHasStoppedItsLink) {
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFF00)).is_shown);
 }
 
-TEST(RestingPanel, GoesDarkWithItsPowerAndWithoutItsDriver) {
+TEST(RestingPanel, TurnsOffWithItsPowerOrItsDriver) {
   host::DisplayMachine display;
   display.boot();
   display.session.run_until([&] { return display.panel.is_on(); });

@@ -1,5 +1,5 @@
 // needs: images/dispfw images/hubfw
-// The always-on processor measures the light, and the display follows it while the host sleeps.
+// The display adapts its brightness to the light that the always-on processor measures, also while the host sleeps.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -18,7 +18,7 @@ constexpr u32 kLinkMemory = 32768;
 struct Watch : testing::Test {
   Watch() {
     joint.to(hub.session).connect(display.chip.link(3).peer, hub.chip.link(3).peer);
-    display.session.memory.allocate(16 << 20);  // which the other one uses for itself
+    display.session.memory.allocate(16 << 20);  // the other image uses the first 16 MB
     const host::Buffer memory = display.session.memory.allocate(kLinkMemory);
     joint.to(hub.session).share(memory.address, kLinkMemory);
     display.session.image.patches().set('bevA', memory.address);
@@ -51,7 +51,7 @@ struct Watch : testing::Test {
   soc::Ct836& sensor = hub.board.environment.light;
 };
 
-TEST_F(Watch, IsAsBrightAsTheLightAroundIt) {
+TEST_F(Watch, AdaptsItsBrightnessToTheAmbientLight) {
   constexpr u32 kAlwaysOn = 1;
   EXPECT_EQ(brightness().command(kLTQCommandAOTState, bytes_of(kAlwaysOn)).status, IoStatus::ok);
   sensor.lux = 5;
@@ -66,8 +66,8 @@ TEST_F(Watch, IsAsBrightAsTheLightAroundIt) {
   EXPECT_NEAR(nits(), 16.5, 1);
 }
 
-// The sensor lies under the display, which measures the light of its pictures there.
-TEST_F(Watch, IsNotMadeBrighterByItsOwnLight) {
+// The sensor is behind the display, so it also measures the light of the displayed pictures.
+TEST_F(Watch, IgnoresTheDisplaysOwnLight) {
   constexpr u32 kAlwaysOn = 1, kCalibrationLevel = 1000;
   display.driver.connect();
   EXPECT_EQ(brightness().command(kLTQCommandAOTState, bytes_of(kAlwaysOn)).status, IoStatus::ok);
@@ -88,10 +88,10 @@ TEST_F(Watch, IsNotMadeBrighterByItsOwnLight) {
     return Reader(hub.driver.service("als").reports.back().data).read<HMX_light_sample>().lux;
   };
   EXPECT_NEAR(lux_while_showing(0), 230, 1);
-  const double white = 10 * 200 * nits() / 1000;  // by its weight and its pixels
+  const double white = 10 * 200 * nits() / 1000;  // from its weight and its number of pixels
   EXPECT_NEAR(lux_while_showing(0xFF'FFFF), 230 - white, 1);
 
-  // The factory's data may come later: the panel was less bright when the weights were measured.
+  // The factory's calibration may arrive later: the panel was darker when the weights were measured.
   display.sessions(34).connect();
   const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);  // 600 nits
   EXPECT_EQ(display.sessions(34)["pyxexpert-service"].set("OLED-backlight-calibration",

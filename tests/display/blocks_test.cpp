@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// What the host sees of the pipe's hardware blocks: their registers, their statistics, and what each costs a frame.
+// The display pipe's hardware blocks as the host sees them: registers, statistics and the time they take per frame.
 #include <gtest/gtest.h>
 
 #include <set>
@@ -33,7 +33,7 @@ struct Blocks : testing::Test {
   host::DisplayDriver& driver = machine.driver;
 };
 
-TEST_F(Blocks, AreProgrammedOneAfterTheOther) {
+TEST_F(Blocks, AreProgrammedOneAfterAnother) {
   boot();
   host::Kdebug& trace = machine.session.kdebug;
   trace.start();
@@ -60,8 +60,8 @@ TEST_F(Blocks, AreProgrammedOneAfterTheOther) {
   EXPECT_GE(blocks.size(), 15u);
 }
 
-// A host that wants to compare pictures gets a checksum of what each block has made.
-TEST_F(Blocks, TellWhetherTwoPicturesAreTheSame) {
+// A host that compares pictures requests a checksum of each block's output.
+TEST_F(Blocks, ReportEqualChecksumsForEqualPictures) {
   boot();
   std::map<u32, SwapInfoBlobV2> reports;
   driver.link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
@@ -72,7 +72,7 @@ TEST_F(Blocks, TellWhetherTwoPicturesAreTheSame) {
   std::array<u32, 11> wanted{};
   std::fill_n(wanted.begin(), 6, 1);
   driver.link.call(host_calls::enable_counters, wanted);
-  set(RuntimeProperty::blendOutCSCMethod, kInversion);  // or the colour manager is off
+  set(RuntimeProperty::blendOutCSCMethod, kInversion);  // without this the colour manager is off
   const host::Surface surface = driver.allocate(64, 64);
   const auto sums_of = [&](u32 pixel, u32 background) {
     surface.pixel(63, 63) = pixel;
@@ -85,7 +85,7 @@ TEST_F(Blocks, TellWhetherTwoPicturesAreTheSame) {
   const auto first = sums_of(0xFF00'0000, 1), other_pixel = sums_of(0xFF00'0100, 1),
              other_background = sums_of(0xFF00'0000, 2), same = sums_of(0xFF00'0000, 1);
   EXPECT_EQ(first, same);
-  EXPECT_EQ(first[0], other_background[0]);  // the layer alone
+  EXPECT_EQ(first[0], other_background[0]);  // checksum of the layer alone
   for (u32 i = 0; i < first.size(); ++i) {
     EXPECT_NE(first[i], 0u);
     EXPECT_NE(first[i], other_pixel[i]) << i;
@@ -93,8 +93,8 @@ TEST_F(Blocks, TellWhetherTwoPicturesAreTheSame) {
   for (const u32 i : {1, 2, 3}) EXPECT_NE(first[i], other_background[i]) << i;
 }
 
-// As the one before this firmware has left it on the glass.
-TEST_F(Blocks, SayWhatIsShown) {
+// The boot loader has left this picture on the panel.
+TEST_F(Blocks, ReportTheShownSurface) {
   boot();
   const host::Surface surface = driver.allocate(64, 32);
   driver.wait(driver.show({{surface}}));
@@ -113,8 +113,8 @@ TEST_F(Blocks, SayWhatIsShown) {
   EXPECT_EQ(reg(0x48000), 5u);
 }
 
-// For whoever wants to know why frames come late.
-TEST_F(Blocks, StopAndTellWhereTheHostWants) {
+// A debugging aid for frames that come late.
+TEST_F(Blocks, StopOnTheEventsThatBootArgumentsSelect) {
   constexpr u64 kStops = 0x46138, kInterrupts = 0x45834, kTrigger = 0x2'1871'8000;
   soc::Storage trigger;
   machine.chip.core.add_device(kTrigger, 0x1000, trigger);
@@ -131,19 +131,20 @@ TEST_F(Blocks, StopAndTellWhereTheHostWants) {
     EXPECT_TRUE(machine.session.syslog.has_line(line)) << line;
 }
 
-TEST_F(Blocks, AddUpEveryFrameIfTheHostWantsThatFromTheStart) {
+TEST_F(Blocks, ComputeChecksumsOfEveryFrameIfRequestedAtBoot) {
   boot("gxv_force_crcs=1");
-  driver.link.call(host_calls::enable_counters, {});  // a driver that counts nothing changes nothing
+  // A driver that disables all counters does not change that.
+  driver.link.call(host_calls::enable_counters, {});
   const host::Surface surface = driver.allocate(396, 484);
   for (u32 i = 0; i < 3; ++i) driver.wait(driver.show({{surface}}, i));
   const u32 before = driver.link.call(host_calls::read_status);
   surface.pixel(5, 5) = ~0u;
   driver.wait(driver.show({{surface}}, 2, {5, 5, 1, 1}));
   EXPECT_NE(driver.link.call(host_calls::read_status), before);
-  EXPECT_EQ(machine.pipe.updated_pixels, 396u * 484);  // not only what has changed
+  EXPECT_EQ(machine.pipe.updated_pixels, 396u * 484);  // not only the changed pixels
 }
 
-TEST_F(Blocks, KeepTheBootLoadersEncodingIfTheyAreTold) {
+TEST_F(Blocks, KeepTheBootLoadersEncodingIfRequested) {
   constexpr u64 kEncoding = 0x7D000, kLast = kEncoding + 4 * 1250;
   const auto expect_its_own = [&] {
     EXPECT_EQ(reg(kEncoding + 4 * 300), 7u);
@@ -161,8 +162,8 @@ TEST_F(Blocks, KeepTheBootLoadersEncodingIfTheyAreTold) {
   expect_its_own();
 }
 
-// Its frames begin by themselves.
-TEST_F(Blocks, BelongToASecondarySystemAsWell) {
+// Its frames start without a request.
+TEST_F(Blocks, AlsoWorkInASecondarySystem) {
   constexpr u64 kFrames = 0x48024;
   boot("gxv_system_type=2");
   show(1);
@@ -174,7 +175,7 @@ TEST_F(Blocks, BelongToASecondarySystemAsWell) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 2u);
 }
 
-TEST_F(Blocks, TakeOverADisplayThatRuns) {
+TEST_F(Blocks, TakeOverARunningDisplay) {
   constexpr u64 kPanelSignal = 0x4882C, kSize = 0x4802C, kSignalLine = 0x48050;
   constexpr u32 kLine = 7;
   for (const auto& [offset, value] :
@@ -193,7 +194,7 @@ TEST_F(Blocks, TakeOverADisplayThatRuns) {
   EXPECT_EQ(reg(kSignalLine), kLine);
 }
 
-// What the panel's kind does not decide.
+// These settings do not depend on the type of the panel.
 TEST_F(Blocks, KeepTheBootLoadersSettings) {
   constexpr u64 kPattern = 0x7C010, kSettings[] = {kPattern + 4 * 63, 0x7FBEC, 0x7FEF8 + 4 * 32};
   constexpr u32 kValue = 5;
@@ -207,8 +208,8 @@ TEST_F(Blocks, KeepTheBootLoadersSettings) {
   for (const u64 offset : kSettings) EXPECT_EQ(reg(offset), kValue) << std::hex << offset;
 }
 
-// The boot loader has switched a filter on, so more is processed than has changed.
-TEST_F(Blocks, GetThePixelsAroundAChangeThatAFilterNeeds) {
+// The boot loader has enabled a filter, so more pixels than the changed ones are processed.
+TEST_F(Blocks, ProcessThePixelsThatAFilterNeedsAroundAChange) {
   constexpr u64 kFilter = 0x8C004, kProcessed = 0x458B4, kUpdated = 0x462BC;
   machine.pipe.set(kFilter, 1);
   boot();
@@ -217,7 +218,7 @@ TEST_F(Blocks, GetThePixelsAroundAChangeThatAFilterNeeds) {
   const auto show_changed = [&](const Rectangle& part) {
     EXPECT_TRUE(driver.wait(driver.show({{changed, {}, {10, 20, 200, 200}}}, 0, part)).is_shown);
   };
-  for (const u32 colour : {2, 1, 0})  // until all blocks are up
+  for (const u32 colour : {2, 1, 0})  // until all blocks are powered up
     driver.wait(driver.show({{surface, {}, {10, 20, 200, 200}}}, colour));
   show_changed({40, 60, 16, 8});
   const auto top = [&](u64 offset) { return reg(offset) & 0xFFFF; };
@@ -226,7 +227,7 @@ TEST_F(Blocks, GetThePixelsAroundAChangeThatAFilterNeeds) {
   EXPECT_EQ(machine.pipe.picture.at(150, 80), 0x11'2233u);
 }
 
-TEST_F(Blocks, FollowTheHostsSettings) {
+TEST_F(Blocks, ApplyTheHostsSettings) {
   constexpr u64 kQos = 0x46140, kModeFields = 0x48028, kActiveSize = 0x4603C, kDither = 0x80004,
                 kAbg = 0xA0004, kHistogram = 0x84004;
   boot();
@@ -246,7 +247,7 @@ TEST_F(Blocks, FollowTheHostsSettings) {
   };
   for (const auto& [name, change, offset, value] : changes) {
     change();
-    machine.session.run_for(3 * soc::DisplayPipe::kFrame);  // a frame follows by itself
+    machine.session.run_for(3 * soc::DisplayPipe::kFrame);  // the change itself triggers a frame
     EXPECT_EQ(reg(offset), value) << name;
   }
   driver.link.call(host_calls::set_active_size, 100, 200);
@@ -255,7 +256,7 @@ TEST_F(Blocks, FollowTheHostsSettings) {
   EXPECT_EQ(reg(kHistogram) & 0x10, 0x10u);
 }
 
-TEST_F(Blocks, MeasureTheLightWhereTheHostWants) {
+TEST_F(Blocks, MeasureTheLightInTheHostsWindows) {
   constexpr u32 kRecord = 24, kWhite = 4095;
   boot();
   const auto record = std::make_unique<GXVALSSConfig>();

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The host's boot loader uses the display before there is a driver for it.
+// The host's boot loader, which uses the display before the driver starts.
 #include "host/display/boot_loader.h"
 
 #include <gtest/gtest.h>
@@ -41,7 +41,7 @@ TEST(BootLoader, StartsTheDisplayForTheDriver) {
   EXPECT_TRUE(machine.driver.wait(machine.driver.show({}, 0xFFFFFF)).is_shown);
 }
 
-TEST(BootLoader, IsToldIfTheDisplayDoesNotStart) {
+TEST(BootLoader, LearnsWhyTheDisplayDoesNotStart) {
   host::DisplayMachine machine;
   machine.session.image.patches().set('bArg', "gxv_disable_display=1 ");
   machine.session.boot();
@@ -51,7 +51,7 @@ TEST(BootLoader, IsToldIfTheDisplayDoesNotStart) {
                "Display disabled using boot-arg gxv_disable_display\n");
 }
 
-TEST_F(Booting, ShowsAPictureAtOnce) {
+TEST_F(Booting, ShowsAPictureImmediately) {
   EXPECT_EQ(loader.request(kBootSetSurface, loader.describe(picture(kWidth, kHeight, 0xFFFFFF))),
             IoStatus::ok);
   machine.session.run_for(soc::kSecond / 10);
@@ -62,7 +62,7 @@ TEST_F(Booting, ShowsAPictureAtOnce) {
 TEST_F(Booting, BuildsSwapsFromLayers) {
   const host::Surface below = picture(kWidth, kHeight, 0), above = picture(100, 50, 0xFFFFFF),
                       replaced = picture(200, 200, 0xFFFFFF);
-  EXPECT_EQ(loader.set_layer(0, below), IoStatus::error);  // of which swap?
+  EXPECT_EQ(loader.set_layer(0, below), IoStatus::error);  // no swap has been started
   const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
   EXPECT_NE(swap, 0u);
   EXPECT_EQ(loader.request(kBootBeginSwap), IoStatus::error);
@@ -77,7 +77,7 @@ TEST_F(Booting, BuildsSwapsFromLayers) {
   EXPECT_EQ(shown(110, 20), 0u);
 }
 
-TEST_F(Booting, EndsNoSwapThatLacksARefusedLayer) {
+TEST_F(Booting, RefusesASwapWithARefusedLayer) {
   const host::Surface below = picture(kWidth, kHeight, 0), above = picture(100, 50, 0xFFFFFF);
   EXPECT_NE(loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
   EXPECT_EQ(loader.set_layer(0, below), IoStatus::ok);
@@ -89,9 +89,9 @@ TEST_F(Booting, EndsNoSwapThatLacksARefusedLayer) {
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
 }
 
-TEST_F(Booting, ShowsTheNextPictureIfOneWasRefused) {
+TEST_F(Booting, ShowsTheNextPictureAfterARefusedOne) {
   EXPECT_NE(loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
-  EXPECT_EQ(loader.set_layer(0, picture(8000, 10, 0)), IoStatus::ok);  // no pipe takes lines that long
+  EXPECT_EQ(loader.set_layer(0, picture(8000, 10, 0)), IoStatus::ok);  // longer lines than the pipe supports
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::error);
   const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
   EXPECT_NE(swap, 0u);
@@ -101,7 +101,7 @@ TEST_F(Booting, ShowsTheNextPictureIfOneWasRefused) {
   EXPECT_EQ(shown(0, 0), 0xFFFFFFu);
 }
 
-// It asks to hear when the picture on the glass is no longer there, for 100 milliseconds.
+// The boot loader waits until the current picture has left the panel, for at most 100 milliseconds.
 struct Waiting : Booting {
   Waiting() {
     const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
@@ -119,7 +119,7 @@ struct Waiting : Booting {
   u16 wait = 0;
 };
 
-TEST_F(Waiting, IsOverAtItsTimeAndHoldsUpNobody) {
+TEST_F(Waiting, TimesOutWithoutBlockingOtherRequests) {
   machine.system.connect();
   EXPECT_EQ(machine.system["system"].ask(kGetServices).type, kPropertyDictionary);
   EXPECT_LT(machine.chip.now() - start, 50 * soc::kMillisecond);
@@ -128,7 +128,7 @@ TEST_F(Waiting, IsOverAtItsTimeAndHoldsUpNobody) {
   EXPECT_NEAR(static_cast<double>(machine.chip.now() - start) / soc::kMillisecond, 100, 5);
 }
 
-TEST_F(Waiting, IsForgottenByAHostThatStartsAnew) {
+TEST_F(Waiting, IsCancelledWhenTheHostReconnects) {
   machine.session.run_for(10 * soc::kMillisecond);
   endpoint.connect();
   machine.session.run_for(200 * soc::kMillisecond);
@@ -136,7 +136,7 @@ TEST_F(Waiting, IsForgottenByAHostThatStartsAnew) {
   EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
 }
 
-TEST_F(Waiting, EndsWithoutARingIfTheHostHasStoppedTheEndpoint) {
+TEST_F(Waiting, EndsSilentlyIfTheHostHasStoppedTheEndpoint) {
   machine.session.run_for(10 * soc::kMillisecond);
   static_cast<void>(endpoint.link.stop());
   u32 flags = ~0u;
@@ -150,14 +150,14 @@ TEST_F(Waiting, EndsWithoutARingIfTheHostHasStoppedTheEndpoint) {
   EXPECT_EQ(flags, kAnswer | kSilently);
 }
 
-// What a service switches stands in its properties.
-TEST_F(Booting, MayNameAPowerGateThatIsNotThere) {
+// Properties of the service name the power gates that it switches.
+TEST_F(Booting, IgnoresAnUnknownPowerGate) {
   EXPECT_EQ(machine.sessions(35)["disp0-service"].set("power-gates", bytes_of(4711u)), IoStatus::ok);
   for (const bool on : {false, true}) EXPECT_EQ(loader.request(kBootSetPower, BootPower{on}), IoStatus::ok);
   EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
 }
 
-TEST_F(Booting, SwitchesAsManyPowerGatesAsItIsToldTo) {
+TEST_F(Booting, SwitchesTheConfiguredNumberOfPowerGates) {
   const auto set = [&](const char* key, auto value) {
     EXPECT_EQ(machine.sessions(35)["disp0-service"].set(key, bytes_of(value)), IoStatus::ok);
   };
@@ -172,7 +172,7 @@ TEST_F(Booting, SwitchesAsManyPowerGatesAsItIsToldTo) {
   }
 }
 
-TEST_F(Booting, FindsTheDisplayAgainWhenItConnectsAnew) {
+TEST_F(Booting, FindsTheDisplayAgainAfterReconnecting) {
   host::DisplaySessions& endpoint = machine.sessions(35);
   for (u32 i = 0; i < 3; ++i) {
     endpoint.connect();
@@ -181,8 +181,8 @@ TEST_F(Booting, FindsTheDisplayAgainWhenItConnectsAnew) {
   }
 }
 
-TEST_F(Booting, LearnsTheDisplaysModesAndSetsThem) {
-  machine.session.run_for(soc::kSecond);  // until the panel's link is there
+TEST_F(Booting, ReadsAndSetsTheDisplaysModes) {
+  machine.session.run_for(soc::kSecond);  // until the panel's link is up
   const auto detected = loader.ask<BootDetection>(kBootDetect);
   EXPECT_TRUE(detected.is_connected);
   const auto timings = loader.modes<BootTimingMode>(kBootGetTimingModes);
@@ -205,7 +205,7 @@ TEST_F(Booting, ReadsAndChangesSettings) {
   BootPropertyName name{.name = {"QoS"}};
   EXPECT_EQ(loader.send(kBootGetNamedProperty, bytes_of(name)).status, IoStatus::error);
 
-  BootFigures parameter{.id = 6, .values = {0x18000}, .count = 1};  // how bright highlights may be
+  BootFigures parameter{.id = 6, .values = {0x18000}, .count = 1};  // the headroom for highlights
   EXPECT_EQ(loader.request(kBootSetParameter, parameter), IoStatus::ok);
   parameter.count = 17;
   EXPECT_EQ(loader.request(kBootSetParameter, parameter), IoStatus::error);
@@ -221,7 +221,7 @@ BlockAndRecord<Record> of_block(u32 type, const Record& record) {
   return {{.type = type, .length = sizeof record}, record};
 }
 
-TEST_F(Booting, ReadsAndWritesRecordsOfBlocks) {
+TEST_F(Booting, ReadsAndWritesBlockRecords) {
   constexpr u32 kUniformity = 19, kRamp = 37, kCells = 2;
   EXPECT_EQ(loader.request(kBootSetBlock, of_block(kRamp, DimmingRampRecord{.version = 1, .steps_up = 7})),
             IoStatus::ok);
@@ -229,7 +229,7 @@ TEST_F(Booting, ReadsAndWritesRecordsOfBlocks) {
       kBootGetBlock, BootBlock{.type = kRamp, .length = sizeof(DimmingRampRecord)});
   EXPECT_EQ(ramp.record.steps_up, 7u);
 
-  machine.driver.connect();  // which lends the memory
+  machine.driver.connect();  // the driver provides the memory
   const host::Buffer grid = machine.session.memory.allocate(3 * kCells * kCells * sizeof(u32));
   const UniformityGridRecord record{.version = UniformityGridRecord::kVersion,
                                     .flags = UniformityGridRecord::kEnabled,
@@ -246,7 +246,7 @@ TEST_F(Booting, ReadsAndWritesRecordsOfBlocks) {
   EXPECT_EQ(loader.request(kBootGetBlockBuffer, of_block(kRamp, ramp.record)), IoStatus::error);
 }
 
-TEST_F(Booting, IsRefusedWhatMakesNoSense) {
+TEST_F(Booting, GetsAnErrorForInvalidRequests) {
   const BootSurface good = loader.describe(picture(kWidth, kHeight, 0));
   const auto show = [&](auto change) {
     BootSurface surface = good;
@@ -258,7 +258,7 @@ TEST_F(Booting, IsRefusedWhatMakesNoSense) {
   EXPECT_EQ(show([](auto& surface) { surface.transform = 6; }), IoStatus::error);
   EXPECT_EQ(show([](auto& surface) { surface.planes[0].address_format = 0; }), IoStatus::error);
 
-  EXPECT_EQ(loader.request(kBootSetPower), IoStatus::bad_argument);  // on or off?
+  EXPECT_EQ(loader.request(kBootSetPower), IoStatus::bad_argument);  // without the flag that says on or off
   EXPECT_EQ(loader.request(kBootRequests), IoStatus::error);
   struct {
     u32 count = 3;
@@ -267,12 +267,12 @@ TEST_F(Booting, IsRefusedWhatMakesNoSense) {
   EXPECT_EQ(loader.request(kBootSetResources, too_short), IoStatus::bad_argument);
 }
 
-// Records of any length with anything in them; most of their words are small.
+// Sends records of random length and content; most of their words are small.
 void send_nonsense(host::BootLoader& loader, bool switches_power) {
   std::mt19937 random(6);
   for (u32 i = 0; i < 1000; ++i) {
     const auto type = static_cast<BootRequestType>(random() % (kBootRequests + 1));
-    if (type == kBootWaitForSwap) continue;  // nobody would end the wait
+    if (type == kBootWaitForSwap) continue;  // nothing would end the wait
     if (type == kBootSetPower && !switches_power) continue;
     std::vector<u32> words(random() % 80);
     for (u32& word : words) word = random() % 8 ? random() % 4 : static_cast<u32>(random());
@@ -280,14 +280,14 @@ void send_nonsense(host::BootLoader& loader, bool switches_power) {
   }
 }
 
-TEST_F(Booting, SurvivesNonsense) {
+TEST_F(Booting, SurvivesRandomRequests) {
   send_nonsense(loader, true);
-  ignore(loader.request(kBootSetPower, BootPower{true}));  // unless the nonsense has done it
+  ignore(loader.request(kBootSetPower, BootPower{true}));  // unless a random request has already done it
   EXPECT_EQ(loader.request(kBootSetSurface, loader.describe(picture(kWidth, kHeight, 0xFFFFFF))),
             IoStatus::ok);
 }
 
-TEST(BootLoader, MayChangeSettingsBeforeTheStart) {
+TEST(BootLoader, CanChangeSettingsBeforeTheStart) {
   host::DisplayMachine machine;
   machine.session.boot();
   host::BootLoader& loader = machine.boot_loader;

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The host lets the display follow the light around it, and moves its brightness itself.
+// Brightness of the display: automatic by the ambient light, or set by the host.
 #include <gtest/gtest.h>
 
 #include "display/ambient_light/commands.h"
@@ -29,10 +29,10 @@ struct Display : host::DisplayMachine {
   bool is_finished() { return root().property("AODRampHasFinished").number; }
 };
 
-TEST(Brightness, FollowsTheLight) {
+TEST(Brightness, FollowsTheAmbientLight) {
   Display display;
   display.tell(kLTQCommandHostALSSample, HostLightSample{fixed(530), false});
-  EXPECT_EQ(display.nits(), 0);  // the host still looks after it
+  EXPECT_EQ(display.nits(), 0);  // the host still controls the brightness
   display.tell(kLTQCommandAOTState, 1);
   display.tell(kLTQCommandHostALSSample, HostLightSample{fixed(530), false});
   display.session.run_for(soc::kSecond / 10);
@@ -42,7 +42,7 @@ TEST(Brightness, FollowsTheLight) {
   EXPECT_EQ(display.nits(), 85);
 }
 
-TEST(Brightness, GoesWhereTheHostWants) {
+TEST(Brightness, RampsToTheHostsTarget) {
   Display display;
   display.tell(kLTQCommandSetCurrentNits, fixed(100));
   display.tell(kLTQCommandSetTargetNits, fixed(300));
@@ -55,7 +55,7 @@ TEST(Brightness, GoesWhereTheHostWants) {
   EXPECT_EQ(display.nits(), 300);
   EXPECT_TRUE(display.is_finished());
 
-  // It can be told to stay where it is.
+  // A ramp can be cancelled at its current value.
   display.tell(kLTQCommandSetTargetNits, fixed(0));
   display.tell(kLTQCommandTransitionRamp, fixed(1));
   display.session.run_for(soc::kSecond / 2);
@@ -67,8 +67,8 @@ TEST(Brightness, GoesWhereTheHostWants) {
   EXPECT_EQ(display.nits(), stopped);
 }
 
-// The next change may be wanted just when the one before ends.
-TEST(Brightness, SaysThatItIsUnderWay) {
+// The host may request the next ramp just when the previous one ends.
+TEST(Brightness, ReportsARampThatHasJustBegun) {
   constexpr u32 kPanels = 492;
   Display display;
   soc::Time duration = 0;
@@ -91,8 +91,9 @@ TEST(Brightness, SaysThatItIsUnderWay) {
   }
 }
 
-// Whoever looks after it next begins where it is, and what the host has set stays until it is dark or light enough.
-TEST(Brightness, GoesFromOneToTheOtherWithoutAStep) {
+// Whichever of the two takes over starts at the current brightness. A value that the host has set stays until the room
+// is dark or bright enough.
+TEST(Brightness, HasNoStepWhenHostOrSensorTakesOver) {
   constexpr u32 kHosts = 675, kRooms = 278,
                 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   Display display;
@@ -124,7 +125,7 @@ TEST(Brightness, GoesFromOneToTheOtherWithoutAStep) {
     follow(530);
     expect_way(kRooms, 6 * soc::kSecond);
 
-    // The host takes it back in the middle of its way.
+    // The host takes over in the middle of an automatic ramp.
     follow(30);
     display.session.run_for(soc::kSecond / 2);
     display.tell(kLTQCommandSetTargetNits, fixed(600));
@@ -138,8 +139,8 @@ TEST(Brightness, GoesFromOneToTheOtherWithoutAStep) {
   EXPECT_EQ(display.panel.brightness(), kHosts);
 }
 
-// Even if the coprocessor is about to change it.
-TEST(Brightness, StaysAsTheHostHasSetItLast) {
+// Also if the coprocessor is about to change the brightness.
+TEST(Brightness, KeepsTheValueThatTheHostSetLast) {
   constexpr u32 kHosts = 675, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   Display display;
   display.driver.connect();
@@ -158,7 +159,7 @@ TEST(Brightness, StaysAsTheHostHasSetItLast) {
   }
 }
 
-TEST(Brightness, IgnoresWhatMakesNoSense) {
+TEST(Brightness, IgnoresInvalidCommands) {
   Display display;
   const auto send = [&](u16 command, std::string_view payload) {
     return display.root().command(command, display_bytes(payload));
@@ -173,7 +174,7 @@ TEST(Brightness, IgnoresWhatMakesNoSense) {
     EXPECT_EQ(send(command, "").status, IoStatus::ok) << command;
   }
   CurveRecord curves[3] = {};
-  curves[1].count = 7;  // one more than there is room for
+  curves[1].count = 7;  // one more than the record has room for
   display.tell(kLTQCommandCurveParams, curves);
   display.tell(kLTQCommandTransitionRamp, fixed(-3));
   display.session.run_for(soc::kSecond / 10);
@@ -181,8 +182,8 @@ TEST(Brightness, IgnoresWhatMakesNoSense) {
   EXPECT_EQ(display.nits(), 0);
 }
 
-// The white points' table is told by the panel's value, and everybody else reads it by nits.
-TEST(Brightness, KnowsWhatThePanelsFactoryHasMeasured) {
+// The factory's white point table is indexed by the panel's brightness value; readers get it in nits.
+TEST(Brightness, UsesThePanelsFactoryCalibration) {
   Display display;
   display.sessions(34).connect();
   const auto& expert = display.sessions(34)["pyxexpert-service"];
@@ -190,7 +191,7 @@ TEST(Brightness, KnowsWhatThePanelsFactoryHasMeasured) {
     const auto table = expert.property("display-backlight-compensation-v1").text;
     return table.substr(4, 4);
   };
-  const std::string_view by_value("\0\0\0\3\3\x53\0\0aaaabbbbcccc", 20);  // 851, the most that it has
+  const std::string_view by_value("\0\0\0\3\3\x53\0\0aaaabbbbcccc", 20);  // 851, the panel's highest value
   EXPECT_EQ(expert.set("display-backlight-compensation", display_bytes(by_value)), IoStatus::ok);
   EXPECT_EQ(white_point(), std::string("\x03\xE8\0\0", 4));             // 1000 nits
   const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);  // 600 nits
@@ -216,7 +217,7 @@ TEST(Brightness, KnowsWhatThePanelsFactoryHasMeasured) {
   EXPECT_THROW(expert.property("display-backlight-compensation-v1"), std::runtime_error);
 }
 
-TEST(Brightness, TellsTheStateOfItsServices) {
+TEST(Brightness, ReportsTheStateOfItsServices) {
   Display display;
   const auto state = host::read_property(display.root().long_command(kLTQCommandDump, {}, 64 << 10).data);
   EXPECT_EQ(state["BrightnessUtil"]["class"].text, "BrightnessOLED");

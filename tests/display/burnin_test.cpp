@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// A panel that ages shows an even picture all the same, also after a restart.
+// An aged panel shows an even picture, also after a restart.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -17,7 +17,7 @@ constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLev
               kOwnSum = static_cast<u32>(GXV::RuntimeProperty::enableSBIM);
 constexpr u32 kGrey = 0x80'8080;
 
-// The firmware keeps the history itself, or the host does.
+// The parameter is the boot argument: either the firmware or the host stores the panel's history.
 struct Ageing : testing::TestWithParam<const char*> {
   struct Run {
     explicit Run(bool controller_runs_frames = false, std::span<const u32> first_compensation = {}) {
@@ -32,7 +32,7 @@ struct Ageing : testing::TestWithParam<const char*> {
       driver.link.call(host_calls::set_fixed, kBrightness, 650 << 16);
       machine.pipe.panel.ages = true;
     }
-    // The boot loader's: memory for the tables, and what they begin with.
+    // Provides the memory for the tables and their first content, as the boot loader does.
     void lend(std::span<const u32> compensation) {
       const host::Buffer image = machine.session.memory.allocate((compensation.size() + 1) * sizeof(u32));
       image.at<u32>(0) = static_cast<u32>(compensation.size());
@@ -47,13 +47,13 @@ struct Ageing : testing::TestWithParam<const char*> {
     host::Buffer tables;
   };
 
-  // An hour of a watch face: white figures that never move, and a hand.
+  // Shows a watch face for an hour: white figures that never move, and a hand.
   static void show_an_hour(Run& run, const host::Surface& face) {
     for (u32 i = 0; i < 30; ++i) {
       run.driver.wait(run.driver.show({{face}}, i % 2));
       run.machine.session.run_for(120 * soc::kSecond);
     }
-    run.driver.wait(run.driver.show({}));  // the last one counts when another follows
+    run.driver.wait(run.driver.show({}));  // the last frame is counted when another one follows
     run.machine.session.run_for(soc::kSecond);
   }
   static host::Surface face(host::DisplayDriver& driver) {
@@ -63,7 +63,7 @@ struct Ageing : testing::TestWithParam<const char*> {
         surface.pixel(x, y) = (x / 40 + y / 40) % 3 ? 0xFF00'0000 : 0xFFFF'FFFF;
     return surface;
   }
-  // By how much pixels of an even picture differ.
+  // Returns the relative difference between the brightest and darkest pixel of an even picture.
   static float unevenness(Run& run) {
     run.driver.wait(run.driver.show({}, kGrey));
     return present_unevenness(run);
@@ -77,14 +77,14 @@ struct Ageing : testing::TestWithParam<const char*> {
       }
     return highest / lowest - 1;
   }
-  // What the host would have saved of such a panel.
+  // Returns the history that the host would have saved for this panel.
   static std::vector<u32> history_of(const soc::Image<soc::Light>& age) {
     std::vector<u32> history;
     for (u32 colour = 0; colour < 3; ++colour)
       for (const soc::Light& each : age.pixels) history.push_back(static_cast<u32>(each[colour] * 32));
     return history;
   }
-  // The host is told how much light each colour has lost, of the whole panel and of its parts.
+  // Checks that the host gets the light that each colour has lost, for the whole panel and for its regions.
   static void expect_reports(Run& run, const std::vector<u32>& age) {
     host::BurnInHost& burn_in = run.driver.burn_in;
     run.driver.renew_compensation();
@@ -99,7 +99,7 @@ struct Ageing : testing::TestWithParam<const char*> {
       EXPECT_NEAR(wear.statistics.highest[colour], lost * 10'000, 1);
       EXPECT_GT(parts.losses[colour][7].highest, 0);
     }
-    BicExposure::SbimRecord own_sum{};  // of the last hour, until the host has read it
+    BicExposure::SbimRecord own_sum{};  // sum of the last hour, until the host has read it
     EXPECT_EQ(burn_in.report(bic_protocol::kSbim, own_sum), HostCode());
     EXPECT_GT(own_sum.highest[0], 0u);
     EXPECT_NEAR(static_cast<double>(own_sum.duration) / 1e6, 3600, 130);
@@ -112,12 +112,12 @@ struct Ageing : testing::TestWithParam<const char*> {
     EXPECT_EQ(burn_in.report(bic_protocol::kConfiguration, configuration), HostCode());
     EXPECT_EQ(burn_in.history(configuration.history_scale[0]).words.size(), configuration.history_words);
   }
-  // What the host has of it besides the samples: its seal, and how long the panel was on.
+  // The host's history begins with its seal and ends with the panel's operating time.
   static bool is_at_host() { return std::string_view(GetParam()).empty(); }
   static u32 first_sample() { return is_at_host() ? 8 : 0; }
 };
 
-TEST_P(Ageing, APanelThatHasWornForYearsIsEvenOnceItsHistoryIsThere) {
+TEST_P(Ageing, AWornPanelIsEvenOnceItsHistoryIsLoaded) {
   Run run;
   run.driver.wait(run.driver.show({}, 1));
   auto& age = run.machine.pipe.panel.age;
@@ -129,7 +129,7 @@ TEST_P(Ageing, APanelThatHasWornForYearsIsEvenOnceItsHistoryIsThere) {
   run.driver.start_burn_in(is_at_host() ? host::PanelHistory::seal(history) : history);
   EXPECT_GT(unevenness(run), 0.2f);
   run.driver.renew_compensation();
-  run.machine.session.run_for(soc::kSecond);  // a frame follows by itself
+  run.machine.session.run_for(soc::kSecond);  // loading the history triggers a frame
   EXPECT_LT(unevenness(run), 0.002f);
 
   const auto grey = [&] { return filled(run.driver, kWidth, kHeight, kGrey); };
@@ -138,7 +138,7 @@ TEST_P(Ageing, APanelThatHasWornForYearsIsEvenOnceItsHistoryIsThere) {
   EXPECT_LT(run.machine.pipe.updated_pixels, kSamples);
   EXPECT_LT(present_unevenness(run), 0.002f);
 
-  // The next time it is even before the history is there, wherever that is kept.
+  // After a restart the picture is even before the history is loaded, wherever that is stored.
   if (is_at_host()) return;
   const auto compensation = run.driver.burn_in.compensation().words;
   Run next(false, compensation);
@@ -153,7 +153,7 @@ TEST_P(Ageing, APanelThatHasWornForYearsIsEvenOnceItsHistoryIsThere) {
   EXPECT_LT(table, next.tables.bytes.size());
 }
 
-TEST_P(Ageing, TheFirmwareCountsWhatThePanelLivesThrough) {
+TEST_P(Ageing, TheFirmwareRecordsThePanelsUse) {
   std::vector<u32> history;
   {
     Run run(true);
@@ -164,19 +164,20 @@ TEST_P(Ageing, TheFirmwareCountsWhatThePanelLivesThrough) {
     show_an_hour(run, picture);
     history = run.driver.burn_in.history().words;
     const std::vector<u32> age = history_of(run.machine.pipe.panel.age);
-    ASSERT_EQ(history.size(), first_sample() + age.size() + 4 + 2);  // the panel's voltage, and its time
+    // Followed by the panel's voltage and its operating time.
+    ASSERT_EQ(history.size(), first_sample() + age.size() + 4 + 2);
     for (u32 i = 0; i < age.size(); i += 997)
       EXPECT_NEAR(history[first_sample() + i], age[i], 0.03 * age[i] + 200) << i;
     EXPECT_NEAR(history[history.size() - 2], 3600, 60);
     expect_reports(run, age);
   }
-  Run next;  // with the same panel
+  Run next;  // the same panel after a restart
   next.driver.start_burn_in(history);
   EXPECT_EQ(next.driver.burn_in.history().words, history);
 }
 
-// At night the host sleeps, and the panel shows another picture now and then. By day somebody looks at it for a moment.
-TEST_P(Ageing, NightsAndShortLooksAreCounted) {
+// At night the host sleeps, and the panel changes its picture now and then. By day the wearer looks at it briefly.
+TEST_P(Ageing, NightsAndShortLooksAreRecorded) {
   constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT), kPictures = 8, kLooks = 12;
   constexpr u64 kHalfHour = 1800;
   Run run(true);
@@ -214,7 +215,7 @@ TEST_P(Ageing, NightsAndShortLooksAreCounted) {
   run.driver.link.call(host_calls::set_boolean, kAlwaysOn, false);
   run.driver.wait(run.driver.show({}));
   run.machine.session.run_for(soc::kSecond);
-  expect_counted(0.08);  // grey takes few of the steps that the hardware counts in
+  expect_counted(0.08);  // less exact: grey takes few of the hardware's counting steps
 
   const auto look_away = [&] {
     enum : u8 { kDisplayOff = 0x28 };
@@ -236,7 +237,7 @@ TEST_P(Ageing, NightsAndShortLooksAreCounted) {
   expect_counted(0.001);
 }
 
-TEST_P(Ageing, ADriverThatStartsAgainBringsTheHistory) {
+TEST_P(Ageing, ARestartedDriverBringsTheHistoryAgain) {
   Run run;
   run.driver.start_burn_in();
   const host::Surface picture = face(run.driver);
@@ -250,17 +251,17 @@ TEST_P(Ageing, ADriverThatStartsAgainBringsTheHistory) {
   const std::vector<u32> age = history_of(run.machine.pipe.panel.age);
   for (u32 i = 0; i < age.size(); i += 997)
     EXPECT_NEAR(later[first_sample() + i], age[i], 0.03 * age[i] + 200) << i;
-  EXPECT_NEAR(later[later.size() - 2], 7200, 60);  // seconds of the panel
+  EXPECT_NEAR(later[later.size() - 2], 7200, 60);  // the panel's operating time in seconds
 }
 
 TEST_P(Ageing, ADamagedHistoryIsNotApplied) {
   Run run;
   auto history = host::PanelHistory::seal(std::vector<u32>(3 * kSamples, 5'000'000));
   history[1000] ^= 1;
-  if (!is_at_host()) history.erase(history.begin());  // there the size has to tell
+  if (!is_at_host()) history.erase(history.begin());  // without a seal only the size can be checked
   try {
     run.driver.start_burn_in(history);
-  } catch (const std::runtime_error&) {  // may be told at once
+  } catch (const std::runtime_error&) {  // may be reported immediately
     run.driver.start_burn_in();
   }
   const auto words = run.driver.burn_in.history().words;
@@ -268,7 +269,7 @@ TEST_P(Ageing, ADamagedHistoryIsNotApplied) {
       std::all_of(words.begin() + first_sample(), words.end() - 2, [](u32 word) { return word == 0; }));
 }
 
-TEST(Ageing, IsLookedAfterEvenIfTheDriverComesWhileTheDisplayIsOff) {
+TEST(Ageing, IsCompensatedIfTheDriverStartsWithTheDisplayOff) {
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.session.boot();
@@ -281,8 +282,8 @@ TEST(Ageing, IsLookedAfterEvenIfTheDriverComesWhileTheDisplayIsOff) {
   EXPECT_TRUE(driver.burn_in.wait_until_idle());
 }
 
-TEST(Ageing, IsFasterWhereThePanelIsWarm) {
-  constexpr u64 kWear = 0x92510;  // of red at the lowest temperature; 32 are 1
+TEST(Ageing, IsFasterAtHighTemperatures) {
+  constexpr u64 kWear = 0x92510;  // wear of red at the lowest temperature; 32 means 1.0
   host::DisplayMachine machine;
   machine.session.boot();
   machine.driver.connect();
@@ -294,7 +295,7 @@ TEST(Ageing, IsFasterWhereThePanelIsWarm) {
   warm.parts = 2;
   for (auto& each : warm.plain.temperatures) each = 50 << 16;
   EXPECT_EQ(machine.driver.set_record(0, warm), HostCode());
-  machine.session.run_for(soc::kSecond);  // a frame follows by itself
+  machine.session.run_for(soc::kSecond);  // the change itself triggers a frame
   EXPECT_NEAR(static_cast<double>(machine.pipe.get(kWear)), 32 / std::pow(0.6, 2), 1);
 }
 

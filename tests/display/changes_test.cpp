@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// What the host has changed is on the glass in the end, whatever has become of the frames that were to bring it.
+// Whatever the host has changed reaches the panel in the end, even if the frames that should have shown it are lost.
 #include <gtest/gtest.h>
 
 #include <bit>
@@ -28,13 +28,13 @@ struct Changes : testing::TestWithParam<bool> {
   HostCode set(RuntimeProperty id, u32 value) {
     return driver.link.call(host_calls::setProp, static_cast<u32>(id), value);
   }
-  void settle() { machine.session.run_for(4 * soc::kSecond); }  // two frames may be lost, one after the other
+  void settle() { machine.session.run_for(4 * soc::kSecond); }  // long enough for two lost frames in a row
 
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
 };
 
-// A host that draws only what differs from the picture before, in whatever it has at hand.
+// A host that draws only the difference to the previous picture, in any of its buffers.
 class Painter {
  public:
   Painter(host::DisplayDriver& driver, u32 seed) : driver_(driver), random_(seed) {
@@ -64,7 +64,7 @@ class Painter {
     if (!is_ready) unready_.push_back(swap.swap_id);
   }
   void draw_nothing() { driver_.show({}); }
-  void cancel() {  // one of the last
+  void cancel() {  // cancels one of the last swaps
     if (pictures_.empty()) return;
     const u32 swap = pictures_.rbegin()->first - pick(3);
     driver_.link.call(host_calls::cancel_swap, swap);
@@ -72,7 +72,8 @@ class Painter {
   void finish() {
     for (const u32 swap : std::exchange(unready_, {})) driver_.link.call(host_calls::swap_signal, swap, 0);
   }
-  // What is on the glass by the firmware's reports, once more as a whole. The host goes on from there.
+  // Draws the picture that the panel shows according to the firmware's reports again, as a whole. The host continues
+  // from there.
   void repeat() {
     u32 shown = 0;
     for (const auto& [swap, picture] : pictures_)
@@ -92,7 +93,7 @@ class Painter {
   std::vector<host::Surface> buffers_;
   u32 last_ = 0;
   Rectangle place_{10, 20, kSide, kSide};
-  std::map<u32, host::DisplayDriver::Layer> pictures_;  // by swap
+  std::map<u32, host::DisplayDriver::Layer> pictures_;  // by swap ID
   std::vector<u32> unready_;
 };
 
@@ -106,7 +107,7 @@ constexpr struct {
                  {contrastEnhancerStrength, {0x4000, 0x1'0000}},
                  {blendOutCSCMethod, {0, 1}}};
 
-TEST_P(Changes, LeaveNothingOld) {
+TEST_P(Changes, LeaveNoOldPixels) {
   constexpr u32 kRounds = 25;
   EXPECT_EQ(set(enableNormalMode, GetParam()), HostCode());
   Painter painter(driver, 1 + GetParam());
@@ -143,8 +144,8 @@ TEST_P(Changes, LeaveNothingOld) {
   }
 }
 
-// The picture before stays on the glass, as it was.
-TEST_P(Changes, OfALostPictureAreLost) {
+// The previous picture stays on the panel unchanged.
+TEST_P(Changes, OfALostPictureAreDropped) {
   constexpr u64 kEdges = 0x5'0084;
   EXPECT_EQ(set(enableNormalMode, GetParam()), HostCode());
   const host::Surface surface = driver.allocate(200, 200);
@@ -164,7 +165,7 @@ TEST_P(Changes, OfALostPictureAreLost) {
 INSTANTIATE_TEST_SUITE_P(, Changes, testing::Bool(),
                          [](const auto& info) { return info.param ? "OfTheController" : "OfThePipe"; });
 
-// A block writes a setting when it has changed. Here the hardware does not get it, or forgets it again.
+// A block writes a setting when it has changed. In these cases the hardware does not receive the setting, or loses it.
 struct Mishap {
   const char* name;
   void (*happen)(host::DisplayMachine& machine);
@@ -187,7 +188,7 @@ struct Settings : testing::TestWithParam<Mishap> {
   }
   u32 pick(u32 count) { return static_cast<u32>(random()) % count; }
 
-  // Each has two values; the second one is that with which a round ends.
+  // Each setting has two values; a round ends with the second one.
   using Setting = std::function<HostCode(u32 which)>;
   Setting property(RuntimeProperty id, u32 first, u32 second) {
     return [=, this](u32 which) {
@@ -212,7 +213,7 @@ struct Settings : testing::TestWithParam<Mishap> {
     for (s32& each : record.plain.temperatures) each = static_cast<s32>(20 + 10 * which) << 16;
     return driver.set_record(0, record);
   }
-  // Of its parts, and how much light each of them gives.
+  // Sets the temperature of each region and how much light it emits.
   HostCode set_parts_temperatures(u32 which) {
     constexpr u32 kByParts = 1;
     const auto record = std::make_unique<TempComp2DRecord>();
@@ -299,7 +300,7 @@ struct Settings : testing::TestWithParam<Mishap> {
     return driver.show({{.surface = surface, .destination = {5, 5, width, 100}}}, colour);
   }
 
-  // By offset; but for what counts frames, and how bright the picture before was.
+  // Returns the registers by offset, without frame counters and the brightness of the previous picture.
   std::map<u32, u32> registers() const {
     constexpr u32 kFirst = 0x4'5880, kEnd = 0xC'0000;
     constexpr u32 kOthers[] = {0x4'602C, 0x4'6030, 0x9'0824, 0x9'44D8};
@@ -315,7 +316,7 @@ struct Settings : testing::TestWithParam<Mishap> {
   std::mt19937 random{1};
 };
 
-TEST_P(Settings, AreInTheHardwareInTheEnd) {
+TEST_P(Settings, ReachTheHardwareInTheEnd) {
   constexpr u32 kRounds = 4, kChanges = 12;
   EXPECT_EQ(property(enableNormalMode, 0, 1)(1), HostCode());
   GetParam().happen(machine);

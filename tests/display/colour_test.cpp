@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// What the host's colour settings make of a picture, compared with what they mean.
+// Compares displayed pictures with what the host's colour settings should make of them.
 #include <bit>
 
 #include "display/blocks/colour/prc_records.h"
@@ -15,9 +15,9 @@ Colour through(const Matrix3& matrix, const Colour& colour) {
   return result;
 }
 
-TEST_F(Colours, AMatrixWorksOnLightInSrgb) {
+TEST_F(Colours, AMatrixIsAppliedToLinearSrgb) {
   EXPECT_LT(difference(unchanged), 0.01);
-  // Darker, and a little of each colour in the next one
+  // Darkens the picture and mixes a little of each colour into the next one.
   constexpr Matrix3 kTint{0.5, 0.25, 0, 0, 0.75, 0, 0.125, 0, 0.5};
   MatrixRecord record{};
   for (u32 i = 0; i < 9; ++i) record[3 + i] = static_cast<s64>(kTint[i] * 0x1p32);
@@ -35,12 +35,12 @@ TEST_F(Colours, AMatrixWorksOnLightInSrgb) {
     for (double& value : light) value = std::max(value, 0.0);
     return each<encode>(light);
   };
-  EXPECT_LT(difference(tinted), 1.5);  // coefficients have 12 bits behind the point
+  EXPECT_LT(difference(tinted), 1.5);  // coefficients have 12 fractional bits
 
   EXPECT_EQ(driver.link.call(host_calls::set_matrix, 7, &bytes), HostCode(GXV_INVALID));
 }
 
-TEST_F(Colours, TheSignalGoesThroughTheConversionThatTheHostChooses) {
+TEST_F(Colours, TheHostCanSelectAConversion) {
   constexpr u32 kProperty = static_cast<u32>(GXV::RuntimeProperty::blendOutCSCMethod);
   EXPECT_EQ(driver.link.call(host_calls::set_uint32, kProperty, kInversion), HostCode());
   EXPECT_LT(difference([](const Colour& signal, u32, u32) {
@@ -57,7 +57,7 @@ TEST_F(Colours, TheSignalGoesThroughTheConversionThatTheHostChooses) {
   EXPECT_LT(difference(unchanged), 0.01);
 }
 
-TEST_F(Colours, EachTelevisionGetsItsOwnColours) {
+TEST_F(Colours, AreConvertedToEachTelevisionsGamut) {
   constexpr u32 kSignalConversion = static_cast<u32>(GXV::RuntimeProperty::blendOutCSCMethod);
   EXPECT_EQ(driver.link.call(host_calls::set_uint32, kSignalConversion, 28), HostCode());
   const std::array white{0.3127f, 0.3290f};
@@ -73,7 +73,7 @@ TEST_F(Colours, EachTelevisionGetsItsOwnColours) {
   }
 }
 
-TEST_F(Colours, EachPolarityHasItsCurvesOfThePanel) {
+TEST_F(Colours, EachPolarityHasItsOwnPanelCurves) {
   const auto record = std::make_unique<PrcCurves>();
   constexpr u32 kCurves = 2, kSettings = 3;
   EXPECT_EQ(driver.get_record(kCurves, *record, {1, 0, 1}), HostCode());
@@ -81,7 +81,7 @@ TEST_F(Colours, EachPolarityHasItsCurvesOfThePanel) {
     for (u16& value : curve) value /= 2;
   EXPECT_EQ(driver.set_record(kCurves, *record, {1, 0, 1}), HostCode());
   PrcSettings settings{.version = kPrcVersion, .parts = PrcSettings::kPattern};
-  for (u32 i = 0; i < 64; ++i) settings.pattern[i][1] = i % 2;  // green, in every other column
+  for (u32 i = 0; i < 64; ++i) settings.pattern[i][1] = i % 2;  // green in every other column
   EXPECT_EQ(driver.set_record(kSettings, settings), HostCode());
   EXPECT_LT(difference([](const Colour& signal, u32 x, u32) {
               return Colour{signal[0], x % 2 ? signal[1] / 2 : signal[1], signal[2]};
@@ -90,8 +90,8 @@ TEST_F(Colours, EachPolarityHasItsCurvesOfThePanel) {
   EXPECT_EQ(driver.set_record(kSettings, *record), HostCode(GXV_INVALID));
 }
 
-// The factory's data may come at any time, as a property of the platform expert.
-TEST_F(Colours, ThePanelIsCorrectedAsTheFactoryHasMeasured) {
+// The factory's calibration can arrive at any time, as a property of the platform expert.
+TEST_F(Colours, TheFactorysPanelCalibrationIsApplied) {
   machine.sessions(34).connect();
   const auto publish = [&](std::string_view key, std::span<const u8> data) {
     EXPECT_EQ(machine.sessions(34)["pyxexpert-service"].set(key, std::as_bytes(data)), IoStatus::ok);
@@ -110,7 +110,7 @@ TEST_F(Colours, ThePanelIsCorrectedAsTheFactoryHasMeasured) {
   };
   EXPECT_LT(difference(corrected), kRounding);
 
-  publish("gamma-calibration-lut", std::vector<u8>{0, 2, 0, 0, 1});  // nonsense: the panel as it is
+  publish("gamma-calibration-lut", std::vector<u8>{0, 2, 0, 0, 1});  // invalid data removes the correction
   EXPECT_LT(difference(unchanged), 0.01);
 }
 }  // namespace

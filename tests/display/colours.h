@@ -1,4 +1,4 @@
-// A photo on the display, and how far the panel is from what somebody expects of it.
+// Shows a photo and measures how far the panel's picture differs from the expected one.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 
-constexpr u32 kWidth = 128, kHeight = 64;  // of the picture, in a corner of the panel
+constexpr u32 kWidth = 128, kHeight = 64;  // size of the photo, in a corner of the panel
 using Colour = std::array<double, 3>;      // red, green, blue
 
 inline double decode(double x) { return x <= 0.04045 ? x / 12.92 : std::pow((x + 0.055) / 1.055, 2.4); }
@@ -27,7 +27,7 @@ struct Colours : testing::Test {
       for (u32 x = 0; x < kWidth; ++x) photo.pixel(x, y) = 0xFF00'0000 | static_cast<u32>(random());
   }
 
-  // How far the panel is from what `expected` makes of each signal, in 255ths.
+  // Returns the largest difference between the panel and what `expected` makes of each signal, in 1/255.
   template <typename Expected>
   double difference(Expected expected) {
     driver.wait(driver.show({{photo}}, ++swaps_));

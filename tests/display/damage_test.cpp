@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// A host that writes nonsense into the memory that it shares with the display image hurts nobody but itself.
+// Invalid data in the memory that the host shares with the display image may only affect the host's own connection.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -8,13 +8,13 @@
 #include "kit/endpoints/packet_types.h"
 
 namespace {
-// The host's end of an endpoint, whose memory the test can reach.
+// The host's side of an endpoint; the test can write to its shared memory.
 class Endpoint : public host::LinkEndpoint {
  public:
   Endpoint(host::Session& session, u32 number)
       : LinkEndpoint(session, number, {}, {.tag = kDisplayTag}), memory_(session.memory) {}
   std::span<std::byte> shared;
-  u64 wrong_by = 0;  // the address that the image is told
+  u64 wrong_by = 0;  // offset between the buffer's address and the one that the image receives
 
  private:
   LinkMemory provide_memory(u64 size) override {
@@ -25,7 +25,7 @@ class Endpoint : public host::LinkEndpoint {
   host::SharedMemory& memory_;
 };
 
-TEST(Damage, EndsOneConnectionAtMost) {
+TEST(Damage, AffectsOneConnectionAtMost) {
   host::DisplayMachine display;
   display.session.boot();
   Endpoint endpoint(display.session, 40);
@@ -56,7 +56,7 @@ TEST(Damage, EndsOneConnectionAtMost) {
   EXPECT_EQ(display.system["system"].property("name").text, "system");
 }
 
-// A packet whose parts each may be right.
+// Generates packets whose parts are each valid or nearly so, in random combinations.
 class Nonsense {
  public:
   explicit Nonsense(const host::Buffer& memory) : memory_(memory) {}
@@ -101,7 +101,7 @@ class Nonsense {
   std::vector<std::byte> payload_;
 };
 
-TEST(Damage, OfPacketsIsRefused) {
+TEST(Damage, InPacketsIsRejected) {
   host::DisplayMachine display;
   display.session.boot();
   display.system.connect();

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// A dark video needs less light behind the panel, and looks the same: its pixels let through what is saved.
+// For a dark video the backlight is dimmed and the pixels are brightened, so that the picture looks the same.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -24,7 +24,7 @@ struct Dimming : testing::Test {
                                650u << 15),
               HostCode());
   }
-  // The light that a pixel lets through.
+  // Returns how much light a grey pixel transmits, from 0 to 1.
   double show(u32 format) {
     const auto grey = [](u32, u32) { return host::Colour{0.4f, 0.4f, 0.4f}; };
     const host::Surface surface = host::paint(driver, {.format = format, .width = 396, .height = 484}, grey);
@@ -42,20 +42,20 @@ struct Dimming : testing::Test {
   host::DisplayDriver& driver = machine.driver;
 };
 
-TEST_F(Dimming, SavesLightBehindDarkVideos) {
+TEST_F(Dimming, DimsTheBacklightBehindDarkVideos) {
   const double light = show('420v'), usual = behind();
   EXPECT_GT(usual, 0.1);
   EXPECT_EQ(driver.link.call(host_calls::set_boolean,
                              static_cast<u32>(RuntimeProperty::requestPixelBacklightModulation), true),
             HostCode());
-  EXPECT_NEAR(show('BGRA'), light, 0.01);  // not for graphics
+  EXPECT_NEAR(show('BGRA'), light, 0.01);  // graphics are not dimmed
   EXPECT_EQ(behind(), usual);
   const double stronger = show('420v');
   EXPECT_GT(stronger, 2.5 * light);
   EXPECT_NEAR(stronger * behind(), light * usual, 0.02 * light * usual);
 }
 
-TEST_F(Dimming, FollowsTheHostsCurve) {
+TEST_F(Dimming, UsesTheHostsCurve) {
   constexpr u32 kSettings = 20;
   const double light = show('BGRA');
   PCCConfigRecord record;
@@ -70,14 +70,15 @@ TEST_F(Dimming, FollowsTheHostsCurve) {
   EXPECT_NEAR(show('BGRA'), 2 * light, 0.01);
 }
 
-TEST_F(Dimming, DarkSurroundingsHaveACurveOfTheirOwn) {
-  constexpr u32 kAmbientLight = 34, kGamma = 124, kDarkUpTo = 125;  // properties
+TEST_F(Dimming, UsesASeparateCurveInDarkSurroundings) {
+  // Runtime properties; up to kDarkUpTo the surroundings count as dark.
+  constexpr u32 kAmbientLight = 34, kGamma = 124, kDarkUpTo = 125;
   const double light = show('BGRA');
   const auto set = [&](u32 property, u32 value) {
     EXPECT_EQ(driver.link.call(host_calls::set_fixed, property, value), HostCode());
   };
   set(kGamma, 0x2'0000);
-  EXPECT_NEAR(show('BGRA'), light, 0.01);  // nobody has said what is dark
+  EXPECT_NEAR(show('BGRA'), light, 0.01);  // no limit for dark surroundings is set yet
   set(kAmbientLight, 500 << 16);
   set(kDarkUpTo, 1'000 << 16);
   set(kGamma, 0x1'0000);

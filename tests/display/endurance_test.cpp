@@ -1,10 +1,11 @@
 // needs: images/dispfw
 // needs: tests/display/television
-// A host that does anything at any time. Each of its swaps is reported once, pictures go on, and nothing is left behind.
+// A host that sends random requests at random times. Each of its swaps must be reported exactly once, pictures must
+// keep coming, and no memory may leak.
 //
 //   build/tests/tests.display.endurance --gtest_shuffle --gtest_random_seed=1 --gtest_repeat=1000
 //
-// has a thousand others, and --gtest_also_run_disabled_tests one that goes on for hours.
+// runs a thousand other sequences, and --gtest_also_run_disabled_tests one that takes hours.
 #include <gtest/gtest.h>
 
 #include "tests/display/restless_host.h"
@@ -15,7 +16,8 @@ using host::RestlessHost, host::Surroundings;
 struct Endurance : testing::TestWithParam<Surroundings> {
   static void run(u32 rounds) {
     constexpr u32 kActions = 50;
-    constexpr u64 kKept = 12 << 10;  // of the last swap, and what the services of the display's link remember
+    // Bytes that may stay in use: the last swap, and the event logs of the display link's services.
+    constexpr u64 kKept = 12 << 10;
     const u32 seed = GTEST_FLAG_GET(shuffle)
                          ? static_cast<u32>(testing::UnitTest::GetInstance()->random_seed())
                          : GetParam().seed;

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The host and the display's platform expert.
+// The display's platform expert, as the host uses it.
 #include <gtest/gtest.h>
 
 #include "display/expert/commands.h"
@@ -17,14 +17,14 @@ struct Display : host::DisplayMachine {
   const host::DisplaySession& expert() { return sessions(34)["pyxexpert-service"]; }
 };
 
-TEST(DisplayExpert, TellsItsRole) {
+TEST(DisplayExpert, PublishesItsRole) {
   Display display(0x1100'0002);
   EXPECT_EQ(display.expert().property("PYXIndex").number, 2u);
   EXPECT_EQ(display.expert().property("PYXPort").number, 1u);
   EXPECT_EQ(display.expert().property("PYXRole").number, 0x1100'0002u);
 }
 
-TEST(DisplayExpert, HearsOfBootStages) {
+TEST(DisplayExpert, LogsBootStages) {
   Display display;
   EXPECT_EQ(display.expert().command(kExpertPing, display_bytes("hello")).data.size(), 5u);
   EXPECT_EQ(display.expert().command(kExpertBootStage, display_bytes("12")).status, IoStatus::bad_argument);
@@ -34,7 +34,7 @@ TEST(DisplayExpert, HearsOfBootStages) {
       display.session.run_until([&] { return display.session.syslog.has_line("transition 0 -> 2"); }));
 }
 
-TEST(DisplayExpert, SpreadsWhatThePanelsFactoryHasStored) {
+TEST(DisplayExpert, DistributesThePanelsFactoryData) {
   Display display;
   std::string record(66, 0);
   record[3] = 2;
@@ -46,8 +46,8 @@ TEST(DisplayExpert, SpreadsWhatThePanelsFactoryHasStored) {
   EXPECT_FALSE(display.session.syslog.has_line("load failed!"));
 }
 
-// The coprocessor only naps while the host is on, and powers down with it.
-TEST(DisplayExpert, FollowsTheHostIntoSleep) {
+// The coprocessor only naps while the host is on, and powers down when the host sleeps.
+TEST(DisplayExpert, SleepsAndWakesWithTheHost) {
   Display display;
   display.session.run_for(10 * soc::kMillisecond);
   EXPECT_FALSE(display.chip.core.is_off());

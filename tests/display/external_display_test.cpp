@@ -1,4 +1,5 @@
-// A display that can be unplugged, behind the display pipe: the host hears of it, chooses a mode, and sees pictures.
+// A display that can be unplugged, behind the display pipe. The host is notified of it, selects a mode, and shows
+// pictures.
 #include <gtest/gtest.h>
 
 #include "host/display/av_session.h"
@@ -6,7 +7,7 @@
 #include "host/display/machine.h"
 
 namespace {
-constexpr u32 kTiming = 1000 + 396;  // as tests/display/television has them
+constexpr u32 kTiming = 1000 + 396;  // a mode of the simulated television
 
 struct ExternalDisplay : testing::Test, host::DisplayMachine {
   ExternalDisplay() : DisplayMachine("tests/display/television") {
@@ -45,7 +46,7 @@ struct ExternalDisplay : testing::Test, host::DisplayMachine {
   }
 };
 
-TEST_F(ExternalDisplay, TellsTheHostWhatThePipeCanMakeOfIt) {
+TEST_F(ExternalDisplay, ReportsTheModesThatThePipeSupports) {
   plug(true);
   driver.connect();
   EXPECT_EQ(driver.plug_news, std::vector{true});
@@ -62,7 +63,7 @@ TEST_F(ExternalDisplay, TellsTheHostWhatThePipeCanMakeOfIt) {
   EXPECT_FALSE(shown.contains("TimingElements") || shown.contains("GXVUUID"));
 }
 
-TEST_F(ExternalDisplay, ShowsPicturesInTheModeThatTheHostChooses) {
+TEST_F(ExternalDisplay, ShowsPicturesInTheSelectedMode) {
   driver.connect();
   for (const bool is_first : {true, false}) {
     SCOPED_TRACE(is_first);
@@ -72,16 +73,17 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheModeThatTheHostChooses) {
     EXPECT_EQ(driver.figures["DisplayWidth"], 396u);
     EXPECT_EQ(driver.figures["DPTimingModeId"], kTiming);
     EXPECT_EQ(host::AvSession(sessions(39), "pyxav-device-zorc", 1).property("Link")["Video"]["Mode"].text,
-              "Slave");  // to the pipe, which has the clock
+              "Slave");  // the pipe provides the clock
     EXPECT_TRUE(shows_pictures());
     const soc::Time before = chip.now();
     EXPECT_EQ(set_mode(kTiming), HostCode());
-    EXPECT_LT(chip.now() - before, 10 * soc::kMillisecond);  // nothing goes dark
+    // The mode is already set, so the display stays on.
+    EXPECT_LT(chip.now() - before, 10 * soc::kMillisecond);
     force_next_mode();
     EXPECT_EQ(set_mode(kTiming), HostCode());
     EXPECT_GT(chip.now() - before, 200 * soc::kMillisecond);
     EXPECT_TRUE(shows_pictures());
-    EXPECT_EQ(set_mode(7).code, 6u);  // which it does not have: it goes on as it is
+    EXPECT_EQ(set_mode(7).code, 6u);  // an unsupported mode: the current one stays
     EXPECT_TRUE(shows_pictures());
 
     driver.switch_power(false);
@@ -94,8 +96,8 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheModeThatTheHostChooses) {
   }
 }
 
-// It is gone until it is plugged in again, and then as good as new.
-TEST_F(ExternalDisplay, ComesBackAfterItsLinkHasNotStarted) {
+// The display counts as unplugged until it is plugged in again; then it works normally.
+TEST_F(ExternalDisplay, WorksAfterReplugging) {
   constexpr u32 kLost = 1000 + 400;
   plug(true);
   driver.connect();
@@ -110,7 +112,7 @@ TEST_F(ExternalDisplay, ComesBackAfterItsLinkHasNotStarted) {
   EXPECT_TRUE(shows_pictures());
 }
 
-TEST_F(ExternalDisplay, DoesNotRefreshItself) {
+TEST_F(ExternalDisplay, DoesNotSupportSelfRefresh) {
   constexpr u32 kStaysOn = 128;
   plug(true);
   driver.connect();
@@ -123,7 +125,7 @@ TEST_F(ExternalDisplay, DoesNotRefreshItself) {
   EXPECT_TRUE(shows_pictures());
 }
 
-TEST_F(ExternalDisplay, ShowsPicturesOfEachSize) {
+TEST_F(ExternalDisplay, CanSwitchBetweenSizes) {
   constexpr u32 kLarge = 1000 + 576;
   plug(true);
   driver.connect();
@@ -136,8 +138,8 @@ TEST_F(ExternalDisplay, ShowsPicturesOfEachSize) {
     }
 }
 
-// Which sees all that the display can do.
-TEST_F(ExternalDisplay, HasItsModeSetByTheBootLoader) {
+// The boot loader gets all modes that the display supports.
+TEST_F(ExternalDisplay, CanHaveItsModeSetByTheBootLoader) {
   EXPECT_EQ(boot_loader.start_display(), IoStatus::ok);
   plug(true);
   const auto timings = boot_loader.modes<BootTimingMode>(kBootGetTimingModes);
@@ -154,7 +156,7 @@ TEST_F(ExternalDisplay, HasItsModeSetByTheBootLoader) {
   EXPECT_TRUE(shows_pictures(wanted->width, wanted->height));
 }
 
-TEST_F(ExternalDisplay, IsNotUsedAsTheBuiltInOneWasLast) {
+TEST_F(ExternalDisplay, IgnoresTheBuiltInDisplaysLastMode) {
   plug(true);
   driver.connect();
   const auto widths = [&] {
@@ -170,7 +172,7 @@ TEST_F(ExternalDisplay, IsNotUsedAsTheBuiltInOneWasLast) {
   EXPECT_EQ(widths(), before);
 }
 
-TEST(BuiltInDisplay, HasNoModesToChooseFrom) {
+TEST(BuiltInDisplay, HasNoSelectableModes) {
   host::DisplayMachine machine("tests/display/television");
   machine.session.boot();
   machine.driver.connect();

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// What the host wants while the firmware is busy with the end of a frame, at one instruction after the other.
+// Sends a host's request at each instruction while the firmware handles the end of a frame.
 #include <gtest/gtest.h>
 
 #include "display/registry/runtime_properties.h"
@@ -8,7 +8,7 @@
 namespace {
 struct Wish {
   const char* name;
-  void (*say)(host::DisplayDriver& driver, u32 swap);  // the one whose frame ends
+  void (*say)(host::DisplayDriver& driver, u32 swap);  // `swap` is the one whose frame ends
 };
 void set_normal(host::DisplayDriver& driver, bool on) {
   driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableNormalMode), on);
@@ -16,8 +16,8 @@ void set_normal(host::DisplayDriver& driver, bool on) {
 void PrintTo(const Wish& wish, std::ostream* to) { *to << wish.name; }
 
 struct FramesEnd : testing::TestWithParam<Wish> {};
-TEST_P(FramesEnd, BearsIt) {
-  constexpr soc::Time kWork = 30 * soc::kMicrosecond, kStep = 1999;  // an instruction takes a nanosecond
+TEST_P(FramesEnd, ToleratesAnyRequest) {
+  constexpr soc::Time kWork = 30 * soc::kMicrosecond, kStep = 1999;  // an instruction takes one nanosecond
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");

@@ -1,5 +1,6 @@
 // needs: images/dispfw
-// What a host hears of its frames, whatever it does meanwhile. It reads and writes its records byte by byte.
+// The host gets one report per frame in every situation. Records are read and written byte by byte, to check their
+// layout.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -12,7 +13,7 @@ using Bytes = std::array<u8, size>;
 constexpr Call<'D589', void(Bytes<1692>)> kSwapDone;
 constexpr Call<'D590', Bytes<1024>(Bytes<5896>)> kSwapsDone;
 constexpr Call<'D592', void(Bytes<4>)> kSwapDropped;
-constexpr u32 kStaysOn = 128;  // a runtime property
+constexpr u32 kStaysOn = 128;  // runtime property: the panel stays on while the host sleeps
 
 u32 word(std::span<const u8> record, std::size_t offset) {
   u32 value;
@@ -40,7 +41,7 @@ struct FrameReports : testing::Test {
   }
   void hear(u32 swap, Fate fate) { EXPECT_TRUE(fates.try_emplace(swap, fate).second) << swap; }
 
-  // A colour all over the panel, some milliseconds from now.
+  // Submits a swap that fills the panel with a colour, `delay` milliseconds from now.
   u32 show(u32 colour, s64 delay, bool is_droppable = false) {
     const u32 id = driver.start_swap();
     const u64 time = machine.chip.ticks() + static_cast<u64>(delay * 24'000);
@@ -77,7 +78,7 @@ struct FrameReports : testing::Test {
   std::vector<u32> batches;
 };
 
-TEST_F(FrameReports, WaitForASleepingHostHoweverManyTheyAre) {
+TEST_F(FrameReports, WaitUntilASleepingHostWakes) {
   boot();
   stay_on(true);
   constexpr u32 kFrames = 258;
@@ -91,7 +92,7 @@ TEST_F(FrameReports, WaitForASleepingHostHoweverManyTheyAre) {
   EXPECT_EQ(batches, (std::vector<u32>{256, 2}));
 }
 
-TEST_F(FrameReports, ReachAHostThatLeavesAlwaysOnModeAsItWakesUp) {
+TEST_F(FrameReports, ArriveWhenTheHostLeavesAlwaysOnModeOnWakingUp) {
   boot();
   stay_on(true);
   for (u32 i = 1; i <= 3; ++i) show(i, 500 * i);
@@ -105,12 +106,12 @@ TEST_F(FrameReports, ReachAHostThatLeavesAlwaysOnModeAsItWakesUp) {
 }
 
 struct LateFrames : FrameReports, testing::WithParamInterface<bool> {};
-TEST_P(LateFrames, AreDroppedIfTheHostCanDoWithoutThem) {
+TEST_P(LateFrames, AreDroppedOnlyIfTheHostAllowsIt) {
   const bool drops = GetParam();
   boot(drops ? "gxv_drop_obsolete_swap=1" : "");
   const u32 first = show(1, 0);
   EXPECT_TRUE(machine.session.run_until([&] { return fates.contains(first); }));
-  show(5, 0);  // the others wait for this one, for a whole frame
+  show(5, 0);  // the other swaps wait for this one, for a whole frame
   const u32 late = show(2, -50, true), needed = show(3, -40), due = show(4, 0, true);
   EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == 5; }));
   EXPECT_EQ(fates[late], drops ? kDropped : kShown);
@@ -119,7 +120,7 @@ TEST_P(LateFrames, AreDroppedIfTheHostCanDoWithoutThem) {
 }
 INSTANTIATE_TEST_SUITE_P(, LateFrames, testing::Bool());
 
-TEST_F(FrameReports, AreNotAwaitedByNewSettings) {
+TEST_F(FrameReports, DoNotDelayNewSettings) {
   constexpr u32 kSetting = 63;
   constexpr u64 kRegister = 0x46140;
   boot();
@@ -134,7 +135,7 @@ TEST_F(FrameReports, AreNotAwaitedByNewSettings) {
   EXPECT_FALSE(fates.contains(later));
 }
 
-TEST_F(FrameReports, AndThePanelsTimeGoOnWhileTheHostSleeps) {
+TEST_F(FrameReports, AndPanelTimeContinueWhileTheHostSleeps) {
   boot();
   stay_on(true);
   const u64 before = screen_seconds();
@@ -146,7 +147,7 @@ TEST_F(FrameReports, AndThePanelsTimeGoOnWhileTheHostSleeps) {
   EXPECT_NEAR(static_cast<double>(screen_seconds() - before), 61, 1);
 }
 
-TEST_F(FrameReports, CountThePicturesOfASleepingHost) {
+TEST_F(FrameReports, IncludeThePicturesOfASleepingHost) {
   boot();
   stay_on(true);
   const auto report = [&](const char* id) {

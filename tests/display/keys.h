@@ -1,5 +1,5 @@
-// Commands of the session "keys": each begins with a key of the management controller, and is answered as the
-// controller does.
+// Commands of the test session "keys". Each payload begins with a key of the management controller, and the answer is
+// the controller's.
 #pragma once
 #include "common/types.h"
 

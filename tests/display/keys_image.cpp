@@ -1,5 +1,6 @@
 // image: dispfw/devices.cpp dispfw/endpoints.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
-// The display image with a session more: the host uses the keys of the management controller as its services do.
+// The display image with an additional session, through which the host accesses the management controller's keys in the
+// same way as the image's own services.
 #include "common/reader.h"
 #include "kit/endpoints/client.h"
 #include "kit/services/driver.h"
@@ -15,7 +16,7 @@ class Keys : public ZLKEndpointInterfaceClientBase {
     if (command.type < kReadKey)
       return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
     const auto data = ZLKData::withBytes(payload);
-    // Two at a time, so that one has to wait for the other.
+    // Uses two queues, so that one command has to wait for the other.
     ZLKDispatchQueue& queue = ++commands_ % 2 ? getGlobalQueue() : getTerminationQueue();
     queue.enqueue([this, command, data] { execute(command, data->bytes()); });
   }

@@ -1,4 +1,4 @@
-// The display image and the system management controller, which may be slow or silent.
+// The display image with a system management controller that may be slow or not answer.
 #include "tests/display/keys.h"
 
 #include <gtest/gtest.h>
@@ -16,7 +16,7 @@ std::vector<std::byte> bytes(std::string_view text) {
 class Keys : public testing::Test {
  protected:
   Keys() {
-    display.session.image.patches().set('bArg', "gxv_vistub=1");  // nobody else asks
+    display.session.image.patches().set('bArg', "gxv_vistub=1");  // nothing else accesses the controller
     display.session.boot();
     sessions.connect();
     sessions["zlksmc-service"];
@@ -40,7 +40,7 @@ class Keys : public testing::Test {
   host::DisplaySessions& sessions = display.sessions(33);
 };
 
-TEST_F(Keys, AreReadAndWritten) {
+TEST_F(Keys, CanBeReadAndWritten) {
   EXPECT_EQ(ask(kReadKey, 'FAN0', "", 4).data, bytes("ab"));
   EXPECT_EQ(ask(kReadKey, 'LONG', "", 20).data, bytes("a value of 20 bytes."));
   EXPECT_EQ(ask(kReadKey, 'LONG', "", 16).status, IoStatus::bad_argument);
@@ -59,16 +59,17 @@ TEST_F(Keys, AreReadAndWritten) {
   EXPECT_EQ(ask(kWriteReadKey, 'SWAP', "12345", 4).status, IoStatus::bad_argument);
 }
 
-TEST_F(Keys, WaitForASilentControllerAlone) {
+TEST_F(Keys, OfASilentControllerBlockNothingElse) {
   display.controller.set_silent(true);
   const u16 first = send(kReadKey, 'FAN0', "", 4), second = send(kReadKey, 'LONG', "", 20);
   display.session.run_for(soc::kSecond);
   EXPECT_TRUE(sessions.answers.empty());
-  EXPECT_EQ(display.controller.commands.size(), 2u);  // with the one of the start: one at a time
+  // One from the start-up and one of these two: they are sent one at a time.
+  EXPECT_EQ(display.controller.commands.size(), 2u);
   display.system.connect();
   EXPECT_EQ(display.system["system"].property("name").text, "system");
 
-  // Nor does the image go to sleep before it has its answer.
+  // The image does not sleep before it has received the answer.
   display.session.management.request_power(KSQ_POWER_SLEEP);
   display.session.run_for(100 * soc::kMillisecond);
   EXPECT_FALSE(display.chip.core.is_off());

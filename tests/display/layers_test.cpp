@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// What the panel shows of surfaces in all formats, turned, scaled and laid over each other.
+// Layers of surfaces in all formats: rotated, scaled and blended.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -37,7 +37,8 @@ struct Layers : testing::Test {
     EXPECT_TRUE(driver.wait(driver.show(layers, kBackground)).is_shown);
     return machine.pipe.picture;
   }
-  // The largest difference of a colour between the panel and what is expected there; the background is around it.
+  // Returns the largest difference of any colour component between the panel and the expected picture; around it there
+  // must be only background.
   template <typename Expected>
   int difference(const soc::Picture& picture, const Rectangle& place, Expected expected) {
     int most = 0;
@@ -55,17 +56,17 @@ struct Layers : testing::Test {
   std::mt19937 random{1};
 };
 
-// All colours change slowly, as those of a video may be coarser than its luma.
+// All colours change slowly, because the chroma of a video has a lower resolution than its luma.
 Colour slope(u32 x, u32 y) {
   return {0.1f + static_cast<float>(x) / 160, 0.9f - static_cast<float>(y) / 160,
           0.2f + static_cast<float>(x + y) / 320};
 }
 
-TEST_F(Layers, EveryFormatIsShownInItsColours) {
+TEST_F(Layers, AreShownCorrectlyInEveryFormat) {
   constexpr u32 kSize = 128;
   const struct {
     Canvas canvas;
-    int tolerance;  // of 255
+    int tolerance;  // in 1/255
   } cases[] = {
       {{.format = 'BGRA'}, 0},
       {{.format = 'RGBA'}, 0},
@@ -98,7 +99,7 @@ TEST_F(Layers, EveryFormatIsShownInItsColours) {
   }
 }
 
-TEST_F(Layers, AreCroppedAndTurned) {
+TEST_F(Layers, CanBeCroppedAndRotated) {
   std::map<std::pair<u32, u32>, u32> noise;
   const host::Painting painting = [&](u32 x, u32 y) {
     const u32 pixel = noise.try_emplace({x, y}, random() & 0xFF'FFFF).first->second;
@@ -148,8 +149,8 @@ TEST_F(Layers, AreCroppedAndTurned) {
   }
 }
 
-// A slope stays one when it is scaled, whatever the filter is. At its edges the filter finds nothing beyond.
-TEST_F(Layers, AreScaled) {
+// A linear gradient stays linear when it is scaled, with any filter. At the edges the filter has no pixels to read.
+TEST_F(Layers, CanBeScaled) {
   constexpr u32 kSize = 192, kEdge = 8;
   const auto value = [](float x, float y) { return Colour{x / 200, y / 200, 1 - (x + y) / 400}; };
   const auto painting = [&](u32 x, u32 y) { return value(static_cast<float>(x), static_cast<float>(y)); };
@@ -183,7 +184,7 @@ TEST_F(Layers, AreScaled) {
   }
 }
 
-TEST_F(Layers, LookTheSameWhetherTheScalerIsAvoidedOrNot) {
+TEST_F(Layers, LookTheSameWithAndWithoutTheScaler) {
   constexpr u32 kDisableDisplayOptimize = 57, kAll = 15;
   constexpr u64 kControl = 0x50004;
   const host::Surface surface = driver.allocate(kWidth, kHeight);
@@ -196,13 +197,13 @@ TEST_F(Layers, LookTheSameWhetherTheScalerIsAvoidedOrNot) {
   EXPECT_EQ(machine.pipe.get(kControl) & 1, 0u);
 }
 
-TEST_F(Layers, ColoursOfSrgbAreThoseOfThePanelsGamut) {
+TEST_F(Layers, AreConvertedFromSrgbToThePanelsGamut) {
   const struct {
     u32 format;
     Colour shown;
     u32 expected;
     u8 transfer_function = Canvas::kSrgbSignal;
-  } cases[] = {{'BGRA', {1, 0, 0}, 0xEA3323},  // as everybody's converter has it
+  } cases[] = {{'BGRA', {1, 0, 0}, 0xEA3323},  // reference values of common colour converters
                {'BGRA', {0, 1, 0}, 0x75FB4C},
                {'BGRA', {0, 0, 1}, 0x0000F5},
                {'BGRA', {0.5, 0.5, 0.5}, 0x808080},
@@ -222,14 +223,14 @@ TEST_F(Layers, ColoursOfSrgbAreThoseOfThePanelsGamut) {
   }
 }
 
-// SMPTE ST 2084: nits of a signal.
+// Returns the nits that a signal stands for, by SMPTE ST 2084.
 double nits_of(double signal) {
   const double v = std::pow(signal, 1 / 78.84375);
   return 10'000 * std::pow(std::max(v - 0.8359375, 0.0) / (18.8515625 - 18.6875 * v), 1 / 0.1593017578125);
 }
 
-// The brightest white of this panel has 1,000 nits.
-TEST_F(Layers, SignalsOfTheQuantizerMeanNits) {
+// The panel's brightest white is 1,000 nits.
+TEST_F(Layers, ConvertPerceptualQuantizerSignalsToNits) {
   constexpr u32 kSize = 128;
   const Rectangle place{40, 60, kSize, kSize};
   const auto shown = [](double signal) {
@@ -259,12 +260,12 @@ TEST_F(Layers, SignalsOfTheQuantizerMeanNits) {
   expect_shown(1);
   const host::Surface srgb = paint(driver, {.width = kSize, .height = kSize}, slope);
   EXPECT_EQ(difference(show({{srgb, {}, place}}), place, usual), 0);
-  // Over a usual picture it counts as one.
+  // Blended over a normal picture, the signal is treated as a normal one.
   EXPECT_LE(difference(show({{srgb, {}, place}, {}, {surface, {}, place}}), place, usual), 2);
 }
 
-// In linear light: half of white over black is 188, not 128.
-TEST_F(Layers, AreLaidOverEachOther) {
+// Blending uses linear light: half of white over black is 188, not 128.
+TEST_F(Layers, AreBlended) {
   const Canvas canvas{.width = 64, .height = 64};
   const auto filled = [&](Colour colour, u8 alpha_mode) {
     host::Surface surface = paint(driver, canvas, [&](u32, u32) { return colour; });
@@ -285,13 +286,14 @@ TEST_F(Layers, AreLaidOverEachOther) {
   EXPECT_EQ(over(filled({1, 1, 1, 0}, 1)).at(30, 30), 0u);
 }
 
-// The host says what it has changed; the rest of the panel keeps its picture, and nobody sees a difference.
-TEST_F(Layers, OnlyWhatHasChangedIsUpdated) {
+// The host names the changed area. The rest of the panel keeps its pixels, and the result looks the same as a full
+// update.
+TEST_F(Layers, UpdateOnlyTheChangedArea) {
   const struct {
     const char* name;
     u32 width, height;
     Rectangle place;
-    bool has_another = false;  // below it, which stays as it is
+    bool has_another = false;  // a second layer below that does not change
   } cases[] = {{"whole", kWidth, kHeight, {0, 0, kWidth, kHeight}},
                {"somewhere", 200, 100, {41, 53, 200, 100}},
                {"larger", 132, 121, {0, 0, 396, 484}},
@@ -310,7 +312,7 @@ TEST_F(Layers, OnlyWhatHasChangedIsUpdated) {
     for (u32 y = 0; y < height; ++y)
       for (u32 x = 0; x < width; ++x) surface.pixel(x, y) = 0x8000'0000 | static_cast<u32>(random());
     show(layers(surface));
-    surface.description.id = 0;  // once more: the pixel compensation comes up with the second frame
+    surface.description.id = 0;  // shown twice: the pixel compensation starts with the second frame
     show(layers(surface));
     for (u32 i = 0; i < 8; ++i) {
       const u32 x = random() % width, y = random() % height;
@@ -324,7 +326,7 @@ TEST_F(Layers, OnlyWhatHasChangedIsUpdated) {
       EXPECT_TRUE(driver.wait(driver.show(layers(next), kBackground, changed)).is_shown);
       const soc::Picture partial = machine.pipe.picture;
       EXPECT_LT(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
-      next.description.id = 0;  // once more, and all of it
+      next.description.id = 0;  // shown again, this time completely
       EXPECT_TRUE(partial == show(layers(next)));
       EXPECT_EQ(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
       surface = next;
@@ -332,8 +334,9 @@ TEST_F(Layers, OnlyWhatHasChangedIsUpdated) {
   }
 }
 
-// Each frame programs only what has changed. After a power cycle all is programmed, and must look the same.
-TEST_F(Layers, DoNotDependOnWhatWasShownBefore) {
+// Each frame programs only the changed registers. After a power cycle all are programmed, and the result must look the
+// same.
+TEST_F(Layers, DoNotDependOnThePreviousPicture) {
   constexpr u32 kSide = 96;
   std::vector<host::Surface> surfaces;
   for (const Canvas& canvas : {Canvas{.format = 'BGRA'},
@@ -369,7 +372,7 @@ TEST_F(Layers, DoNotDependOnWhatWasShownBefore) {
   }
 }
 
-TEST_F(Layers, MayLieBesideThePanelInPart) {
+TEST_F(Layers, CanBePartlyOutsideThePanel) {
   const host::Surface surface = paint(driver, {.width = 64, .height = 64}, [](u32, u32) {
     return Colour{1, 1, 1};
   });
@@ -380,7 +383,7 @@ TEST_F(Layers, MayLieBesideThePanelInPart) {
   EXPECT_NE(driver.submit(driver.start_swap(), {{surface, {}, {65'536, 0, 64, 64}}}), HostCode());
 }
 
-TEST_F(Layers, TheHostLearnsTheirLimits) {
+TEST_F(Layers, HaveLimitsThatTheHostCanRead) {
   auto& shown = driver.registry.shown;
   EXPECT_EQ(shown["GXVMaxSrcPixels"]["MaxSrcRectWidth"].number, 576u);
   EXPECT_EQ(shown["GXVMaxSrcPixels"]["VideoClock"].number, driver.registry.clocks[1]);

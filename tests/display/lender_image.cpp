@@ -1,7 +1,9 @@
 // image: dispfw/devices.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
-// The display image with an endpoint whose memory it provides itself. The session "lender" answers a command with what
-// the host answers to the same one. Its guest comes when it hears of the host, and reports that it has heard as well. A
-// command ends the guest, which then still tries to send two reports.
+// The display image with an endpoint for which the image provides the shared memory.
+//
+// The session "lender" forwards each command to the host and returns the host's answer. A second session, the guest,
+// starts when it is notified of the host, and sends a report about it. A command ends the guest, which then still tries
+// to send two reports.
 #include "kit/endpoints/client.h"
 #include "kit/endpoints/endpoint.h"
 #include "kit/services/driver.h"

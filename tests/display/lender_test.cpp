@@ -1,4 +1,4 @@
-// Long commands in both directions, through memory of the image's.
+// Long commands in both directions, through memory that the image provides.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -19,7 +19,7 @@ class Lender : public testing::Test {
   host::DisplaySessions& sessions = display.sessions(43);
 };
 
-TEST_F(Lender, GetsItsMemoryBack) {
+TEST_F(Lender, ReusesReturnedMemory) {
   const host::DisplaySession& session = sessions["system"];
   const auto use_memory = [&] {
     const u32 size = 5000;
@@ -47,7 +47,7 @@ TEST_F(Lender, GetsItsMemoryBack) {
   EXPECT_EQ(display.objects(), before);
 }
 
-TEST_F(Lender, RefusesWhoBorrowsWithoutEnd) {
+TEST_F(Lender, RefusesFurtherLoansWhenMemoryRunsOut) {
   const host::DisplaySession& session = sessions["system"];
   const u32 size = 1;
   std::vector<MemoryLoan> loans;
@@ -61,7 +61,7 @@ TEST_F(Lender, RefusesWhoBorrowsWithoutEnd) {
   EXPECT_EQ(session.command(kPacketLendMemory, bytes_of(size)).status, IoStatus::ok);
 }
 
-TEST_F(Lender, SaysWhenItHasNoRoomForAnAnswer) {
+TEST_F(Lender, ReportsThatAnAnswerDoesNotFit) {
   const host::DisplaySession& session = sessions["system"];
   for (const auto& [size, status] : {std::pair(100u, IoStatus::ok), {1u << 30, IoStatus::no_memory}}) {
     std::vector<std::byte> payload(sizeof(u32));
@@ -88,15 +88,15 @@ TEST_F(Lender, SendsLongCommands) {
   EXPECT_EQ(display.objects(), before);
 }
 
-// Whoever comes while the others are told of the host hears of it once, like them.
-TEST_F(Lender, HasAGuestWhoHearsOfTheHost) {
+// A session that starts while the others are being notified of the host is notified once, like them.
+TEST_F(Lender, NotifiesANewSessionOfTheHostOnce) {
   const host::DisplaySession& guest = sessions["lender-zorc"];
   display.session.run_for(10 * soc::kMillisecond);
   ASSERT_EQ(guest.reports.size(), 1u);
   EXPECT_EQ(guest.reports[0].type, 401);
 }
 
-TEST_F(Lender, CountsReportsThatAnEndedSessionRefuses) {
+TEST_F(Lender, CountsReportsRefusedByAnEndedSession) {
   EXPECT_EQ(sessions["lender-zorc"].command(402).status, IoStatus::ok);
   const auto is_counted = [&] { return display.session.syslog.has_line("outRepErr:2 "); };
   EXPECT_TRUE(display.session.run_until(is_counted, soc::kSecond / 10));

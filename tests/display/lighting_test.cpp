@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// How the display starts, fails to, and when its panel lights up.
+// Start of the display, its failures, and when the panel lights up.
 #include <gtest/gtest.h>
 
 #include "display/registry/runtime_properties.h"
@@ -14,7 +14,7 @@ struct Display : host::DisplayMachine {
     session.image.patches().set('bArg', boot_arguments);
   }
   void start() { driver.connect(); }
-  void configure(const char* key, u32 value) {  // before the start
+  void configure(const char* key, u32 value) {  // must be called before the start
     if (!sessions(34).is_connected()) sessions(34).connect();
     EXPECT_EQ(sessions(34)["pyxexpert-service"].set(key, bytes_of(value)), IoStatus::ok);
   }
@@ -23,7 +23,7 @@ struct Display : host::DisplayMachine {
   bool is_white() const { return pipe.picture.at(395, 483) == 0xFFFFFF; }
 };
 
-TEST(Lighting, GivesSomePanelsTimeSoThatTheyDoNotFlash) {
+TEST(Lighting, IsDelayedOnPanelsThatWouldFlash) {
   soc::Time waited[2];
   for (const u32 version : {0, 1}) {
     Display display;
@@ -41,8 +41,8 @@ TEST(Lighting, GivesSomePanelsTimeSoThatTheyDoNotFlash) {
   EXPECT_GE(waited[1], 129 * soc::kMillisecond);
 }
 
-// What it showed before it went off is not there any more, whoever lights the panel.
-TEST(Lighting, ComesWithSomethingToSee) {
+// The picture from before the panel was switched off is gone, whether the host or the firmware lights the panel.
+TEST(Lighting, ShowsThePictureAgainAfterPowerOff) {
   for (const bool by_host : {false, true}) {
     Display display;
     display.session.boot();
@@ -64,7 +64,7 @@ TEST(Lighting, ComesWithSomethingToSee) {
   }
 }
 
-TEST(Lighting, LeavesThePanelAsBrightWhoeverLightsIt) {
+TEST(Lighting, KeepsTheBrightnessWhoeverLightsThePanel) {
   constexpr u32 k300Nits = 492, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   for (const bool by_host : {false, true}) {
     Display display;
@@ -81,8 +81,8 @@ TEST(Lighting, LeavesThePanelAsBrightWhoeverLightsIt) {
   }
 }
 
-// However fast the host changes its mind.
-TEST(Lighting, ComesToWhatTheHostHasSaidLast) {
+// Also if the host changes the value faster than the panel can follow.
+TEST(Lighting, EndsAtTheHostsLastValue) {
   constexpr u32 kChanges = 600;
   Display display("", "tests/display/slow_light");
   display.session.boot();
@@ -101,8 +101,8 @@ TEST(Lighting, ComesToWhatTheHostHasSaidLast) {
   for (const char* const level : {"nits 600", "current 600"}) EXPECT_TRUE(display.has_logged(level)) << level;
 }
 
-// Its supplies come and go in order nevertheless.
-TEST(Lighting, OutlastsASleepOfTheCoprocessorsAtAnyMoment) {
+// The power supplies are still switched in the right order.
+TEST(Lighting, SurvivesCoprocessorSleepAtAnyMoment) {
   Display display;
   display.session.boot();
   display.start();
@@ -127,8 +127,8 @@ TEST(Lighting, OutlastsASleepOfTheCoprocessorsAtAnyMoment) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-// Pictures are there before.
-TEST(Lighting, WaitsForItsSupply) {
+// Pictures are processed before the panel lights up.
+TEST(Lighting, WaitsForThePanelsSupply) {
   Display display("", "tests/display/television");
   display.session.boot();
   display.start();
@@ -141,7 +141,7 @@ TEST(Lighting, WaitsForItsSupply) {
   EXPECT_GE(display.chip.now(), 300 * soc::kMillisecond);
 }
 
-TEST(Start, ShowsTheHostWhatIsConfigured) {
+TEST(Start, ReportsTheConfiguredLimits) {
   constexpr u32 kAverage = 36, kMost = 37;
   Display display;
   display.session.boot();
@@ -152,8 +152,8 @@ TEST(Start, ShowsTheHostWhatIsConfigured) {
   EXPECT_EQ(display.driver.link.call(host_calls::get_fixed, kMost), 12u << 16);
 }
 
-// And may be tried again.
-TEST(Start, LeavesNothingOnIfItFails) {
+// The start can then be repeated.
+TEST(Start, SwitchesEverythingOffIfItFails) {
   Display display;
   display.session.boot();
   display.pipe.compensation.is_stuck = true;
@@ -170,7 +170,7 @@ TEST(Start, LeavesNothingOnIfItFails) {
   EXPECT_TRUE(display.is_white());
 }
 
-TEST(Start, GoesOnWhenTheHostHasThoughtBetter) {
+TEST(Start, CanBeRepeatedAfterTheHostRefusedIt) {
   Display display;
   display.session.boot();
   display.driver.link.answer(driver_calls::may_start, [] { return false; });
@@ -182,7 +182,7 @@ TEST(Start, GoesOnWhenTheHostHasThoughtBetter) {
   EXPECT_TRUE(display.is_white());
 }
 
-TEST(Start, WithoutADisplayTheHostsSwapsGoOn) {
+TEST(Start, CompletesSwapsEvenWithoutADisplay) {
   Display display;
   display.session.image.patches().set('dspI', ~0u);
   display.session.boot();
@@ -194,7 +194,7 @@ TEST(Start, WithoutADisplayTheHostsSwapsGoOn) {
   EXPECT_EQ(pictures, 0u);
 }
 
-TEST(Start, LeavesThePowerToAHostThatWantsIt) {
+TEST(Start, LeavesThePowerToTheHostIfRequested) {
   Display display("gxv_handle_power=0 gxv_vistub=1");
   display.session.boot();
   display.start();

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The display's firmware stops when the host's side of their link breaks its rules, and says which.
+// If the host breaks the rules of the display link, the firmware stops and names the violated rule.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"
@@ -31,7 +31,7 @@ std::string stop_after(LinkMessage message) {
   return machine.session.describe_stop();
 }
 
-TEST(DisplayLink, StopsTheFirmwareWhenItsRulesAreBroken) {
+TEST(DisplayLink, StopsTheFirmwareOnAProtocolViolation) {
   constexpr bool kOpens = true;
   const struct {
     LinkMessage message;
@@ -51,7 +51,7 @@ TEST(DisplayLink, StopsTheFirmwareWhenItsRulesAreBroken) {
     EXPECT_NE(stop_after(message).find(reason), std::string::npos) << reason;
 }
 
-TEST(DisplayLink, TellsAlsoOfTheCallThatHasStoppedTheFirmware) {
+TEST(DisplayLink, LogsTheCallThatStoppedTheFirmware) {
   host::DisplayMachine machine;
   machine.session.boot();
   machine.driver.connect();

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// What all services of a display's link do for their host, on the built-in panel's.
+// Functions that all services of a display link provide, tested on those of the built-in panel.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -19,7 +19,7 @@ enum ServiceCommand : u32 {
 
 struct Display : host::DisplayMachine {
   Display() {
-    session.image.patches().set('bArg', "gxv_vistub=1");  // the host drives the panel
+    session.image.patches().set('bArg', "gxv_vistub=1");  // the host controls the panel
     session.boot();
     driver.emplace(*this);
     for (const u32 endpoint : {kDevice, kService}) sessions(endpoint).connect();
@@ -37,7 +37,7 @@ std::vector<std::string> commands_of(const host::Property& log) {
   return names;
 }
 
-TEST(AVLink, ServicesRememberWhatWasDone) {
+TEST(AVLink, ServicesLogTheirEvents) {
   Display display;
   EXPECT_EQ(display.driver->start(), IoStatus::ok);
   EXPECT_EQ(display.driver->stop(), IoStatus::ok);
@@ -49,7 +49,7 @@ TEST(AVLink, ServicesRememberWhatWasDone) {
             396u);
 }
 
-TEST(AVLink, RecordsThatMakeNoSenseAreRefused) {
+TEST(AVLink, InvalidRecordsAreRefused) {
   Display display;
   auto service = display.service();
   const AVRecordHeader good{.index = kGetUnit, .size = 32};
@@ -61,7 +61,7 @@ TEST(AVLink, RecordsThatMakeNoSenseAreRefused) {
   empty.index = 13;
   for (const auto& header : {magic, index, size, empty})
     EXPECT_EQ(service.send(header).status, IoStatus::unknown);
-  // More than there is, and more than fits.
+  // More than the EDID has, and more than fits into the answer
   const auto read = service.ask_with_data(kReadI2C, 64, 16, [](AVRecord& fields) { fields.set(2, u32{17}); });
   EXPECT_EQ(read.get<IoStatus>(3), IoStatus::bad_argument);
   service.ask(kSetVirtualEdidMode, 32, [](AVRecord& fields) {
@@ -72,8 +72,8 @@ TEST(AVLink, RecordsThatMakeNoSenseAreRefused) {
     fields.set(0, u32{0x50});
     fields.set(2, u32{8});
   });
-  EXPECT_EQ(description.get<IoStatus>(3), IoStatus::unsupported);  // of the panel, which has none
-  // The panel has one link, from the pipe, and it carries no sound.
+  EXPECT_EQ(description.get<IoStatus>(3), IoStatus::unsupported);  // the panel has no description
+  // The panel has one video link, from the pipe, and no audio.
   const auto get_link = [&](u32 kind, u8 direction) {
     const auto choose = [=](AVRecord& fields) { fields.set(18, kind), fields.set(19, direction); };
     return service.ask(kGetLinkData, 320, choose).get<IoStatus>(17);
@@ -83,8 +83,8 @@ TEST(AVLink, RecordsThatMakeNoSenseAreRefused) {
   EXPECT_EQ(get_link(kAvAudio, 0), IoStatus::unsupported);
 }
 
-// A display behind another kind of link says itself what it can do. The host can play one.
-TEST(AVLink, CanHaveAnotherDisplayPlayed) {
+// Displays on other links describe their modes themselves. The host can simulate such a display.
+TEST(AVLink, SupportsAVirtualDisplay) {
   Display display;
   auto service = display.service();
   EXPECT_THROW(service.copy(kCopyEdid), std::runtime_error);
@@ -100,23 +100,23 @@ TEST(AVLink, CanHaveAnotherDisplayPlayed) {
   });
   EXPECT_EQ(bytes.get<IoStatus>(3), IoStatus::ok);
   EXPECT_EQ(bytes.get<u8>(4), 2u);
-  EXPECT_EQ(display.driver->start(), IoStatus::ok);  // the panel is what it was
+  EXPECT_EQ(display.driver->start(), IoStatus::ok);  // the panel still works
 }
 
-// While a command is under way its session uses the interface, so nobody has to open it.
-TEST(AVLink, HasNotToBeOpenedForACommand) {
+// The session keeps the interface open while it executes a command.
+TEST(AVLink, ACommandNeedsNoOpenInterface) {
   Display display;
   display.driver->wake();
   host::AvSession interface(display.sessions(41), "pyxav-video-interface-zorc");
   const auto prepare = interface.ask(14, 0x120, [](AVRecord& fields) { fields.set(16, u8{0}); });
   EXPECT_EQ(prepare.get<IoStatus>(17), IoStatus::ok);
   const auto before = display.chip.now();
-  display.driver->sleep();  // nobody has it open any more
+  display.driver->sleep();  // the interface is closed now
   EXPECT_LT(display.chip.now() - before, soc::kSecond);
 }
 
-// Whenever a host goes, the next one finds everything as the first did.
-TEST(AVLink, OutlivesItsHosts) {
+// After a host disconnects, the next one finds the same state as the first.
+TEST(AVLink, IsReusableAfterEveryDisconnect) {
   Display display;
   const auto use = [&](soc::Time stay) {
     display.driver->sleep();
@@ -134,13 +134,13 @@ TEST(AVLink, OutlivesItsHosts) {
   u64 before = 0;
   for (u32 i = 0; i < 80; ++i) {
     use(i % 40 * 5 * soc::kMicrosecond);
-    if (i == 39) before = display.objects();  // with as many remembered events as there can be
+    if (i == 39) before = display.objects();  // now the event logs are full
   }
   EXPECT_EQ(display.objects(), before);
   EXPECT_EQ(display.driver->start(), IoStatus::ok);
 }
 
-// Each is answered once, also those for which there is no room.
+// Each command is answered exactly once, also if there is no memory for it.
 TEST(AVLink, AnswersManyCommandsAtOnce) {
   constexpr u32 kCommands = 60;
   Display display;

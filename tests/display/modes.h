@@ -1,4 +1,4 @@
-// What the session of the management controller does here besides; the payload is a GXV::RunMode.
+// An additional command of the management controller's session; the payload is a GXV::RunMode.
 #pragma once
 #include "common/types.h"
 

@@ -1,4 +1,4 @@
-// Whoever makes the frames and writes their registers, the panel shows the same.
+// The panel must show the same in every run mode, whether the firmware or the display's controller runs the frames.
 #include "tests/display/modes.h"
 
 #include <gtest/gtest.h>
@@ -11,7 +11,7 @@
 namespace {
 using enum GXV::RunMode;
 
-TEST(Modes, FollowEachOtherInAnyOrder) {
+TEST(Modes, CanFollowEachOtherInAnyOrder) {
   host::DisplayMachine machine{"tests/display/modes"};
   host::DisplayDriver& driver = machine.driver;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");
@@ -20,7 +20,7 @@ TEST(Modes, FollowEachOtherInAnyOrder) {
   driver.registry.node["frame-duration-nclks"] = {400'000};
   driver.connect();
   driver.wait(driver.show({}, 0));
-  machine.session.run_for(soc::kSecond / 10);  // until no frame follows from the start
+  machine.session.run_for(soc::kSecond / 10);  // until no frame is left from the start-up
   host::DisplaySessions& sessions = machine.sessions(33);
   sessions.connect();
   const host::DisplaySession& modes = sessions["zlksmc-service"];

@@ -1,5 +1,5 @@
 // needs: images/dispfw images/tests/hub/links/display
-// The display image and the always-on image, each on its chip, set up the link between them.
+// The display image and the always-on image run on a chip each and set up the link between them.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"
@@ -9,12 +9,12 @@
 #include "tests/hub/links/display.h"
 
 namespace {
-TEST(Neighbours, ExchangePackets) {
+TEST(Neighbours, ExchangePacketsOverTheirLink) {
   host::DisplayMachine display;
   host::HubMachine hub("tests/hub/links/display");
   host::Joint joint{display.session, hub.session};
   joint.to(hub.session).connect(display.chip.link(3).peer, hub.chip.link(3).peer);
-  display.session.memory.allocate(16 << 20);  // which the other one uses for itself
+  display.session.memory.allocate(16 << 20);  // the always-on image uses the first 16 MB
   const host::Buffer memory = display.session.memory.allocate(kDisplayMemory);
   joint.to(hub.session).share(memory.address, kDisplayMemory);
   display.session.image.patches().set('bevA', memory.address);
@@ -28,13 +28,13 @@ TEST(Neighbours, ExchangePackets) {
   for (u32 i = 0; i < 3; ++i) EXPECT_EQ(control.command(kTellDisplay, bytes_of(i)).status, IoStatus::ok);
   joint.run_for(100 * soc::kMillisecond);
 
-  // The service has not offered a session, so the display image says what it thinks of its reports.
+  // The always-on service has not offered a session, so the display image logs its reports as unexpected.
   const auto is_heard = [](const host::LogLine& line) {
     return line.text.find("no wrapper for packet") != line.text.npos;
   };
   EXPECT_EQ(std::ranges::count_if(display.session.syslog.lines, is_heard), 3);
 
-  // Another one has, for the light that the display itself throws on the light sensor.
+  // Another service has offered one; it subtracts the display's own light from the light sensor's values.
   display.system.connect();
   EXPECT_NE(to_text(display.system["system"].ask(kGetServices)).find("name: alsxtalk"), std::string::npos);
 }

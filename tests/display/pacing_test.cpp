@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Frames that have their times, so that the coprocessor sleeps between them.
+// Frames with display times; the coprocessor sleeps between them.
 #include <gtest/gtest.h>
 
 #include "display/burnin/protocol.h"
@@ -8,7 +8,7 @@
 #include "host/display/machine.h"
 
 namespace {
-constexpr u64 kTicks = 24'000'000;  // a second
+constexpr u64 kTicks = 24'000'000;  // per second
 
 struct Pacing : testing::Test {
   explicit Pacing(std::string_view boot_arguments = "", bool counts_wear = false) {
@@ -28,7 +28,7 @@ struct Pacing : testing::Test {
     EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), on), HostCode());
   }
 
-  // Some, two seconds from each other.
+  // Shows frames two seconds apart.
   void show_frames(u32 frames) {
     const u64 start = machine.chip.ticks();
     for (u32 i = 1; i <= frames; ++i) {
@@ -42,7 +42,7 @@ struct Pacing : testing::Test {
   host::DisplayDriver& driver = machine.driver;
 };
 
-TEST_F(Pacing, TheCoreIsWokenUpShortlyBeforeAFrameIsDue) {
+TEST_F(Pacing, TheCoreWakesShortlyBeforeAFrameIsDue) {
   struct Shown {
     u32 colour;
     u64 time;
@@ -63,7 +63,7 @@ TEST_F(Pacing, TheCoreIsWokenUpShortlyBeforeAFrameIsDue) {
   EXPECT_EQ(machine.wake_timer.wake_ups, kFrames);
 }
 
-TEST_F(Pacing, TheHostCanAskForHowLongThePanelWasOn) {
+TEST_F(Pacing, TheHostCanReadThePanelsOnTime) {
   ScreenTimeRecord before{}, after{};
   EXPECT_EQ(driver.get_record(bic_protocol::kScreenTime, before), HostCode());
   machine.session.run_for(5 * soc::kSecond);
@@ -72,11 +72,11 @@ TEST_F(Pacing, TheHostCanAskForHowLongThePanelWasOn) {
   EXPECT_EQ(after.seconds, before.seconds + 5);
 }
 
-// By the controller, unless a boot argument says otherwise.
+// The display's controller records the wear, unless a boot argument disables that.
 struct WithWear : Pacing, testing::WithParamInterface<const char*> {
   WithWear() : Pacing(GetParam(), true) {}
 };
-TEST_P(WithWear, IsCountedForFramesThatStay) {
+TEST_P(WithWear, IsRecordedForFramesThatStay) {
   constexpr u32 kFrames = 4;
   show_frames(kFrames);
   EXPECT_EQ(machine.pipe.controller.counted_frames, *GetParam() ? 0 : kFrames);

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// How bright the panel is, and how its light is kept right.
+// Brightness of the panel, and the corrections that keep its light right.
 #include <bit>
 
 #include "display/blocks/dimming/record.h"
@@ -11,7 +11,7 @@
 namespace {
 using Id = GXV::RuntimeProperty;
 constexpr u32 kOne = 0x1'0000;
-enum Compensation : u32 { kTemperature = 1, kBacklight = 2 };  // that the host switches
+enum Compensation : u32 { kTemperature = 1, kBacklight = 2 };  // compensations that the host can switch
 
 struct PanelLight : Colours {
   HostCode set(Id id, u32 value) {
@@ -24,7 +24,7 @@ struct PanelLight : Colours {
     machine.session.run_for(50 * soc::kMillisecond);
     return machine.panel.brightness();
   }
-  // The panel as it is at 0 and at 50 degrees.
+  // Sets the colour gains at 0 and 50 degrees.
   void teach_temperatures(const Gains& hot) {
     TempCompRecord record{.version = 1, .parts = kHasTable};
     record.plain.count = 2;
@@ -43,9 +43,9 @@ struct PanelLight : Colours {
   }
 };
 
-TEST_F(PanelLight, APanelIsCorrectedByItsTemperatureAndMadeDarker) {
+TEST_F(PanelLight, IsCorrectedByTemperatureAndCanBeDimmed) {
   teach_temperatures({kOne / 2, kOne, kOne * 3 / 4});
-  constexpr u32 kOfThePanel = 0;  // a parameter, by quarters
+  constexpr u32 kOfThePanel = 0;  // a parameter: the temperature of each quarter of the panel
   constexpr u64 kDegrees = 25 << 16;
   EXPECT_EQ(driver.link.call(host_calls::set_parameters, kOfThePanel,
                              {kDegrees - 9, kDegrees + 9, kDegrees, kDegrees}, 4),
@@ -60,8 +60,8 @@ TEST_F(PanelLight, APanelIsCorrectedByItsTemperatureAndMadeDarker) {
   EXPECT_LT(difference(unchanged), 0.01);
 }
 
-// What a correction takes from the picture the pixel compensation can give back.
-TEST_F(PanelLight, ADimmedPictureIsMadeBrighter) {
+// The pixel compensation can restore the light that a correction removes.
+TEST_F(PanelLight, CanBeRestoredByThePixelCompensation) {
   constexpr u32 kCompensation = 20, kGainOne = PCCConfigRecord::kGainOne;
   for (u32 i = 0; i < 3; ++i) EXPECT_LT(difference(unchanged), 0.01);
   const auto record = std::make_unique<PCCConfigRecord>();
@@ -78,8 +78,9 @@ TEST_F(PanelLight, ADimmedPictureIsMadeBrighter) {
   EXPECT_LT(difference(unchanged), kRounding);
 }
 
-// Layers leave room for what is brighter than white. Where the host wants steps, the panel makes up for them.
-TEST_F(PanelLight, LayersGiveAsMuchOfTheirLightAsTheHostWants) {
+// Layers are dimmed to leave headroom for highlights. If the host requests a gradual change, the panel becomes brighter
+// by the same factor.
+TEST_F(PanelLight, LayersAreDimmedAsTheHostRequests) {
   constexpr u32 kRamp = 37, kHeadroom = 38, kNits = 100;
   const auto darkened = [](const Colour& signal, u32, u32) {
     return Colour{signal[0] / 2, signal[1] / 2, signal[2] / 2};
@@ -97,7 +98,7 @@ TEST_F(PanelLight, LayersGiveAsMuchOfTheirLightAsTheHostWants) {
   EXPECT_EQ(headroom.layers[0].surface, photo.description.id);
   EXPECT_EQ(static_cast<u32>(headroom.layers[0].ratio), kOne);
 
-  constexpr u32 kSteps = 60;  // nearly a second
+  constexpr u32 kSteps = 60;  // almost a second
   EXPECT_EQ(driver.set_record(kRamp, DimmingRampRecord{.version = 1, .floor = 0x1'0000, .steps_up = kSteps}),
             HostCode());
   driver.link.call(host_calls::set_dimming_factor, 0.0f);
@@ -107,13 +108,13 @@ TEST_F(PanelLight, LayersGiveAsMuchOfTheirLightAsTheHostWants) {
   EXPECT_EQ(brightness(), usual);
   EXPECT_LT(difference(unchanged), 0.01);
 
-  // Or the host darkens the picture itself, and gets the light back behind the blender.
+  // Alternatively the host dims the picture itself, and the pipe restores the light behind the blender.
   EXPECT_EQ(set(Id::enableHighGrayOD, false), HostCode());
   driver.link.call(host_calls::set_dimming_factor, 0.5f);
   EXPECT_LT(difference(weakened(2, 2, 2)), kRounding);
 }
 
-TEST_F(PanelLight, ThePanelMakesUpForLayersInTheirOwnFrame) {
+TEST_F(PanelLight, ThePanelCompensatesDimmedLayersInTheSameFrame) {
   constexpr u32 kRamp = 37, kSteps = 4;
   const host::Surface white = driver.allocate(kWidth, kHeight);
   std::ranges::fill(std::span(&white.pixel(0, 0), kWidth * kHeight), ~0u);
@@ -140,8 +141,8 @@ TEST_F(PanelLight, ThePanelMakesUpForLayersInTheirOwnFrame) {
             soc::DisplayPipe::kFrame);
 }
 
-// Or it leaves both to the pipe.
-TEST_F(PanelLight, PicturesCanBeBrighterThanWhite) {
+// Alternatively the host leaves both to the pipe.
+TEST_F(PanelLight, PicturesCanHaveHighlightsAboveWhite) {
   constexpr u32 kScale = 6;
   const auto darkened = [](const Colour& signal, u32, u32) {
     return Colour{signal[0] / 2, signal[1] / 2, signal[2] / 2};
@@ -158,8 +159,8 @@ TEST_F(PanelLight, PicturesCanBeBrighterThanWhite) {
   }
 }
 
-// More than a record can hold lies in the host's own memory.
-TEST_F(PanelLight, ALargeGridMakesThePanelAlike) {
+// A grid that is too large for the record is in the host's own memory.
+TEST_F(PanelLight, ALargeGridEqualizesThePanel) {
   constexpr u32 kUniformity = 19, kCells = 9, kColumn = 50;
   using Record = UniformityGridRecord;
   const host::Buffer grid = machine.session.memory.allocate(3 * kCells * kCells * sizeof(u32));
@@ -191,7 +192,7 @@ TEST_F(PanelLight, ALargeGridMakesThePanelAlike) {
   EXPECT_EQ(driver.get_buffer(kUniformity, *record), HostCode(GXV_INVALID));
   EXPECT_EQ(driver.set_record(kUniformity, *record), HostCode(GXV_INVALID));
 
-  // The host prepares it each time, hears when it can have it back, and may refuse.
+  // The host prepares its memory each time, is notified when the firmware has read it, and may refuse.
   constexpr Call<'D453', std::array<u8, 20>(std::array<u8, 32>)> kLend;
   constexpr Call<'D454', u32(u32, u32)> kPrepare;
   constexpr Call<'D455', u32(u32, u32)> kComplete;
@@ -206,14 +207,14 @@ TEST_F(PanelLight, ALargeGridMakesThePanelAlike) {
   EXPECT_EQ(driver.set_record(kUniformity, *record).code, kNoResources);
   EXPECT_TRUE(prepared == 2 && completed == 1);
   refusal = 0;
-  record->grid_size = 0xFFFF'FFFF;  // more than there are addresses
+  record->grid_size = 0xFFFF'FFFF;  // more than the address space
   EXPECT_EQ(driver.get_buffer(kUniformity, *record).code, kNoResources);
   record->grid_size = static_cast<u32>(grid.bytes.size());
   driver.link.answer(kLend, [](const auto&) { return std::array<u8, 20>{}; });
   EXPECT_EQ(driver.get_buffer(kUniformity, *record).code, kNoResources);
 }
 
-TEST_F(PanelLight, PartsOfThePanelAreMadeAlike) {
+TEST_F(PanelLight, RegionsOfThePanelAreEqualized) {
   constexpr u32 kUniformity = 19, kTemperatures = 1;
   constexpr s32 kDegree = 1 << 16;
   const auto grid = std::make_unique<UniformityRecord>();
@@ -231,8 +232,8 @@ TEST_F(PanelLight, PartsOfThePanelAreMadeAlike) {
   for (u32 row = 0; row < UniformityRecord::kCells; ++row)
     for (u32 column = 0; column < UniformityRecord::kCells; ++column) {
       for (auto& plane : grid->grid) plane[row][column] = 1 << 28;
-      grid->grid[0][row][column] -= column << 23;  // the red light fades to the right
-      warmth->temperatures[row][column] = static_cast<s32>(2 * row) * kDegree;  // and the blue one downwards
+      grid->grid[0][row][column] -= column << 23;                               // red fades to the right
+      warmth->temperatures[row][column] = static_cast<s32>(2 * row) * kDegree;  // and blue fades downwards
     }
   EXPECT_EQ(driver.set_record(kUniformity, *grid), HostCode());
   EXPECT_EQ(driver.set_record(kTemperatures, *warmth), HostCode());
@@ -247,14 +248,14 @@ TEST_F(PanelLight, PartsOfThePanelAreMadeAlike) {
   EXPECT_LT(difference(evened), 1);
 }
 
-TEST_F(PanelLight, IsAsBrightAsTheHostWants) {
+TEST_F(PanelLight, FollowsTheHostsBrightness) {
   const auto brightness_at = [&](double nits) {
     EXPECT_EQ(set(Id::brightnessLevel, static_cast<u32>(nits * kOne)), HostCode());
     EXPECT_LT(difference(unchanged), 0.01) << nits;
     EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
     return brightness();
   };
-  std::vector<u32> seen;  // the first level comes while the panel is still dark
+  std::vector<u32> seen;  // the first brightness is set while the panel is still dark
   for (const u32 nits : {5, 50, 200, 600}) seen.push_back(brightness_at(nits));
   EXPECT_TRUE(std::ranges::is_sorted(seen, std::less_equal()));
   EXPECT_EQ(driver.figures["Brightness_Scale"], kOne);
@@ -266,21 +267,21 @@ TEST_F(PanelLight, IsAsBrightAsTheHostWants) {
   EXPECT_EQ(set(Id::blNitsCap, 200 << 16), HostCode());
   EXPECT_LT(difference(unchanged), 0.01);
   EXPECT_EQ(brightness(), seen[2]);
-  // Where the panel cannot be that dark, the picture is.
+  // Below the panel's lowest brightness the picture is dimmed instead.
   EXPECT_EQ(set(Id::brightnessLevel, 5 * kOne / 2), HostCode());
   EXPECT_LT(difference(weakened(0.5, 0.5, 0.5)), kRounding);
   EXPECT_EQ(brightness(), seen[0]);
 }
 
-// A white that has less light than the panel could give gets some of it back.
-TEST_F(PanelLight, MakesUpForWhatWhitesCorrectionTakes) {
+// A white point correction removes light; the panel becomes brighter to compensate.
+TEST_F(PanelLight, CompensatesTheWhitePointCorrection) {
   constexpr u32 kWhite = 9, kWhitePoint = 5;
   EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   EXPECT_EQ(set(Id::brightnessLevel, 200 << 16), HostCode());
   const u32 before = brightness();
   MatrixRecord dim{};
   for (const u32 diagonal : {3, 7, 11}) dim[diagonal] = s64{1} << 32;
-  dim[7] /= 2;  // green
+  dim[7] /= 2;  // halves green
   const auto bytes = std::bit_cast<MatrixBytes>(dim);
   EXPECT_EQ(driver.link.call(host_calls::set_matrix, kWhite, &bytes), HostCode());
   machine.session.run_for(200 * soc::kMillisecond);
@@ -290,8 +291,8 @@ TEST_F(PanelLight, MakesUpForWhatWhitesCorrectionTakes) {
   EXPECT_EQ(brightness(), before);
 }
 
-// The factory's table may come with the host's driver.
-TEST_F(PanelLight, IsCorrectedByItsStrength) {
+// The host's driver may provide the factory's table.
+TEST_F(PanelLight, IsCorrectedByItsBrightness) {
   constexpr u32 kHighest = 650 << 16;
   const u32 table[] = {1, 0, kOne, kOne, kOne, kHighest, kOne / 2, kOne, kOne / 4};
   const auto bytes = std::as_bytes(std::span(table));
@@ -310,16 +311,17 @@ TEST_F(PanelLight, IsCorrectedByTheDevicesTemperature) {
   set_device_temperature(10);
   EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
   EXPECT_LT(difference(weakened(0.8)), 1);
-  set_device_temperature(40);  // from now on somebody else says it
+  set_device_temperature(40);  // from now on the host sets the panel's temperature itself
   EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
   EXPECT_LT(difference(weakened(0.8)), 1);
 }
 
-// Some displays have it followed, as a whole or by parts, which are all alike as long as nothing measures them.
+// The parameter selects whether the host reports the temperature of the whole panel, of its regions, or both. Regions
+// without a sensor all have the panel's temperature.
 struct Followed : PanelLight, testing::WithParamInterface<u32> {};
-TEST_P(Followed, TemperaturesComeEverySecond) {
-  enum : u32 { kWhole = 1, kParts = 2 };  // or both
-  constexpr u32 kByParts = 1;             // a record
+TEST_P(Followed, TemperaturesAreReadEverySecond) {
+  enum : u32 { kWhole = 1, kParts = 2 };  // flags, may be combined
+  constexpr u32 kByParts = 1;             // ID of a record
   const bool has_whole = GetParam() & kWhole, has_parts = GetParam() & kParts;
   teach_temperatures({0, kOne, kOne});
   const auto parts = std::make_unique<TempComp2DRecord>();
@@ -348,17 +350,17 @@ TEST_P(Followed, TemperaturesComeEverySecond) {
     EXPECT_LT(after_seconds(2, 0.6, 1), 1);
   }
   EXPECT_EQ(set(Id::disableTempComp, false), HostCode());
-  EXPECT_EQ(set(Id::enableDefaultTemperatureCorrection, true), HostCode());  // 30 degrees
+  EXPECT_EQ(set(Id::enableDefaultTemperatureCorrection, true), HostCode());  // assumes 30 degrees
   EXPECT_EQ(set(Id::enable2DTemperatureCorrection, has_parts), HostCode());
   EXPECT_LT(has_parts ? after_seconds(7, 1, 0.5) : after_seconds(2, 0.4, 1), 1);
 }
 INSTANTIATE_TEST_SUITE_P(, Followed, testing::Values(1, 2, 3));
 
-TEST_F(PanelLight, WhatThePanelHasBecomeIsForgottenWhenTheHostWants) {
+TEST_F(PanelLight, ThePanelsWearCanBeReset) {
   EXPECT_EQ(driver.link.call(host_calls::init_ca_pmu), HostCode());
   machine.session.run_for(100 * soc::kMillisecond);  // the controller's service starts late
   EXPECT_EQ(set(Id::resetAPTCA, true), HostCode());
-  EXPECT_TRUE(machine.session.run_until(  // the controller knows no such key
+  EXPECT_TRUE(machine.session.run_until(  // the controller does not know this key
       [&] { return machine.session.syslog.has_line("save_pmu_data failed with 0x"); }));
   std::vector<std::size_t> saved;
   machine.controller.actions['DCAL'] = [&](std::span<const std::byte> record) {

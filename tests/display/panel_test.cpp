@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The host powers the built-in panel, drives its link and moves its brightness.
+// The host switches the built-in panel's power, starts its link and changes its brightness.
 #include <gtest/gtest.h>
 
 #include "host/display/av_session.h"
@@ -14,7 +14,7 @@ struct Display : host::DisplayMachine {
   bool has_device() { return host::AvSession::find(sessions(39), "pyxav-device-zorc"); }
 };
 
-TEST(Panel, HasItsServicesWhileItHasPower) {
+TEST(Panel, HasServicesOnlyWhilePowered) {
   Display display;
   host::PanelDriver panel(display);
   display.sessions(39).connect();
@@ -29,13 +29,13 @@ TEST(Panel, HasItsServicesWhileItHasPower) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-TEST(Panel, TellsAHostThatComesBackThatItHasGone) {
+TEST(Panel, NotifiesAReturningHostOfItsRemoval) {
   Display display;
   host::PanelDriver panel(display);
   display.sessions(39).connect();
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_TRUE(display.session.run_until([&] { return display.has_device(); }));
-  EXPECT_EQ(panel.start(), IoStatus::ok);  // which leaves the interface open
+  EXPECT_EQ(panel.start(), IoStatus::ok);  // leaves the interface open
   for (const u32 endpoint : {39, 41}) static_cast<void>(display.sessions(endpoint).link.stop());
   display.session.run_for(soc::kMillisecond);
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);
@@ -44,8 +44,8 @@ TEST(Panel, TellsAHostThatComesBackThatItHasGone) {
   EXPECT_TRUE(display.session.run_until([&] { return !display.has_device(); }));
 }
 
-// Whoever still uses them: its host has closed nothing, and a test pattern does not ask.
-TEST(Panel, TakesItsServicesAwayWithItsPower) {
+// Also if the host has not closed them, or a test pattern uses them.
+TEST(Panel, RemovesItsServicesWhenItLosesPower) {
   for (const char* const arguments : {"", "pyxav_bist_mode=1"}) {
     Display display(arguments);
     host::PanelDriver panel(display);
@@ -61,15 +61,15 @@ TEST(Panel, TakesItsServicesAwayWithItsPower) {
   }
 }
 
-// It wakes once before anybody asks, and from then on when the host does.
-TEST(Panel, FollowsItsHost) {
+// The panel wakes once without a request, and after that only when the host requests it.
+TEST(Panel, StartsAndStopsItsLinkOnRequest) {
   Display display("av_log_level=6");
   host::PanelDriver panel(display);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_TRUE(display.panel.is_on());
   const std::size_t told = display.panel.packets.size();
   EXPECT_EQ(panel.start(), IoStatus::ok);
-  EXPECT_EQ(display.panel.packets.size(), told);  // which takes over what runs
+  EXPECT_EQ(display.panel.packets.size(), told);  // the host takes over the running link
   for (int again = 0; again < 2; ++again) {
     EXPECT_EQ(panel.stop(), IoStatus::ok);
     EXPECT_FALSE(display.panel.is_on() || display.link.is_up());
@@ -82,7 +82,7 @@ TEST(Panel, FollowsItsHost) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-TEST(Panel, GoesOnIfItGetsPowerAgain) {
+TEST(Panel, KeepsRunningIfPoweredOnTwice) {
   Display display;
   host::PanelDriver panel(display);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
@@ -94,8 +94,8 @@ TEST(Panel, GoesOnIfItGetsPowerAgain) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-// A supply or a line that is refused once does not mean that there is no panel.
-TEST(Panel, StartsLaterIfItsSuppliesWereRefused) {
+// If a supply or a GPIO fails once, the panel still counts as present.
+TEST(Panel, StartsLaterIfItsSuppliesFailedBefore) {
   Display display("av_log_level=3");
   host::PanelDriver panel(display);
   for (const u32 key : {'rBK2', 'rLD5', 'gP08'}) {
@@ -108,8 +108,8 @@ TEST(Panel, StartsLaterIfItsSuppliesWereRefused) {
   EXPECT_TRUE(display.panel.is_on());
 }
 
-// "SetPower" of the controller creates the link's device, but switches no supplies.
-TEST(Panel, StartsWithItsPowerIfItsDeviceIsThereBefore) {
+// The controller's command "SetPower" creates the link's device without switching any supply.
+TEST(Panel, StartsEvenIfItsDeviceExistedBeforeItsPower) {
   constexpr u32 kSetPower = 8;
   Display display;
   host::PanelDriver panel(display);
@@ -127,8 +127,8 @@ TEST(Panel, StartsWithItsPowerIfItsDeviceIsThereBefore) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-// The framebuffer powers the panel, too.
-TEST(Panel, ShowsPicturesIfItsDeviceIsThereBeforeItsPower) {
+// Here the framebuffer powers the panel.
+TEST(Panel, ShowsPicturesEvenIfItsDeviceExistedBefore) {
   constexpr u32 kSetPower = 8;
   host::DisplayMachine display;
   display.session.boot();
@@ -148,8 +148,8 @@ TEST(Panel, ShowsPicturesIfItsDeviceIsThereBeforeItsPower) {
   }
 }
 
-// 100 nits are its value 299, and 300 nits 492.
-TEST(Panel, MovesItsBrightnessSoThatNobodySeesAStep) {
+// The panel's brightness value is 299 for 100 nits, and 492 for 300 nits.
+TEST(Panel, ChangesItsBrightnessGradually) {
   Display display;
   host::PanelDriver panel(display);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
@@ -170,8 +170,8 @@ TEST(Panel, MovesItsBrightnessSoThatNobodySeesAStep) {
   }
 }
 
-// It forgets it itself, with each start of its link.
-TEST(Panel, IsAsBrightAfterARestartOfItsLink) {
+// The panel loses its brightness with each start of the link.
+TEST(Panel, KeepsItsBrightnessOverALinkRestart) {
   constexpr u32 k300Nits = 492;
   Display display;
   host::PanelDriver panel(display);
@@ -190,7 +190,7 @@ TEST(Panel, IsAsBrightAfterARestartOfItsLink) {
   }
 }
 
-TEST(Panel, ThatDoesNotAnswerLeavesTheSystemWithoutOne) {
+TEST(Panel, IsReportedMissingIfItDoesNotAnswer) {
   Display display("av_log_level=3");
   host::PanelDriver panel(display);
   display.panel.is_silent = true;
@@ -204,8 +204,9 @@ TEST(Panel, ThatDoesNotAnswerLeavesTheSystemWithoutOne) {
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);
 }
 
-// The host hears which rates the link may have, and what it has chosen holds for every time that the panel gets power.
-TEST(Panel, HasALinkThatDisturbsNoRadio) {
+// The host is told the possible rates of the link and selects one that does not disturb its radio. The choice stays
+// valid whenever the panel is powered on.
+TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
   struct Row {
     u64 aggressor;
     u32 noise_width, unused;
@@ -224,17 +225,18 @@ TEST(Panel, HasALinkThatDisturbsNoRadio) {
   };
   display.sessions(38).connect();
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
-  EXPECT_EQ(panel.choose_rate(1), IoStatus::unsupported);  // the host has not said that it has started
+  // The host has not reported yet that its service has started.
+  EXPECT_EQ(panel.choose_rate(1), IoStatus::unsupported);
   EXPECT_EQ(host::AvSession(display.sessions(38), "pyxav-sac-zorc").ask(1, 0x10).result(), IoStatus::ok);
   ASSERT_TRUE(display.session.run_until([&] { return rows.size() == 6; }));
   EXPECT_EQ(rows[1].aggressor, 113'400'000u);
-  EXPECT_EQ(flags, std::vector<u16>{1});  // longer than usual
+  EXPECT_EQ(flags, std::vector<u16>{1});  // the record is longer than usual
   EXPECT_EQ(panel.choose_rate(6), IoStatus::bad_argument);
 
   const auto has_rate = [&](double rate) {
     return display.session.run_until([&] { return display.link.lane_rate() == rate; });
   };
-  EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);  // before it asks for the panel, which is awake
+  EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);  // the panel is awake although the host has not requested it
   EXPECT_EQ(panel.start(), IoStatus::ok);
   EXPECT_TRUE(has_rate(907.2e6));
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);
@@ -243,8 +245,8 @@ TEST(Panel, HasALinkThatDisturbsNoRadio) {
   EXPECT_TRUE(has_rate(907.2e6));
 }
 
-// It pauses before it has read the question.
-TEST(Panel, TakesTheAnswerOfAHostThatComesBack) {
+// The host stops the endpoint before it has read the command.
+TEST(Panel, AcceptsALateAnswerOfAReturningHost) {
   constexpr u32 kHasStarted = 1;
   Display display("av_log_level=3");
   host::PanelDriver panel(display);
@@ -270,8 +272,8 @@ TEST(Panel, TakesTheAnswerOfAHostThatComesBack) {
   EXPECT_FALSE(display.session.syslog.has_line("Failed create aggressor for index 0! ret = 0xe00002d7"));
 }
 
-// Its predecessor's answer was not its own.
-TEST(Panel, TellsItsRatesToEachHostThatStarts) {
+// An answer of the previous host does not count for the new one.
+TEST(Panel, ReportsItsRatesToEveryNewHost) {
   Display display;
   host::PanelDriver panel(display);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
@@ -290,8 +292,8 @@ TEST(Panel, TellsItsRatesToEachHostThatStarts) {
   }
 }
 
-// While its host pauses, nobody can be told which rates there are.
-TEST(Panel, TellsItsRatesToAHostThatWasAway) {
+// While the host has stopped the endpoint, the rates cannot be reported.
+TEST(Panel, ReportsItsRatesToAReturningHost) {
   Display display;
   host::PanelDriver panel(display);
   host::DisplaySessions& rates = display.sessions(38);
@@ -313,7 +315,7 @@ TEST(Panel, TellsItsRatesToAHostThatWasAway) {
   EXPECT_EQ(told, 1u);
 }
 
-TEST(Panel, GoesOnWhileTheCoprocessorSleeps) {
+TEST(Panel, StaysOnWhileTheCoprocessorSleeps) {
   Display display;
   host::PanelDriver panel(display);
   for (const bool is_on : {false, true}) {
@@ -329,8 +331,8 @@ TEST(Panel, GoesOnWhileTheCoprocessorSleeps) {
   EXPECT_TRUE(display.session.run_until([&] { return display.panel.brightness() == 621; }));
 }
 
-// Whoever waits for the management controller keeps nobody else waiting.
-TEST(Panel, WaitsForItsSupplies) {
+// A service that waits for the management controller must not block the others.
+TEST(Panel, WaitsForItsSuppliesWithoutBlockingOthers) {
   Display display;
   host::PanelDriver panel(display);
   display.system.connect();
@@ -347,15 +349,15 @@ TEST(Panel, WaitsForItsSupplies) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-TEST(Panel, LeavesNothingBehind) {
-  Display display("av_controller_log_size=4");  // which is full soon
+TEST(Panel, LeaksNoMemory) {
+  Display display("av_controller_log_size=4");  // a small log that soon is full
   host::PanelDriver panel(display);
   display.system.connect();
   const auto use = [&](soc::Time patience) {
     EXPECT_EQ(panel.set_power(true), IoStatus::ok);
     EXPECT_EQ(panel.start(), IoStatus::ok);
     EXPECT_EQ(panel.move_to(500, 0.01), IoStatus::ok);
-    display.session.run_for(patience);  // its host goes in the middle of it
+    display.session.run_for(patience);  // the host disconnects in the middle of the change
     for (const u32 endpoint : {41, 37}) display.sessions(endpoint).disconnect();
     for (const u32 endpoint : {37, 41}) display.sessions(endpoint).connect();
     EXPECT_EQ(panel.set_power(false), IoStatus::ok);

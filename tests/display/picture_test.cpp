@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// From the host's surfaces to the panel, and back with the news that they are there.
+// Swaps on their whole way: from the host's surfaces to the panel, and back as completion reports.
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -33,7 +33,7 @@ struct Showing : testing::Test {
       for (u32 x = 0; x < width; ++x) surface.pixel(x, y) = static_cast<u32>(random());
     return surface;
   }
-  // What stops the image when the host sends this.
+  // Returns the message with which the image stops when the host makes this call.
   std::string reason_to_stop(u32 selector, u32 input_size) {
     try {
       driver.link.transmit(selector, std::vector<u8>(input_size), {});
@@ -68,7 +68,7 @@ TEST_F(Showing, EverySwapIsReportedOnceAndInOrder) {
   for (u32 i = 0; i < colours.size(); ++i) EXPECT_EQ(colours[i], i + 1);
 }
 
-TEST_F(Showing, WhatChangesNothingIsShownAlready) {
+TEST_F(Showing, AnUnchangedPictureNeedsNoFrame) {
   driver.wait(driver.show({}, 5));
   u32 pictures = 0;
   machine.pipe.on_picture = [&](const soc::Picture&) { ++pictures; };
@@ -77,7 +77,7 @@ TEST_F(Showing, WhatChangesNothingIsShownAlready) {
   EXPECT_EQ(pictures, 0u);
 }
 
-struct ShowingToNobody : Showing {  // for what takes a thousand changes of power
+struct ShowingToNobody : Showing {  // without a panel, for tests with a thousand power changes
   ShowingToNobody() : Showing("gxv_vistub=1") {}
 };
 
@@ -103,7 +103,7 @@ TEST_F(ShowingToNobody, NoSwapIsLostWhenThePowerChanges) {
   EXPECT_GT(shown, 100u);
 }
 
-TEST_F(Showing, AChangeOfPowerWaitsForTheFrameUnderWayOnly) {
+TEST_F(Showing, APowerChangeWaitsOnlyForTheCurrentFrame) {
   const u32 under_way = driver.show({}, 1), waiting = driver.show({}, 2);
   driver.switch_power(false);
   EXPECT_TRUE(driver.completions.at(under_way).is_shown);
@@ -111,13 +111,13 @@ TEST_F(Showing, AChangeOfPowerWaitsForTheFrameUnderWayOnly) {
   driver.switch_power(true);
   driver.show({});
   const u32 last = driver.show({});
-  driver.switch_power(true);  // no change
+  driver.switch_power(true);  // the display is already on
   EXPECT_TRUE(driver.wait(last).is_shown);
 }
 
-// The framebuffer switches the panel, and swaps wait until that is awake. The host may also send the display to sleep, take
-// its power, or stop its link.
-TEST_F(Showing, ThePanelGoesWithTheDisplay) {
+// The framebuffer switches the panel, and swaps wait until it is awake. The host may also put the display to sleep,
+// switch its power off, or stop its link.
+TEST_F(Showing, ThePanelIsSwitchedWithTheDisplay) {
   const auto is_on = [&] { return machine.panel.is_on(); };
   for (int again = 0; again < 3; ++again) {
     driver.switch_power(false);
@@ -135,11 +135,11 @@ TEST_F(Showing, ThePanelGoesWithTheDisplay) {
   const auto by_power = [&](bool on) { EXPECT_EQ(panel.set_power(on), IoStatus::ok); };
   const auto by_link = [&](bool on) {
     if (!on) {
-      EXPECT_EQ(panel.start(), IoStatus::ok);  // which takes over what runs
+      EXPECT_EQ(panel.start(), IoStatus::ok);  // the host takes over the running link
     }
     EXPECT_EQ(on ? panel.start() : panel.stop(), IoStatus::ok);
   };
-  const host::Surface picture = noise(100, 100);  // else there is nothing to light up for
+  const host::Surface picture = noise(100, 100);  // without a visible layer the panel would stay dark
   u32 colour = 5;
   for (const auto& enable : std::vector<std::function<void(bool)>>{by_sleep, by_power, by_link}) {
     enable(false);
@@ -157,8 +157,8 @@ TEST_F(Showing, ThePanelGoesWithTheDisplay) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-// Then it goes on with its picture while its link and the pipe rest.
-TEST_F(Showing, ThePanelRefreshesItselfIfTheHostWantsThat) {
+// The panel then keeps showing its picture while its link and the pipe are off.
+TEST_F(Showing, ThePanelCanRefreshItself) {
   const u32 always_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
   EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
   for (int again = 0; again < 2; ++again) {
@@ -174,7 +174,7 @@ TEST_F(Showing, ThePanelRefreshesItselfIfTheHostWantsThat) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-TEST_F(Showing, TheHostMayCallBackWhileItAnswers) {
+TEST_F(Showing, TheHostMayMakeCallsWhileItAnswers) {
   std::vector<u32> widths;
   driver.link.answer(driver_calls::swap_done, [&](const SwapDone&) {
     widths.push_back(driver.link.call(host_calls::display_width));
@@ -186,7 +186,7 @@ TEST_F(Showing, TheHostMayCallBackWhileItAnswers) {
   EXPECT_EQ(widths, std::vector<u32>(6, kWidth));
 }
 
-TEST_F(Showing, AChangedPropertyReachesTheHardwareWithoutASwap) {
+TEST_F(Showing, AChangedPropertyNeedsNoSwapToTakeEffect) {
   constexpr u32 kQosDebug = 63;
   constexpr u64 kRegister = 0x46140;
   driver.wait(driver.show({}, 0x123456));
@@ -198,10 +198,10 @@ TEST_F(Showing, AChangedPropertyReachesTheHardwareWithoutASwap) {
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(machine.pipe.get(kRegister), 1u);
   EXPECT_EQ(frames, 1u);
-  EXPECT_EQ(driver.completions.size(), 1u);  // it was no swap of the host's
+  EXPECT_EQ(driver.completions.size(), 1u);  // the frame was not a swap of the host
 }
 
-TEST_F(Showing, WhatCannotBeShownIsRefused) {
+TEST_F(Showing, InvalidLayersAreRefused) {
   constexpr HostCode kInvalid{GXV_INVALID}, kUnknown{GXV_ERROR};
   const host::Surface good = noise(64, 64);
   const auto submit = [&](auto change) {
@@ -218,13 +218,13 @@ TEST_F(Showing, WhatCannotBeShownIsRefused) {
   EXPECT_EQ(submit([](auto& layer) { layer.destination.width = 257; }), kInvalid);
   EXPECT_EQ(driver.submit(12345, {}), kUnknown);
   const u32 swap = driver.show({});
-  EXPECT_EQ(driver.submit(swap, {}), kUnknown);  // for the second time
+  EXPECT_EQ(driver.submit(swap, {}), kUnknown);  // submitted a second time
   driver.wait(swap);
   EXPECT_EQ(driver.completions.size(), 2u);
 }
 
-// The pipe reads only the pixels, and the parameters are left out.
-TEST_F(Showing, ASwapMayNameMemoryThatDoesNotExist) {
+// The pipe reads only the pixels, and the swap's parameters are ignored.
+TEST_F(Showing, ASwapMayNameMissingMemory) {
   host::Surface surface = driver.allocate(64, 64);
   surface.description.size = 0x7000'0000;
   const u32 id = driver.start_swap();
@@ -233,14 +233,14 @@ TEST_F(Showing, ASwapMayNameMemoryThatDoesNotExist) {
   EXPECT_TRUE(driver.wait(id).is_shown);
 }
 
-TEST_F(Showing, ABrokenRecordStopsTheImage) {
+TEST_F(Showing, AMalformedRecordStopsTheImage) {
   EXPECT_NE(reason_to_stop('A409', 7).find("ap_link: callback failed with: 0x5"), std::string::npos);
 }
 TEST_F(Showing, AnUnknownCallStopsTheImage) {
   EXPECT_NE(reason_to_stop('A044', 0).find("link_rpc_lookup callback not found: 'A044'"), std::string::npos);
 }
 
-// For whoever brings the display up, a frame that comes too late is the end; boot arguments make it a line in the log.
+// While a display is brought up, a late frame stops the image; a boot argument turns that into a log line.
 TEST(Faults, OfThePipeStopTheImageOrAreLogged) {
   constexpr u32 kUnderrun = 1 << 3;
   constexpr std::string_view kText = "GXV: display underrun [frame:5] [line:77]";

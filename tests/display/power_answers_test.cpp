@@ -1,5 +1,6 @@
 // needs: images/dispfw
-// A host that is told of the display's power, or of the end of a swap, may answer with another wish. The words are literal.
+// While the host answers a power report or a swap report, it may request another power state. Selectors and records are
+// written as plain numbers, to check their layout.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"
@@ -7,10 +8,10 @@
 namespace {
 using Bytes = std::vector<u8>;
 
-struct Told {  // by a call of the firmware's
+struct Told {  // a call that the firmware makes
   const char* name;
   u32 selector;
-  std::size_t input, output;  // bytes
+  std::size_t input, output;  // sizes in bytes
 
   template <typename Answer>
   bool serve(std::span<const u8> in, std::span<u8> out, const Answer& answer) const {
@@ -20,7 +21,7 @@ struct Told {  // by a call of the firmware's
   }
 };
 
-TEST(PowerAnswers, AreFollowed) {
+TEST(PowerAnswers, MayRequestAnotherPowerState) {
   constexpr Told kCalls[] = {
       {"D574", 0x4435'3734, 4, 4}, {"D577", 0x4435'3737, 4, 0}, {"D589", 0x4435'3839, 1692, 0}};
   host::DisplayMachine machine;
@@ -28,7 +29,7 @@ TEST(PowerAnswers, AreFollowed) {
   machine.session.boot();
   driver.connect();
   const host::Surface surface = driver.allocate(64, 64);
-  const auto ask_for_power = [&](bool on) {  // and gives the level that there will be
+  const auto ask_for_power = [&](bool on) {  // returns the power level that will be reached
     const Bytes request{on, 0, 0, 0, 0, 0, 0, 0, 0, 0};
     Bytes answer(8, 0xFF);
     driver.link.transmit(0x4134'3638, request, answer);
@@ -48,7 +49,7 @@ TEST(PowerAnswers, AreFollowed) {
           EXPECT_EQ(ask_for_power(!on), !on);
         }
       });
-      EXPECT_EQ(ask_for_power(on), !on);  // the last wish counts
+      EXPECT_EQ(ask_for_power(on), !on);  // the last request counts
       EXPECT_FALSE(has_wish);
       EXPECT_EQ(driver.link.state().has_timings, !on);
     }

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The host hears of every brightness that the panel gets, also of those from before it listened.
+// The host gets an event for every brightness of the panel, also for those before it connected.
 #include <gtest/gtest.h>
 
 #include "display/ambient_light/commands.h"
@@ -16,7 +16,7 @@ struct Display : host::DisplayMachine {
     sessions(42).connect();
   }
 
-  void brighten(double seconds) {  // from 100 to 300 nits
+  void brighten(double seconds) {  // ramps from 100 to 300 nits
     const auto tell = [this](u16 command, s32 value) {
       EXPECT_EQ(sessions(42)["ltqroot-service"].command(command, bytes_of(value)).status, IoStatus::ok);
     };
@@ -26,7 +26,7 @@ struct Display : host::DisplayMachine {
     session.run_for(static_cast<soc::Time>((seconds + 0.1) * soc::kSecond));
   }
 
-  std::vector<u64> events() {  // as thousandths of nits
+  std::vector<u64> events() {  // returns the logged brightness values in 1/1000 nit
     std::vector<u64> nits;
     for (const auto& report : system["powerlog-service"].reports) {
       EXPECT_EQ(report.type, 0xC0);
@@ -41,7 +41,7 @@ struct Display : host::DisplayMachine {
   }
 };
 
-TEST(PowerLog, TellsOfEveryBrightness) {
+TEST(PowerLog, RecordsEveryBrightness) {
   Display display;
   display.brighten(0.2);
   const auto nits = display.events();
@@ -49,7 +49,7 @@ TEST(PowerLog, TellsOfEveryBrightness) {
   EXPECT_EQ(nits.back(), 300'000u);
 }
 
-TEST(PowerLog, KeepsTheFirstEventsUntilTheHostListens) {
+TEST(PowerLog, KeepsTheFirstEventsUntilTheHostConnects) {
   Display display;
   display.system.disconnect();
   display.brighten(0.2);
@@ -57,12 +57,12 @@ TEST(PowerLog, KeepsTheFirstEventsUntilTheHostListens) {
   display.system["powerlog-service"];
   display.session.run_for(soc::kMillisecond);
   const auto nits = display.events();
-  ASSERT_EQ(nits.size(), 4u);  // of 120 bytes, and 4 for the length of each: there is room for 512
+  ASSERT_EQ(nits.size(), 4u);  // each takes 120 bytes and 4 for its length, and there are 512
   EXPECT_LT(nits.back(), 200'000u);
 }
 
-// It says each time that there is room.
-TEST(PowerLog, WaitsForAHostThatDoesNotRead) {
+// The service sends the next events whenever the ring has room.
+TEST(PowerLog, WaitsForASlowHost) {
   Display display;
   display.system["powerlog-service"];
   display.system.link.set_reading(false);

@@ -1,5 +1,6 @@
 // needs: images/dispfw
-// The pipe and the panel's link lose their registers with their power, and the chip stops if they are used without.
+// The pipe and the panel's link lose their registers when their power is off, and the simulated chip stops if they are
+// used in that state.
 #include <gtest/gtest.h>
 
 #include "display/registry/runtime_properties.h"
@@ -10,7 +11,7 @@ namespace {
 using GXV::RuntimeProperty;
 using GXV::RuntimePropertyType;
 
-// Those that choose how the display rests, and those that end with its power.
+// Properties that select how the display rests, and those that are reset with its power.
 constexpr RuntimeProperty kOthers[] = {RuntimeProperty::enableNormalMode, RuntimeProperty::enableAOT,
                                        RuntimeProperty::brightnessCorrection,
                                        RuntimeProperty::brightnessCorrectionB};
@@ -28,7 +29,7 @@ class Power : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(, Power, testing::Bool(),
                          [](const auto& test) { return test.param ? "OfTheController" : "OfThePipe"; });
 
-TEST_P(Power, TakesNothingOfWhatTheHostHasSet) {
+TEST_P(Power, KeepsTheHostsSettings) {
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.session.boot();
@@ -39,9 +40,9 @@ TEST_P(Power, TakesNothingOfWhatTheHostHasSet) {
   EXPECT_EQ(set(static_cast<u32>(RuntimeProperty::enableNormalMode), GetParam()), HostCode());
 
   const host::Surface surface = filled(driver, 396, 484, 0x405060);
-  u32 hidden = 0;  // it makes each swap a change
+  u32 hidden = 0;  // different in each swap, so that none is skipped as unchanged
   const auto show = [&] {
-    for (int again = 0; again < 2; ++again)  // some settings come with the second frame
+    for (int again = 0; again < 2; ++again)  // some settings take effect with the second frame
       EXPECT_TRUE(driver.wait(driver.show({{surface}}, ++hidden)).is_shown);
     return machine.pipe.picture;
   };
@@ -65,8 +66,8 @@ TEST_P(Power, TakesNothingOfWhatTheHostHasSet) {
   }
 }
 
-// The host has changed what the image knows of the chip.
-TEST(PowerDomain, MayBeAnotherThanTheHostSays) {
+// The host can change the power domain that the image switches.
+TEST(PowerDomain, CanBeChangedByTheHost) {
   host::DisplayMachine machine;
   machine.session.boot();
   machine.driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};

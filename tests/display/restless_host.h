@@ -1,9 +1,9 @@
-// A host that does anything at any time, and keeps account of its swaps.
+// A host that sends random requests at random times, and checks that each of its swaps is reported exactly once.
 //
 //   RestlessHost host(seed, {.boot_arguments = "gxv_vistub=1"});
 //   host.act();
 //   host.pause();
-//   host.settle();  // or throws what has gone wrong
+//   host.settle();  // throws if something has gone wrong
 #pragma once
 #include <deque>
 #include <random>
@@ -59,7 +59,7 @@ class RestlessHost : public DisplayMachine {
       rest -= action.weight;
     }
   }
-  void do_everything() {  // so that all is there that is made when it is needed first
+  void do_everything() {  // once, so that everything exists that is created on first use
     for (const bool is_normal : {true, false}) {
       set(GXV::RuntimeProperty::enableNormalMode, is_normal);
       for (const Action& action : kActions) perform(action);
@@ -72,7 +72,7 @@ class RestlessHost : public DisplayMachine {
     session.run_for(random_() % kLongest[pick(std::size(kLongest))]);
   }
 
-  // Until a last picture is there, and all else is over.
+  // Ends all activity and waits until a last picture is shown.
   void settle() {
     note("settle");
     is_restless_ = false;
@@ -205,18 +205,19 @@ class RestlessHost : public DisplayMachine {
   }
   void switch_display() { driver.enable(!chance(3)); }
   void change_mode() { set(GXV::RuntimeProperty::enableNormalMode, chance(2)); }
-  void switch_always_on() {  // of a panel that can refresh itself
+  void switch_always_on() {  // for panels that can refresh themselves
     if (!is_external_) set(GXV::RuntimeProperty::enableAOT, chance(2));
   }
   void change_brightness() {
     if (!panel_) panel_.emplace(*this);
     static_cast<void>(panel_->move_to(2 + pick(1000), pick(3000) / 1000.0));
   }
-  // Without a word to the framebuffer. What the host has open stays, so it lets go before the display sleeps.
+  // Controls the panel directly, without the framebuffer. What the host opens stays open, so it must be closed before
+  // the display sleeps.
   void drive_panel() {
     if (is_external_) return;
     if (!panel_) panel_.emplace(*this);
-    // Without power, it goes soon.
+    // Without power, the link disappears soon.
     const bool has_link = has_panel_power_ && AvSession::find(sessions(41), "pyxav-video-interface-zorc");
     const u32 step = pick(has_link ? 7 : 4);
     note(print("  step %u", step));
@@ -259,7 +260,7 @@ class RestlessHost : public DisplayMachine {
   void plug_or_unplug() {
     if (is_external_) plug(chance(2));
   }
-  // The coprocessor does, while its panel goes on.
+  // Lets the coprocessor sleep while its panel stays on.
   void rest() {
     session.management.request_power(KSQ_POWER_SLEEP);
     if (!session.run_until([&] { return chip.core.is_off(); }, 5 * soc::kSecond))
@@ -289,7 +290,7 @@ class RestlessHost : public DisplayMachine {
 
   const bool is_external_;
   std::mt19937 random_;
-  bool is_restless_ = true;  // else it only answers
+  bool is_restless_ = true;  // false: only answers the firmware's calls
   std::vector<Surface> surfaces_;
   std::set<u32> started_, submitted_, unready_;
   std::optional<PanelDriver> panel_;

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Frames that the display's own controller runs, while the coprocessor sleeps.
+// Normal mode: the display's own controller runs the frames while the coprocessor sleeps.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -24,7 +24,7 @@ struct RunModes : testing::Test {
                             on);
   }
 
-  void let_all_come_up() {  // the pixel compensation takes two frames
+  void let_all_come_up() {  // the pixel compensation starts with the second frame
     EXPECT_TRUE(driver.wait(driver.show({}, 0xFF'FFFF)).is_shown);
     machine.session.run_for(soc::kSecond / 10);
   }
@@ -34,7 +34,7 @@ struct RunModes : testing::Test {
   soc::FrameController& controller = machine.pipe.controller;
 };
 
-TEST_F(RunModes, AreInTheHostsRegistryFromTheStart) {
+TEST_F(RunModes, ArePublishedInTheHostsRegistry) {
   EXPECT_TRUE(driver.figures.contains("NormalModeActive"));
   EXPECT_EQ(driver.figures["NormalModeActive"], 0u);
 }
@@ -56,8 +56,8 @@ TEST_F(RunModes, ShowTheSamePictures) {
   EXPECT_EQ(controller.frames, 1u);
 }
 
-// By steps, whose registers are also written as a command of their own.
-TEST_F(RunModes, DimLayersAlike) {
+// The gradual change writes registers in a command of its own.
+TEST_F(RunModes, DimLayersEqually) {
   constexpr u32 kRamp = 37, kSteps = 6;
   const host::Surface white = driver.allocate(396, 484);
   std::ranges::fill(std::span(&white.pixel(0, 0), 396 * 484), ~0u);
@@ -74,7 +74,7 @@ TEST_F(RunModes, DimLayersAlike) {
   }
 }
 
-TEST_F(RunModes, ChangeAtAnyMoment) {
+TEST_F(RunModes, CanChangeAtAnyMoment) {
   std::mt19937 random{2};
   u32 last = 0;
   for (u32 i = 0; i < 300; ++i) {
@@ -93,7 +93,7 @@ TEST_F(RunModes, ChangeAtAnyMoment) {
   EXPECT_GT(controller.frames, 30u);
 }
 
-TEST_F(RunModes, ChangeAlsoWhenTheCoprocessorHasSlept) {
+TEST_F(RunModes, CanChangeAfterTheCoprocessorSlept) {
   for (const bool normal : {true, false, true}) {
     machine.session.management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
@@ -104,7 +104,7 @@ TEST_F(RunModes, ChangeAlsoWhenTheCoprocessorHasSlept) {
   }
 }
 
-// When the host's driver is there, and later.
+// The expected mode when the host's driver starts, and whether the host can enable normal mode later.
 struct Choice {
   const char *name, *boot_arguments;
   bool is_normal, may_be_normal;
@@ -129,8 +129,8 @@ INSTANTIATE_TEST_SUITE_P(
                     Choice{"forbidden", "gxv_vistub=1 gxv_disallow_normal_mode=1", false, false}),
     [](const auto& info) { return std::string(info.param.name); });
 
-// It needs memory of the host's.
-TEST(EarlyRunMode, ComesWithTheHostsDriver) {
+// Normal mode needs memory that the host's driver provides.
+TEST(EarlyRunMode, StartsWithTheHostsDriver) {
   host::DisplayMachine machine;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");
   machine.session.boot();
@@ -146,11 +146,11 @@ TEST(EarlyRunMode, ComesWithTheHostsDriver) {
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
 }
 
-// Then the controller speaks to it, too, as long as their link is up.
+// With a panel, the controller also sends commands to it while their link is up.
 struct WithPanel : RunModes {
   WithPanel() : RunModes("") {}
 };
-TEST_F(WithPanel, TheControllerIsToldOfItsSettings) {
+TEST_F(WithPanel, TheControllerGetsThePanelsSettings) {
   constexpr u64 kBrightnessCode = 0x8034;
   constexpr u32 kFunction = 3;
   u32 calls = 0;
@@ -183,7 +183,7 @@ TEST_F(WithPanel, TheControllerIsToldOfItsSettings) {
   EXPECT_EQ(machine.panel.brightness(), 492u);
   EXPECT_EQ(machine.pipe.get(kBrightnessCode), 492u);
 
-  // The factory names levels for the panel's voltage, and the panel has said what they are.
+  // The factory's table uses levels of the panel's voltage; the panel has reported the value of each level.
   constexpr u64 kVoltage = 0x8040;
   constexpr u32 kLow = 3, kHigh = 1, kTable[] = {1, 0, kLow, 1000, kHigh};
   machine.sessions(34).connect();
@@ -193,8 +193,8 @@ TEST_F(WithPanel, TheControllerIsToldOfItsSettings) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-// The host may also drive the link itself, without a word to the framebuffer.
-TEST_F(WithPanel, TheHostCanStopTheLinkWhileTheControllerSpeaks) {
+// The host may also control the link itself, without the framebuffer.
+TEST_F(WithPanel, TheHostCanStopTheLinkWhileTheControllerUsesIt) {
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   machine.session.run_for(3 * soc::DisplayPipe::kFrame);
   EXPECT_EQ(set_normal(true), HostCode());
@@ -218,7 +218,7 @@ TEST_F(WithPanel, TheHostCanStopTheLinkWhileTheControllerSpeaks) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-TEST_F(RunModes, ThePipeIsResetWhenTheControllerAsksForIt) {
+TEST_F(RunModes, ThePipeIsResetOnTheControllersRequest) {
   constexpr u32 kPipe = 20, kNeedsReset = 16;
   const host::Surface surface = driver.allocate(396, 484);
   for (u32 y = 0; y < 484; ++y)
@@ -227,7 +227,7 @@ TEST_F(RunModes, ThePipeIsResetWhenTheControllerAsksForIt) {
   EXPECT_TRUE(driver.wait(driver.show({{surface}})).is_shown);
   const soc::Picture before = machine.pipe.picture;
   for (const bool loses_frame : {false, true}) {
-    machine.session.run_for(soc::kSecond / 10);  // until no frame follows from the last one
+    machine.session.run_for(soc::kSecond / 10);  // until no frame is left from the last change
     controller.loses_frame = loses_frame;
     const u32 swap = driver.show({}, 1), resets = machine.pipe.resets;
     machine.session.run_for(soc::kMillisecond);
@@ -241,8 +241,8 @@ TEST_F(RunModes, ThePipeIsResetWhenTheControllerAsksForIt) {
   }
 }
 
-// The controller changes modes between two frames, of which there are none without timings.
-TEST_F(RunModes, OutliveTimingsThatTheHostStops) {
+// The controller changes modes between two frames; while the timings are stopped there are no frames.
+TEST_F(RunModes, SurviveStoppedTimings) {
   EXPECT_EQ(set_normal(true), HostCode());
   for (const bool comes_back : {true, false}) {
     const u32 swap = driver.show({}, 1);
@@ -256,7 +256,7 @@ TEST_F(RunModes, OutliveTimingsThatTheHostStops) {
   EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
 }
 
-TEST_F(RunModes, TheHostGetsTheControllersFiguresOfEachFrame) {
+TEST_F(RunModes, TheHostCanTraceTheControllersFrames) {
   std::vector<FrameInfo> records;
   std::string path;
   const auto trace = [&](bool on) {
@@ -265,7 +265,7 @@ TEST_F(RunModes, TheHostGetsTheControllersFiguresOfEachFrame) {
   };
   driver.link.answer(driver_calls::frame_info_start, [&](u64, u32, u32) {
     EXPECT_EQ(trace(false), HostCode());
-    EXPECT_EQ(trace(true), HostCode(GXV_ERROR));  // not yet
+    EXPECT_EQ(trace(true), HostCode(GXV_ERROR));  // the end of the previous trace is still being reported
     return 1u;
   });
   driver.link.answer(driver_calls::frame_info_chunk, [&](const FrameInfoChunk& chunk) {
@@ -293,7 +293,7 @@ TEST_F(RunModes, TheHostGetsTheControllersFiguresOfEachFrame) {
   EXPECT_EQ(path, "/var/log/display-frames.bin");
 }
 
-TEST_F(RunModes, TheHostCanReadHowBrightThePicturesAre) {
+TEST_F(RunModes, TheHostCanReadTheBrightnessOfPictures) {
   const auto report = [&](const char* id) {
     return machine.session.io_reports.channel(id).value().elements.at(0).value;
   };
@@ -303,7 +303,7 @@ TEST_F(RunModes, TheHostCanReadHowBrightThePicturesAre) {
             HostCode());
   EXPECT_EQ(set_normal(true), HostCode());
   driver.wait(driver.show({{filled(driver, 396, 484, 0)}}));  // the panel lights up
-  machine.session.run_for(soc::kSecond / 10);                 // until no frame follows from that
+  machine.session.run_for(soc::kSecond / 10);                 // until no frame is left from that
   const auto show = [&](u32 colour) {
     driver.wait(driver.show({{filled(driver, 396, 484, colour)}}));
     machine.session.run_for(soc::kMillisecond);
@@ -326,7 +326,7 @@ TEST_F(RunModes, TheHostCanReadHowBrightThePicturesAre) {
   EXPECT_EQ(report("GEXPOAPS"), 1000 + report("GEXPOAPL"));
 }
 
-TEST_F(RunModes, TheControllerFollowsTheHostsSettings) {
+TEST_F(RunModes, TheControllerGetsTheHostsSettings) {
   using Id = GXV::RuntimeProperty;
   constexpr u64 kDefaultGray = 0x80DC, kEvents = 0x8680, kStatistics = 0x8'4004;
   const auto flag = [&](Id id, bool on) {
@@ -350,7 +350,7 @@ TEST_F(RunModes, TheControllerFollowsTheHostsSettings) {
   EXPECT_EQ(flag(Id::enableAPTCDFD, true), HostCode(GXV_UNSUPPORTED));
 }
 
-TEST_F(RunModes, WhatTheControllerSaysIsLogged) {
+TEST_F(RunModes, TheControllersMessagesAreLogged) {
   const auto is_logged = [&](std::string_view line) {
     machine.session.run_for(soc::kMillisecond);
     return machine.session.syslog.has_line(line);
@@ -373,12 +373,13 @@ TEST_F(RunModes, WhatTheControllerSaysIsLogged) {
   }
 }
 
-// The frame that it has lost is given up, and this core makes the next ones.
-TEST_F(RunModes, AControllerThatLosesFramesCanBeLeft) {
+// The lost frame is dropped, and the firmware runs the next frames itself.
+TEST_F(RunModes, CanLeaveAControllerThatLosesFrames) {
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   controller.loses_frame = true;
-  constexpr u32 kWaiting = 14;  // with the lost one and the next, each of the hardware's numbers for frames
+  // Together with the lost frame and the next one, these use all of the hardware's frame numbers.
+  constexpr u32 kWaiting = 14;
   const u32 lost = driver.show({}, 2);
   for (u32 i = 0; i < kWaiting; ++i) driver.show({}, 5 + i);
   EXPECT_EQ(set_normal(false), HostCode());
@@ -390,7 +391,7 @@ TEST_F(RunModes, AControllerThatLosesFramesCanBeLeft) {
   EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
 }
 
-TEST_F(RunModes, ShowAFrameAtItsTimeHoweverFarThatIs) {
+TEST_F(RunModes, ShowAFrameAtItsTimeEvenIfItIsFarAway) {
   EXPECT_EQ(set_normal(true), HostCode());
   for (const u32 milliseconds : {30, 300, 1500}) {
     const soc::Time due = machine.chip.now() + milliseconds * soc::kMillisecond;
@@ -406,7 +407,7 @@ TEST_F(RunModes, ShowAFrameAtItsTimeHoweverFarThatIs) {
 TEST_F(RunModes, ALostFrameDoesNotStopThePicture) {
   EXPECT_EQ(set_normal(true), HostCode());
   let_all_come_up();
-  constexpr u32 kUnderWay = 8;  // commands, at most
+  constexpr u32 kUnderWay = 8;  // most commands that can be in progress
   for (u32 i = 0; i < kUnderWay; ++i) {
     controller.loses_frame = true;
     EXPECT_FALSE(driver.wait(driver.show({}, 10 + i)).is_shown);
@@ -420,8 +421,8 @@ TEST_F(RunModes, ALostFrameDoesNotStopThePicture) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
 }
 
-// The host has been told that it was not shown.
-TEST_F(RunModes, NothingOfALostFrameComesWithTheNextOne) {
+// The host was notified that the frame was not shown.
+TEST_F(RunModes, TheNextFrameShowsNothingOfALostFrame) {
   EXPECT_EQ(set_normal(true), HostCode());
   const host::Surface surface = driver.allocate(200, 100);
   EXPECT_TRUE(driver.wait(driver.show({{surface}}, 1)).is_shown);
@@ -430,13 +431,13 @@ TEST_F(RunModes, NothingOfALostFrameComesWithTheNextOne) {
   controller.loses_frame = true;
   const u32 frames = controller.frames;
   EXPECT_FALSE(driver.wait(driver.show({}, 2)).is_shown);
-  machine.session.run_for(2 * soc::kSecond);  // a frame follows by itself
+  machine.session.run_for(2 * soc::kSecond);  // a frame follows without a request
   EXPECT_GT(controller.frames, frames);
   EXPECT_TRUE(machine.pipe.picture == before);
 }
 
-// The host says what differs from its last picture, also if that has not been shown.
-TEST_F(RunModes, WhatALostFrameHasChangedComesWithTheNextChange) {
+// The host marks what differs from its last picture, even if that one was lost.
+TEST_F(RunModes, ALostFramesChangesAreShownWithTheNextOnes) {
   constexpr u32 kFirst = 0xFF11'1111, kSecond = 0xFF22'2222;
   EXPECT_EQ(set_normal(true), HostCode());
   const host::Surface surfaces[] = {driver.allocate(200, 100), driver.allocate(200, 100),
@@ -468,7 +469,7 @@ TEST_F(RunModes, ALostFrameDoesNotKeepTheDisplayOn) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
 }
 
-TEST_F(RunModes, AControllerThatDoesNotAnswerIsGivenUp) {
+TEST_F(RunModes, AControllerThatDoesNotAnswerIsAbandoned) {
   controller.is_stuck = true;
   EXPECT_NE(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);

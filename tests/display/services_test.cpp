@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Services that come and go, and what they tell.
+// Services are created and ended at run time; the host reads their properties and their log.
 #include <gtest/gtest.h>
 
 #include "display/test_kit/commands.h"
@@ -24,7 +24,7 @@ struct Display : host::DisplayMachine {
   }
 };
 
-TEST(Services, AreCreatedAndEndedByTheHost) {
+TEST(Services, CanBeCreatedAndEndedByTheHost) {
   using std::string_view_literals::operator""sv;
   Display display("ZLQS_enable=1");
   EXPECT_EQ(display.test("test-service", kTestEcho), IoStatus::ok);
@@ -33,7 +33,7 @@ TEST(Services, AreCreatedAndEndedByTheHost) {
     EXPECT_EQ(display.test("test-service", kTestCreate, "outer\0"sv), IoStatus::ok);
     EXPECT_EQ(display.test("outer", kTestCreate, "inner\0"sv), IoStatus::ok);
     EXPECT_EQ(display.test("inner", kTestEcho), IoStatus::ok);
-    EXPECT_EQ(display.test("outer", kTestTerminate), IoStatus::ok);  // with what stands below it
+    EXPECT_EQ(display.test("outer", kTestTerminate), IoStatus::ok);  // also ends the services below it
     EXPECT_TRUE(display.session.run_until(
         [&] { return !display.system.has("outer") && !display.system.has("inner"); }));
     display.session.run_for(soc::kMillisecond);
@@ -43,7 +43,7 @@ TEST(Services, AreCreatedAndEndedByTheHost) {
   for (int i = 0; i < 10; ++i) ASSERT_EQ(create_and_end(), objects);
 }
 
-TEST(Services, AnswerAsMuchAsTheyWereSent) {
+TEST(Services, EchoTheWholePayload) {
   Display display("ZLQS_enable=1");
   std::string payload(100, 0);
   payload[0] = 7;
@@ -57,8 +57,8 @@ TEST(Services, AnswerAsMuchAsTheyWereSent) {
       << "which is all the room that the host's buffer has";
 }
 
-// Whoever tells of them goes from one to the next.
-TEST(Services, StandOnlySoDeepBelowEachOther) {
+// The services are traversed recursively, so their depth is limited.
+TEST(Services, CannotBeNestedTooDeeply) {
   Display display("ZLQS_enable=1");
   std::string name = "test-service";
   u32 depth = 0;
@@ -75,8 +75,8 @@ TEST(Services, StandOnlySoDeepBelowEachOther) {
   EXPECT_TRUE(display.session.run_until([&] { return !display.system.has(name); }));
 }
 
-// Also if the host has not read for a while: the ring has room for some 250 answers.
-TEST(Services, AppearWhenThereIsRoomForTheirNews) {
+// Also if the host has not read for a while: the ring has room for about 250 answers.
+TEST(Services, AreAnnouncedEvenIfTheRingWasFull) {
   for (int answers = 240; answers < 256; answers += 3) {
     Display display("ZLQS_enable=1");
     const u32 service = display.system["test-service"].interface;
@@ -97,7 +97,7 @@ TEST(Services, AppearWhenThereIsRoomForTheirNews) {
 }
 
 // The service and its connection end at the same time.
-TEST(Services, EndWhileTheHostGoes) {
+TEST(Services, CanEndWhileTheHostDisconnects) {
   using std::string_view_literals::operator""sv;
   Display display("ZLQS_enable=1");
   const std::vector<std::byte> payload(sizeof(u32) + sizeof(TestHeader));
@@ -116,11 +116,11 @@ TEST(Services, EndWhileTheHostGoes) {
     ASSERT_EQ(end_and_go(delay), objects) << delay;
 }
 
-// The host may ask for what does not exist yet, but not for what comes too late.
-TEST(Services, TellOneOfTheirPropertiesInTheLog) {
+// A request may name a service that does not exist yet, but it expires after a second.
+TEST(Services, LogAPropertyOnRequest) {
   using std::string_view_literals::operator""sv;
   Display display("ZLQS_enable=1");
-  const auto ask = [&] {  // {key: name, name: late}
+  const auto ask = [&] {  // requests {key: name, name: late}
     constexpr std::string_view kRequest =
         "\xD3\0\0\0\2\0\0\x81\3\0\0\x09key\3\4\0\0\x09name\4\0\0\x09name\4\0\0\x89late"sv;
     display.system["system"].report(kLogProperty, display_bytes(kRequest));
@@ -144,7 +144,7 @@ TEST(Services, TellOneOfTheirPropertiesInTheLog) {
   EXPECT_TRUE(display.session.run_until(has_told, 10 * soc::kMillisecond));
 }
 
-TEST(Services, TellTheirLivesInTheLog) {
+TEST(Services, LogTheirLifeCycle) {
   Display display("pyx-zlk-log=0x32");
   EXPECT_TRUE(display.session.syslog.has_line("] start"));
   display.session.syslog.lines.clear();

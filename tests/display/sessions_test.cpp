@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The host finds the services of the display image and asks them for their properties; it comes and goes as it likes.
+// The host finds the display image's services and reads their properties; it may disconnect and reconnect at any time.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"
@@ -19,7 +19,7 @@ struct Display : host::DisplayMachine {
   }
 };
 
-TEST(Sessions, TellTheirServicesProperties) {
+TEST(Sessions, ReturnTheirServicesProperties) {
   Display display;
   const DisplaySession& system = display.system["system"];
   EXPECT_EQ(to_text(system.properties), "{reg-chunk: no}");
@@ -29,7 +29,7 @@ TEST(Sessions, TellTheirServicesProperties) {
   EXPECT_EQ(system.set("gain", display_bytes("\1\2")), IoStatus::ok);
   EXPECT_EQ(system.property("gain").text, "\1\2");
 
-  // There is less room than they need.
+  // The answer is cut off, or refused, if there is not enough room for it.
   EXPECT_EQ(host::text_of(system.long_command(kGetProperty, display_bytes("name"), 3).data), "sys");
   EXPECT_EQ(static_cast<u32>(system.long_command(kGetServices, {}, 1000).status), 0xE000'02BC);
   const auto root = system.ask(kGetServices);
@@ -39,8 +39,8 @@ TEST(Sessions, TellTheirServicesProperties) {
   EXPECT_EQ(names.substr(0, 7), "system ");
 }
 
-// Both headers, a name of 32 bytes, and a property whose value 0 is the boolean.
-TEST(Sessions, AreOfferedInTheUsualForm) {
+// The announcement has both headers, a name of 32 bytes, and one boolean property with the value false.
+TEST(Sessions, AreAnnouncedInTheExpectedFormat) {
   Display display;
   std::vector<std::size_t> sizes;
   display.system.link.on_record = [&](const RingRecord& record) {
@@ -54,8 +54,8 @@ TEST(Sessions, AreOfferedInTheUsualForm) {
   EXPECT_EQ(sizes, std::vector<std::size_t>{100});
 }
 
-// Some hosts tell where they have written to, instead of ringing.
-TEST(Sessions, TakeAnIndexForABell) {
+// Some hosts send their write index in a message instead of ringing the doorbell.
+TEST(Sessions, AcceptAWriteIndexInsteadOfADoorbell) {
   Display display;
   const DisplaySession& system = display.system["system"];
   display.session.run_for(10 * soc::kMillisecond);
@@ -70,10 +70,10 @@ TEST(Sessions, TakeAnIndexForABell) {
   EXPECT_EQ(flags, 0u);
   display.session.mailbox[32].send(0x00A6'0000'0000'0080);
   display.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(flags, 4u);  // an answer is not to wait for others
+  EXPECT_EQ(flags, 4u);  // an answer is sent at once
 }
 
-TEST(Sessions, StopForPacketsOfAnotherVersion) {
+TEST(Sessions, StopTheImageOnAnUnsupportedPacketVersion) {
   Display display;
   const u32 system = display.system["system"].interface;
   const PacketHeaders headers({.category = PacketCategory::command}, 0, 1, 0, PacketVersion{5});
@@ -82,12 +82,12 @@ TEST(Sessions, StopForPacketsOfAnotherVersion) {
   EXPECT_NE(display.session.describe_stop().find("unsupported subpacket version"), std::string::npos);
 }
 
-TEST(Sessions, TakeSeveralPacketsFromOneMessage) {
+TEST(Sessions, AcceptSeveralPacketsInOneMessage) {
   Display display;
   const DisplaySession& system = display.system["system"];
   std::vector<u16> answered;
   display.system.on_answer = [&](const Packet& packet) { answered.push_back(packet.sequence); };
-  // All packets of a message follow its one transport header.
+  // One transport header is followed by all packets of the message.
   const auto command = [](u16 number, u64 told_size) {
     const PacketHeaders headers({.category = PacketCategory::command, .type = 999, .sequence = number},
                                 told_size, 1, 0, PacketVersion::display);
@@ -106,8 +106,9 @@ TEST(Sessions, TakeSeveralPacketsFromOneMessage) {
   EXPECT_TRUE(logs_an_error(command(3, 1000))) << "for a packet that is longer than the rest of the message";
 }
 
-// A record without a payload means nothing; the others go on. This one becomes empty in the ring, where it takes 64 bytes.
-TEST(Sessions, OutliveAnEmptyRecord) {
+// A record without a payload is ignored, and the following ones are handled. The test empties a record in the ring,
+// where it takes 64 bytes.
+TEST(Sessions, IgnoreAnEmptyRecord) {
   Display display;
   const DisplaySession& system = display.system["system"];
   const std::string_view marker = "Zq#!";
@@ -117,7 +118,7 @@ TEST(Sessions, OutliveAnEmptyRecord) {
                                              .payload = display_bytes(std::string(4, 0).append(marker))});
   const auto memory = display.session.memory.at(chip::kDisplayHostRam, 1 << 20).bytes;
   const std::string_view text(reinterpret_cast<const char*>(memory.data()), memory.size());
-  const std::size_t payload = text.find(marker) - 4 - 24 - 16;  // behind its headers
+  const std::size_t payload = text.find(marker) - 4 - 24 - 16;  // the payload begins behind these headers
   ASSERT_LT(payload, text.size());
   ASSERT_EQ(text.substr(payload - 16, 4), "IOP ");
   std::ranges::fill(memory.subspan(payload - 12, 4), std::byte{});
@@ -126,7 +127,7 @@ TEST(Sessions, OutliveAnEmptyRecord) {
   EXPECT_FALSE(display.system.answers.contains(number));
 }
 
-TEST(Sessions, RefuseWhatMakesNoSense) {
+TEST(Sessions, RefuseInvalidCommands) {
   Display display;
   const DisplaySession& system = display.system["system"];
   const std::string long_name(64, 'x');
@@ -153,19 +154,20 @@ TEST(Sessions, RefuseWhatMakesNoSense) {
   EXPECT_EQ(nobody.command(kGetProperty, display_bytes("name")).status, IoStatus::no_device);
 }
 
-TEST(Sessions, RefuseBuffersThatTheyCannotReach) {
+TEST(Sessions, RefuseUnreachableBuffers) {
   Display display;
   const DisplaySession& system = display.system["system"];
   const u64 memory = display.session.memory.allocate(0x4000).address;
-  constexpr u32 kTooMuch = 140'000'000;  // there are addresses for it, but not enough page tables
+  // The address space is large enough, but there are not enough page tables.
+  constexpr u32 kTooMuch = 140'000'000;
   const OutOfLinePlaces cases[] = {
       {.output = memory, .output_size = kTooMuch},
       {.output = memory, .output_size = 0xFFFF'FFFF},
       {.input = memory, .input_size = kTooMuch},
       {.input = memory + 64, .input_size = 4},
-      {.input = memory, .input_size = 4, .input_is_cookie = 1},  // which it has not got from here
+      {.input = memory, .input_size = 4, .input_is_cookie = 1},  // the image has not issued this cookie
       {.input = 0, .input_size = 4},
-      {.output = 0, .output_size = 64},  // it has no memory to lend
+      {.output = 0, .output_size = 64},  // this endpoint cannot lend memory
   };
   for (const OutOfLinePlaces& places : cases) {
     std::string payload(4, 0);
@@ -179,7 +181,7 @@ TEST(Sessions, RefuseBuffersThatTheyCannotReach) {
   EXPECT_EQ(system.property("name").text, "system");
 }
 
-TEST(Sessions, ComeBackWithTheHostAndLeaveNothingBehind) {
+TEST(Sessions, CanBeReopenedWithoutLeaks) {
   Display display;
   const auto reconnect_and_count = [&](bool says_goodbye) {
     if (says_goodbye) display.system.disconnect();
@@ -189,15 +191,15 @@ TEST(Sessions, ComeBackWithTheHostAndLeaveNothingBehind) {
   const u64 objects = reconnect_and_count(true);
   for (int i = 0; i < 20; ++i) ASSERT_EQ(reconnect_and_count(i % 2), objects) << i;
 
-  // The host has taken the service's name away.
+  // The host has overwritten the service's name, so the session gets the name of its class.
   EXPECT_EQ(display.system["system"].set("name", display_bytes("?")), IoStatus::ok);
   display.system.disconnect();
   display.system.connect();
   EXPECT_EQ(display.system["ZLKSystemService"].property("name").text, "?");
 }
 
-// The always-on processor's name for a session that somebody in the image uses.
-TEST(Sessions, EndWhenTheHostTakesItsOfferBack) {
+// The always-on processor offers a session under this name, and a client in the image uses it.
+TEST(Sessions, EndWhenTheHostWithdrawsThem) {
   Display display;
   host::DisplaySessions& sessions = display.sessions(33);
   sessions.connect();
@@ -220,13 +222,13 @@ TEST(Sessions, EndWhenTheHostTakesItsOfferBack) {
   display.session.run_for(soc::kMillisecond);
   const u64 objects = display.objects();
   offer_and_withdraw();
-  offer_and_withdraw();  // at once
+  offer_and_withdraw();  // this time the offer is withdrawn immediately
   display.session.run_for(soc::kMillisecond);
   EXPECT_EQ(display.objects(), objects);
 }
 
-// It may go on as long as it likes: the image keeps what it needs itself.
-TEST(Sessions, AreToldWhenThereIsNoMemoryForTheirProperties) {
+// The host can use up the memory for properties, but not the memory that the image itself needs.
+TEST(Sessions, ReportThatThereIsNoMemoryForAProperty) {
   Display display;
   const DisplaySession& system = display.system["system"];
   constexpr u32 kSize = 1 << 20;
@@ -248,7 +250,7 @@ TEST(Sessions, AreToldWhenThereIsNoMemoryForTheirProperties) {
   for (u32 size = kSize / 2; size >= 256; size /= 2)
     for (u32 i = 0; i < 4; ++i)
       if (set(kSetProperty, "q" + std::to_string(size + i), large.substr(0, size)) != 0) break;
-  // Many small objects take more than the bytes in which they are told: texts without letters, in an array.
+  // Many small objects need more memory than their serialized form: here an array of empty strings.
   std::string objects("\xD3\0\0\0", 4);
   const u32 count = 100'000, array = 0x8200'0000 | count;
   objects.append(reinterpret_cast<const char*>(&array), 4);
@@ -259,8 +261,8 @@ TEST(Sessions, AreToldWhenThereIsNoMemoryForTheirProperties) {
   EXPECT_EQ(host::text_of(system.command(kGetProperty, display_bytes("name")).data), "system");
 }
 
-// These clients keep a command until its turn comes.
-TEST(Sessions, AreToldWhenThereIsNoMemoryForTheirCommands) {
+// These clients queue a copy of the command.
+TEST(Sessions, ReportThatThereIsNoMemoryForACommand) {
   Display display;
   const std::string data(20 << 20, 'x');
   for (const u32 endpoint : {35, 36}) {
@@ -272,7 +274,7 @@ TEST(Sessions, AreToldWhenThereIsNoMemoryForTheirCommands) {
   }
 }
 
-TEST(Sessions, OutliveTheImagesSleep) {
+TEST(Sessions, SurviveTheImagesSleep) {
   Display display;
   const DisplaySession& system = display.system["system"];
   for (int i = 0; i < 3; ++i) {
@@ -285,8 +287,8 @@ TEST(Sessions, OutliveTheImagesSleep) {
   }
 }
 
-// Its driver may start the endpoint later than the host wakes, and says nothing itself.
-TEST(Sessions, TellAHostThatHasStoppedTheirEndpoint) {
+// The host's driver may start the endpoint after the host has woken, without sending anything itself.
+TEST(Sessions, AnswerWhenTheHostRestartsTheirEndpoint) {
   Display display;
   const u32 system = display.system["system"].interface;
   constexpr u32 kNothing = 0;
@@ -302,8 +304,9 @@ TEST(Sessions, TellAHostThatHasStoppedTheirEndpoint) {
   }
 }
 
-// It stops one before it has the answers. The others go on, and it gets them when it comes back.
-TEST(Sessions, DoNotWaitForAStoppedEndpointOfOthers) {
+// The host stops an endpoint before it has received its answers. The other endpoints continue, and the answers arrive
+// after the restart.
+TEST(Sessions, AreNotBlockedByAnotherStoppedEndpoint) {
   for (const u64 word : {0x00C0'0000'0000'0000, 0x00A8'0000'0000'0100, 0x0080'0000'0000'0008}) {
     SCOPED_TRACE(word);
     Display display;
@@ -324,8 +327,8 @@ TEST(Sessions, DoNotWaitForAStoppedEndpointOfOthers) {
   }
 }
 
-// The image starts its services while the host connects.
-TEST(Sessions, OpenWheneverTheHostComes) {
+// The image is still starting its services when the host connects.
+TEST(Sessions, OpenWheneverTheHostConnects) {
   for (soc::Time delay = 0; delay < 400 * soc::kMicrosecond; delay += 37 * soc::kMicrosecond) {
     host::DisplayMachine display;
     display.session.boot();
@@ -335,7 +338,7 @@ TEST(Sessions, OpenWheneverTheHostComes) {
   }
 }
 
-// It sends commands, but does not read their answers until both rings are full.
+// A host that sends commands without reading the answers, until both rings are full.
 class SilentHost : public testing::Test {
  protected:
   SilentHost() {
@@ -347,7 +350,7 @@ class SilentHost : public testing::Test {
     const Packet command{.category = PacketCategory::command, .type = 999, .payload = bytes_of(kNothing)};
     try {
       while (sent < 2000) sent = display.system.send(0, command);
-    } catch (const std::runtime_error&) {  // no more room
+    } catch (const std::runtime_error&) {  // the ring is full
     }
     EXPECT_GT(sent, 200);
     EXPECT_LT(sent, 2000);
@@ -359,8 +362,8 @@ class SilentHost : public testing::Test {
   std::vector<u16> answered;
 };
 
-TEST_F(SilentHost, GetsEveryAnswerOnceWhenItReads) {
-  display.sessions(33).disconnect();  // nobody else is kept waiting
+TEST_F(SilentHost, GetsEveryAnswerOnceItReadsAgain) {
+  display.sessions(33).disconnect();  // nothing else is blocked
   display.system.link.set_reading(true);
   display.session.run_until([&] { return answered.size() == sent; });
   ASSERT_EQ(answered.size(), sent);
@@ -374,7 +377,7 @@ void set_property(const DisplaySession& session, const std::string& name, std::s
             IoStatus::ok);
 }
 
-TEST(Sessions, AnswerAtLeastThatAnAnswerIsTooLong) {
+TEST(Sessions, AnswerWithAnErrorIfTheAnswerIsTooLong) {
   Display display;
   const DisplaySession& system = display.system["system"];
   set_property(system, "endless", 20'000);
@@ -392,15 +395,15 @@ TEST(Sessions, AnswerAtLeastThatAnAnswerIsTooLong) {
   EXPECT_EQ(display.system.await(number).status, IoStatus::no_space);
 }
 
-// Of three long answers the ring holds one at a time. The last one finds no room behind the second, nor before it. The
-// other endpoint's client answers later, so that two wait.
-TEST(Sessions, GetLongAnswersOneAfterTheOther) {
+// The ring has room for only one of three long answers at a time. The last one fits neither behind the second one nor
+// before it. The other endpoint's client answers later, so that two answers wait.
+TEST(Sessions, SendLongAnswersOneAfterAnother) {
   for (const u32 endpoint : {32, 36}) {
     SCOPED_TRACE(endpoint);
     Display display;
     host::DisplaySessions& sessions = display.sessions(endpoint);
     const auto connect = [&]() -> const DisplaySession& {
-      sessions.connect();  // the rings are at their start
+      sessions.connect();  // both rings begin at their start
       display.session.run_for(10 * soc::kMillisecond);
       return sessions.all().begin()->second;
     };
@@ -424,7 +427,7 @@ TEST(Sessions, GetLongAnswersOneAfterTheOther) {
   }
 }
 
-TEST(Sessions, WaitForAHostThatDoesNotLookAtItsMailbox) {
+TEST(Sessions, WaitForAHostThatDoesNotReadItsMailbox) {
   Display display;
   const u32 system = display.system["system"].interface;
   std::vector<u16> answered;
@@ -440,7 +443,7 @@ TEST(Sessions, WaitForAHostThatDoesNotLookAtItsMailbox) {
   EXPECT_TRUE(display.session.run_until([&] { return answered.size() == 100; })) << answered.size();
 }
 
-TEST_F(SilentHost, MayDieAndComeBack) {
+TEST_F(SilentHost, CanReconnect) {
   display.system.on_answer = nullptr;
   display.system.link.set_reading(true);
   display.system.connect();

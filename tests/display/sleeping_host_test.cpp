@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Before it goes to sleep, the host may leave frames for later, each with its time.
+// Before it sleeps, the host may submit frames for later, each with a display time.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -42,7 +42,7 @@ struct SleepingHost : testing::Test {
   host::DisplayDriver& driver = machine.driver;
 };
 
-TEST_F(SleepingHost, HasItsFramesShownAtTheirTimes) {
+TEST_F(SleepingHost, HasItsFramesShownOnTime) {
   const soc::Time start = machine.chip.now();
   for (u32 i = 1; i <= 3; ++i) leave_frame(i, i * soc::kSecond);
   std::map<u32, soc::Time> shown;
@@ -51,7 +51,7 @@ TEST_F(SleepingHost, HasItsFramesShownAtTheirTimes) {
   };
   driver.link.call(host_calls::quiesce, false);
   set_host_power(KSQ_POWER_SLEEP);
-  // Between them the panel refreshes itself.
+  // Between the frames the panel refreshes itself.
   for (u32 i = 1; i <= 3; ++i) {
     machine.session.run_for(i == 1 ? 3 * soc::kSecond / 2 : soc::kSecond);
     EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up()) << i;
@@ -62,15 +62,15 @@ TEST_F(SleepingHost, HasItsFramesShownAtTheirTimes) {
     ASSERT_TRUE(shown.contains(i)) << i;
     EXPECT_NEAR(static_cast<double>(shown[i]) / soc::kSecond, i, 0.06);
   }
-  EXPECT_TRUE(driver.completions.empty());  // it is not woken up for that
+  EXPECT_TRUE(driver.completions.empty());  // the host is not woken for the reports
   set_host_power(KSQ_POWER_ON);
   EXPECT_TRUE(machine.session.run_until([&] { return driver.completions.size() == 3; }));
   EXPECT_TRUE(driver.wait(driver.show({}, 4)).is_shown);
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-// It may leave only what is due much later, or nothing.
-TEST_F(SleepingHost, HasItsDisplayRestAtOnce) {
+// Also if the next frame is due much later, or if there is none.
+TEST_F(SleepingHost, HasItsDisplayRestImmediately) {
   for (const bool leaves_frame : {true, false}) {
     EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
     const soc::Time due = machine.chip.now() + 5 * soc::kSecond;
@@ -91,10 +91,11 @@ TEST_F(SleepingHost, HasItsDisplayRestAtOnce) {
   EXPECT_TRUE(driver.wait(driver.show({}, 3)).is_shown);
 }
 
-// Somebody other than its driver may still change the brightness, and the panel gets it without waiting for the next frame.
-TEST_F(SleepingHost, HasANewBrightnessShownAtOnce) {
+// Another client than the driver may change the brightness; the panel applies it without waiting for the next frame.
+TEST_F(SleepingHost, HasANewBrightnessAppliedImmediately) {
   constexpr u32 kBrightness = 1;
-  constexpr u64 kTaken = 0x3000'0AE5, kGivenBack = 0x3000'0AF0;  // the display is held awake for it
+  // The display is held awake, and released again.
+  constexpr u64 kTaken = 0x3000'0AE5, kGivenBack = 0x3000'0AF0;
   const soc::Time start = machine.chip.now();
   machine.session.kdebug.start();
   leave_frame(1, soc::kSecond);
@@ -125,8 +126,8 @@ TEST_F(SleepingHost, HasANewBrightnessShownAtOnce) {
   EXPECT_EQ(count(kTaken), count(kGivenBack));
 }
 
-// The next one may be due before the display rests.
-TEST_F(SleepingHost, HasFramesShownAtAnyDistance) {
+// Frames may be due before the display has come to rest.
+TEST_F(SleepingHost, HasFramesShownAtAnyInterval) {
   constexpr u32 kFrames = 30;
   std::mt19937 random(1);
   std::map<u32, soc::Time> due, shown;
@@ -149,8 +150,8 @@ TEST_F(SleepingHost, HasFramesShownAtAnyDistance) {
   EXPECT_FALSE(driver.link.state().has_timings);
 }
 
-// It has said that it goes to sleep, with a frame under way, and stays awake.
-TEST(WakefulHost, ChangesItsMind) {
+// The host announces its sleep while a frame is in progress, and then stays awake.
+TEST(WakefulHost, CanCancelItsSleep) {
   host::DisplayMachine machine;
   machine.session.boot();
   host::DisplayDriver& driver = machine.driver;
@@ -171,8 +172,9 @@ TEST(WakefulHost, ChangesItsMind) {
   EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
 }
 
-// The same with frames that were to be shown while it sleeps: it hears of what is shown, and says again how warm it is.
-TEST_F(SleepingHost, StaysAwake) {
+// The same with frames that are due during the sleep: the host gets their reports and is asked for the temperature
+// again.
+TEST_F(SleepingHost, CanCancelItsSleepWithQueuedFrames) {
   u32 questions = 0;
   driver.link.answer(driver_calls::read_u64, [&](u32, const HostKey&, InOut<u64>, u32) {
     ++questions;
@@ -193,16 +195,16 @@ TEST_F(SleepingHost, StaysAwake) {
   EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());  // the display rests again
 }
 
-// What it is to know waits for it, and no frame waits for that.
-TEST_F(SleepingHost, IsNotCalled) {
+// Reports wait until the host wakes, and frames do not wait for reports.
+TEST_F(SleepingHost, GetsNoCalls) {
   constexpr u32 kFrames = 4;
   u32 changes = 0, questions = 0;
-  driver.start_burn_in();  // and the display's controller runs the frames
+  driver.start_burn_in();  // the display's controller runs the frames
   driver.link.answer(driver_calls::keeps_on_screen, [&](bool) { ++changes; });
   for (u32 i = 1; i <= kFrames; ++i) leave_frame(i, i * soc::kSecond * 5 / 4, i != 2);
   const u32 cancelled = leave_frame(0, 8 * soc::kSecond);
   EXPECT_EQ(driver.link.call(host_calls::cancel_swap, cancelled), HostCode());
-  // The light of the layers comes back in the second after that, and the panel makes up for it.
+  // The layers brighten again in the second after that, and the panel compensates for it.
   constexpr u32 kBrightness = 1;
   EXPECT_EQ(driver.link.call(host_calls::set_parameters, kBrightness, {300u << 16}, 1), HostCode());
   constexpr DimmingRampRecord kRamp{.version = 1, .floor = 1 << 16, .steps_down = 60, .steps_up = 60};
@@ -222,10 +224,11 @@ TEST_F(SleepingHost, IsNotCalled) {
     return u32{1};
   });
   machine.session.run_for(5 * soc::kSecond / 2);
-  EXPECT_EQ(questions, 2u);  // how warm it is
+  EXPECT_EQ(questions, 2u);  // requests for the temperature
 }
 
-// For itself it leaves the display on. Before it switches the display's coprocessor off, it has the panel dark.
+// When the host only sleeps itself, it leaves the display on. Before it switches off the display's coprocessor, it
+// requests that the panel be dark.
 TEST_F(SleepingHost, LeavesNoPanelOnWithoutItsCoprocessor) {
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   leave_frame(2, soc::kSecond);

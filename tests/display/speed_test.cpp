@@ -1,6 +1,6 @@
 // needs: images/dispfw
-// What a frame costs the coprocessor, from the host's swap to the news that it is on the glass. An instruction takes a
-// nanosecond.
+// Number of instructions that a frame costs the coprocessor, from the host's swap to the completion report. An
+// instruction takes one nanosecond.
 #include <gtest/gtest.h>
 
 #include "display/registry/runtime_properties.h"
@@ -42,8 +42,8 @@ TEST(DisplaySpeed, OfAFrame) {
   }
 }
 
-// Each frame has another brightness, of which the compensation of the panel's wear takes notice.
-TEST(DisplaySpeed, OfAChangeOfTheBrightness) {
+// Each frame has a different brightness, which the burn-in compensation has to process.
+TEST(DisplaySpeed, OfABrightnessChange) {
   constexpr u32 kFrames = 50, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;

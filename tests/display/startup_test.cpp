@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// What the host's boot arguments and records change in the display image's start-up.
+// Effects of the host's boot arguments and boot records on the start-up of the display image.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"
@@ -24,7 +24,7 @@ Memory memory_after_start(std::string_view boot_arguments, u32 added = 16 << 20)
   return {value("KQHPALL"), value("KQHPFREE")};
 }
 
-TEST(DisplayStart, HasItsRecordsAmongTheKernels) {
+TEST(DisplayStart, HasItsBootRecordsInOrder) {
   host::Image image("dispfw");
   std::string tags;
   for (const auto& [tag, value] : image.patches().all()) tags += host::characters(tag, 4);
@@ -36,8 +36,8 @@ TEST(DisplayStart, HasItsRecordsAmongTheKernels) {
             "SOC_SOCRSTG_");
 }
 
-TEST(DisplayStart, TracesAsMuchAsTheHostWants) {
-  constexpr u64 kBlockHeaders = 512;  // the gaps before whole pages of stacks are blocks, too
+TEST(DisplayStart, AllocatesTheRequestedTraceBuffers) {
+  constexpr u64 kBlockHeaders = 512;  // gaps before the page-aligned stacks are blocks as well
   const u64 usual = memory_after_start("").free;
   EXPECT_NEAR(usual - memory_after_start("pyx_pulvo_buffer_kb=64").free, (64 - 16) << 10, kBlockHeaders);
   EXPECT_GE(memory_after_start("-v pyx_pulvo_buffer_kb=0").free - usual, (16 << 10) - kBlockHeaders);
@@ -45,7 +45,7 @@ TEST(DisplayStart, TracesAsMuchAsTheHostWants) {
   EXPECT_GE(usual - memory_after_start("pyx_kdebug_mask=0x1").free, kEvents - kBlockHeaders);
 }
 
-TEST(DisplayStart, TakesTheMemoryThatTheHostGives) {
+TEST(DisplayStart, UsesTheMemoryThatTheHostProvides) {
   EXPECT_EQ(memory_after_start("").total, memory_after_start("", 8 << 20).total + (8 << 20));
 }
 }  // namespace

@@ -1,6 +1,5 @@
 // needs: images/dispfw
-// The panel shows its subpixels corrected by the data that the host has brought, also in frames that update a part of it, and
-// after a sleep.
+// The panel corrects each subpixel with the data that the host has provided, also in partial updates and after a sleep.
 #include <gtest/gtest.h>
 
 #include "display/registry/runtime_properties.h"
@@ -13,14 +12,14 @@ struct Subpixels : testing::Test {
   static constexpr u32 kWidth = 396, kHeight = 484;
 
   Subpixels() {
-    machine.session.image.patches().set('bArg', "gxv_vistub=1");  // or the panel says who it is
+    machine.session.image.patches().set('bArg', "gxv_vistub=1");  // otherwise the panel provides its own ID
     machine.session.boot();
     driver.product["extended-panel-id"] = std::vector<u8>(SpucHeader::kIdSize, 'p');
     driver.connect();
     constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
     EXPECT_EQ(driver.link.call(host_calls::set_fixed, kBrightness, 300 << 16), HostCode());
 
-    // Four steps of how a subpixel is driven are one of its grey.
+    // Four steps of a subpixel's drive value correspond to one grey level.
     data.panel_id.fill('p');
     data.value = [greys = data.greys](u32, u32, u32, u32 grey) {
       return static_cast<u16>(grey ? 1000 + 4 * greys[grey] : 0);
@@ -38,7 +37,7 @@ struct Subpixels : testing::Test {
     machine.session.run_for(soc::kSecond);
   }
   host::Surface all_grey(u8 level) { return filled(driver, kWidth, kHeight, level * 0x01'0101u); }
-  // By how much a subpixel differs from what it should show.
+  // Returns by how much a subpixel differs from the expected value.
   s32 error(u32 colour, u32 x, u32 y, u32 grey) const {
     const s32 shown = machine.pipe.picture.at(x, y) >> (16 - 8 * colour) & 0xFF;
     return std::abs(4 * (shown - static_cast<s32>(grey)) - data.sample(colour, x / 2, y / 2));
@@ -56,14 +55,14 @@ struct Subpixels : testing::Test {
   host::SubpixelData data;
 };
 
-TEST_F(Subpixels, AreCorrectedAsTheHostSays) {
+TEST_F(Subpixels, AreCorrectedWithTheHostsData) {
   constexpr u32 kSwitch = static_cast<u32>(GXV::RuntimeProperty::enableSPUC);
   driver.wait(driver.show({{all_grey(120)}}));
   EXPECT_EQ(machine.pipe.picture.at(7, 8), 0x78'7878u);
   bring();
   EXPECT_EQ(driver.properties.at(kSwitch), 1u);
   driver.wait(driver.show({{all_grey(120)}}));
-  EXPECT_EQ(machine.pipe.get(0x98010), 300u * 1023 / 1500);  // this panel counts its brightness in codes
+  EXPECT_EQ(machine.pipe.get(0x98010), 300u * 1023 / 1500);  // this panel uses its own brightness scale
   expect_corrected(120);
 
   const Rectangle changed{40, 62, 100, 30};
@@ -88,10 +87,10 @@ TEST_F(Subpixels, AreCorrectedAsTheHostSays) {
   EXPECT_EQ(machine.pipe.picture.at(7, 8), 0x78'7878u);
 }
 
-TEST_F(Subpixels, AreCorrectedByWhatTheFactoryHasStored) {
+TEST_F(Subpixels, AreCorrectedWithTheFactorysData) {
   data.sample = [](u32 colour, u32, u32) { return 30 * static_cast<s32>(colour) - 40; };
   driver.provider["spuc-data"] = data.pack();
-  driver.start_burn_in();  // the host's memory can be used from then on
+  driver.start_burn_in();  // from then on the host's memory can be used
   machine.session.run_for(soc::kSecond);
   EXPECT_TRUE(machine.session.syslog.has_line("set_background_state_gated(get_data)"));
   driver.wait(driver.show({{all_grey(120)}}));

@@ -1,8 +1,9 @@
-// Pictures for the display's tests.
+// Surfaces for the display's tests.
 #pragma once
 #include "host/display/driver.h"
 
-inline host::Surface filled(host::DisplayDriver& driver, u32 width, u32 height, u32 colour) {  // 0xRRGGBB
+// colour: 0xRRGGBB.
+inline host::Surface filled(host::DisplayDriver& driver, u32 width, u32 height, u32 colour) {
   const host::Surface surface = driver.allocate(width, height);
   for (u32 y = 0; y < height; ++y)
     for (u32 x = 0; x < width; ++x) surface.pixel(x, y) = 0xFF00'0000 | colour;

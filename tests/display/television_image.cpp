@@ -1,7 +1,8 @@
 // image: dispfw/devices.cpp dispfw/endpoints.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
-// The display image with a second display: a television behind HDMI, which carries sound, too. Its transmitter has
-// unit 1. "ForceHotPlugDetect" makes its service take the interfaces away and bring them back. The built-in display's
-// light has a supply that takes a while.
+// The display image with a second display: a television connected by HDMI, with audio.
+//
+// Its transmitter is unit 1. The command "ForceHotPlugDetect" makes its service remove the interfaces and add them
+// again. The supply of the built-in display's backlight needs some time to start.
 #include <algorithm>
 
 #include "display/av/edid/edid.h"
@@ -38,7 +39,7 @@ class Cable : public PYXAVDevice {
   bool handleStart(ZLKService*) override { return true; }
 };
 
-constexpr u32 kLostWidth = 400;  // of pictures that do not get through the cable
+constexpr u32 kLostWidth = 400;  // pictures of this width are lost on the cable
 
 class Transmitter : public PYXAVController {
  public:
@@ -83,7 +84,7 @@ class Transmitter : public PYXAVController {
   LinkRecord link_{.video = {}};
 };
 
-// Small pictures, of which a display pipe can make all but the widest. Their identifiers are beyond the others'.
+// Small pictures; the display pipe supports all but the widest. Their IDs do not overlap with the television's own.
 void add_small_timings(ZLKArray& to) {
   constexpr u32 kBlank = 64, kRate = 60, kFirstId = 1000;
   for (const auto& [width, height] : {std::pair{396u, 484u}, {576, 640}, {577, 484}, {kLostWidth, 484}}) {
@@ -163,14 +164,14 @@ class LightSupply final : public VelkoPYXAVPowerController {
   constexpr LightSupply() = default;
 
   bool start(ZLKService* provider) override {
-    panel_.watch([this] { registerService(); });  // who comes last is asked
+    panel_.watch([this] { registerService(); });  // a service that registers last is asked for the power
     return ZLKService::start(provider);
   }
   IoStatus assertReset(bool) override { return IoStatus::ok; }
 
  private:
   IoStatus handleSetPower(bool on, u64* earliest_light) override {
-    constexpr u64 kUntilThere = 300'000;  // microseconds
+    constexpr u64 kUntilThere = 300'000;  // until the supply has started, in microseconds
     const auto panel = panel_.get();
     const IoStatus status = panel ? panel->setPower(on) : IoStatus::not_ready;
     if (on && earliest_light) *earliest_light = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUntilThere);

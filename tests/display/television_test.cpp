@@ -1,4 +1,4 @@
-// A display that tells itself what it can do, and plays sound: what the host learns of it and does with it.
+// A display that describes its own modes and plays audio: what the host reads from it, and how the host uses it.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -43,7 +43,7 @@ struct Television : testing::Test, host::DisplayMachine {
   AvSession controller() { return open(kController, "pyxav-controller-zorc"); }
   AvSession video() { return open(kInterface, "pyxav-video-interface-zorc"); }
   AvSession audio() { return open(kInterface, "pyxav-audio-interface-zorc"); }
-  // In the first colours that it has.
+  // Uses the first colour mode of the timing.
   void start(u64 width, u64 height) {
     auto its = video();
     const host::Property timings = its.copy(kCopyTimings);
@@ -69,7 +69,7 @@ struct Television : testing::Test, host::DisplayMachine {
   bool has_interfaces() { return AvSession::find(sessions(kInterface), "pyxav-video-interface-zorc", 1); }
 };
 
-TEST_F(Television, IsDrivenByItsOwnTimings) {
+TEST_F(Television, UsesItsOwnTimings) {
   controller().ask(kWake, 16);
   start(1920, 1080);
   constexpr u32 kCopyAttributes = 33;
@@ -79,14 +79,14 @@ TEST_F(Television, IsDrivenByItsOwnTimings) {
   const auto link = open(kDevice, "pyxav-device-zorc").property("Link");
   EXPECT_EQ(link["Video"]["Timing"]["HorizontalAttributes"]["Active"].number, 1920u);
 
-  // All below the transmitter have heard of it, and tell their hosts.
+  // All services above the transmitter are notified and forward it to their hosts.
   std::set<u32> messages;
   for (const auto& report : AvSession::find(sessions(kService), "pyxav-service-zorc", 1)->reports)
     messages.insert(Reader(std::span(report.data).subspan(sizeof(AVRecordHeader) + 16)).read<u32>());
   EXPECT_TRUE(messages.contains(kAvLinkStarts) && messages.contains(kAvLinkStarted));
 }
 
-TEST_F(Television, PlaysWhatItWasPreparedFor) {
+TEST_F(Television, PlaysOnlyThePreparedAudioFormat) {
   controller().ask(kWake, 16);
   auto its = audio();
   EXPECT_FALSE(its.copy(kCopySounds).members.empty());
@@ -99,7 +99,7 @@ TEST_F(Television, PlaysWhatItWasPreparedFor) {
              })
         .get<IoStatus>(3);
   };
-  EXPECT_EQ(run(kPrepareSound, 44'100), IoStatus::unsupported);  // of the transmitter
+  EXPECT_EQ(run(kPrepareSound, 44'100), IoStatus::unsupported);  // not supported by the transmitter
   EXPECT_EQ(run(kPrepareSound, 48'000), IoStatus::ok);
   EXPECT_EQ(run(kStartSound, 44'100), IoStatus::bad_argument);
   EXPECT_EQ(run(kStartSound, 48'000), IoStatus::ok);
@@ -107,7 +107,7 @@ TEST_F(Television, PlaysWhatItWasPreparedFor) {
   EXPECT_EQ(open(kDevice, "pyxav-device-zorc").property("Link")["Audio"]["LinkSampleRate"].number, 48'000u);
 }
 
-TEST_F(Television, GetsPacketsBetweenThePictures) {
+TEST_F(Television, GetsInfoFrames) {
   auto service = open(kService, "pyxav-service-zorc");
   const auto run = [&](u32 command, u32 type, bool flag) {
     return service
@@ -130,7 +130,7 @@ TEST_F(Television, GetsPacketsBetweenThePictures) {
   EXPECT_TRUE(frames().members.empty());
 }
 
-// Its interfaces go for two seconds, and then for good; nobody needs its transmitter any more.
+// A restart removes the interfaces for two seconds, a sleep permanently; after that the transmitter is switched off.
 TEST_F(Television, HasPowerWhileItIsUsed) {
   const auto has_power = [&] { return controller().ask(kGetPower, 32).get<u64>(1); };
   controller().ask(kWake, 16);
@@ -152,8 +152,8 @@ TEST_F(Television, HasPowerWhileItIsUsed) {
   EXPECT_EQ(log.members.back()["EventPayload"]["Reason"].text, "Idle Power Off");
 }
 
-// The host uses both interfaces and closes them when it hears that they end.
-TEST_F(Television, SleepsAtOnceAndLeavesNothingBehind) {
+// The host uses both interfaces, and closes them when it is notified of their end.
+TEST_F(Television, SleepsImmediatelyAndLeaksNothing) {
   constexpr u32 kOpen = 6, kClose = 7, kMessage = 0, kSoundEnds = 1;
   system.connect();
   const auto begin_sleep = [&] {
@@ -167,7 +167,7 @@ TEST_F(Television, SleepsAtOnceAndLeavesNothingBehind) {
              });
     });
   };
-  // With their threads; what is done to them, the services remember.
+  // Counts sessions and their threads, but not the services' event logs.
   const auto count_sessions = [&] {
     u64 count = 0;
     for (const auto& record : system["system"].property("ZLKDiagnostics").members)
@@ -201,7 +201,7 @@ struct TalkativeTelevision : Television {
   TalkativeTelevision() : Television("av_log_level=7 av_service_mask=0xFF av_video_interface_mask=0xFF") {}
 };
 
-TEST_F(TalkativeTelevision, TellsWhatItReads) {
+TEST_F(TalkativeTelevision, LogsTheDescriptionThatItReads) {
   controller().ask(kWake, 16);
   start(1920, 1080);
   EXPECT_TRUE(session.syslog.has_line("Processing CEA Extension v3"));

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The host has the panel's supply voltage calibrated, and keeps what was found over a restart.
+// The host calibrates the panel's supply voltage; the result is kept over a restart.
 #include <gtest/gtest.h>
 
 #include <bit>
@@ -29,7 +29,7 @@ struct Display {
         machine.sessions(34)["pyxexpert-service"].set("wusk-t0-data", std::as_bytes(std::span(calibration))),
         IoStatus::ok);
     machine.session.run_for(soc::kMillisecond);
-    EXPECT_EQ(enter(0), HostCode(GXV_NOT_READY));  // the panel's history is not there yet
+    EXPECT_EQ(enter(0), HostCode(GXV_NOT_READY));  // the panel's history is not loaded yet
     driver.start_burn_in(history);
     driver.link.call(host_calls::set_fixed, kBrightness, kNits << 16);
     TempCompRecord temperature{};
@@ -39,7 +39,7 @@ struct Display {
     EXPECT_EQ(driver.set_record(0, temperature), HostCode());
   }
 
-  // A step too much makes it read less.
+  // Returns the host's measurement; a higher voltage code gives a lower value.
   u32 read_supply() {
     u64 sum = 0;
     for (const u32 pixel : machine.pipe.picture.pixels)
@@ -71,7 +71,7 @@ struct Display {
   host::DisplayDriver& driver = machine.driver;
 };
 
-TEST(Vsh, IsRightAfterADozenCalibrations) {
+TEST(Vsh, FindsTheRightVoltageAfterADozenCalibrations) {
   std::vector<u32> history;
   {
     Display display;
@@ -89,7 +89,7 @@ TEST(Vsh, IsRightAfterADozenCalibrations) {
   EXPECT_EQ(next.record().first, 120);
 }
 
-TEST(Vsh, LeavesThePicturesCounted) {
+TEST(Vsh, KeepsTheHistogramEnabled) {
   constexpr u32 kHistogram = 0x84004, kEnabled = 2;
   Display display;
   const auto is_counted = [&] {
@@ -101,11 +101,11 @@ TEST(Vsh, LeavesThePicturesCounted) {
   EXPECT_TRUE(is_counted());
 }
 
-TEST(Vsh, ACalibrationEndsWithTheDriverThatLeadsIt) {
+TEST(Vsh, ACalibrationEndsWithItsDriver) {
   Display display;
   const auto show = [&] {
     display.driver.wait(display.driver.show({}, 0xFF'FFFF));
-    display.machine.session.run_for(50 * soc::kMillisecond);  // a new setting brings a frame of its own
+    display.machine.session.run_for(50 * soc::kMillisecond);  // a new setting triggers another frame
     return display.machine.pipe.picture.pixels.front();
   };
   constexpr u32 kWhiteMatrix = 9;
@@ -123,7 +123,7 @@ TEST(Vsh, ACalibrationEndsWithTheDriverThatLeadsIt) {
   EXPECT_EQ(display.enter(0), HostCode());
 }
 
-TEST(Vsh, AVoltageThatIsKnownBeforeTheDisplayStartsIsThePanels) {
+TEST(Vsh, AVoltageSetBeforeTheStartIsApplied) {
   host::DisplayMachine machine;
   machine.session.boot();
   machine.sessions(34).connect();

@@ -1,5 +1,5 @@
 // image: HEAP 262144
-// Comes up, says so in its log and ends in the way that the loader asks for, or lives on with a beat every millisecond.
+// Starts up, logs it, and ends in the way that the loader requests, or keeps running with a beat every millisecond.
 #include <iterator>
 
 #include "kernel/boot/patch.h"
@@ -31,7 +31,7 @@ PATCH_RECORD Patch<u32> wanted_end{'TEnd'};
 namespace {
 [[gnu::noinline]] void write_to(u64 address) { *reinterpret_cast<volatile u32*>(address) = 1; }
 
-// Nobody looks at a handler's stack before the exception that ends this.
+// Overflows the handler's stack; the kernel checks that only when the resulting exception ends the image.
 [[gnu::noinline]] u32 overflow(volatile u32* caller) {
   volatile u32 room[64];
   room[0] = *caller + 1;

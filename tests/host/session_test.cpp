@@ -31,7 +31,7 @@ struct Session : testing::Test {
   }
 };
 
-TEST_F(Session, ComesUpAndLogs) {
+TEST_F(Session, StartsTheImageAndReadsItsLog) {
   session.boot();
   EXPECT_EQ(session.management.endpoints(), (std::set<u32>{0, 1, 2, 3, 4}));
   ASSERT_TRUE(session.run_until([&] { return session.syslog.has_line("line 39"); }));
@@ -40,14 +40,14 @@ TEST_F(Session, ComesUpAndLogs) {
   EXPECT_NE(session.syslog.lines[0].source.find("session_image.cpp:"), std::string::npos);
 }
 
-TEST_F(Session, KnowsWhereTheTimeGoes) {
+TEST_F(Session, ProfilesTheImage) {
   const host::Profiler profiler(chip.core, session.image.symbols);
   session.boot();
   session.run_for(200 * soc::kMillisecond);
   EXPECT_NE(profiler.table().find(" _ksq_power_thread\n"), std::string::npos) << profiler.table();
 }
 
-TEST_F(Session, ReadsReports) {
+TEST_F(Session, ReadsReportsOfTheImage) {
   session.boot();
   u64 beats = 0;
   for (const char* const when : {"first", "after a sleep, in another buffer"}) {
@@ -68,7 +68,7 @@ TEST_F(Session, ReadsReports) {
   }
 }
 
-TEST_F(Session, GetsACrashLogOfALivingImage) {
+TEST_F(Session, GetsACrashLogOfARunningImage) {
   session.boot();
   for (const u32 count : {1, 2}) {
     ASSERT_TRUE(session.request_crash_log()) << count;
@@ -108,7 +108,7 @@ TEST_F(Session, CollectsDebugEvents) {
   }
 }
 
-TEST_F(Session, FindsDebugEventsInACoprocessorsRing) {
+TEST_F(Session, ReadsDebugEventsFromTheCoprocessorsRing) {
   session.image.patches().set('TEnd', 6);
   session.boot();
   session.kdebug.query();
@@ -119,14 +119,14 @@ TEST_F(Session, FindsDebugEventsInACoprocessorsRing) {
   for (u32 i = 0; i < events.size(); ++i) EXPECT_EQ(events[i].arguments[0], i);
 }
 
-TEST_F(Session, ReadsATraceOfTheThreads) {
+TEST_F(Session, ReadsAThreadTrace) {
   session.boot();
   session.run_for(10 * soc::kMillisecond);
   const auto memory = session.variable("trace_words", 4096);
   std::vector<u32> words;
   for (u64 i = 0; i < 1024 && memory.at<u32>(4 * i); ++i) words.push_back(memory.at<u32>(4 * i));
   const auto records = host::read_trace(words);
-  std::vector<u64> beats;  // ends of the main thread's turns, in milliseconds
+  std::vector<u64> beats;  // when the main thread stopped running, in milliseconds
   u64 asleep = 0;
   for (const auto& record : records) {
     if (record.context == 1) beats.push_back(record.time / 24'000);
@@ -138,7 +138,7 @@ TEST_F(Session, ReadsATraceOfTheThreads) {
   EXPECT_GT(asleep, 9 * 23'900u);
 }
 
-TEST_F(Session, SleepsAndWakesAndStartsAfresh) {
+TEST_F(Session, CanSleepWakeAndRestart) {
   session.boot();
   sleep_and_wake();
   session.management.request_power(KSQ_POWER_OFF);
@@ -146,8 +146,9 @@ TEST_F(Session, SleepsAndWakesAndStartsAfresh) {
   session.boot();
 }
 
-// What the kernel's services take for their host, they give back: 600 report buffers would not fit where they are mapped.
-TEST_F(Session, SleepsAsOftenAsItsHostWants) {
+// The kernel's services release the host's memory before each sleep: 600 report buffers would not fit into the address
+// range for them.
+TEST_F(Session, CanSleepAnyNumberOfTimes) {
   session.boot();
   const auto free_heap = [&] {
     EXPECT_TRUE(session.refresh_reports());
@@ -159,7 +160,7 @@ TEST_F(Session, SleepsAsOftenAsItsHostWants) {
   EXPECT_EQ(free_heap(), before);
 }
 
-TEST_F(Session, SaysWhyAnImageStopped) {
+TEST_F(Session, ReportsWhyAnImageStopped) {
   const struct {
     u32 end, code, reason;
     const char* message;
@@ -180,13 +181,13 @@ TEST_F(Session, SaysWhyAnImageStopped) {
   }
 }
 
-TEST_F(Session, FindsTheCrashLogOfAnImageThatNeverGreetedIt) {
+TEST_F(Session, FindsTheCrashLogOfAnImageThatNeverGreeted) {
   EXPECT_EQ(end(7), KSQ_STOP_ABORT);
   EXPECT_TRUE(session.crash_logs.logs.empty());
   EXPECT_NE(session.describe_stop().find("nobody listens"), std::string::npos) << session.describe_stop();
 }
 
-TEST_F(Session, KnowsACoreThatCannotStopInOrder) {
+TEST_F(Session, DetectsACoreThatCannotStopProperly) {
   const struct {
     u32 end;
     const char* reason;
@@ -205,7 +206,7 @@ TEST_F(Session, KnowsACoreThatCannotStopInOrder) {
   }
 }
 
-TEST_F(Session, KnowsAnImageWhoseMainReturned) {
+TEST_F(Session, DetectsThatMainReturned) {
   EXPECT_EQ(end(1), KSQ_STOP_MAIN_RETURNED);
   EXPECT_TRUE(session.crash_logs.logs.empty());
   EXPECT_EQ(session.describe_stop().substr(0, 44), "the image stopped with code 2: main returned");

@@ -31,16 +31,16 @@ TEST(ImageFormat, IsReadByIndependentTools) {
     EXPECT_EQ(output_of(tool + all_images() + " 2>&1 >/dev/null"), "");
 }
 
-// The UUID is a digest of the whole program with its debugging information. Paths in there begin with the folder, or
-// with a dot in its place.
-TEST(ImageFormat, DoesNotDependOnTheFolderItIsBuiltIn) {
+// The UUID is a digest of the whole program including its debugging information. Paths in there are relative: the build
+// folder is replaced by a dot.
+TEST(ImageFormat, DoesNotDependOnTheBuildFolder) {
   const auto images = std::filesystem::path(host::image_file(""));
   const auto folder = images.parent_path().parent_path().parent_path().string();
   const std::string paths = "'(?<!\\.)\\Q" + folder + "\\E/'";
   EXPECT_EQ(output_of("LC_ALL=C grep -lP " + paths + all_images(".elf") + " 2>&1 || true"), "");
 }
 
-TEST(ImageFormat, HasTheSegmentsAndTablesOfTheImage) {
+TEST(ImageFormat, HasTheImagesSegmentsAndTables) {
   const host::Image image("tests/images/overlay");
   const auto& code = image.segment("__ETEXT");
   const auto& data = image.segment("__EDATA");
@@ -61,7 +61,7 @@ TEST(ImageFormat, HasTheSegmentsAndTablesOfTheImage) {
   EXPECT_EQ(memory[numbers + 8], std::byte{2});
 }
 
-TEST(ImageFormat, KeepsThePatchRecordsInTheirOrder) {
+TEST(ImageFormat, KeepsPatchRecordsInOrder) {
   host::Image image("tests/images/patches");
   std::string tags;
   for (const auto& [tag, value] : image.patches().all()) tags += host::characters(tag, 4);

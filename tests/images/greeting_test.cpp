@@ -1,6 +1,6 @@
 // needs: images/dispfw images/hubfw images/gpufw images/dmashimfw
 // needs: images/neuralfw images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
-// Every image that a host starts, up to the end of its greeting: the words that it says on the way.
+// Starts every image and compares all words of its greeting with the expected ones.
 #include <gtest/gtest.h>
 
 #include "host/machines.h"
@@ -11,17 +11,17 @@ namespace {
 struct Greeting {
   const char* image;
   std::vector<u64> words;
-  u32 first = KSQ_EP_MANAGEMENT, last = KSQ_EP_MANAGEMENT;  // endpoints that they are said on
+  u32 first = KSQ_EP_MANAGEMENT, last = KSQ_EP_MANAGEMENT;  // endpoints that the words are sent on
 };
 std::ostream& operator<<(std::ostream& out, const Greeting& greeting) { return out << greeting.image; }
 
-// To the always-on processor: go, and ready to use the memory that it shares.
+// The always-on processor receives: endpoint started, and ready to use the shared memory.
 Greeting sensing(const char* image) {
   constexpr u64 kGo = 0xA0'0000'0000'0000, kReady = 0xA5'0000'0000'0000;
   return {image, {kGo, kGo, kGo, kReady, kReady, kReady}, 32, 34};
 }
 
-// Version, two words with the endpoints, power on, host's power state noted.
+// The words are: version, two words with the endpoints, "power on", and confirmation of the host's power state.
 const Greeting kManaged[] = {
     {"dispfw",
      {0x0010'0000'000C'000C, 0x0080'0000'0000'001F, 0x0088'0001'0080'07FF, 0x0070'0000'0000'0020,
@@ -42,8 +42,8 @@ const Greeting kOthers[] = {
     sensing("sensefw_wx74"),
     sensing("sensefw_wx75"),
     sensing("sensefw_wx76"),
-    // In scratch registers: channels, sizes of their table and its rows, least memory, a flag, the host's turn; then
-    // where the table is, the host's turn again, and that it goes on.
+    // The words are in scratch registers: number of channels, size of their table and of a row, least memory, a flag,
+    // and the handshake value for the host; then the table's address, the handshake value again, and the confirmation.
     {"neuralfw",
      {7, 61248, 256, 8 << 20, 0, kHandshake, 0x60'4000, kHandshake, kTokenTaken, 0},
      host::NeuralHost::kScratchEndpoint,
@@ -65,7 +65,7 @@ INSTANTIATE_TEST_SUITE_P(Other, Images, testing::ValuesIn(kOthers), kName);
 class ManagedImages : public testing::TestWithParam<Greeting> {};
 INSTANTIATE_TEST_SUITE_P(All, ManagedImages, testing::ValuesIn(kManaged), kName);
 
-TEST_P(Images, GreetTheirHostFromEveryLoadAddress) {
+TEST_P(Images, GreetTheirHostAtEveryLoadAddress) {
   const host::MachineOptions places[] = {{}, {.address = chip::kRam + 0x123'5000, .retention = false}};
   for (const host::MachineOptions& place : places) {
     SCOPED_TRACE(place.address);
@@ -77,7 +77,7 @@ TEST_P(Images, GreetTheirHostFromEveryLoadAddress) {
   }
 }
 
-TEST_P(ManagedImages, AnswerAgainAfterTheirHostHasLetThemSleep) {
+TEST_P(ManagedImages, AnswerAfterEverySleep) {
   const auto machine = host::make_machine(GetParam().image);
   host::Management& management = machine->session.management;
   machine->session.boot();

@@ -1,4 +1,4 @@
-// Patch records of an image among the kernel's own.
+// An image with patch records of its own, placed between those of the kernel.
 #include "kernel/boot/patch.h"
 
 PATCH_RECORD Patch<char[4]> last{.tag = 'LAST'};

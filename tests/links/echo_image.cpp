@@ -1,6 +1,6 @@
 // image: KERNEL release
-// Sends every record back, on an endpoint like the display's and on one like the always-on processor's. Until the host has
-// room, it waits.
+// Sends every record back, on one endpoint with the display's link format and one with the always-on processor's. While
+// the host's ring is full, it waits.
 #include <array>
 
 #include "kernel/assert.h"

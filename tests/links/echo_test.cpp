@@ -1,4 +1,4 @@
-// The host's end of the links, and how they outlast what happens to either side.
+// The host's side of both kinds of links, and how they survive sleeps and restarts of either side.
 #include <gtest/gtest.h>
 
 #include <deque>
@@ -21,7 +21,7 @@ struct Links : testing::Test {
       };
     }
     host::LinkEndpoint end;
-    std::deque<Payload> sent;  // and not yet back
+    std::deque<Payload> sent;  // sent but not yet returned
   };
 
   void SetUp() override {
@@ -55,10 +55,10 @@ struct Links : testing::Test {
   std::minstd_rand random;
 };
 
-TEST_F(Links, CarryRecordsBothWays) {
+TEST_F(Links, CarryRecordsInBothDirections) {
   for (int round = 0; round < 20; ++round) {
     for (Link* const link : {&display, &hub}) link->end.set_reading(random() % 2);
-    send(6);  // more than a ring holds
+    send(6);  // more than a ring can hold
     session.run_for(random() % soc::kMillisecond);
     for (Link* const link : {&display, &hub}) link->end.set_reading(true);
     send(20);
@@ -66,8 +66,8 @@ TEST_F(Links, CarryRecordsBothWays) {
   }
 }
 
-// What the host says while the image sleeps does not arrive, but what it writes does.
-TEST_F(Links, OutlastASleepOfTheImage) {
+// Messages that the host sends while the image sleeps are lost, but records in the ring are not.
+TEST_F(Links, SurviveASleepOfTheImage) {
   for (const u32 state : {KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP,
                           KSQ_POWER_SLEEP}) {
     SCOPED_TRACE(state);
@@ -82,7 +82,7 @@ TEST_F(Links, OutlastASleepOfTheImage) {
   }
 }
 
-TEST_F(Links, OutlastASleepOfTheHost) {
+TEST_F(Links, SurviveASleepOfTheHost) {
   session.management.set_host_power(KSQ_POWER_SLEEP_UNREACHABLE);
   for (Link* const link : {&display, &hub}) link->end.set_reading(false);
   send(4);
@@ -93,7 +93,7 @@ TEST_F(Links, OutlastASleepOfTheHost) {
   expect_all_back();
 }
 
-TEST_F(Links, StopStartAndShutDown) {
+TEST_F(Links, CanBeStoppedRestartedAndShutDown) {
   for (int round = 0; round < 3; ++round) {
     for (Link* const link : {&display, &hub}) EXPECT_FALSE(link->end.stop());
     ASSERT_TRUE(session.run_until([&] {

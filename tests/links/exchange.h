@@ -1,11 +1,11 @@
-// What the image of the exchange reports through the probe. A record's number stands in front of it.
+// What the image "exchange" reports through the probe. Each record begins with its number.
 #pragma once
 #include "common/types.h"
 
 enum ExchangeReport : u32 {
-  kSends = 0x08,     // the number; before
-  kHasSent = 0x10,   // and after it
-  kReceived = 0x18,  // the number
+  kSends = 0x08,     // about to send the record with this number
+  kHasSent = 0x10,   // has sent it
+  kReceived = 0x18,  // has received the record with this number
   kHasNoRoom = 0x20,
 };
 

@@ -1,6 +1,8 @@
 // image: dispfw/devices.cpp KERNEL release
-// One end of a link between two coprocessors that both run this image. It sends numbered packets without end and checks
-// those that it gets. While the ring is full it waits, so that nothing is lost.
+// One side of a link between two coprocessors that both run this image.
+//
+// It continuously sends numbered packets and checks those that it receives. While the ring is full it waits, so that
+// nothing is lost.
 #include <algorithm>
 #include <array>
 

@@ -1,5 +1,5 @@
-// Two coprocessors exchange packets over a link while they and their hosts sleep and wake. The images stop if a packet is
-// missing, doubled, damaged or out of order.
+// Two coprocessors exchange packets while they and their hosts sleep and wake. An image stops if a packet is missing,
+// duplicated, damaged or out of order.
 #include "tests/links/exchange.h"
 
 #include <gtest/gtest.h>
@@ -37,7 +37,7 @@ struct Exchange {
     owner.session.boot();
     client.session.boot();
   }
-  // Whether each gets so many more packets.
+  // Returns after each side has received `count` more packets, or fails.
   void exchange(u32 count) {
     const u32 owner_has = owner.received(), client_has = client.received();
     ASSERT_TRUE(joint.run_until([&] {
@@ -56,7 +56,7 @@ TEST(Exchange, LosesNothingWhenRingsAreFull) {
   EXPECT_FALSE(both.owner.chip.probe.values(kHasNoRoom).empty());
 }
 
-TEST(Exchange, GoesOnWhenOneHasSlept) {
+TEST(Exchange, ContinuesAfterOneSideSlept) {
   for (const bool owner_sleeps : {false, true}) {
     SCOPED_TRACE(owner_sleeps);
     Exchange both(20);
@@ -75,8 +75,8 @@ TEST(Exchange, GoesOnWhenOneHasSlept) {
   }
 }
 
-// The less there is to send, the more often the last one asleep must be woken.
-TEST(Exchange, WakesWhoeverIdles) {
+// With little to send, the receiver is usually asleep and has to be woken for each packet.
+TEST(Exchange, WakesAnIdleReceiver) {
   for (const bool retention : {true, false}) {
     Exchange both(3'000, retention);
     both.exchange(30);

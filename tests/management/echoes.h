@@ -1,5 +1,5 @@
-// What the host asks of tests/management/echoes on endpoint 32: to send a value on endpoint 33. The answer, also on
-// endpoint 32, is the status of that.
+// A request of the host on endpoint 32: the image sends a value on endpoint 33, and answers on endpoint 32 with the
+// status of that.
 #pragma once
 #include "common/fields.h"
 

@@ -1,4 +1,4 @@
-// Sends on one endpoint what it is told on another.
+// Sends a value on one endpoint when it is requested on another.
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/management.h"
 #include "kernel/power/platform.h"

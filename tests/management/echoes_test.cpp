@@ -44,7 +44,7 @@ void PrintTo(const Said& said, std::ostream* out) {
        << ']';
 }
 
-// Addresses depend on who allocated before.
+// Removes the address from a word, because it depends on earlier allocations.
 Said without_address(const host::Traffic& traffic) {
   BufferWord word{traffic.word};
   const bool has_address = traffic.endpoint != KSQ_EP_MANAGEMENT && (word.type == 1 || word.type == 2);
@@ -115,7 +115,7 @@ TEST(Management, HostStartsAndStopsEndpoints) {
 
   machine.management.stop(33);
   EXPECT_EQ(machine.ask(request(3, false)), KSQ_ST_NOT_READY);
-  for (const u32 endpoint : {3u, 12u, 31u, 34u, 101u, 0xFFFFu}) {  // there are none
+  for (const u32 endpoint : {3u, 12u, 31u, 34u, 101u, 0xFFFFu}) {  // these endpoints do not exist
     machine.management.start(endpoint);
     machine.management.stop(endpoint);
   }
@@ -123,7 +123,7 @@ TEST(Management, HostStartsAndStopsEndpoints) {
   EXPECT_EQ(machine.ask(request(4, false)), KSQ_ST_OK);
 }
 
-// Why the image must stop at this word, if it must.
+// Returns the message with which this word must stop the image, or "".
 std::string reason_to_stop(const ManagementWord& word, u32 host_power) {
   const auto stop = [&](KSQ_status status) { return host::print("MGMT msg=0x%lx st=%x", word.word, status); };
   switch (word.type) {
@@ -145,8 +145,8 @@ std::string reason_to_stop(const ManagementWord& word, u32 host_power) {
   }
 }
 
-// Whatever the host says is served or refused, or it stops the image for a reason that the crash log names.
-TEST(Management, AnyWordIsServedRefusedOrStopsTheImage) {
+// Any word of the host is either handled, or refused, or stops the image with a reason in the crash log.
+TEST(Management, HandlesOrRefusesAnyWordOrStopsWithAReason) {
   std::mt19937_64 random(1);
   std::optional<Machine> machine;
   u32 host_power = KSQ_POWER_ON, stops = 0, sleeps = 0;

@@ -5,8 +5,8 @@
 #include "kernel/protocol/system_endpoints.h"
 
 namespace {
-// It is served before its endpoint is started again. Who asked has stopped the endpoint and gets no answer.
-TEST(LateWord, DoesNotKeepTheImageFromComingUp) {
+// The word is handled before its endpoint is started again. The host has stopped the endpoint, so it gets no answer.
+TEST(LateWord, DoesNotBlockTheStart) {
   constexpr struct {
     u32 endpoint;
     u64 word;
@@ -28,8 +28,8 @@ TEST(LateWord, DoesNotKeepTheImageFromComingUp) {
   }
 }
 
-// The host starts the coprocessor afresh before it has read its last word.
-TEST(LateWord, DoesNotReachTheNextImage) {
+// The host restarts the coprocessor before the image has read the last word.
+TEST(LateWord, DoesNotReachARestartedImage) {
   soc::Chip chip;
   host::Session session("minimal", chip);
   session.boot();
@@ -45,8 +45,8 @@ TEST(LateWord, DoesNotReachTheNextImage) {
   }
 }
 
-// One that sleeps is still the same, and hears on waking what was said meanwhile.
-TEST(LateWord, IsHeardByAnImageThatWakes) {
+// An image that only sleeps keeps running, and receives the words when it wakes.
+TEST(LateWord, ReachesAnImageThatWakes) {
   soc::Chip chip;
   host::Session session("minimal", chip);
   session.boot();

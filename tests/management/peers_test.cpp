@@ -3,7 +3,7 @@
 #include "host/session.h"
 
 namespace {
-TEST(Peers, TalkWithoutAGreeting) {
+TEST(Peers, CommunicateWithoutAGreeting) {
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);
     soc::Chip chip({.retention = retention});
@@ -16,7 +16,7 @@ TEST(Peers, TalkWithoutAGreeting) {
       controller[34].send(word);
       ASSERT_TRUE(session.run_until([&] { return controller[34].has_message(); }));
       EXPECT_EQ(controller[34].receive(), word + 1);
-      session.run_for(soc::kMillisecond);  // it idles
+      session.run_for(soc::kMillisecond);  // meanwhile the image idles
     }
     const auto* const log = session.request_crash_log();
     ASSERT_TRUE(log);

@@ -1,11 +1,11 @@
-// What the threads of the image "senders" tell the host.
+// What the threads of the image "senders" send to the host.
 #pragma once
 #include "common/fields.h"
 
-constexpr u32 kSenders = 5, kPatientSenders = 2;  // the first ones wait for ever
+constexpr u32 kSenders = 5, kPatientSenders = 2;  // the first ones wait forever
 
 union SenderWord {
   u64 word = 0;
-  Field64<0, 31> number;  // of what the sender has sent
+  Field64<0, 31> number;  // counts the sender's words
   Field64<32, 35> sender;
 };

@@ -1,4 +1,4 @@
-// Threads that often find the mailbox full, and wait for room as long as each of them likes.
+// Several threads that often find the mailbox full, and wait for room with different time limits.
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/power/platform.h"

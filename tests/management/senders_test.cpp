@@ -8,8 +8,8 @@
 #include "host/session.h"
 
 namespace {
-// Some give up at about the time when there is room again. That must not keep the others waiting.
-TEST(Senders, AllGetTheirTurnAndNothingIsLost) {
+// Some senders time out just when there is room again. That must not block the others.
+TEST(Senders, AllSendAndNothingIsLost) {
   soc::Chip chip({.mailbox_depth = 8});
   host::Session session("tests/management/senders", chip);
   session.boot();
@@ -30,7 +30,7 @@ TEST(Senders, AllGetTheirTurnAndNothingIsLost) {
   }
 }
 
-// Before it has greeted the host again, no endpoint is started.
+// After a deep sleep, no endpoint is started before the image has greeted the host again.
 TEST(Senders, WaitForTheGreetingAfterASleep) {
   soc::Chip chip({.mailbox_depth = 8});
   host::Session session("tests/management/senders", chip);

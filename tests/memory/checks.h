@@ -1,4 +1,4 @@
-// Checks that the test hears of when they fail.
+// Reports failed checks to the test.
 #pragma once
 #include <source_location>
 
@@ -9,7 +9,7 @@ inline void check(bool holds, std::source_location where = std::source_location:
   if (!holds) report(kFailed, where.line());
 }
 
-// What the compiler shall not draw conclusions from.
+// Hides a value from the optimizer.
 template <typename Value>
 Value unknown(Value value) {
   asm volatile("" : "+r"(value)::"memory");

@@ -1,4 +1,4 @@
-// Uses the heap and memory of the host as its test wants, and checks what it gets.
+// Runs the scenario that the test selects on the heap and on memory of the host, and checks the results.
 #include <cstring>
 
 #include "kernel/exceptions/exception.h"
@@ -46,7 +46,7 @@ void use_physical_pool() {
   check(_ksq_heap_add_physical_pool(kRam + kSpareRamSize / 2, kSpareRamSize / 2) == KSQ_ST_OK);
   check(KSQ_heap_size() == before + kSpareRamSize);
 
-  check(!malloc(kSpareRamSize / 2));  // a block never reaches over two pieces of memory
+  check(!malloc(kSpareRamSize / 2));  // a block never spans two pools
   auto* const large = static_cast<u64*>(malloc(kSpareRamSize / 2 - 100));
   large[0] = 5;
   check((KSQ_vm_virt_to_phys(large) - kRam) % (kSpareRamSize / 2) < 100);
@@ -60,7 +60,7 @@ u32 skip_fault(_ksq_thread_context*, u32 type) {
   return KSQ_EXCEPTION_SKIP;
 }
 
-// Whether a load, or a store of the same value, is possible.
+// Returns whether the address can be read, or written with its own value.
 bool is_accessible(const void* address, bool for_writing) {
   const u32 before = faults;
   const u64 at = reinterpret_cast<u64>(address);

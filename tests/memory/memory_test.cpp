@@ -33,9 +33,9 @@ TEST(Memory, IsAllocatedFromTheImageAndFromRam) {
   expect_done("memory", {Scenario::allocations, Scenario::physical_pool});
 }
 
-TEST(Memory, OfTheHostIsAccessibleWhileItBelongsToTheFirmware) { expect_done("memory", {Scenario::cookies}); }
+TEST(Memory, OfTheHostIsAccessibleOnlyWhileRegistered) { expect_done("memory", {Scenario::cookies}); }
 
-TEST(Memory, OfTheReleaseConfigurationMayMoveAtRandom) {
+TEST(Memory, OfTheReleaseConfigurationCanBeRandomized) {
   for (const u32 random_pages : {0, 1000}) {
     Machine machine("release", Scenario::boot_pools);
     machine.at<LocalBootConfiguration>("_ksq_local_boot_config").random_pages = random_pages;

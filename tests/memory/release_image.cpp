@@ -1,6 +1,6 @@
 // image: KERNEL release HEAP 16384
-// The release configuration's heap has a second pool, and may move both to its region, which lies where the image
-// wants it.
+// The release configuration's heap has a second pool. Both pools can be mapped at random addresses in a region that the
+// image selects.
 #include "kernel/memory/heap_pools.h"
 #include "kernel/memory/malloc.h"
 #include "tests/memory/checks.h"

@@ -1,4 +1,4 @@
-// Uses the C11-style synchronisation and checks what each thread sees.
+// Uses the C11-style synchronisation functions and checks the results in each thread.
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/c11.h"
 #include "kernel/threads/thread.h"
@@ -7,7 +7,7 @@
 namespace {
 constexpr u32 kMain = 15, kHigher = 20, kHighest = 25;
 
-// Of a higher priority than the caller, it runs at once until it blocks.
+// The new thread has a higher priority than its creator, so it runs immediately, until it blocks.
 void start_thread(void (*entry)(void*), u32 priority = kHigher, void* argument = nullptr) {
   check(KSQ_thread_create("helper", entry, argument, nullptr, 2048, priority));
 }
@@ -67,7 +67,7 @@ void use_conditions() {
   check(woken_count == 1 && woken[0] == kHighest);
   cnd_broadcast(&condition);
   check(woken_count == 3);
-  cnd_signal(&condition);  // nobody waits
+  cnd_signal(&condition);  // no thread waits
   cnd_destroy(&condition);
 }
 
@@ -77,7 +77,7 @@ int calls = 0, callers_done = 0;
 void call() {
   call_once(&flag, [] {
     ++calls;
-    // Others that come meanwhile wait for the end.
+    // Threads that call this meanwhile wait until the first call has returned.
     if (calls == 1)
       start_thread([](void*) {
         call();

@@ -1,10 +1,10 @@
-// What the test images and their test tell each other through the probe's registers, by offset.
+// Offsets of the probe's registers, through which the test images report to their test.
 #pragma once
 #include "common/types.h"
 
 enum Word : u32 {
   kDone = 0x08,
-  kFailed = 0x10,   // a check does not hold; the value is its line
+  kFailed = 0x10,   // a check has failed; the value is its line number
   kAddress = 0x20,  // of allocated memory
 };
 
@@ -19,6 +19,6 @@ enum class Scenario : u32 {
   boot_pools,
 };
 
-// Memory of the chip behind the image.
+// RAM of the chip above the image.
 constexpr u64 kSpareRam = 48 << 20, kSpareRamSize = 4 << 20;
-constexpr u64 kHeapRegion = 0xFFFF'FFFF'1000'0000;  // virtual, of the image `release`
+constexpr u64 kHeapRegion = 0xFFFF'FFFF'1000'0000;  // virtual address; used by the image `release`

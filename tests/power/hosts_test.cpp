@@ -1,5 +1,6 @@
 // needs: images/minimal images/dispfw images/hubfw images/dmashimfw
-// A host that reads its mailbox in bursts, answers twice or late, and wants the next thing before it has the last one.
+// A host that reads its mailbox in bursts, answers twice or late, and sends requests before the previous ones are
+// complete.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -14,7 +15,7 @@ class HastyHost {
     session_.mailbox.on_traffic = [this](const host::Traffic& traffic) { perhaps_repeat(traffic); };
     read_in_bursts(true);
     session_.boot();
-    management_.switches_on = false;  // by itself
+    management_.switches_on = false;  // the test switches the power itself
   }
 
   void want_something() {
@@ -40,7 +41,7 @@ class HastyHost {
   }
 
  private:
-  void set_power(u32 state) {  // no state twice
+  void set_power(u32 state) {  // never requests the same state twice
     if (std::exchange(power_, state) != state) management_.set_host_power(state);
   }
   void run_for(soc::Time duration) {
@@ -52,7 +53,7 @@ class HastyHost {
     machine_->chip.core.after(random_() % (reads ? 300 : 1500) * soc::kMicrosecond,
                               [=, this] { read_in_bursts(!reads); });
   }
-  // What it says about the log, the events and the reports.
+  // Sometimes repeats the host's messages about the log, the debug events and the reports.
   void perhaps_repeat(const host::Traffic& traffic) {
     if (!traffic.from_host || traffic.endpoint < 2 || traffic.endpoint > 4 || random_() % 8) return;
     machine_->chip.core.after(random_() % 3000 * soc::kMicrosecond,
@@ -70,7 +71,7 @@ class Hosts : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(All, Hosts, testing::Values("minimal", "dispfw", "hubfw", "dmashimfw"),
                          [](const auto& info) { return std::string(info.param); });
 
-TEST_P(Hosts, MayBeHasty) {
+TEST_P(Hosts, MayOverlapAndRepeatRequests) {
   for (const u32 seed : {7, 8, 18}) {
     SCOPED_TRACE(seed);
     HastyHost host(GetParam(), seed);

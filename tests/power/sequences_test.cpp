@@ -1,6 +1,6 @@
 // needs: images/dispfw images/hubfw images/gpufw images/dmashimfw
-// Whichever way its host puts an image to sleep, in the middle of its work, it answers as long as it can be reached, and
-// what it has begun is done when it is on again.
+// Puts an image to sleep in every possible sequence, in the middle of its work. It must answer as long as it is
+// reachable, and complete the work after it has woken.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"
@@ -9,12 +9,12 @@
 #include "host/hub/machine.h"
 
 namespace {
-constexpr soc::Time kPiece = 5 * soc::kMillisecond;  // so long a piece of work takes
+constexpr soc::Time kPiece = 5 * soc::kMillisecond;  // duration of a piece of work
 
 struct Work {
   virtual ~Work() = default;
   virtual host::Machine& machine() = 0;
-  virtual void begin() = 0;  // a piece
+  virtual void begin() = 0;  // starts a piece of work
   virtual bool is_done() = 0;
   virtual void prepare_for_host_sleep() {}
 };
@@ -45,7 +45,7 @@ class Reports : public Work {
   bool is_done() override { return accelerometer_->reports.size() > 5; }
 
  private:
-  static constexpr u32 kInterval = 0;  // a property of each sensor, in microseconds
+  static constexpr u32 kInterval = 0;  // property of each sensor, in microseconds
   host::HubMachine hub_;
   host::HubService* const accelerometer_ = (hub_.session.boot(), &hub_.driver.service("accel"));
 };
@@ -95,7 +95,7 @@ constexpr Image image(const char* name) {
   return {name, [] { return std::unique_ptr<Work>(std::make_unique<Kind>()); }};
 }
 
-using States = std::vector<u32>;  // one after the other; a sleep ends with a start
+using States = std::vector<u32>;  // visited one after the other; each sleep ends with a restart
 
 class Sequences : public testing::TestWithParam<Image> {
  protected:
@@ -109,7 +109,7 @@ class Sequences : public testing::TestWithParam<Image> {
     management().set_host_power(state);
     ASSERT_TRUE(session().run_until([&] { return management().host_power() == state; }));
   }
-  // Through all states and back to "on".
+  // Visits all states and returns to "on".
   void visit(const States& states) {
     u32 power = KSQ_POWER_ON;
     const auto reaches = [&](u32 state) {
@@ -136,7 +136,7 @@ class Sequences : public testing::TestWithParam<Image> {
   void sleep_at_work(const States& states, bool with_host) {
     work->begin();
     session().run_for(kPiece * (sleeps_++ % 20) / 20);
-    if (with_host) {  // it is on again when the coprocessor is
+    if (with_host) {  // the host wakes when the coprocessor does
       work->prepare_for_host_sleep();
       set_host_power(KSQ_POWER_SLEEP);
     }
@@ -161,7 +161,7 @@ INSTANTIATE_TEST_SUITE_P(All, Sequences,
 constexpr u32 kSleeps[] = {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP,
                            KSQ_POWER_DEEP_SLEEP_UNREACHABLE};
 
-TEST_P(Sequences, LeadBack) {
+TEST_P(Sequences, LeadBackToWork) {
   std::vector<States> ways = {{KSQ_POWER_QUIESCED}};
   for (const u32 sleep : kSleeps)
     for (const States& states :
@@ -176,7 +176,7 @@ TEST_P(Sequences, LeadBack) {
       } catch (const std::exception& error) {
         ADD_FAILURE() << error.what();
       }
-      work.reset();  // the next one starts afresh
+      work.reset();  // the next sequence starts with a new machine
     }
 }
 }  // namespace

@@ -1,11 +1,11 @@
-// What tests/power/states tells the probe, by offsets in its window.
+// Offsets of the probe's registers, through which tests/power/states reports.
 #pragma once
 #include "common/types.h"
 
 enum Report : u32 {
-  kLocalChange = 0x0,  // from << 8 | to
-  kHostChange = 0x8,   // the same
+  kLocalChange = 0x0,  // old state << 8 | new state
+  kHostChange = 0x8,   // the same for the host
   kCount = 0x10,
   kDutyCycle = 0x18,
-  kBusError = 0x20,  // a thread that its handler has woken runs
+  kBusError = 0x20,  // a thread runs that the bus error handler has woken
 };

@@ -1,5 +1,7 @@
-// Sleeps and idles as its loader and its host want, and tells the probe what it notices: every change of a power state,
-// a count that one thread raises each millisecond, and bus errors.
+// Sleeps and idles as requested by its loader and its host.
+//
+// It reports to the probe every change of a power state, a counter that one thread increments each millisecond, and bus
+// errors.
 #include "kernel/boot/patch.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/host/management.h"
@@ -15,7 +17,7 @@
 PATCH_RECORD Patch<u32> platform_mode{'TPlM'};
 PATCH_RECORD Patch<u32> deep_idle_mode{'TDpM'};
 PATCH_RECORD Patch<u32> idle_timeout{'TIdT'};
-PATCH_RECORD Patch<u32> ignores_naps{'TINp'};  // not told of those in which nothing is lost
+PATCH_RECORD Patch<u32> ignores_naps{'TINp'};  // 1: no notification of idle periods that preserve all state
 
 namespace {
 void note_change(void* what, const KSQ_power_change& change) {

@@ -46,7 +46,7 @@ struct Machine {
   host::Management& management = session.management;
 };
 
-TEST(LocalSleep, ThreadsGoOnWhereTheyStood) {
+TEST(LocalSleep, ThreadsContinueAfterwards) {
   for (const u32 state : {KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP,
                           KSQ_POWER_SLEEP}) {
     SCOPED_TRACE(state);
@@ -67,7 +67,7 @@ TEST(LocalSleep, ThreadsGoOnWhereTheyStood) {
   }
 }
 
-TEST(LocalSleep, WithoutPowerDownTheNextWordOfTheHostWakes) {
+TEST(LocalSleep, WithoutPowerDownTheHostsNextWordWakes) {
   for (const bool retention : {true, false}) {
     Machine machine(retention);
     machine.boot(0, 2);
@@ -83,8 +83,8 @@ TEST(LocalSleep, WithoutPowerDownTheNextWordOfTheHostWakes) {
   }
 }
 
-// The host changes its mind ever later on the way there.
-TEST(LocalSleep, WithoutPowerDownAWordAtAnyMomentWakes) {
+// The host cancels the sleep; the test tries every moment on the way there.
+TEST(LocalSleep, WithoutPowerDownAWordWakesAtAnyMoment) {
   Machine machine;
   machine.boot(0, 2);
   for (soc::Time delay = 0; delay < 40 * soc::kMicrosecond; delay += 170) {
@@ -96,7 +96,7 @@ TEST(LocalSleep, WithoutPowerDownAWordAtAnyMomentWakes) {
   }
 }
 
-TEST(LocalSleep, SwitchedOffForGood) {
+TEST(LocalSleep, CanBeSwitchedOffPermanently) {
   Machine machine;
   machine.boot();
   machine.management.request_power(KSQ_POWER_OFF);
@@ -105,7 +105,7 @@ TEST(LocalSleep, SwitchedOffForGood) {
   EXPECT_EQ(machine.management.power(), KSQ_POWER_OFF);
 }
 
-TEST(LocalSleep, QuiescedKeepsTheThreadsRunning) {
+TEST(LocalSleep, QuiescedThreadsKeepRunning) {
   Machine machine;
   machine.boot();
   machine.management.request_power(KSQ_POWER_QUIESCED);
@@ -115,7 +115,7 @@ TEST(LocalSleep, QuiescedKeepsTheThreadsRunning) {
   ASSERT_TRUE(machine.session.run_until([&] { return machine.management.power() == KSQ_POWER_ON; }));
 }
 
-TEST(Idle, InEveryMode) {
+TEST(Idle, WorksInEveryMode) {
   constexpr struct {
     u32 platform_mode, state;
     bool retention;
@@ -133,12 +133,12 @@ TEST(Idle, InEveryMode) {
     EXPECT_GE(changes.size(), 38u);
     for (const Change& change : changes)
       EXPECT_TRUE(change == (Change{33, state}) || change == (Change{state, 33})) << change;
-    machine.management.echo(7);  // the host's words wake it
+    machine.management.echo(7);  // the host's word wakes the core
     ASSERT_TRUE(machine.session.run_until([&] { return machine.management.echoed() == 7; }));
   }
 }
 
-TEST(Idle, TellsOnlyWhoeverLosesSomethingOrWantsToKnow) {
+TEST(Idle, NotifiesOnlyClientsThatLoseStateOrWantIt) {
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);
     Machine machine(retention);
@@ -154,7 +154,8 @@ TEST(Idle, TellsOnlyWhoeverLosesSomethingOrWantsToKnow) {
   }
 }
 
-// The thread has just counted and is about to leave the core idle. Words of the host come ever later on that way.
+// The thread has just counted and is about to let the core idle. The test sends words of the host at every moment on
+// that way.
 TEST(Idle, ServesTheHostAtAnyMoment) {
   constexpr struct { bool retention, ignores_naps; } cases[] = {{true, false}, {true, true}, {false, false}};
   for (const auto& [retention, ignores_naps] : cases) {
@@ -183,8 +184,9 @@ TEST(Idle, ServesTheHostAtAnyMoment) {
   }
 }
 
-// The core reports an error of its buses ever later on that way. Whom its handler wakes does not wait for an interrupt.
-TEST(Idle, NotWhenABusErrorHasWokenAThread) {
+// The core reports a bus error at every moment on that way. The thread that the error handler wakes must run without
+// waiting for an interrupt.
+TEST(Idle, IsSkippedWhenABusErrorWokeAThread) {
   for (const bool ignores_naps : {true, false}) {
     SCOPED_TRACE(ignores_naps);
     Machine machine;
@@ -201,7 +203,7 @@ TEST(Idle, NotWhenABusErrorHasWokenAThread) {
   }
 }
 
-TEST(Idle, NotWhenATimerCallIsDueSoon) {
+TEST(Idle, IsSkippedWhenATimerCallIsDueSoon) {
   for (const u32 timeout : {500u, 1500u}) {  // the next count is due after 1000
     Machine machine;
     machine.session.image.patches().set('TIdT', timeout);
@@ -213,19 +215,19 @@ TEST(Idle, NotWhenATimerCallIsDueSoon) {
   }
 }
 
-TEST(Idle, ShowsInTheDutyCycle) {
+TEST(Idle, LowersTheDutyCycle) {
   Machine machine;
   machine.boot();
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_LE(machine.reported(kDutyCycle).back(), 1u);
   machine.management.hold_power();
-  machine.session.run_for(machine.chip.core.now());  // as long as it has idled
+  machine.session.run_for(machine.chip.core.now());  // as long as the core was idle before
   machine.management.release_power();
   machine.count_to(machine.counted() + 2);
   EXPECT_NEAR(machine.reported(kDutyCycle).back(), 50, 1);
 }
 
-TEST(HostSleep, IsFollowedAndThenAcknowledged) {
+TEST(HostSleep, IsAcknowledgedAfterAllClientsWereNotified) {
   Machine machine;
   machine.boot();
   machine.management.switches_on = false;
@@ -243,7 +245,7 @@ TEST(HostSleep, IsFollowedAndThenAcknowledged) {
   }
 }
 
-// A host that waits for each of its power changes to be acknowledged, and is otherwise unpredictable.
+// A host that waits for each power change to be acknowledged, and otherwise acts at random.
 TEST(Power, SurvivesAnyOrderOfChanges) {
   std::mt19937 random(1);
   const auto one_of = [&](std::initializer_list<u32> values) {
@@ -257,7 +259,7 @@ TEST(Power, SurvivesAnyOrderOfChanges) {
       const u32 deep_idle_mode = random() % 3;
       machine.boot(platform_mode, deep_idle_mode);
       auto& [chip, session, management] = machine;
-      management.switches_on = false;  // by itself
+      management.switches_on = false;  // the test switches the power itself
       u32 host_power = KSQ_POWER_ON, holds = 0;
       for (u32 step = 0; step < 100; ++step) {
         SCOPED_TRACE(step);

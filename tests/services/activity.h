@@ -1,14 +1,15 @@
-// What tests/services/activity tells the probe, each word while it happens, and what its host can ask of it on endpoint 32.
+// Offsets of the probe's registers to which tests/services/activity writes during each activity, and the requests of
+// its host on endpoint 32.
 #pragma once
 #include "common/types.h"
 
 enum Activity : u32 {
-  kMainThread = 0x0,  // before it is a thread
-  kWorker = 0x8,      // before and after it works
-  kMasked = 0x10,     // it has masked interrupts, in the beginning and in the end
-  kHandler = 0x18,    // of an interrupt, in the beginning and in the end
+  kMainThread = 0x0,  // main() runs, before it is a thread
+  kWorker = 0x8,      // the worker starts or ends a piece of work
+  kMasked = 0x10,     // interrupts were just masked, or are about to be unmasked
+  kHandler = 0x18,    // an interrupt handler starts or ends
 };
 constexpr u32 kWorkTime = 150, kMaskedTime = 40;   // microseconds
 constexpr u32 kStackSize = 4096, kStackUse = 800;  // of the worker
 constexpr u32 kTraceWords = 1 << 18;
-constexpr u64 kAddChannel = 0;  // asked for on endpoint 32; any other request is for so many bytes of the heap
+constexpr u64 kAddChannel = 0;  // any other request allocates this number of bytes from the heap

@@ -1,4 +1,5 @@
-// One thread works, pauses and masks interrupts; a handler works, too. All of it shows in the trace and in the reports.
+// A thread that works, pauses and masks interrupts, and an interrupt handler that works. All of it must appear in the
+// trace and in the reports.
 #include "kernel/boot/patch.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/io_reporting.h"
@@ -50,7 +51,8 @@ void handle(void*) {
 void serve(u64 bytes) {
   constexpr KSQ_state_report channel{pack_name("TChannel"), "Channel", "Test", kIoReportSimple};
   if (bytes == kAddChannel)
-    ignore(_ksq_state_report_register(&channel, [](void*) -> u64 { return 1; }, nullptr));
+    ignore(_ksq_state_report_register(
+        &channel, [](void*) -> u64 { return 1; }, nullptr));
   else if (!malloc(bytes))
     KSQ_abort("no memory");
   ignore(KSQ_mbi_endpoint_send_msg(32, bytes, KSQ_WAIT_FOREVER));

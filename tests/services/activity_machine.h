@@ -1,4 +1,4 @@
-// The image tests/services/activity on its chip, and what its trace says.
+// Runs the image tests/services/activity on a chip and reads its trace.
 #pragma once
 #include <algorithm>
 
@@ -14,7 +14,7 @@ struct Interval {  // in ticks
 };
 
 struct ActivityMachine {
-  // The whole trace since the image's start.
+  // Returns the whole trace since the start of the image.
   std::vector<host::TraceRecord> trace() const {
     const auto memory = session.variable("trace_words", 4 * kTraceWords);
     std::vector<u32> words;

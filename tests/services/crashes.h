@@ -1,16 +1,16 @@
-// What tests/services/crashes does at the host's request on endpoint 32, and what it tells the probe.
+// Requests of the host to tests/services/crashes on endpoint 32, and what the image reports to the probe.
 #pragma once
 #include "common/types.h"
 
 enum CrashRequest : u64 {
   kCrash = 1,
   kCrashInInterrupt = 2,
-  // Other values are the size of a buffer, which gets a log while the image goes on.
+  // Any other value is the size of a buffer into which the image writes a crash log while it keeps running.
 };
 constexpr u32 kLargestSmallBuffer = 8192;
 constexpr u32 kLastSectionSize = 21;
 
 enum CrashReport : u32 {
-  kCrashes = 0x0,  // now
-  kHook = 0x8,     // the platform hook was called with this argument
+  kCrashes = 0x0,  // the image is about to crash
+  kHook = 0x8,     // the platform hook was called; the value is its argument
 };

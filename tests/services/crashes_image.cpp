@@ -1,4 +1,4 @@
-// Writes crash logs as its loader and its host want, with sections of its own that crash in turn.
+// Writes crash logs on request, with additional sections that themselves crash.
 #include "kernel/boot/patch.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/host/crashlog.h"
@@ -48,7 +48,7 @@ void add_sections() {
     ignore(KSQ_crashlog_register_handler('Tbad', 0, crash, reinterpret_cast<void*>(how)));
   ignore(KSQ_crashlog_register_handler('Tlas', 7, write_last_section, nullptr));
   _ksq_crashlog_set_platform_hook(note_hook, reinterpret_cast<void*>(1));
-  _ksq_crashlog_set_platform_hook(note_hook, reinterpret_cast<void*>(2));  // comes too late
+  _ksq_crashlog_set_platform_hook(note_hook, reinterpret_cast<void*>(2));  // ignored: a hook is already set
 }
 
 [[noreturn]] void abort(void*) {
@@ -61,7 +61,7 @@ void serve(u64 request) {
   switch (request) {
     case kCrash: abort(nullptr);
     case kCrashInInterrupt: return KSQ_timer_call_after(&call, 100);
-    default:  // the size of a buffer for one log
+    default:  // the size of a buffer for a single log
       ignore(_ksq_crashlog_set_buffer(small_buffer, request));
       ignore(_ksq_crashlog_write(KSQ_CRASH_MESSAGE_LOG, &some_registers, "Message Log", nullptr));
       ignore(KSQ_mbi_endpoint_send_msg(32, request, KSQ_WAIT_FOREVER));

@@ -26,7 +26,7 @@ struct Machine {
   host::Session session{"tests/services/crashes", chip};
 };
 
-// Sections that every log of this image has, and whether this one has them.
+// Returns the names of the sections that every log of this image should have and this one lacks.
 std::vector<std::string> missing_sections(const host::CrashLog& log) {
   const struct {
     const char* name;
@@ -47,7 +47,7 @@ std::vector<std::string> missing_sections(const host::CrashLog& log) {
 
 using Texts = std::vector<std::string>;
 
-TEST(Crashes, InsideCrashesDoNotEndTheLog) {
+TEST(Crashes, WithinALogDoNotEndTheLog) {
   for (const CrashRequest how : {kCrash, kCrashInInterrupt}) {
     for (u32 inner = 0; inner <= 3; ++inner) {
       SCOPED_TRACE(testing::Message() << how << ' ' << inner);
@@ -67,7 +67,7 @@ TEST(Crashes, InsideCrashesDoNotEndTheLog) {
   }
 }
 
-// The core reports a bus error so long after the crash. How long it then takes until the host has the log.
+// Lets the core report a bus error some time after the crash. Returns how long it takes until the host has the log.
 soc::Time crash_with_bus_error(Machine& machine, soc::Time delay) {
   auto& [chip, session] = machine;
   session.boot();
@@ -81,7 +81,7 @@ soc::Time crash_with_bus_error(Machine& machine, soc::Time delay) {
   return end - start;
 }
 
-TEST(Crashes, AreLoggedThroughLateBusErrors) {
+TEST(Crashes, AreLoggedDespiteLateBusErrors) {
   Machine undisturbed;
   const soc::Time duration = crash_with_bus_error(undisturbed, soc::kMillisecond);
   constexpr u32 kMoments = 100;
@@ -118,7 +118,7 @@ std::vector<Section> sections_of(std::span<const std::byte> log) {
   return sections;
 }
 
-TEST(Crashes, LogsAreCutToTheirBuffer) {
+TEST(Crashes, LogsAreTruncatedToTheirBuffer) {
   Machine machine;
   auto& session = machine.session;
   session.boot();
@@ -127,7 +127,7 @@ TEST(Crashes, LogsAreCutToTheirBuffer) {
     EXPECT_EQ(session.next(32), size);
     return session.variable("small_buffer", size).bytes;
   };
-  for (u32 size : {1024, 1024, 1024}) write_log(size);  // until the log of messages is full
+  for (u32 size : {1024, 1024, 1024}) write_log(size);  // until the message log is full
   u32 complete = 0;
   for (u32 size = kSmallestCrashBuffer; size < kLargestSmallBuffer; size += 44) {
     SCOPED_TRACE(size);
@@ -172,7 +172,7 @@ TEST(Crashes, AreLoggedIntoTheHostsBuffer) {
     session.run_for(soc::kMillisecond);
     EXPECT_EQ(session.crash_logs.logs.size(), is_refused ? 0u : 1u);
 
-    // It asks again after a deep sleep, and what the host has said before is no answer.
+    // The image requests the buffer again after a deep sleep; the host's earlier word is not an answer to that.
     session.mailbox[KSQ_EP_CRASHLOG].send(kNoAnswer);
     session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off() && !session.is_up(); }));
@@ -185,7 +185,7 @@ TEST(Crashes, AreLoggedIntoTheHostsBuffer) {
   }
 }
 
-TEST(Crashes, TheHostAsksForLogsInAnyOrder) {
+TEST(Crashes, LogsCanBeRequestedAndClearedInAnyOrder) {
   std::mt19937 random(1);
   Machine machine;
   auto& session = machine.session;
@@ -210,7 +210,7 @@ TEST(Crashes, TheHostAsksForLogsInAnyOrder) {
   }
 }
 
-TEST(Crashes, TheLogLeadsToTheMemoryOfTheImage) {
+TEST(Crashes, TheMemoryMapLeadsToTheImagesMemory) {
   Machine machine;
   auto& session = machine.session;
   session.boot();

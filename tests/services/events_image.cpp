@@ -1,5 +1,5 @@
 // image: HEAP 0x60000
-// Records debug events in threads of different priorities and in interrupts.
+// Records debug events in interrupt handlers and in threads of different priorities.
 #include "kernel/boot/patch.h"
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/power/platform.h"

@@ -34,7 +34,7 @@ struct Machine {
   host::Session session{"tests/services/events", chip};
 };
 
-TEST(Events, ReachTheHostOrLeaveAMark) {
+TEST(Events, ReachTheHostOrAreMarkedAsLost) {
   for (const bool own_ring : {false, true}) {
     SCOPED_TRACE(own_ring);
     std::mt19937 random(1);
@@ -58,20 +58,21 @@ TEST(Events, ReachTheHostOrLeaveAMark) {
     for (u32 writer = 0; writer < kWriters; ++writer) {
       const auto read = machine.read(writer);
       auto recorded = machine.chip.probe.values(recorded_offset(writer));
-      recorded.erase(std::ranges::find(recorded, read.back()), recorded.end());  // newer ones
+      // Keeps only the events up to the last one that the host has read.
+      recorded.erase(std::ranges::find(recorded, read.back()), recorded.end());
       EXPECT_GT(read.size(), 100u);
       EXPECT_TRUE(std::ranges::includes(recorded, std::span(read).first(read.size() - 1)));
       missing += recorded.size() + 1 - read.size();
     }
     const u64 marks = std::ranges::count(session.kdebug.events, kKdebugLostEvents, &KdebugEvent::id);
     EXPECT_GT(marks, 2u);
-    EXPECT_LE(missing, marks);  // each has taken the place of an event, perhaps of a writer's newest
+    EXPECT_LE(missing, marks);  // each mark replaces one event, possibly the newest of a writer
     EXPECT_GE(missing + kWriters, marks);
   }
 }
 
-// In a host that asked for a notice and does not answer it.
-TEST(Events, DoNotHoldUpASleepOfTheHost) {
+// The host has requested a notification and does not answer it.
+TEST(Events, DoNotDelayASleepOfTheHost) {
   constexpr struct {
     bool own_ring, starts, resets;
   } cases[] = {{true, false, false}, {false, true, false}, {false, true, true}, {false, false, false}};
@@ -98,8 +99,8 @@ TEST(Events, DoNotHoldUpASleepOfTheHost) {
   }
 }
 
-// While it sleeps and wakes, nobody can be told that the ring gets full.
-TEST(Events, GoOnAfterASleepOfTheCoprocessor) {
+// While the coprocessor sleeps and wakes, it cannot notify the host that the ring is nearly full.
+TEST(Events, ContinueAfterASleepOfTheCoprocessor) {
   std::mt19937 random(1);
   for (const bool own_ring : {false, true}) {
     SCOPED_TRACE(own_ring);
@@ -120,8 +121,8 @@ TEST(Events, GoOnAfterASleepOfTheCoprocessor) {
   }
 }
 
-// A host that answers a notice with an index outside the ring has not answered it.
-TEST(Events, AreNotTakenForReadUpToNowhere) {
+// If the host answers a notification with an index outside the ring, it counts as unanswered.
+TEST(Events, IgnoreAnIndexOutsideTheRing) {
   Machine machine(false);
   auto& session = machine.session;
   const auto notices = [&] {
@@ -149,7 +150,7 @@ TEST(Events, AreNotTakenForReadUpToNowhere) {
   EXPECT_GT(notices(), before);
 }
 
-TEST(Events, GoOnInANewRingAtAnyMoment) {
+TEST(Events, ContinueInANewRingAtAnyMoment) {
   std::mt19937 random(1);
   Machine machine(false);
   auto& session = machine.session;

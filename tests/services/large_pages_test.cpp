@@ -3,7 +3,7 @@
 #include "host/session.h"
 
 namespace {
-TEST(LargePages, HoldWhatTheHostLends) {
+TEST(LargePages, CanMapTheHostsBuffers) {
   soc::Chip chip;
   host::Session session("tests/services/large_pages", chip);
   session.boot();

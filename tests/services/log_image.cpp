@@ -1,5 +1,5 @@
 // image: HEAP 262144
-// Logs from threads of different priorities and from interrupts, faster than any host reads.
+// Writes log lines in interrupt handlers and in threads of different priorities, faster than any host can read them.
 #include "kernel/boot/patch.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/exceptions/interrupts.h"

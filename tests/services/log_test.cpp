@@ -14,12 +14,12 @@ namespace {
 constexpr u64 kUnknownCommand = u64{3} << 54;
 
 struct Settings {
-  bool shared = false;         // the coprocessor's own ring, else the host's
+  bool shared = false;         // true: uses the coprocessor's own ring, false: the host's
   u32 platform_mode = 0;       // 4: the log sleeps and wakes with every idle period
-  bool changes_power = false;  // of both sides
+  bool changes_power = false;  // both sides change their power states
 };
 
-// A host that reads its log slowly and gives the slots back in any order.
+// A host that reads its log slowly and releases the slots in any order.
 struct Machine {
   explicit Machine(const Settings& settings) {
     session.image.patches().set('TShr', u32{settings.shared});
@@ -66,7 +66,7 @@ struct Machine {
     session.syslog.acknowledge(number);
   }
 
-  // Numbers of the lines that the firmware believes written.
+  // Returns the numbers of the lines that were written successfully, as reported to the writer.
   std::vector<u32> written(u32 writer) const {
     std::vector<u32> numbers;
     u32 number = 0;
@@ -85,7 +85,7 @@ struct Machine {
   std::vector<u32> read[kWriters];
 };
 
-TEST(Log, LosesNoLineThatTheFirmwareBelievesWritten) {
+TEST(Log, LosesNoLineThatWasReportedAsWritten) {
   for (const Settings& settings :
        {Settings{false, 0, false}, {true, 0, false}, {false, 0, true}, {true, 0, true}, {false, 4, true}}) {
     SCOPED_TRACE(testing::Message() << settings.shared << settings.platform_mode << settings.changes_power);
@@ -98,7 +98,8 @@ TEST(Log, LosesNoLineThatTheFirmwareBelievesWritten) {
     machine.switch_host(KSQ_POWER_ON);
     for (u32 step = 0; step < 10; ++step) {
       machine.session.run_for(random() % (4 * soc::kMillisecond));
-      machine.session.mailbox[KSQ_EP_SYSLOG].send(kUnknownCommand);  // the firmware logs that it is
+      // The firmware logs that the command is unknown.
+      machine.session.mailbox[KSQ_EP_SYSLOG].send(kUnknownCommand);
       if (!settings.changes_power) continue;
       machine.switch_host(any_sleep());
       if (random() % 2) machine.sleep(any_sleep());
@@ -109,8 +110,9 @@ TEST(Log, LosesNoLineThatTheFirmwareBelievesWritten) {
       auto read = machine.read[writer], written = machine.written(writer);
       const std::size_t both = std::min(read.size(), written.size());
       EXPECT_GT(both, 10u);
-      EXPECT_LE(written.size() - both, machine.session.syslog.entry_count());  // still on the way
-      EXPECT_LE(read.size() - both, 1u);  // the writer is about to learn of it
+      // These are still on their way to the host.
+      EXPECT_LE(written.size() - both, machine.session.syslog.entry_count());
+      EXPECT_LE(read.size() - both, 1u);  // read, but the writer has not got the status yet
       read.resize(both);
       written.resize(both);
       EXPECT_EQ(read, written);
@@ -119,8 +121,8 @@ TEST(Log, LosesNoLineThatTheFirmwareBelievesWritten) {
   }
 }
 
-// In a deep sleep the host may have used the memory of its ring for something else.
-TEST(Log, AsksForItsRingAgainAfterEveryDeepSleepOfTheHost) {
+// The host may have used the ring's memory for something else during its deep sleep.
+TEST(Log, RequestsItsRingAfterEveryDeepSleepOfTheHost) {
   Machine machine({});
   machine.session.start();
   machine.run_until([&] { return machine.session.management.power() == KSQ_POWER_ON; });
@@ -139,7 +141,7 @@ TEST(Log, AsksForItsRingAgainAfterEveryDeepSleepOfTheHost) {
   }
 }
 
-TEST(Log, DoesNotCareWhatTheHostWritesIntoItsSlots) {
+TEST(Log, ToleratesAnyContentOfItsSlots) {
   for (const std::byte written : {std::byte{0xFF}, std::byte{0}}) {
     Machine machine({});
     host::Syslog& syslog = machine.session.syslog;
@@ -155,7 +157,7 @@ TEST(Log, DoesNotCareWhatTheHostWritesIntoItsSlots) {
   }
 }
 
-TEST(Log, RefusesBuffersAndSlotsThatCannotBe) {
+TEST(Log, RefusesInvalidBuffersAndSlots) {
   Machine machine({});
   machine.reads = false;
   auto& syslog = machine.session.mailbox[KSQ_EP_SYSLOG];

@@ -11,13 +11,13 @@
 #include "tests/storm.h"
 
 namespace {
-// Whoever shares memory with the coprocessor may write there at any time, and lines may chatter.
+// Writes to random places of the shared memory, and lets interrupt lines chatter.
 class Mischief {
  public:
   explicit Mischief(soc::Chip& chip) : chip_(chip) {}
 
   void spoil_memory(const host::SharedMemory& memory) {
-    constexpr u64 kDistance = 0x10'0000;  // of the rings that the coprocessor is offered
+    constexpr u64 kDistance = 0x10'0000;  // distance between the buffers that the host provides
     const u64 place =
         random_() % 2 ? random_() % 0x4'0000 : random_() % 16 * kDistance + random_() % 0x2'0000;
     const u64 values[] = {0, ~u64{0}, random_(), random_() % 64};
@@ -37,10 +37,10 @@ class Mischief {
 struct Machine {
   Machine() {
     session.boot();
-    session.management.switches_on = false;  // by itself
+    session.management.switches_on = false;  // the test switches the power itself
   }
 
-  // Whether it still serves its host, perhaps after a sleep.
+  // Returns whether the image still answers its host, possibly after a restart from sleep.
   bool answers(u32 question) {
     for (int attempt = 0; attempt < 3; ++attempt) {
       if (chip.core.is_off()) chip.start(chip::kRam);
@@ -51,7 +51,7 @@ struct Machine {
     }
     return false;
   }
-  // It may have been told not to talk about its crash log, so look for it.
+  // Searches for the crash log itself, because the host may have stopped the endpoint that announces it.
   std::string reason() const {
     const auto log = host::read_crash_log(session.crash_logs.buffer().bytes);
     return log ? log->message : "none";
@@ -62,8 +62,8 @@ struct Machine {
   Mischief mischief{chip};
 };
 
-// A host that talks nonsense on all endpoints at once. Nearly always it is nonsense that an image survives, so that it
-// gets to strange states.
+// A host that sends random words on all endpoints. Nearly all of them are words that an image must survive, so that it
+// reaches unusual states.
 class Nonsense {
  public:
   host::Traffic next() {
@@ -98,7 +98,7 @@ class Nonsense {
     return management.word;
   }
 
-  // Where there is no memory, no coprocessor can write into it.
+  // Uses only addresses with memory behind them; the simulated coprocessor cannot write anywhere else.
   u64 with_memory(u64 word) {
     KdebugWord result{word};
     result.type = random_() % 12;
@@ -113,7 +113,7 @@ class Nonsense {
   std::mt19937_64 random_{1};
 };
 
-TEST(Nonsense, IsServedRefusedOrStopsTheImageForAReason) {
+TEST(Nonsense, IsHandledOrRefusedOrStopsTheImageWithAReason) {
   constexpr const char* kReasons[] = {"MGMT msg=0x",
                                       "Invalid AP power: ", "MBI queue overflow:", "!kb reg:", "Message Log"};
   Nonsense nonsense;
@@ -132,7 +132,7 @@ TEST(Nonsense, IsServedRefusedOrStopsTheImageForAReason) {
     if (i % 16 == 0) machine->mischief.storm();
     try {
       session.run_for(soc::kMillisecond);
-      if (machine->session.management.power() == KSQ_POWER_OFF) {  // for good
+      if (machine->session.management.power() == KSQ_POWER_OFF) {  // permanently off
         machine.reset();
         continue;
       }

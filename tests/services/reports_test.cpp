@@ -25,14 +25,14 @@ u64 time_in(const std::vector<Interval>& intervals, u32 context, u64 until) {
   return sum / 24;
 }
 
-TEST(Reports, GiveTheTimeOfEveryContext) {
+TEST(Reports, ContainTheRunTimeOfEveryContext) {
   Machine machine;
   machine.session.boot();
   machine.session.run_for(20 * soc::kMillisecond);
   const u64 asked = ticks(machine.chip.core.now());
   ASSERT_TRUE(machine.session.refresh_reports());
   const u64 answered = ticks(machine.chip.core.now());
-  machine.session.run_for(soc::kMillisecond);  // until all of that is in the trace
+  machine.session.run_for(soc::kMillisecond);  // until the trace contains everything up to the report
   const auto trace = contexts(machine.trace());
   const auto elements = machine.session.io_reports.channel("KQThExTt")->elements;
   u64 sum = 0;
@@ -48,11 +48,11 @@ TEST(Reports, GiveTheTimeOfEveryContext) {
   EXPECT_NEAR(sum, (answered - trace.front().start) / 24, (answered - asked) / 24 + 10);
 }
 
-TEST(Reports, TellWhoMasksInterruptsForLong) {
+TEST(Reports, ShowWhichThreadMasksInterruptsForLong) {
   Machine machine;
   machine.session.boot();
   machine.session.run_for(20 * soc::kMillisecond);
-  ASSERT_TRUE(machine.session.refresh_reports());  // counting begins
+  ASSERT_TRUE(machine.session.refresh_reports());  // starts the measurement
   const u64 before = machine.element("KQThPDTt", "worker b").value;
   const std::size_t sections = machine.chip.probe.values(kMasked).size() / 2;
   machine.session.run_for(20 * soc::kMillisecond);
@@ -65,7 +65,7 @@ TEST(Reports, TellWhoMasksInterruptsForLong) {
   EXPECT_NEAR(handlers, machine.element("KQThExTt", "IRQ").value, 5) << "they run with interrupts masked";
 }
 
-TEST(Reports, CountStacksAndHeap) {
+TEST(Reports, ContainStackAndHeapUsage) {
   Machine machine;
   auto& session = machine.session;
   session.boot();
@@ -86,7 +86,7 @@ TEST(Reports, CountStacksAndHeap) {
   EXPECT_GT(machine.value("KQHPALL"), free);
 }
 
-TEST(Reports, TellHowMuchTheCoreSleeps) {
+TEST(Reports, ContainTheDutyCycleOfTheCore) {
   Machine machine;
   machine.session.boot();
   for (const bool held : {false, true}) {
@@ -101,7 +101,7 @@ TEST(Reports, TellHowMuchTheCoreSleeps) {
   }
 }
 
-TEST(Reports, AreWrittenWhereTheyBelongWhateverTheHostWritesThere) {
+TEST(Reports, AreWrittenInPlaceWhateverTheHostWritesThere) {
   Machine machine;
   auto& session = machine.session;
   const host::Buffer report = session.memory.allocate(4096);
@@ -114,12 +114,12 @@ TEST(Reports, AreWrittenWhereTheyBelongWhateverTheHostWritesThere) {
         report.at<u32>(at + offsetof(IoReportChannel, kind)) = kIoReportState;
     endpoint.send(word);
   });
-  session.image.patches().set('TRep', 96);  // the names of so many would reach beyond the buffer
+  session.image.patches().set('TRep', 96);  // the names of so many elements would not fit into the buffer
   session.boot();
   session.run_for(soc::kMillisecond);
 }
 
-// Whatever memory the host offers, the image comes up, and again after a deep sleep.
+// The image must start with any memory that the host provides, also after a deep sleep.
 TEST(Reports, FitIntoTheHostsBuffer) {
   constexpr u64 kAddress = chip::kHostRam;
   const struct {
@@ -127,7 +127,7 @@ TEST(Reports, FitIntoTheHostsBuffer) {
     u32 threads;
     u64 channels;
   } cases[] = {{{kAddress, 4096}, 32, 11},
-               {{kAddress, 4096}, 64, 9},  // the two that list thread times are too long
+               {{kAddress, 4096}, 64, 9},  // the two channels with thread times are too long
                {{kAddress, 0}, 32, 0},
                {{kAddress + 8, 4096}, 32, 0}};
   for (const auto& [offer, threads, channels] : cases) {
@@ -149,7 +149,7 @@ TEST(Reports, FitIntoTheHostsBuffer) {
     session.boot();
     check_channels();
 
-    endpoint.send(encode_buffer({kAddress + 4096, 4096}));  // nobody has asked for it
+    endpoint.send(encode_buffer({kAddress + 4096, 4096}));  // the image has not requested this buffer
     session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off() && !session.is_up(); }));
     std::ranges::fill(report, std::byte{0});
@@ -159,8 +159,8 @@ TEST(Reports, FitIntoTheHostsBuffer) {
   }
 }
 
-// The image cannot know that the host will never say that it has seen a channel.
-TEST(Reports, WaitForNoAnswerThatOthersNeed) {
+// The image cannot know that the host will never confirm a channel.
+TEST(Reports, DoNotBlockOthersWhileAnAnswerIsMissing) {
   for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE}) {
     SCOPED_TRACE(state);
     Machine machine;
@@ -179,7 +179,7 @@ TEST(Reports, WaitForNoAnswerThatOthersNeed) {
     ASSERT_TRUE(session.run_until([&] { return session.management.echoed() == 1; }));
     EXPECT_FALSE(session.mailbox[32].has_message());
 
-    answers = 12;  // those that the image adds again
+    answers = 12;  // for the channels that the image registers again
     session.management.request_power(state);
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
     chip.start(chip::kRam);

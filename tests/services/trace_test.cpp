@@ -19,14 +19,14 @@ std::vector<Interval> masked(const std::vector<host::TraceRecord>& trace) {
   return intervals;
 }
 
-// The one that contains the time. At a border it may be either.
+// Returns whether the context ran at that time. On a boundary between two intervals, both count.
 bool holds(const std::vector<Interval>& intervals, u64 time, u32 context) {
   return std::ranges::any_of(intervals, [&](const Interval& interval) {
     return interval.context == context && interval.start <= time && time <= interval.end;
   });
 }
 
-TEST(Trace, ShowsWhatHappened) {
+TEST(Trace, ShowsWhatEachContextDid) {
   ActivityMachine machine;
   machine.session.boot();
   machine.session.run_for(10 * soc::kMillisecond);

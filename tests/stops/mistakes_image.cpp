@@ -1,4 +1,4 @@
-// Makes one of the mistakes that the kernel stops an image for.
+// Makes one of the mistakes for which the kernel stops an image.
 #include <cstring>
 #include <functional>
 #include <iterator>
@@ -24,17 +24,17 @@
 #include "tests/stops/words.h"
 
 alignas(16) u8 crash_log[8192];
-// The thread that makes the mistake has little room, and writing the crash log must not take what lies below.
+// The thread that makes the mistake has a small stack. Writing the crash log must not overwrite the memory below it.
 alignas(16) u8 below_stack[1024 + 768];
 
-// What the compiler shall not draw conclusions from.
+// Hides a value from the optimizer.
 template <typename Value>
 Value unknown(Value value) {
   asm volatile("" : "+r"(value)::"memory");
   return value;
 }
 
-// Not among the following names: the compiler would find out which function is called.
+// Not in the following unnamed namespace, where the compiler would find out which function is called.
 struct Abstract {
   Abstract() { unknown(this)->implementation(); }
   virtual void implementation() = 0;
@@ -50,8 +50,8 @@ enum Context { in_thread, in_handler, during_start };
 
 struct Mistake {
   void (*make)();
-  const char* debug;              // what the crash log begins with; of an assertion "file: condition, values"
-  const char* release = nullptr;  // null: the release configuration does not look for it
+  const char* debug;              // beginning of the crash log; for an assertion "file: condition, values"
+  const char* release = nullptr;  // null: the release configuration does not check this
   Context context = in_thread;
 };
 
@@ -77,14 +77,14 @@ KSQ_mc_cookie local_memory() {
   return cookie;
 }
 
-// Too large for the gaps that others have left: each block lies in front of the one allocated before it.
+// Blocks of this size do not fit into the gaps of freed blocks, so each is placed in front of the previous one.
 constexpr u64 kLargeBlock = 1000;
 void free_twice() {
   void* const block = unknown(malloc(kLargeBlock));
   free(block);
   free(unknown(block));
 }
-// A free block ends with its size.
+// Writes to the end of a free block, where its size is stored.
 void write_into_free_block() {
   auto* const last = static_cast<u64*>(unknown(malloc(kLargeBlock)));
   void* const middle = unknown(malloc(kLargeBlock));
@@ -180,7 +180,7 @@ constexpr Mistake kMistakes[] = {
      },
      "threading: *lock == _KSQ_LOCK_NOT_HELD_UNCONTENDED(*lock)"},
 
-    // What they wait on
+    // Semaphores, queues and locks
     {[] {
        ignore(KSQ_semaphore_init(&semaphore));
        ignore(KSQ_semaphore_init(&semaphore));
@@ -213,7 +213,7 @@ constexpr Mistake kMistakes[] = {
      },
      "armv8_decrementer: instance->frequency != 0"},
 
-    // The small facilities
+    // Other facilities
     {[] {
        _ksq_spinlock lock;
        _ksq_spinlock_unlock(&lock);

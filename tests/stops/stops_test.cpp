@@ -26,7 +26,7 @@ struct Machine : ProbedMachine {
     return std::ranges::all_of(at<std::array<u8, 1024>>("below_stack"), [](u8 byte) { return byte == 0; });
   }
 
-  // An assertion as "file: condition, values".
+  // Returns the message of the crash log; an assertion in the form "file: condition, values".
   std::string message() {
     const auto log = host::read_crash_log(at<std::array<std::byte, 8192>>("crash_log"));
     if (!log) return "no crash log";
@@ -39,7 +39,7 @@ struct Machine : ProbedMachine {
   }
 };
 
-TEST(Stops, TellWhichMistakeWasMade) {
+TEST(Stops, NameTheMistakeThatCausedThem) {
   for (const char* const name : {"mistakes", "mistakes_release"}) {
     for (u64 mistake = 0;; ++mistake) {
       Machine machine(name, mistake);

@@ -1,9 +1,10 @@
-// What the images that make mistakes tell their test. It gives them the number of the mistake to make.
+// Offsets of the probe's registers, through which the images report to their test. The test selects the number of the
+// mistake.
 #pragma once
 #include "common/types.h"
 
 enum Word : u32 {
-  kExpected = 0x08,  // the value is the address of the text that it should stop with
-  kIgnored = 0x10,   // this configuration does not look for the mistake
-  kNoMore = 0x18,    // there is no mistake of that number
+  kExpected = 0x08,  // the value is the address of the expected message
+  kIgnored = 0x10,   // this configuration does not check the mistake
+  kNoMore = 0x18,    // no mistake has this number
 };

@@ -1,4 +1,4 @@
-// Operations that an interrupt, or an error that the bus reports late, strikes on every one of their instructions.
+// Operations that are interrupted at each of their instructions, by an interrupt or by a late bus error.
 #pragma once
 #include "common/types.h"
 
@@ -15,21 +15,21 @@ enum class Race : u32 {
   forbid_preemption,
   pause,
   end_and_join,
-  time_out_of_semaphore,  // the interrupt signals it at about the end of the time
-  time_out_of_queue,      // the same with an entry
+  time_out_of_semaphore,  // the interrupt signals the semaphore just when the time limit ends
+  time_out_of_queue,      // the same with a queue entry
   time_out_while_others_run,
   yield_to_equal,
   mask_interrupts,
-  become_less_urgent,      // by the interrupt's handler
-  have_another_suspended,  // likewise
+  become_less_urgent,      // the interrupt handler lowers the thread's priority
+  have_another_suspended,  // the interrupt handler suspends another thread
 };
 
 constexpr u32 kTimeOut = 20;  // microseconds
 
-// What the image tells.
+// What the image reports.
 enum RaceWord : u32 {
-  kBegin = 0x8000,  // a round begins: the interrupt comes some time after this
-  kServe = 0x8008,  // its handler runs
-  kEnd = 0x8010,    // the value is 0 if all was well
+  kBegin = 0x8000,  // a round begins; the interrupt follows some time later
+  kServe = 0x8008,  // the interrupt handler runs
+  kEnd = 0x8010,    // the round has ended; 0: everything was as expected
 };
 constexpr u32 kLine = 0x1'0005;

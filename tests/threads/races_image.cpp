@@ -18,8 +18,9 @@ bool has_base_priority() {
   return KSQ_thread_get_attribute(nullptr, KSQ_THREAD_PRIORITY, &priority) == KSQ_ST_OK && priority == kMain;
 }
 
-// The thread's round, what the interrupt handler does, what the higher threads do when they are woken. The round's
-// result is whether all was well; the last part looks at the state when the interrupt is over, too.
+// What the thread does in a round, what the interrupt handler does, and what the threads of higher priority do when
+// they are woken. `run` returns whether everything was as expected; `check` looks at the state again after the
+// interrupt.
 struct Operation {
   bool (*run)();
   void (*interrupt)();
@@ -72,7 +73,7 @@ bool both_ran() {
   return first.runs == rounds && second.runs == rounds;
 }
 
-// Written in two steps, so that it shows who is let into the lock too early.
+// Written in two steps, so that a thread that enters the lock too early is noticed.
 _ksq_lock lock, other_lock;
 volatile u32 guarded = 0, expected = 0;
 void raise_guarded() {
@@ -84,7 +85,7 @@ void raise_guarded() {
 bool raise_in_lock() { return raise_guarded(), has_base_priority(); }
 bool is_as_expected() { return guarded == expected && has_base_priority(); }
 
-// The highest thread wants a lock of the higher one, which wants a lock of this thread.
+// The thread of the highest priority needs a lock of the second one, which needs a lock of this thread.
 bool hold_other_lock() {
   {
     const LockGuard guard(other_lock);
@@ -124,7 +125,7 @@ bool create_and_join() {
   return thread && KSQ_thread_join(thread) == KSQ_ST_OK && ended == before + 1;
 }
 
-// The signal is either the wait's or still there.
+// The wait either gets the signal, or times out and leaves it for the next wait.
 KSQ_status outcome;
 bool wait_in_vain() {
   outcome = KSQ_semaphore_wait_timeout(&a, kTimeOut);
@@ -142,7 +143,7 @@ bool entry_is_once() {
   return KSQ_queue_try_remove(&queue, nullptr) == (outcome == KSQ_ST_OK ? KSQ_ST_EMPTY : KSQ_ST_OK);
 }
 
-// A thread that does something each time it is woken.
+// A thread that runs an action each time it is woken.
 struct Companion {
   Companion(u32 priority, void (*action)())
       : action(action), thread(KSQ_thread_create("companion", run, this, nullptr, kStack, priority)) {}
@@ -171,7 +172,7 @@ bool equal_has_run() {
   static u32 runs = 0;
   return equal->runs == ++runs;
 }
-// A thread that waits is not suspended, and the interrupted one cannot be.
+// Suspends the other thread of equal priority. A waiting thread is not suspended, and the interrupted one cannot be.
 void suspend_equal() {
   if (_ksq_thread_get_current_thread_pointer() != equal->thread)
     ignore(KSQ_thread_set_attribute(equal->thread, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
@@ -186,7 +187,7 @@ bool equal_runs_once_resumed() {
   return equal_has_run();
 }
 
-// Who is woken meanwhile runs right afterwards.
+// Threads that are woken while interrupts are masked run right afterwards.
 bool mask_interrupts() {
   {
     const InterruptsOff off;
@@ -298,7 +299,7 @@ int main() {
   main_thread = KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kMain);
   if (KSQ_terminator_thread_init() != KSQ_ST_OK) return 1;
   prepare();
-  KSQ_scheduler_pause(10'000);  // until the host has said all it has to say
+  KSQ_scheduler_pause(10'000);  // until the host has finished its messages
   for (;;) {
     report(kBegin);
     const bool is_well = operation->run();

@@ -1,4 +1,5 @@
-// An interrupt of either kind, or a late bus error, on every instruction of the operations that block and wake threads.
+// Triggers a normal interrupt, a fast interrupt or a late bus error at every instruction of the operations that block
+// and wake threads.
 #include "tests/threads/races.h"
 
 #include <gtest/gtest.h>
@@ -13,7 +14,7 @@ enum class Strike { interrupt, bus_error, fast_interrupt };
 
 struct Window {
   Race race;
-  Time first, last;  // when it comes after the round has begun
+  Time first, last;  // when the interrupt comes, in instructions after the start of the round
   Time step = 1;
   Strike strike = Strike::interrupt;
 };
@@ -52,7 +53,7 @@ class Races : public testing::TestWithParam<Window>, private soc::Device {
     switch (GetParam().strike) {
       case Strike::interrupt: return interrupt();
       case Strike::bus_error: return chip_.core.raise_serror();
-      case Strike::fast_interrupt:  // for no reason
+      case Strike::fast_interrupt:  // without any reason
         chip_.core.set_fiq(true);
         chip_.core.after(10, [this] { chip_.core.set_fiq(false); });
         chip_.core.after(soc::kMicrosecond, interrupt);
@@ -64,7 +65,7 @@ class Races : public testing::TestWithParam<Window>, private soc::Device {
   bool has_ended_ = false;
 };
 
-TEST_P(Races, EndWellWhateverComesWhenever) {
+TEST_P(Races, EndCorrectlyWheneverTheInterruptComes) {
   for (Time delay = GetParam().first; delay < GetParam().last; delay += GetParam().step)
     ASSERT_EQ(run_round(delay), well) << "after " << delay << " instructions\n"
                                       << chip_.core.inspector.describe();

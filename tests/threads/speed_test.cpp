@@ -1,5 +1,5 @@
 // needs: images/benchmark
-// The kernel's operations take no more instructions than they are allowed to.
+// Limits for the number of instructions that the kernel's operations take.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -13,7 +13,7 @@ struct Limit {
 };
 constexpr soc::Time kHeading = 0;
 constexpr Limit kLimits[] = {
-    // in the benchmark's order
+    // in the order of the benchmark
     {"to main", 10'000},
     {"to its first word for the host", 50'000},
     {"until both sides are on", 160'000},
@@ -41,7 +41,7 @@ constexpr Limit kLimits[] = {
     {"an interrupt wakes a higher thread", 280},
 };
 
-TEST(Speed, IsAsPromised) {
+TEST(Speed, StaysWithinItsLimits) {
   const std::vector<soc::Timing> timings = host::run_benchmark("benchmark");
   auto timing = timings.begin();
   for (const auto& [name, limit] : kLimits) {

@@ -1,5 +1,5 @@
 // image: APPLICATION sense/platform/dock
-// Moves data with the devices that several images share, each as long as its test wants.
+// Transfers data with the device drivers that several images share; the test selects the device.
 #include <cstring>
 
 #include "kernel/devices/peripherals/dev_command_bus.h"
@@ -93,7 +93,7 @@ void copy_with_dma() {
   report(kData, std::memcmp(source, copy, kDmaSize) == 0);
 }
 
-// What comes from the line goes back to it.
+// Sends everything that the UART receives back through the UART.
 void echo_through_shim() {
   KSQ_require(uart.start());
   KSQ_require(uart.setBaudRate(kUartRate));

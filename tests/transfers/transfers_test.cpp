@@ -29,7 +29,7 @@ struct Machine : ProbedMachine {
     run();
   }
 
-  // What the dearest transfer took of the firmware's time.
+  // Returns the number of instructions that the firmware needed for the most expensive transfer.
   Time instructions() const {
     Time most = 0, begin = 0;
     for (const auto& word : chip.probe.words) {
@@ -43,12 +43,11 @@ struct Machine : ProbedMachine {
   soc::CommandBus command_bus{chip, wires, kCommandBusLine};
   soc::Uart uart{chip, kUartLine};
   soc::DmaController dma{chip, kDmaLine};
-  soc::Shim shim{
-      chip, {kShimUnavailableLine, kShimDoneLine, kShimRequestLine}, soc::Shim::kFirstBank};
+  soc::Shim shim{chip, {kShimUnavailableLine, kShimDoneLine, kShimRequestLine}, soc::Shim::kFirstBank};
   soc::Dock dock{chip, kDockLine};
 };
 
-// A few registers behind each other.
+// A sensor with a few consecutive registers.
 struct Registers : soc::TwoWireChip {
   bool start(bool reads) override { return expects_address = !reads, true; }
   bool write(u8 byte) override {
@@ -71,7 +70,7 @@ std::vector<u8> rising(std::size_t size) {
   return bytes;
 }
 
-TEST(Transfers, TheCommandBusReadsAndWritesAChip) {
+TEST(Transfers, TheCommandBusReadsAndWritesASensor) {
   Machine machine(Scenario::command_bus);
   Registers chip;
   machine.wires.connect(kChip, chip);
@@ -82,7 +81,7 @@ TEST(Transfers, TheCommandBusReadsAndWritesAChip) {
   EXPECT_LT(machine.instructions(), 1100u);
 }
 
-TEST(Transfers, TheUartEchoes) {
+TEST(Transfers, TheUartReturnsAllBytes) {
   Machine machine(Scenario::uart);
   std::vector<u8> answer;
   machine.uart.on_byte = [&](u8 byte) { answer.push_back(byte); };
@@ -102,7 +101,7 @@ TEST(Transfers, TheDmaControllerCopies) {
   EXPECT_LT(machine.instructions(), 700u);
 }
 
-TEST(Transfers, AShimServesTheUart) {
+TEST(Transfers, TheUartWorksThroughADmaShim) {
   Machine machine(Scenario::shim);
   machine.uart.connect(machine.shim, kShimChannel);
   std::vector<u8> answer;
@@ -111,10 +110,10 @@ TEST(Transfers, AShimServesTheUart) {
   machine.uart.send(rising(150));
   machine.chip.core.run_for(5 * soc::kMillisecond);
   EXPECT_EQ(answer, rising(150));
-  EXPECT_LT(machine.instructions(), 200u);  // for 32 bytes there and back
+  EXPECT_LT(machine.instructions(), 200u);  // for 32 bytes in both directions
 }
 
-TEST(Transfers, TheDockEchoes) {
+TEST(Transfers, TheDockReturnsAllData) {
   Machine machine(Scenario::dock);
   machine.chip.core.run_for(soc::kMillisecond);
   for (int i = 0; i < 3; ++i) {

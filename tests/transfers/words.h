@@ -1,4 +1,4 @@
-// Where the devices are that the test image moves data with, and what it and its test tell each other.
+// Addresses of the devices that the test image uses, and the offsets of the probe's registers through which it reports.
 #pragma once
 #include "common/types.h"
 
@@ -12,9 +12,9 @@ constexpr u32 kShimRequestLine = 0x1'0014, kShimDoneLine = 0x1'0015, kShimUnavai
 enum class Scenario : u32 { command_bus = 1, uart, dma, shim, dock };
 
 enum Word : u32 {
-  kBegin = 0x08,   // a transfer
-  kStatus = 0x10,  // and what became of it
-  kData = 0x18,    // that came with it
+  kBegin = 0x08,   // a transfer starts
+  kStatus = 0x10,  // status of the transfer
+  kData = 0x18,    // data that was received
 };
 
 constexpr u32 kChip = 0x48, kRegister = 5;

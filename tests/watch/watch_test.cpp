@@ -1,5 +1,5 @@
 // needs: images/hubfw images/sensefw_wx74 images/dispfw
-// The images of a watch side by side, as long as somebody wears it.
+// Runs all images of a worn watch together.
 #include "host/watch/watch.h"
 
 #include <gtest/gtest.h>
@@ -18,7 +18,7 @@
 namespace {
 using host::Watch;
 
-// An image or a host that is slow or asleep while another image starts again.
+// Makes an image or a host slow, or lets it sleep, while another image restarts.
 struct Pause {
   const char* what;
   void (*begin)(Watch& watch);
@@ -56,7 +56,7 @@ struct WatchTest : testing::Test {
   }
   void go_on_for_up_to(soc::Time milliseconds) { watch.run_for(up_to(milliseconds) * soc::kMillisecond); }
 
-  // Looks twice a second.
+  // Returns whether the condition is true within the given time; checks twice a second.
   template <typename Condition>
   bool comes_true(double seconds, Condition holds) {
     for (; seconds > 0; seconds -= 0.5) {
@@ -66,14 +66,14 @@ struct WatchTest : testing::Test {
     return holds();
   }
 
-  // A turn back begins with play.
+  // When the crown changes its direction, the first detents are lost to mechanical play.
   void expect_crown_is_felt() {
     const u32 felt = watch.detents_felt();
     watch.turn_crown(felt % 2 ? 180 : -180, 0.5);
     watch.run_for(50 * soc::kMillisecond);
     EXPECT_GE(watch.detents_felt(), felt + 7) << "of nine or ten";
   }
-  // So much that the display shows it.
+  // Changes the light so much that the display adjusts its brightness.
   void change_light() {
     constexpr double kIndoors = 530, kDark = 30;
     watch.set_light(watch.hub.board.environment.light.lux == kDark ? kIndoors : kDark);
@@ -89,7 +89,7 @@ struct WatchTest : testing::Test {
         << measured << " instead of " << watch.pulse;
   }
 
-  // In the middle of something, and maybe with another one.
+  // Restarts an image in the middle of its work, and possibly another one at the same time.
   void start_again(host::Machine& machine, host::Machine& other, const Pause& pause) {
     watch.turn_crown(30, 0.2);
     pause.begin(watch);
@@ -109,10 +109,10 @@ struct WatchTest : testing::Test {
   std::mt19937 random{1};
 };
 
-// By it, the sensing image learns that the other side is new, if it says nothing else.
-TEST_F(WatchTest, TheFirstDetentAfterARestartIsFelt) {
+// If nothing else is sent, the sensing image learns from this detent that the other side has restarted.
+TEST_F(WatchTest, TheFirstDetentAfterARestartIsReported) {
   host::SensingHost& host = watch.sensing->host;
-  for (const CommInterface device : {kTelurix, kFerrane})  // as soon as it has begun to measure
+  for (const CommInterface device : {kTelurix, kFerrane})  // as soon as the sensor has started to measure
     ASSERT_TRUE(comes_true(2, [&] { return host.set(device, 0, {0}).status == IoStatus::ok; }));
   const auto told = [&] {
     constexpr u8 kMessages = 0x65, kOfDetents = 2;
@@ -132,13 +132,13 @@ TEST_F(WatchTest, TheFirstDetentAfterARestartIsFelt) {
   EXPECT_EQ(watch.detents_felt(), told() - told_before);
 }
 
-// Of three parts that are alike, the last two change nothing any more.
-TEST_F(WatchTest, IsAfterADayAsItWasBefore) {
+// The day has three equal parts; in the last two the memory use must no longer change.
+TEST_F(WatchTest, UsesNoMoreMemoryAfterADay) {
   const auto free_memory = [](host::Machine& machine) {
     EXPECT_TRUE(machine.session.refresh_reports());
     return machine.session.io_reports.channel("KQHPFREE").value().elements.at(0).value;
   };
-  // Somebody talks all the time.
+  // The user talks all the time.
   watch.hub.board.microphone.sound = [](double seconds) { return 0.1 * std::sin(2764 * seconds); };
   host::HubService& loudness = watch.hub.driver.service("bev-envsense");
   ASSERT_EQ(loudness.set(kExposureConfiguration, ExposureConfiguration{.period = 1000, .duration = 200}),
@@ -192,8 +192,8 @@ TEST_F(WatchTest, IsAfterADayAsItWasBefore) {
   }
 }
 
-// An hour of wearing, of which only the moments count in which an image starts again.
-TEST_F(WatchTest, GoesOnWhicheverImageStartsAgain) {
+// An hour of wearing; only the moments when an image restarts are simulated.
+TEST_F(WatchTest, ContinuesWhicheverImageRestarts) {
   std::pair<const char*, host::Machine*> images[] = {{"the sensing image", watch.sensing.get()},
                                                      {"the display", watch.display.get()},
                                                      {"the always-on image", &watch.hub}};
@@ -209,7 +209,7 @@ TEST_F(WatchTest, GoesOnWhicheverImageStartsAgain) {
       ASSERT_NO_FATAL_FAILURE(start_again(*machine, *other, pause));
       if (light_changes_later) change_light();
       expect_crown_is_felt();
-      watch.use_crown(host::CrownUse::none);  // it is the dearest of all
+      watch.use_crown(host::CrownUse::none);  // the crown needs the most simulation time
       expect_brightness_is_right();
       watch.use_crown(host::CrownUse::turns);
     }
