@@ -1,5 +1,5 @@
 // needs: images/dmashimfw
-// Streams that the host looks at, holds, goes on with or has repeated.
+// Streams that the host queries, pauses, resumes or repeats.
 #include <gtest/gtest.h>
 
 #include "tests/dmashim/machine.h"
@@ -21,9 +21,9 @@ struct Playing : testing::Test {
   host::ShimStream& stream = machine.driver.endpoint(kMca0);
 };
 
-TEST_F(Playing, PositionFollowsThePeripheral) {
+TEST_F(Playing, ThePositionFollowsThePeripheral) {
   constexpr u32 kLength = 4000;
-  std::map<u32, u32> starts{{0, 0}};  // by tag
+  std::map<u32, u32> starts{{0, 0}};  // start of each buffer in the stream, by tag
   for (u32 i = 0; i < 3; ++i) starts[stream.enqueue(machine.allocate({{100, kLength}}).buffer)] = i * kLength;
   u32 unknown = 0;
   while (taken() < 3 * kLength - 200) {
@@ -33,7 +33,7 @@ TEST_F(Playing, PositionFollowsThePeripheral) {
     if (tag) {
       EXPECT_GE(starts[tag] + bytes, before);
       EXPECT_LE(starts[tag] + bytes, taken());
-    } else {  // while the FIFO still holds the end of an earlier piece
+    } else {  // while the FIFO still contains the end of an earlier segment
       EXPECT_EQ(bytes, 0u);
       ++unknown;
     }
@@ -41,14 +41,14 @@ TEST_F(Playing, PositionFollowsThePeripheral) {
   EXPECT_LT(unknown, 20u);
 }
 
-TEST_F(Playing, PauseHoldsTheStreamAndResumeGoesOn) {
-  // More pieces than the firmware has under way at a time, so that it goes on cutting while the stream is on hold.
+TEST_F(Playing, CanBePausedAndResumed) {
+  // More segments than the firmware queues at a time, so that it keeps segmenting while the stream is paused.
   const Memory first = machine.allocate(Stretches(40, {0, 200})), second = machine.allocate({{9, 4000}});
   const u32 tag = stream.enqueue(first.buffer);
   for (u32 i = 0; i < 3; ++i) {
     run(5);
     stream.pause();
-    run(5);  // the FIFO runs empty
+    run(5);  // until the FIFO is empty
     const u64 held_at = taken();
     const auto [playing, bytes] = stream.query();
     run(20);
@@ -59,15 +59,15 @@ TEST_F(Playing, PauseHoldsTheStreamAndResumeGoesOn) {
   }
   run(5);
   stream.pause();
-  const u32 last = stream.enqueue(second.buffer);  // another buffer has the same effect as resuming
+  const u32 last = stream.enqueue(second.buffer);  // a new buffer resumes the stream as well
   stream.wait(last);
   Bytes sent = first.content();
   for (const u8 byte : second.content()) sent.push_back(byte);
   EXPECT_EQ(peripheral.taken, sent);
 }
 
-// A look at a receiver empties its FIFO, which frees pieces for the rest of the buffer.
-TEST(Recording, LookAtAStreamOnHoldLeavesItThere) {
+// A query of a receiving stream empties its FIFO, which frees segments for the rest of the buffer.
+TEST(Recording, AQueryDoesNotResumeAPausedStream) {
   Machine machine;
   Sender microphone(4, 48'000);
   machine.board.shims[kAudioShim].connect(soc::Shim::receive, 0, microphone);
@@ -84,7 +84,7 @@ TEST(Recording, LookAtAStreamOnHoldLeavesItThere) {
   EXPECT_GT(microphone.lost, lost);
 }
 
-TEST_F(Playing, ConfigurationWhilePausedWaitsForTheNextStream) {
+TEST_F(Playing, AConfigurationDuringAPauseAppliesToTheNextStream) {
   const Memory memory = machine.allocate({{0, 2000}});
   const u32 tag = stream.enqueue(memory.buffer);
   run(2);
@@ -99,8 +99,8 @@ TEST_F(Playing, ConfigurationWhilePausedWaitsForTheNextStream) {
   EXPECT_EQ(shim.peripheral_address(soc::Shim::transmit, 0), 4u);
 }
 
-// The first stream of an always-on shim sets the whole shim up.
-TEST(AlwaysOn, StreamThatStartsLeavesOneOnHoldAlone) {
+// The first stream of an always-on shim initializes the whole shim.
+TEST(AlwaysOn, AStartingStreamDoesNotResumeAPausedOne) {
   constexpr u32 kKrov0 = 140, kKrov1 = 142;
   Machine machine({{kAlwaysOnKrov, 2}});
   soc::Peripheral first{.unit = 4, .rate = 48'000}, second = first;
@@ -120,7 +120,7 @@ TEST(AlwaysOn, StreamThatStartsLeavesOneOnHoldAlone) {
   EXPECT_EQ(second.taken, memory.content());
 }
 
-TEST_F(Playing, RepeatedBuffersFollowEachOtherWithoutGapsUntilAStop) {
+TEST_F(Playing, RepeatedBuffersFollowWithoutGapsUntilStopped) {
   Bytes round;
   for (const u32 length : {600u, 1000u}) {
     const Memory memory = machine.allocate({{33, length}}, true);
@@ -134,11 +134,11 @@ TEST_F(Playing, RepeatedBuffersFollowEachOtherWithoutGapsUntilAStop) {
   const u64 now = machine.chip.core.ticks();
   const auto stopped = stream.stop();
   EXPECT_EQ(stopped.size(), 2u);
-  for (const auto& [tag, completion] : stopped)  // the times are those of the last round
+  for (const auto& [tag, completion] : stopped)  // the times are those of the last repetition
     EXPECT_LT(now - completion.times.enqueued, 24'000 * 20);
 }
 
-TEST_F(Playing, StatisticsTellHowTheTimeIsSpent) {
+TEST_F(Playing, StatisticsShowHowTheTimeIsSpent) {
   machine.driver.reset_statistics();
   const soc::Time start = machine.chip.core.now(), busy_before = machine.chip.core.busy();
   stream.wait(stream.enqueue(machine.allocate({{0, 20'000}}).buffer));
@@ -148,12 +148,11 @@ TEST_F(Playing, StatisticsTellHowTheTimeIsSpent) {
   EXPECT_NEAR(elapsed, ticks(machine.chip.core.now() - start), 500);
   EXPECT_NEAR(static_cast<double>(statistics.busy + statistics.idle), elapsed, elapsed / 100);
   EXPECT_LT(statistics.interrupts, ticks(machine.chip.core.busy() - busy_before));
-  constexpr u64 kTransmits =
-      2 * 3 + 1;  // channels are numbered over all shims, and there are three devices before
+  constexpr u64 kTransmits = 2 * 3 + 1;  // channels are numbered over all shims; three devices come first
   for (u64 k = 0; k < std::size(statistics.channels); ++k)
     EXPECT_EQ(statistics.channels[k] != 0, k == kTransmits) << k;
   EXPECT_LT(statistics.channels[kTransmits], statistics.interrupts);
-  EXPECT_GE(statistics.passes, 5u);  // a piece each
+  EXPECT_GE(statistics.passes, 5u);  // one per segment
   EXPECT_LE(statistics.sleeps, statistics.passes);
 
   machine.driver.reset_statistics();

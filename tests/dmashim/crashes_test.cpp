@@ -1,5 +1,5 @@
 // needs: images/dmashimfw
-// What the crash log says when the firmware has to stop.
+// Contents of the crash log when the firmware has to stop.
 #include <gtest/gtest.h>
 
 #include "tests/dmashim/machine.h"
@@ -13,7 +13,7 @@ struct Crashes : testing::Test {
     machine.session.run_for(5 * soc::kMillisecond);
   }
 
-  // What the log says: the message first, then all that the application adds.
+  // Returns the message of the crash log, followed by the text that the application adds.
   std::string crash(u32 stop_code) {
     EXPECT_EQ(machine.session.run_until_stopped(), stop_code);
     const auto& logs = machine.session.crash_logs.logs;
@@ -34,7 +34,7 @@ void expect_parts(const std::string& text, std::initializer_list<std::string_vie
   }
 }
 
-TEST_F(Crashes, LogOfALivingImageShowsItAsItIs) {
+TEST_F(Crashes, ALogOfTheRunningImageShowsItsState) {
   host::CrashLogs& logs = machine.session.crash_logs;
   for (const std::string_view state : {"Active", "Paused"}) {
     const std::size_t count = logs.logs.size();
@@ -47,7 +47,7 @@ TEST_F(Crashes, LogOfALivingImageShowsItAsItIs) {
   }
 }
 
-TEST_F(Crashes, TimeoutNamesItsChannel) {
+TEST_F(Crashes, ATimeoutNamesItsChannel) {
   machine.board.shims[kAudioShim].raise_timeout(soc::Shim::transmit, 0);
   expect_parts(
       crash(KSQ_STOP_ABORT),
@@ -64,8 +64,8 @@ TEST_F(Crashes, TimeoutNamesItsChannel) {
        "\tLength: 0x00001000\n\tCompTime: 0x0000000000000000\n\tOwner: 0x", "\tOffset: 0x00000440\n\n"});
 }
 
-// Nobody expects it any more, but it interrupts until somebody does something about it.
-TEST(Timeouts, OfAChannelThatIsOffStopTheImage) {
+// No transfer waits for the channel, but its interrupt stays active until it is handled.
+TEST(Timeouts, OfADisabledChannelStopTheImage) {
   Machine machine{{{kAlwaysOnKrov, 1}}};
   auto& stream = machine.driver.endpoint(140);
   stream.configure(kFifo);
@@ -76,15 +76,16 @@ TEST(Timeouts, OfAChannelThatIsOffStopTheImage) {
   EXPECT_EQ(machine.session.crash_logs.logs.back().message, "Shim BEV_KROV0_TX(0) Timeout!\n");
 }
 
-// The numbers of a shim's channels follow on those that the host has counted for the shims before.
-TEST(Timeouts, NameTheChannelAsTheHostNumbersIt) {
+// Channel numbers continue those of the preceding shims, as the host has counted them.
+TEST(Timeouts, NameTheChannelByTheHostsNumber) {
   constexpr struct {
     DeviceCount spi, mca, dpa;
     const char* message;
   } cases[] = {
       {{1, 0}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(3) Timeout!\n"},
       {{0, 2}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(4) Timeout!\n"},
-      {{1, 2}, {1, 0}, {1, 5}, "Shim BEV_KROV0_TX(9) Timeout!\n"},  // 5 has the DPA's channel
+      // With 5 devices, the DPA's channel is the last one.
+      {{1, 2}, {1, 0}, {1, 5}, "Shim BEV_KROV0_TX(9) Timeout!\n"},
   };
   for (const auto& [spi, mca, dpa, message] : cases) {
     host::ShimMachine machine;
@@ -103,7 +104,7 @@ TEST(Timeouts, NameTheChannelAsTheHostNumbersIt) {
   }
 }
 
-TEST_F(Crashes, UnavailableShimShowsItsMasks) {
+TEST_F(Crashes, AnUnavailableShimShowsItsMasks) {
   machine.board.shims[kAudioShim].raise_unavailable(soc::Shim::receive, 1);
   const std::string masks =
       "MASK tx: 0x00000000 MASK rx: 0x00000000 RAW tx: 0x00000000 RAW rx: 0x00000010 "
@@ -112,7 +113,7 @@ TEST_F(Crashes, UnavailableShimShowsItsMasks) {
                                        masks + "Shim MCA1_RX(4) Unavailable\n---Active Endpoints---\n"});
 }
 
-TEST_F(Crashes, FaultShowsTheHardware) {
+TEST_F(Crashes, AFaultShowsTheHardwaresRegisters) {
   constexpr u64 kErrorRegisters = 0xFC004;
   for (u32 i = 0; i < 5; ++i) machine.board.shims[kUartShim].write(kErrorRegisters + 4 * i, 4, 0x12 + i);
   machine.board.power.set(0x10, 0xABCD);
@@ -120,7 +121,7 @@ TEST_F(Crashes, FaultShowsTheHardware) {
   list.at<u32>() = 0x10;
   list.at<u32>(4) = 0x20;
   machine.driver.set(kPowerRegistersPage, list, 8);
-  machine.session.variable("fabric", sizeof(u64)).at<u64>() = 0;  // nothing is mapped there
+  machine.session.variable("fabric", sizeof(u64)).at<u64>() = 0;  // no device is mapped there
   machine.session.mailbox[kShimMailboxEndpoint].send(host_message(kMca0, 0, kStop).word);
   expect_parts(crash(KSQ_STOP_EXCEPTION),
                {"Shim machine check: AXI_Error_Status 0x00000012  AWADDR 0x00000013 AWID 0x00000014 "

@@ -1,4 +1,4 @@
-// The DMA shim firmware on its chip, with memory for its buffers and devices that the test plays.
+// The DMA shim firmware on its chip, with memory for buffers and with peripherals that the test simulates.
 #pragma once
 #include <algorithm>
 #include <random>
@@ -8,13 +8,13 @@
 constexpr FifoConfiguration kFifo{
     .address = 0x2'4000'0000, .size = 256, .trigger = 64, .limit = 128, .reserved = 0};
 
-// First endpoints: those of the transmitting devices; the receiving one is the next.
+// Endpoints of the first transmitting device of each type; the receiving endpoint is the next one.
 constexpr u32 kSpi0 = 20, kMca0 = 40, kUart0 = 60;
 constexpr u32 kSpiShim = 0, kUartShim = 1, kAudioShim = 2;
 
 using Bytes = std::vector<u8>;
 
-// The same numbers in each run.
+// Generates the same numbers in each run.
 class Random {
  public:
   u32 operator()() { return static_cast<u32>(engine_()); }
@@ -23,7 +23,7 @@ class Random {
   std::mt19937 engine_{1};
 };
 
-// Stretches in memory of random bytes.
+// Memory areas with random content, and the bytes around them.
 struct Memory {
   host::ShimBuffer buffer;
   std::vector<std::span<std::byte>> stretches, surroundings;
@@ -40,7 +40,7 @@ struct Memory {
 
 using Devices = std::initializer_list<std::pair<DeviceType, u32>>;
 
-// The firmware knows its hardware, but shares no memory with the host yet.
+// The firmware knows its devices, but the host has not shared any memory yet.
 struct BareMachine : host::ShimMachine {
   explicit BareMachine(Devices devices) {
     session.boot();
@@ -50,7 +50,7 @@ struct BareMachine : host::ShimMachine {
   Random random;
 };
 
-// Each begins so many bytes behind the start of a page, and has a length.
+// Offset from the start of a page, and length of each area.
 using Stretches = std::vector<std::pair<u32, u32>>;
 
 struct Machine : BareMachine {
@@ -73,7 +73,7 @@ struct Machine : BareMachine {
   }
 };
 
-// A device that sends random bytes and remembers them.
+// A peripheral that sends random bytes and records them.
 struct Sender : soc::Peripheral {
   Sender(u32 unit, u64 rate) : Peripheral{.unit = unit, .rate = rate} {
     give = [this](std::span<u8> bytes) {

@@ -1,5 +1,5 @@
 // needs: images/dmashimfw
-// More than the firmware or its host can take.
+// More requests than the firmware can queue, or more answers than the host reads.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -18,7 +18,7 @@ struct Overload : testing::Test {
   host::ShimStream& stream = machine.driver.endpoint(kMca0);
 };
 
-TEST_F(Overload, TooManyBuffersAreRefusedUntilTheHostKnows) {
+TEST_F(Overload, ExcessBuffersAreRefusedUntilTheHostReadsAnswers) {
   const Memory memory = machine.allocate({{0, 100}});
   std::vector<u32> tags;
   for (u32 i = 0; i < 31; ++i) tags.push_back(stream.enqueue(memory.buffer));
@@ -38,8 +38,8 @@ TEST_F(Overload, TooManyBuffersAreRefusedUntilTheHostKnows) {
   EXPECT_EQ(peripheral.taken.size(), 33 * 100u);
 }
 
-TEST_F(Overload, HostThatDoesNotReadMissesNothing) {
-  constexpr u32 kPings = 120, kBuffers = 20;  // the outbox holds 64 answers, and as many requests may wait
+TEST_F(Overload, AHostThatDoesNotReadLosesNoAnswer) {
+  constexpr u32 kPings = 120, kBuffers = 20;  // the outbox holds 64 answers, and as many requests can wait
   Bytes sent;
   for (u32 i = 0; i < kBuffers; ++i) {
     const Memory memory = machine.allocate({{i, 1000}});
@@ -74,8 +74,8 @@ TEST_F(Overload, HostThatDoesNotReadMissesNothing) {
   EXPECT_EQ(pings, kPings);
 }
 
-// The peripheral needs its data even so.
-TEST_F(Overload, HostThatDoesNotListenMissesNothing) {
+// The peripheral must get its data in spite of that.
+TEST_F(Overload, AHostThatStopsTheEndpointLosesNothing) {
   constexpr u32 kBuffers = 20, kSize = 1000;
   Bytes sent;
   std::vector<u32> tags;
@@ -99,8 +99,8 @@ TEST_F(Overload, HostThatDoesNotListenMissesNothing) {
   for (const u32 tag : tags) EXPECT_EQ(stream.wait(tag).bytes, kSize);
 }
 
-// The core naps while the outbox is full, and each time its mailboxes are set up again.
-TEST(FullOutbox, IsFilledAgainByACoreThatForgets) {
+// The core naps while the outbox is full, and has to set up its mailboxes after each nap.
+TEST(FullOutbox, IsRefilledAfterANapWithoutRetention) {
   constexpr u32 kPings = 100;
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);

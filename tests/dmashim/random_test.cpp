@@ -1,5 +1,5 @@
 // needs: images/dmashimfw
-// A host that asks for anything. The firmware must neither stop nor write to memory that it was not given.
+// A host that sends random requests. The firmware must neither stop nor write to memory outside the buffers.
 #include <gtest/gtest.h>
 
 #include "dmashim/device_types.h"
@@ -7,9 +7,9 @@
 #include "tests/storm.h"
 
 namespace {
-constexpr u64 kNowhere = u64{1} << 50;  // neither memory nor a device
+constexpr u64 kNowhere = u64{1} << 50;  // an address without memory or device
 
-// Memory of which only some stretches are ever handed out for data.
+// Memory of which only some areas may be used for data; the rest must stay unchanged.
 class Arena {
  public:
   static constexpr u32 kStretches = 64;
@@ -25,7 +25,7 @@ class Arena {
     untouchable_ = read_untouchable();
   }
 
-  // Often up to the very edge.
+  // Returns a part of an area, often up to its end.
   PageEntry random_entry() {
     const auto [offset, length] = stretches_[random_() % kStretches];
     const u32 skipped = random_() % 2 ? 0 : random_() % length, left = length - skipped;
@@ -51,8 +51,9 @@ class Arena {
   std::vector<std::byte> untouchable_;
 };
 
-// Buffer descriptors and FIFO configurations, good and bad, at some units. A descriptor that starts elsewhere has no
-// pages, too many, or such that begin with a FIFO configuration's address, where there is no memory.
+// Buffer descriptors and FIFO configurations, valid and invalid, at fixed units of the segment list. A descriptor at
+// another unit has no pages, too many pages, or begins with an address of a FIFO configuration, where there is no
+// memory.
 class Segments {
  public:
   static constexpr u32 kDistance = 16, kUnits = 64 * kDistance,
@@ -76,7 +77,7 @@ class Segments {
     put(unit, BufferDescriptor{.page_count = random_() % (kMostPages + 1)});
     for (u32 i = 0; i < kMostPages; ++i) {
       PageEntry entry = arena_.random_entry();
-      if (random_() % 16 == 0) entry.address |= u64{1} << (48 + random_() % 16);  // there is no such address
+      if (random_() % 16 == 0) entry.address |= u64{1} << (48 + random_() % 16);  // an invalid address
       put(unit + BufferDescriptor::kUnits + i, entry);
     }
   }
@@ -113,7 +114,7 @@ struct Line {
   soc::Peripheral taker{.unit = 4, .rate = 50'000};
 };
 
-TEST(AnyHost, DoesNotStopTheFirmware) {
+TEST(AnyHost, CannotStopTheFirmware) {
   BareMachine machine({{kSpi, 1}, {kUart, 1}, {kMca, 2}, {kAlwaysOnKrov, 1}, {kAlwaysOnPdm, 1}});
   auto& session = machine.session;
   auto& driver = machine.driver;
@@ -166,7 +167,7 @@ TEST(AnyHost, DoesNotStopTheFirmware) {
   const std::vector<std::byte> untouched(rest.bytes.begin() + 100, rest.bytes.end());
   EXPECT_EQ(untouched, std::vector<std::byte>(untouched.size()));
 }
-// Replaces some fields by values at and behind the edges.
+// Sometimes replaces a field by a value at or beyond the limits.
 template <typename Field>
 void spoil(Random& random, Field& field, std::initializer_list<std::type_identity_t<Field>> edges) {
   if (random() % 8 == 0) field = edges.begin()[random() % edges.size()];
@@ -191,7 +192,7 @@ host::ShimDriver::Shims spoiled(Random& random, host::ShimDriver::Shims shims) {
   return shims;
 }
 
-TEST(AnyHost, MayDescribeItsHardwareWrongly) {
+TEST(AnyHost, MayDescribeItsHardwareIncorrectly) {
   Random random;
   u32 configured = 0, refused = 0;
   for (u32 round = 0; round < 30; ++round) {

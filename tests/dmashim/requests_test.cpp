@@ -1,5 +1,5 @@
 // needs: images/dmashimfw
-// What the firmware answers to requests, sensible or not.
+// The firmware's answers to valid and invalid requests.
 #include <gtest/gtest.h>
 
 #include "tests/dmashim/machine.h"
@@ -42,7 +42,7 @@ struct Requests : testing::Test, BareMachine {
   host::Buffer segments;
 };
 
-TEST_F(Requests, EndpointsKnowTheirOpcodes) {
+TEST_F(Requests, EachEndpointAcceptsItsOwnOpcodes) {
   const struct {
     u32 endpoint;
     std::set<u32> acknowledged, unanswered, others;
@@ -62,7 +62,7 @@ TEST_F(Requests, EndpointsKnowTheirOpcodes) {
   for (const u32 endpoint : {2, 42, 219, 220, 255}) expect(host_message(endpoint, 7, kPing), {});
 }
 
-TEST_F(Requests, ParametersAreSetOnceAndWithinTheirLimits) {
+TEST_F(Requests, ParametersCanBeSetOnceWithinTheirLimits) {
   const auto set = [](u32 parameter, u32 value, u32 endpoint = kControlEndpoint) {
     return host_message(endpoint, 1, kSetParameter, parameter, value);
   };
@@ -75,21 +75,21 @@ TEST_F(Requests, ParametersAreSetOnceAndWithinTheirLimits) {
   const u32 page = session.memory.allocate(2 << 20).address / 4096;
   const struct { u32 parameter, most; } limits[] = {{kSegmentListUnits, 87381}, {kResponseSlots, 65536}};
   for (const auto& [count, most] : limits) {
-    expect_acknowledge(set(count - 1, 0));  // leaves it open
+    expect_acknowledge(set(count - 1, 0));  // zero leaves the parameter unset
     expect_acknowledge(set(count - 1, page));
     expect_error(set(count - 1, page + 1), kBadParameter);
     expect_error(set(count, most + 1), kBadParameter);
     expect_acknowledge(set(count, most));
     expect_error(set(count, 1), kBadParameter);
   }
-  // More than can be mapped is refused, and less still taken.
+  // A size that cannot be mapped is refused; a smaller one is still accepted.
   expect_acknowledge(set(kDumpTextPage, page + 1));
   expect_error(set(kDumpTextSize, ~0u), kBadParameter);
   expect_acknowledge(set(kDumpTextSize, 141 << 20));
   expect_error(set(kMmioMapPage, page), kBadParameter);
 }
 
-TEST_F(Requests, StatesAllowWhatMakesSense) {
+TEST_F(Requests, AreAcceptedOnlyInTheRightState) {
   const auto request = [](u32 opcode, u32 data = 0) { return host_message(kMca0, 1, opcode, 0, data); };
   const HostMessage configure = request(kConfigure), enqueue = request(kEnqueue, 10);
   for (const u32 opcode : {kEnqueue, kQuery, kPause, kResume})
@@ -118,7 +118,7 @@ TEST_F(Requests, StatesAllowWhatMakesSense) {
   expect(request(kQuery), host_message(kMca0, 1, kPosition));
 }
 
-TEST_F(Requests, RecordsOutsideTheirBoundsAreRefused) {
+TEST_F(Requests, RecordsOutsideTheirListAreRefused) {
   share_memory();
   const auto configure = [&](u32 unit, const FifoConfiguration& configuration) {
     if (unit < kUnits) put(unit, configuration);
@@ -151,7 +151,7 @@ TEST_F(Requests, RecordsOutsideTheirBoundsAreRefused) {
   expect_error(enqueue(1, 0, kUnits - 5), kBadParameter);
   expect_error(enqueue(1, 0, ~0u), kBadParameter);
   expect_error(enqueue(1, 0, 1, BufferDescriptor::kNoMapping), kBadParameter);
-  expect_acknowledge(enqueue(5, kUnits - 7, 1));  // an empty page
+  expect_acknowledge(enqueue(5, kUnits - 7, 1));  // an empty page is valid
   EXPECT_TRUE(session.run_until([&] { return driver.endpoint(kMca0).is_complete(5); }));
 }
 }  // namespace

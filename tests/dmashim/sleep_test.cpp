@@ -1,5 +1,5 @@
 // needs: images/dmashimfw
-// What the firmware restores after its sleep, in which all but the always-on shims lose their settings.
+// Restoring the shims after a sleep, in which all but the always-on ones lose their settings.
 #include <gtest/gtest.h>
 
 #include "tests/dmashim/machine.h"
@@ -18,7 +18,7 @@ struct Sleep : testing::Test {
   Machine machine{{{kUart, 1}, {kMca, 2}, {kAlwaysOnKrov, 1}}};
 };
 
-TEST_F(Sleep, StreamsGoOn) {
+TEST_F(Sleep, StreamsContinueAfterwards) {
   soc::Peripheral audio{.unit = 4, .rate = 48'000}, always_on{.unit = 4, .rate = 48'000};
   Sender uart(1, 10'000);
   machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 1, audio);
@@ -42,8 +42,8 @@ TEST_F(Sleep, StreamsGoOn) {
   }
 }
 
-// All of it has left memory, and the peripheral takes the rest while the coprocessor sleeps.
-TEST_F(Sleep, StreamsMayEndMeanwhile) {
+// All data has left memory, and the peripheral takes the rest out of the FIFO while the coprocessor sleeps.
+TEST_F(Sleep, AStreamCanEndMeanwhile) {
   soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
   machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
   auto& stream = machine.driver.endpoint(kMca0);
@@ -68,13 +68,13 @@ TEST_F(Sleep, TunablesAreWrittenAgain) {
   fabric.logs = true;
   machine.driver.set(kFabricTunablesPage, memory, tunables.size() * sizeof(RegisterTunable));
   const std::vector<soc::Storage::Write> written{
-      {kTuned, 8, 0x1211'1111'1111'11F1}};  // what would change nothing is left out
+      {kTuned, 8, 0x1211'1111'1111'11F1}};  // writes that would change nothing are left out
   EXPECT_EQ(fabric.writes, written);
   sleep_and_wake();
   EXPECT_EQ(fabric.get(kTuned, 8), 0x1200'0000'0000'00F0u);
 }
 
-TEST_F(Sleep, HostMaySleepWhileBuffersMove) {
+TEST_F(Sleep, OfTheHostDoesNotInterruptStreams) {
   soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
   machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
   auto& stream = machine.driver.endpoint(kMca0);

@@ -1,5 +1,6 @@
 // needs: images/dmashimfw
-// What the host is told of a transfer that it ends at any moment.
+// The host stops a transfer at any moment. The reported number of bytes must match what the peripheral has received or
+// sent.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -7,7 +8,7 @@
 #include "tests/dmashim/machine.h"
 
 namespace {
-// What the firmware said of buffers since a point of the conversation: bytes, and those told before it took the stop.
+// Number of bytes that the firmware has reported since a point in the conversation, in total and before the stop.
 struct Told {
   u64 bytes = 0, before_stop = 0;
 };
@@ -31,19 +32,19 @@ std::ostream& operator<<(std::ostream& out, const Device& device) { return out <
 
 class Stops : public testing::TestWithParam<Device> {
  protected:
-  static constexpr u64 kRate = 100'000;  // slow enough for the host to act between two units
+  static constexpr u64 kRate = 100'000;  // slow enough that the host can act between two units
   static constexpr u32 kStops = 150;
 
   Machine machine_;
-  // The first buffer has more pieces than the firmware keeps at once, so that an early stop finds the others untouched.
-  // With the last one, the FIFO's worth of bytes is still to come.
+  // The first buffer has more segments than the firmware queues at a time, so that an early stop leaves some untouched.
+  // At the end of the last buffer, the FIFO still holds its last bytes.
   const std::vector<Memory> memories{
       machine_.allocate({{30, 200}, {4090, 100}, {1, 130}, {1, 130}, {1, 130}, {1, 130}}),
       machine_.allocate({{1, 60}}), machine_.allocate({{0, 700}})};
   static constexpr u32 kBytes = 200 + 100 + 4 * 130 + 60 + 700;
 
-  // Some time after the first buffer was enqueued, later in each round. It is not known what a FIFO does when its channel
-  // goes off.
+  // Waits for a time that grows with each round. Whether a disabled channel empties its FIFO differs between rounds,
+  // because the hardware does not guarantee it.
   void run_to_stop(u32 round) {
     machine_.board.shims[GetParam().shim].empties_fifos = round % 2;
     machine_.session.run_for(round * kBytes * 1.1 / GetParam().unit * soc::kSecond / kRate / kStops);
@@ -53,7 +54,7 @@ INSTANTIATE_TEST_SUITE_P(Dmashim, Stops,
                          testing::Values(Device{"audio", kMca0, kAudioShim, 4},
                                          Device{"UART", kUart0, kUartShim, 1}));
 
-TEST_P(Stops, TellWhatThePeripheralTook) {
+TEST_P(Stops, ReportWhatThePeripheralReceived) {
   soc::Peripheral peripheral{.unit = GetParam().unit, .rate = kRate};
   machine_.board.shims[GetParam().shim].connect(soc::Shim::transmit, 0, peripheral);
   auto& stream = machine_.driver.endpoint(GetParam().endpoint);
@@ -68,9 +69,10 @@ TEST_P(Stops, TellWhatThePeripheralTook) {
     for (const Memory& memory : memories) stream.enqueue(memory.buffer);
     run_to_stop(round);
     stream.stop();
-    // A buffer is reported when its last bytes are in the FIFO; a stop drops those.
+    // A buffer counts as complete when its last bytes are in the FIFO; a stop discards those.
     const Told told = told_since(machine_.session, start);
-    // What is taken between the last look and the channel's end is not seen if that empties the FIFO.
+    // Bytes that leave the FIFO between the last query and the end of the channel are not counted if that empties the
+    // FIFO.
     const u64 unseen = std::max<u64>(peripheral.taken.size(), told.before_stop) - told.bytes;
     EXPECT_LE(unseen, round % 2 ? GetParam().unit : 0) << told.bytes;
     EXPECT_LE(told.bytes, peripheral.taken.size() + kFifo.size);
@@ -78,7 +80,7 @@ TEST_P(Stops, TellWhatThePeripheralTook) {
   }
 }
 
-TEST_P(Stops, TellWhatThePeripheralGave) {
+TEST_P(Stops, ReportWhatThePeripheralSent) {
   Sender peripheral(GetParam().unit, kRate);
   peripheral.sends = false;
   machine_.board.shims[GetParam().shim].connect(soc::Shim::receive, 0, peripheral);
@@ -97,15 +99,15 @@ TEST_P(Stops, TellWhatThePeripheralGave) {
     Bytes content;
     for (const Memory& memory : memories)
       for (const u8 byte : memory.content()) content.push_back(byte);
-    // What comes between the last look and the channel's end may be lost with the FIFO.
+    // Bytes that arrive between the last query and the end of the channel can be lost with the FIFO.
     const u64 given = std::min<u64>(peripheral.sent.size(), kBytes), lost = given - told.bytes;
     EXPECT_LE(lost, round % 2 ? GetParam().unit : 0) << given;
     EXPECT_EQ(first(content, told.bytes), first(peripheral.sent, told.bytes));
   }
 }
 
-// Its length does not fit into 32 bits, so that it looks like nothing at all.
-TEST(Position, OfAnEndlessBufferIsToldAtAnyMoment) {
+// The length of this buffer does not fit into 32 bits, where it would become zero.
+TEST(Position, OfAnEndlessBufferCanBeQueriedAtAnyMoment) {
   Machine machine;
   soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
   machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
@@ -118,7 +120,7 @@ TEST(Position, OfAnEndlessBufferIsToldAtAnyMoment) {
   for (u32 round = 0; round < 40; ++round) {
     machine.session.run_for(soc::kMillisecond);
     const auto position = stream.query();
-    if (position.tag == 0) continue;  // the peripheral is still busy with an earlier piece
+    if (position.tag == 0) continue;  // the peripheral still processes an earlier segment
     EXPECT_EQ(position.tag, tag);
     EXPECT_GT(position.bytes, last);
     last = position.bytes;

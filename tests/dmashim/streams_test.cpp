@@ -1,5 +1,5 @@
 // needs: images/dmashimfw
-// Buffers on their way between the host's memory and peripherals.
+// Transfers of buffers between the host's memory and the peripherals.
 #include <gtest/gtest.h>
 
 #include <deque>
@@ -8,7 +8,7 @@
 #include "tests/dmashim/machine.h"
 
 namespace {
-// Together a whole number of every device's units: a device takes no parts of them.
+// The total length is a multiple of every peripheral's unit, because peripherals transfer only whole units.
 const std::vector<Stretches> kShapes = {
     {{0, 4096}}, {{1, 1}}, {{3, 5000}, {0, 0}, {63, 130}}, {{4095, 2}, {64, 64}}, {{56, 9011}}};
 
@@ -27,7 +27,7 @@ INSTANTIATE_TEST_SUITE_P(Dmashim, Streams,
                                          Device{"UART at 921600 baud", kUart0, kUartShim, 1, 92'160},
                                          Device{"serial bus at 8 MHz", kSpi0, kSpiShim, 1, 1'000'000}));
 
-TEST_P(Streams, SendsAnyAddressAndLengthWithoutGaps) {
+TEST_P(Streams, SendAnyAddressAndLengthWithoutGaps) {
   const Device& device = GetParam();
   Machine machine;
   soc::Peripheral peripheral{.unit = device.unit, .rate = device.rate};
@@ -35,14 +35,14 @@ TEST_P(Streams, SendsAnyAddressAndLengthWithoutGaps) {
   auto& stream = machine.driver.endpoint(device.endpoint);
   stream.configure(kFifo);
   Bytes sent;
-  std::map<u32, std::size_t> ends;  // of each buffer in the stream, by tag
+  std::map<u32, std::size_t> ends;  // end of each buffer in the stream, by tag
   for (const auto& shape : kShapes) {
     const Memory memory = machine.allocate(shape);
     for (const u8 byte : memory.content()) sent.push_back(byte);
     ends[stream.enqueue(memory.buffer)] = sent.size();
   }
   const u64 start = stream.wait(ends.begin()->first).times.enqueued;
-  for (const auto& [tag, end] : ends) {  // done when its last bytes are in the FIFO
+  for (const auto& [tag, end] : ends) {  // a buffer is complete when its last bytes are in the FIFO
     const double seconds = static_cast<double>(stream.wait(tag).times.completed - start) / 24e6;
     EXPECT_NEAR(seconds * static_cast<double>(device.unit * device.rate), end - kFifo.size / 2,
                 kFifo.size / 2 + 32)
@@ -52,7 +52,7 @@ TEST_P(Streams, SendsAnyAddressAndLengthWithoutGaps) {
   EXPECT_EQ(peripheral.gaps, 0u);
 }
 
-TEST_P(Streams, ReceivesIntoAnyAddressAndLengthWithoutLoss) {
+TEST_P(Streams, ReceiveIntoAnyAddressAndLengthWithoutLoss) {
   const Device& device = GetParam();
   Machine machine;
   Sender peripheral(device.unit, device.rate);
@@ -76,7 +76,7 @@ TEST_P(Streams, ReceivesIntoAnyAddressAndLengthWithoutLoss) {
   EXPECT_EQ(received, first(peripheral.sent, received.size()));
 }
 
-TEST(AllStreams, EveryDeviceOfEveryShimAtOnce) {
+TEST(AllStreams, WorkSimultaneouslyOnAllDevices) {
   const Devices devices = {{kSpi, 6}, {kUart, 9},          {kMca, 12},          {kDpa, 5},
                            {kPdm, 1}, {kAlwaysOnKrov, 13}, {kAlwaysOnSpare, 2}, {kAlwaysOnPdm, 1}};
   Machine machine(devices);
@@ -87,7 +87,7 @@ TEST(AllStreams, EveryDeviceOfEveryShimAtOnce) {
     std::vector<u32> tags;
   };
   std::deque<Stream> sending, receiving;
-  std::map<u32, u32> used_channels;  // by shim
+  std::map<u32, u32> used_channels;  // number by shim
   for (const auto& [type, count] : devices)
     for (u32 device = 0; device < count; ++device) {
       const u32 endpoint = endpoint_of_device(type, device), shim = kDevices[type].shim;

@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// The memory between vertex and pixel work, and what happens when there is not enough.
+// Parameter buffers, which carry data from vertex work to pixel work, also when their memory runs out.
 #include <algorithm>
 #include <bit>
 
@@ -9,7 +9,7 @@
 namespace {
 using GpuBuffers = GpuDrawing;
 
-TEST_F(GpuBuffers, RendersWhatVertexWorkHasLeft) {
+TEST_F(GpuBuffers, ReturnTheirPagesAfterRendering) {
   machine.session.boot();
   for (u32 i = 0; i < 3; ++i) {
     const Frame frame = draw(30);
@@ -23,18 +23,18 @@ TEST_F(GpuBuffers, RendersWhatVertexWorkHasLeft) {
   EXPECT_EQ(buffer.use->most_used, 4 * 30u);
 }
 
-TEST_F(GpuBuffers, StartTheirStatisticsAnewWhenTheHostAsks) {
+TEST_F(GpuBuffers, ResetTheirStatisticsOnRequest) {
   machine.session.boot();
   ASSERT_TRUE(wait_for(draw(30).pixels));
   buffer.use->start_anew = 1;
-  buffer.use->gap_10[0] = 5;  // the host's own
+  buffer.use->gap_10[0] = 5;  // belongs to the host and must not be reset
   ASSERT_TRUE(wait_for(draw(20).pixels));
   ASSERT_TRUE(machine.session.run_until([&] { return !buffer.use->start_anew; }));
   EXPECT_EQ(buffer.use->most_used, 4 * 20u);
   EXPECT_EQ(buffer.use->gap_10[0], 5);
 }
 
-TEST_F(GpuBuffers, TakesMemoryThatTheHostAddsMeanwhile) {
+TEST_F(GpuBuffers, UseMemoryThatTheHostAddsDuringTheWork) {
   machine.session.boot();
   const Frame frame = draw(100);
   ASSERT_TRUE(machine.session.run_until([&] { return pages_in_use() > 0; }));
@@ -52,8 +52,8 @@ TEST_F(GpuBuffers, TakesMemoryThatTheHostAddsMeanwhile) {
   EXPECT_EQ(std::ranges::adjacent_find(pages), pages.end()) << "a page is listed twice";
 }
 
-// The firmware lays out the new pages while the GPU returns others.
-TEST_F(GpuBuffers, GrowWhilePixelWorkEnds) {
+// The firmware adds new pages to the list while the GPU returns others.
+TEST_F(GpuBuffers, CanGrowWhilePixelWorkEnds) {
   machine.session.boot();
   for (soc::Time delay = 60 * soc::kMicrosecond; delay < 80 * soc::kMicrosecond; delay += 2000) {
     SCOPED_TRACE(delay);
@@ -65,7 +65,7 @@ TEST_F(GpuBuffers, GrowWhilePixelWorkEnds) {
   }
 }
 
-TEST_F(GpuBuffers, RendersInPartsWhatTheBufferCannotHold) {
+TEST_F(GpuBuffers, ThatAreTooSmallCausePartialRenders) {
   machine.session.boot();
   const Frame frame = draw(150);
   ASSERT_TRUE(wait_for(frame.pixels));
@@ -81,7 +81,7 @@ TEST_F(GpuBuffers, RendersInPartsWhatTheBufferCannotHold) {
   EXPECT_EQ(std::bit_cast<GpuPartialRenderStatistic>(machine.driver.statistics[0]).count, 2u);
 }
 
-TEST_F(GpuBuffers, WaitsForMemoryThatOtherFramesReturn) {
+TEST_F(GpuBuffers, WaitForPagesThatOtherFramesReturn) {
   machine.session.boot();
   const Frame first = draw(50), second = draw(50, {.after = {first.vertices}});
   ASSERT_TRUE(wait_for(second.pixels));
@@ -90,7 +90,7 @@ TEST_F(GpuBuffers, WaitsForMemoryThatOtherFramesReturn) {
   EXPECT_EQ(buffer.use->resumed, 0u);
 }
 
-TEST_F(GpuBuffers, GoesOnWhenFramesFillTheBufferTogether) {
+TEST_F(GpuBuffers, SurviveFramesThatFillThemTogether) {
   machine.session.boot();
   const Frame first = draw(50), second = draw(50);
   ASSERT_TRUE(wait_for(second.pixels));
@@ -98,13 +98,14 @@ TEST_F(GpuBuffers, GoesOnWhenFramesFillTheBufferTogether) {
   EXPECT_EQ(pages_in_use(), 0u);
 }
 
-TEST_F(GpuBuffers, AsksTheHostBeforeItRendersAPart) {
+TEST_F(GpuBuffers, AskTheHostBeforeAPartialRender) {
   machine.session.boot();
   for (const bool is_granted : {true, false}) {
     SCOPED_TRACE(is_granted);
     machine.gpu.runs.clear();
     machine.driver.messages.clear();
-    // First the work itself demands the question, then a setting that the host changes while the firmware runs.
+    // In the first round the work itself requires the question, in the second a setting that the host changes at run
+    // time.
     machine.state_area.at<GpuStateArea>().settings.ask_before_partial_renders = !is_granted;
     const Frame frame = draw(buffer.record->pages ? buffer.record->pages + 20 : 84,
                              {.asks_before_partial_render = is_granted});
@@ -125,15 +126,15 @@ TEST_F(GpuBuffers, AsksTheHostBeforeItRendersAPart) {
   }
 }
 
-// Everything else is parked then, but for what this work needs.
-TEST_F(GpuBuffers, HearsTheHostsAnswerAlsoWhenTheGpuIsToGoOff) {
+// All other work is then paused, except what this work needs.
+TEST_F(GpuBuffers, GetTheHostsAnswerWhileTheGpuIsTurningOff) {
   machine.control_power();
   GpuStateArea& state = machine.state_area.at<GpuStateArea>();
   machine.session.boot();
   const Frame frame = draw(84, {.asks_before_partial_render = true});
   ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
   const auto question = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
-  state.absolute_cap = 50;  // hundredths: for half of each control period
+  state.absolute_cap = 50;  // in percent: the GPU may run for half of each control period
   ASSERT_TRUE(machine.session.run_until([&] { return machine.driver.power->off_requested; }));
   machine.driver.control(
       GpuPartialRenderAnswer{.kind = static_cast<u32>(GpuDeviceControl::kAnswerPartialRender),
@@ -142,8 +143,9 @@ TEST_F(GpuBuffers, HearsTheHostsAnswerAlsoWhenTheGpuIsToGoOff) {
   EXPECT_TRUE(wait_for(frame.pixels));
 }
 
-// Two applications have run out of memory, and the host is asked about the first. It says no and gives memory all the same.
-TEST_F(GpuBuffers, AQuestionOfOneHoldsUpNobodyElse) {
+// Two applications have run out of memory, and the host is asked about the first one. It refuses, but then adds memory
+// anyway.
+TEST_F(GpuBuffers, WaitingForAnAnswerBlockNoOthers) {
   host::GpuBuffer& other_buffer = machine.driver.add_buffer(2);
   host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),
                  &other_pixels = machine.driver.add_queue(kPixel, 1);
@@ -183,7 +185,7 @@ TEST_F(GpuBuffers, AQuestionOfOneHoldsUpNobodyElse) {
   }
 }
 
-TEST_F(GpuBuffers, FramesThatShareABufferAreDrawnOnce) {
+TEST_F(GpuBuffers, SharedByFramesRenderEachFrameOnce) {
   host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),
                  &other_pixels = machine.driver.add_queue(kPixel, 1);
   machine.session.boot();
@@ -205,7 +207,7 @@ TEST_F(GpuBuffers, FramesThatShareABufferAreDrawnOnce) {
   EXPECT_EQ(effort(kPixels).time, 20 * 100 * soc::kMicrosecond);
 }
 
-TEST_F(GpuBuffers, GivesBackAllThatAreDoneAtOnce) {
+TEST_F(GpuBuffers, CanBeReleasedTogether) {
   host::GpuBuffer* const buffers[] = {&buffer, &machine.driver.add_buffer(2)};
   machine.session.boot();
   const host::GpuGeometry geometries[] = {machine.driver.add_geometry(*buffers[0]),
@@ -224,7 +226,7 @@ TEST_F(GpuBuffers, GivesBackAllThatAreDoneAtOnce) {
     EXPECT_EQ(each->record->hardware_slot, +GpuParameterBuffer::kNone) << each->id;
 }
 
-TEST_F(GpuBuffers, LaysItsBufferOutAnew) {
+TEST_F(GpuBuffers, AreRebuiltOnRequest) {
   machine.session.boot();
   ASSERT_TRUE(wait_for(draw(50).pixels));
   buffer.record->first_block = 1;
@@ -234,10 +236,10 @@ TEST_F(GpuBuffers, LaysItsBufferOutAnew) {
   EXPECT_EQ(buffer.page_list().size(), +host::GpuBuffer::kPagesOfBlock);
 }
 
-TEST_F(GpuBuffers, BindsAndReleasesBuffersByCommands) {
+TEST_F(GpuBuffers, CanBeBoundAndReleasedByCommands) {
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  ++*buffer.issued.record;  // there will be more to draw
+  ++*buffer.issued.record;  // announces another frame, so that the buffer stays bound
   ASSERT_TRUE(wait_for(draw(20).pixels));
   const auto run = [&](bool binds) {
     GpuStreamWord word;

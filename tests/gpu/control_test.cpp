@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// Commands of the host for the firmware itself.
+// Commands of the host to the firmware itself.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -26,7 +26,7 @@ struct GpuControl : testing::Test {
   }
 };
 
-TEST_F(GpuControl, SetsUpTheGpuAndChangesWhatTheHostWantsDifferent) {
+TEST_F(GpuControl, InitializesTheGpuWithTheHostsChanges) {
   constexpr u32 kPatched = 0x12300, kUntouched = 0x12308;
   machine.configuration->value_10000 = 0x1234'5678'9ABC'DEF0;
   machine.configuration->variant = 2;
@@ -34,7 +34,8 @@ TEST_F(GpuControl, SetsUpTheGpuAndChangesWhatTheHostWantsDifferent) {
   machine.configuration->cache_options = 1 << 4 | 1 << 7;
   state.patches[0] = {.mask = 0xFF00, .value = 0x1'ABCD, .register_offset = kPatched};
   state.patches[1] = {.mask = 0, .value = ~u64{0}, .register_offset = kUntouched};
-  state.patches[2] = {.mask = ~u64{0}, .value = 1, .register_offset = 0xF'FFF8};  // not the GPU's
+  // Outside the GPU's registers.
+  state.patches[2] = {.mask = ~u64{0}, .value = 1, .register_offset = 0xF'FFF8};
   state.patch_count = 3;
   machine.gpu.set(0x16050, 0x4321'4321);
   machine.gpu.set(kPatched, 0x1111'1111);
@@ -43,7 +44,7 @@ TEST_F(GpuControl, SetsUpTheGpuAndChangesWhatTheHostWantsDifferent) {
 
   const std::pair<u64, u64> registers[] = {
       {0x10000, 0x1234'5678'9ABC'C000}, {0x11100, 3ull << 32},       {0x10918, 0x7F1F'9123},
-      {0x16050, 0x4321'0301},           {0x10220, 0x0F00'0E00'0D00},  // of the last instance
+      {0x16050, 0x4321'0301},           {0x10220, 0x0F00'0E00'0D00},  // in the last instance
       {0x17150, 0x300'0100'0300'0307},  {kPatched, 0x1111'AB11},     {kUntouched, 0},
       {0x10A00, 0xE733'3071},
   };
@@ -52,7 +53,7 @@ TEST_F(GpuControl, SetsUpTheGpuAndChangesWhatTheHostWantsDifferent) {
   EXPECT_EQ(shared.host_values[1], 6u);
 }
 
-TEST_F(GpuControl, CountsHowLongStoppingTakes) {
+TEST_F(GpuControl, MeasuresHowLongPreemptionTakes) {
   machine.session.boot();
   const auto latency = [&](u32 index, GpuLatencies::Operation operation) {
     send(GpuDeviceControl::kLatencies, GpuLatencies{.index = index, .operation = operation});
@@ -75,8 +76,8 @@ TEST_F(GpuControl, CountsHowLongStoppingTakes) {
   EXPECT_EQ(shared.latencies[kCompute].counts[0], 0u);
 }
 
-// The host asks by setting a word in shared memory. It sends no command.
-TEST_F(GpuControl, LogsTheStateOfTheShaderCoresWhenTheHostAsks) {
+// The host requests this by setting a word in shared memory, not by a command.
+TEST_F(GpuControl, LogsTheStateOfTheShaderCoresOnRequest) {
   machine.control_power();
   machine.configuration->pipes = 2;
   machine.session.boot();
@@ -89,7 +90,7 @@ TEST_F(GpuControl, LogsTheStateOfTheShaderCoresWhenTheHostAsks) {
     EXPECT_EQ(std::ranges::count(machine.driver.log, line), 1) << line;
 }
 
-TEST_F(GpuControl, SkipsWhatItDoesNotKnow) {
+TEST_F(GpuControl, IgnoresUnknownCommands) {
   machine.session.boot();
   for (const u32 kind : {0u, 2u, 19u, 26u, 33u, 99u, ~0u})
     send(static_cast<GpuDeviceControl>(kind), GpuSetUpGpu{});

@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// Performance counters: what the host asks for, and what it finds in its memory.
+// Performance counters: the host selects them and reads the samples in its memory.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -9,7 +9,7 @@
 
 namespace {
 constexpr u32 kCounter = 0x12300, kSelector = 0x12308,
-              kListed = 0x12310;  // registers without a meaning of their own
+              kListed = 0x12310;  // registers without a function of their own
 
 struct GpuCounters : testing::Test {
   host::GpuMachine machine;
@@ -73,7 +73,7 @@ struct GpuRegisterSamples : GpuCounters {
     control(GpuDeviceControl::kStartSampling);
     machine.session.run_for(50 * soc::kMicrosecond);
   }
-  // The samples since the first one: identifier, argument, values.
+  // Returns the samples from `place` on, each with its identifier, argument and values.
   std::vector<std::vector<u64>> samples(u64& place) const {
     std::vector<std::vector<u64>> found;
     while (place != state.samples_written / sizeof(u64)) {
@@ -103,7 +103,7 @@ GpuRegisterEntry counter(u16 index, GpuCounterDescriptor::Way way) {
           .index = index};
 }
 
-TEST_F(GpuRegisterSamples, ShowWhatWorkHasCounted) {
+TEST_F(GpuRegisterSamples, ShowWhatTheWorkHasCounted) {
   machine.session.boot();
   list({counter(0, GpuCounterDescriptor::kPlain), counter(2, GpuCounterDescriptor::kBehindSelector),
         counter(1, GpuCounterDescriptor::kAfterSelection)});
@@ -124,8 +124,8 @@ TEST_F(GpuRegisterSamples, ShowWhatWorkHasCounted) {
   EXPECT_EQ(machine.gpu.get(0x14048), 5u | 0x3FFF << 16);
 }
 
-// The sampler thread takes them until the host has enough, whatever else happens.
-TEST_F(GpuRegisterSamples, AreTakenRegularly) {
+// The sampler thread takes samples until the host stops it.
+TEST_F(GpuRegisterSamples, AreTakenPeriodically) {
   constexpr u32 kPeriod = 20 * 24;  // ticks
   machine.session.boot();
   list({counter(0, GpuCounterDescriptor::kAfterSelection)});
@@ -146,7 +146,7 @@ TEST_F(GpuRegisterSamples, AreTakenRegularly) {
   EXPECT_EQ(samples(place).size(), 0u);
 }
 
-TEST_F(GpuRegisterSamples, TellWhatUnitsHaveCounted) {
+TEST_F(GpuRegisterSamples, ContainTheCountersOfTheUnits) {
   machine.configuration->pipes = 2;
   machine.session.boot();
   start({.ring_mode = 1, .groups = 1, .flags = 2});
@@ -162,7 +162,7 @@ TEST_F(GpuRegisterSamples, TellWhatUnitsHaveCounted) {
   EXPECT_TRUE(std::equal(std::begin(kUnit), std::end(kUnit), sample.begin() + 2));
 }
 
-TEST_F(GpuRegisterSamples, RestWhileTheGpuIsOff) {
+TEST_F(GpuRegisterSamples, PauseWhileTheGpuIsOff) {
   machine.control_power();
   machine.session.boot();
   list({counter(0, GpuCounterDescriptor::kAfterSelection)});
@@ -183,7 +183,7 @@ TEST_F(GpuRegisterSamples, RestWhileTheGpuIsOff) {
   }
 }
 
-TEST_F(GpuRegisterSamples, TellHowBusyADataMasterWas) {
+TEST_F(GpuRegisterSamples, ShowHowBusyADataMasterWas) {
   constexpr u32 kTurns = 10;
   constexpr soc::Time kDuration = 500 * soc::kMicrosecond;
   machine.control_power();
@@ -206,8 +206,8 @@ TEST_F(GpuRegisterSamples, TellHowBusyADataMasterWas) {
   EXPECT_EQ(use_before_next_work(), 0u) << "the GPU was off";
 }
 
-// The sampler thread is in the middle of it, or somebody waits for that it ends.
-TEST_F(GpuRegisterSamples, DoNotHoldUpARecovery) {
+// The sampler thread may be taking a sample, or another thread may wait for its end.
+TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
   machine.control_power();
   state.settings.recovery_holds_threads = 1;
   machine.session.boot();
@@ -228,7 +228,7 @@ TEST_F(GpuRegisterSamples, DoNotHoldUpARecovery) {
   EXPECT_GE(machine.recoveries.count, 20u);
 }
 
-// The GPU fills a buffer by itself. Where it has come is kept for the next time.
+// The GPU fills the buffer itself. Its position is kept for the next time.
 TEST_F(GpuCounters, FillTheHostsBuffer) {
   constexpr u64 kBase = 0x12'3456'0000, kSize = 0x10000;
   const auto buffer = machine.pool.add<GpuCollectionBuffer>();
@@ -262,8 +262,8 @@ TEST_F(GpuCounters, FillTheHostsBuffer) {
   EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kBase + 0x500);
 }
 
-// A restarted GPU has forgotten where it has come.
-TEST_F(GpuCounters, GoOnInTheHostsBufferAfterARecovery) {
+// A restarted GPU has lost its position in the buffer.
+TEST_F(GpuCounters, ContinueInTheHostsBufferAfterARecovery) {
   constexpr u64 kBase = 0x12'3456'0000, kNext = kBase + 0x500;
   const auto buffer = machine.pool.add<GpuCollectionBuffer>();
   *buffer.record = {.base = kBase, .size = 0x10000, .position = kBase, .second_position = kBase};
@@ -288,7 +288,7 @@ TEST_F(GpuCounters, GoOnInTheHostsBufferAfterARecovery) {
   EXPECT_EQ(machine.gpu.get(0x1FA38, 8), kNext);
 }
 
-// The firmware's own sampler, which the sampler thread runs regularly while nothing else is to be done.
+// The firmware's own sampler, which the sampler thread runs regularly while it has nothing else to do.
 struct GpuRegularSamples : GpuCounters {
   GpuRegularSamples() {
     const auto source = machine.pool.add<GpuCounterSource>();
@@ -304,7 +304,7 @@ struct GpuRegularSamples : GpuCounters {
     count(program, true, 0, 0);
   }
 
-  // Whether the thread has come to rest.
+  // Returns whether the sampler thread has stopped.
   bool is_core_idle() {
     machine.session.run_for(soc::kMillisecond);
     const soc::Time before = machine.chip.core.busy();
@@ -312,11 +312,11 @@ struct GpuRegularSamples : GpuCounters {
     return machine.chip.core.busy() - before < 100 * soc::kMicrosecond;
   }
 
-  std::vector<u32> program;  // of work that lets them begin
+  std::vector<u32> program;  // commands of work that enable the sampler
 };
 
-// Until the host begins anew.
-TEST_F(GpuRegularSamples, EndWithARecovery) {
+// They start again only when the host requests it.
+TEST_F(GpuRegularSamples, StopAtARecovery) {
   state.settings.recovery_holds_threads = 1;
   machine.session.boot();
   control(GpuDeviceControl::kStartCounters);
@@ -327,8 +327,8 @@ TEST_F(GpuRegularSamples, EndWithARecovery) {
   EXPECT_TRUE(is_core_idle());
 }
 
-// Also when the first work that would let them begin does so at the same moment.
-TEST_F(GpuRegularSamples, EndWhenTheHostStopsThem) {
+// Also if the first work that enables them starts at the same moment.
+TEST_F(GpuRegularSamples, StopWhenTheHostRequestsIt) {
   machine.session.boot();
   for (soc::Time delay = 0; delay < 20 * soc::kMicrosecond; delay += 250) {
     SCOPED_TRACE(delay);
@@ -342,11 +342,11 @@ TEST_F(GpuRegularSamples, EndWhenTheHostStopsThem) {
   }
 }
 
-// A sampler that the host describes, and the firmware's own.
-TEST_F(GpuCounters, ComeFromSourcesThatTheHostDescribes) {
+// One sampler that the host configures, and the firmware's own.
+TEST_F(GpuCounters, CanComeFromSourcesOfTheHost) {
   constexpr u32 kBuffer = 0x12400, kPosition = 0x12408, kEnable = 0x12410, kTrigger = 0x12418,
                 kChoice = 0x12420;
-  constexpr u32 kWanted = 100, kSample = 4 + kWanted;  // words
+  constexpr u32 kWanted = 100, kSample = 4 + kWanted;  // in words
   const auto sources = machine.pool.add<GpuCounterSource>(2);
   const auto buffers = machine.pool.add<GpuCounterBuffer>(2);
   const auto own = machine.pool.add<u64>(256), end = machine.pool.add<u64>();

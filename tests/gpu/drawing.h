@@ -1,4 +1,4 @@
-// Frames of vertex work and the pixel work that renders it, for tests.
+// Test fixture for frames: vertex work, and the pixel work that renders it.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -35,7 +35,7 @@ struct GpuDrawing : testing::Test {
     return {geometry, first, pixels.submit(details)};
   }
 
-  // How long the GPU worked on it, and in how many pieces.
+  // Number of runs on the GPU and their total duration.
   struct Effort {
     u64 runs;
     soc::Time time;

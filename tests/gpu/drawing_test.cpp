@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// Vertex work and the pixel work that renders it.
+// Frames: vertex work, and the pixel work that renders it.
 #include "tests/gpu/drawing.h"
 
 #include <bit>
@@ -7,7 +7,7 @@
 #include "gpu/protocol/streams.h"
 
 namespace {
-TEST_F(GpuDrawing, WaitsForTheHostsAttention) {
+TEST_F(GpuDrawing, WaitsForTheHostsAcknowledgement) {
   machine.session.boot();
   const Frame frame = draw(100, {.wants_attention = true});
   ASSERT_TRUE(wait_for(frame.pixels));
@@ -30,7 +30,7 @@ TEST_F(GpuDrawing, WaitsForTheHostsAttention) {
   EXPECT_GT(buffer.use->most_used, 0u);
 }
 
-TEST_F(GpuDrawing, ProgramsPartsOfAPicture) {
+TEST_F(GpuDrawing, ProgramsTheRegistersOfPartialPictures) {
   constexpr u64 kControl = u64{0xF} << 56 | 1, kLoads = 1 << 16;
   const struct {
     u32 is_part, parts;
@@ -108,7 +108,7 @@ TEST_F(GpuDrawing, ProgramsPartsOfAPicture) {
   }
 }
 
-TEST_F(GpuDrawing, PassesOverSkippedWork) {
+TEST_F(GpuDrawing, CompletesSkippedWorkWithoutTheGpu) {
   machine.session.boot();
   ASSERT_TRUE(wait_for(draw(50, {.is_skipped = true}).pixels));
   ASSERT_TRUE(wait_for(pixels.submit({.duration = soc::kMicrosecond, .is_skipped = true})));
@@ -117,7 +117,7 @@ TEST_F(GpuDrawing, PassesOverSkippedWork) {
   EXPECT_EQ(machine.gpu.runs.size(), 2u);
 }
 
-TEST_F(GpuDrawing, RendersPlainWorkThatMakesWay) {
+TEST_F(GpuDrawing, ResumesPreemptedPixelWork) {
   host::GpuQueue& urgent = machine.driver.add_queue(kCompute);
   machine.session.boot();
   const host::GpuStamp last = pixels.submit({.duration = 100 * soc::kMicrosecond, .identifier = kPixels});
@@ -128,7 +128,7 @@ TEST_F(GpuDrawing, RendersPlainWorkThatMakesWay) {
   EXPECT_EQ(effort(kPixels), (Effort{2, 100 * soc::kMicrosecond}));
 }
 
-TEST_F(GpuDrawing, MakesWayForMoreUrgentWorkAndGoesOn) {
+TEST_F(GpuDrawing, ResumesPreemptedFrames) {
   host::GpuQueue& urgent = machine.driver.add_queue(kCompute);
   machine.session.boot();
   u64 stops = 0;

@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// Interrupts that are not about work.
+// Interrupts that are not caused by work.
 #include <gtest/gtest.h>
 
 #include "chip/gpu.h"
@@ -8,14 +8,13 @@
 namespace {
 constexpr u32 kCause = 4, kReply = 0x1AC;
 
-TEST(GpuInterrupts, OfTheBlocksAroundTheGpuAreAnswered) {
+TEST(GpuInterrupts, OfNeighbouringBlocksAreAnswered) {
   for (const u32 cause : {0x162u, 0xFFFF'FE00u | 0x162, 0x163u, 0u}) {
     SCOPED_TRACE(cause);
     host::GpuMachine machine;
     host::GpuQueue& queue = machine.driver.add_queue(kCompute);
     machine.session.boot();
-    const host::GpuStamp stamp =
-        queue.submit({.duration = soc::kMicrosecond});  // interrupts are on from then on
+    const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});  // enables the interrupts
     ASSERT_TRUE(machine.wait_for(stamp));
 
     machine.neighbours[kInterruptCauseWindow].set(kCause, cause);

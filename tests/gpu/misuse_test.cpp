@@ -1,6 +1,6 @@
 // needs: images/gpufw
-// Whatever the host writes into the memory that it shares with the firmware, and whenever: the firmware goes on or stops
-// with a reason, but it never follows an address to where nothing is.
+// The host writes random data into the shared memory at random times. The firmware must continue or stop with a reason,
+// but never use an address without memory.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -17,7 +17,7 @@ class Scribbler {
 
   u64 below(u64 end) { return random_() % end; }
 
-  // A word that says something gets another value, often one that looks like it.
+  // Changes a used word of the shared memory, often to a similar value.
   void scribble() {
     const u64 place = used_place(), old = read(place);
     const u64 values[] = {
@@ -69,7 +69,7 @@ void work(host::GpuMachine& machine, u64 seed) {
 
 constexpr u64 kSeeds = 60;
 
-TEST(GpuHost, CannotLeadTheFirmwareAstray) {
+TEST(GpuHost, CannotMakeTheFirmwareUseAWrongAddress) {
   u32 stops = 0;
   for (u64 seed = 0; seed < kSeeds; ++seed) {
     SCOPED_TRACE(seed);
@@ -82,7 +82,7 @@ TEST(GpuHost, CannotLeadTheFirmwareAstray) {
       EXPECT_NE(text.find("crash log: abort"), text.npos) << text;
       ++stops;
     } catch (const std::exception& error) {
-      // The GPU or the host itself cannot make sense of what they find. But the GPU is not used while it is off.
+      // The simulated GPU or the host may reject what they find. But the GPU must not be used while it is off.
       const std::string text = error.what();
       EXPECT_EQ(text.find("while it is off"), text.npos) << text;
     }
@@ -90,8 +90,8 @@ TEST(GpuHost, CannotLeadTheFirmwareAstray) {
   EXPECT_GT(stops, kSeeds / 4);
 }
 
-// Commands for the firmware itself, while there is work: of any kind, with values that mean something somewhere.
-TEST(GpuHost, MayCommandAnything) {
+// Random commands to the firmware while there is work, with values that are valid in other places.
+TEST(GpuHost, MaySendAnyCommand) {
   for (u64 seed = 0; seed < kSeeds; ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937_64 random{seed};
@@ -115,7 +115,7 @@ TEST(GpuHost, MayCommandAnything) {
   }
 }
 
-TEST(GpuHost, CannotChangeWhereTheImageLies) {
+TEST(GpuHost, CannotRemapTheImageItself) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();

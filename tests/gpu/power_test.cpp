@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// The GPU's power, as the host leaves it to the firmware.
+// Power states of the GPU, which the host leaves to the firmware.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -31,10 +31,10 @@ TEST_F(GpuPower, IsOnWhileThereIsWork) {
   }
 }
 
-// Work is stopped for the rest of each period and goes on in the next.
-TEST_F(GpuPower, IsOffForAPartOfTheTimeIfItMayNotRunAllTheTime) {
+// Work is paused for the rest of each control period and resumed in the next one.
+TEST_F(GpuPower, IsOffPartOfTheTimeIfItsUseIsCapped) {
   machine.state_area.at<GpuStateArea>().absolute_cap = 40;
-  machine.driver.power->off_requested = 1;  // left by firmware that has crashed
+  machine.driver.power->off_requested = 1;  // left by crashed firmware
   session.boot();
   run(100 * soc::kMillisecond);
   soc::Time on = 0, first = 0, last = 0, since = 0;
@@ -47,24 +47,24 @@ TEST_F(GpuPower, IsOffForAPartOfTheTimeIfItMayNotRunAllTheTime) {
   EXPECT_NEAR(static_cast<double>(on) / static_cast<double>(last - first), 0.4, 0.05);
 }
 
-// Much later: a period's energy is nothing beside it.
-TEST_F(GpuPower, AddsUpToItsEnergy) {
+// The counter has a value from long use, compared to which a single period's energy is tiny.
+TEST_F(GpuPower, AccumulatesItsEnergy) {
   constexpr u64 kJoules = 1'000'000, kBefore = 20'000 * kJoules;
   GpuPowerRecord& record = *machine.driver.power.record;
   record.energy = kBefore;
   record.total_energy = kBefore / kJoules;
-  for (u32 state = 1; state <= 6; ++state) record.power_of_state[state] = 0.1f;  // W
+  for (u32 state = 1; state <= 6; ++state) record.power_of_state[state] = 0.1f;  // in watts
   session.boot();
   run(300 * soc::kMillisecond);
   EXPECT_GT(record.energy, kBefore + kJoules / 50);
   EXPECT_FLOAT_EQ(record.total_energy, static_cast<float>(record.energy) / kJoules);
 }
 
-// The GPU was off until then, so the time before must not count as time in its first performance state.
-TEST_F(GpuPower, CountsEnergyFromTheFirstPowerUpOn) {
+// The GPU was off until then, so the time before must not count for its first performance state.
+TEST_F(GpuPower, CountsEnergyFromTheFirstPowerUp) {
   constexpr u64 kTicksPerSecond = 24'000'000, kMicrojoules = 100'000;
   GpuPowerRecord& record = *machine.driver.power.record;
-  for (u32 state = 1; state <= 6; ++state) record.power_of_state[state] = 1;  // W
+  for (u32 state = 1; state <= 6; ++state) record.power_of_state[state] = 1;  // in watts
   machine.configuration->time_offset = 100 * kTicksPerSecond;
   session.boot();
   run(50 * soc::kMillisecond);
@@ -72,7 +72,7 @@ TEST_F(GpuPower, CountsEnergyFromTheFirstPowerUpOn) {
   EXPECT_LT(record.energy, kMicrojoules);
 }
 
-TEST_F(GpuPower, IsFasterWhileThereIsMuchToDo) {
+TEST_F(GpuPower, RisesWithTheLoad) {
   session.boot();
   run(200 * soc::kMillisecond);
   EXPECT_EQ(machine.power_controller.state(), 6u);
@@ -88,7 +88,7 @@ TEST_F(GpuPower, IsFasterWhileThereIsMuchToDo) {
   EXPECT_EQ(slowest, 1u);
 }
 
-TEST_F(GpuPower, FollowsTheLoadAlsoWhenTheHostSetsTheTimeBack) {
+TEST_F(GpuPower, FollowsTheLoadEvenIfTheHostSetsTheTimeBack) {
   constexpr u64 kTicksPerSecond = 24'000'000;
   machine.configuration->time_offset = 10 * kTicksPerSecond;
   session.boot();
@@ -99,8 +99,8 @@ TEST_F(GpuPower, FollowsTheLoadAlsoWhenTheHostSetsTheTimeBack) {
   EXPECT_GT(machine.power_controller.state(), 1u);
 }
 
-// It may want something else just when the firmware takes what it has wanted before.
-TEST_F(GpuPower, FollowsTheHostsLastWish) {
+// The host may change its setting again just when the firmware reads the previous change.
+TEST_F(GpuPower, UsesTheHostsLastSetting) {
   GpuStateArea& state = machine.state_area.at<GpuStateArea>();
   const GpuPowerRecord& record = *machine.driver.power.record;
   const auto want = [&](u32 load) {
@@ -120,14 +120,14 @@ TEST_F(GpuPower, FollowsTheHostsLastWish) {
   EXPECT_EQ(record.load.target, 60u);
 }
 
-TEST_F(GpuPower, LeavesTimeForWorkHoweverShortThePeriodsAre) {
+TEST_F(GpuPower, LeavesTimeForWorkEvenWithTheShortestPeriods) {
   machine.driver.power->period = 0;
   machine.configuration->check_period = 1;
   session.boot();
   run(soc::kMillisecond);
 }
 
-// If the host sleeps too, the core is powered down.
+// If the host sleeps as well, the core is powered down.
 TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
   session.boot();
   for (const bool host_sleeps : {false, true, false}) {
@@ -153,8 +153,8 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
   }
 }
 
-// Its registers cannot be read any more, and it has said already how much energy it took.
-TEST_F(GpuPower, GoesOffOnce) {
+// After that its registers cannot be read, and its energy has already been reported.
+TEST_F(GpuPower, IsSwitchedOffOnlyOnce) {
   machine.configuration->keeps_power_off_time = 1;
   machine.driver.power->uses_energy_counters = 1;
   session.boot();
@@ -167,8 +167,8 @@ TEST_F(GpuPower, GoesOffOnce) {
             1);
 }
 
-// Nobody waits for memory any more, and nothing would ever come of it.
-TEST_F(GpuPower, IsOffAlsoWhenTheGpuTellsTooLateOfMissingMemory) {
+// The work that needed the memory has already been stopped, so nothing must wait for it.
+TEST_F(GpuPower, TurnsOffDespiteALateOutOfMemoryInterrupt) {
   constexpr u32 kVertexPaused = 1 << 16, kVertexOutOfMemory = 1 << 20;
   session.boot();
   queue.submit({.duration = 10 * soc::kMillisecond});
@@ -182,7 +182,7 @@ TEST_F(GpuPower, IsOffAlsoWhenTheGpuTellsTooLateOfMissingMemory) {
   EXPECT_TRUE(is_off());
 }
 
-TEST_F(GpuPower, LetsTheCoprocessorNapWhenNobodyNeedsIt) {
+TEST_F(GpuPower, LetsTheIdleCoprocessorNap) {
   machine.driver.settings.event_classes = 1 << 2;
   machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
   session.boot();
@@ -203,7 +203,7 @@ TEST_F(GpuPower, LetsTheCoprocessorNapWhenNobodyNeedsIt) {
   run(soc::kMillisecond);
 }
 
-// If the timer strikes while the GPU is being switched on, the coprocessor may nap although there is work.
+// If the idle timer expired while the GPU is being switched on, the coprocessor could nap although there is work.
 TEST_F(GpuPower, IsSwitchedOnAfterTheIdleTimerIsCancelled) {
   machine.driver.settings.event_classes = 1 << 2;
   machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
@@ -223,7 +223,7 @@ TEST_F(GpuPower, IsSwitchedOnAfterTheIdleTimerIsCancelled) {
   EXPECT_LT(place_of(GpuEvent::kIdleTimerEnded), place_of(GpuEvent::kPerformanceState));
 }
 
-TEST_F(GpuPower, MayTakeLongerThanItShould) {
+TEST_F(GpuPower, LogsThatItsControllerIsSlow) {
   machine.power_controller.latency = 3500 * soc::kMicrosecond;
   session.boot();
   run(soc::kMillisecond);
@@ -238,7 +238,7 @@ TEST_F(GpuPower, MayTakeLongerThanItShould) {
       << log.back();
 }
 
-TEST_F(GpuPower, StopsTheImageThatMayNotWaitLonger) {
+TEST_F(GpuPower, StopsTheImageIfTimeoutsAreFatal) {
   machine.power_controller.latency = 3 * soc::kMillisecond;
   machine.configuration->polls_are_fatal = 1;
   session.boot();

@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// Many pieces of work of all kinds at once, in any order.
+// Many pieces of work of all kinds, submitted in random order.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -25,20 +25,20 @@ struct RandomGpuWork : testing::Test {
     machine.gpu.on_start = [this](const soc::Gpu::Work& work) { check_start(work.identifier); };
   }
 
-  // Its stamps wrap around after ten pieces of work.
+  // The queue's stamps wrap around after ten pieces of work.
   host::GpuQueue& add_queue(GpuDataMaster data_master, u32 level) {
     host::GpuQueue& queue = machine.driver.add_queue(data_master, level);
     queue.begin_after(0 - 10 * kGpuStampStep);
     return queue;
   }
 
-  // Whatever begins comes after all that it depends on. Only pixel work that renders a part is earlier.
+  // Checks that all dependencies are complete when work starts. Only a partial render by pixel work may start earlier.
   void check_start(u64 identifier) {
     for (const host::GpuStamp& stamp : needed_to_begin[identifier]) EXPECT_TRUE(stamp.is_reached());
     check_stamps();
   }
 
-  // The host is told of nothing that is not done, or whose dependencies are not.
+  // Checks that every reached stamp belongs to completed work with completed dependencies.
   void check_stamps() {
     for (; ended < machine.gpu.runs.size(); ++ended) done.insert(machine.gpu.runs[ended].identifier);
     for (auto& [queue, items] : unreached)
@@ -57,7 +57,7 @@ struct RandomGpuWork : testing::Test {
     return some;
   }
 
-  // The host answers early, late, twice, yes and no.
+  // Answers requests for partial renders early, late or twice, with yes or no.
   void answer_questions() {
     std::vector<GpuMessage>& messages = machine.driver.messages;
     std::erase_if(messages, [this](const GpuMessage& message) {
@@ -149,7 +149,7 @@ struct RandomGpuWork : testing::Test {
   u64 ended = 0;
 };
 
-TEST_F(RandomGpuWork, IsDoneInOrderAndAfterWhatItDependsOn) {
+TEST_F(RandomGpuWork, IsCompletedInOrderAfterItsDependencies) {
   machine.session.boot();
   run(10'000);
   EXPECT_GT(std::ranges::count(machine.gpu.runs, true, &soc::Gpu::Run::was_stopped), 100)
@@ -159,8 +159,8 @@ TEST_F(RandomGpuWork, IsDoneInOrderAndAfterWhatItDependsOn) {
   EXPECT_GT(parts, 10u) << "hardly anything was rendered in parts";
 }
 
-// All of it has to stop again and again, even what waits for memory or for the host.
-TEST_F(RandomGpuWork, IsDoneThoughTheGpuIsOffForAPartOfTheTime) {
+// All work is paused repeatedly, even work that waits for memory or for the host.
+TEST_F(RandomGpuWork, IsCompletedAlthoughTheGpuIsOffPartOfTheTime) {
   machine.control_power();
   machine.state_area.at<GpuStateArea>().absolute_cap = 50;
   machine.session.boot();

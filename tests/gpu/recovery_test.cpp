@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// Work that never ends, and work that reaches for memory that is not there.
+// Recovery from work that hangs, and from work that accesses invalid memory.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -20,7 +20,7 @@ std::vector<GpuRecoveryReport> reports(const host::GpuMachine& machine) {
   return found;
 }
 
-// A vertex queue, the pixel queue that renders its work, and a compute queue.
+// A vertex queue, the pixel queue that renders its frames, and a compute queue.
 struct Queues {
   explicit Queues(host::GpuMachine& machine)
       : machine(machine),
@@ -29,7 +29,7 @@ struct Queues {
         numbers(machine.driver.add_queue(kCompute)),
         buffer(machine.driver.add_buffer(2)) {}
 
-  // One of the three pieces of work has this identifier, the next ones the two after it.
+  // Submits vertex, pixel and compute work; their identifiers are consecutive.
   void submit(u64 identifier, soc::Time duration, u32 pages) {
     const host::GpuGeometry geometry = machine.driver.add_geometry(buffer);
     const host::GpuStamp first = vertices.submit({.duration = duration,
@@ -53,10 +53,10 @@ struct Queues {
   host::GpuQueue &vertices, &pixels, &numbers;
   host::GpuBuffer& buffer;
   std::vector<host::GpuStamp> stamps, last_picture;
-  bool fills_buffer = false;  // then a frame has it for itself
+  bool fills_buffer = false;  // true: only one frame at a time uses the buffer
 };
 
-TEST(GpuRecovery, NamesTheWorkAtFaultAndLetsTheRestGoOn) {
+TEST(GpuRecovery, ReportsTheFaultyWorkAndContinuesTheRest) {
   for (const Fate fate : {Fate::kHangs, Fate::kFaults})
     for (const u32 guilty : {kVertex, kPixel, kCompute}) {
       SCOPED_TRACE(testing::Message() << (fate == Fate::kHangs ? "hang " : "fault ") << guilty);
@@ -82,7 +82,7 @@ TEST(GpuRecovery, NamesTheWorkAtFaultAndLetsTheRestGoOn) {
     }
 }
 
-TEST(GpuRecovery, BlamesTheWorkThatHangsNotVertexWorkThatWaitsForMemory) {
+TEST(GpuRecovery, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
   host::GpuMachine machine;
   machine.control_power();
   Queues queues(machine);
@@ -101,15 +101,16 @@ TEST(GpuRecovery, BlamesTheWorkThatHangsNotVertexWorkThatWaitsForMemory) {
   EXPECT_EQ(reports(machine)[0].channel, queues.numbers.channel);
 }
 
-// Even what has only just begun, while the firmware's threads go on.
-TEST(GpuRecovery, NamesAllWorkThatIsLost) {
+// Also work that has just started, while the firmware's threads keep running.
+TEST(GpuRecovery, ReportsAllLostWork) {
   host::GpuMachine machine;
   machine.control_power();
   machine.driver.settings.recovery_holds_threads = machine.driver.settings.powers_down_when_idle = 0;
   machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  ASSERT_TRUE(machine.wait_for(queue.submit({.duration = soc::kMicrosecond})));  // the GPU is on from here on
+  // The GPU stays on from here on.
+  ASSERT_TRUE(machine.wait_for(queue.submit({.duration = soc::kMicrosecond})));
   const GpuInFlightReport& report = machine.state_area.at<GpuStateArea>().in_flight;
   u32 lost = 0;
   for (soc::Time delay = 2000; delay < 3000; delay += 40) {
@@ -129,8 +130,8 @@ TEST(GpuRecovery, NamesAllWorkThatIsLost) {
   EXPECT_GT(lost, 0u);
 }
 
-// Everything that can go wrong, at any time: in the middle of other recoveries, while buffers are full, while the GPU
-// changes its state, goes off or is to sleep.
+// Random failures at random times: during other recoveries, while buffers are full, and while the GPU changes its
+// performance state, is switched off or is about to sleep.
 class Storm {
  public:
   explicit Storm(u32 seed) : random_(seed) {
@@ -179,7 +180,7 @@ class Storm {
     management.request_power(KSQ_POWER_ON);
   }
 
-  // The firmware may be faster with a recovery of its own, which makes the request an old one.
+  // If the firmware starts a recovery of its own first, the host's request is obsolete.
   void give_up() {
     const auto& requests = machine_.map_requests.at<GpuMapRequests>();
     const u64 token = requests.token;
@@ -194,7 +195,7 @@ class Storm {
   Queues queues_[2] = {Queues(machine_), Queues(machine_)};
 };
 
-TEST(GpuRecovery, LosesNoStampWhateverHappens) {
+TEST(GpuRecovery, LosesNoStampInAnySituation) {
   constexpr u32 kFaultAsItGoesOff = 1004, kGivenUpBeforeItGoesOff = 20080;
   for (const u32 seed : {0u, 1u, 2u, 3u, 4u, 5u, 6u, 7u, kFaultAsItGoesOff, kGivenUpBeforeItGoesOff}) {
     SCOPED_TRACE(seed);
@@ -204,8 +205,8 @@ TEST(GpuRecovery, LosesNoStampWhateverHappens) {
   }
 }
 
-// It has given up all that it has submitted, and hears no stamps of it.
-TEST(GpuRecovery, CanBeWhatTheHostWants) {
+// The host has abandoned all submitted work, and gets no stamps for it.
+TEST(GpuRecovery, CanBeRequestedByTheHost) {
   for (const bool is_idle : {false, true})
     for (const u32 holds : {0, 1}) {
       SCOPED_TRACE(testing::Message() << is_idle << holds);
@@ -231,8 +232,8 @@ TEST(GpuRecovery, CanBeWhatTheHostWants) {
     }
 }
 
-// The host may have used the memory of its geometry and its parameter buffer for something else since.
-TEST(GpuRecovery, LeavesTheMemoryAloneOfWorkThatTheHostHasGivenUp) {
+// The host may already use the memory of its geometry and parameter buffer for something else.
+TEST(GpuRecovery, DoesNotTouchTheMemoryOfAbandonedWork) {
   host::GpuMachine machine;
   machine.control_power();
   Queues queues(machine);
@@ -253,7 +254,7 @@ TEST(GpuRecovery, LeavesTheMemoryAloneOfWorkThatTheHostHasGivenUp) {
   EXPECT_EQ(+geometry.state->is_aborted, 0u);
 }
 
-// Whatever it says twice counts for the recovery that it was said of.
+// An answer that the host repeats must not count for the next recovery.
 TEST(GpuRecovery, WaitsForTheHostEachTime) {
   host::GpuMachine machine;
   machine.control_power();
@@ -277,8 +278,8 @@ TEST(GpuRecovery, WaitsForTheHostEachTime) {
   }
 }
 
-// The host sees the report as soon as it is in the ring, and can have done its part before the firmware waits for that.
-TEST(GpuRecovery, EndsAlsoWhenTheHostAnswersTheReportAtOnce) {
+// The host can read the report as soon as it is in the ring, and may answer before the firmware starts to wait.
+TEST(GpuRecovery, AcceptsAnImmediateAnswerOfTheHost) {
   host::GpuMachine machine;
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
@@ -295,8 +296,8 @@ TEST(GpuRecovery, EndsAlsoWhenTheHostAnswersTheReportAtOnce) {
   EXPECT_TRUE(machine.wait_for(stamp));
 }
 
-// It has stood still when somebody looked, and ends before anybody does something about it.
-TEST(GpuRecovery, SuspectsNobodyWhoHasEnded) {
+// The work seemed to hang when it was checked, but ends before the recovery starts.
+TEST(GpuRecovery, IsSkippedIfTheSuspectedWorkEnds) {
   host::GpuMachine machine;
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
@@ -306,13 +307,13 @@ TEST(GpuRecovery, SuspectsNobodyWhoHasEnded) {
   const host::GpuStamp slow = queue.submit({.duration = soc::kMillisecond});
   while (machine.driver.compute->progress[0].state == GpuProgress::kProgressing)
     machine.session.chip.core.run_for(10);
-  machine.gpu.write(0x11F00, 4, 1 << 5);  // ends it
+  machine.gpu.write(0x11F00, 4, 1 << 5);  // ends the work
   ASSERT_TRUE(machine.wait_for(slow));
   EXPECT_TRUE(machine.wait_for(queue.submit({.duration = soc::kMillisecond, .identifier = 1})));
   EXPECT_EQ(machine.recoveries.count, 0u);
 }
 
-// Even if the host does not want hangs to be found, compute work that ignores a stop cannot stay for ever.
+// Even if the host has disabled the detection of hangs, compute work that ignores a stop request must not run forever.
 TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
   host::GpuMachine machine;
   machine.control_power();
@@ -334,8 +335,8 @@ TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
       << "a fault has nothing to do with that";
 }
 
-// Its next start would take them for its own.
-TEST(GpuRecovery, LeavesNothingInTheMemoryOfVertexWork) {
+// The next vertex work would use the old content as its own.
+TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
   for (const u64 size : {u64{3} * kGpuPageSize, u64{20} << 20}) {
     SCOPED_TRACE(size);
     host::GpuMachine machine;
@@ -356,15 +357,15 @@ TEST(GpuRecovery, LeavesNothingInTheMemoryOfVertexWork) {
   }
 }
 
-// Whoever has begun it.
-TEST(GpuRecovery, LeavesTheGpusFiguresAsTheyAre) {
+// Whether the firmware or the host started the recovery.
+TEST(GpuRecovery, KeepsTheGpusStatistics) {
   constexpr soc::Time kDuration = 100 * soc::kMillisecond;
   for (const bool host_asks : {false, true}) {
     SCOPED_TRACE(host_asks);
     host::GpuMachine machine;
     machine.control_power();
     GpuPowerRecord& record = *machine.driver.power.record;
-    for (float& power : record.power_of_state) power = 1;  // W
+    for (float& power : record.power_of_state) power = 1;  // in watts
     host::GpuQueue& queue = machine.driver.add_queue(kCompute);
     machine.session.boot();
     ASSERT_TRUE(machine.wait_for(queue.submit({.duration = 20 * soc::kMillisecond})));
@@ -393,8 +394,8 @@ TEST(GpuRecovery, LeavesTheGpusFiguresAsTheyAre) {
   }
 }
 
-// Nobody would switch it on again.
-TEST(GpuRecovery, LeavesAGpuOnThatIsAlwaysOn) {
+// Nothing would switch the GPU on again.
+TEST(GpuRecovery, LeavesAnAlwaysOnGpuOn) {
   for (const bool host_asks : {false, true}) {
     SCOPED_TRACE(host_asks);
     host::GpuMachine machine;
@@ -408,7 +409,7 @@ TEST(GpuRecovery, LeavesAGpuOnThatIsAlwaysOn) {
   }
 }
 
-TEST(GpuRecovery, IsNoSurpriseForAHostThatLooksForProgress) {
+TEST(GpuRecovery, DoesNotStopTheProgressCounter) {
   host::GpuMachine machine;
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);

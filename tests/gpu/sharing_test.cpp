@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// Contexts that all want the GPU at once.
+// Several contexts that compete for the GPU.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 #include "host/gpu/machine.h"
 
 namespace {
-TEST(GpuSharing, TellsTheHostWhenItsWorkHasRunAndForHowLong) {
+TEST(GpuSharing, ReportsWhenWorkRanAndForHowLong) {
   host::GpuMachine machine;
   machine.configuration->time_offset = 1'000'000;
   host::GpuQueue &patient = machine.driver.add_queue(kCompute, 1),
@@ -29,12 +29,12 @@ TEST(GpuSharing, TellsTheHostWhenItsWorkHasRunAndForHowLong) {
               1);
 }
 
-// However often the firmware looks.
-TEST(GpuSharing, CountsTheTimeOfEachContext) {
+// Independent of how often the firmware checks.
+TEST(GpuSharing, MeasuresTheRunTimeOfEachContext) {
   for (const u32 period : {9'000, 24'000, 35'000}) {
     host::GpuMachine machine;
     machine.control_power();
-    machine.configuration->check_period = period;  // ticks
+    machine.configuration->check_period = period;  // in ticks
     host::GpuQueue &queue = machine.driver.add_queue(kCompute, 1);
     machine.session.boot();
     ASSERT_TRUE(machine.wait_for(queue.submit({.duration = 50 * soc::kMillisecond})));
@@ -42,8 +42,8 @@ TEST(GpuSharing, CountsTheTimeOfEachContext) {
   }
 }
 
-// Work of the lowest level does not stop for what is more urgent. It is ended, and the host has to take note of that.
-TEST(GpuSharing, GivesUpComputeWorkThatDoesNotStop) {
+// Compute work of the lowest level ignores a request to stop. The GPU ends it, and the host must be notified.
+TEST(GpuSharing, AbortsComputeWorkThatDoesNotStop) {
   host::GpuMachine machine;
   machine.control_power();
   machine.configuration->detects_hangs = 0;
@@ -66,7 +66,7 @@ TEST(GpuSharing, GivesUpComputeWorkThatDoesNotStop) {
   EXPECT_EQ(+attention.channel, stubborn.channel);
 }
 
-TEST(GpuSharing, TellsTheHostWhichLevelComputeMakesWayFor) {
+TEST(GpuSharing, ReportsTheLevelThatPreemptedCompute) {
   host::GpuMachine machine;
   machine.control_power();
   host::GpuQueue &computing = machine.driver.add_queue(kCompute, 2),
@@ -76,7 +76,8 @@ TEST(GpuSharing, TellsTheHostWhichLevelComputeMakesWayFor) {
   machine.driver.apply_settings();
   computing.submit({.duration = soc::kMillisecond, .identifier = 1});
   machine.session.run_for(300 * soc::kMicrosecond);
-  for (u32 i = 0; i < 4; ++i) drawing.submit({.duration = 100 * soc::kMicrosecond});  // more than run at once
+  // More than can run simultaneously.
+  for (u32 i = 0; i < 4; ++i) drawing.submit({.duration = 100 * soc::kMicrosecond});
   machine.session.run_for(100 * soc::kMicrosecond);
   machine.driver.collect();
   const auto preempted =
@@ -88,8 +89,8 @@ TEST(GpuSharing, TellsTheHostWhichLevelComputeMakesWayFor) {
   EXPECT_EQ(preempted->arguments[2], 1u);
 }
 
-// All of them have more to do than there is time for.
-TEST(GpuSharing, GivesEachContextItsTurn) {
+// Each context has more work than there is time for.
+TEST(GpuSharing, GivesEachContextItsShare) {
   host::GpuMachine machine;
   machine.control_power();
   std::vector<host::GpuQueue *> queues;

@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// What the host's work waits for the firmware, in instructions, which take a nanosecond each.
+// Time that the host's work waits for the firmware, in instructions of one nanosecond each.
 #include <gtest/gtest.h>
 
 #include "gpu/protocol/streams.h"
@@ -25,7 +25,7 @@ struct GpuSpeed : testing::Test {
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
 };
 
-TEST_F(GpuSpeed, OfWorkFromTheDoorbellToItsStamp) {
+TEST_F(GpuSpeed, OfWorkFromDoorbellToStamp) {
   run();
   soc::Time started = 0;
   machine.gpu.on_start = [&](const soc::Gpu::Work&) { started = machine.chip.core.now(); };
@@ -39,7 +39,7 @@ TEST_F(GpuSpeed, OfWorkFromTheDoorbellToItsStamp) {
   EXPECT_LE(stamped, 1300);
 }
 
-TEST_F(GpuSpeed, LeavesTheCoreIdleForMostOfTheTime) {
+TEST_F(GpuSpeed, LeavesTheCoreMostlyIdle) {
   run();
   constexpr u32 kItems = 200;
   const soc::Time before = machine.chip.core.busy();

@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// The GPU firmware and the memory that its host gives it.
+// Start of the GPU firmware, and its use of the memory that the host provides.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -18,7 +18,7 @@ struct GpuStart : testing::Test {
   }
 };
 
-TEST_F(GpuStart, FindsTheHostsMemoryAnywhereInItsWindows) {
+TEST_F(GpuStart, AcceptsMemoryAnywhereInItsWindows) {
   for (const bool cacheable : {false, true}) {
     host::GpuMachine machine;
     machine.next_address = kGpuWindows;
@@ -31,7 +31,7 @@ TEST_F(GpuStart, FindsTheHostsMemoryAnywhereInItsWindows) {
   }
 }
 
-TEST_F(GpuStart, TakesOnlyInitialisationDataForIt) {
+TEST_F(GpuStart, AcceptsOnlyInitialisationData) {
   for (const u64 type : {0x81, 0xC1, 0x80, 0x01, 0x83}) {
     SCOPED_TRACE(type);
     host::GpuMachine machine;
@@ -47,8 +47,9 @@ TEST_F(GpuStart, TakesOnlyInitialisationDataForIt) {
   }
 }
 
-TEST_F(GpuStart, NamesTheMemoryThatItCannotMap) {
-  for (const u64 address : {u64{0x1234'0000'4000}, u64{0x4000}}) {  // the image itself lies at the second one
+TEST_F(GpuStart, ReportsMemoryThatItCannotMap) {
+  // The second address is that of the image itself.
+  for (const u64 address : {u64{0x1234'0000'4000}, u64{0x4000}}) {
     SCOPED_TRACE(address);
     host::GpuMachine machine;
     machine.next_address = address;
@@ -62,7 +63,7 @@ TEST_F(GpuStart, NamesTheMemoryThatItCannotMap) {
   }
 }
 
-TEST_F(GpuStart, NamesRegistersThatItCannotMap) {
+TEST_F(GpuStart, ReportsRegistersThatItCannotMap) {
   for (const GpuWindowIndex index : {kPowerControllerWindow, kGpuWindow})
     for (const u32 size : {0u, ~0u}) {
       SCOPED_TRACE(testing::Message() << index << ", " << size);
@@ -79,7 +80,7 @@ TEST_F(GpuStart, NamesRegistersThatItCannotMap) {
     }
 }
 
-TEST_F(GpuStart, NeitherMapsNorChangesReservedRegisterWindows) {
+TEST_F(GpuStart, IgnoresReservedRegisterWindows) {
   GpuWindow& window = machine.configuration->windows[1];
   window = {.physical = 0x123, .address = 0x456, .size = ~0u};
   session.boot();
@@ -97,7 +98,7 @@ TEST_F(GpuStart, WritesEveryWordOfALogEntry) {
   EXPECT_EQ(banner->text, 0u);
 }
 
-// People know the threads in a crash log by their order.
+// In a crash log, the threads are identified by their order.
 TEST_F(GpuStart, CreatesItsThreadsByPriority) {
   session.boot();
   session.mailbox[kGpuDoorbellEndpoint].send(0);
@@ -111,7 +112,7 @@ TEST_F(GpuStart, CreatesItsThreadsByPriority) {
                                              "kpw_sampler"}));
 }
 
-TEST_F(GpuStart, NamesRecordsThatItCannotReach) {
+TEST_F(GpuStart, ReportsRecordsThatItCannotAccess) {
   machine.init_data.at<GpuInitData>().memory_list = 0x123;
   EXPECT_EQ(reason_of_stop().substr(0, 56), "Unable to register init mem desc at PA_123 size:16384, s");
 }

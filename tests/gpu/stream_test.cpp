@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// The language of command streams, in the image that speaks it.
+// Commands of the streams that the firmware executes for the host.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 #include "host/gpu/machine.h"
 
 namespace {
-constexpr u32 kRegister = 0x12300;  // of the GPU, without a meaning of its own
+constexpr u32 kRegister = 0x12300;  // a GPU register without a function of its own
 
 GpuStreamWord command(KPQSKUCommandType type) {
   GpuStreamWord word;
@@ -44,7 +44,7 @@ TEST_F(GpuStreams, CalculateWithRegistersAndMemory) {
   std::vector<u32> program;
   for (u32 i = 0; i < std::size(cases); ++i) {
     *memory[0].record = kA;
-    GpuStreamWord clear = command(KPQSKUCommandTypeAlu);  // register 1 := register 1 and 0
+    GpuStreamWord clear = command(KPQSKUCommandTypeAlu);  // register 1 := register 1 & 0
     clear.destination = clear.first = 1;
     clear.second = kImmediate;
     append(program, clear, {0});
@@ -62,8 +62,8 @@ TEST_F(GpuStreams, CalculateWithRegistersAndMemory) {
   for (u32 i = 0; i < std::size(cases); ++i) EXPECT_EQ(*memory[1 + i].record, cases[i].result) << i;
 }
 
-// Counts a register of the GPU up to ten.
-TEST_F(GpuStreams, BranchBackUntilTheConditionHolds) {
+// Increments a GPU register until it is ten.
+TEST_F(GpuStreams, CanLoopUntilAConditionHolds) {
   machine.session.boot();
   machine.gpu.logs = true;
   std::vector<u32> program;
@@ -99,7 +99,7 @@ TEST_F(GpuStreams, BranchBackUntilTheConditionHolds) {
   EXPECT_EQ(std::ranges::count(machine.gpu.writes, kRegister, &soc::Storage::Write::offset), 11);
 }
 
-TEST(GpuStream, StopsTheImageWhereItLeadsNowhere) {
+TEST(GpuStream, StopTheImageOnInvalidCommands) {
   GpuStreamWord outside = command(KPQSKUCommandTypeRegRead32), back = command(KPQSKUCommandTypeBranch);
   outside.register_offset = 0xF'FFFC;
   back.distance = static_cast<u32>(-4);

@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// Work that the host gives to the GPU firmware.
+// Work that the host submits to the GPU firmware.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 #include "host/gpu/machine.h"
 
 namespace {
-TEST(GpuWork, StampReachesTheHostWithoutTheGpu) {
+TEST(GpuWork, WithoutGpuUseOnlySetsItsStamp) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kVertex);
   machine.session.boot();
@@ -17,7 +17,7 @@ TEST(GpuWork, StampReachesTheHostWithoutTheGpu) {
   EXPECT_TRUE(machine.gpu.runs.empty());
 }
 
-TEST(GpuWork, IsReportedInTheClassesThatTheHostWants) {
+TEST(GpuWork, IsReportedInTheSelectedEventClasses) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
@@ -56,7 +56,7 @@ TEST(GpuWork, ShowsTheHostWhichChannelsCompute) {
   EXPECT_EQ(shown(), 0);
 }
 
-TEST(GpuWork, IsTranslatedByTheHostsTables) {
+TEST(GpuWork, UsesTheHostsPageTables) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   *machine.driver.page_tables[37].record = 0x8'1234'0000;
@@ -85,8 +85,8 @@ TEST(GpuWork, IsTranslatedByTheHostsTables) {
   }
 }
 
-// Three pieces of work for one target; whoever waits for the target hears of them once.
-TEST(GpuWork, ReachesItsTargetTogether) {
+// Three pieces of work count towards one target; the host gets a single message when it is reached.
+TEST(GpuWork, CanShareATarget) {
   for (const bool together : {false, true}) {
     SCOPED_TRACE(together);
     host::GpuMachine machine;
@@ -95,7 +95,7 @@ TEST(GpuWork, ReachesItsTargetTogether) {
     host::GpuQueue& queue = machine.driver.add_queue(kCompute);
     const host::GpuSharedTarget target = queue.add_target(3);
     machine.session.boot();
-    std::vector<u32> heard;  // how many pieces were done
+    std::vector<u32> heard;  // number of pieces that were complete at each message
     for (u32 i = 1; i <= 3; ++i) {
       const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond, .target = &target});
       ASSERT_TRUE(machine.wait_for(stamp));
@@ -113,7 +113,7 @@ TEST(GpuWork, ReachesItsTargetTogether) {
   }
 }
 
-TEST(GpuWork, WaitsForWordsOfTheHost) {
+TEST(GpuWork, WaitsForAWordThatTheHostWrites) {
   for (const auto& [waits_unaccepted, host_rings] : {std::pair{false, true}, {true, true}, {true, false}}) {
     SCOPED_TRACE(testing::Message() << waits_unaccepted << ", " << host_rings);
     host::GpuMachine machine;
@@ -134,8 +134,9 @@ TEST(GpuWork, WaitsForWordsOfTheHost) {
   }
 }
 
-// The host may do so as soon as the stamp is reached, also while the firmware checks the work that depends on it.
-TEST(GpuWork, BeginsAlsoWhenTheHostTakesAwayTheMemoryOfAReachedStamp) {
+// The host may remove the memory as soon as the stamp is reached, even while the firmware checks the work that depends
+// on it.
+TEST(GpuWork, StartsEvenIfTheMemoryOfAReachedStampIsRemoved) {
   constexpr u32 kShortWork = 20;
   host::GpuMachine machine;
   host::GpuQueue &busy = machine.driver.add_queue(kCompute), &waiting = machine.driver.add_queue(kPixel);
@@ -153,11 +154,11 @@ TEST(GpuWork, BeginsAlsoWhenTheHostTakesAwayTheMemoryOfAReachedStamp) {
   }
 }
 
-TEST(GpuWork, LostEventsAreCounted) {
+TEST(GpuWork, CountsLostEvents) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kVertex);
   machine.session.boot();
-  machine.driver.settings.event_classes = 1 << 5;  // where only the work's entry into its queue is reported
+  machine.driver.settings.event_classes = 1 << 5;  // reports only that the work was queued
   machine.driver.apply_settings();
   machine.session.mailbox.set_reading(false);
   u32 submitted = 0;
@@ -180,7 +181,7 @@ TEST(GpuWork, LostEventsAreCounted) {
   EXPECT_EQ(seen + lost, submitted);
 }
 
-TEST(GpuWork, TakesNothingThatMakesNoSense) {
+TEST(GpuWork, IsIgnoredIfItsEntryIsInvalid) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   const auto empty = machine.pool.add<GpuChannelContext>(), endless = machine.pool.add<GpuChannelContext>();
@@ -201,8 +202,8 @@ TEST(GpuWork, TakesNothingThatMakesNoSense) {
   }
 }
 
-// Whatever the work of a lower level has done until then is kept.
-TEST(GpuWork, IsStoppedForMoreUrgentWorkAndGoesOn) {
+// The progress of preempted work is kept.
+TEST(GpuWork, IsPreemptedByMoreUrgentWorkAndResumed) {
   for (const bool sleeps : {false, true}) {
     SCOPED_TRACE(sleeps);
     host::GpuMachine machine;
@@ -225,7 +226,7 @@ TEST(GpuWork, IsStoppedForMoreUrgentWorkAndGoesOn) {
   }
 }
 
-TEST(GpuWork, WaitsForBarriersThatCameAlone) {
+TEST(GpuWork, WaitsForBarriersSubmittedEarlier) {
   host::GpuMachine machine;
   host::GpuQueue &first = machine.driver.add_queue(kCompute, 1),
                  &second = machine.driver.add_queue(kPixel, 1);
@@ -263,7 +264,7 @@ TEST(GpuWork, WaitsForAnyNumberOfBarriers) {
   EXPECT_TRUE(machine.wait_for(stamp));
 }
 
-TEST(GpuWork, GoesThroughAChannelThatAnotherContextHasJustHad) {
+TEST(GpuWork, CanUseAChannelThatAnotherContextJustReleased) {
   host::GpuMachine machine;
   std::vector<host::GpuQueue*> contexts{&machine.driver.add_queue(kCompute)};
   machine.session.boot();
@@ -278,7 +279,7 @@ TEST(GpuWork, GoesThroughAChannelThatAnotherContextHasJustHad) {
   EXPECT_TRUE(before.is_reached()) << "it has the channel until its work is done";
 }
 
-TEST(GpuWork, KeepsItsBarriersWhileAnotherContextHasItsChannel) {
+TEST(GpuWork, KeepsItsBarriersWhileItsChannelIsLentOut) {
   host::GpuMachine machine;
   host::GpuQueue &slow = machine.driver.add_queue(kCompute), &queue = machine.driver.add_queue(kPixel),
                  &other = machine.driver.add_successor(queue);
@@ -292,7 +293,7 @@ TEST(GpuWork, KeepsItsBarriersWhileAnotherContextHasItsChannel) {
   EXPECT_TRUE(awaited.is_reached());
 }
 
-TEST(GpuWork, IsTakenToTheEndOfItsRing) {
+TEST(GpuWork, IsReadToTheEndOfItsRing) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   const auto unknown = machine.pool.add<u64>(4);
@@ -306,7 +307,7 @@ TEST(GpuWork, IsTakenToTheEndOfItsRing) {
   }
 }
 
-// As the GPU's registers have them: pixel work first.
+// The GPU's registers contain the times of pixel work first.
 TEST(GpuWork, HasTheTimesOfItsOwnDataMaster) {
   host::GpuMachine machine;
   host::GpuQueue& pixels = machine.driver.add_queue(kPixel);
@@ -324,14 +325,14 @@ TEST(GpuWork, HasTheTimesOfItsOwnDataMaster) {
   EXPECT_EQ(times->arguments[3] - times->arguments[2], 2400u);
 }
 
-TEST(GpuWork, CorrectionsOfTheTimeCountFromTheNextPowerUpOn) {
+TEST(GpuWork, UsesATimeCorrectionFromTheNextPowerUp) {
   host::GpuMachine machine;
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
   for (const u64 offset : {u64{0}, u64{7'000'000'000}}) {
     machine.configuration->time_offset = offset;
-    machine.session.run_for(100 * soc::kMillisecond);  // the GPU goes off meanwhile
+    machine.session.run_for(100 * soc::kMillisecond);  // the GPU is switched off meanwhile
     const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});
     ASSERT_TRUE(machine.wait_for(stamp));
     EXPECT_EQ(queue.times_of(stamp).begin, machine.gpu.runs.back().begin * 24 / soc::kMicrosecond + offset);

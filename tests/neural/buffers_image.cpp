@@ -1,6 +1,6 @@
 // image: neuralfw/devices.cpp neuralfw/endpoints.cpp neuralfw/memory.cpp APPLICATION neural/framework
 // image: KERNEL release PAGE_SIZE 16384 TTBR_SELECT 1 ADDRESS_SPACE_LOG2 34 PAGE_TABLES 64 INIT_STACK 8192 HEAP 1048576
-// Uses the buffers that its host lends: each gets its tag as content.
+// Uses the buffers that the host lends: writes its tag into each of them.
 #include "neural/framework/buffers/synchronous_manager.h"
 #include "neural/framework/platform/platform_environment.h"
 #include "tests/neural/buffers.h"
@@ -37,7 +37,7 @@ void use(CBufferPool& pool) {
     if (count < kExchanged) continue;
     constexpr u8 kPayload[] = {1, 2, 3};
     manager->GiveAccessToHost(kPin, std::span(exchanged, 1), kPayload);
-    manager->GiveAccessToHost(kPin, exchanged, kPayload);  // only the others are new
+    manager->GiveAccessToHost(kPin, exchanged, kPayload);  // already exchanged buffers are ignored
     for (CBuffer* const each : exchanged) {
       KSQ_scheduler_pause(kPause);
       each->release(false, 0);

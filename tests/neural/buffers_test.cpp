@@ -20,7 +20,7 @@ struct NeuralBuffers : testing::Test {
   host::NeuralHost& host = machine.host;
 };
 
-TEST_F(NeuralBuffers, ComeBackWhenTheyHaveBeenUsed) {
+TEST_F(NeuralBuffers, AreReturnedAfterUse) {
   for (u32 tag = 1; tag <= 4; ++tag)
     for (u32 i = 0; i < 100; ++i) {
       host.returned_buffers.clear();
@@ -36,8 +36,8 @@ TEST_F(NeuralBuffers, ComeBackWhenTheyHaveBeenUsed) {
     }
 }
 
-// No such pool, no such memory, too many planes.
-TEST_F(NeuralBuffers, WhatCannotBeUsedComesBackAtOnce) {
+// With an unknown pool, invalid memory, or too many planes.
+TEST_F(NeuralBuffers, ThatAreInvalidAreReturnedImmediately) {
   lend(3, 1);
   lend(1000, 2);
   host.lend_buffer(kPool, {.address = 0x4000, .bytes = {}}, 3);
@@ -51,8 +51,8 @@ TEST_F(NeuralBuffers, WhatCannotBeUsedComesBackAtOnce) {
   for (u32 i = 0; i < 4; ++i) EXPECT_EQ(host.returned_buffers[i].message.buffers[0].tag, i + 1);
 }
 
-// More than there are messages for; the firmware goes on when the host takes them.
-TEST_F(NeuralBuffers, AllComeBackToAHostThatTakesThemLate) {
+// More buffers than there are messages; the firmware continues when the host reads them.
+TEST_F(NeuralBuffers, AreAllReturnedToASlowHost) {
   constexpr u32 kLent = 110;
   host.keep_messages(true);
   for (u32 tag = 0; tag < kLent; ++tag) lend(3, tag);
@@ -63,10 +63,10 @@ TEST_F(NeuralBuffers, AllComeBackToAHostThatTakesThemLate) {
   for (u32 tag = 0; tag < kLent; ++tag) EXPECT_EQ(host.returned_buffers[tag].message.buffers[0].tag, tag);
 }
 
-// Otherwise the channel would be full soon.
-TEST(NeuralBuffersWithoutMessages, AreTakenAllTheSame) {
+// Otherwise the channel would soon be full.
+TEST(NeuralBuffersWithoutMessages, AreStillAccepted) {
   host::NeuralMachine machine("tests/neural/buffers");
-  machine.host.to_lend = 768 * 128;  // only for texts
+  machine.host.to_lend = 768 * 128;  // only enough for log texts
   machine.session.boot();
   machine.session.run_for(soc::kMillisecond);
   const host::Buffer plane = machine.session.memory.allocate(kCapacity);
@@ -76,7 +76,7 @@ TEST(NeuralBuffersWithoutMessages, AreTakenAllTheSame) {
   }
 }
 
-TEST_F(NeuralBuffers, ExchangeIsCompleteWithItsLastBuffer) {
+TEST_F(NeuralBuffers, AnExchangeEndsWithItsLastBuffer) {
   host::Buffer planes[kExchanged];
   for (u32 round = 0; round < 10; ++round) {
     host.returned_buffers.clear();
@@ -98,7 +98,7 @@ TEST_F(NeuralBuffers, ExchangeIsCompleteWithItsLastBuffer) {
   }
 }
 
-TEST_F(NeuralBuffers, QuickHostLendsTheNextOnesWhileItIsGivenAnExchange) {
+TEST_F(NeuralBuffers, TheHostCanLendMoreDuringAnExchange) {
   for (u32 tag = 0; tag < kBuffers; ++tag) lend(kPool, kFirstExchangedTag + tag);
   const auto hear = machine.platform.on_doorbells;
   machine.platform.on_doorbells = [&, hear](u32 rung) {
@@ -109,10 +109,10 @@ TEST_F(NeuralBuffers, QuickHostLendsTheNextOnesWhileItIsGivenAnExchange) {
       host.lend_buffer(kPool, machine.session.memory.allocate(kCapacity), kFirstExchangedTag + tag);
   };
   machine.session.run_for(kExchanged * kPause * soc::kMicrosecond + soc::kMillisecond);
-  EXPECT_EQ(host.returned_buffers.size(), 1u);  // none of them is one too many
+  EXPECT_EQ(host.returned_buffers.size(), 1u);  // none of the additional buffers is refused
 }
 
-TEST_F(NeuralBuffers, AreDeliveredOrKept) {
+TEST_F(NeuralBuffers, CanBeDeliveredOrRecycled) {
   lend(kPool, kDeliveredTag);
   ASSERT_EQ(host.returned_buffers.size(), 2u);
   EXPECT_EQ(host.returned_buffers[0].message.kind, BufferMessage::kDelivered);
@@ -121,7 +121,8 @@ TEST_F(NeuralBuffers, AreDeliveredOrKept) {
   lend(kPool, kRecycledTag);
   machine.session.run_for(soc::kMillisecond);
   ASSERT_EQ(host.returned_buffers.size(), 3u);
-  const BufferMessage& next = host.returned_buffers[2].message;  // of the next user, who finds it empty
+  // The next user finds the recycled buffer empty.
+  const BufferMessage& next = host.returned_buffers[2].message;
   EXPECT_EQ(next.kind, BufferMessage::kDelivered);
   EXPECT_EQ(next.buffers[0].tag, kRecycledTag);
   EXPECT_EQ(next.buffers[0].sizes[0], 0u);

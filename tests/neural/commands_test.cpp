@@ -1,5 +1,5 @@
 // needs: images/neuralfw
-// What the host asks before it has anything to run.
+// Commands that need no loaded program.
 #include <gtest/gtest.h>
 
 #include "host/neural/machine.h"
@@ -8,13 +8,13 @@ namespace {
 struct NeuralCommands : testing::Test {
   NeuralCommands() {
     machine.session.boot();
-    machine.session.run_for(soc::kMillisecond);  // until it has told what it has to tell
+    machine.session.run_for(soc::kMillisecond);  // until the start-up messages have been sent
   }
   host::NeuralMachine machine;
   host::NeuralHost& host = machine.host;
 };
 
-TEST_F(NeuralCommands, VersionIsChecked) {
+TEST_F(NeuralCommands, CheckTheInterfaceVersion) {
   const auto answer = host.ask(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 5, 0, 0x10});
   EXPECT_EQ(answer.acknowledgement, kDone);
   EXPECT_EQ(answer.record.major, 3u);
@@ -24,7 +24,7 @@ TEST_F(NeuralCommands, VersionIsChecked) {
   EXPECT_EQ(refused.record.flags, 0u);
 }
 
-TEST_F(NeuralCommands, StatesAllowWhatTheyShould) {
+TEST_F(NeuralCommands, AreAcceptedOnlyInTheRightState) {
   EXPECT_EQ(host.ask(CVRB_CMD_RESET).acknowledgement, kDone);
   EXPECT_EQ(host.ask(CVRB_CMD_START).acknowledgement, kDone);
   EXPECT_EQ(host.ask(CVRB_CMD_RESET).acknowledgement, kRefused);
@@ -33,7 +33,7 @@ TEST_F(NeuralCommands, StatesAllowWhatTheyShould) {
   EXPECT_EQ(host.ask(CVRB_CMD_RESET).acknowledgement, kRefused);
 }
 
-TEST_F(NeuralCommands, TextsTellOfCommandsWhileTheHostWantsThem) {
+TEST_F(NeuralCommands, AreLoggedWhileTheHostRequestsIt) {
   const auto hear = [&](const auto& ask) {
     host.texts.clear();
     ask();
@@ -62,8 +62,8 @@ TEST_F(NeuralCommands, TextsTellOfCommandsWhileTheHostWantsThem) {
   EXPECT_EQ(hear([&] { EXPECT_EQ(host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{0}).record.on, 1u); }), "");
 }
 
-// Its length, the room for the reply, and what comes of it.
-TEST_F(NeuralCommands, EachIsAnsweredAsItShould) {
+// Length of the command, room for the reply, acknowledgement, and length of the reply.
+TEST_F(NeuralCommands, HaveTheExpectedReplies) {
   constexpr u64 kRoom = 200;
   const struct {
     u16 id;
@@ -123,13 +123,13 @@ TEST_F(NeuralCommands, EachIsAnsweredAsItShould) {
   EXPECT_EQ(host.ask(CVRB_CMD_RESOURCE_INFO_GET, ResourceInfo{}).record.processes, 128u);
 }
 
-TEST_F(NeuralCommands, ShortStatisticsRequestKeepsTheBytesBehindIt) {
+TEST_F(NeuralCommands, AShortStatisticsRequestKeepsTheBytesBehindIt) {
   constexpr u64 kShortRecord = 16, kRoom = 64;
   const host::Buffer buffer = machine.session.memory.allocate(kRoom);
   std::ranges::fill(buffer.bytes, std::byte{0xEE});
   buffer.at<CommandHeader>() = {0, CVRB_CMD_STATS_BUFFER_SIZE_GET, 0};
   host.exchange({buffer.address, kShortRecord, kRoom});
-  EXPECT_EQ(buffer.at<u32>(kShortRecord - sizeof(u32)), 0u);  // the size: there is no such program
+  EXPECT_EQ(buffer.at<u32>(kShortRecord - sizeof(u32)), 0u);  // size 0: the program does not exist
   EXPECT_EQ(std::ranges::count(buffer.bytes.subspan(kShortRecord, kRoom - kShortRecord), std::byte{0xEE}),
             kRoom - kShortRecord);
 }
@@ -149,8 +149,8 @@ TEST_F(NeuralCommands, StatisticsRequestsOfWrongLengthAreLogged) {
   }
 }
 
-// Others of the same group make the firmware ask its host, which may be waiting for the answer.
-TEST_F(NeuralCommands, UnknownPropertiesAreOnlyTold) {
+// Other properties of this group make the firmware send a request to the host, which may be waiting for the answer.
+TEST_F(NeuralCommands, UnknownPropertiesAreOnlyLogged) {
   host.keep_messages(true);
   for (const u32 property : {3u, 0x1601u, 0x1602u, 0x1605u, 0x1102u, 0x1302u, 0x1001u, 0x1800u}) {
     SCOPED_TRACE(property);
@@ -161,8 +161,8 @@ TEST_F(NeuralCommands, UnknownPropertiesAreOnlyTold) {
   }
 }
 
-// The places that a host could name by mistake: the firmware answers, but neither reads nor writes there.
-TEST_F(NeuralCommands, NoMemoryButTheHostsOwnIsTouched) {
+// Addresses that a host could pass by mistake: the firmware must answer without reading or writing there.
+TEST_F(NeuralCommands, AccessOnlyTheHostsOwnMemory) {
   const u64 table = machine.host.channel_table(), page = table / 0x4000 * 0x4000;
   ASSERT_FALSE(host.loans.empty());
   const host::Buffer good = machine.session.memory.allocate(0x8000);

@@ -1,6 +1,6 @@
 // needs: images/neuralfw
-// Whatever is wrong with a program: it is refused, or it runs, and the engine gets only the addresses that it may use. The
-// calls of others end in time.
+// A damaged program is either refused, or it runs and the engine gets only addresses that it may use. Calls of other
+// programs must still end in time.
 #include <algorithm>
 #include <random>
 
@@ -59,7 +59,7 @@ struct DamagedPrograms : NeuralPrograms {
     terminate(loaded, process);
     EXPECT_EQ(unload(loaded), kDone);
   }
-  // Only the task descriptors may have changed, and nothing around them.
+  // Checks that at most the task descriptors have changed.
   void expect_nothing_else_written() {
     for (const auto& [pages, content] : right) {
       const u64 own = pages.address == program.text.address ? program.text.bytes.size() : 0;
@@ -79,7 +79,7 @@ struct DamagedPrograms : NeuralPrograms {
   u32 refused = 0, ran = 0;
 };
 
-TEST_F(DamagedPrograms, DoNoHarm) {
+TEST_F(DamagedPrograms, CauseNoHarm) {
   for (const std::span<std::byte> part : parts())
     for (std::byte& byte : part) {
       const std::byte before = byte;
@@ -93,8 +93,8 @@ TEST_F(DamagedPrograms, DoNoHarm) {
   EXPECT_GT(ran, 500u);
 }
 
-TEST_F(DamagedPrograms, DoNoHarmWhenTheyChangeWhileTheyAreRead) {
-  constexpr u32 kTries = 1000, kLoading = 50'000;  // nanoseconds
+TEST_F(DamagedPrograms, CauseNoHarmIfTheyChangeDuringLoading) {
+  constexpr u32 kTries = 1000, kLoading = 50'000;  // duration of loading, in nanoseconds
   const auto all = parts();
   for (u32 i = 0; i < kTries; ++i) {
     const std::span<std::byte> part = all[1 + random() % (all.size() - 1)];
@@ -107,7 +107,7 @@ TEST_F(DamagedPrograms, DoNoHarmWhenTheyChangeWhileTheyAreRead) {
   EXPECT_GT(ran, 500u);
 }
 
-TEST_F(DamagedPrograms, AreRefusedWhereverTheyAreCut) {
+TEST_F(DamagedPrograms, AreRefusedIfAnySectionIsTruncated) {
   for (ProgramBuffer* const section :
        {&program.record.generic, &program.record.text, &program.record.operations, &program.record.procedures,
         &program.record.kernel_properties, &program.record.descriptors}) {
@@ -118,7 +118,7 @@ TEST_F(DamagedPrograms, AreRefusedWhereverTheyAreCut) {
   EXPECT_NE(load(program), kNoId);
 }
 
-TEST_F(DamagedPrograms, AreNotInMemoryThatTheFirmwareHasForItself) {
+TEST_F(DamagedPrograms, CannotBeInMemoryLentToTheFirmware) {
   const u64 lent = host.loans.begin()->first;
   const u32 loaded = load(program), process = create_process(loaded);
   const auto of_process = std::ranges::find_if(host.loans, [&](const auto& loan) {
@@ -135,8 +135,8 @@ TEST_F(DamagedPrograms, AreNotInMemoryThatTheFirmwareHasForItself) {
   terminate(loaded, process);
 }
 
-// They may name other memory of the host, but none that the firmware has for itself.
-TEST_F(DamagedPrograms, AreCalledWithTheHostsMemoryOnly) {
+// A program may refer to any memory of the host, except to memory that was lent to the firmware.
+TEST_F(DamagedPrograms, CanOnlyUseTheHostsMemory) {
   machine.engine.compute = [this](const soc::EngineRun& run) {
     for (const u32 bar : run.bars) {
       const bool is_lent = std::ranges::any_of(

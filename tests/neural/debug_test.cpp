@@ -1,5 +1,5 @@
 // needs: images/neuralfw
-// The host looks into the framework.
+// The debug agent, through which the host inspects the firmware.
 #include <gtest/gtest.h>
 
 #include <set>
@@ -14,9 +14,9 @@ namespace {
 struct NeuralDebug : testing::Test {
   NeuralDebug() {
     machine.session.boot();
-    machine.session.run_for(soc::kMillisecond);  // until it has told what it has to tell
+    machine.session.run_for(soc::kMillisecond);  // until the start-up messages have been sent
   }
-  // What the firmware's log has got from it.
+  // Returns what the action has added to the firmware's log.
   template <typename Action>
   std::string logged(Action action) {
     const std::size_t before = machine.host.texts.size();
@@ -28,7 +28,7 @@ struct NeuralDebug : testing::Test {
   host::NeuralDebugger debugger{machine.session, machine.host};
 };
 
-TEST_F(NeuralDebug, TellsWhatThereIs) {
+TEST_F(NeuralDebug, ListsTheFrameworksObjects) {
   const struct {
     Look look;
     const char* line;
@@ -52,9 +52,9 @@ TEST_F(NeuralDebug, TellsWhatThereIs) {
   EXPECT_NE(debugger.text(kObjectList, 0).find("\n  [001] |+ "), std::string::npos);
 }
 
-// Whoever has used the time since the last look, once.
-TEST_F(NeuralDebug, ChargesTheTimeToItsUser) {
-  const auto used = [&](const std::string& text, const char* name) {  // microseconds
+// Each task is charged for the time since the last query.
+TEST_F(NeuralDebug, ChargesTimeToTheTaskThatUsedIt) {
+  const auto used = [&](const std::string& text, const char* name) {  // returns the used time in microseconds
     const std::size_t line = text.find(std::string("\n") + name + ' ');
     if (line == std::string::npos) return 0;
     std::istringstream rest(text.substr(line + 31));
@@ -66,7 +66,7 @@ TEST_F(NeuralDebug, ChargesTheTimeToItsUser) {
   debugger.text(kTaskTimes);
   machine.session.run_for(100 * soc::kMillisecond);
   const std::string text = debugger.text(kTaskTimes);
-  EXPECT_GE(used(text, "System Thread"), 99'900) << text;  // waits for all others
+  EXPECT_GE(used(text, "System Thread"), 99'900) << text;  // the system thread runs while all others wait
   EXPECT_EQ(used(text, "power"), 0) << text;
   EXPECT_EQ(text.find("cobrinChMan02"), text.rfind("cobrinChMan02"));
 
@@ -77,8 +77,8 @@ TEST_F(NeuralDebug, ChargesTheTimeToItsUser) {
   EXPECT_EQ(used(later, "FIQ"), 0);
 }
 
-// Every object can be reached from the root or the environment, and says who it is.
-TEST_F(NeuralDebug, WalksTheTree) {
+// Every object must be reachable from the root or the environment, and must describe itself.
+TEST_F(NeuralDebug, TraversesTheObjectTree) {
   std::set<std::string> names;
   const std::function<void(const host::NeuralDebugger::Object&)> walk = [&](const auto& object) {
     names.insert(object.name);
@@ -92,7 +92,7 @@ TEST_F(NeuralDebug, WalksTheTree) {
     EXPECT_TRUE(names.contains(name)) << name;
 }
 
-TEST_F(NeuralDebug, ChangesLevels) {
+TEST_F(NeuralDebug, ChangesLogLevels) {
   const auto environment = debugger.environment();
   const u64 gpio = debugger.find("GPIO")->handle;
   EXPECT_EQ(debugger.set_level(gpio, 1000), 20u);
@@ -102,7 +102,7 @@ TEST_F(NeuralDebug, ChangesLevels) {
   EXPECT_EQ(debugger.find("QTX")->level, 20u);
 }
 
-TEST_F(NeuralDebug, FindsNothingByWrongNames) {
+TEST_F(NeuralDebug, RefusesUnknownNames) {
   EXPECT_FALSE(debugger.find("QT"));
   EXPECT_FALSE(debugger.find(""));
   EXPECT_FALSE(debugger.find(std::string(32, 'x')));
@@ -112,8 +112,8 @@ TEST_F(NeuralDebug, FindsNothingByWrongNames) {
   EXPECT_EQ(logged([&] { debugger.find("QT"); }), "DEBUG AGENT: CMD = 5 - No object with such name : QT\n");
 }
 
-// Handles are the host's to make up.
-TEST_F(NeuralDebug, WrongHandlesDoNoHarm) {
+// The host could send any value as a handle.
+TEST_F(NeuralDebug, RefusesInvalidHandles) {
   const u64 good = debugger.environment().handle;
   for (const u64 handle :
        {u64{1}, u64{0x4000}, good + 8, good - 1, u64{0x3FFF'FFF8}, ~u64{0}, u64{1} << 40}) {
@@ -128,7 +128,7 @@ TEST_F(NeuralDebug, WrongHandlesDoNoHarm) {
   EXPECT_EQ(debugger.ask(kSpecialFunction, record), kSeen);
 }
 
-TEST_F(NeuralDebug, KnowsTheStateMachines) {
+TEST_F(NeuralDebug, DescribesTheStateMachines) {
   MachineCount count{};
   EXPECT_EQ(debugger.ask(kMachineCount, count), kSeen);
   ASSERT_GT(count.count, 0u);
@@ -143,7 +143,7 @@ TEST_F(NeuralDebug, KnowsTheStateMachines) {
   EXPECT_EQ(level.level, 255u);
 }
 
-TEST_F(NeuralDebug, TextsFitTheRoomOrGoToTheLog) {
+TEST_F(NeuralDebug, TruncatesTextsOrWritesThemToTheLog) {
   const host::Buffer buffer = machine.session.memory.allocate(64);
   const auto ask = [&](u32 room, u64 length, bool is_verbose = false) {
     std::ranges::fill(buffer.bytes, std::byte{'#'});
@@ -153,14 +153,14 @@ TEST_F(NeuralDebug, TextsFitTheRoomOrGoToTheLog) {
   const auto text = [&] { return std::string(&buffer.at<char>(TextRecord::kText), 24); };
   EXPECT_EQ(ask(20, 64), "");
   EXPECT_EQ(text(), std::string("\n- cobrin ---------\0####", 24));
-  EXPECT_EQ(ask(1000, 26), "");  // more than there is
+  EXPECT_EQ(ask(1000, 26), "");  // claims more room than there is
   EXPECT_EQ(text(), std::string("\n- cobrin\0##############", 24));
   EXPECT_EQ(ask(0, 64), "");
   EXPECT_EQ(text(), std::string(24, '#'));
   EXPECT_NE(ask(0, 64, true).find("  Queues: Total: 1024"), std::string::npos);
 }
 
-TEST_F(NeuralDebug, AnswersEverythingElse) {
+TEST_F(NeuralDebug, AnswersAllOtherRequests) {
   const struct {
     u16 look;
     Status status;

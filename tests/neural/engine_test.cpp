@@ -1,5 +1,5 @@
 // needs: images/neuralfw
-// The engine's power, aborts, hangs and priorities, as the host sees them.
+// The neural engine's power, aborts, hangs and priorities, as seen by the host.
 #include <algorithm>
 #include <random>
 #include <set>
@@ -9,7 +9,7 @@
 
 namespace {
 struct NeuralEngine : NeuralPrograms {
-  static constexpr u64 kSaved = 0x9358;  // a register that comes back with the power
+  static constexpr u64 kSaved = 0x9358;  // a register that is restored with the power
   u32 load_tasks(u32 tasks) { return load(host::NeuralProgram(machine.session.memory, tasks)); }
   void give_power_manager() {
     const PowerManagerAddress address{chip::kNeuralPowerDomains};
@@ -38,7 +38,7 @@ TEST_F(NeuralEngine, HasPowerOnlyWhileItWorks) {
   }
 }
 
-TEST_F(NeuralEngine, ComesBackAfterSleep) {
+TEST_F(NeuralEngine, WorksAfterSleep) {
   const u32 loaded = load_tasks(3), process = create_process(loaded);
   machine.engine.write(kSaved, 4, 0x1234);
   machine.engine.compute = [&](const soc::EngineRun&) { EXPECT_EQ(machine.engine.read(kSaved, 4), 0x1234u); };
@@ -64,8 +64,8 @@ TEST_F(NeuralEngine, ComesBackAfterSleep) {
   EXPECT_TRUE(host.is_asleep());
 }
 
-// The second one is at no address for words, the third one at the very end of all.
-TEST_F(NeuralEngine, HasNoPowerManagerWhereNoneCanBe) {
+// The second address is not aligned, the third one is at the end of the address space.
+TEST_F(NeuralEngine, RefusesAnInvalidPowerManagerAddress) {
   for (const u64 address : {u64{0x4000}, chip::kNeuralPowerDomains + 1, ~u64{0xF}}) {
     SCOPED_TRACE(address);
     EXPECT_EQ(host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{address}).acknowledgement, kDone);
@@ -84,8 +84,8 @@ TEST_F(NeuralEngine, KeepsItsSettingsWithoutAPowerManager) {
   EXPECT_EQ(machine.engine.read(kTunable, 4), tunable);
 }
 
-// As many as a queue has places; then others need it.
-TEST_F(NeuralEngine, ErrorsEndTheirCallsAlone) {
+// As many failing calls as a queue has slots; other calls need these slots afterwards.
+TEST_F(NeuralEngine, AnErrorEndsOnlyItsOwnCall) {
   const host::NeuralProgram wrong(machine.session.memory,
                                   host::NeuralFile({.operations = {{.tasks = std::vector<host::NeuralTask>(2),
                                                                     .bars = {{1, 10}, {2, 11}}}}}));
@@ -95,12 +95,12 @@ TEST_F(NeuralEngine, ErrorsEndTheirCallsAlone) {
   call(good, other, 7, 1);
   for (u64 i = 2; i <= 4; ++i) call(bad, culprit, 7, i);
   for (u64 i = 5; i <= 7; ++i) call(good, other, 7, i);
-  machine.session.run_for(3 * soc::kMillisecond);  // four times 300 us, some of them begun anew
+  machine.session.run_for(3 * soc::kMillisecond);  // four runs of 300 us, some of which are restarted
   for (u64 i = 1; i <= 7; ++i)
     EXPECT_EQ(heard_of(i), (Heard{kCallStarted, i >= 2 && i <= 4 ? kCallFailed : kCallDone})) << i;
 }
 
-TEST_F(NeuralEngine, RefusesFirstDescriptorsWithoutAHeader) {
+TEST_F(NeuralEngine, RefusesDescriptorsWithoutAHeader) {
   const u32 good = load_tasks(3), other = create_process(good);
   u64 uuid = 0;
   for (u32 size = 4; size < 28; size += 4) {
@@ -126,16 +126,16 @@ TEST_F(NeuralEngine, RunsQueuedCallsWithoutAGap) {
   for (u32 i = 1; i < runs.size(); ++i) EXPECT_EQ(runs[i].started, runs[i - 1].ended);
 }
 
-TEST_F(NeuralEngine, AbortedCallsEndAndLeaveTheOthersAlone) {
+TEST_F(NeuralEngine, AnAbortAffectsOnlyItsOwnCalls) {
   const u32 loaded = load_tasks(100), victim = create_process(loaded), other = create_process(loaded);
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
-  call(loaded, victim, 7, 1);  // shares its queue
+  call(loaded, victim, 7, 1);  // shares its queue with the next call
   call(loaded, other, 7, 2);
   for (u64 i = 3; i <= 6; ++i) call(loaded, victim, 7, i);
   call(loaded, other, 5, 7);
   EXPECT_EQ(terminate(loaded, victim), kDone);
   machine.session.run_for(10 * soc::kMillisecond);
-  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));  // it was too late
+  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));  // already running, so it was not aborted
   for (u64 i = 3; i <= 6; ++i) EXPECT_EQ(heard_of(i), Heard{kCallFailed}) << i;
   for (const u64 i : {2, 7}) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
   machine.session.run_for(20 * soc::kMillisecond);
@@ -146,8 +146,8 @@ TEST_F(NeuralEngine, AbortedCallsEndAndLeaveTheOthersAlone) {
   EXPECT_EQ(count_points(0x204), count_points(0x205));
 }
 
-// The engine may go on to its network's end before it lets others be aborted.
-TEST_F(NeuralEngine, AbortsLetLongNetworksEnd) {
+// In this mode the engine completes the current network before it aborts others.
+TEST_F(NeuralEngine, AnAbortWaitsForALongNetwork) {
   machine.engine.ends_networks = true;
   const u32 long_one = load_tasks(30'000), loaded = load_tasks(3);  // 300 ms
   const u32 other = create_process(long_one), victim = create_process(loaded);
@@ -159,8 +159,8 @@ TEST_F(NeuralEngine, AbortsLetLongNetworksEnd) {
   EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallFailed}));
 }
 
-// Alone in its queue, or with a neighbour that must not suffer.
-TEST_F(NeuralEngine, HungNetworksAreAborted) {
+// Either alone in its queue, or with another call that must not be affected.
+TEST_F(NeuralEngine, HungNetworksCanBeAborted) {
   for (const bool has_neighbour : {false, true}) {
     SCOPED_TRACE(has_neighbour);
     const u32 loaded = load_tasks(3), hung = create_process(loaded), other = create_process(loaded);
@@ -181,8 +181,8 @@ TEST_F(NeuralEngine, HungNetworksAreAborted) {
   }
 }
 
-// The host's call, then so many runs that it does not hear of, and one whose end it hears.
-TEST_F(NeuralEngine, CallsCanBeRepeated) {
+// After the host's call come the repetitions without reports, and a last run whose end is reported.
+TEST_F(NeuralEngine, CanRepeatCalls) {
   constexpr u32 kRepeatCount = 0x1101, kTimes = 20;
   const u32 loaded = load_tasks(2), process = create_process(loaded);
   set_property(kRepeatCount, kTimes);
@@ -197,7 +197,7 @@ TEST_F(NeuralEngine, CallsCanBeRepeated) {
   EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
   for (u64 i = 4; i <= 9; ++i) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
 
-  // Some run hangs: stopping fails, ending the process helps.
+  // If a run hangs, the stop command fails; terminating the process helps.
   u32 left = 5;
   machine.engine.hangs = [&](const soc::EngineRun&) { return left && !--left; };
   call(loaded, process, 2, 3);
@@ -207,12 +207,12 @@ TEST_F(NeuralEngine, CallsCanBeRepeated) {
   EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
 }
 
-TEST_F(NeuralEngine, HungRepetitionIsNotLoggedAsTheEndOfItsBatch) {
+TEST_F(NeuralEngine, LogsNoBatchEndForAHungRepetition) {
   constexpr u32 kRepeatCount = 0x1101, kResetMode = 4610;
   const u32 loaded = load_tasks(1), process = create_process(loaded);
   set_property(kResetMode, 1);
   set_property(kRepeatCount, 2);
-  u32 left = 3;  // the last repetition: the first run is the host's own call
+  u32 left = 3;  // hangs in the last repetition; the first run is the host's own call
   machine.engine.hangs = [&](const soc::EngineRun&) { return left && !--left; };
   host.texts.clear();
   call(loaded, process, 2, 1);
@@ -221,8 +221,8 @@ TEST_F(NeuralEngine, HungRepetitionIsNotLoggedAsTheEndOfItsBatch) {
   EXPECT_EQ(host.texts.find("Signal one batch done"), std::string::npos) << host.texts;
 }
 
-// For years, if nobody stopped them; and the last calls find no place before the first one has ended.
-TEST_F(NeuralEngine, RepetitionsDoNotKeepTheHostFromStopping) {
+// The repetitions would take years, and the last calls find no free slot before the first one has ended.
+TEST_F(NeuralEngine, CanBeStoppedDuringRepetitions) {
   constexpr u32 kRepeatCount = 0x1101, kCalls = 125;
   const u32 loaded = load_tasks(1000), process = create_process(loaded);  // 10 ms
   set_property(kRepeatCount, 0xFFFF'FFFF);
@@ -238,13 +238,13 @@ struct LongNetworks : NeuralEngine {
   const u32 loaded = load_tasks(kTasks), process = create_process(loaded);
 };
 
-TEST_F(LongNetworks, AreWaitedFor) {
+TEST_F(LongNetworks, AreCompletedBeforeAStop) {
   call(loaded, process, 2, 1);
   EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
 }
 
-TEST_F(LongNetworks, AreRepeatedAsOftenAsOthers) {
+TEST_F(LongNetworks, CanBeRepeatedLikeOthers) {
   constexpr u32 kTimes = 10;
   set_property(0x1101, kTimes);
   call(loaded, process, 2, 1);
@@ -253,7 +253,7 @@ TEST_F(LongNetworks, AreRepeatedAsOftenAsOthers) {
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
 }
 
-TEST_F(LongNetworks, DoNotBeginAnewForAnAbortBehindThem) {
+TEST_F(LongNetworks, AreNotRestartedForAnAbortBehindThem) {
   const u32 victim = create_process(loaded);
   call(loaded, process, 2, 1);
   call(loaded, victim, 2, 2);
@@ -264,8 +264,8 @@ TEST_F(LongNetworks, DoNotBeginAnewForAnAbortBehindThem) {
   EXPECT_EQ(machine.engine.aborted, 1u);
 }
 
-// It has told of the end, and hangs all the same.
-TEST_F(NeuralEngine, IsResetIfItNeverRests) {
+// The engine has reported the end of the run, and then hangs.
+TEST_F(NeuralEngine, IsResetIfItDoesNotBecomeIdle) {
   const u32 loaded = load_tasks(3), process = create_process(loaded);
   u32 left = 1;
   machine.engine.hangs = [&](const soc::EngineRun&) { return left && left--; };
@@ -282,7 +282,7 @@ TEST_F(NeuralEngine, IsResetIfItNeverRests) {
   EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallDone}));
 }
 
-TEST_F(NeuralEngine, UnknownEventsDoNoHarm) {
+TEST_F(NeuralEngine, IgnoresUnknownEvents) {
   const u32 loaded = load_tasks(3), process = create_process(loaded);
   for (u32 network = 0; network < 256; network += 5)
     for (u32 type = 0; type < 16; ++type) {

@@ -1,5 +1,5 @@
 // needs: images/neuralfw
-// What becomes of a program when it is loaded, and what its processes get.
+// Loading programs and creating their processes.
 #include <algorithm>
 
 #include "host/text.h"
@@ -16,7 +16,7 @@ struct Loading : NeuralPrograms {
     const StatisticsSize asked{program, 0, 0, events.value_or(0), events ? kHasDebugEvents : 0, 0};
     return host.ask(CVRB_CMD_STATS_BUFFER_SIZE_GET, asked).record.size;
   }
-  // Runs a procedure to its end and gives what the engine got; nothing: it has failed.
+  // Runs a procedure and returns what the engine has received, or nothing if the call has failed.
   std::optional<soc::EngineRun> run(ProcedureCall call) {
     static u64 uuid = 1000;
     call.uuid = ++uuid;
@@ -46,7 +46,7 @@ const DescriptorHeader& header(const host::NeuralProgram& program, u32 index) {
   return program.text.at<DescriptorHeader>(property.offset);
 }
 
-TEST_F(Loading, CompletesTheChainOfEachOperation) {
+TEST_F(Loading, LinksTheDescriptorsOfEachOperation) {
   NeuralFile file({.operations = {{.tasks = tasks(3)}, {.tasks = tasks(1)}}});
   file.header(0).next = file.header(1).chain.next_size = 0;
   const host::NeuralProgram program = place(file);
@@ -74,11 +74,11 @@ TEST_F(Loading, CompletesTheChainOfEachOperation) {
   EXPECT_EQ(statistics_size(loaded, 0), 52u);
   EXPECT_EQ(statistics_size(loaded + 1), 0u);
 
-  set_property(4257, 1);  // a listing that shows every task
+  set_property(4257, 1);  // the statistics then need room for every task
   EXPECT_EQ(statistics_size(load(program)), 52 + 20 * 4 * 6);
 }
 
-TEST_F(Loading, TextsTellOfAllSections) {
+TEST_F(Loading, LogsAllSectionsOnRequest) {
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
   host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
   load(program);
@@ -88,7 +88,7 @@ TEST_F(Loading, TextsTellOfAllSections) {
   EXPECT_TRUE(is_told("procPropSection.buffer=0x0, size=0\n"));
 }
 
-TEST_F(Loading, OnlyLooksAtReadOnlyDescriptors) {
+TEST_F(Loading, OnlyChecksReadOnlyDescriptors) {
   const NeuralFile file({.operations = {{.tasks = tasks(10)}}});
   set_property(4260, 1);
   const host::NeuralProgram unchecked = place(file);
@@ -135,14 +135,14 @@ TEST_F(Loading, OnlyLooksAtReadOnlyDescriptors) {
   }
   NeuralFile silent = file;
   silent.text = right;
-  silent.header(9).events.log_events = 0x2020;  // is only noted
+  silent.header(9).events.log_events = 0x2020;  // causes only a log entry
   EXPECT_NE(load(place(silent)), kNoId);
   EXPECT_TRUE(is_told("QTX_TM_EVENT_COMMIT is off"));
 }
 
-TEST_F(Loading, SingleOperationHasAllTasks) {
+TEST_F(Loading, ASingleOperationHasAllTasks) {
   NeuralFile file({.operations = {{.tasks = tasks(10)}}});
-  NeuralFile::at<u32>(file.operations, 0) = 0;  // one is meant
+  NeuralFile::at<u32>(file.operations, 0) = 0;  // 0 means one operation
   const host::NeuralProgram none = place(file);
   EXPECT_NE(load(none), kNoId);
   EXPECT_EQ(none.operations.at<u32>(0), 1u);
@@ -151,14 +151,14 @@ TEST_F(Loading, SingleOperationHasAllTasks) {
   file.operation(0).last_descriptor = 5;
   const host::NeuralProgram program = place(file);
   EXPECT_EQ(load(program), kNoId);
-  set_property(4262, 0);  // without the checks
+  set_property(4262, 0);  // disables the checks
   const u32 loaded = load(program), process = create_process(loaded);
   ASSERT_NE(process, kNoId);
   EXPECT_EQ(run(call_of(loaded, process))->descriptor_count, 10u);
   EXPECT_EQ(program.operations.at<Operation>(4).first_descriptor, 3u);
 }
 
-TEST_F(Loading, ProcessesHaveFirstDescriptorsForEachCall) {
+TEST_F(Loading, AProcessHasFirstDescriptorsForEachCall) {
   constexpr u32 kRoom = 2048;
   const NeuralFile file(
       {.operations = {{.tasks = tasks(1, 300)},
@@ -176,7 +176,8 @@ TEST_F(Loading, ProcessesHaveFirstDescriptorsForEachCall) {
       std::ranges::find_if(host.loans, [&](const auto& loan) { return !before.contains(loan.first); });
   EXPECT_EQ(lent->second.bytes.size(), (8 * 3 * kRoom + 1024 + 0x3FFF) / 0x4000 * 0x4000);
 
-  const auto at_once = [&](u32 count) {  // gives where the engine found its first descriptors
+  // Starts calls together; returns the addresses of their first descriptors.
+  const auto at_once = [&](u32 count) {
     std::vector<u64> found;
     const std::size_t first = machine.engine.runs.size();
     for (u32 i = 0; i < count; ++i) host.ask(CVRB_CMD_PROCEDURE_CALL, call_of(loaded, process, 1));
@@ -194,7 +195,7 @@ TEST_F(Loading, ProcessesHaveFirstDescriptorsForEachCall) {
   EXPECT_EQ(run(call_of(loaded, process, 0))->descriptor, lent->first);
 }
 
-TEST_F(Loading, TheLastOfEqualBuffersCounts) {
+TEST_F(Loading, TheLastOfSeveralEqualBuffersIsUsed) {
   const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   ProcedureCall call = call_of(loaded, process);
@@ -204,7 +205,7 @@ TEST_F(Loading, TheLastOfEqualBuffersCounts) {
   EXPECT_EQ(run(call)->bars[1], output.address);
 }
 
-TEST_F(Loading, CallsWithoutTheirBuffersFail) {
+TEST_F(Loading, CallsWithInvalidBuffersFail) {
   const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   host::Buffer lent = host.loans.begin()->second;
@@ -237,7 +238,7 @@ TEST_F(Loading, CallsWithoutTheirBuffersFail) {
   EXPECT_TRUE(run(call_of(loaded, process)));
 }
 
-TEST_F(Loading, OperationsOfOtherKindsAreNotForThisEngine) {
+TEST_F(Loading, OperationsOfOtherTypesCannotRun) {
   const NeuralFile file({.operations = {{.tasks = tasks(1)}, {.tasks = tasks(1), .type = 2}},
                          .procedures = {{.operation = 0}, {.operation = 1}}});
   const u32 loaded = load(place(file)), process = create_process(loaded);
@@ -246,7 +247,7 @@ TEST_F(Loading, OperationsOfOtherKindsAreNotForThisEngine) {
   EXPECT_TRUE(is_told("Operation[1] is not for the engine"));
 }
 
-TEST_F(Loading, ProcessHasEightCallsAtOnce) {
+TEST_F(Loading, AProcessCanHaveEightCallsAtOnce) {
   const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(50)}}}))),
             process = create_process(loaded);
   for (u64 i = 1; i <= 9; ++i) call(loaded, process, 2, i);
@@ -259,8 +260,8 @@ TEST_F(Loading, ProcessHasEightCallsAtOnce) {
   EXPECT_EQ(heard_of(10), (Heard{kCallStarted, kCallDone}));
 }
 
-// The chain of tasks has one end, which only one of them could tell.
-TEST_F(Loading, OperationsShareAllOfTheirTasksOrNone) {
+// The chain of tasks has a single end, which can report only one operation.
+TEST_F(Loading, OperationsShareAllTheirTasksOrNone) {
   const NeuralFile five({.operations = {{.tasks = tasks(5)}, {.tasks = tasks(1)}},
                          .procedures = {{.operation = 0}, {.operation = 1}}});
   const struct {
@@ -282,16 +283,16 @@ TEST_F(Loading, OperationsShareAllOfTheirTasksOrNone) {
 }
 
 // Their tables would not fit into the firmware's own memory.
-TEST_F(SmallMemory, HasAllProgramsWithManyTasks) {
+TEST_F(SmallMemory, CanHoldAllProgramsWithManyTasks) {
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1500)}}}));
   for (u32 i = 0; i < 64; ++i) ASSERT_EQ(load(program), i);
   EXPECT_TRUE(run(call_of(63, create_process(63))));
 }
 
-// There is only room for a process then, and for some of the eight.
-TEST_F(SmallMemory, CallsRunIfThereIsNoRoomForTheirFiles) {
+// The remaining memory is enough for a process and for some of its eight call files.
+TEST_F(SmallMemory, CallsRunWithoutRoomForTheirFiles) {
   constexpr u64 kRoom = 8 << 10;
-  u32 last = kNoId;  // that takes so much
+  u32 last = kNoId;  // the last program of that size that could be loaded
   for (u64 size = 1 << 20; size >= 32;) {
     const u32 loaded = load(place(NeuralFile(
         {.operations = {{.tasks = tasks(1)}}, .procedures = {{}, {.actions = {host::NeuralBytes(size)}}}})));
@@ -310,7 +311,7 @@ TEST_F(SmallMemory, CallsRunIfThereIsNoRoomForTheirFiles) {
   for (u64 i = 1; i <= 8; ++i) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
 }
 
-TEST_F(Loading, TracePointsTellOfEachStep) {
+TEST_F(Loading, EachStepHasATracePoint) {
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
   const u32 loaded = load(program);
@@ -330,10 +331,10 @@ TEST_F(Loading, TracePointsTellOfEachStep) {
   EXPECT_EQ(ended->values[1], process);
 }
 
-TEST_F(Loading, TracePointsTellRefusedRepetitionsFromOthers) {
+TEST_F(Loading, RefusedRepetitionsHaveTheirOwnTracePoint) {
   const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
-  set_property(0x1101, 1000);  // repetitions
+  set_property(0x1101, 1000);  // number of repetitions
   call(loaded, process, 2, 1);
   machine.session.run_for(soc::kMillisecond);
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
@@ -346,8 +347,8 @@ TEST_F(Loading, TracePointsTellRefusedRepetitionsFromOthers) {
   EXPECT_EQ(std::vector(codes.end() - 4, codes.end()), (std::vector<u32>{28, 27, 26, 27}));
 }
 
-// Only a graph engine could run them, or any call that must not bypass it.
-TEST_F(Loading, ListsOfActionsAreNotForThisEngine) {
+// Lists of actions need a graph engine, as do all calls when bypassing it is disabled.
+TEST_F(Loading, ListsOfActionsCannotRun) {
   const NeuralFile file({.operations = {{.tasks = tasks(1)}},
                          .procedures = {{.actions = {host::NeuralBytes(8)}}, {.operation = 0}}});
   const u32 loaded = load(place(file)), process = create_process(loaded);
@@ -360,7 +361,7 @@ TEST_F(Loading, ListsOfActionsAreNotForThisEngine) {
   EXPECT_TRUE(run(call_of(loaded, process, 1)));
 }
 
-TEST_F(Loading, NumbersAreLimitedAndComeBack) {
+TEST_F(Loading, ProgramAndProcessNumbersAreReused) {
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
   for (u32 i = 0; i < 64; ++i) EXPECT_EQ(load(program), i);
   EXPECT_EQ(load(program), kNoId);
@@ -377,7 +378,7 @@ TEST_F(Loading, NumbersAreLimitedAndComeBack) {
   EXPECT_EQ(host.loans.size(), loans_at_first);
 }
 
-TEST_F(Loading, HostCanHaveItsProgramsAndCallsInFiles) {
+TEST_F(Loading, ProgramsAndCallsCanBeWrittenToFiles) {
   set_property(4259, 1);
   set_property(4263, 1);
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(2)}}}));

@@ -1,5 +1,5 @@
 // needs: images/neuralfw
-// A busy host that does everything in any order, with an engine that is not always well.
+// A busy host that makes random requests, with an engine that sometimes hangs.
 #include <algorithm>
 #include <random>
 
@@ -8,7 +8,7 @@
 
 namespace {
 struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
-  // Every other host packs its memory tightly.
+  // With odd parameters, the host packs its memory tightly.
   NeuralMix() : NeuralPrograms([](host::NeuralHost& host) { host.packing = GetParam() % 2 ? 0 : 64; }) {}
   struct Process {
     u32 program, id;
@@ -63,7 +63,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
     ASSERT_EQ(ask(CVRB_CMD_PROCEDURE_CALL, record), kDone);
     outcomes.push_back(is_right ? kMayFail : kMustFail);
   }
-  // Only an engine that hangs keeps it from stopping.
+  // A stop may fail only if the engine has hung.
   void stop() {
     const Acknowledgement stopped = host.ask(CVRB_CMD_STOP).acknowledgement;
     ASSERT_TRUE(stopped == kDone || has_hung);
@@ -71,7 +71,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   }
   void disturb() {
     switch (pick(10)) {
-      case 0: return set_property(0xC0, pick(2));  // its power
+      case 0: return set_property(0xC0, pick(2));  // the engine's power management
       case 1: return set_property(4609, pick(2));  // how calls are aborted
       case 2: hangs = pick(4) == 0; return;
       case 3:
@@ -82,7 +82,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
       case 5: return machine.engine.tell_debug(pick(16), pick(256), pick(100));
       case 6: ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{pick(2)}); return;
       case 7: ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{pick(8)}); return;
-      case 8: return set_property(0x1101, pick(12));  // how often calls are run
+      case 8: return set_property(0x1101, pick(12));  // number of repetitions of each call
       case 9: return sleep();
     }
   }
@@ -112,7 +112,8 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   }
   void wait() { machine.session.run_for(pick(300) * soc::kMicrosecond); }
 
-  // A call that is repeated is given up when the engine hangs; its first run may begin later.
+  // Returns whether these reports are possible. If the engine hangs, a repeated call is abandoned, and its first run
+  // may start afterwards.
   bool is_right(const Heard& heard, Outcome outcome) const {
     if (heard == Heard{kCallFailed}) return true;
     if (outcome == kMustFail) return false;
@@ -120,7 +121,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
            (has_hung && heard == (Heard{kCallFailed, kCallStarted}));
   }
 
-  // Whoever begins was the most urgent one. Aborts change the order for a while.
+  // Checks that the most urgent call always started first. Aborts can change the order for a while.
   void check_priorities() const {
     const auto is_disturbed = [this](soc::Time start, soc::Time end) {
       return std::ranges::any_of(terminations,
@@ -139,18 +140,18 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
       {machine.session.memory, 1},
       {machine.session.memory, 5},
       {machine.session.memory, 20},
-      {machine.session.memory,  // more urgent ones get between its tasks
+      {machine.session.memory,  // a long network, which more urgent ones can interrupt between its tasks
        host::NeuralFile({.operations = {{.tasks = {30, host::NeuralTask{.may_switch = true}}}}})}};
   const host::Buffer statistics = machine.session.memory.allocate(1000);
   std::vector<u32> programs;
   std::vector<Process> processes;
-  std::vector<Outcome> outcomes;  // of the calls, by their uuid
+  std::vector<Outcome> outcomes;  // of each call, by its uuid
   std::vector<Period> terminations;
   bool hangs = false, has_hung = false, wakes = false;
-  u32 patience = 0;  // until the firmware's messages are sent back
+  u32 patience = 0;  // number of requests until the host returns the firmware's messages
 };
 
-TEST_P(NeuralMix, EveryCallEndsOnceAndNothingIsLeftBehind) {
+TEST_P(NeuralMix, EveryCallEndsOnceAndNothingLeaks) {
   machine.engine.hangs = [this](const soc::EngineRun&) {
     has_hung |= hangs;
     return std::exchange(hangs, false);

@@ -1,12 +1,12 @@
-// What the image tests/neural/platform does.
+// The test selects what the image tests/neural/platform does.
 #pragma once
 
 enum class Scenario {
-  sleeps,      // and says so before and after
+  sleeps,      // logs before and after the sleep
   shuts_down,  // after a second
-  has_token,   // takes it once and gives it twice
-  ticks,       // three times, every 100 microseconds
+  has_token,   // takes the token once and releases it twice
+  ticks,       // three timer ticks, 100 microseconds apart
   crashes,     // in a task
   crashes_in_interrupt,
-  panics,  // early
+  panics,  // early during the start
 };

@@ -1,6 +1,6 @@
 // image: neuralfw/devices.cpp neuralfw/endpoints.cpp neuralfw/memory.cpp APPLICATION neural/framework
 // image: KERNEL release PAGE_SIZE 16384 TTBR_SELECT 1 ADDRESS_SPACE_LOG2 34 PAGE_TABLES 64 INIT_STACK 8192 HEAP 1048576
-// The framework without an engine.
+// The framework without a neural engine.
 #include "neural/framework/platform/early_panic.h"
 #include "neural/framework/platform/platform_environment.h"
 #include "tests/neural/platform.h"
@@ -11,7 +11,7 @@ void sleep(CPlatformEnvironment& environment) {
   environment.SuspendHookSet([](void*, u32 phase) { CLogger::Print("phase %d\n", static_cast<int>(phase)); },
                              nullptr);
   environment.Suspend();
-  KSQ_scheduler_pause(100);  // the timers run again
+  KSQ_scheduler_pause(100);  // until the timers run again
   CLogger::Print("slept well\n");
 }
 
@@ -24,7 +24,7 @@ void pass_token(CPlatformEnvironment&) {
   CIPSynchroReal::instance->TokenGet();
   CLogger::Print("ours\n");
   CIPSynchroReal::instance->TokenGive();
-  CIPSynchroReal::instance->TokenGive();  // waits until the host has taken it
+  CIPSynchroReal::instance->TokenGive();  // waits until the host has taken the token
   CLogger::Print("given twice\n");
 }
 

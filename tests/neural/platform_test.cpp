@@ -10,7 +10,7 @@ struct NeuralPlatform : testing::Test {
     machine.chip.probe.on_read = [=](u64, int) { return static_cast<u64>(scenario); };
     machine.session.boot();
   }
-  // What it has said since the last line of its greeting.
+  // Returns the log texts after the start-up messages.
   std::string story() const {
     const std::string greeting = "mmu logger : enabled\n";
     return machine.host.texts.substr(machine.host.texts.find(greeting) + greeting.size());
@@ -18,7 +18,7 @@ struct NeuralPlatform : testing::Test {
   host::NeuralMachine machine{"tests/neural/platform"};
 };
 
-TEST_F(NeuralPlatform, SleepsUntilTheHostStartsItAgain) {
+TEST_F(NeuralPlatform, SleepsUntilTheHostWakesIt) {
   boot(Scenario::sleeps);
   machine.session.run_for(10 * soc::kMillisecond);
   EXPECT_TRUE(machine.host.is_asleep());
@@ -30,7 +30,7 @@ TEST_F(NeuralPlatform, SleepsUntilTheHostStartsItAgain) {
   EXPECT_EQ(story(), "phase 0\nphase 1\nslept well\n");
 }
 
-TEST_F(NeuralPlatform, TellsTheHostWhenItIsOver) {
+TEST_F(NeuralPlatform, NotifiesTheHostOfItsShutdown) {
   boot(Scenario::shuts_down);
   machine.session.run_for(soc::kSecond / 2);
   EXPECT_TRUE(machine.host.is_up());
@@ -39,7 +39,7 @@ TEST_F(NeuralPlatform, TellsTheHostWhenItIsOver) {
   EXPECT_TRUE(machine.chip.core.is_off());
 }
 
-TEST_F(NeuralPlatform, PassesTheTokenOn) {
+TEST_F(NeuralPlatform, SharesTheTokenWithTheHost) {
   boot(Scenario::has_token);
   const struct {
     u32 host_writes;
@@ -53,7 +53,7 @@ TEST_F(NeuralPlatform, PassesTheTokenOn) {
   }
 }
 
-TEST_F(NeuralPlatform, TicksAsOftenAsItIsTold) {
+TEST_F(NeuralPlatform, TicksAtTheRequestedInterval) {
   boot(Scenario::ticks);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(machine.chip.probe.values(8), (std::vector<u64>{1, 2, 3}));
@@ -64,7 +64,7 @@ INSTANTIATE_TEST_SUITE_P(, NeuralCrash,
                          testing::Values(std::pair(Scenario::crashes, "Thread 0x"),
                                          std::pair(Scenario::crashes_in_interrupt, "Interrupt Context\n")));
 
-TEST_P(NeuralCrash, IsToldToTheHost) {
+TEST_P(NeuralCrash, IsReportedToTheHost) {
   host::NeuralMachine machine{"tests/neural/platform"};
   const auto [scenario, context] = GetParam();
   machine.chip.probe.on_read = [=](u64, int) { return static_cast<u64>(scenario); };
@@ -83,7 +83,7 @@ TEST_P(NeuralCrash, IsToldToTheHost) {
   EXPECT_NE(report.find("  L2C_ERR_STS  0x00000000000000A5\n"), std::string::npos);
 }
 
-TEST_F(NeuralPlatform, LeavesItsReasonWhenItPanics) {
+TEST_F(NeuralPlatform, StoresTheReasonOfAnEarlyPanic) {
   machine.chip.probe.on_read = [](u64, int) { return static_cast<u64>(Scenario::panics); };
   machine.session.start();
   EXPECT_EQ(machine.session.run_until_stopped(), 5u);

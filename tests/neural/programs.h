@@ -1,4 +1,4 @@
-// A host that loads programs, calls their procedures and hears what becomes of them.
+// Test fixture: a host that loads programs, calls their procedures and collects the reports.
 #pragma once
 #include <gtest/gtest.h>
 

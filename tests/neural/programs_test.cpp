@@ -1,5 +1,5 @@
 // needs: images/neuralfw
-// Programs are loaded, their procedures called, and their ends reported.
+// The whole way of a program: loading it, calling its procedures, and reporting their ends.
 #include "tests/neural/programs.h"
 
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@
 #include "host/neural/debugger.h"
 
 namespace {
-TEST_F(NeuralPrograms, CallIsRunAndReported) {
+TEST_F(NeuralPrograms, RunAndReportACall) {
   const host::NeuralProgram program(machine.session.memory, 3);
   const u32 loaded = load(program), process = create_process(loaded);
   input.at<u8>(7) = 41;
@@ -23,10 +23,10 @@ TEST_F(NeuralPrograms, CallIsRunAndReported) {
   EXPECT_EQ(machine.engine.runs[0].descriptor_count, 3u);
 }
 
-// Its commands, buffers and loans lie beside each other, in the same pages.
+// The host places commands, buffers and lent memory next to each other, in the same pages.
 struct NeuralPackedMemory : testing::TestWithParam<u64> {};
 INSTANTIATE_TEST_SUITE_P(, NeuralPackedMemory, testing::Values(4096, 4));
-TEST_P(NeuralPackedMemory, ServesAsWell) {
+TEST_P(NeuralPackedMemory, WorksAsWell) {
   struct Programs : NeuralPrograms {
     using NeuralPrograms::NeuralPrograms;
     void TestBody() override {}
@@ -43,8 +43,8 @@ TEST_P(NeuralPackedMemory, ServesAsWell) {
   }
 }
 
-// Three calls for each of the processes that there may be, without a pause.
-TEST_F(NeuralPrograms, AllCallsRunThatAHostMayMakeAtOnce) {
+// Three calls for each of the maximum number of processes, without a pause.
+TEST_F(NeuralPrograms, AllCallsOfAllProcessesRun) {
   const host::NeuralProgram program(machine.session.memory, 1);
   const u32 loaded = load(program);
   std::vector<ProcedureCall> calls;
@@ -60,9 +60,9 @@ TEST_F(NeuralPrograms, AllCallsRunThatAHostMayMakeAtOnce) {
   EXPECT_EQ(std::ranges::count(host.events, kCallFailed, &ProgramEvent::status), 0);
 }
 
-// What the host has looked with is free with the answer, and is lent for the process at once. Between the two the engine
-// keeps the debug agent from running.
-TEST_F(NeuralPrograms, ProcessIsCreatedRightAfterALook) {
+// The host frees the memory of a debug query as soon as it is answered, and lends it for the new process immediately.
+// Between the two, events of the engine keep the debug agent from running.
+TEST_F(NeuralPrograms, AProcessCanBeCreatedRightAfterADebugQuery) {
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 1));
   machine.platform.on_doorbells = [this, hear = machine.platform.on_doorbells](u32 doorbells) {
     constexpr u32 kUnknownNetwork = 200, kEvents = 60;
@@ -74,7 +74,7 @@ TEST_F(NeuralPrograms, ProcessIsCreatedRightAfterALook) {
   EXPECT_NE(create_process(loaded), kNoId);
 }
 
-TEST_F(NeuralPrograms, TracePointsComeInGroupsOrAfterAWhile) {
+TEST_F(NeuralPrograms, TracePointsAreSentInGroupsOrAfterAWhile) {
   const host::NeuralProgram program(machine.session.memory, 1);
   load(program);
   machine.session.run_for(100 * soc::kMillisecond);
@@ -98,8 +98,9 @@ TEST_F(NeuralPrograms, TracePointsComeInGroupsOrAfterAWhile) {
   EXPECT_EQ(host.trace_points.size(), expected);
 }
 
-// Two processes call at every priority, also more than fits; now and then one ends with calls under way.
-TEST_F(NeuralPrograms, EveryCallEndsOnceAndMemoryComesBack) {
+// Two processes make calls of every priority, sometimes more than allowed; now and then one of them is terminated
+// during its calls.
+TEST_F(NeuralPrograms, EveryCallEndsOnceAndMemoryIsReturned) {
   std::mt19937 random(1);
   const host::NeuralProgram program(machine.session.memory, 2);
   const u32 loaded = load(program);
@@ -130,7 +131,7 @@ TEST_F(NeuralPrograms, EveryCallEndsOnceAndMemoryComesBack) {
   EXPECT_EQ(host.loans.size(), loans_at_first);
 }
 
-TEST_F(NeuralPrograms, UrgentCallsOvertake) {
+TEST_F(NeuralPrograms, UrgentCallsOvertakeOthers) {
   const host::NeuralProgram program(machine.session.memory, 50);
   const u32 loaded = load(program), patient = create_process(loaded), urgent = create_process(loaded);
   for (u64 i = 1; i <= 4; ++i) call(loaded, patient, 7, i);
@@ -142,7 +143,7 @@ TEST_F(NeuralPrograms, UrgentCallsOvertake) {
   EXPECT_EQ(ends, (std::vector<u64>{1, 5, 2, 3, 4}));
 }
 
-// Drivers are tried out that way.
+// This mode is for testing host drivers.
 TEST_F(NeuralPrograms, NothingIsLoadedInDummyMode) {
   const host::NeuralProgram program(machine.session.memory, 1);
   constexpr u32 kDummyMode = 0xA0;
@@ -156,7 +157,7 @@ TEST_F(NeuralPrograms, NothingIsLoadedInDummyMode) {
   }
 }
 
-TEST_F(NeuralPrograms, DataStreamIsSetBeforeProgramsAreLoaded) {
+TEST_F(NeuralPrograms, TheDataStreamMustBeSetBeforeLoading) {
   const auto set_stream = [&] { return host.ask(CVRB_CMD_DSID_SET, DataStream{1}).acknowledgement; };
   EXPECT_EQ(set_stream(), kDone);
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 1));

@@ -1,5 +1,5 @@
 // needs: images/neuralfw
-// What the firmware tells its host besides the ends of calls.
+// Statistics, debug events, listings and trace points that the host gets in addition to the ends of calls.
 #include "neural/protocol/statistics.h"
 #include "tests/neural/programs.h"
 
@@ -16,10 +16,10 @@ struct NeuralReports : NeuralPrograms {
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 3)), process = create_process(loaded);
 };
 
-TEST_F(NeuralReports, StatisticsHaveTheDebugEventsThatFit) {
+TEST_F(NeuralReports, StatisticsContainTheDebugEventsThatFit) {
   constexpr u64 kEvents = 52, kRecord = 20;
   const host::Buffer statistics = machine.session.memory.allocate(1000);
-  // The first and the last task tell of their start and their end.
+  // The first and the last task each report their start and their end.
   for (const u32 room : {0u, 1u, 3u, 4u, 10u}) {
     SCOPED_TRACE(room);
     std::ranges::fill(statistics.bytes, std::byte{0xEE});
@@ -47,10 +47,10 @@ TEST_F(NeuralReports, StatisticsHaveTheDebugEventsThatFit) {
   EXPECT_EQ(heard_of(78), Heard{kCallFailed});
 }
 
-TEST_F(NeuralReports, StatisticsOfCallsThatNeverStartHaveNoDebugEvents) {
+TEST_F(NeuralReports, CallsThatNeverStartHaveNoDebugEvents) {
   constexpr u64 kSize = 152;  // room for five events
   machine.engine.hangs = [](const soc::EngineRun&) { return true; };
-  for (const u64 uuid : {1, 2}) call(loaded, process, 3, uuid);  // both slots of the queue are busy then
+  for (const u64 uuid : {1, 2}) call(loaded, process, 3, uuid);  // occupies both slots of the queue
   const u32 waiting = create_process(loaded);
   const host::Buffer statistics = machine.session.memory.allocate(kSize);
   std::ranges::fill(statistics.bytes, std::byte{0xEE});
@@ -63,7 +63,7 @@ TEST_F(NeuralReports, StatisticsOfCallsThatNeverStartHaveNoDebugEvents) {
   EXPECT_EQ(area.recorded, 0u);
 }
 
-TEST_F(NeuralReports, DebugEventsOfThreeKindsComeBeforeTheEnd) {
+TEST_F(NeuralReports, DebugEventsComeBeforeTheEndOfTheCall) {
   machine.engine.compute = [this](const soc::EngineRun& run) {
     machine.engine.tell_debug(10, run.network, 7);
     machine.engine.tell_debug(12, run.network, 8);
@@ -85,7 +85,7 @@ TEST_F(NeuralReports, DebugEventsOfThreeKindsComeBeforeTheEnd) {
   }
 }
 
-TEST_F(NeuralReports, CallsEndWithTheListingThatIsAskedFor) {
+TEST_F(NeuralReports, CallsEndWithTheRequestedListing) {
   const struct {
     u32 mode;
     const char* text;
@@ -103,8 +103,8 @@ TEST_F(NeuralReports, CallsEndWithTheListingThatIsAskedFor) {
     EXPECT_NE(host.texts.find(text), std::string::npos) << host.texts;
   }
   host.texts.clear();
-  set_property(0x1301, 1);                           // 50 MB for them
-  EXPECT_EQ(host.loans.size(), loans_at_first + 1);  // the process's
+  set_property(0x1301, 1);                           // requests 50 MB for events
+  EXPECT_EQ(host.loans.size(), loans_at_first + 1);  // the process's own memory
   call(loaded, process, 2, 2);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallDone}));
@@ -125,7 +125,7 @@ TEST_F(NeuralReports, ListingsWithDroppedEventsAreNotPrinted) {
             "192\nIf perf event per TD is required, please use PROPERTY WRITE 0x1301\n");
 }
 
-TEST_F(NeuralReports, EventsHaveTheirOldRoomIfTheHostHasNoMore) {
+TEST_F(NeuralReports, EventsUseTheSmallBufferIfTheHostHasNoMemory) {
   host.to_lend = 0;
   set_property(0x1301, 1);
   set_property(4257, 5);
@@ -135,8 +135,8 @@ TEST_F(NeuralReports, EventsHaveTheirOldRoomIfTheHostHasNoMore) {
   EXPECT_NE(host.texts.find("Total time: 720 ticks, 30 us"), std::string::npos) << host.texts;
 }
 
-// The host may end the process before it sends the message back.
-TEST_F(NeuralReports, HungNetworkIsReported) {
+// The host may terminate the process before it returns the message.
+TEST_F(NeuralReports, AHungNetworkIsReported) {
   set_property(4610, 1);
   machine.engine.hangs = [](const soc::EngineRun&) { return true; };
   call(loaded, process, 2, 1);
@@ -152,8 +152,8 @@ TEST_F(NeuralReports, HungNetworkIsReported) {
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallFailed}));
 }
 
-// It has seven at a time.
-TEST_F(NeuralReports, MessagesWaitForAHostThatKeepsThem) {
+// There are seven messages at a time.
+TEST_F(NeuralReports, MessagesWaitForASlowHost) {
   constexpr u64 kMost = 7, kCalls = 30;
   host.keep_messages(true);
   for (u64 i = 1; i <= kCalls; ++i) {
@@ -186,8 +186,8 @@ TEST_F(NeuralReports, TracePointsWaitForAFullGroupOrTheFlushTime) {
   EXPECT_EQ(host.trace_points.size(), 2 * first_group);
 }
 
-// Once for each group that is full, not for every point from then on.
-TEST_F(NeuralReports, TellsSeldomThatTracePointsWait) {
+// Once for each full group, not for every following point.
+TEST_F(NeuralReports, WaitingTracePointsAreLoggedRarely) {
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
   host.keep_messages(true);
   host.texts.clear();
@@ -206,7 +206,7 @@ TEST_F(NeuralReports, TellsSeldomThatTracePointsWait) {
   host.keep_messages(true);
   for (u64 i = 30; i < 36; ++i) call(loaded, process, 2, i);
   machine.session.run_for(2 * soc::kMillisecond);
-  host.keep_messages(false);  // it gets the others, and keeps them
+  host.keep_messages(false);  // the host gets the other messages, and keeps them
   host.keep_messages(true);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(host.texts.find("[Can't post]"), std::string::npos);
@@ -215,8 +215,9 @@ TEST_F(NeuralReports, TellsSeldomThatTracePointsWait) {
   EXPECT_GT(host.trace_points.size(), 4 * TraceGroup::kMost);
 }
 
-// All that the firmware promises at once, and calls that fail as long as nobody hears of it: no end is lost.
-TEST_F(NeuralReports, EveryEndReachesAHostThatLooksAway) {
+// The maximum number of valid calls, and failing calls, while the host reads no messages: every end must still be
+// reported.
+TEST_F(NeuralReports, EveryEndIsReportedToASlowHost) {
   constexpr u32 kProcesses = 40, kCallsOfEach = 8, kWrongCalls = 900;
   std::vector<ProcedureCall> calls;
   for (u32 i = 0; i < kProcesses; ++i) {
@@ -240,7 +241,7 @@ TEST_F(NeuralReports, EveryEndReachesAHostThatLooksAway) {
   EXPECT_EQ(std::ranges::count(ends, 1u), static_cast<long>(calls.size()));
 }
 
-TEST_F(NeuralReports, FilesOfTheHostAreCopied) {
+TEST_F(NeuralReports, FilesOfTheHostCanBeCopied) {
   const std::pair<const char*, u32> files[] = {{"operationbuf.bin", 320},
                                                {"actionbuf.bin", 832},
                                                {"iobuf0.bin", 256000},
@@ -260,7 +261,7 @@ TEST_F(NeuralReports, FilesOfTheHostAreCopied) {
     EXPECT_EQ(host.files[std::string("ref42/") + name], host.files[name]) << name;
   EXPECT_EQ(host.loans.size(), loans_at_first + 1);
 
-  host.files.erase("actionbuf.bin");  // it gives up, and goes on with other commands
+  host.files.erase("actionbuf.bin");  // the check stops, and the firmware handles other commands
   host.ask(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
   call(loaded, process, 2, 1);
   machine.session.run_for(soc::kMillisecond);
@@ -271,16 +272,16 @@ struct NeuralMemoryElsewhere : NeuralPrograms {
   NeuralMemoryElsewhere()
       : NeuralPrograms([](host::NeuralHost& host) { host.physical_base = 0x8'0000'0000; }) {}
 };
-TEST_F(NeuralMemoryElsewhere, EventsComeFromWhereTheHostHasIt) {
+TEST_F(NeuralMemoryElsewhere, EventsAreSentFromTheHostsLocation) {
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 3)), process = create_process(loaded);
-  for (u64 uuid = 1; uuid < 20; ++uuid) {  // more than there are places for events
+  for (u64 uuid = 1; uuid < 20; ++uuid) {  // more calls than there are slots for events
     call(loaded, process, 2, uuid);
     machine.session.run_for(soc::kMillisecond);
     EXPECT_EQ(heard_of(uuid), (Heard{kCallStarted, kCallDone}));
   }
 }
 
-TEST(NeuralTrace, IsInTheHostsMemoryIfItWantsThat) {
+TEST(NeuralTrace, CanBeWrittenToTheHostsMemory) {
   host::NeuralMachine machine;
   constexpr u32 kTrace = 48, kRecordSize = 144;
   machine.host.arguments[kTrace] = 1;

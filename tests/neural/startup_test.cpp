@@ -5,13 +5,13 @@
 #include "host/text.h"
 
 namespace {
-TEST(NeuralStart, LaysOutItsChannels) {
+TEST(NeuralStart, DescribesItsChannels) {
   host::NeuralMachine machine;
   machine.session.boot();
   const struct {
     const char* name;
     u32 direction;
-    u64 entries, first;  // from the start of the table
+    u64 entries, first;  // entries, and offset in the table
   } channels[] = {{"TERMINAL", 2, 768, 1792}, {"IO", 0, 8, 50944},       {"DEBUG", 0, 8, 51456},
                   {"BUF_H2T", 0, 64, 51968},  {"BUF_T2H", 1, 64, 56064}, {"SHAREDMALLOC", 1, 8, 60160},
                   {"IO_T2H", 1, 8, 60672}};
@@ -28,7 +28,7 @@ TEST(NeuralStart, LaysOutItsChannels) {
   }
 }
 
-TEST(NeuralStart, TakesWhatTheHostHas) {
+TEST(NeuralStart, AcceptsAnyNumberOfArguments) {
   for (const u32 arguments : {0, 64, 5000}) {
     SCOPED_TRACE(arguments);
     host::NeuralMachine machine;
@@ -39,14 +39,14 @@ TEST(NeuralStart, TakesWhatTheHostHas) {
   }
 }
 
-TEST(NeuralStart, ReadsARecordAtTheEndOfTheHostsMemory) {
+TEST(NeuralStart, ReadsABootRecordAtTheEndOfMemory) {
   host::NeuralMachine machine;
   machine.host.boot_record = 0x4000'0000 - 112;
   machine.host.arguments.clear();
   machine.session.boot();
 }
 
-TEST(NeuralStart, StopsAtARecordThatIsNotInTheHostsMemory) {
+TEST(NeuralStart, StopsOnABootRecordOutsideTheHostsMemory) {
   for (const u32 address : {0x4000u, 0x4F'FFFCu, 0x3FFF'FFF0u, 0x4000'0000u}) {
     SCOPED_TRACE(address);
     host::NeuralMachine machine;
@@ -60,15 +60,15 @@ TEST(NeuralStart, StopsAtARecordThatIsNotInTheHostsMemory) {
   }
 }
 
-// The chip's revision comes from the image's loader, or from the host.
-TEST(NeuralStart, KnowsTheChip) {
+// Either the image's loader or the host provides the chip's revision.
+TEST(NeuralStart, DeterminesTheChipRevision) {
   constexpr u32 kUnknown = 0xFFFF'FFFF;
   constexpr const char* kWarning =
       "WARNING!! Ignix chip minor rev %d is different to boot-args chip minor rev %d\n";
   const struct {
     u32 revision, arguments, argument;
     const char* name;
-    int known, given;  // that it warns of
+    int known, given;  // revisions in the warning; -1: no warning
   } cases[] = {{0x00, 49, 0x0300'0001, "A0", 0, 3},        {0x05, 49, 0x0300'0001, "B0", -1, -1},
                {0x05, 49, 0x0300'0000, "invalid", -1, -1}, {0x11, 32, 0, "B1", -1, -1},
                {0x11, 49, 0x0400'0001, "B1", -1, -1},      {0x20, 33, 0, "invalid", -1, -1},

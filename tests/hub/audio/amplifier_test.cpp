@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// The amplifier behind its bus: what it keeps, what the factory has told about it, and what happens when it does not answer.
+// The amplifier on its bus: stored waveforms, factory calibration, and behaviour when it does not answer.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -45,7 +45,7 @@ struct SilentAmplifier : testing::Test {
   IoStatus set(u32 property, const T& value, u32 node = 'l92a') {
     return audio.set(node, property, bytes_of(value));
   }
-  // Of the amplifier, as its host reads them.
+  // Reads registers of the amplifier through the audio service, as the host does.
   std::vector<u32> read(u32 first, u32 count) {
     const struct [[gnu::packed]] {
       RegisterAccess access{.node = 'l92a', .address_size = 4};
@@ -78,8 +78,8 @@ struct Amplifier : SilentAmplifier {
   Amplifier() { connect(); }
 };
 
-// With silence between its repeats each of them has a header.
-TEST_F(Amplifier, KeepsAWaveformThatReadsBack) {
+// With silence between the repeats, each repeat has its own header.
+TEST_F(Amplifier, StoresAReadableWaveform) {
   const std::vector<s16> samples = host::tap_waveform(200, 3);
   const WaveformHeader header{.descriptor = {.type = 'PCM ', .version = WaveformHeader::kVersion, .id = 0},
                               .rate = 48'000,
@@ -107,8 +107,8 @@ TEST_F(Amplifier, KeepsAWaveformThatReadsBack) {
   EXPECT_EQ(read(kWaveformMemory, 1)[0], 3059u << 16 | 1 << 4 | 1);
 }
 
-// What it was given in the middle of a failure is lost; what comes later is not.
-TEST_F(Amplifier, TakesWaveformsAgainWhenItAnswers) {
+// A waveform that is loaded during a failure is lost; later ones are stored.
+TEST_F(Amplifier, AcceptsWaveformsAgainWhenItAnswers) {
   enum State : u32 { kWriting = 2, kDone = 4 };
   const std::vector<s16> samples = host::tap_waveform(200, 3);
   ASSERT_EQ(haptics.load_waveform(0, samples, 'lpeM'), IoStatus::ok);
@@ -128,8 +128,8 @@ TEST_F(Amplifier, TakesWaveformsAgainWhenItAnswers) {
   EXPECT_EQ(chip.get(kGlobalEnable), 0u) << "nobody needs it any more";
 }
 
-// One runs whenever the chip's top is switched on, the other one when its pin says so.
-TEST_F(Amplifier, RunsSequencesOfItsOwn) {
+// One sequence runs whenever the amplifier is switched on, the other one when a pin triggers it.
+TEST_F(Amplifier, RunsStoredSequences) {
   std::array<u8, 592> hall{};
   hall[31] = 0x12, hall[33] = 0x34, hall[571] = 2, hall[572] = 5;
   const u32 tag = 'vibe';
@@ -166,7 +166,8 @@ TEST_F(Amplifier, RunsSequencesOfItsOwn) {
   EXPECT_EQ(chip.sequences(), 1u);
   EXPECT_TRUE(can_tap());
 
-  // The host's sleep lets go of the top. When it is back, the chip has forgotten what the factory knows, and is told again.
+  // Before the host sleeps, the amplifier is switched off. It loses its factory data and gets it again when the host
+  // wakes.
   machine.driver.stop();
   run(10 * soc::kMillisecond);
   EXPECT_EQ(chip.get(kGlobalEnable), 0u);
@@ -181,8 +182,9 @@ TEST_F(Amplifier, RunsSequencesOfItsOwn) {
   EXPECT_EQ(chip.get(kGlobalEnable), kTop | 1 << 5) << "held for the host again";
 }
 
-// Five tries are made, and the bus makes two of each. Whatever a step does, it leaves nothing on for nobody.
-TEST_F(Amplifier, MayFailAtEachStep) {
+// The driver tries each access five times, and the bus repeats each try once. No failure may leave anything switched
+// on.
+TEST_F(Amplifier, SurvivesAFailureInEachStep) {
   constexpr u32 kOneTry = 1, kAllTries = 10, kForGood = 1'000'000;
   const auto count_accesses = [&](u32 state) {
     const u32 before = chip.accesses();
@@ -214,8 +216,8 @@ TEST_F(Amplifier, MayFailAtEachStep) {
   EXPECT_TRUE(can_tap());
 }
 
-// A chip holds the clock of the bus, and nobody can speak on it.
-TEST_F(Amplifier, ComesBackAfterItsBusHasHung) {
+// A device holds the clock line low, which blocks the bus.
+TEST_F(Amplifier, RecoversAfterItsBusHung) {
   for (const u32 before : {'idle', 'pwrd'}) {
     ASSERT_EQ(haptics.power(before), IoStatus::ok);
     machine.board.command_bus.hold_clock(true);
@@ -228,7 +230,7 @@ TEST_F(Amplifier, ComesBackAfterItsBusHasHung) {
   }
 }
 
-TEST_F(Amplifier, LeavesNoHolesInRecordingsWhenItsBusHangs) {
+TEST_F(Amplifier, DoesNotDisturbRecordingsWhenItsBusHangs) {
   host::HubAudio listener(machine.driver);
   ASSERT_EQ(listener.power('lpai', 'runn'), IoStatus::ok);
   run(100 * soc::kMillisecond);
@@ -243,7 +245,7 @@ TEST_F(Amplifier, LeavesNoHolesInRecordingsWhenItsBusHangs) {
   EXPECT_GT(listener.sounds.back().stream.position, 40'000u);
 }
 
-TEST_F(Amplifier, MayBeLookedAtInTheMiddleOfATap) {
+TEST_F(Amplifier, CanBeInspectedDuringATap) {
   constexpr u32 kRoom = 2000;
   ASSERT_EQ(haptics.load_waveform(1, host::tap_waveform(150, 15)), IoStatus::ok);
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
@@ -256,8 +258,8 @@ TEST_F(Amplifier, MayBeLookedAtInTheMiddleOfATap) {
   EXPECT_NEAR(static_cast<double>(pulse.end - pulse.start) / soc::kMillisecond, 99, 0.5);
 }
 
-// While it is silent it may also have something to tell.
-TEST_F(Amplifier, IsHeardAgainWhenItAnswers) {
+// It may also have an event pending while it does not answer.
+TEST_F(Amplifier, IsServedAgainWhenItAnswers) {
   constexpr u32 kOvervoltage = 1 << 16;
   chip.is_stuck = true;
   chip.raise(kOvervoltage);
@@ -270,8 +272,8 @@ TEST_F(Amplifier, IsHeardAgainWhenItAnswers) {
   EXPECT_EQ(chip.events(), 0u);
 }
 
-// Its line falls once for both.
-TEST_F(Amplifier, IsHeardWhileItIsServed) {
+// The interrupt line changes only once for both events.
+TEST_F(Amplifier, ServesAnEventDuringAnotherOne) {
   constexpr u32 kOvervoltage = 1 << 16, kUndervoltage = 1 << 18;
   for (soc::Time between = 0; between < soc::kMillisecond; between += soc::kMillisecond / 50) {
     chip.raise(kOvervoltage);
@@ -282,7 +284,7 @@ TEST_F(Amplifier, IsHeardWhileItIsServed) {
   }
 }
 
-TEST_F(SilentAmplifier, StartsWithTheFirstRequestThatFindsIt) {
+TEST_F(SilentAmplifier, StartsWithTheFirstSuccessfulRequest) {
   chip.is_stuck = true;
   connect();
   EXPECT_EQ(number('l92a', kReady), 0u);
@@ -302,7 +304,7 @@ TEST_F(SilentAmplifier, WaitsForItsClock) {
   EXPECT_TRUE(can_tap());
 }
 
-// The system's management controller does not release it.
+// The system management controller does not release its reset.
 TEST_F(SilentAmplifier, NeedsItsReset) {
   constexpr u32 kResetKey = 'gP23';
   const host::HubBytes value = machine.controller.keys.extract(kResetKey).mapped();
@@ -315,7 +317,7 @@ TEST_F(SilentAmplifier, NeedsItsReset) {
   EXPECT_TRUE(can_tap());
 }
 
-TEST_F(Amplifier, IsCalibrated) {
+TEST_F(Amplifier, UsesItsCalibration) {
   const std::array<u32, 5> boost{1, 2, 3, 4, 5}, variant_boost{6, 7, 8, 9, 10};
   const std::array<u32, 3> protection{11, 12, 13}, variant_protection{14, 15, 16};
   struct [[gnu::packed]] {
@@ -355,8 +357,8 @@ TEST_F(Amplifier, IsCalibrated) {
   EXPECT_EQ(number('l92a', 305), 11u);
 }
 
-// A moment without power costs nothing but that moment.
-TEST_F(Amplifier, IsSetUpAgainAfterItHasRestarted) {
+// After a short power loss everything works again.
+TEST_F(Amplifier, IsConfiguredAgainAfterItsRestart) {
   constexpr u32 kOvervoltage = 1 << 16;
   const std::array<u32, 3> protection{11, 12, 13};
   ASSERT_EQ(set(305, protection), IoStatus::ok);
@@ -385,8 +387,8 @@ TEST_F(Amplifier, IsSetUpAgainAfterItHasRestarted) {
   }
 }
 
-// The system's management controller may restart alone, and then its outputs fall.
-TEST_F(Amplifier, IsReleasedAgainByAControllerThatHasRestarted) {
+// The system management controller can restart on its own, which resets its outputs.
+TEST_F(Amplifier, IsReleasedAgainAfterTheControllersRestart) {
   constexpr u32 kResetKey = 'gP23';
   ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(200, 3), 'lpeM'), IoStatus::ok);
   run(soc::kSecond);
@@ -414,7 +416,7 @@ TEST_F(Amplifier, IsReleasedAgainByAControllerThatHasRestarted) {
   EXPECT_TRUE(can_tap()) << "the first request asked the controller again";
 }
 
-TEST_F(Amplifier, MayRestartWhileItIsSetUpAgain) {
+TEST_F(Amplifier, MayRestartDuringItsConfiguration) {
   constexpr soc::Time kLongest = 15 * soc::kMillisecond;
   ASSERT_EQ(audio.power('apa ', 'pw1 '), IoStatus::ok);
   for (soc::Time moment = soc::kMillisecond; moment < kLongest; moment += kLongest / 60) {
@@ -429,8 +431,8 @@ TEST_F(Amplifier, MayRestartWhileItIsSetUpAgain) {
   }
 }
 
-// The speaker's road and the detents' have the first channel in common.
-TEST_F(Amplifier, StaysOnForWhoeverNeedsIt) {
+// The speaker and the detents share the first channel.
+TEST_F(Amplifier, StaysOnWhileAnyClientNeedsIt) {
   constexpr u32 kPort = 0x4101, kFirst = 0x02, kSecond = 0xC4;
   constexpr soc::Time kBoostTime = 2800 * soc::kMicrosecond;
   ASSERT_EQ(audio.power('apa ', 'pw1 '), IoStatus::ok);
@@ -445,8 +447,8 @@ TEST_F(Amplifier, StaysOnForWhoeverNeedsIt) {
   EXPECT_FALSE(is_on());
 }
 
-// The system goes down, and asks again if that fails.
-TEST_F(Amplifier, IsLeftToItsPinsAtTheSecondAttempt) {
+// During shutdown the host repeats the request if it fails.
+TEST_F(Amplifier, IsControlledByItsPinsAfterARepeatedShutdown) {
   constexpr u32 kAllTries = 10, kPinInputs = 0x1400;
   const auto shut_down = [&] {
     const u32 words[] = {kShutdownEvent, 1};
@@ -465,8 +467,8 @@ TEST_F(Amplifier, IsLeftToItsPinsAtTheSecondAttempt) {
   EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
 }
 
-// Whoever asks without the graph.
-TEST_F(Amplifier, FulfilsTheHighestWish) {
+// These clients set their state by a property instead of the graph.
+TEST_F(Amplifier, UsesTheHighestRequestedState) {
   struct Wish {
     u16 state, client;
   };
@@ -486,7 +488,7 @@ TEST_F(Amplifier, FulfilsTheHighestWish) {
   EXPECT_FALSE(is_on());
 }
 
-TEST_F(Amplifier, RefusesWhatItDoesNotHave) {
+TEST_F(Amplifier, RefusesInvalidSettings) {
   constexpr u32 kPin = 301, kChannelImage = 302;
   EXPECT_EQ(set(kPin, u32{9}), IoStatus::bad_argument);
   EXPECT_EQ(set(kPin, u32{8}), IoStatus::ok);
@@ -503,8 +505,8 @@ TEST_F(Amplifier, RefusesWhatItDoesNotHave) {
     }
 }
 
-// A failure is found in the log, from the wires up.
-TEST_F(Amplifier, SaysWhatHasFailed) {
+// The log shows each failed call, from the bus access upwards.
+TEST_F(Amplifier, LogsTheCauseOfAFailure) {
   chip.is_stuck = machine.board.microphone.is_stuck = true;
   EXPECT_NE(haptics.power('pwrd'), IoStatus::ok);
   EXPECT_NE(audio.power('aph ', 'pwrd'), IoStatus::ok);

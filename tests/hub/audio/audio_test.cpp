@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What the microphone hears, as the host receives it.
+// The microphone's recording as the host receives it.
 #include "host/hub/audio.h"
 
 #include <gtest/gtest.h>
@@ -41,7 +41,7 @@ struct Audio : testing::Test {
   host::HubAudio audio{machine.driver};
 };
 
-TEST_F(Audio, ArrivesCompleteAndInTime) {
+TEST_F(Audio, ArrivesCompletelyAndOnTime) {
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
@@ -64,7 +64,7 @@ TEST_F(Audio, ArrivesCompleteAndInTime) {
   EXPECT_EQ(microphone.lost(), 0u);
 }
 
-TEST_F(Audio, HearsOnlyWhileItIsAsked) {
+TEST_F(Audio, IsRecordedOnlyOnRequest) {
   EXPECT_EQ(microphone.clock(), 0u);
   ASSERT_EQ(audio.power('lpai', 'pw1 '), IoStatus::ok);
   EXPECT_EQ(microphone.clock(), 960'000u);
@@ -82,7 +82,7 @@ TEST_F(Audio, HearsOnlyWhileItIsAsked) {
   EXPECT_EQ(audio.sounds.size(), sounds);
 }
 
-TEST_F(Audio, ComesBackWhenTheHardwareDoes) {
+TEST_F(Audio, WorksAgainWhenTheHardwareDoes) {
   microphone.is_stuck = true;
   EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::timed_out);
   for (const u32 node : {'pdm0', 'in0 ', 'mbx0'}) EXPECT_EQ(state_of(node), 'pwrd');
@@ -95,9 +95,9 @@ TEST_F(Audio, ComesBackWhenTheHardwareDoes) {
   EXPECT_EQ(microphone.clock(), 0u);
 }
 
-// The crystal, from which the microphone has its clock, sleeps with the host. What was heard meanwhile can be told from
-// the positions.
-TEST_F(Audio, GoesOnWhileTheHostSleeps) {
+// The crystal that normally clocks the microphone sleeps with the host. The positions in the records show how much was
+// recorded meanwhile.
+TEST_F(Audio, IsRecordedWhileTheHostSleeps) {
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   EXPECT_TRUE(microphone.uses_crystal());
@@ -115,8 +115,8 @@ TEST_F(Audio, GoesOnWhileTheHostSleeps) {
   EXPECT_TRUE(was_heard(audio.history));
 }
 
-// The service hears of that when the host sleeps again: it waits for the amplifier meanwhile.
-TEST_F(Audio, IsKeptForAHostThatWakesForAMoment) {
+// The service learns of the wake-up only when the host sleeps again, because it waits for the amplifier meanwhile.
+TEST_F(Audio, IsKeptForAHostThatWakesBriefly) {
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
   std::vector<u64> ends;
@@ -139,8 +139,8 @@ TEST_F(Audio, IsKeptForAHostThatWakesForAMoment) {
   EXPECT_NEAR(static_cast<double>(ends[1]), 64'000, 330);
 }
 
-// Somebody else has listened before.
-TEST_F(Audio, BeginsWithWhatWasHeardBefore) {
+// Another client has used the microphone before.
+TEST_F(Audio, BeginsWithTheRecordedHistory) {
   microphone.sound = [](double seconds) { return std::sin(100 * seconds * seconds); };
   ASSERT_EQ(audio.power('lai ', 'runn'), IoStatus::ok);
   machine.session.run_for(soc::kSecond / 2);
@@ -153,8 +153,8 @@ TEST_F(Audio, BeginsWithWhatWasHeardBefore) {
   EXPECT_TRUE(was_heard(all)) << "without a gap";
 }
 
-// So that the first words are not lost when the host wakes and asks.
-TEST_F(Audio, ListensForAWhileWhenTheWristIsRaised) {
+// So the first words are not lost while the host wakes up.
+TEST_F(Audio, IsRecordedForAWhileAfterAWristRaise) {
   constexpr u32 kListensOnGesture = 400, kOn = 1;
   machine.board.wear(
       {{soc::Wrist::lowered, 1}, {soc::Wrist::still, 3}, {soc::Wrist::raised, 0.8}, {soc::Wrist::still, 20}});
@@ -175,7 +175,7 @@ TEST_F(Audio, ListensForAWhileWhenTheWristIsRaised) {
   EXPECT_EQ(microphone.clock(), 0u);
 }
 
-TEST_F(Audio, AnswersForItsNodes) {
+TEST_F(Audio, NodesAnswerRequests) {
   EXPECT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'in0 ', 7}).status, IoStatus::ok);
   EXPECT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'in0 ', 8}).status, IoStatus::busy);
   EXPECT_EQ(audio.command(NodeCommand::detach, std::array<u32, 2>{'in0 ', 8}).status,
@@ -189,7 +189,7 @@ TEST_F(Audio, AnswersForItsNodes) {
   EXPECT_EQ(unknown.status, IoStatus::ok);
   EXPECT_EQ(unknown.data, host::HubBytes(4));
 
-  constexpr u32 kOwn = 12'345;  // the node keeps what it does not know
+  constexpr u32 kOwn = 12'345;  // a node stores properties that it does not know
   const u32 value = 42;
   EXPECT_EQ(audio.set('in0 ', kOwn, value), IoStatus::ok);
   EXPECT_EQ(Reader(audio.property('in0 ', kOwn).data).read<u32>(), value);
@@ -198,13 +198,13 @@ TEST_F(Audio, AnswersForItsNodes) {
             IoStatus::bad_argument);
 }
 
-// While the host listens too: both have the whole sound, and neither ends it for the other.
-TEST_F(Audio, TellsHowLoudItIs) {
+// The host records at the same time: both get the whole recording, and neither ends it for the other.
+TEST_F(Audio, CanMeasureLoudnessWhileTheHostRecords) {
   host::HubService& exposure = machine.driver.service("bev-envsense");
   EXPECT_EQ(exposure.command(kStartMeasuring).status, IoStatus::not_ready);
   ASSERT_EQ(exposure.set(kExposureConfiguration, ExposureConfiguration{.period = 1000, .duration = 500}),
             IoStatus::ok);
-  microphone.sound = [](double seconds) {  // 97 dB at 1 kHz, later 110
+  microphone.sound = [](double seconds) {  // 97 dB at 1 kHz, later 110 dB
     return (seconds < 2.8 ? 0.1 : 0.4472) * std::sin(2 * std::numbers::pi * 1000 * seconds);
   };
   const double start = static_cast<double>(machine.chip.core.now()) / static_cast<double>(soc::kSecond);

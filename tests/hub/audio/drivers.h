@@ -1,11 +1,12 @@
 #pragma once
 #include "common/types.h"
 
-// Commands of the played service.
-constexpr u32 kUseComponent = 32;  // ComponentRequest and its configuration
-constexpr u32 kUseStream = 33;     // u32: whether it runs. It sends 24 bits by port 1 and hears 16 bits there
-constexpr u32 kSendSamples = 34;   // u32 each
-constexpr u32 kHearSamples = 35;   // u32: how many; answers them
+// Commands of the test service.
+constexpr u32 kUseComponent = 32;  // payload: ComponentRequest and its configuration
+// payload: u32, whether the stream runs; it sends 24 bits on port 1 and receives 16 bits there.
+constexpr u32 kUseStream = 33;
+constexpr u32 kSendSamples = 34;  // payload: u32 for each sample
+constexpr u32 kHearSamples = 35;  // payload: u32, the number of samples to return
 
 enum class ComponentOperation : u32 { find, power_on, power_off, set_up, clear, enable, disable };
 struct ComponentRequest {

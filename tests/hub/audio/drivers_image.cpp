@@ -1,7 +1,7 @@
 // image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
 // image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
-// The always-on image with a service by which the host uses audio blocks that no node needs.
+// The always-on image with a test service, through which the host uses audio blocks that no node needs.
 #include "hub/audio/drivers/mca/stream.h"
 #include "hub/framework/services/registry.h"
 #include "tests/hub/audio/drivers.h"
@@ -34,7 +34,8 @@ IoStatus operate(Component& component, ComponentOperation operation, Bytes confi
 
 class Drivers final : public HMXService {
  public:
-  IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::ok; }  // other services have wishes
+  // All services get the host's settings.
+  IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::ok; }
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     Reader reader(data);

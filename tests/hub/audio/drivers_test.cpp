@@ -1,4 +1,4 @@
-// What the blocks of the audio hardware do that no node of the always-on image needs.
+// Functions of the audio hardware's drivers that no node of the always-on image uses.
 #include "tests/hub/audio/drivers.h"
 
 #include <gtest/gtest.h>
@@ -86,7 +86,7 @@ TEST_F(AudioDrivers, AreFoundByName) {
   EXPECT_EQ(use('dec1', 'deci', find), IoStatus::not_found);
 }
 
-TEST_F(AudioDrivers, WhatWasDoneToTheClocksStandsInTheCrashLog) {
+TEST_F(AudioDrivers, TheCrashLogShowsTheLastClockChanges) {
   constexpr u64 kClock = chip::kPowerBlock + 0x3500C;
   constexpr u32 kOn = 1u << 31, kPending = 1 << 30;
   ASSERT_EQ(use('mck1', 'clk ', enable), IoStatus::ok);
@@ -108,7 +108,7 @@ TEST_F(AudioDrivers, WhatWasDoneToTheClocksStandsInTheCrashLog) {
   EXPECT_GE(u64{poll.time}, u64{write.time});
 }
 
-TEST_F(AudioDrivers, AStreamSendsAndHears) {
+TEST_F(AudioDrivers, AStreamSendsAndReceives) {
   constexpr u32 kRate = 48'000, kPort = 1;
   soc::SerialPorts& ports = machine.board.serial_ports;
   ports.hear = [](u32, u64 number) { return static_cast<u32>(number & 0xFFFF); };
@@ -171,8 +171,8 @@ host::HubBytes firmware(const std::vector<Segment>& segments) {
   return host::join(image, table, bytes_of(trailer));
 }
 
-// In its first and its last segment. One that there is not ends the segment.
-TEST_F(AudioProcessor, FirmwareSetsRegisters) {
+// In its first and last segment. An invalid register ends the segment.
+TEST_F(AudioProcessor, FirmwareCanSetRegisters) {
   const Segment before{0x8'0400, 1, 0x100'0000, 2, 0x8'0404, 3}, memory{0x1111'1111}, after{0x8'0408, 4};
   ASSERT_EQ(start(firmware({before, memory, after})), IoStatus::ok);
   EXPECT_EQ(read(0x8'0400), 1u);
@@ -188,9 +188,9 @@ TEST_F(AudioProcessor, FirmwareSetsRegisters) {
   EXPECT_EQ(start(firmware({most, memory, most})), IoStatus::ok);
 }
 
-// While the processor has its firmware, which lets interrupts through.
-TEST_F(AudioProcessor, AMicrophoneConnectIsHeard) {
-  constexpr u32 kRanDry = 1 << 1, kSender = 6;  // behind the receivers
+// Only while the processor has its firmware, which enables the interrupts.
+TEST_F(AudioProcessor, HandlesInterruptsOfAMicrophoneConnection) {
+  constexpr u32 kRanDry = 1 << 1, kSender = 6;  // senders come after the receivers
   const u32 frames[] = {15, 2, ~0u, 0, 0, 0};
   soc::AudioProcessor& processor = machine.board.audio_processor;
   ASSERT_EQ(start(host::audio_processor_firmware()), IoStatus::ok);

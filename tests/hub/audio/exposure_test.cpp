@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// How loud it is, as the host is told.
+// Sound exposure: the loudness levels and warnings that the host gets.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -22,7 +22,7 @@ struct Exposure : testing::Test {
     }
   };
   Exposure() {
-    microphone.sound = [this](double seconds) {  // at 0 as loud as the loudest sine
+    microphone.sound = [this](double seconds) {  // amplitude 1 is the loudest sine
       return std::pow(10, loudness / 20) * std::sin(2 * std::numbers::pi * frequency * seconds);
     };
   }
@@ -48,14 +48,14 @@ struct Exposure : testing::Test {
     return audio.set('dos0', kListenerControl, std::array<u32, 4>{type, size, on, 0});
   }
 
-  double loudness = -20, frequency = 1000;  // dB, Hz
+  double loudness = -20, frequency = 1000;  // in dB and Hz
   Booted machine;
   soc::Microphone& microphone = machine.board.microphone;
   host::HubAudio audio{machine.driver};
   host::HubService& service = machine.driver.service("bev-envsense");
 };
 
-TEST_F(Exposure, GoesThroughItsStates) {
+TEST_F(Exposure, HasTheExpectedStates) {
   EXPECT_EQ(get(kExposureState), 'redy');
   EXPECT_EQ(get<float>(kCalibration), 0) << "not configured yet";
   EXPECT_EQ(service.command(kStartMeasuring).status, IoStatus::not_ready);
@@ -74,7 +74,7 @@ TEST_F(Exposure, GoesThroughItsStates) {
   EXPECT_EQ(get(kExposureState), 'cnfg');
 }
 
-TEST_F(Exposure, RefusesWhatDoesNotFit) {
+TEST_F(Exposure, RefusesInvalidRequests) {
   constexpr struct {
     u32 key, room;
   } kTooSmall[] = {
@@ -90,7 +90,7 @@ TEST_F(Exposure, RefusesWhatDoesNotFit) {
   EXPECT_EQ(service.command(34).status, IoStatus::unsupported);
 }
 
-TEST_F(Exposure, SaysWhoItIs) {
+TEST_F(Exposure, AnswersIdentificationCommands) {
   const auto text = [](const host::HubBytes& bytes) {
     return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   };
@@ -103,8 +103,8 @@ TEST_F(Exposure, SaysWhoItIs) {
   EXPECT_EQ(service.command(kNoExposureCommand).status, IoStatus::ok);
 }
 
-// A host that sleeps is woken by a warning, but not by a level.
-TEST_F(Exposure, WarnsAgainAfterAWhile) {
+// A warning wakes a sleeping host, a level does not.
+TEST_F(Exposure, RepeatsItsWarningAfterTheHoldOffTime) {
   loudness = 0;  // 117 dB
   start({.hold_off = 6000, .period = 1000, .duration = 200});
   machine.driver.stop();
@@ -120,7 +120,7 @@ TEST_F(Exposure, WarnsAgainAfterAWhile) {
   EXPECT_EQ(microphone.clock(), 0u);
 }
 
-TEST_F(Exposure, TellsWhenManyLevelsWait) {
+TEST_F(Exposure, NotifiesTheHostWhenManyLevelsWait) {
   start({.period = 100, .duration = 100});
   while (get(kWaitingLevels) < 119) machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(get(kManyLevelsCount), 0u);
@@ -146,7 +146,7 @@ TEST_F(Exposure, TellsWhenManyLevelsWait) {
   EXPECT_EQ(reader.left(), 0u);
 }
 
-TEST_F(Exposure, MissesPeriodsWithoutAMicrophone) {
+TEST_F(Exposure, CountsPeriodsWithoutAWorkingMicrophone) {
   microphone.is_stuck = true;
   start({.period = 1000, .duration = 500});
   machine.session.run_for(2500 * soc::kMillisecond);
@@ -160,8 +160,8 @@ TEST_F(Exposure, MissesPeriodsWithoutAMicrophone) {
   EXPECT_EQ(get(kMissedPeriods), 0u);
 }
 
-// The one that has begun is finished.
-TEST_F(Exposure, LeavesTheMicrophoneToOthers) {
+// The current period is completed first.
+TEST_F(Exposure, CanBePausedForOtherClients) {
   start({.period = 1000, .duration = 500});
   machine.session.run_for(1200 * soc::kMillisecond);
   EXPECT_NE(microphone.clock(), 0u);
@@ -182,7 +182,7 @@ TEST_F(Exposure, LeavesTheMicrophoneToOthers) {
   EXPECT_EQ(told().size(), 1u);
 }
 
-TEST_F(Exposure, DoesNotCountWhatTheWatchItselfPlays) {
+TEST_F(Exposure, IgnoresPeriodsWithSoundsOfTheWatch) {
   host::HubHaptics haptics{machine.driver};
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
@@ -199,8 +199,8 @@ TEST_F(Exposure, DoesNotCountWhatTheWatchItselfPlays) {
   EXPECT_EQ(told().size(), 1u);
 }
 
-// Also if the watch sounded until the period before ended.
-TEST_F(Exposure, CountsAgainWhenTheWatchIsQuiet) {
+// Also if the watch was still playing when the previous period ended.
+TEST_F(Exposure, ContinuesWhenTheWatchIsSilentAgain) {
   host::HubHaptics haptics{machine.driver};
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
@@ -216,7 +216,7 @@ TEST_F(Exposure, CountsAgainWhenTheWatchIsQuiet) {
   EXPECT_EQ(told().size(), 1u);
 }
 
-TEST_F(Exposure, ItsRequestsForTheMicrophoneAreToldApart) {
+TEST_F(Exposure, ItsMicrophoneRequestsAreProfiledSeparately) {
   constexpr u32 kAsked = 22;
   host::HubService& profile = machine.driver.service("profile");
   const ProfileConfiguration audio_events{11, 5, ProfileMode::set, 1, {}};
@@ -231,7 +231,7 @@ TEST_F(Exposure, ItsRequestsForTheMicrophoneAreToldApart) {
   EXPECT_EQ(requests, (std::vector<u32>{0, 1, 2})) << "at once, with the next period, and at its end";
 }
 
-TEST_F(Exposure, HearsAsTheEarDoes) {
+TEST_F(Exposure, UsesTheAWeightingCurve) {
   constexpr std::pair<double, double> kCurve[] = {
       {50, -30.2}, {100, -19.1}, {250, -8.6}, {1000, 0}, {4000, 1.0}};
   start({.period = 500, .duration = 300});
@@ -242,7 +242,7 @@ TEST_F(Exposure, HearsAsTheEarDoes) {
   }
 }
 
-TEST_F(Exposure, PlaysLevelsForTests) {
+TEST_F(Exposure, CanSimulateLevelsForTests) {
   start({.too_loud = 84, .period = 500, .duration = 100});
   ASSERT_EQ(service.set(kPlayedLevel, u32{85}), IoStatus::ok);
   EXPECT_EQ(get(kPlayedLevel), 0u);

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// Each step that the audio hardware has to confirm fails, once or for good.
+// Every operation that the audio hardware has to confirm fails, once or permanently.
 #include <gtest/gtest.h>
 
 #include <deque>
@@ -13,9 +13,9 @@
 
 namespace {
 struct Steps {
-  u32 count = 0, failing = ~0u;  // the number of the one that fails
+  u32 count = 0, failing = ~0u;  // number of the operation that fails
   bool is_for_good = false;
-  u64 dead = 0;  // its register, from then on
+  u64 dead = 0;  // the failing register, if the failure is permanent
 
   bool fails(u64 address) {
     const bool is_it = count++ == failing || address == dead;
@@ -24,8 +24,8 @@ struct Steps {
   }
 };
 
-// Some registers between the core and their hardware: a write that fails does not reach it, and stays pending. Only changes
-// of some bits are steps.
+// Registers between the core and the hardware. A failing write does not reach the hardware and stays pending. Only
+// changes of certain bits count as operations.
 class Unreliable final : public soc::Device {
  public:
   Unreliable(soc::Core& core, Steps& steps, soc::Device& hardware, u64 block, u64 start, u64 size,
@@ -69,8 +69,8 @@ struct AudioFailures : testing::Test {
                              in_power_manager(offset), size, pending);
     };
     watch_power(0x3'5004, 0x5C, 1u << 30);            // clocks
-    watch_power(0x3'9808, 0x30, 1u << 30 | 1 << 18);  // and those of microphones
-    watch_power(0x8'8010, 0xA4, 0);                   // domains
+    watch_power(0x3'9808, 0x30, 1u << 30 | 1 << 18);  // clocks of the microphones
+    watch_power(0x8'8010, 0xA4, 0);                   // power domains
     registers.emplace_back(machine.chip.core, steps, machine.chip.window("always-on control"), kAlwaysOnBlock,
                            kGate, 4, 1 << 1);
     const auto watch_interface = [this](u64 offset, u32 pending, u32 confirmed) {
@@ -85,7 +85,7 @@ struct AudioFailures : testing::Test {
 
   u64 power(u64 offset) { return machine.chip.power_manager.get(chip::in_power_manager(offset)); }
 
-  // The registers of what is on.
+  // Returns the registers of everything that is switched on.
   std::set<u64> powered() {
     std::set<u64> on;
     const auto look = [&](std::initializer_list<u64> offsets, u32 bits) {
@@ -96,7 +96,7 @@ struct AudioFailures : testing::Test {
     look({0x3'5004, 0x3'5008, 0x3'500C, 0x3'505C, 0x3'5020, 0x3'502C, 0x3'9824, 0x3'9828, 0x3'9834},
          1u << 31);
     look({0x3'980C}, 1 << 19);
-    for (const u32 shim : {0x3F, 0x4D})  // and the fabric behind it
+    for (const u32 shim : {0x3F, 0x4D})  // including the fabric behind it
       if (const u64 state = chip::always_on_power_state(shim); machine.chip.power_manager.get(state) & 0xF)
         on.insert(chip::kAlwaysOnPowerManager + state);
     if (machine.chip.window("always-on control").get(kGate) & 1) on.insert(chip::kAlwaysOnBlock + kGate);
@@ -109,14 +109,14 @@ struct AudioFailures : testing::Test {
     return audio.sounds.size();
   }
   void fail(u32 step, bool for_good) { steps = {.failing = step, .is_for_good = for_good}; }
-  // Then what it has kept on goes off, though nobody asks.
+  // Ends the failure; then everything that is still on without a client is switched off.
   void recover() {
     fail(~0u, false);
     machine.session.run_for(soc::kSecond / 4);
     EXPECT_EQ(powered(), std::set<u64>{});
   }
 
-  // For a moment
+  // Lets the host sleep for a moment.
   void sleep() {
     constexpr u32 kAudioLink = 37;
     const host::LinkEndpoint& link = machine.driver.link(kAudioLink);
@@ -144,14 +144,14 @@ struct AudioFailures : testing::Test {
 
   Booted machine;
   host::HubHaptics haptics{machine.driver};
-  host::HubAudio audio{machine.driver};  // who comes last hears
+  host::HubAudio audio{machine.driver};  // created last, so it receives the recordings
   Steps steps;
   std::deque<Unreliable> registers;
 };
 
-TEST_F(AudioFailures, LeaveNothingOnAndNothingBehind) {
+TEST_F(AudioFailures, LeaveNothingSwitchedOn) {
   ASSERT_EQ(powered(), std::set<u64>{});
-  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);  // what it sets once stays
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);  // some settings are made only once and stay
   ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
   for (const u32 chain : {'lpai', 'lai ', 'aprv', 'dos0', 'lgai'}) {
     fail(~0u, false);
@@ -161,7 +161,8 @@ TEST_F(AudioFailures, LeaveNothingOnAndNothingBehind) {
     const u32 all_steps = steps.count;
     ASSERT_GE(steps_up, 16u);
     ASSERT_GE(all_steps, steps_up + 10);
-    u32 failures = 0;  // of the way up; a clock that stays on where it is needed later is none
+    // Failures while switching on; a clock that stays on because it is needed later does not count.
+    u32 failures = 0;
     for (const bool for_good : {false, true})
       for (u32 step = 0; step < all_steps; ++step) {
         SCOPED_TRACE(testing::Message()
@@ -192,8 +193,9 @@ TEST_F(AudioFailures, LeaveNothingOnAndNothingBehind) {
   }
 }
 
-// A clock that others need as well is not touched. A better one, with another frequency, interrupts them only.
-TEST_F(AudioFailures, DisturbNobodyElse) {
+// A clock that is used by others is not changed. Only a switch to a better clock with another frequency interrupts
+// them.
+TEST_F(AudioFailures, DoNotAffectOtherClients) {
   const std::array<u32, 2> clock{'plla', 2'400'000};
   ASSERT_EQ(audio
                 .command(NodeCommand::set_property, std::array<u32, 3>{'pdm0', kBetterClock, sizeof clock},
@@ -212,7 +214,7 @@ TEST_F(AudioFailures, DisturbNobodyElse) {
   EXPECT_EQ(machine.board.microphone.clock(), 2'400'000u);
   EXPECT_GT(sounds_in(100 * soc::kMillisecond), 3u);
   ASSERT_EQ(audio.power('hpai', 'idle'), IoStatus::ok);
-  u32 failures = 0;  // that have kept the better clock away
+  u32 failures = 0;  // failures that prevented the better clock
   for (u32 step = 0; step < all_steps; ++step) {
     SCOPED_TRACE(testing::Message() << "step " << step << " of " << all_steps);
     fail(step, false);
@@ -228,8 +230,9 @@ TEST_F(AudioFailures, DisturbNobodyElse) {
   EXPECT_GE(failures, 16u);
 }
 
-// The host takes the crystal along. A clock that cannot leave it at that time does so as soon as it can.
-TEST_F(AudioFailures, DoNotSilenceTheMicrophoneForGood) {
+// The crystal sleeps with the host. If a clock cannot be switched to another source at that time, it is switched as
+// soon as possible.
+TEST_F(AudioFailures, DoNotSilenceTheMicrophonePermanently) {
   const soc::Microphone& microphone = machine.board.microphone;
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
   for (u32 step = 0; step < 6; ++step) {
@@ -247,7 +250,7 @@ TEST_F(AudioFailures, DoNotSilenceTheMicrophoneForGood) {
   }
 }
 
-TEST_F(AudioFailures, OfHapticsLeaveNothingOnEither) {
+TEST_F(AudioFailures, InHapticsLeaveNothingSwitchedOn) {
   load_haptics();
   tap();
   fail(~0u, false);
@@ -271,8 +274,8 @@ TEST_F(AudioFailures, OfHapticsLeaveNothingOnEither) {
     }
 }
 
-// Everybody comes and goes, and the host sleeps and wakes, while parts of the hardware fail and work again.
-TEST_F(AudioFailures, AreOverWhateverHappenedMeanwhile) {
+// Clients start and stop, and the host sleeps and wakes, while parts of the hardware fail and work again.
+TEST_F(AudioFailures, AreOverOnceTheHardwareWorks) {
   constexpr u32 kChains[] = {'aph ', 'aphd', 'apa ', 'aohp', 'lpai', 'lai ', 'lgai', 'aprv', 'hpai'},
                 kStates[] = {'idle', 'pw0 ', 'pw1 ', 'pwrd', 'runn'};
   constexpr int kRounds = 8, kRequests = 40;

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// The nodes and chains of the audio service, as its host sees them and switches them by hand.
+// Nodes and chains of the audio service: their properties, and switching them manually for diagnosis.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -13,7 +13,7 @@ struct Shown {
   u32 id;
   u64 size;
 };
-// By a node's class; 0 is what all have.
+// Properties and their sizes by class of a node; class 0 stands for all nodes.
 const std::multimap<u32, std::vector<Shown>> kShown = {
     {0, {{0, 4}, {1, 4}, {2, 4}, {3, 4}, {10, 4}, {11, 4}, {12, 4}, {99'999, 4}}},
     {'FWAt', {{200, 4}, {201, 4}, {202, 4}, {203, 4}}},
@@ -111,7 +111,7 @@ struct AudioGraph : testing::Test {
   host::HubAudio audio{machine.driver};
 };
 
-TEST_F(AudioGraph, EveryNodeShowsAllOfItsProperties) {
+TEST_F(AudioGraph, EveryNodeHasAllItsProperties) {
   const auto expect = [&](u32 node, const std::vector<Shown>& shown) {
     for (const auto& [id, size] : shown) {
       const host::HubAnswer answer = get(node, id);
@@ -143,7 +143,7 @@ TEST_F(AudioGraph, EveryNodeShowsAllOfItsProperties) {
   EXPECT_EQ(get('in0 ', kOutputFormat, 12).status, IoStatus::bad_argument);
 }
 
-TEST_F(AudioGraph, TheServiceTellsWhatItIs) {
+TEST_F(AudioGraph, TheServiceReportsItsVersionAndName) {
   host::HubService& service = machine.driver.service("bev-audio");
   const auto text = [&](u32 key) {
     const host::HubBytes data = service.get(key).data;
@@ -163,7 +163,7 @@ TEST_F(AudioGraph, TheServiceTellsWhatItIs) {
   EXPECT_EQ(audio.command(NodeCommand::debug, {}).status, IoStatus::bad_argument);
 }
 
-TEST_F(AudioGraph, TakesWhatIsMeantToBeSet) {
+TEST_F(AudioGraph, AcceptsOnlyWritableProperties) {
   const std::array<u32, 4> format{'PCML', 8000, 1, 2};
   const std::array<u32, 3> half{'PCML', 8000, 1};
   EXPECT_EQ(set('prov', kOutputFormat, format), IoStatus::ok);
@@ -175,7 +175,7 @@ TEST_F(AudioGraph, TakesWhatIsMeantToBeSet) {
   EXPECT_EQ(set('prov', kEnabled, 1), IoStatus::ok);
   EXPECT_EQ(number('prov', kEnabled), 1u);
 
-  constexpr u32 kOwn = 500, kFree = 12;  // words of the host
+  constexpr u32 kOwn = 500, kFree = 12;  // custom properties of the host
   for (u32 i = 0; i < 11; ++i) EXPECT_EQ(set('edtC', kOwn + i, i), IoStatus::ok);
   EXPECT_EQ(number('edtC', kOwn + 3), 3u);
   EXPECT_EQ(number('edtC', kFree), 9u);
@@ -184,8 +184,8 @@ TEST_F(AudioGraph, TakesWhatIsMeantToBeSet) {
   EXPECT_EQ(attach('in0 ', 7), IoStatus::not_permitted);
 }
 
-// So that somebody can look at the hardware in that state.
-TEST_F(AudioGraph, WhoeverIsAttachedMayHoldANodeInAState) {
+// This lets a developer inspect the hardware in that state.
+TEST_F(AudioGraph, AnAttachedClientCanHoldANodeInAState) {
   EXPECT_EQ(set('in0 ', kHeld, 'pwrd'), IoStatus::bad_argument);
   ASSERT_EQ(attach('in0 ', 7), IoStatus::ok);
   ASSERT_EQ(set('in0 ', kHeld, 'pwrd'), IoStatus::ok);
@@ -200,8 +200,8 @@ TEST_F(AudioGraph, WhoeverIsAttachedMayHoldANodeInAState) {
   EXPECT_FALSE(audio.sounds.empty());
 }
 
-// Those behind the pump that do not run drop what they are given.
-TEST_F(AudioGraph, ByHandThePumpSwitchesItsWholeRoad) {
+// Nodes behind the pump that do not run drop their samples.
+TEST_F(AudioGraph, ThePumpCanBeSwitchedWithItsWholePath) {
   EXPECT_EQ(set('in0 ', kRunning, 1), IoStatus::not_permitted) << "without power";
   machine.board.microphone.is_stuck = true;
   ASSERT_EQ(set('in0 ', kPowered, 1), IoStatus::ok);
@@ -222,7 +222,7 @@ TEST_F(AudioGraph, ByHandThePumpSwitchesItsWholeRoad) {
   EXPECT_EQ(machine.board.microphone.clock(), 0u);
 }
 
-TEST_F(AudioGraph, AChainCanBeSwitchedByHandAndReset) {
+TEST_F(AudioGraph, AChainCanBeSwitchedAndReset) {
   EXPECT_EQ(set('lpai', kRunning, 1), IoStatus::not_ready);
   ASSERT_EQ(set('lpai', kPowered, 1), IoStatus::ok);
   ASSERT_EQ(set('lpai', kRunning, 1), IoStatus::ok);
@@ -261,14 +261,14 @@ struct RaisedWrist : AudioGraph {
   }
 };
 
-TEST_F(RaisedWrist, MayStartThePump) {
+TEST_F(RaisedWrist, CanStartThePump) {
   ASSERT_TRUE(machine.session.run_until([&] { return !audio.wakes.empty(); }, 3 * soc::kSecond));
   EXPECT_EQ(audio.wakes[0].source, 'in0 ');
   EXPECT_EQ(audio.wakes[0].kind, AudioPacketKind::wake);
   EXPECT_EQ(states({'pdm0', 'in0 ', 'mbx0'}), std::vector<u32>(3, 'runn'));
 }
 
-TEST_F(RaisedWrist, IsToldToAHostThatSleptMeanwhile) {
+TEST_F(RaisedWrist, IsReportedToAHostThatWasAsleep) {
   machine.driver.stop();
   machine.session.run_for(3 * soc::kSecond);
   EXPECT_TRUE(audio.wakes.empty());
@@ -278,8 +278,8 @@ TEST_F(RaisedWrist, IsToldToAHostThatSleptMeanwhile) {
   EXPECT_EQ(audio.wakes[0].source, 'in0 ');
 }
 
-// To look at the rest of the image without audio.
-TEST(AudioAside, NothingReachesTheHardware) {
+// For diagnosing the rest of the image without audio.
+TEST(AudioAside, ABootArgumentKeepsAudioFromTheHardware) {
   constexpr u32 kAside = 1u << 31;
   host::HubMachine machine;
   machine.session.image.patches().set('adbg', kAside);

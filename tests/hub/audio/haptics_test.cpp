@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What the wearer feels of the waveforms that the host loads.
+// Playing waveforms that the host has loaded, up to the movement of the motor.
 #include "host/hub/haptics.h"
 
 #include <gtest/gtest.h>
@@ -38,7 +38,7 @@ struct Haptics : testing::Test {
   Taps& taps = machine.board.motor.pulses;
 };
 
-TEST_F(Haptics, ATapIsFeltOnce) {
+TEST_F(Haptics, ATapIsPlayedOnce) {
   EXPECT_EQ(haptics.tap(0), IoStatus::not_ready);
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   const soc::Time asked = machine.chip.now();
@@ -51,7 +51,7 @@ TEST_F(Haptics, ATapIsFeltOnce) {
   EXPECT_EQ(state(), 'pwrd');
 }
 
-TEST_F(Haptics, ARequestIsAsLongAsItsEntries) {
+TEST_F(Haptics, TheSizeOfARequestMustMatchItsEntries) {
   constexpr u64 kWithOne = 60;
   ClientPlayHapticRequest request{.chain = 'aohp', .count = 1};
   request.entries[0] = {.amplifier = 16, .asset = 0, .gain = 1 << 16};
@@ -63,9 +63,9 @@ TEST_F(Haptics, ARequestIsAsLongAsItsEntries) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
-// The waveform does not fit into the FIFO at once. While it is being played, the host loads other waveforms and replaces this
-// one; the replacement is delayed until all samples have been read.
-TEST_F(Haptics, ALongOneIsFeltWithoutAGap) {
+// The waveform is longer than the FIFO. While it is being played, the host loads other waveforms and replaces this one;
+// the replacement is delayed until all samples have been read.
+TEST_F(Haptics, ALongWaveformIsPlayedWithoutGaps) {
   constexpr u32 kSettlingFrames = 20;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.tap(1), IoStatus::ok);
@@ -87,8 +87,8 @@ TEST_F(Haptics, ALongOneIsFeltWithoutAGap) {
   EXPECT_NEAR(static_cast<double>(taps[1].end - taps[1].start) / soc::kMillisecond, 15, 1) << "the new one";
 }
 
-// The host may run the chain without a request to play.
-TEST_F(Haptics, AnUnusedWaveformIsReplacedAtOnce) {
+// The host can run the chain without a request to play.
+TEST_F(Haptics, AnUnusedWaveformIsReplacedImmediately) {
   ClientPlayHapticRequest request{.chain = 'aohp', .count = 1};
   request.entries[0] = {.amplifier = channelKey(1), .asset = 1, .gain = 1 << 16};
   ASSERT_EQ(audio.set('bhap', kPrepareToPlay, request), IoStatus::ok);
@@ -98,7 +98,7 @@ TEST_F(Haptics, AnUnusedWaveformIsReplacedAtOnce) {
   EXPECT_LT(machine.chip.now() - asked, soc::kMillisecond);
 }
 
-TEST_F(Haptics, EndsWhenItsPowerIsTaken) {
+TEST_F(Haptics, EndWhenTheirPowerIsSwitchedOff) {
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.tap(1), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
@@ -113,7 +113,7 @@ TEST_F(Haptics, EndsWhenItsPowerIsTaken) {
   EXPECT_EQ(taps.size(), 2u);
 }
 
-TEST_F(Haptics, ARefusedOneLeavesTheNextPossible) {
+TEST_F(Haptics, ARefusedRequestDoesNotBlockTheNextOne) {
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   EXPECT_EQ(haptics.tap(20), IoStatus::bad_argument);
   ClientPlayHapticRequest too_many{.chain = 'aohp', .count = 3};
@@ -128,8 +128,8 @@ TEST_F(Haptics, ARefusedOneLeavesTheNextPossible) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
-// Each channel counts; of two entries for the same one, the last one is played.
-TEST_F(Haptics, AreCountedByTheirWaveforms) {
+// Each channel counts separately; of two entries for the same channel, only the last one is played.
+TEST_F(Haptics, AreCountedByWaveform) {
   constexpr u32 kPlayCounts = 207;
   const auto counts = [&] {
     const host::HubAnswer answer = audio.property('bhap', kPlayCounts);
@@ -151,8 +151,8 @@ TEST_F(Haptics, AreCountedByTheirWaveforms) {
   EXPECT_EQ(counts(), std::pair(0u, 0u));
 }
 
-// The manager powers the amplifiers itself, and a little longer than they are needed.
-TEST_F(Haptics, TheManagerTapsAndLetsGo) {
+// The manager switches the amplifier on itself, and keeps it on a little longer than necessary.
+TEST_F(Haptics, TheManagerSwitchesTheAmplifierOnAndOff) {
   host::HubService& manager = machine.driver.service("bev-haptics-manager");
   const PlayAssetRequest request{.client = kHapticsHost, .gains = {1 << 16, 0}, .assets = {0, kNoAsset}};
   for (u64 i = 1; i <= 3; ++i) {
@@ -166,8 +166,8 @@ TEST_F(Haptics, TheManagerTapsAndLetsGo) {
   EXPECT_EQ(taps.size(), 3u);
 }
 
-// Of a host that sleeps when the amplifier comes to rest, too.
-TEST_F(Haptics, AreCountedForTheHost) {
+// Also if the host sleeps when the amplifier is switched off.
+TEST_F(Haptics, AreReportedInWakeHints) {
   constexpr u8 kAskedByHost = 57;
   host::HubService& manager = machine.driver.service("bev-haptics-manager");
   host::HubService& hints = machine.driver.service("wakehint");
@@ -191,8 +191,8 @@ TEST_F(Haptics, AreCountedForTheHost) {
   }
 }
 
-// What the amplifier does not do leaves nothing on, and is possible again when it does.
-TEST_F(Haptics, ComeBackWithTheAmplifier) {
+// A failed operation leaves nothing switched on, and works again when the amplifier does.
+TEST_F(Haptics, WorkAgainWhenTheAmplifierDoes) {
   const auto is_off = [&] { return !amplifier.plays(0) && !amplifier.plays(1); };
   amplifier.is_stuck = true;
   EXPECT_NE(haptics.power('pwrd'), IoStatus::ok);
@@ -211,7 +211,7 @@ TEST_F(Haptics, ComeBackWithTheAmplifier) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
-TEST_F(Haptics, GoOnWhileTheHostSleeps) {
+TEST_F(Haptics, ContinueWhileTheHostSleeps) {
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.tap(1), IoStatus::ok);
   machine.driver.stop();
@@ -223,8 +223,8 @@ TEST_F(Haptics, GoOnWhileTheHostSleeps) {
   EXPECT_FALSE(amplifier.plays(1));
 }
 
-// The amplifier's boost converter is started again before the wearer notices.
-TEST_F(Haptics, GoOnWhenTheBoostConverterGivesUp) {
+// The amplifier's boost converter is restarted before the wearer notices.
+TEST_F(Haptics, ContinueAfterTheBoostConverterFailed) {
   constexpr u32 kBoostFailed = 1 << 21;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.tap(1), IoStatus::ok);
@@ -237,8 +237,8 @@ TEST_F(Haptics, GoOnWhenTheBoostConverterGivesUp) {
   EXPECT_NEAR(static_cast<double>(taps[0].end - taps[0].start) / soc::kMillisecond, 99, 0.5);
 }
 
-// For the time when nothing else is awake.
-TEST_F(Haptics, TheAmplifierGetsWaveformsOfItsOwn) {
+// The amplifier can play these waveforms when everything else sleeps.
+TEST_F(Haptics, TheAmplifierStoresItsOwnWaveforms) {
   constexpr u32 kMemory = 0x1000'1000;
   const std::vector<s16> samples = host::tap_waveform(200, 4);
   ASSERT_EQ(haptics.load_waveform(0, samples, 'lpeM'), IoStatus::ok);
@@ -261,7 +261,7 @@ TEST_F(Haptics, TheAmplifierGetsWaveformsOfItsOwn) {
   EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
 }
 
-TEST_F(Haptics, TheAmplifiersRegistersCanBeSeen) {
+TEST_F(Haptics, TheAmplifiersRegistersAreReadable) {
   struct [[gnu::packed]] {
     RegisterAccess access{.node = 'l92a', .address_size = 4};
     u32 address = 0, size = 8;
@@ -275,7 +275,7 @@ TEST_F(Haptics, TheAmplifiersRegistersCanBeSeen) {
   EXPECT_EQ(audio.command(NodeCommand::access_register, {}, bytes_of(request)).status, IoStatus::unsupported);
 }
 
-// Its firmware sets registers and memory. Without it nothing stays on, and nothing is felt.
+// The processor's firmware sets registers and memory. Without it, nothing is played and nothing stays switched on.
 TEST_F(Haptics, NeedTheAudioProcessor) {
   soc::AudioProcessor& processor = machine.board.audio_processor;
   ASSERT_EQ(haptics.load_firmware(std::array<std::byte, 4>{}), IoStatus::ok);
@@ -303,7 +303,7 @@ TEST_F(Haptics, NeedTheAudioProcessor) {
   EXPECT_FALSE(processor.plays()) << "only while something is played";
 }
 
-TEST_F(Haptics, WhatDidNotStopIsStoppedBeforeTheNextStart) {
+TEST_F(Haptics, AFailedStopIsRepeatedBeforeTheNextStart) {
   soc::AudioProcessor& processor = machine.board.audio_processor;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   processor.has_stuck_units = true;
@@ -316,7 +316,7 @@ TEST_F(Haptics, WhatDidNotStopIsStoppedBeforeTheNextStart) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
-TEST_F(Haptics, WhatDoesNotStopIsReportedAndKeepsNothingElseOn) {
+TEST_F(Haptics, AFailedStopIsReportedAndKeepsNothingElseOn) {
   soc::AudioProcessor& processor = machine.board.audio_processor;
   const auto power = [&] {
     constexpr u64 kDomain = 0x880A8;
@@ -338,7 +338,7 @@ TEST_F(Haptics, WhatDoesNotStopIsReportedAndKeepsNothingElseOn) {
   }
 }
 
-TEST_F(Haptics, AllRoadsCanBeSwitched) {
+TEST_F(Haptics, AllChainsCanBeSwitched) {
   for (u32 index = 0; index < 35; ++index) {
     const u32 node = Reader(audio.command(NodeCommand::identify, std::array{index}).data).read<u32>();
     EXPECT_EQ(number(node, 0), node);
@@ -353,8 +353,8 @@ TEST_F(Haptics, AllRoadsCanBeSwitched) {
   EXPECT_FALSE(amplifier.plays(0) || amplifier.plays(1));
 }
 
-// The hardware takes no more samples in the middle of a tap.
-TEST_F(Haptics, AnOutputThatStandsStillIsGivenUp) {
+// The hardware stops reading samples in the middle of a tap.
+TEST_F(Haptics, AStalledOutputIsAborted) {
   constexpr u32 kTimeouts = 300;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.tap(1), IoStatus::ok);
@@ -369,7 +369,7 @@ TEST_F(Haptics, AnOutputThatStandsStillIsGivenUp) {
   EXPECT_NEAR(static_cast<double>(taps[1].end - taps[1].start) / soc::kMillisecond, 13.3, 1);
 }
 
-TEST_F(Haptics, TheAmplifierTellsWhatIsWrong) {
+TEST_F(Haptics, TheAmplifiersFaultsAreHandledAndRecorded) {
   constexpr u32 kOvervoltage = 1 << 16, kBoostFailed = 1 << 21, kDump = 210;
   amplifier.raise(kOvervoltage | kBoostFailed);
   machine.session.run_for(20 * soc::kMillisecond);
@@ -387,8 +387,8 @@ TEST_F(Haptics, TheAmplifierTellsWhatIsWrong) {
   EXPECT_EQ(dump.read<u32>(), 0x35'A920u);
 }
 
-// Four times within 50 ms are too often: then it is not heard any more until it is enabled again.
-TEST_F(Haptics, AnInterruptThatStormsIsMasked) {
+// An interrupt that occurs four times within 50 ms is masked until it is enabled again.
+TEST_F(Haptics, AnInterruptStormIsMasked) {
   using enum soc::AudioProcessor::Source;
   constexpr struct {
     soc::AudioProcessor::Source source;
@@ -412,7 +412,7 @@ TEST_F(Haptics, AnInterruptThatStormsIsMasked) {
   }
 }
 
-TEST_F(Haptics, TheHostSeesThePhasesOfTheAudioProcessor) {
+TEST_F(Haptics, ThePhasesOfTheAudioProcessorAreProfiled) {
   host::HubService& profile = machine.driver.service("profile");
   const ProfileConfiguration haptic_events{11, 5, ProfileMode::set, 1, {}};
   ASSERT_EQ(profile.set(kProfileConfiguration, haptic_events), IoStatus::ok);

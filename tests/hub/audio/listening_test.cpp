@@ -1,6 +1,6 @@
 // needs: images/hubfw
-// The host, who measures how loud it is, and a raised wrist start and stop the same microphone whenever they like, while the host
-// sleeps and wakes.
+// The host, the sound exposure service and wrist raises use the same microphone. Each starts and stops it at random,
+// while the host sleeps and wakes.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -11,12 +11,12 @@
 #include "hub/audio/exposure/protocol.h"
 
 namespace {
-constexpr u32 kHistory = 16'000;  // samples
+constexpr u32 kHistory = 16'000;  // in samples
 
-// Each sample tells which one comes behind it.
+// Returns the sample that follows this one, so that gaps are noticed.
 constexpr s16 after(s16 sample) { return sample < 30'000 ? static_cast<s16>(sample + 1) : s16{-30'000}; }
 
-// What has arrived, by its position.
+// Checks the received recording by the positions of its samples.
 class Recording {
  public:
   void take(const host::HubSound& sound) {
@@ -48,9 +48,9 @@ class Recording {
     may_have_gap = false;
   }
 
-  bool may_have_gap = true;  // before the next ones
+  bool may_have_gap = true;  // before the next samples
   u64 received = 0;
-  u32 histories_due = 0;  // before the next other ones
+  u32 histories_due = 0;  // number of history records before the next new samples
 
  private:
   std::array<s16, kHistory> samples_{};
@@ -70,7 +70,7 @@ struct Listening : testing::Test {
     audio.on_sound = [this](const host::HubSound& sound) { recording.take(sound); };
   }
 
-  u32 heard_by_exposure() { return Reader(audio.property('sen0', 110).data).read<u32>(); }  // bytes
+  u32 heard_by_exposure() { return Reader(audio.property('sen0', 110).data).read<u32>(); }  // in bytes
 
   Booted machine;
   soc::Microphone& microphone = machine.board.microphone;
@@ -79,8 +79,8 @@ struct Listening : testing::Test {
   Recording recording;
 };
 
-TEST_F(Listening, LosesNothingWhoeverComesAndGoes) {
-  constexpr soc::Time kDuration = 20 * soc::kSecond;  // an hour of it is as well
+TEST_F(Listening, LosesNothingWhoeverStartsOrStops) {
+  constexpr soc::Time kDuration = 20 * soc::kSecond;  // an hour works as well
   constexpr u32 kAudioLink = 37;
   const host::LinkEndpoint& link = machine.driver.link(kAudioLink);
   std::mt19937 random(1);
@@ -103,7 +103,7 @@ TEST_F(Listening, LosesNothingWhoeverComesAndGoes) {
           heard_before = heard_by_exposure();
         } else {
           const u32 heard = heard_by_exposure() - heard_before;
-          machine.session.run_for(soc::kMillisecond);  // in which it is measured
+          machine.session.run_for(soc::kMillisecond);  // time for a measurement to take place
           const u32 measured = Reader(exposure.get(kProcessedBytes).data).read<u32>();
           EXPECT_GE(measured, heard);
           EXPECT_LE(measured, heard_by_exposure() - heard_before);

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// How the host sets the microphone up, and what else the watch does meanwhile.
+// Settings of the microphone, and recording while the watch does other things.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -26,8 +26,8 @@ struct Microphone : testing::Test {
   host::HubAudio audio{machine.driver};
 };
 
-TEST_F(Microphone, KeepsItsFrequencyWhileItRuns) {
-  constexpr u32 kFrequency = 8;  // where it stands
+TEST_F(Microphone, KeepsItsFrequencyWhileItRecords) {
+  constexpr u32 kFrequency = 8;  // offset in the settings
   const u32 twice = 1'920'000;
   host::HubBytes changed = settings();
   ASSERT_EQ(changed.size(), 631u);
@@ -51,8 +51,8 @@ TEST_F(Microphone, KeepsItsFrequencyWhileItRuns) {
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
 }
 
-TEST_F(Microphone, KeepsSamplesToItselfUntilItHasSettled) {
-  constexpr u32 kTurnOnTime = 50;  // ms
+TEST_F(Microphone, DiscardsSamplesUntilItHasSettled) {
+  constexpr u32 kTurnOnTime = 50;  // in ms
   microphone.samples = [sample = s16{0}]() mutable { return ++sample; };
   ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, MicrophoneFigures{2, {10, kTurnOnTime}}), IoStatus::ok);
   ASSERT_EQ(audio.power('lpai', 'pwrd'), IoStatus::ok);
@@ -63,7 +63,7 @@ TEST_F(Microphone, KeepsSamplesToItselfUntilItHasSettled) {
   EXPECT_NEAR(audio.sounds[0].samples[0], 480, 20);
 }
 
-TEST_F(Microphone, TellsItsMicrophoneFiguresToWhoMeasures) {
+TEST_F(Microphone, ProvidesItsCalibrationToLoudnessMeasurement) {
   EXPECT_EQ(figure(kFirstTurnOnTime), 0u);
   EXPECT_EQ(figure(kFirstSettleTime), 50u);
   ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, MicrophoneFigures{2, {10, 20}}), IoStatus::ok);
@@ -80,7 +80,7 @@ TEST_F(Microphone, TellsItsMicrophoneFiguresToWhoMeasures) {
   EXPECT_EQ(audio.set('dos0', kFirstTurnOnTime, time), IoStatus::not_writable);
 }
 
-TEST_F(Microphone, HasOneChannel) {
+TEST_F(Microphone, SupportsOnlyOneChannel) {
   constexpr u32 kChannelControl = 301, kOfThePump = 201;
   using Masks = std::array<u32, 4>;
   EXPECT_EQ(audio.set('lpai', kChannelControl, Masks{3, 1, 0, 0}), IoStatus::ok);
@@ -91,7 +91,7 @@ TEST_F(Microphone, HasOneChannel) {
   EXPECT_EQ(audio.set('lpai', kChannelControl, std::array<u32, 3>{1, 1, 0}), IoStatus::bad_argument);
 }
 
-TEST_F(Microphone, ListensOnWheneverTheWristIsRaisedAgain) {
+TEST_F(Microphone, RecordsLongerAfterEveryWristRaise) {
   constexpr u32 kListensOnGesture = 400, kOn = 1;
   using Wrist = soc::Wrist;
   machine.board.wear({{Wrist::lowered, 1},
@@ -113,7 +113,7 @@ TEST_F(Microphone, ListensOnWheneverTheWristIsRaisedAgain) {
   EXPECT_LT(machine.chip.now() - start, 7500 * soc::kMillisecond);
 }
 
-TEST_F(Microphone, IsOffInTimeThoughNoRaisedWristCountsAnyMore) {
+TEST_F(Microphone, StopsOnTimeAfterWristRaisesWereDisabled) {
   constexpr u32 kListensOnGesture = 400, kOn = 1, kOff = 0;
   using Wrist = soc::Wrist;
   machine.board.wear({{Wrist::lowered, 1},
@@ -136,8 +136,8 @@ TEST_F(Microphone, IsOffInTimeThoughNoRaisedWristCountsAnyMore) {
   EXPECT_EQ(microphone.clock(), 0u);
 }
 
-// What is felt and what is heard go through the same run loop and the same shim.
-TEST_F(Microphone, HearsOnWhileTheWatchTaps) {
+// Haptic output and recording use the same run loop and the same DMA shim.
+TEST_F(Microphone, KeepsRecordingWhileTheWatchTaps) {
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
   host::HubHaptics haptics{machine.driver};
@@ -164,7 +164,7 @@ TEST_F(Microphone, HearsOnWhileTheWatchTaps) {
   EXPECT_GT(end, 0u);
 }
 
-TEST_F(Microphone, HearsOnWhileASensorIsSuspended) {
+TEST_F(Microphone, KeepsRecordingWhileASensorIsSuspended) {
   constexpr u64 kSamplesPerSecond = 16'000;
   u64 heard = 0;
   audio.on_sound = [&](const host::HubSound& sound) { heard += sound.samples.size(); };
@@ -180,7 +180,7 @@ TEST_F(Microphone, HearsOnWhileASensorIsSuspended) {
   EXPECT_EQ(microphone.lost(), 0u);
 }
 
-TEST_F(Microphone, LiesOfTheHostAreRefused) {
+TEST_F(Microphone, RefusesRequestsWithAWrongLength) {
   host::HubService& service = machine.driver.service("bev-audio");
   const std::array<u32, 3> payload{'pdm0', 100, 0};
   const auto send = [&](u32 length) {

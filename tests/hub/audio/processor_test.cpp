@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// The audio processor and the ways of samples to and from it, as their nodes switch them: each piece of hardware may fail.
+// The audio processor and the sample paths to and from it, with failures of each piece of hardware.
 #include <gtest/gtest.h>
 
 #include "chip/hub.h"
@@ -42,8 +42,8 @@ struct Playing {
   host::HubHaptics haptics{machine.driver};
 };
 
-// A power domain does not follow.
-TEST(AudioProcessor, ComesBackWithItsPower) {
+// A power domain does not reach the requested state.
+TEST(AudioProcessor, RecoversWhenItsPowerDomainWorksAgain) {
   constexpr u64 kDomains[] = {0x88090, 0x880A0, 0x880A8, 0x35004, 0x35008, 0x3505C};
   Playing it;
   it.load_firmware();
@@ -66,8 +66,8 @@ TEST(AudioProcessor, ComesBackWithItsPower) {
     }
 }
 
-// The way of a tap's samples is emptied when it is over. Until that is done no other one starts.
-TEST(AudioProcessor, LeavesTheNextTapPossible) {
+// After a tap, its sample path is flushed. No other tap can start before that has succeeded.
+TEST(AudioProcessor, CanPlayAgainAfterAFailedFlush) {
   Playing it;
   it.load_firmware();
   ASSERT_EQ(it.haptics.power('pwrd'), IoStatus::ok);
@@ -96,8 +96,8 @@ TEST(AudioProcessor, CountsItsFailures) {
   EXPECT_EQ(channel->elements.at(0).value, 2u);
 }
 
-// Its host may look into it, and change words of it.
-TEST(AudioProcessor, KeepsItsFirmware) {
+// The host can read the firmware and change words in it.
+TEST(AudioProcessor, KeepsItsFirmwareReadable) {
   enum Property : u32 { kImage = 200, kMostSize, kSize, kChecksum };
   Playing it;
   it.load_firmware();
@@ -124,8 +124,8 @@ TEST(AudioProcessor, KeepsItsFirmware) {
   EXPECT_EQ(it.number('krov', 113), 0u);
 }
 
-// To find the step that fails, the whole image stops there.
-TEST(AudioProcessor, StopsTheImageWhereItIsDebugged) {
+// A boot argument stops the whole image at the step that fails.
+TEST(AudioProcessor, CanStopTheImageAtAFailure) {
   constexpr u32 kStops = 1 << 4;
   Playing it(kStops);
   it.load_firmware();
@@ -139,7 +139,7 @@ TEST(AudioProcessor, StopsTheImageWhereItIsDebugged) {
         << stopped.what();
   }
 }
-TEST(AudioProcessor, GoesOnWhereNothingShallStopIt) {
+TEST(AudioProcessor, ABootArgumentPreventsStops) {
   constexpr u32 kStops = 1 << 4, kNeverStops = 1 << 3;
   Playing it(kStops | kNeverStops);
   it.load_firmware();
@@ -149,8 +149,8 @@ TEST(AudioProcessor, GoesOnWhereNothingShallStopIt) {
   EXPECT_TRUE(it.can_tap());
 }
 
-// Between two events with a number in common.
-TEST(AudioProcessor, TellsWhatItsStepsDo) {
+// A step is recorded as two events with the same sequence number.
+TEST(AudioProcessor, RecordsItsStepsInTheProfile) {
   Playing it;
   it.load_firmware();
   host::HubService& profile = it.machine.driver.service("profile");

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What the host asks of the always-on image as a whole.
+// Requests of the host that concern the always-on image as a whole.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -39,7 +39,7 @@ struct Application : testing::Test {
   host::HubService& application = machine.driver.service("HMXApp");
 };
 
-TEST_F(Application, RefusesWhatMakesNoSense) {
+TEST_F(Application, RefusesInvalidRequests) {
   constexpr u32 kNobody = 12345;
   const u32 record[3] = {kNobody}, own_record[3] = {application.id};
   const struct {
@@ -64,8 +64,8 @@ TEST_F(Application, RefusesWhatMakesNoSense) {
   for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;
 }
 
-// A command may have any code, also those by which services get what other processors say.
-TEST_F(Application, AsksServicesWhatTheyDoNotExpect) {
+// The host can send any command code, also those with which other processors address a service.
+TEST_F(Application, CanSendServicesUnexpectedCommands) {
   constexpr u32 kServices = 46, kFirstPeerMessage = 256, kLastPeerMessage = 290;
   for (u32 service = 0; service < kServices; ++service)
     for (u32 code = kFirstPeerMessage; code < kLastPeerMessage; ++code)
@@ -73,7 +73,7 @@ TEST_F(Application, AsksServicesWhatTheyDoNotExpect) {
   EXPECT_EQ(command(kEcho), IoStatus::ok);
 }
 
-TEST_F(Application, CountsWhoWantsTheCoreAwake) {
+TEST_F(Application, CountsRequestsToKeepTheCoreAwake) {
   const auto set_power = [&](u32 on) { return application.set(kCorePower, std::array<u32, 2>{1, on}); };
   EXPECT_EQ(set_power(0), IoStatus::ok);
   EXPECT_TRUE(sleeps_in_a_second());
@@ -84,7 +84,7 @@ TEST_F(Application, CountsWhoWantsTheCoreAwake) {
   EXPECT_TRUE(sleeps_in_a_second());
 }
 
-TEST_F(Application, DrivesAndReadsPins) {
+TEST_F(Application, SetsAndReadsPins) {
   constexpr u8 kPin = 20, kWakePin = 99;
   const auto level = [&](u8 pin) {
     return Reader(application.command(kReadPin, bytes_of(pin)).data).read<u8>();
@@ -102,7 +102,7 @@ TEST_F(Application, DrivesAndReadsPins) {
   EXPECT_EQ(Reader(application.get(kWakeLine).data).read<u32>(), 1u);
 }
 
-TEST_F(Application, LoadsARunLoopForAsLongAsItIsTold) {
+TEST_F(Application, KeepsARunLoopBusyOnRequest) {
   const auto busy = [&] {
     const soc::Time before = machine.chip.core.busy();
     session.run_for(soc::kSecond);
@@ -115,8 +115,8 @@ TEST_F(Application, LoadsARunLoopForAsLongAsItIsTold) {
   EXPECT_NEAR(busy(), idle, 0.01);
 }
 
-// The run loops need not answer meanwhile.
-TEST_F(Application, SurvivesItsTests) {
+// The run loops may be unresponsive during these tests.
+TEST_F(Application, SurvivesItsOwnTests) {
   EXPECT_EQ(command(kTestPulse), IoStatus::ok);
   session.run_for(2 * soc::kSecond);
   EXPECT_EQ(command(kHoldDram, u32{1}, u32{1}), IoStatus::ok);
@@ -129,8 +129,8 @@ TEST_F(Application, SurvivesItsTests) {
   EXPECT_EQ(command(kEcho), IoStatus::ok);
 }
 
-// Also after a test that needs them off for itself.
-TEST_F(Application, LeavesTheWatchdogsOffUntilTheHostWantsThem) {
+// Also after a test that disables them itself.
+TEST_F(Application, KeepsWatchdogsOffUntilTheHostEnablesThem) {
   machine.chip.core.busy_limit = soc::kSecond;
   EXPECT_EQ(application.set(kWatchdogsOff, u32{1}), IoStatus::ok);
   EXPECT_EQ(command(kTestPulse), IoStatus::ok);
@@ -141,11 +141,11 @@ TEST_F(Application, LeavesTheWatchdogsOffUntilTheHostWantsThem) {
   EXPECT_NE(stops_with(2 * soc::kSecond).find("No pulse"), std::string::npos);
 }
 
-TEST_F(Application, StopsTheImageWhenAsked) {
+TEST_F(Application, CanStopTheImageLater) {
   EXPECT_EQ(command(kStopLater, u32{1}), IoStatus::ok);
   EXPECT_NE(stops_with(2 * soc::kSecond).find("scheduled panic"), std::string::npos);
 }
-TEST_F(Application, StopsTheImageWithAText) {
+TEST_F(Application, CanStopTheImageWithAText) {
   application.send(kStopImage, std::as_bytes(std::span("enough")));
   EXPECT_NE(stops_with(soc::kSecond).find("user panic: enough"), std::string::npos);
 }

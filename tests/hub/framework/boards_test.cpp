@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// Whatever chips a board has, the image starts, and those that are there serve.
+// The image must start with any set of sensors on the board, and the installed sensors must work.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -27,7 +27,7 @@ void PrintTo(const Board& board, std::ostream* out) {
 
 class Boards : public testing::TestWithParam<Board> {};
 
-TEST_P(Boards, Start) {
+TEST_P(Boards, ProvideTheirInstalledSensors) {
   const auto& [choices, missing] = GetParam();
   soc::HubBoardOptions options;
   for (const std::string& choice : choices) options.choose(choice);
@@ -45,8 +45,8 @@ INSTANTIATE_TEST_SUITE_P(Chips, Boards,
                                                 "no-adc"},
                                                {"accel", "gyro", "compass", "pressure", "als"}}));
 
-// A chip without power acknowledges nothing, one is another than the board's plan says, and one holds the bus.
-TEST(BrokenBoard, StartsWithTheChipsThatAreSound) {
+// One sensor has no power and does not answer, one is a different model than expected, and one blocks its bus.
+TEST(BrokenBoard, StartsWithTheWorkingSensors) {
   host::HubMachine machine;
   soc::Environment& chips = machine.board.environment;
   chips.compass.answers = false;
@@ -59,8 +59,9 @@ TEST(BrokenBoard, StartsWithTheChipsThatAreSound) {
     EXPECT_EQ(std::ranges::count(found, name), 1) << name;
 }
 
-// The compass holds the bus that it shares with the barometer. It has missed what started its reading, and starts anew.
-TEST(BrokenBoard, GoesOnAfterAChipHasHeldItsBus) {
+// The compass blocks the bus that it shares with the barometer. It has missed the command that starts a measurement, so
+// it has to be restarted.
+TEST(BrokenBoard, ContinuesAfterASensorBlockedItsBus) {
   host::HubMachine machine;
   machine.session.boot();
   const auto count = [&](const char* name) {

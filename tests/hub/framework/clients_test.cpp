@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// All sensors at once, whose clients change their minds all the time.
+// Uses all sensors at once, with clients that keep changing their requests.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -47,8 +47,8 @@ INSTANTIATE_TEST_SUITE_P(Chips, Clients,
                          testing::Values(Choices{"hscdtd602a", "bap482"},
                                          Choices{"tld3170", "early-bap482"}));
 
-// As many processes of the host as there may be read the accelerometer, and falls are still noticed.
-TEST(Processes, LeaveRoomForTheServices) {
+// The maximum number of host processes read the accelerometer, and falls must still be detected.
+TEST(Processes, LeaveRoomForTheServicesRequests) {
   constexpr u32 kOpen = 25, kSetByName = 16, kMostProcesses = 16, kIntervalForFalls = 1250;
   Booted machine({});
   host::HubService& accelerometer = machine.driver.service("accel");

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// Hosts that do not wait for an answer before they ask again.
+// Hosts that send many requests without waiting for the answers.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -34,7 +34,7 @@ struct Crowd : testing::Test {
     return machine.session.run_until([&] { return service.answers.size() >= count; }, 10 * soc::kSecond);
   }
 
-  // None of these waits.
+  // These functions only send a request; they do not wait for its answer.
   void power(u32 chain, u32 state) {
     const ClientPowerRequest request{.chain = chain, .state = state, .parameter = 3};
     audio.send(kPowerRequest, bytes_of(request));
@@ -62,10 +62,10 @@ struct Crowd : testing::Test {
   host::HubService& exposure = machine.driver.service("bev-envsense");
 };
 
-TEST_F(Crowd, OfQuestionsToAllServicesIsAnsweredInOrder) {
+TEST_F(Crowd, OfRequestsToAllServicesIsAnsweredInOrder) {
   constexpr u32 kGet = 10, kTag = 48;
   constexpr u16 kQuestions = 200;
-  using Place = std::pair<u32, u32>;  // an endpoint, and whom of it
+  using Place = std::pair<u32, u32>;  // endpoint, and service on that endpoint
   std::map<Place, std::vector<u16>> asked, answered;
   std::map<Place, host::HubAnswer> right;
   std::map<Place, host::HubService*> services;
@@ -96,8 +96,8 @@ TEST_F(Crowd, OfQuestionsToAllServicesIsAnsweredInOrder) {
   EXPECT_EQ(answered, asked);
 }
 
-// Its ring has room for a part of the answers.
-TEST_F(Crowd, IsAnsweredThoughItsHostReadsLate) {
+// The host's ring has room for only a part of the answers.
+TEST_F(Crowd, IsAnsweredEvenIfTheHostReadsLate) {
   constexpr u32 kGet = 10, kVersion = 20, kQuestions = 240;
   host::HubService& application = machine.driver.service("HMXApp");
   const auto is_it = [&](const auto& entry) { return entry.second.name == application.name; };
@@ -113,7 +113,7 @@ TEST_F(Crowd, IsAnsweredThoughItsHostReadsLate) {
   for (const auto& [tag, answer] : application.answers) ASSERT_EQ(answer.data, right.data);
 }
 
-TEST_F(Crowd, OfTapsIsFelt) {
+TEST_F(Crowd, OfTapsIsPlayed) {
   for (int i = 0; i < 20; ++i) tap();
   ASSERT_TRUE(has_answers(taps, 20));
   run(500);
@@ -121,7 +121,7 @@ TEST_F(Crowd, OfTapsIsFelt) {
   EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
 }
 
-TEST_F(Crowd, OfSettingsBesideATapLeavesTheLastOne) {
+TEST_F(Crowd, OfSettingsDuringATapAppliesTheLastOne) {
   tap();
   for (u32 i = 1; i <= 16; ++i) configure(1000 * i);
   ASSERT_TRUE(has_answers(exposure, 16));
@@ -130,7 +130,7 @@ TEST_F(Crowd, OfSettingsBesideATapLeavesTheLastOne) {
   EXPECT_EQ(Reader(configuration).read<ExposureConfiguration>().period, 16'000u);
 }
 
-TEST_F(Crowd, MayConfigureAndStartAtOnceBesideATap) {
+TEST_F(Crowd, CanConfigureAndStartMeasuringDuringATap) {
   tap(1);
   configure(500);
   exposure.send(kStartMeasuring);
@@ -142,7 +142,7 @@ TEST_F(Crowd, MayConfigureAndStartAtOnceBesideATap) {
   EXPECT_EQ(microphone.clock(), 0u);
 }
 
-TEST_F(Crowd, LeavesTheMicrophoneAsItWasAskedForLast) {
+TEST_F(Crowd, LeavesTheMicrophoneInTheLastRequestedState) {
   for (int i = 0; i < 12; ++i) power('lpai', kStates[i % 2 * 2]);
   run(300);
   EXPECT_NE(microphone.clock(), 0u);
@@ -153,7 +153,7 @@ TEST_F(Crowd, LeavesTheMicrophoneAsItWasAskedForLast) {
   for (const auto& [tag, answer] : audio.answers) EXPECT_EQ(answer.status, IoStatus::ok);
 }
 
-TEST_F(Crowd, MayListenFromTheSameMomentOn) {
+TEST_F(Crowd, CanStartAllMicrophoneClientsAtOnce) {
   configure(500);
   exposure.send(kStartMeasuring);
   power('lpai', 'runn');
@@ -168,8 +168,8 @@ TEST_F(Crowd, MayListenFromTheSameMomentOn) {
   EXPECT_EQ(microphone.clock(), 0u);
 }
 
-// Whatever it was, all is answered, ends, and is possible again.
-TEST_F(Crowd, OfAnythingHarmsNothing) {
+// After random requests, everything is answered, can be switched off, and works again.
+TEST_F(Crowd, OfRandomRequestsCausesNoHarm) {
   std::mt19937 random(1);
   const auto pick = [&](u32 count) { return static_cast<u32>(random() % count); };
   host::HubService* const services[] = {&audio, &taps, &exposure};

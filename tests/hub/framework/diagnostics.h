@@ -1,11 +1,12 @@
 #pragma once
 #include "common/types.h"
 
-// Commands of the played service.
-constexpr u32 kTrace = 32;   // TracedEvent
-constexpr u32 kSelect = 33;  // TraceSelection
+// Commands of the test service.
+constexpr u32 kTrace = 32;   // payload: TracedEvent
+constexpr u32 kSelect = 33;  // payload: TraceSelection
 constexpr u32 kHaveFault = 34;
-constexpr u32 kWaitTwice = 35;  // for hardware, then for nothing: answers how often the core slept in each
+// Waits for hardware, then for nothing; returns how often the core slept during each wait.
+constexpr u32 kWaitTwice = 35;
 
 struct TracedEvent {
   u32 level, code;

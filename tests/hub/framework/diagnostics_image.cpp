@@ -1,7 +1,7 @@
 // image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
 // image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
-// The always-on image with a service that writes trace events, waits, and has a fault when it is told to.
+// The always-on image with a test service that writes trace events, waits, and crashes on request.
 #include "hub/framework/crash_log.h"
 #include "hub/framework/profile/profiler.h"
 #include "hub/framework/services/registry.h"
@@ -12,7 +12,8 @@
 namespace {
 class Troubled final : public HMXService {
  public:
-  IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::ok; }  // other services have wishes
+  // All services get the host's settings.
+  IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::ok; }
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     Reader reader(data);

@@ -1,4 +1,4 @@
-// What the framework gives its services: trace events, waits for hardware, and an end when there is a fault.
+// Diagnostic functions of the framework for its services: trace events, waits for hardware, and crash messages.
 #include "tests/hub/framework/diagnostics.h"
 
 #include <gtest/gtest.h>
@@ -44,7 +44,7 @@ struct Diagnostics : testing::Test {
   host::Session& session = machine.session;
 };
 
-TEST_F(Diagnostics, TraceHoldsTheEventsThatAreWanted) {
+TEST_F(Diagnostics, TheTraceContainsTheSelectedEvents) {
   constexpr u32 kClass = 3 << 20, kSubclass = 1 << 14;
   EXPECT_TRUE(session.run_until([&] { return machine.log.has_line("BEV os log persistence resumed"); },
                                 31 * soc::kSecond));
@@ -55,7 +55,7 @@ TEST_F(Diagnostics, TraceHoldsTheEventsThatAreWanted) {
   trace({7, kClass | 2 * kSubclass, 0});
   trace({6, kClass | 2 * kSubclass, 0});
   trace({7, kClass | 5 * kSubclass, 0});
-  trace({7, kClass | 37 * kSubclass, 0});  // shares the bit of subclass 5
+  trace({7, kClass | 37 * kSubclass, 0});  // subclass 37 shares its bit with subclass 5
   trace({7, kClass | 33 * kSubclass, 12345});
   session.mailbox[10].send(kTraceOff);
   session.run_for(soc::kMillisecond);
@@ -73,7 +73,7 @@ TEST_F(Diagnostics, TraceHoldsTheEventsThatAreWanted) {
   }
 }
 
-TEST_F(Diagnostics, ProfilersNoteWhatTheImageHasChosen) {
+TEST_F(Diagnostics, ProfilersStartWithTheImagesSelection) {
   const auto data = machine.driver.service("profile").get(kProfileConfiguration).data;
   std::array<ProfileConfiguration, 2> chosen{};
   ASSERT_EQ(data.size(), sizeof chosen);
@@ -82,7 +82,7 @@ TEST_F(Diagnostics, ProfilersNoteWhatTheImageHasChosen) {
   EXPECT_EQ(chosen[1].profiler << 16 | chosen[1].slot << 8 | chosen[1].value, 0x0C'0207u);
 }
 
-TEST_F(Diagnostics, CoreStaysAwakeWhileADriverWaitsForItsChip) {
+TEST_F(Diagnostics, TheCoreStaysAwakeWhileADriverWaits) {
   session.run_for(soc::kSecond);
   const auto answer = service().command(kWaitTwice);
   Reader sleeps(answer.data);
@@ -91,7 +91,7 @@ TEST_F(Diagnostics, CoreStaysAwakeWhileADriverWaitsForItsChip) {
   EXPECT_FALSE(sleeps.failed());
 }
 
-TEST_F(Diagnostics, CrashLogNamesTheFaultOfAService) {
+TEST_F(Diagnostics, TheCrashLogNamesAServicesFault) {
   service().send(kHaveFault);
   EXPECT_TRUE(session.run_until_stopped());
   ASSERT_FALSE(session.crash_logs.logs.empty());

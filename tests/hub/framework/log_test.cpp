@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// The packed log of the always-on image, as its host reads it.
+// The packed log of the always-on image, as the host decodes it.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -32,15 +32,15 @@ TEST_F(PackedLog, ArrivesWithItsTexts) {
   log.fetch();
   session.run_for(soc::kMillisecond);
   EXPECT_TRUE(log.has_line("Validated upper threshold: 0.937500"));
-  session.mailbox[32].send(0xB0'0000'0000'1234);  // means nothing
+  session.mailbox[32].send(0xB0'0000'0000'1234);  // an unknown message
   session.run_for(soc::kMillisecond);
   log.fetch();
   session.run_for(soc::kMillisecond);
   EXPECT_TRUE(log.has_line("unexpected: msg=00b0000000001234"));
 }
 
-// The image only tells the end of a long path.
-TEST(Syslog, NamesSourcesInFull) {
+// The image sends only the end of a long path.
+TEST(Syslog, ShowsCompleteSourcePaths) {
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();
@@ -50,8 +50,8 @@ TEST(Syslog, NamesSourcesInFull) {
   for (const auto& line : lines) EXPECT_TRUE(line.source.starts_with("hub/")) << line.source;
 }
 
-// The words of the kernel's trace, between two lists of the threads.
-TEST_F(PackedLog, CarriesTheTraceWhileTheHostWantsIt) {
+// The log then contains the words of the kernel's trace, between two lists of the threads.
+TEST_F(PackedLog, ContainsTheTraceOnRequest) {
   (void)session.run_until([&] { return log.has_line("BEV os log persistence resumed"); }, 31 * soc::kSecond);
   EXPECT_TRUE(log.trace.empty());
   host::Endpoint& pulvo = session.mailbox[10];

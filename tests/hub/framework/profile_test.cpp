@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// How the host gets what the always-on image has noted of itself.
+// Profile records of the always-on image, as the host selects and reads them.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -12,7 +12,7 @@ struct Booted : host::HubMachine {
 };
 
 struct Profile : testing::Test {
-  void mark(u32 count) {  // each end of a session leaves a record
+  void mark(u32 count) {  // each end of a session creates a record
     while (count-- > 0) EXPECT_EQ(profile.command(kProfileEnd).status, IoStatus::ok);
   }
   std::vector<ProfileRecord> records() {
@@ -35,7 +35,7 @@ struct Profile : testing::Test {
   host::HubService& profile = machine.driver.service("profile");
 };
 
-TEST_F(Profile, IsConfiguredByRecordsAndTexts) {
+TEST_F(Profile, CanBeConfiguredByRecordsAndTexts) {
   EXPECT_EQ(configure("6:1:ff,b:0:1"), IoStatus::ok);
   EXPECT_EQ(configured(), 2u);
   EXPECT_EQ(configure("+6:1:ff,b:0:1"), IoStatus::ok);
@@ -54,7 +54,7 @@ TEST_F(Profile, IsConfiguredByRecordsAndTexts) {
   EXPECT_EQ(configured(), 1u);
 }
 
-TEST_F(Profile, AnswersWithTheOldestRecords) {
+TEST_F(Profile, ReturnsTheOldestRecordsFirst) {
   mark(6);
   const auto first = records(), second = records();
   ASSERT_EQ(first.size(), 4u) << "as many as fit";
@@ -65,7 +65,7 @@ TEST_F(Profile, AnswersWithTheOldestRecords) {
   ASSERT_EQ(records().size(), 1u);
 }
 
-TEST_F(Profile, TellsHowLongASessionLasts) {
+TEST_F(Profile, ReportsTheRemainingTimeOfASession) {
   EXPECT_EQ(left_of_session(), 0u);
   EXPECT_EQ(profile.set(kProfileSession, u32{1'000'000}), IoStatus::ok);
   EXPECT_NEAR(left_of_session(), 1'000'000, 1000);
@@ -74,8 +74,8 @@ TEST_F(Profile, TellsHowLongASessionLasts) {
   EXPECT_EQ(records().size(), 1u);
 }
 
-// The queue wraps around several times and is never full to the last record.
-TEST_F(Profile, FillsAQueueInTheHostsMemory) {
+// The queue wraps around several times and always keeps one slot free.
+TEST_F(Profile, CanWriteToAQueueInTheHostsMemory) {
   constexpr u32 kSlots = 8, kSize = kSlots * sizeof(ProfileRecord);
   const host::Buffer memory = session.memory.allocate(4096);
   auto& queue = memory.at<ProfileQueue>();
@@ -105,7 +105,7 @@ TEST_F(Profile, FillsAQueueInTheHostsMemory) {
   EXPECT_NEAR(static_cast<double>(told.time), static_cast<double>(profile.reports[0].time), 100);
 }
 
-TEST_F(Profile, FillsAShorterQueueAfterALongerOne) {
+TEST_F(Profile, CanSwitchToAShorterQueue) {
   for (const u32 slots : {64, 8}) {
     const host::Buffer memory = session.memory.allocate(4096);
     auto& queue = memory.at<ProfileQueue>();
@@ -118,11 +118,11 @@ TEST_F(Profile, FillsAShorterQueueAfterALongerOne) {
   }
 }
 
-TEST_F(Profile, HasWhatHappensToHaptics) {
+TEST_F(Profile, RecordsHapticRequests) {
   constexpr u32 kPlayAsset = 33, kHaptics = 0x0B07'0003;
   host::HubService& haptics = machine.driver.service("bev-haptics-manager");
   EXPECT_EQ(configure("b:7:1"), IoStatus::ok);
-  const std::array<u32, 10> request{0, 5};  // of the host, for no channel
+  const std::array<u32, 10> request{0, 5};  // sent by the host, for no channel
   EXPECT_EQ(haptics.command(kPlayAsset, bytes_of(request)).status, IoStatus::ok);
   EXPECT_EQ(haptics.command(kPlayAsset).status, IoStatus::bad_argument);
   const auto noted = records();

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// The services as their host knows them.
+// The always-on image's services and endpoints, as the host uses them.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -31,8 +31,8 @@ struct Hub : testing::Test {
   host::HubService& application = driver.service("HMXApp");
 };
 
-// Each endpoint waits for the one before it.
-TEST_F(Hub, OpensItsEndpointsOneByOne) {
+// Each endpoint is opened after the previous one.
+TEST_F(Hub, OpensItsEndpointsInOrder) {
   struct Opening {
     u32 endpoint;
     u64 memory;
@@ -65,7 +65,7 @@ struct HubStart : testing::Test {
   host::Session& session = machine.session;
 };
 
-TEST_F(HubStart, WaitsForAnEndpointThatTheHostDoesNotServeAndSaysWhich) {
+TEST_F(HubStart, LogsWhichEndpointTheHostHasNotStarted) {
   constexpr u32 kCompass = 49;
   session.management.starts = [](u32 endpoint) { return endpoint != kCompass; };
   session.start();
@@ -76,7 +76,7 @@ TEST_F(HubStart, WaitsForAnEndpointThatTheHostDoesNotServeAndSaysWhich) {
   EXPECT_TRUE(session.run_until(session.is_up, 2 * soc::kSecond));
 }
 
-TEST_F(HubStart, TellsAHostThatSleepsAlreadyOfItsServices) {
+TEST_F(HubStart, AnnouncesItsServicesToAHostThatSlept) {
   constexpr u32 kAudioLink = 37;
   session.start();
   ASSERT_TRUE(session.run_until([&] { return machine.driver.link(kAudioLink).is_open(); }, soc::kSecond));
@@ -88,8 +88,8 @@ TEST_F(HubStart, TellsAHostThatSleepsAlreadyOfItsServices) {
     EXPECT_TRUE(machine.driver.has(service)) << service;
 }
 
-// Also if its loader wants more than the link has words for, or no whole pages.
-TEST(HubHistory, IsAsLongAsItCanBe) {
+// Also if the loader requests more than the link can describe, or a size that is not a multiple of a page.
+TEST(HubHistory, HasTheLargestPossibleSize) {
   for (const u32 wanted : {1000u, ~0u}) {
     host::HubMachine machine;
     machine.session.image.patches().set('aclH', wanted);
@@ -125,7 +125,7 @@ TEST_F(Hub, AnswersEveryRequestWithItsStatus) {
       host::text_of(application.get(kVersion).data).ends_with("Client: hubfw\nModules:\n    hubfw\n\n"));
 }
 
-TEST_F(Hub, StaysAwakeAsLongAsItsHostWants) {
+TEST_F(Hub, StaysAwakeWhileItsHostRequestsIt) {
   const auto sleeps = [this] {
     EXPECT_TRUE(session.refresh_reports());
     return session.io_reports.channel("KQSlpCnt").value().elements.at(0).value;
@@ -148,8 +148,8 @@ std::vector<std::byte> random_bytes(std::mt19937& random, u64 size) {
   return bytes;
 }
 
-// More than the rings hold, so that both sides wrap and wait for each other.
-TEST_F(Hub, AnswersEachCommandOfAHostThatDoesNotWait) {
+// More commands than the rings can hold, so that both sides wrap around and wait for each other.
+TEST_F(Hub, AnswersAllCommandsOfAHostThatDoesNotWait) {
   std::mt19937 random{1};
   std::map<u16, std::vector<std::byte>> sent;
   for (u32 i = 0; i < 1000; ++i) {
@@ -161,20 +161,20 @@ TEST_F(Hub, AnswersEachCommandOfAHostThatDoesNotWait) {
   for (const auto& [tag, text] : sent) EXPECT_EQ(application.answers[tag].data, text) << tag;
 }
 
-// What fits into no packet travels through memory of the host.
-TEST_F(Hub, TakesLongDataAndGivesLongAnswers) {
+// Data that does not fit into a packet is transferred through the host's memory.
+TEST_F(Hub, SupportsLongDataAndLongAnswers) {
   std::mt19937 random{1};
   for (const u32 size : {1, 228, 4096, 50'000}) {
     const auto text = random_bytes(random, size);
     EXPECT_EQ(application.command(kEcho, text, size).data, text);
   }
-  // It throws if the image claims to have written more than there was room for.
+  // The simulated host throws an exception if the image reports more written bytes than there was room for.
   EXPECT_TRUE(application.command(kEcho, random_bytes(random, 100), 0).data.empty());
   const auto endpoints = application.command(10, bytes_of(kEndpointList), 8192).data;
   EXPECT_EQ(endpoints.size(), 32u * 48);
 }
 
-TEST_F(Hub, SurvivesMessagesThatAreNone) {
+TEST_F(Hub, SurvivesRandomMessages) {
   std::mt19937 random{1};
   host::LinkEndpoint& link = driver.link(32);
   for (u32 i = 0; i < 2000; ++i) {
@@ -188,7 +188,7 @@ TEST_F(Hub, SurvivesMessagesThatAreNone) {
   EXPECT_EQ(host::text_of(application.command(kEcho, std::as_bytes(std::span("hello"))).data), "hello");
 }
 
-TEST_F(Hub, WakesItsHostForWhatIsUrgentAndKeepsIt) {
+TEST_F(Hub, WakesItsHostForAnUrgentReportAndKeepsIt) {
   application.command(kWakeHostLater, bytes_of(u32{1}));
   driver.stop();
   bool is_called = false;
@@ -229,7 +229,7 @@ struct Wrist : Hub {
   host::HubService& orientation = driver.service("simple_orientation");
 };
 
-TEST_F(Wrist, TellsItsHostHowItIsHeldWhenThatChanges) {
+TEST_F(Wrist, ReportsChangesOfItsOrientation) {
   feel(0, 0, 1);
   feel(0.1, 0, 0.9);
   feel(-1, 0.2, 0.1);
@@ -239,7 +239,7 @@ TEST_F(Wrist, TellsItsHostHowItIsHeldWhenThatChanges) {
   EXPECT_EQ(orientations(), (std::vector<int>{kAlongZ, kAgainstX, kNoAxis, kAlongX, kAgainstZ}));
 }
 
-TEST_F(Wrist, TellsAHostThatHasSleptHowItIsHeld) {
+TEST_F(Wrist, ReportsItsOrientationToAHostThatSlept) {
   feel(0, 0, 1);
   driver.stop();
   feel(1, 0, 0);
@@ -249,7 +249,7 @@ TEST_F(Wrist, TellsAHostThatHasSleptHowItIsHeld) {
   EXPECT_EQ(orientations(), std::vector<int>{kAlongX});
 }
 
-TEST_F(Wrist, SamplesArriveCompleteAndInTime) {
+TEST_F(Wrist, SamplesArriveCompletelyAndOnTime) {
   constexpr u32 kInterval = 1000;
   EXPECT_EQ(accelerometer.set(kReportInterval, kInterval), IoStatus::ok);
   accelerometer.reports.clear();
@@ -262,7 +262,7 @@ TEST_F(Wrist, SamplesArriveCompleteAndInTime) {
   }
 }
 
-TEST_F(Wrist, APinMakesItsRunLoopAct) {
+TEST_F(Wrist, APinTriggersItsRunLoop) {
   session.run_for(soc::kSecond);
   accelerometer.reports.clear();
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{0}), IoStatus::ok);
@@ -275,8 +275,8 @@ TEST_F(Wrist, APinMakesItsRunLoopAct) {
   EXPECT_EQ(accelerometer.reports.size(), 3u);
 }
 
-// The application's service waits for the accelerometer, which waits for it in turn, on another run loop.
-TEST_F(Wrist, ServicesMayAskEachOtherInACircle) {
+// The application's service waits for the accelerometer's service, which in turn waits for it, on another run loop.
+TEST_F(Wrist, ServicesCanCallEachOtherInACycle) {
   constexpr u32 kCall = 2;
   const u32 request[] = {accelerometer.id, kCall, kAskBack, 12345};
   const auto answer = application.command(kAskOther, bytes_of(request));
@@ -284,8 +284,8 @@ TEST_F(Wrist, ServicesMayAskEachOtherInACircle) {
   EXPECT_EQ(Reader(answer.data).read<u32>(), 12345u);
 }
 
-// First they wait in the image's memory, and go to the host's when that is nearly full.
-TEST_F(Wrist, KeepsSamplesForAHostThatSleeps) {
+// Samples first wait in the image's memory, and move to the host's memory when that is nearly full.
+TEST_F(Wrist, KeepsSamplesForASleepingHost) {
   constexpr u32 kInterval = 10'000, kSamples = 400;
   EXPECT_EQ(accelerometer.set(kKeepSamples, u32{1}), IoStatus::ok);
   EXPECT_EQ(accelerometer.set(kReportInterval, kInterval), IoStatus::ok);
@@ -301,8 +301,8 @@ TEST_F(Wrist, KeepsSamplesForAHostThatSleeps) {
     ASSERT_EQ(number_of(reports[i]), static_cast<u16>(number_of(reports[i - 1]) + 1));
 }
 
-// A host that is awake again may leave the ring full for a while. Its urgent samples wait in the image's memory, and new ones
-// wait behind them.
+// A host that has woken may leave the ring full for a while. Its urgent samples wait in the image's memory, and new
+// ones wait behind them.
 TEST_F(Wrist, UrgentSamplesWaitInOrderWhileTheRingIsFull) {
   const auto& services = driver.services();
   const auto place =
@@ -311,7 +311,7 @@ TEST_F(Wrist, UrgentSamplesWaitInOrderWhileTheRingIsFull) {
   EXPECT_EQ(accelerometer.set(kWakeForSamples, u32{1}), IoStatus::ok);
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{1000}), IoStatus::ok);
   link.set_reading(false);
-  session.run_for(300 * soc::kMillisecond);  // the ring is full
+  session.run_for(300 * soc::kMillisecond);  // until the ring is full
   driver.stop();
   session.run_for(soc::kMillisecond);
   const u64 start = machine.chip.now() / soc::kMicrosecond;  // from now on, no sample may be lost
@@ -328,7 +328,7 @@ TEST_F(Wrist, UrgentSamplesWaitInOrderWhileTheRingIsFull) {
     ASSERT_EQ(number_of(reports[i]), static_cast<u16>(number_of(reports[i - 1]) + 1)) << i;
 }
 
-TEST_F(Wrist, WritesOnlyWhileItsHostReads) {
+TEST_F(Wrist, SendsSamplesOnlyWhileItsHostIsAwake) {
   const auto count = [&] {
     accelerometer.reports.clear();
     session.run_for(soc::kSecond);
@@ -341,7 +341,7 @@ TEST_F(Wrist, WritesOnlyWhileItsHostReads) {
   EXPECT_EQ(count(), 10u);
 }
 
-TEST_F(Hub, AnswersWhatItsHostHasAskedForRightBeforeItStops) {
+TEST_F(Hub, AnswersCommandsSentJustBeforeTheHostStops) {
   constexpr u32 kQuestion = 7;
   for (int round = 0; round < 3; ++round) {
     const u16 tag = application.send(kEcho, bytes_of(kQuestion));

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What the always-on image sets up before its services start.
+// What the always-on image configures before its services start.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -22,7 +22,7 @@ struct HubStart : testing::Test {
   }
 };
 
-TEST_F(HubStart, ChangesTheBoardsRegistersAndNothingBesides) {
+TEST_F(HubStart, SetsOnlyTheBoardsRegisters) {
   soc::Storage &control = chip.window("always-on control"), &gates = chip.window("power gates");
   const struct {
     soc::Storage& window;
@@ -54,7 +54,7 @@ TEST_F(HubStart, ChangesTheBoardsRegistersAndNothingBesides) {
     EXPECT_EQ(window.get(offset), value) << std::hex << offset << ", to become " << value;
 }
 
-TEST(HubPins, BelongToTheBlocksThatUseThem) {
+TEST(HubPins, AreRoutedToTheBlocksThatUseThem) {
   soc::HubBoardOptions no_drivers;
   for (const char* const missing : {"no-imu", "no-barometer"}) no_drivers.choose(missing);
   host::HubMachine machine("hubfw", {}, no_drivers);
@@ -78,7 +78,7 @@ TEST_F(HubStart, PowersTheBlocksItUses) {
   for (const u32 off : {0x02, 0x03, 0x04, 0x05}) EXPECT_EQ(state(off).actual, 0u) << off;
 }
 
-TEST_F(HubStart, TellsInItsCrashLogWhatItsSequencersDid) {
+TEST_F(HubStart, AddsItsSequencersToTheCrashLog) {
   session.boot();
   const host::CrashLog* const log = session.request_crash_log();
   ASSERT_TRUE(log);
@@ -86,14 +86,14 @@ TEST_F(HubStart, TellsInItsCrashLogWhatItsSequencersDid) {
             chip::kSequencers);
 }
 
-TEST_F(HubStart, PassesOnWhatTheSensingCoprocessorSaysOfItsCrashLogs) {
+TEST_F(HubStart, ForwardsCrashLogMessagesOfTheSensingCoprocessor) {
   host::Mailbox sensing(chip.core, chip.link(1).peer);
   host::Endpoint &at_host = session.mailbox[KSQ_EP_PEER_CRASHLOG], &at_peer = sensing[KSQ_EP_PEER_CRASHLOG];
   std::vector<u64> received;
   at_host.on_message([&](u64 word) { received.push_back(word); });
   session.management.starts = [](u32 endpoint) { return endpoint != KSQ_EP_PEER_CRASHLOG; };
   session.boot();
-  for (u64 word = 1; word <= 20; ++word) {  // more than endpoints can keep
+  for (u64 word = 1; word <= 20; ++word) {  // more than an endpoint can queue
     at_peer.send(word);
     session.run_for(soc::kMillisecond);
   }
@@ -116,7 +116,7 @@ TEST_F(HubStart, PassesOnWhatTheSensingCoprocessorSaysOfItsCrashLogs) {
   for (const u64 word : in_a_row) EXPECT_EQ(at_peer.receive(), word);
 }
 
-// Mapped a second time, between pages that are not.
+// The stack is mapped a second time, between two unmapped pages.
 TEST_F(HubStart, RunsTheFrameworkOnAGuardedStack) {
   session.boot();
   const auto* const log = session.request_crash_log();
@@ -127,11 +127,11 @@ TEST_F(HubStart, RunsTheFrameworkOnAGuardedStack) {
       std::ranges::any_of(map, [&](auto& at) { return at.physical_address == stack && at.length == 8192; }));
 }
 
-TEST_F(HubStart, SleepsBetweenItsWorkIfTheHostLetsIt) {
+TEST_F(HubStart, SleepsBetweenItsTasksIfAllowed) {
   session.boot();
   EXPECT_GT(sleeps(), 0u);
 }
-TEST_F(HubStart, StaysAwakeIfTheHostWantsIt) {
+TEST_F(HubStart, StaysAwakeIfTheHostRequestsIt) {
   session.image.patches().set('napE', 0);
   session.boot();
   EXPECT_EQ(sleeps(), 0u);

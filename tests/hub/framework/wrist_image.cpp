@@ -1,7 +1,7 @@
 // image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
 // image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
-// The always-on image with an accelerometer on a run loop of its own, whose host tells it what it feels.
+// The always-on image with a simulated accelerometer on its own run loop; the host sets the measured acceleration.
 #include "hub/framework/run_loops/pin_source.h"
 #include "hub/framework/services/reports.h"
 #include "tests/hub/framework/wrist.h"
@@ -33,7 +33,7 @@ class PlayedAccelerometer final : public HMXService {
     }
     if (key != kReportInterval || reader.failed()) return HMXService::setProperty(key, data, client);
     if (client != endpoint && std::exchange(serves_others_, true))
-      return IoStatus::ok;  // the first one's will do
+      return IoStatus::ok;  // one such client is enough
     value ? timer_.every(value) : timer_.stop();
     return IoStatus::ok;
   }
@@ -66,7 +66,7 @@ class PlayedAccelerometer final : public HMXService {
 
 constinit PlayedAccelerometer accelerometer;
 
-// Who would always listen to it.
+// Replaces services that would always use the accelerometer.
 struct Absent final : HMXService {};
 constinit Absent motion, gesture;
 }  // namespace

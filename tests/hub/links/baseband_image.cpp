@@ -1,7 +1,7 @@
 // image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
 // image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
-// The always-on image with a motion service that speaks with the baseband.
+// The always-on image with a simulated motion service that communicates with the baseband.
 #include <algorithm>
 
 #include "hub/framework/services/reports.h"
@@ -21,7 +21,7 @@ class PlayedMotion final : public HMXService {
     }
   }
 
-  // What the baseband asks is answered with its last byte.
+  // Answers a request of the baseband with its last byte.
   IoStatus writeData(u32, Bytes data, Client, const WriteReply* reply) override {
     reply->function(reply->context, reply->argument, data.last(1), 0);
     return IoStatus::ok;

@@ -1,4 +1,4 @@
-// The always-on image and the cellular baseband at the other end of its UART.
+// The always-on image and the cellular baseband, connected by a UART.
 #include "tests/hub/links/baseband.h"
 
 #include <gtest/gtest.h>
@@ -63,7 +63,7 @@ struct BasebandTest : testing::Test {
   std::vector<Frame> frames;
 };
 
-TEST_F(BasebandTest, ProbesComeBackInBothDirections) {
+TEST_F(BasebandTest, EchoesWorkInBothDirections) {
   EXPECT_EQ(machine.board.baseband_uart.baud_rate(), 1'500'000u);
   EXPECT_EQ(service.command(kProbe, bytes({1, 2, 3})).status, IoStatus::ok);
   run(5);
@@ -83,7 +83,7 @@ TEST_F(BasebandTest, ProbesComeBackInBothDirections) {
   EXPECT_EQ(baseband.link_commands, (std::vector<u8>{0, 1, 0, 1}));
 }
 
-TEST_F(BasebandTest, SpeaksWithTheMotionService) {
+TEST_F(BasebandTest, ExchangesMessagesWithTheMotionService) {
   EXPECT_EQ(motion.command(kAskBaseband, bytes({7, 8})).status, IoStatus::ok);
   EXPECT_EQ(motion.command(kAskBaseband, bytes({7, 8})).status, IoStatus::busy);
   EXPECT_EQ(motion.command(kTellBaseband, bytes({9})).status, IoStatus::ok);
@@ -99,7 +99,7 @@ TEST_F(BasebandTest, SpeaksWithTheMotionService) {
   EXPECT_EQ(frames.back(), Frame(kBasebandMotionAnswer, {3}));
 }
 
-TEST_F(BasebandTest, ASilentPeerCostsOnePacketAndIsHeardAgain) {
+TEST_F(BasebandTest, WhileSilentLosesOnePacketAndThenRecovers) {
   baseband.is_silent = true;
   EXPECT_EQ(send(50, {1}), IoStatus::ok);
   run(60);
@@ -111,7 +111,7 @@ TEST_F(BasebandTest, ASilentPeerCostsOnePacketAndIsHeardAgain) {
   EXPECT_EQ(frames, (std::vector<Frame>{{50, {2}}}));
 }
 
-TEST_F(BasebandTest, AQuestionThatIsLostDoesNotKeepTheNextOneFromIt) {
+TEST_F(BasebandTest, ALostRequestDoesNotBlockTheNextOne) {
   baseband.is_silent = true;
   EXPECT_EQ(motion.command(kAskBaseband, bytes({1})).status, IoStatus::ok);
   run(60);
@@ -127,8 +127,8 @@ TEST_F(BasebandTest, AQuestionThatIsLostDoesNotKeepTheNextOneFromIt) {
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {2}}, {kBasebandMotion, {3}}}));
 }
 
-// What it was asked while it was away would be out of date when it is back.
-TEST_F(BasebandTest, IsAskedNothingWhileItIsOff) {
+// Requests from that time would be outdated when the baseband is back.
+TEST_F(BasebandTest, GetsNoRequestsFromTheTimeItWasOff) {
   baseband.switch_on(false);
   run(1);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(motion.command(kAskBaseband, bytes({1})).status, IoStatus::offline);
@@ -140,7 +140,7 @@ TEST_F(BasebandTest, IsAskedNothingWhileItIsOff) {
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {2}}}));
 }
 
-TEST_F(BasebandTest, HearsTheNewestOfEachStateWhenItIsBack) {
+TEST_F(BasebandTest, GetsTheLatestValuesWhenItIsBack) {
   using enum SidebandPacket::Code;
   const auto change = [&] {
     for (const u8 value : {1, 2, 3}) {
@@ -155,7 +155,7 @@ TEST_F(BasebandTest, HearsTheNewestOfEachStateWhenItIsBack) {
   run(100);
   EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 3}, {'C', 7}}));
 
-  baseband.is_silent = true;  // it is asked for nothing before it is heard again
+  baseband.is_silent = true;  // the image sends no requests before the baseband has sent something
   change();
   run(200);
   EXPECT_EQ(statistics().link[0], 3u) << "one wake for itself before";
@@ -164,7 +164,7 @@ TEST_F(BasebandTest, HearsTheNewestOfEachStateWhenItIsBack) {
   run(100);
   EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 3}, {'C', 7}}));
 
-  tell(kMotionState, 1);  // on its way when it leaves
+  tell(kMotionState, 1);  // the value is being sent when the baseband is switched off
   baseband.switch_on(false);
   run(1);
   tell(kMotionState, 2);
@@ -173,8 +173,8 @@ TEST_F(BasebandTest, HearsTheNewestOfEachStateWhenItIsBack) {
   EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 2}}));
 }
 
-TEST_F(BasebandTest, GetsItsAnswerWhoeverElseSpeaks) {
-  baseband.say(kBasebandProbeAnswer, {});  // it is awake, and asks while there is much to hear
+TEST_F(BasebandTest, GetsItsAnswerDespiteOtherTraffic) {
+  baseband.say(kBasebandProbeAnswer, {});  // keeps the baseband awake while it receives many packets
   run(3);
   baseband.say(kBasebandMotion, {7});
   for (const u8 value : {1, 2}) {
@@ -186,7 +186,7 @@ TEST_F(BasebandTest, GetsItsAnswerWhoeverElseSpeaks) {
   EXPECT_EQ(told().back(), std::pair('A', 2));
 }
 
-TEST_F(BasebandTest, DamagedFramesAreCountedAndTheNextOneIsRead) {
+TEST_F(BasebandTest, DamagedFramesAreCountedAndSkipped) {
   EXPECT_EQ(send(50, {1}), IoStatus::ok);
   run(2);
   baseband.disturb({'O', 'C', 'P', 50, 12, 0, 0, 1, 1, 1, 1, 1});
@@ -200,7 +200,7 @@ TEST_F(BasebandTest, DamagedFramesAreCountedAndTheNextOneIsRead) {
   EXPECT_EQ(statistics().receive_errors, 2u);
 }
 
-TEST_F(BasebandTest, RefusesWhatItCannotSend) {
+TEST_F(BasebandTest, InvalidPacketsAreRefused) {
   EXPECT_EQ(send(50, {}), IoStatus::bad_argument);
   EXPECT_EQ(send(50, Payload(247, 1)), IoStatus::bad_argument);
   EXPECT_EQ(service.set(kPrefix, bytes(Payload(33, 1))), IoStatus::bad_argument);
@@ -213,8 +213,8 @@ TEST_F(BasebandTest, RefusesWhatItCannotSend) {
   EXPECT_EQ(statistics().quiesces, 1u);
 }
 
-// Whatever both are doing when the baseband leaves: it can be spoken to when it is back.
-TEST_F(BasebandTest, SurvivesABasebandThatLeavesAtAnyMoment) {
+// Whatever both sides do when the baseband is switched off, the link must work when it is back.
+TEST_F(BasebandTest, CanBeSwitchedOffAtAnyMoment) {
   EXPECT_EQ(service.set(kPrefix, bytes(Payload(32, 1))), IoStatus::ok);
   for (u64 moment = 0; moment < 10'000; moment += 190) {
     ASSERT_EQ(send(50, {1}), IoStatus::ok) << moment;
@@ -232,8 +232,9 @@ TEST_F(BasebandTest, SurvivesABasebandThatLeavesAtAnyMoment) {
   }
 }
 
-// A record has the layer in its code, and what happened in its first word; those of bytes have other codes.
-TEST_F(BasebandTest, TellsWhatHappensOnItsWay) {
+// The code of a record contains the protocol layer; its first word is the event. Records with raw bytes have other
+// codes.
+TEST_F(BasebandTest, TrafficIsProfiledOnEveryLayer) {
   host::HubService& profile = machine.driver.service("profile");
   constexpr char kAllLayers[] = "6:0:2a";
   ASSERT_EQ(profile.command(kProfileConfigureByText, bytes_of(kAllLayers)).status, IoStatus::ok);

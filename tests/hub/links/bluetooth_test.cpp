@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// The always-on image and the Bluetooth controller, which is played here.
+// The always-on image with a simulated Bluetooth controller.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -10,7 +10,7 @@ namespace {
 struct Booted : host::HubMachine {
   Booted() {
     session.boot();
-    session.run_for(10 * soc::kMillisecond);  // in which sensors are switched on
+    session.run_for(10 * soc::kMillisecond);  // time to switch the sensors on
   }
 };
 
@@ -50,14 +50,14 @@ struct Bluetooth : testing::Test {
   soc::Storage& to_controller = machine.chip.window("bluetooth state");
 };
 
-TEST_F(Bluetooth, IsDeafUntilTheHostWantsIt) {
+TEST_F(Bluetooth, IsIgnoredUntilTheHostEnablesTheLink) {
   say(PELMO_BEV_START, kBluetoothVersion);
   EXPECT_FALSE(controller[32].has_message());
   EXPECT_EQ(control.command(kSwitchBluetoothLink).status, IoStatus::bad_argument);
   open();
 }
 
-TEST_F(Bluetooth, MayBeWantedAgainAtAnyTime) {
+TEST_F(Bluetooth, CanBeEnabledAgainAtAnyTime) {
   EXPECT_EQ(switch_link(true), IoStatus::ok);
   say(PELMO_BEV_START, kBluetoothVersion);
   hear(PELMO_BEV_START, kBluetoothVersion);
@@ -74,8 +74,8 @@ TEST_F(Bluetooth, MayBeWantedAgainAtAnyTime) {
   EXPECT_FALSE(controller[32].has_message()) << "the first answer is still there";
 }
 
-// One answer at a time lies in the registers; the next one waits until it was taken.
-TEST_F(Bluetooth, AnswersRecordsInLoopback) {
+// The registers hold one answer at a time; the next one waits until the controller has read it.
+TEST_F(Bluetooth, GetsItsRecordsBackInLoopbackMode) {
   open();
   send(7, "ignored");
   hear(kBluetoothTaken, 7);
@@ -93,7 +93,7 @@ TEST_F(Bluetooth, AnswersRecordsInLoopback) {
     say(kBluetoothTaken, answer);
     if (answer == 0) hear(kBluetoothRecord, 1);
   }
-  constexpr u32 kRecordMessage = 267;  // of the link to the services, not of the host
+  constexpr u32 kRecordMessage = 267;  // for the link's messages to services; the host may not send it
   EXPECT_EQ(control.command(kRecordMessage).status, IoStatus::unsupported);
   EXPECT_EQ(switch_link(false), IoStatus::ok);
   open();
@@ -102,15 +102,15 @@ TEST_F(Bluetooth, AnswersRecordsInLoopback) {
   hear(kBluetoothRecord, 0);
 }
 
-TEST_F(Bluetooth, StopsTheImageWithARecordThatIsTooLong) {
+TEST_F(Bluetooth, StopsTheImageWithATooLongRecord) {
   open();
   from_controller.set(0, 61 << 8);
   controller[32].send(bluetooth_word(kBluetoothRecord, 1).word);
   EXPECT_NE(stop().find("assert"), std::string::npos);
 }
 
-// With an answer that it has not taken, and one behind it.
-TEST_F(Bluetooth, BeginsAnewWithAControllerThatWasStartedAgain) {
+// The controller has not read one answer, and a second one is waiting.
+TEST_F(Bluetooth, CanRestartWithPendingAnswers) {
   open();
   say(kBluetoothLoopback, 1);
   for (const u8 sequence : {1, 2}) {

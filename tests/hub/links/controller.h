@@ -1,6 +1,7 @@
 #pragma once
 #include "common/types.h"
 
-// Commands of the played compass.
-constexpr u32 kReadController = 32;  // u32 key, u32 length; answers when the management controller has
-constexpr u32 kToldValue = 33;       // u32 property: what it was set to last
+// Commands of the simulated compass.
+// payload: u32 key, u32 length; answered when the management controller has answered.
+constexpr u32 kReadController = 32;
+constexpr u32 kToldValue = 33;  // payload: u32 property; returns the last value that was set

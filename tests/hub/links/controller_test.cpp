@@ -1,4 +1,4 @@
-// The always-on image and the system's management controller, which is played here.
+// The always-on image with a simulated system management controller.
 #include "tests/hub/links/controller.h"
 
 #include <gtest/gtest.h>
@@ -36,8 +36,8 @@ struct Controller : testing::Test {
   host::HubService& control = machine.driver.service("smc-control");
 };
 
-// Four wait until the controller is there, a fifth finds no place.
-TEST_F(Controller, AnswersRequestsOneByOne) {
+// Four requests wait until the controller is connected; the queue has no room for a fifth.
+TEST_F(Controller, AnswersRequestsInOrder) {
   controller.keys = {{'ab00', bytes("ab")}, {'ab01', bytes("abcd")}, {'ab02', bytes("abcdefgh")}};
   const u32 wanted[] = {'ab02', 'none', 'ab00', 'ab01', 'ab00'};
   std::vector<u16> tags;
@@ -53,8 +53,8 @@ TEST_F(Controller, AnswersRequestsOneByOne) {
   EXPECT_EQ(controller.asked, (std::vector<u32>(wanted, wanted + 4)));
 }
 
-// Its late answer is not taken for that to the next request.
-TEST_F(Controller, ThatFallsSilentHoldsUpNobodyForLong) {
+// The late answer must not be used for the next request.
+TEST_F(Controller, ThatDoesNotAnswerCausesATimeout) {
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   controller.keys = {{'ab00', bytes("ab")}, {'ab01', bytes("cd")}};
   controller.delay = 600 * soc::kMillisecond;
@@ -66,13 +66,13 @@ TEST_F(Controller, ThatFallsSilentHoldsUpNobodyForLong) {
   EXPECT_EQ(answer_to(second).data, bytes("cd"));
 }
 
-TEST_F(Controller, StopsTheImageIfItNeverComes) {
+TEST_F(Controller, StopsTheImageIfItNeverConnects) {
   read('ab00', 2);
   EXPECT_TRUE(session.run_until_stopped(61 * soc::kSecond));
   EXPECT_NE(session.describe_stop().find("SMC-BEV Link failed to be ready in time"), std::string::npos);
 }
 
-TEST_F(Controller, TellsTheCompassOfWhatDisturbsIt) {
+TEST_F(Controller, ReportsMagneticDisturbancesToTheCompass) {
   controller.keys = {{'TP2d', bytes("\x01\x02\x03\x04\x05\x06\x07\x08")}};
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   session.run_for(1100 * soc::kMillisecond);
@@ -85,7 +85,7 @@ TEST_F(Controller, TellsTheCompassOfWhatDisturbsIt) {
   }
 }
 
-TEST_F(Controller, GetsItsPinsBack) {
+TEST_F(Controller, GetsItsPinsWhenItRequestsThem) {
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   soc::Storage& pins = machine.board.pins;
   const u64 before = pins.get(4 * 5);
@@ -99,10 +99,10 @@ TEST_F(Controller, GetsItsPinsBack) {
   EXPECT_NE(pins.get(4 * 5), before);
 }
 
-TEST_F(Controller, SwitchesOutputsForTheHost) {
+TEST_F(Controller, SetsOutputsForTheHost) {
   controller.keys = {{'gP23', {}}, {'gP26', {}}};
   EXPECT_EQ(controller.connect(), IoStatus::ok);
-  session.run_for(soc::kMillisecond);  // the amplifier comes first
+  session.run_for(soc::kMillisecond);  // the amplifier's request comes first
   const struct {
     ControllerOutput output;
     u32 key, written;
@@ -116,8 +116,9 @@ TEST_F(Controller, SwitchesOutputsForTheHost) {
   }
 }
 
-// It has no room for them at first, and later does not listen. The amplifier's own wish, that it be released, is newer.
-TEST_F(Controller, SwitchesOutputsAlsoIfItWasBusy) {
+// At first the controller's queue is full, later it does not answer. The amplifier's own request to be released is
+// newer than the host's setting.
+TEST_F(Controller, SetsOutputsEvenIfItWasBusy) {
   const auto written = [&](u32 key) { return Reader(controller.keys[key]).read<u32>(); };
   const auto want = [&](u32 value, u16 output) {
     EXPECT_EQ(control.set(kControllerOutput, ControllerOutput{value, output, 0}), IoStatus::ok);
@@ -128,7 +129,7 @@ TEST_F(Controller, SwitchesOutputsAlsoIfItWasBusy) {
   want(0x000, 0);
   want(0x001, 1);
   want(0x101, 1);
-  want(0x002, 1);  // there is no such value
+  want(0x002, 1);  // an invalid value
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   session.run_for(2 * soc::kSecond);
   EXPECT_EQ(written('gP23'), 0x300'0003u);
@@ -140,8 +141,8 @@ TEST_F(Controller, SwitchesOutputsAlsoIfItWasBusy) {
   EXPECT_EQ(written('gP26'), 0x300'0000u);
 }
 
-// Such a request has the address of a function in it.
-TEST_F(Controller, TakesNoRequestsFromOtherProcessors) {
+// Such a request contains the address of a callback function.
+TEST_F(Controller, RefusesRequestsOfOtherProcessors) {
   struct {
     u32 service;
     AskedOperation operation = AskedOperation::call;
@@ -152,7 +153,7 @@ TEST_F(Controller, TakesNoRequestsFromOtherProcessors) {
             IoStatus::not_permitted);
 }
 
-TEST_F(Controller, IsConnectedOnceButNotToWhatIsNotThere) {
+TEST_F(Controller, CanBeConnectedOnceWithAValidDescription) {
   EXPECT_EQ(control.set(kControllerEnable, u8{1}), IoStatus::error);
   EXPECT_EQ(control.set(kControllerLink, u64{0}), IoStatus::bad_argument);
   ControllerLinkDescriptor nowhere{.transmit = 0x123, .transmit_size = 4096, .interrupt = 0x3FF};

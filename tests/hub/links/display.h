@@ -1,7 +1,7 @@
 #pragma once
 #include "common/types.h"
 
-// Of the service that stands for the control of the display's link.
-constexpr u32 kUseMemory = 209;   // a property: where it is
-constexpr u32 kTellDisplay = 32;  // a command: a number to report to the display
+// The simulated service that controls the link to the display.
+constexpr u32 kUseMemory = 209;   // property: address of the shared memory
+constexpr u32 kTellDisplay = 32;  // command: a number that is reported to the display
 constexpr u32 kDisplayMemory = 32768;

@@ -1,7 +1,7 @@
 // image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
 // image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
-// The always-on image with a service that passes on numbers to the display.
+// The always-on image with a simulated service that reports numbers to the display.
 #include "hub/framework/endpoints/table.h"
 #include "tests/hub/links/display.h"
 

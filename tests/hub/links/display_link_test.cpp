@@ -1,6 +1,5 @@
 // needs: images/hubfw
-// How the host connects the always-on image with the display's coprocessor, which is played here: it sends back what it is
-// told.
+// The host connects the always-on image with a simulated display coprocessor, which echoes all messages.
 #include <gtest/gtest.h>
 
 #include <array>
@@ -97,13 +96,13 @@ TEST_F(DisplayLink, CarriesEchoes) {
   EXPECT_EQ(echoes().size(), 5u);
 }
 
-TEST_F(DisplayLink, UsesHalfOfTheMemoryForEachDirectionAlsoWhenThatIsNoWholePage) {
+TEST_F(DisplayLink, WorksWithMemoryThatIsNoEvenNumberOfPages) {
   connect(3 * 4096);
   EXPECT_EQ(echo("one"), IoStatus::ok);
   EXPECT_EQ(echoes().size(), 1u);
 }
 
-TEST_F(DisplayLink, LogsAndCountsReportsThatFindNoRoomInTheRing) {
+TEST_F(DisplayLink, LogsAndCountsReportsThatDoNotFit) {
   const auto statistics = [&] {
     ApplicationEndpoint found{};
     const auto list = machine.driver.service("HMXApp").command(kGetProperty, bytes_of(kEndpointList), 8192);
@@ -127,7 +126,7 @@ TEST_F(DisplayLink, LogsAndCountsReportsThatFindNoRoomInTheRing) {
   EXPECT_TRUE(machine.log.has_line("enqueueReport: queue is full (9:pyx:"));
 }
 
-TEST_F(DisplayLink, RepeatsItsTestByItself) {
+TEST_F(DisplayLink, CanRepeatItsTestPeriodically) {
   connect();
   const DisplayRepetition repetition{.mode = DisplayRepetition::kRepeats,
                                      .first_delay = 1000,

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// The always-on image and the coprocessors next to it, which are played here.
+// The always-on image with simulated neighbouring coprocessors.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -28,7 +28,7 @@ struct Sensing : testing::Test {
   host::SensingCoprocessor sensing{machine};
 };
 
-TEST_F(Sensing, HearsTheAccelerometerAsOftenAsItWants) {
+TEST_F(Sensing, GetsAccelerationAtTheRequestedInterval) {
   constexpr u32 kInterval = 10'000;
   EXPECT_EQ(sensing.motion.set(kReportInterval, kInterval), IoStatus::ok);
   machine.session.run_for(100 * soc::kMillisecond);
@@ -46,7 +46,7 @@ TEST_F(Sensing, HearsTheAccelerometerAsOftenAsItWants) {
   }
 }
 
-TEST_F(Sensing, SwitchesTheDmaAndReadsHowLongItTook) {
+TEST_F(Sensing, SwitchesTheDmaAndReadsItsStatistics) {
   constexpr u32 kLongest = 214, kStatistics = 215;
   const auto now = [&] { return machine.chip.ticks() / 24; };
   const auto turn = [&](bool on) {
@@ -68,7 +68,7 @@ TEST_F(Sensing, SwitchesTheDmaAndReadsHowLongItTook) {
   EXPECT_LT(Reader(sensing.comm.get(kLongest).data).read<u64>(), 50u) << "its clock is a little ahead";
 }
 
-TEST_F(Sensing, KeepsItsDmaWhateverTheHostTests) {
+TEST_F(Sensing, KeepsItsDmaRequestDuringTheHostsTests) {
   constexpr u32 kStatistics = 215, kTestOn = 217, kTestOff = 219;
   host::HubService& application = machine.driver.service("HMXApp");
   const auto votes = [&] { return Reader(application.get(kStatistics).data).read<DmaStatistics>().sensing; };
@@ -83,7 +83,7 @@ TEST_F(Sensing, KeepsItsDmaWhateverTheHostTests) {
   EXPECT_EQ(votes(), 0);
 }
 
-TEST_F(Sensing, BeginsAnewWithoutWhatItAskedForBefore) {
+TEST_F(Sensing, ARestartCancelsItsRequests) {
   constexpr u32 kStatistics = 215;
   EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::ok);
   EXPECT_EQ(sensing.comm.command(kSwitchDma, bytes_of(DmaSwitchRequest{.on = true})).status, IoStatus::ok);
@@ -97,9 +97,9 @@ TEST_F(Sensing, BeginsAnewWithoutWhatItAskedForBefore) {
   EXPECT_FALSE(sensing.motion.reports.empty());
 }
 
-// While the host has changed the chip's operating mode, the accelerometer refuses the interval. It fulfils the request when the
-// host ends that test mode.
-TEST_F(Sensing, RestartAlsoCancelsARefusedInterval) {
+// While the host has changed the sensor's operating mode, the accelerometer refuses the interval. It applies the
+// interval when the host ends that test mode.
+TEST_F(Sensing, ARestartAlsoCancelsARefusedInterval) {
   host::HubService& accelerometer = machine.driver.service("accel");
   EXPECT_EQ(accelerometer.set(kTestMode, std::array<u32, 2>{12, 1}), IoStatus::ok);
   EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::not_permitted);
@@ -113,7 +113,7 @@ TEST_F(Sensing, RestartAlsoCancelsARefusedInterval) {
   EXPECT_TRUE(sensing.motion.reports.empty());
 }
 
-// The display's coprocessor sleeps: it is woken before anything is said to it, and gets what waited together.
+// The display's coprocessor sleeps. It is woken before anything is sent, and then gets all waiting reports together.
 TEST_F(Peers, TheDisplayGetsReportsThroughItsSession) {
   host::Mailbox display(machine.chip.core, machine.chip.link(3).peer);
   const host::Buffer memory = session.memory.allocate(kDisplayMemory);

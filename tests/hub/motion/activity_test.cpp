@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What a host learns about its wearer's activities and steps.
+// Reports of the wearer's activity and steps.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -34,7 +34,7 @@ struct Activity : testing::Test, host::HubMachine {
   }
 };
 
-TEST_F(Activity, IsToldWithItsSteps) {
+TEST_F(Activity, IsReportedWithItsSteps) {
   board.wear({{Wrist::lowered, 1}, {Wrist::walking, 30}, {Wrist::still, 10}});
   session.run_for(30 * kSecond);
   EXPECT_EQ(last<ActivityReport>(3).activity, kWalking);
@@ -42,8 +42,8 @@ TEST_F(Activity, IsToldWithItsSteps) {
   EXPECT_NEAR(last<StepReport>(4).steps, board.wrist.steps(100), 3);
 }
 
-// The light sensor accepts a report interval and nothing else: each other request is an error in the motion log.
-TEST_F(Activity, IsToldWithTheAmbientLightWhenTheHostAsksForIt) {
+// The light sensor accepts only a report interval; any other request would appear as an error in the motion log.
+TEST_F(Activity, IsReportedWithTheAmbientLightOnRequest) {
   constexpr u32 kCalibration = 11;
   soc::Ct836& light = board.environment.light;
   light.lux = 400;
@@ -56,8 +56,8 @@ TEST_F(Activity, IsToldWithTheAmbientLightWhenTheHostAsksForIt) {
     EXPECT_FALSE(line.starts_with("HMX_service_set_property")) << line;
 }
 
-// A test of the host's need not wait until somebody runs. Each change comes with what was measured.
-TEST_F(Activity, IsWhatTheHostSimulates) {
+// The host can test its own software without a running person. Each change is reported together with diagnostic data.
+TEST_F(Activity, CanBeSimulatedByTheHost) {
   EXPECT_EQ(tell(Configuration{.activity_reports = 1, .log_level = 2}), IoStatus::ok);
   session.run_for(4 * kSecond);
   motion().reports.clear();

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// How the motion algorithms wake a host that sleeps.
+// Alarms with which the motion algorithms wake a sleeping host.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -35,7 +35,7 @@ TEST_F(Alarms, WakeTheHostOnceWithTheirReason) {
   machine.driver.stop();
   motion.reports.clear();
   machine.session.run_for(30 * kSecond);
-  machine.driver.start();  // it reads what was kept for it
+  machine.driver.start();  // the host reads the stored reports
   machine.session.run_for(kSecond);
   EXPECT_EQ(std::ranges::count_if(motion.reports, &host::HubReport::has_woken_host), 1);
   ASSERT_FALSE(motion.reports.empty());
@@ -48,9 +48,9 @@ TEST_F(Alarms, WakeTheHostOnceWithTheirReason) {
   EXPECT_FALSE(alarms[0].is_host_awake);
 }
 
-// Who rests when the accelerometer is suspended may have done anything until it resumes.
-TEST_F(Alarms, CountOnlyWhatTheSensorHasFelt) {
-  constexpr u32 kRests = 1, kSuspended = 53, kDuration = 30;  // seconds
+// While the accelerometer is suspended, nothing is known about the wearer, so the resting time starts again.
+TEST_F(Alarms, CountOnlyMeasuredTime) {
+  constexpr u32 kRests = 1, kSuspended = 53, kDuration = 30;  // in seconds
   host::HubService& accelerometer = machine.driver.service("accel");
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 1000}});
   EXPECT_EQ(tell(SetAlarm{.trigger = kRests, .duration = kDuration * kSecond / 1000}), IoStatus::ok);

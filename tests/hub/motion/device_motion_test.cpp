@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What a host learns of how the device is turned.
+// Reports of the device's attitude and heading.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -31,7 +31,7 @@ struct DeviceMotion : testing::Test {
     EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(gyroscope_is_exact)).status,
               IoStatus::ok);
   }
-  // Degrees between where "up" really was for the device and where it is told to have been.
+  // Returns the angle between the true and the reported vertical, in degrees.
   double tilt_error(const QVRQuaternion& q, u64 time) const {
     const soc::Turn real = machine.board.wrist.pose(static_cast<double>(time) / 1e6).orientation;
     const soc::Space up = rotate(soc::inverse(real), {0, 0, 1});
@@ -39,7 +39,7 @@ struct DeviceMotion : testing::Test {
     return std::asin(norm(up - told) / 2) * 2 * 180 / std::numbers::pi;
   }
 
-  // Where on the compass the device's upper edge pointed.
+  // Returns the true heading of the device's upper edge, in degrees.
   double heading(u64 time) const {
     const soc::Turn real = machine.board.wrist.pose(static_cast<double>(time) / 1e6).orientation;
     const soc::Space edge = rotate(real, {0, 1, 0});
@@ -49,7 +49,7 @@ struct DeviceMotion : testing::Test {
   host::HubMachine machine;
 };
 
-TEST_F(DeviceMotion, IsToldAtTheIntervalThatTheHostAsksFor) {
+TEST_F(DeviceMotion, IsReportedAtTheRequestedInterval) {
   auto& service = machine.driver.service("devmotion6");
   machine.board.wear({{Wrist::still, 2}, {Wrist::lowered, 1}, {Wrist::walking, 3}});
   EXPECT_EQ(service.set(kReportInterval, u32{20'000}), IoStatus::ok);
@@ -65,7 +65,7 @@ TEST_F(DeviceMotion, IsToldAtTheIntervalThatTheHostAsksFor) {
 }
 
 // After a pause the attitude is unknown until the gyroscope's bias has been estimated again.
-TEST_F(DeviceMotion, IsNotReadyAtOnceAfterAPause) {
+TEST_F(DeviceMotion, IsNotReadyImmediatelyAfterAPause) {
   auto& service = machine.driver.service("devmotion6");
   const auto is_ready = [](const auto& report) {
     return (Reader(report.data).template read<DeviceMotionReport>().flags[1] << 8 & kAttitudeReady) != 0;
@@ -83,8 +83,8 @@ TEST_F(DeviceMotion, IsNotReadyAtOnceAfterAPause) {
   }
 }
 
-// The gyroscope is suspended when it is asked for, and when nobody needs it any more.
-TEST_F(DeviceMotion, FollowsItsHostThoughTheGyroscopeWasSuspended) {
+// The gyroscope is suspended when the host requests the attitude, and again when the request ends.
+TEST_F(DeviceMotion, FollowsRequestsDespiteASuspendedGyroscope) {
   auto& service = machine.driver.service("devmotion6");
   auto& gyroscope = machine.driver.service("gyro");
   machine.board.wear({{Wrist::walking, 60}});
@@ -102,8 +102,8 @@ TEST_F(DeviceMotion, FollowsItsHostThoughTheGyroscopeWasSuspended) {
   }
 }
 
-// The host wants to know at any time, and has said that the gyroscope may be spared.
-TEST_F(DeviceMotion, SparesTheGyroscopeWhileNothingMoves) {
+// The host always wants the attitude, but allows the gyroscope to be switched off at rest.
+TEST_F(DeviceMotion, SwitchesTheGyroscopeOffAtRest) {
   constexpr u8 kSettings[] = {2, 1, 1, 0};
   host::HubService& motion = machine.driver.service("qvra");
   EXPECT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.log_level = 1})).status, IoStatus::ok);
@@ -118,14 +118,14 @@ TEST_F(DeviceMotion, SparesTheGyroscopeWhileNothingMoves) {
       if (line.find("gyroController,gyroEnabled,") != std::string::npos) found += line.back();
     return found;
   };
-  changes(2);  // it is put on
+  changes(2);  // the watch is put on
   EXPECT_EQ(changes(2), "");
   EXPECT_EQ(changes(4), "10");
   EXPECT_EQ(changes(2), "");
 }
 
-// The slow attitude needs the gyroscope only while the device moves. At its first start, the device counts as moving for a
-// second.
+// The slow attitude needs the gyroscope only while the device moves. At its first start, the device counts as moving
+// for a second.
 TEST_F(DeviceMotion, StartsAgainWithoutTheGyroscopeAtRest) {
   host::HubService& gyroscope = machine.driver.service("gyro");
   const auto ask_for_attitude = [&](u8 is_on) {
@@ -136,7 +136,7 @@ TEST_F(DeviceMotion, StartsAgainWithoutTheGyroscopeAtRest) {
   machine.session.run_for(2 * kSecond);
   for (const auto& [start, lowest, highest] : {std::tuple("first", 900, 1200), {"second", 0, 100}}) {
     ask_for_attitude(true);
-    int duration = 0;  // in milliseconds, for which the gyroscope runs
+    int duration = 0;  // how long the gyroscope runs, in milliseconds
     for (int i = 0; i < 200; ++i) {
       machine.session.run_for(10 * soc::kMillisecond);
       if (Reader(gyroscope.get(kReportInterval).data).read<u32>()) duration += 10;
@@ -148,8 +148,8 @@ TEST_F(DeviceMotion, StartsAgainWithoutTheGyroscopeAtRest) {
   }
 }
 
-// Who disturbs the gyroscope may have begun before the host says that it matters.
-TEST_F(DeviceMotion, MindsWhatAlreadyDisturbsTheGyroscope) {
+// The disturbance may begin before the host enables its handling.
+TEST_F(DeviceMotion, HandlesAnEarlierDisturbanceOfTheGyroscope) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto tell = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
@@ -177,9 +177,9 @@ TEST_F(DeviceMotion, MindsWhatAlreadyDisturbsTheGyroscope) {
   EXPECT_EQ(heard().back().coexistence, 0);
 }
 
-// While the wearer rests, the gyroscope is switched on now and then to estimate its bias. The host gets a report each second
-// while its log is enabled, which says whether such an estimation has ended in that second.
-TEST_F(DeviceMotion, ReportsNoBiasEstimationThatEndedBeforeTheLogWasEnabled) {
+// While the wearer rests, the gyroscope is switched on now and then to estimate its bias. While its log is enabled, the
+// host gets a report each second that says whether such an estimation has ended in that second.
+TEST_F(DeviceMotion, ReportsNoBiasEstimationFromBeforeTheLog) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto events = [&](const Configuration& configuration, u32 seconds) {
     motion.reports.clear();
@@ -195,8 +195,8 @@ TEST_F(DeviceMotion, ReportsNoBiasEstimationThatEndedBeforeTheLogWasEnabled) {
   EXPECT_EQ(events({.log_level = 1}, 3), 0u);
 }
 
-// The host gets a report each second while its log is enabled. A configuration that is refused changes nothing of that.
-TEST_F(DeviceMotion, KeepsReportingTheBiasEstimationWhenAConfigurationIsRefused) {
+// While its log is enabled, the host gets a report each second. A refused configuration must not change that.
+TEST_F(DeviceMotion, KeepsItsLogAfterARefusedConfiguration) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto reports_after = [&](const Configuration& configuration) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(configuration)).status, IoStatus::ok);
@@ -210,7 +210,7 @@ TEST_F(DeviceMotion, KeepsReportingTheBiasEstimationWhenAConfigurationIsRefused)
 }
 
 // The host may enable its log when the gyroscope has already stopped.
-TEST_F(DeviceMotion, ReportsTheLastIntervalOfAGyroscopeThatHasStopped) {
+TEST_F(DeviceMotion, ReportsTheLastIntervalOfAStoppedGyroscope) {
   host::HubService& motion = machine.driver.service("qvra");
   host::HubService& attitude = machine.driver.service("devmotion6");
   for (const u32 interval : {20'000, 0}) {
@@ -225,7 +225,7 @@ TEST_F(DeviceMotion, ReportsTheLastIntervalOfAGyroscopeThatHasStopped) {
 }
 
 // A process of the host reads the newest record from memory that it shares with the hub.
-TEST_F(DeviceMotion, IsThereInSharedMemory) {
+TEST_F(DeviceMotion, IsAvailableInSharedMemory) {
   constexpr u32 kClientOpen = 25, kClientClose = 26;
   constexpr u64 kProcess = 7;
   const host::Buffer memory = machine.session.memory.allocate(4096);
@@ -236,7 +236,7 @@ TEST_F(DeviceMotion, IsThereInSharedMemory) {
     u32 memory_size = 4096, longest_record = sizeof(HeadingReport);
   } const request{.address = memory.address};
   auto& service = machine.driver.service("devmotion");
-  const auto newest = [&] {  // of the two halves
+  const auto newest = [&] {  // newest record of the two halves
     u64 time = 0;
     for (const u64 half : {64, 192}) time = std::max(time, Reader(memory.bytes.subspan(half)).read<u64>());
     return time;
@@ -253,7 +253,7 @@ TEST_F(DeviceMotion, IsThereInSharedMemory) {
   EXPECT_EQ(newest(), last);
 }
 
-// First the compass has to be turned in many directions.
+// First the compass has to be turned in many directions for its calibration.
 TEST_F(DeviceMotion, PointsNorthOnceTheCompassIsCalibrated) {
   auto& service = machine.driver.service("devmotion");
   std::vector<Wrist::Phase> phases;

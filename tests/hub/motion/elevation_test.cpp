@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What a host learns of the floors that the wearer climbs.
+// Reports of the floors that the wearer climbs.
 #include <gtest/gtest.h>
 
 #include "host/hub/machine.h"
@@ -12,7 +12,7 @@ namespace {
 using soc::kSecond;
 using soc::Wrist;
 
-TEST(Elevation, FloorsAreTold) {
+TEST(Elevation, ReportsClimbedFloors) {
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();
@@ -31,8 +31,9 @@ TEST(Elevation, FloorsAreTold) {
   EXPECT_NEAR(told.ascended / 100.0, height() - start, 0.5);
 }
 
-// It may have woken up by itself in between, and knows of the climb then. The first wake-up comes after three minutes.
-TEST(Elevation, DoesNotWakeAHostThatHasReadOfTheClimb) {
+// The host may have woken for another reason and read about the climb. The first scheduled wake-up is after three
+// minutes.
+TEST(Elevation, DoesNotWakeAHostThatKnowsOfTheClimb) {
   host::HubMachine machine;
   machine.chip.core.run_until(110 * kSecond);
   machine.session.boot();

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What a host learns of a fall.
+// Detection of falls, and the alerts to the host.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -17,7 +17,7 @@ namespace {
 using soc::kSecond;
 using soc::Wrist;
 
-TEST(Fall, CallsForHelp) {
+TEST(Fall, SendsAnAlert) {
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();
@@ -25,7 +25,7 @@ TEST(Fall, CallsForHelp) {
   const auto tell = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
   };
-  tell(GyroBiasFit{});  // without which nobody knows how the arm is turned
+  tell(GyroBiasFit{});  // without the gyroscope's bias, the arm's attitude is unknown
   tell(Configuration{.log_level = 1, .fall_statistics = 3, .detects_falls = 1});
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 6}, {Wrist::tumbling, 20}});
   machine.session.run_for(10 * kSecond);
@@ -40,7 +40,7 @@ TEST(Fall, CallsForHelp) {
   EXPECT_EQ(alarms[0].trigger, kFallAlarm);
   EXPECT_NEAR(host::reports_of<ImpactReport>(motion).back().impact.fallDistance, 0.8, 0.1);
 
-  // The log tells why the alert may be sent, also when nobody cycles.
+  // The log shows why the alert may be sent, also when the wearer does not cycle.
   const auto lines = host::MotionLogReader(machine.session.image).read(motion.reports);
   EXPECT_EQ(std::ranges::count(lines,
                                "QVRHMXFallAlertStateMachineReferee::sendFallAlert fOperatingMode=1,"
@@ -49,7 +49,7 @@ TEST(Fall, CallsForHelp) {
             1);
 }
 
-TEST(Fall, KnowsThatARideThatHasJustBegunIsPaused) {
+TEST(Fall, NoticesThatARideWasPausedAtItsStart) {
   using Referee = QVRHMXFallAlertStateMachineReferee;
   host::HubMachine machine;
   machine.session.boot();
@@ -69,7 +69,7 @@ TEST(Fall, KnowsThatARideThatHasJustBegunIsPaused) {
   EXPECT_EQ(transitions, "12");
 }
 
-TEST(Fall, LogsThatTheHostsSettingsStopTheWatchOverCyclists) {
+TEST(Fall, LogsThatASettingStopsCyclingDetection) {
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What a host learns when its wearer looks at the watch.
+// Reports of the wearer raising and lowering the wrist.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -40,7 +40,7 @@ struct Gestures : testing::Test, Booted {
   host::HubService& gestures = driver.service("gesture");
 };
 
-TEST_F(Gestures, AreToldOnlyIfTheyMayWakeTheHost) {
+TEST_F(Gestures, AreReportedOnlyIfTheyMayWakeTheHost) {
   session.run_for(12 * kSecond);
   EXPECT_EQ(states(), (States{5}));
 
@@ -58,7 +58,7 @@ TEST_F(Gestures, AreToldOnlyIfTheyMayWakeTheHost) {
   EXPECT_NEAR(last().time, gestures.reports.back().time, 100'000) << "when it was lowered";
 }
 
-TEST_F(Gestures, WakeAHostThatSleeps) {
+TEST_F(Gestures, WakeASleepingHost) {
   EXPECT_EQ(tell(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
   driver.stop();
   session.run_for(6 * kSecond);
@@ -80,7 +80,7 @@ TEST_F(Gestures, CanBeScheduled) {
   EXPECT_EQ(states(), (States{5, 9}));
 }
 
-TEST_F(Gestures, RefuseCommandsThatAreNone) {
+TEST_F(Gestures, RefuseInvalidCommands) {
   const struct {
     const char* what;
     std::vector<u8> bytes;

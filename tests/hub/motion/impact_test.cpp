@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What a host learns of a crash.
+// Data that is recorded around an impact, such as a car crash.
 #include <gtest/gtest.h>
 
 #include "host/hub/machine.h"
@@ -14,7 +14,7 @@ namespace {
 using soc::kSecond;
 using soc::Wrist;
 
-TEST(Impact, IsCollectedWithWhatWasBefore) {
+TEST(Impact, IsReportedWithTheDataBeforeIt) {
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();
@@ -25,7 +25,7 @@ TEST(Impact, IsCollectedWithWhatWasBefore) {
   };
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 100}});
   EXPECT_EQ(machine.driver.service("pressure").set(kCompensation, PressureCompensation{}), IoStatus::ok);
-  tell(GyroBiasFit{});  // without which nobody knows how the device is turned
+  tell(GyroBiasFit{});  // without the gyroscope's bias, the device's attitude is unknown
   tell(ImpactCommand{.kind = ImpactCommand::kEnable});
   machine.session.run_for(4 * kSecond);
   tell(ImpactCommand{.kind = ImpactCommand::kArm});
@@ -50,8 +50,8 @@ TEST(Impact, IsCollectedWithWhatWasBefore) {
   EXPECT_NEAR(static_cast<double>(impact - first), 4e6, 1e5);
 }
 
-// The host may force an impact before the attitude is known. The trigger then fires once it is.
-TEST(Impact, CanBeForcedRightAfterEachStart) {
+// The host can request an impact before the attitude is known. The trigger then fires as soon as it is.
+TEST(Impact, CanBeForcedRightAfterEveryStart) {
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What a host learns from the motion algorithms, and how it speaks with them.
+// Commands to the motion service, and its reports.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -38,7 +38,7 @@ struct Motion : testing::Test {
   host::HubService& motion = machine.driver.service("qvra");
 };
 
-TEST_F(Motion, TakesOnlyWholeCommandsAndTellsItsLogIfAsked) {
+TEST_F(Motion, AcceptsOnlyCompleteCommandsAndLogsOnRequest) {
   const struct {
     const char* what;
     IoStatus expected;
@@ -49,7 +49,7 @@ TEST_F(Motion, TakesOnlyWholeCommandsAndTellsItsLogIfAsked) {
       {"a ping", IoStatus::ok, {1, 42, 3, 4, 5}},
   };
   EXPECT_EQ(tell(Configuration{.log_level = 1}), IoStatus::ok);
-  machine.session.run_for(10 * kMillisecond);  // in which sensors are switched on, too
+  machine.session.run_for(10 * kMillisecond);  // time to switch the sensors on
   motion.reports.clear();
   for (const auto& [what, expected, bytes] : cases)
     EXPECT_EQ(motion.command(kMotionCommand, std::as_bytes(std::span(bytes))).status, expected) << what;
@@ -66,7 +66,7 @@ TEST_F(Motion, TakesOnlyWholeCommandsAndTellsItsLogIfAsked) {
   EXPECT_EQ(lines, (std::vector<std::string>{bad + "0", bad + "4", bad + "1", bad + "1", "Ping 84149034"}));
 }
 
-TEST_F(Motion, RepeatsWhatItToldToAHostThatStartsAnew) {
+TEST_F(Motion, RepeatsItsStateForARestartedHost) {
   EXPECT_EQ(tell(UserRecord{.kept1 = 7, .height = 1.75f}), IoStatus::ok);
   EXPECT_EQ(tell(Configuration{.threshold = 1, .sends_state = 1}), IoStatus::ok);
   EXPECT_EQ(reports<ShortReport>(ShortReport::kBadConfiguration).size(), 1u);
@@ -75,10 +75,10 @@ TEST_F(Motion, RepeatsWhatItToldToAHostThatStartsAnew) {
   EXPECT_EQ(tell(Configuration{.sends_state = 1}), IoStatus::ok);
   EXPECT_STREQ(reports<VersionReport>(27).at(0).version, "hubfw");
   EXPECT_EQ(reports<UserReport>(21).at(0).first, 7);
-  EXPECT_TRUE(reports<StepReport>(4).empty());  // there was none
+  EXPECT_TRUE(reports<StepReport>(4).empty());  // no steps so far
 }
 
-TEST_F(Motion, ChargerAndItsPathAreProperties) {
+TEST_F(Motion, ChargerStateIsSetByProperties) {
   constexpr u32 kConnected = 212, kCharging = 213, kPath = 214, kUnknown = 217;
   EXPECT_EQ(motion.set(kConnected, u32{5}), IoStatus::ok);
   EXPECT_EQ(motion.set(kCharging, u32{9}), IoStatus::ok);

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What a host gets that wants to have all that sensors feel.
+// Continuous recording of sensor data for the host.
 #include <gtest/gtest.h>
 
 #include "host/hub/machine.h"
@@ -14,7 +14,7 @@
 namespace {
 using soc::kSecond;
 
-TEST(Recording, ComesAsOftenAsTheHostWants) {
+TEST(Recording, ArrivesAtTheRequestedRates) {
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();

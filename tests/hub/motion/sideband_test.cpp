@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What the cellular baseband is told of its wearer, as it wants it.
+// Messages about the wearer's motion to the cellular baseband, which selects the ones it needs.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -38,7 +38,7 @@ struct SidebandTest : testing::Test {
   host::HubService& motion = machine.driver.service("qvra");
 };
 
-TEST_F(SidebandTest, TellsTheBasebandWhatItWants) {
+TEST_F(SidebandTest, SendsTheSelectedMessages) {
   EXPECT_EQ(heard_after(100), "B ") << "it is there";
   want(3);
   EXPECT_EQ(heard_after(100), "answer A1 C0 ");

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// How often the core wakes while its host sleeps: nothing costs the watch's battery more.
+// How often the core wakes while its host sleeps. This has the largest effect on the watch's battery life.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -15,7 +15,7 @@ struct Battery : testing::Test {
   double wakeups_a_second() {
     constexpr u32 kSeconds = 10;
     machine.driver.stop();
-    machine.session.run_for(15 * soc::kSecond);  // until everybody has noticed what its wearer does
+    machine.session.run_for(15 * soc::kSecond);  // until the algorithms have recognized the activity
     const u32 before = naps();
     machine.session.run_for(kSeconds * soc::kSecond);
     const u32 after = naps();
@@ -31,16 +31,17 @@ struct Battery : testing::Test {
   host::HubMachine machine;
 };
 
-TEST_F(Battery, LastsWhileNobodyMoves) {
+TEST_F(Battery, IsSavedWhileTheWearerRests) {
   machine.board.wear({{Wrist::still, 100}});
   EXPECT_LE(wakeups_a_second(), 15);
 
-  constexpr u32 kCompensation = 211;  // of the pressure, by the acceleration
-  EXPECT_EQ(machine.driver.service("pressure").set(kCompensation, std::array<u32, 7>{0, 65'536'000}), IoStatus::ok);
+  constexpr u32 kCompensation = 211;  // compensation of the pressure by the acceleration
+  EXPECT_EQ(machine.driver.service("pressure").set(kCompensation, std::array<u32, 7>{0, 65'536'000}),
+            IoStatus::ok);
   EXPECT_LE(wakeups_a_second(), 15);
 }
 
-TEST_F(Battery, LastsWhileItsWearerWalks) {
+TEST_F(Battery, IsSavedWhileTheWearerWalks) {
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 100}});
   EXPECT_LE(wakeups_a_second(), 30);
 }

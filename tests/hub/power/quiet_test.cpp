@@ -1,5 +1,6 @@
 // needs: images/hubfw
-// The host stops endpoints while reports flow, and the image is to live on until he wants them again.
+// The host stops endpoints while reports are sent. The image must keep running, and continue when the host starts them
+// again.
 #include <gtest/gtest.h>
 
 #include "host/hub/machine.h"
@@ -14,7 +15,7 @@ struct Quiet : testing::Test {
   }
   void expect_reports() {
     auto& reports = machine.driver.service("accel").reports;
-    machine.session.run_for(100 * soc::kMillisecond);  // those from before
+    machine.session.run_for(100 * soc::kMillisecond);  // until earlier reports have arrived
     reports.clear();
     machine.session.run_for(100 * soc::kMillisecond);
     EXPECT_NEAR(static_cast<double>(reports.size()), 10, 1);
@@ -33,7 +34,7 @@ TEST_F(Quiet, WhileTheCoprocessorIsQuiesced) {
   expect_reports();
 }
 
-TEST_F(Quiet, WhileNobodyListens) {
+TEST_F(Quiet, WhileAllEndpointsAreStopped) {
   for (const auto run : {&host::Management::stop, &host::Management::start}) {
     for (const u32 endpoint : management.endpoints())
       if (endpoint >= 32) (management.*run)(endpoint);

@@ -1,9 +1,9 @@
 #pragma once
 #include "common/types.h"
 
-// A command of the played services: so many reports, one every 10 ms, beginning then.
+// Command of the test services: publishes a number of reports, one every 10 ms, starting after 10 ms.
 constexpr u32 kPublish = 32;
-// Starts or stops a client of the DRAM, and answers how often it was called: u32 on.
+// Command, payload u32 on: starts or stops a client of the DRAM. Returns how often the client was called.
 constexpr u32 kUseDram = 33;
 struct Publication {
   u32 count, flags;

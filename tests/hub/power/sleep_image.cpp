@@ -1,7 +1,7 @@
 // image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
 // image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
-// The always-on image with services that publish numbers when they are told to, on endpoints that treat a sleeping host
+// The always-on image with test services that publish numbers on request, on endpoints that treat a sleeping host
 // differently.
 #include "hub/framework/dram/client.h"
 #include "hub/framework/services/reports.h"
@@ -10,7 +10,7 @@
 namespace {
 class Publisher final : public HMXService {
  public:
-  // Reports come from a thread that goes on in the middle of what the main run loop does.
+  // Publishes from a thread of its own, which can interrupt the main run loop at any time.
   IoStatus start(RunLoop&) override {
     constexpr u32 kStack = 4096, kPriority = 20;
     timer_.init<&Publisher::publish>(this);
@@ -19,7 +19,8 @@ class Publisher final : public HMXService {
     return HMX_dram_client_init(
         &dram_, [](void* calls) -> u32 { return ++*static_cast<u32*>(calls), 0; }, &dram_calls_);
   }
-  IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::ok; }  // other services have wishes
+  // All services get the host's settings.
+  IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::ok; }
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     constexpr u32 kInterval = 10'000;

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What becomes of reports while the host sleeps, and what wakes it.
+// Which reports are lost, kept or sent while the host sleeps, and which of them wake it.
 #include "tests/hub/power/sleep.h"
 
 #include <gtest/gtest.h>
@@ -40,7 +40,7 @@ struct Sleep : testing::Test {
     machine.driver.start();
     session.run_for(soc::kMillisecond);
   }
-  u64 wake_ups() const {  // by services
+  u64 wake_ups() const {  // number of times that services have woken the host
     return static_cast<u64>(
         std::ranges::count_if(session.mailbox.transcript, [](const host::Traffic& traffic) {
           return !traffic.from_host && traffic.endpoint >= 32 &&
@@ -48,7 +48,7 @@ struct Sleep : testing::Test {
         }));
   }
 
-  // What becomes of reports with these flags.
+  // Checks what happens to reports with these flags.
   void expect_fates(std::initializer_list<Case> cases) {
     constexpr u32 kReports = 20;
     for (const auto& [name, flags, fate] : cases) {
@@ -77,7 +77,7 @@ struct SleepWithoutHistory : Sleep {
   SleepWithoutHistory() : Sleep("tests/hub/power/sleep", 0) {}
 };
 
-TEST_F(Sleep, IsDisturbedOnlyForWhatIsUrgentAndLosesOnlyWhatNobodyKeeps) {
+TEST_F(Sleep, EndsOnlyForUrgentReportsAndKeepsTheRightOnes) {
   expect_fates({
       {"pressure", 0, lost},
       {"pressure", kWakeHost, lost},
@@ -109,8 +109,8 @@ TEST_F(SleepWithoutHistory, KeepsNoReportsForTheHistory) {
   });
 }
 
-// This endpoint's threshold for waking the host is 100 percent of the history ring, which is never exceeded.
-TEST_F(Sleep, IsNotDisturbedWhenTheTemperatureHistoryIsFull) {
+// This endpoint wakes the host when more than 100 percent of the history ring is used, so never.
+TEST_F(Sleep, ContinuesWhenTheTemperatureHistoryIsFull) {
   constexpr u32 kReports = 400, kRoom = 380;
   host::HubService& thermometer = machine.driver.service("sip-temp");
   EXPECT_EQ(thermometer.command(kPublish, bytes_of(Publication{kReports, kKeepNow})).status, IoStatus::ok);
@@ -121,7 +121,7 @@ TEST_F(Sleep, IsNotDisturbedWhenTheTemperatureHistoryIsFull) {
   EXPECT_EQ(thermometer.reports.size(), kRoom);
 }
 
-// They share the room in which they wait.
+// The reports of both services wait in the same buffer.
 TEST_F(Sleep, KeepsTheReportsOfSeveralServicesApart) {
   host::HubService &light = machine.driver.service("als"), &accelerometer = machine.driver.service("accel");
   light.command(kPublish, bytes_of(Publication{50, kWakeHost}));
@@ -136,7 +136,7 @@ TEST_F(Sleep, KeepsTheReportsOfSeveralServicesApart) {
     EXPECT_EQ(Reader(accelerometer.reports[i].data).read<u32>(), i);
 }
 
-// Which begins to read in the moment of the second report.
+// The host starts to read at about the time of the second report.
 TEST_F(Sleep, LosesNoReportToAHostThatWakes) {
   constexpr u32 kReports = 3, kStarts = 150;
   constexpr soc::Time kInterval = 10 * soc::kMillisecond, kStep = 2 * soc::kMicrosecond;
@@ -154,7 +154,7 @@ TEST_F(Sleep, LosesNoReportToAHostThatWakes) {
     }
 }
 
-TEST_F(Sleep, LeavesTheDramToThoseWhoUseItRegularly) {
+TEST_F(Sleep, CallsRegularClientsOfTheDram) {
   const auto use_dram = [&](const char* name, u32 on) {
     return Reader(machine.driver.service(name).command(kUseDram, bytes_of(on)).data).read<u32>();
   };
@@ -172,8 +172,8 @@ struct HostSleep : Sleep {
   HostSleep() : Sleep("hubfw", 0) {}
 };
 
-// With all sensors at work.
-TEST_F(HostSleep, IsNotDisturbedByAnybodyWhoWasNotAsked) {
+// While all sensors are active.
+TEST_F(HostSleep, IsNotDisturbedWithoutARequest) {
   for (const char* const name : {"accel", "gyro", "compass", "pressure", "sip-temp", "bcm-temp"})
     if (machine.driver.has(name)) (void)machine.driver.service(name).set(kReportInterval, u32{100'000});
   session.run_for(soc::kSecond);
@@ -191,7 +191,7 @@ TEST_F(HostSleep, IsNotDisturbedByAnybodyWhoWasNotAsked) {
   EXPECT_NEAR(static_cast<double>(machine.driver.service("accel").reports.size()), 10, 1);
 }
 
-TEST_F(HostSleep, EndsForWhatTheHostHasAskedFor) {
+TEST_F(HostSleep, EndsForARequestedReport) {
   constexpr u32 kWakeHostLater = 33, kSeconds = 10;
   host::HubService& application = machine.driver.service("HMXApp");
   EXPECT_EQ(application.command(kWakeHostLater, bytes_of(kSeconds)).status, IoStatus::ok);
@@ -205,8 +205,8 @@ TEST_F(HostSleep, EndsForWhatTheHostHasAskedFor) {
   EXPECT_TRUE(application.reports[0].has_woken_host());
 }
 
-// More than there is room for in their ring.
-TEST_F(HostSleep, KeepsUrgentReportsUntilTheHostHasReadTheFirstOnes) {
+// More reports than fit into their ring.
+TEST_F(HostSleep, KeepsUrgentReportsUntilTheHostReads) {
   constexpr u32 kWakeHostLater = 33, kReports = 170, kOneSecond = 1;
   host::HubService& application = machine.driver.service("HMXApp");
   fall_asleep();

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// How the always-on processor wakes its host when the watch is about to be used.
+// Detects that the watch is about to be used, and wakes the host.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -23,7 +23,7 @@ struct WakeDetector : testing::Test {
   host::HubService& detector = machine.driver.service("bev-vadde");
 };
 
-TEST_F(WakeDetector, FollowsTheAccelerometerAtItsHostsRate) {
+TEST_F(WakeDetector, UsesTheAccelerometerAtTheRequestedRate) {
   EXPECT_EQ(detector.set(kEnabled, u32{2}), IoStatus::bad_argument);
   EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
   for (const u32 rate : {100, 25}) {
@@ -45,7 +45,7 @@ TEST_F(WakeDetector, FollowsTheAccelerometerAtItsHostsRate) {
   EXPECT_TRUE(detector.reports.empty()) << "nobody has moved";
 }
 
-TEST_F(WakeDetector, WakesASleepingHostWhenThatWasAskedFor) {
+TEST_F(WakeDetector, WakesASleepingHostOnRequest) {
   EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
   session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(detector.set(kWakeIn, u32{3}), IoStatus::ok);

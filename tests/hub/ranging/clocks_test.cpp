@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// The Bluetooth controller, the radio and the hub have a clock each.
+// Synchronisation of the clocks of the Bluetooth controller, the radio and the hub.
 #include "tests/hub/ranging/ranging.h"
 
 namespace {
@@ -36,7 +36,7 @@ struct RangingClocksTest : RangingTest {
   }
 };
 
-TEST_F(RangingClocksTest, TheLogFollowsTheControllersClock) {
+TEST_F(RangingClocksTest, TheLogContainsTheControllersClock) {
   tell_of_radio(38'400'000);
   run(150);
   tell_of_controller(1'000'000);
@@ -49,7 +49,7 @@ TEST_F(RangingClocksTest, TheLogFollowsTheControllersClock) {
   EXPECT_TRUE(has_logged("addTimeSyncEvent1: RB t_b 900000 mrt_b 1000000")) << "it has gone back";
 }
 
-TEST_F(RangingClocksTest, TheHostHearsThatTheControllerHasFallenSilent) {
+TEST_F(RangingClocksTest, TheHostIsNotifiedOfMissingControllerTimes) {
   tell_of_controller(1'000'000);
   run(2'900);
   tell_of_controller(4'000'000);
@@ -60,8 +60,9 @@ TEST_F(RangingClocksTest, TheHostHearsThatTheControllerHasFallenSilent) {
   EXPECT_EQ(ranging.errors[0].status, RangingStatus::bluetooth_time_sync_missing);
 }
 
-// Only a job whose session starts with the connection is told of it, and goes on comparing while it ranges.
-TEST_F(RangingClocksTest, TheLogTellsWhenTheControllerAndTheHubDriftApart) {
+// Only a job whose session starts with a connection event gets these events, and it keeps comparing the clocks while it
+// ranges.
+TEST_F(RangingClocksTest, ADriftOfTheControllersClockIsLogged) {
   EXPECT_EQ(ranging.request(2, Ranging::kGeneralized), IoStatus::ok);
   EXPECT_EQ(ranging.request(3, Ranging::kPeerToPeer), IoStatus::ok);
   const RangingTrigger trigger{.ticket = 3, .on_connection_event = 1};

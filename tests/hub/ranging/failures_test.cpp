@@ -1,5 +1,6 @@
 // needs: images/hubfw
-// A radio whose answers are late, lost, damaged, refusals or doubled. Afterwards it does what the host has last asked for.
+// A radio whose answers are late, lost, damaged, refused or duplicated. Afterwards it must do what the host has
+// requested last.
 #include <map>
 #include <random>
 
@@ -9,10 +10,11 @@
 namespace {
 using Illness = soc::RangingRadio::Illness;
 
-constexpr u32 kStop = 0x03, kStartPeer = 0x10, kUpdateShared = 0x14, kStartFira = 0x40;  // commands
+// Commands to the radio.
+constexpr u32 kStop = 0x03, kStartPeer = 0x10, kUpdateShared = 0x14, kStartFira = 0x40;
 
 struct RangingFailures : RangingTest {
-  void fall_ill(u32 command, Illness illness) {  // once
+  void fall_ill(u32 command, Illness illness) {  // affects only the next such command
     radio.illness = [=, left = 1](u32 asked) mutable {
       return asked == command && left-- > 0 ? illness : Illness::none;
     };
@@ -20,7 +22,7 @@ struct RangingFailures : RangingTest {
   bool has_reported(RangingStatus status) const {
     return std::ranges::any_of(ranging.errors, [=](auto& error) { return error.status == status; });
   }
-  // As the host does for itself, beside the supervisor.
+  // Sends a command from the host itself, in addition to those of the supervisor.
   IoStatus say_hello() {
     const u8 request[] = {0, 1, 0, 0, 8, 0, 0x40, 0, 0, 0, 0, 0, 0};
     return machine.driver.service("rhune").command(0x28, std::as_bytes(std::span(request))).status;
@@ -34,7 +36,7 @@ struct RangingFailures : RangingTest {
   soc::RangingRadio& radio = machine.board.ranging_radio;
 };
 
-TEST_F(RangingFailures, AResetEndsASessionWhoseStartWasNeverConfirmed) {
+TEST_F(RangingFailures, AResetEndsAnUnconfirmedSession) {
   for (const Illness illness : {Illness::damaged, Illness::lost}) {
     fall_ill(kStartPeer, illness);
     EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer), IoStatus::ok);
@@ -48,7 +50,7 @@ TEST_F(RangingFailures, AResetEndsASessionWhoseStartWasNeverConfirmed) {
   EXPECT_EQ(ranging.resets, 2u);
 }
 
-TEST_F(RangingFailures, AFullTransportIsWaitedFor) {
+TEST_F(RangingFailures, AFullTransportDelaysCommands) {
   range(1);
   radio.is_silent = true;
   while (say_hello() == IoStatus::ok) {
@@ -62,7 +64,7 @@ TEST_F(RangingFailures, AFullTransportIsWaitedFor) {
   EXPECT_EQ(radio.sessions(), 0u);
 }
 
-TEST_F(RangingFailures, AnAnswerThatComesLateStillCounts) {
+TEST_F(RangingFailures, ALateAnswerStillCounts) {
   fall_ill(kStartFira, Illness::late);
   range(1);
   run(600);
@@ -75,7 +77,7 @@ TEST_F(RangingFailures, AnAnswerThatComesLateStillCounts) {
   EXPECT_EQ(radio.sessions(), 0u);
 }
 
-TEST_F(RangingFailures, ARefusedStopIsSaidAgain) {
+TEST_F(RangingFailures, ARefusedStopIsRepeated) {
   for (const bool is_cancelled : {false, true}) {
     range(1);
     fall_ill(kStop, Illness::refused);
@@ -90,10 +92,10 @@ TEST_F(RangingFailures, ARefusedStopIsSaidAgain) {
   }
 }
 
-TEST_F(RangingFailures, TheAnswerToAStopIsNotTakenForThatToAStart) {
+TEST_F(RangingFailures, AnAnswerToAStopIsNotUsedForAStart) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
-  const u8 refusal[133] = {0, 0x03, 0x80, 0, 0, 5};  // of a stop, for session 0
+  const u8 refusal[133] = {0, 0x03, 0x80, 0, 0, 5};  // refuses a stop of session 0
   EXPECT_EQ(ranging.service().command(0x3D, std::as_bytes(std::span(refusal))).status, IoStatus::ok);
   run(10);
   EXPECT_EQ(radio.sessions(), 1u);
@@ -102,7 +104,7 @@ TEST_F(RangingFailures, TheAnswerToAStopIsNotTakenForThatToAStart) {
   EXPECT_EQ(radio.sessions(), 0u);
 }
 
-TEST_F(RangingFailures, AStartDuringAStopIsRememberedOrRefused) {
+TEST_F(RangingFailures, AStartDuringAStopIsDeferredOrRefused) {
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   for (const bool restarts : {false, true, false}) {
     EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
@@ -131,7 +133,7 @@ TEST_F(RangingFailures, AStartDuringAStopIsRememberedOrRefused) {
   EXPECT_EQ(radio.sessions(), u32{is_started});
 }
 
-TEST_F(RangingFailures, StartsAtTheRightTimeAfterTheRadioWasSilent) {
+TEST_F(RangingFailures, StartsOnTimeAfterTheRadioWasSilent) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
   radio.is_silent = true;
   run(6'000);
@@ -144,7 +146,7 @@ TEST_F(RangingFailures, StartsAtTheRightTimeAfterTheRadioWasSilent) {
   EXPECT_NEAR(static_cast<double>(ranging.ranges[0].time - asked), 100'000, 20);
 }
 
-TEST_F(RangingFailures, AJobWhoseStartFailedStartsWhenItIsAskedAgain) {
+TEST_F(RangingFailures, AFailedJobCanBeStartedAgain) {
   constexpr u16 kUnknown = 37;
   for (const auto& kind : {Ranging::kFira, Ranging::kPeerToPeer, Ranging::kKeyBased}) {
     EXPECT_EQ(ranging.request(1, kind), IoStatus::ok);
@@ -154,7 +156,7 @@ TEST_F(RangingFailures, AJobWhoseStartFailedStartsWhenItIsAskedAgain) {
       run(10);
       radio.refuses_with = 0;
     }
-    radio.is_silent = true;  // and the host makes the hub forget what it has asked
+    radio.is_silent = true;  // and the host resets the hub's communication state
     EXPECT_EQ(ranging.start(1, 1), IoStatus::ok);
     run(10);
     radio.is_silent = false;
@@ -169,7 +171,7 @@ TEST_F(RangingFailures, AJobWhoseStartFailedStartsWhenItIsAskedAgain) {
   }
 }
 
-TEST_F(RangingFailures, EachJobGetsAConnectionEventAlsoAfterARefusal) {
+TEST_F(RangingFailures, EachJobStartsWithItsConnectionEventAfterARefusal) {
   for (const u16 ticket : {1, 2}) {
     EXPECT_EQ(ranging.request(ticket, Ranging::kPeerToPeer), IoStatus::ok);
     EXPECT_EQ(start_with_connection(ticket), IoStatus::ok);
@@ -183,7 +185,7 @@ TEST_F(RangingFailures, EachJobGetsAConnectionEventAlsoAfterARefusal) {
   }
 }
 
-TEST_F(RangingFailures, SharingGoesOnAfterAnUpdateThatFailed) {
+TEST_F(RangingFailures, SharingContinuesAfterAFailedUpdate) {
   EXPECT_EQ(ranging.request(2, Ranging::kShared), IoStatus::ok);
   const auto advertise = [&] {
     EXPECT_EQ(ranging.advertise(false, 9, kSharing), IoStatus::ok);
@@ -206,7 +208,7 @@ TEST_F(RangingFailures, SharingGoesOnAfterAnUpdateThatFailed) {
   EXPECT_EQ(radio.updates, 2u);
 }
 
-TEST_F(RangingFailures, TheRadioMaySleepWhenTheLastJobHasEndedWhateverWasLost) {
+TEST_F(RangingFailures, TheRadioMaySleepAfterTheLastJobDespiteLostAnswers) {
   EXPECT_EQ(ranging.service().set(kAllowN7Sleep, u8{1}), IoStatus::ok);
   range(1);
   EXPECT_FALSE(radio.may_sleep);
@@ -228,7 +230,7 @@ TEST_F(RangingFailures, TheRadioMaySleepWhenTheLastJobHasEndedWhateverWasLost) {
   EXPECT_FALSE(radio.may_sleep) << "there is still a job";
 }
 
-TEST_F(RangingFailures, AHostThatWakesHearsThatTheRadioHasFallenSilent) {
+TEST_F(RangingFailures, AWakingHostIsNotifiedOfASilentRadio) {
   EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer, true), IoStatus::ok);
   radio.is_silent = true;
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
@@ -240,7 +242,7 @@ TEST_F(RangingFailures, AHostThatWakesHearsThatTheRadioHasFallenSilent) {
   EXPECT_TRUE(has_reported(RangingStatus::radio_not_responding));
 }
 
-TEST_F(RangingFailures, ActivityIsToldByKind) {
+TEST_F(RangingFailures, TheActivityReportListsAllJobs) {
   const Ranging::Kind* const kinds[] = {&Ranging::kPeerToPeer, &Ranging::kFira, &Ranging::kKeyBased,
                                         &Ranging::kGeneralized};
   for (u16 ticket = 0; ticket < 4; ++ticket) EXPECT_EQ(ranging.request(ticket, *kinds[ticket]), IoStatus::ok);
@@ -253,22 +255,22 @@ TEST_F(RangingFailures, ActivityIsToldByKind) {
   for (u32 i = 0; i < 4; ++i) EXPECT_EQ(activity.entries[i] & 0xFFFF, 3 - i);
 }
 
-TEST_F(RangingFailures, BlocksOfAStandardSessionReachItsJob) {
+TEST_F(RangingFailures, TheEndOfABlockIsReportedToTheHost) {
   ServiceRequest request = Ranging::request_for(1, Ranging::kFira);
   for (const u32 antenna : {63, 64}) reinterpret_cast<u8*>(&request)[antenna] = 3;
   EXPECT_EQ(ranging.request(request), IoStatus::ok);
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
   run(10);
   ranging.others.clear();
-  u8 event[133] = {1, 0x54, 0xC0, 0, 0, 0, 0, 0, 0, 24};  // session 0
+  u8 event[133] = {1, 0x54, 0xC0, 0, 0, 0, 0, 0, 0, 24};  // event of session 0
   EXPECT_EQ(ranging.service().command(0x3D, std::as_bytes(std::span(event))).status, IoStatus::ok);
   run(1);
   ASSERT_EQ(ranging.others.size(), 1u);
   EXPECT_EQ(ranging.others[0].kind, HostReportKind::block_complete);
 }
 
-// Jobs of all kinds, a host that changes its mind, and a radio with which one answer in four has an illness. Tickets 8 and 9
-// share: they range from the next advertisement on, for as long as they are there.
+// Jobs of all kinds, a host that keeps changing its requests, and a radio that fails in one of four answers. Tickets 8
+// and 9 are shared jobs: they range from the next advertisement on, for as long as they exist.
 struct RangingInDisorder : RangingFailures {
   static constexpr u16 kTickets = 10, kInitiator = 8, kResponder = 9;
 
@@ -283,7 +285,7 @@ struct RangingInDisorder : RangingFailures {
                                                   : Ranging::request_for(ticket, *kinds[ticket]);
     request.has_advertisement_trigger = 1;
     request.packet_type = kGeneral;
-    request.range_enable[12] = static_cast<u8>(ticket);  // by which the radio's sessions are known here
+    request.range_enable[12] = static_cast<u8>(ticket);  // identifies the radio's sessions in this test
     return ranging.request(request);
   }
   void reset() {
@@ -328,7 +330,7 @@ struct RangingInDisorder : RangingFailures {
     for (u32 i = 0; i < 30; ++i) {
       change_mind();
       if (!draw(3)) advertise();
-      if (!draw(10)) ++radio.damages;  // also of what it tells by itself
+      if (!draw(10)) ++radio.damages;  // also damages events that the radio sends on its own
       machine.session.run_for(draw(3) ? draw(700) * soc::kMicrosecond : draw(100) * soc::kMillisecond);
       if (!draw(60)) reset();
       if (!draw(100)) sleep();
@@ -342,11 +344,11 @@ struct RangingInDisorder : RangingFailures {
   }
 
   std::mt19937 random{33};
-  std::map<u16, bool> jobs;  // whether they are to range
+  std::map<u16, bool> jobs;  // value: whether the job should be ranging
 };
 
-// With a healthy radio nothing has to be said twice.
-TEST_F(RangingInDisorder, WhateverIsAcceptedIsDone) {
+// With a working radio, no request has to be repeated.
+TEST_F(RangingInDisorder, AcceptedRequestsAreExecuted) {
   allow({5});
   for (u32 round = 0; round < 25; ++round) {
     for (u32 i = 0; i < 30; ++i) {
@@ -363,7 +365,7 @@ TEST_F(RangingInDisorder, WhateverIsAcceptedIsDone) {
   }
 }
 
-TEST_F(RangingInDisorder, TheRadioDoesWhatTheHostHasLastAskedForAndNothingElse) {
+TEST_F(RangingInDisorder, TheRadioEndsUpInTheLastRequestedState) {
   allow({5});
   for (u32 round = 0; round < 25; ++round) {
     disturb();

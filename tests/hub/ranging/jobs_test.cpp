@@ -1,10 +1,10 @@
 // needs: images/hubfw
-// Ranging as the host's daemon knows it, with the radio on its bus.
+// Ranging jobs as the host's daemon uses them, with a simulated radio.
 #include "common/reader.h"
 #include "tests/hub/ranging/ranging.h"
 
 namespace {
-TEST_F(RangingTest, TellsDistancesFromTheWantedTimeOn) {
+TEST_F(RangingTest, ReportsDistancesFromTheRequestedTimeOn) {
   machine.board.ranging_radio.distance = 2.5;
   EXPECT_EQ(ranging.request(7), IoStatus::ok);
   const u64 asked = machine.chip.core.now() / soc::kMicrosecond;
@@ -20,7 +20,7 @@ TEST_F(RangingTest, TellsDistancesFromTheWantedTimeOn) {
   EXPECT_TRUE(ranging.errors.empty());
 }
 
-TEST_F(RangingTest, StopsAndStartsAgain) {
+TEST_F(RangingTest, CanStopAndStartAgain) {
   range(7);
   EXPECT_EQ(ranging.stop(7), IoStatus::ok);
   run(10);
@@ -33,12 +33,13 @@ TEST_F(RangingTest, StopsAndStartsAgain) {
                                           {7, RhuneJobEvent::started, 0}}));
 }
 
-// The job is gone at once, its session only when the radio has agreed; whatever the moment, nothing stays behind.
-TEST_F(RangingTest, CancellingFreesTheRadioWheneverItComes) {
+// The job ends immediately, its session when the radio has confirmed that. Nothing may be left over, whatever the
+// moment.
+TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
   const struct {
     const char* what;
     ServiceRequest request;
-    u8 advertised;  // 0: the host starts it
+    u8 advertised;  // 0: the host starts the job
   } cases[] = {{"fira", Ranging::request_for(1, Ranging::kFira), 0},
                {"peer to peer", Ranging::request_for(1, Ranging::kPeerToPeer), 0},
                {"with a key", Ranging::request_for(1, Ranging::kKeyBased), 0},
@@ -62,14 +63,14 @@ TEST_F(RangingTest, CancellingFreesTheRadioWheneverItComes) {
     }
     EXPECT_TRUE(has_begun) << what;
   }
-  for (const auto& error : ranging.errors)  // measurements that were on their way
+  for (const auto& error : ranging.errors)  // measurements that were already on their way
     EXPECT_EQ(error.status, RangingStatus::radio_event_error);
-  for (u16 ticket = 0; ticket < 6; ++ticket) range(ticket);  // there is room for all again
+  for (u16 ticket = 0; ticket < 6; ++ticket) range(ticket);  // all jobs must fit again
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 6u);
   EXPECT_EQ(ranging.request(6), IoStatus::no_memory);
 }
 
-TEST_F(RangingTest, EachKindHasItsRoom) {
+TEST_F(RangingTest, EachKindHasALimitOfJobs) {
   const struct {
     const Ranging::Kind& kind;
     u16 jobs;
@@ -87,8 +88,8 @@ TEST_F(RangingTest, EachKindHasItsRoom) {
     EXPECT_EQ(ranging.cancel(ticket), IoStatus::ok);
 }
 
-// Commands that the reset takes out of the queue are never answered. Sessions must end all the same.
-TEST_F(RangingTest, AResetEndsEverySessionAlsoThoseJustStarting) {
+// Commands that the reset removes from the queue are never answered. Their sessions must end anyway.
+TEST_F(RangingTest, AResetEndsEverySessionEvenStartingOnes) {
   for (u32 round = 0; round < 20; ++round) {
     for (u16 ticket = 0; ticket < 6; ++ticket) {
       EXPECT_EQ(ranging.request(ticket), IoStatus::ok);
@@ -104,7 +105,7 @@ TEST_F(RangingTest, AResetEndsEverySessionAlsoThoseJustStarting) {
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
 }
 
-TEST_F(RangingTest, ASilentRadioIsReportedAndAResetGetsOn) {
+TEST_F(RangingTest, ASilentRadioIsReportedAndWorksAfterAReset) {
   machine.board.ranging_radio.is_silent = true;
   range(1);
   run(600);
@@ -119,7 +120,7 @@ TEST_F(RangingTest, ASilentRadioIsReportedAndAResetGetsOn) {
   EXPECT_FALSE(ranging.ranges.empty());
 }
 
-// The end of a session finds the queue full, and nobody else would tell the radio of it.
+// The command that ends the session does not fit into the full queue, and nothing else would end it.
 TEST_F(RangingTest, ASessionWhoseEndCouldNotBeSentEndsLater) {
   range(1);
   machine.board.ranging_radio.is_silent = true;
@@ -133,11 +134,11 @@ TEST_F(RangingTest, ASessionWhoseEndCouldNotBeSentEndsLater) {
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
   machine.board.ranging_radio.is_silent = false;
   EXPECT_EQ(ranging.reset(), IoStatus::ok);
-  run(600);  // until the hub has given up what the radio never answered
+  run(600);  // until the hub has given up waiting for the radio's answers
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
 }
 
-TEST_F(RangingTest, AHostThatSleepsLosesItsJobsUnlessItWantsThem) {
+TEST_F(RangingTest, JobsEndWhenTheHostSleepsUnlessRequested) {
   run(31'000);  // the log is quiet after the start
   range(1);
   EXPECT_EQ(ranging.request(2, Ranging::kPeerToPeer, true), IoStatus::ok);
@@ -156,7 +157,7 @@ TEST_F(RangingTest, AHostThatSleepsLosesItsJobsUnlessItWantsThem) {
   EXPECT_EQ(std::ranges::count_if(machine.log.lines, tells_of_sleep), 2) << "one line for each job";
 }
 
-TEST_F(RangingTest, AHostThatWakesHearsThatASessionHasEnded) {
+TEST_F(RangingTest, AWakingHostIsNotifiedOfEndedSessions) {
   EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer, true), IoStatus::ok);
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
   run(10);
@@ -175,7 +176,7 @@ TEST_F(RangingTest, AHostThatWakesHearsThatASessionHasEnded) {
   }
 }
 
-TEST_F(RangingTest, AHostThatWakesHearsThatAResetIsComplete) {
+TEST_F(RangingTest, AWakingHostIsNotifiedOfACompletedReset) {
   range(1);
   machine.board.ranging_radio.illness = [](u32) { return soc::RangingRadio::Illness::late; };
   EXPECT_EQ(ranging.reset(), IoStatus::ok);
@@ -187,7 +188,7 @@ TEST_F(RangingTest, AHostThatWakesHearsThatAResetIsComplete) {
   EXPECT_EQ(ranging.resets, 1u);
 }
 
-TEST(FirstRanging, AHostThatWakesHearsThatTimesAreKnown) {
+TEST(FirstRanging, AWakingHostIsNotifiedThatClocksAreSynchronised) {
   Booted machine;
   Ranging ranging(machine);
   EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer, true), IoStatus::ok);
@@ -201,15 +202,15 @@ TEST(FirstRanging, AHostThatWakesHearsThatTimesAreKnown) {
   EXPECT_EQ(ranging.others[0].payload[0], 1);
 }
 
-// Jobs stay, and the host can start them again, whatever was on its way when the radio went down.
-TEST_F(RangingTest, SurvivesARadioThatRestarts) {
+// Jobs must survive, and start again on request, whatever was in progress when the radio restarted.
+TEST_F(RangingTest, SurvivesARestartOfTheRadio) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
   for (u32 microseconds = 0; microseconds < 700; microseconds += 50) {
     EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
     machine.session.run_for(microseconds * soc::kMicrosecond);
     machine.board.ranging_radio.restart();
     run(1);
-    ignore(ranging.start(1, 0));  // too early
+    ignore(ranging.start(1, 0));  // too early: the radio has not opened yet
     run(1);
     ranging.open();
   }
@@ -218,7 +219,7 @@ TEST_F(RangingTest, SurvivesARadioThatRestarts) {
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
 }
 
-TEST_F(RangingTest, AJobThatOutlivesTheRadioStillStartsWhenItIsAskedTo) {
+TEST_F(RangingTest, AJobStartsOnTimeAfterTheRadiosRestart) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
   machine.board.ranging_radio.restart();
   run(1);
@@ -231,7 +232,7 @@ TEST_F(RangingTest, AJobThatOutlivesTheRadioStillStartsWhenItIsAskedTo) {
   EXPECT_NEAR(static_cast<double>(ranging.ranges[0].time - asked), 100'000, 20);
 }
 
-TEST_F(RangingTest, TellsHowWellASessionWithAKeyGoes) {
+TEST_F(RangingTest, ReportsTheHealthOfAKeyBasedSession) {
   struct Health {
     u8 reason;
     u8 health;
@@ -260,7 +261,7 @@ TEST_F(RangingTest, TellsHowWellASessionWithAKeyGoes) {
   EXPECT_EQ(ranging.start(5, 100'000), IoStatus::error) << "it has started already";
 }
 
-TEST_F(RangingTest, WakesTheHostWhenASessionWithAKeyGoesBadly) {
+TEST_F(RangingTest, WakesTheHostWhenAKeyBasedSessionFails) {
   EXPECT_EQ(ranging.request(5, Ranging::kKeyBased, true), IoStatus::ok);
   EXPECT_EQ(ranging.start(5, 100'000), IoStatus::ok);
   run(6'000);
@@ -276,7 +277,7 @@ TEST_F(RangingTest, WakesTheHostWhenASessionWithAKeyGoesBadly) {
   EXPECT_EQ(ranging.others[0].kind, HostReportKind::session_statistics);
 }
 
-TEST_F(RangingTest, RefusalsSayWhy) {
+TEST_F(RangingTest, RefusalsHaveTheirReason) {
   const auto refusal = [&](u32 code, std::span<const std::byte> data) {
     const auto answer = ranging.service().command(code, data, sizeof(RhuneErrorRecord));
     return answer.status;
@@ -302,8 +303,8 @@ TEST_F(RangingTest, RefusalsSayWhy) {
   for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;
 }
 
-// The clocks drift apart by more than any that is built.
-TEST(AnHourOfRanging, StartsWhenItWasAskedToThoughTheClocksDrift) {
+// The clocks drift apart by more than those of any real device.
+TEST(AnHourOfRanging, StartsOnTimeDespiteDriftingClocks) {
   host::HubMachine machine("hubfw", {}, {.inertial = soc::HubBoardOptions::Inertial::none});
   machine.board.ranging_radio.drift = 40;
   machine.session.boot();
@@ -322,7 +323,7 @@ TEST(AnHourOfRanging, StartsWhenItWasAskedToThoughTheClocksDrift) {
   }
 }
 
-TEST_F(RangingTest, SharesWithWhoeverAdvertisesAndIsAllowed) {
+TEST_F(RangingTest, SharesWithAllowedAdvertisersOnly) {
   const soc::RangingRadio& radio = machine.board.ranging_radio;
   EXPECT_EQ(ranging.request(Ranging::answer_for(1, Ranging::kShared)), IoStatus::ok);
   allow({5, 6});
@@ -345,7 +346,7 @@ TEST_F(RangingTest, SharesWithWhoeverAdvertisesAndIsAllowed) {
   EXPECT_EQ(radio.sessions(), 0u);
 }
 
-TEST_F(RangingTest, TellsWhomItHasAnswered) {
+TEST_F(RangingTest, ReportsWhichDeviceItHasAnswered) {
   EXPECT_EQ(ranging.request(Ranging::answer_for(1, Ranging::kShared)), IoStatus::ok);
   allow({5});
   EXPECT_EQ(ranging.advertise(true, 5, kSharing), IoStatus::ok);
@@ -355,11 +356,11 @@ TEST_F(RangingTest, TellsWhomItHasAnswered) {
   ASSERT_FALSE(ranging.others.empty());
   const RhuneHostReport& report = ranging.others.back();
   EXPECT_EQ(report.kind, HostReportKind::generalized_status);
-  constexpr u32 kAddress = 11 + 35;  // in the radio's record
+  constexpr u32 kAddress = 11 + 35;  // offset in the radio's record
   EXPECT_EQ(report.payload[kAddress], 5);
 }
 
-TEST_F(RangingTest, TellsWhyASessionHasEnded) {
+TEST_F(RangingTest, ReportsWhyASessionEnded) {
   const struct {
     const Ranging::Kind& kind;
     u16 reason;
@@ -404,7 +405,7 @@ TEST_F(RangingTest, TellsWhyASessionHasEnded) {
   }
 }
 
-TEST_F(RangingTest, StartsWithAnAdvertisementAndAgainWhenTheHostWants) {
+TEST_F(RangingTest, StartsWithAnAdvertisementAndAgainOnRequest) {
   const soc::RangingRadio& radio = machine.board.ranging_radio;
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
@@ -432,7 +433,7 @@ TEST_F(RangingTest, StartsWithAnAdvertisementAndAgainWhenTheHostWants) {
                                           {3, RhuneJobEvent::ended, 3}}));
 }
 
-TEST_F(RangingTest, KeepsTheRateThatTheHostWantsAlsoWithANewAddress) {
+TEST_F(RangingTest, KeepsItsRateWithANewAddress) {
   const auto count = [&] {
     run(200);
     ranging.ranges.clear();
@@ -449,14 +450,14 @@ TEST_F(RangingTest, KeepsTheRateThatTheHostWantsAlsoWithANewAddress) {
   EXPECT_EQ(count(), 20u);
   EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
   EXPECT_EQ(count(), 10u);
-  begin(10);  // the other device does not know this one any more
+  begin(10);  // the other device no longer knows this one
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
   begin(10);
   EXPECT_EQ(count(), 10u);
   EXPECT_TRUE(ranging.errors.empty());
 }
 
-TEST_F(RangingTest, AnAdvertisementStartsItAnewAfterTheRadioHasRestarted) {
+TEST_F(RangingTest, AnAdvertisementRestartsAJobAfterTheRadiosRestart) {
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   for (const std::vector<Event>& expected :
        {std::vector<Event>{{3, RhuneJobEvent::started, 2}, {3, RhuneJobEvent::ranging, 1}},
@@ -472,7 +473,7 @@ TEST_F(RangingTest, AnAdvertisementStartsItAnewAfterTheRadioHasRestarted) {
   }
 }
 
-TEST_F(RangingTest, ReportsWhatTheRadioSaysAboutNothingThatIsThere) {
+TEST_F(RangingTest, ReportsUnexpectedMessagesOfTheRadio) {
   constexpr s64 kNotFound = static_cast<s32>(IoStatus::not_found);
   const struct {
     RadioMessageType type;
@@ -508,8 +509,8 @@ TEST_F(RangingTest, ReportsWhatTheRadioSaysAboutNothingThatIsThere) {
   }
 }
 
-// In instructions of the hub, beside what it does anyway.
-TEST_F(RangingTest, MeasurementsCostLittle) {
+// Number of instructions on the hub, in addition to its idle load.
+TEST_F(RangingTest, AMeasurementTakesFewInstructions) {
   const auto cost = [&] {
     const soc::Time before = machine.chip.core.busy();
     run(2'000);
@@ -534,9 +535,9 @@ struct WithBaseband : host::HubMachine {
   }
 };
 
-TEST(RangingCoexistence, TheBasebandHearsOfEachJobAndOfItsEnd) {
+TEST(RangingCoexistence, TheBasebandIsNotifiedOfEachJob) {
   WithBaseband machine;
-  std::vector<u32> requests;  // how the hub asks the baseband to keep away
+  std::vector<u32> requests;  // the hub's requests that the baseband keep a channel free
   machine.board.baseband.on_frame = [&](u8 type, const soc::Baseband::Payload& payload) {
     if (type != kBasebandCoexistence) return;
     requests.push_back(Reader(std::as_bytes(std::span(payload))).read<u32>());
@@ -551,7 +552,7 @@ TEST(RangingCoexistence, TheBasebandHearsOfEachJobAndOfItsEnd) {
   constexpr u32 kIsOn = 1 << 15, kChannel5 = 1 << 20, kPc = 1 << 8;
   EXPECT_EQ(requests, (std::vector<u32>{'a' | kPc | kIsOn | kChannel5, 'a' | kPc | kChannel5}));
 
-  // Their ends are more words at once than there is room for on the way.
+  // Ending all jobs together creates more messages than fit into the queue.
   for (const bool at_once : {false, true}) {
     for (u16 ticket = 1; ticket <= 4; ++ticket) EXPECT_EQ(ranging.request(ticket), IoStatus::ok);
     machine.session.run_for(10 * soc::kMillisecond);

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// The way to the ranging radio: its firmware, and the packets that travel to it and back.
+// The link to the ranging radio: loading its firmware, and exchanging packets.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -48,7 +48,7 @@ struct RangingLink : testing::Test {
   host::RangingFirmware firmware{machine};
 };
 
-TEST_F(RangingLink, LoadsTheRadio) {
+TEST_F(RangingLink, LoadsTheRadiosFirmware) {
   EXPECT_EQ(firmware.load(), IoStatus::unsupported) << "the radio has not asked for it";
   EXPECT_EQ(transport.command(kLoadRadio, bytes_of(RadioFirmware{})).status, IoStatus::unsupported)
       << "nor for an empty one";
@@ -69,7 +69,7 @@ TEST_F(RangingLink, LoadsTheRadio) {
   }
 }
 
-TEST_F(RangingLink, CarriesOneCommandAfterTheOther) {
+TEST_F(RangingLink, SendsOneCommandAfterAnother) {
   EXPECT_EQ(say_hello(), IoStatus::not_ready);
   start_radio();
   for (int i = 0; i < 3; ++i) EXPECT_EQ(say_hello(), IoStatus::ok);
@@ -86,8 +86,8 @@ TEST_F(RangingLink, CarriesOneCommandAfterTheOther) {
   EXPECT_EQ(count(kRadioAnswer), 4u);
 }
 
-// The host may send whatever it likes.
-TEST_F(RangingLink, TheRadioRefusesWhatIsTooShort) {
+// The host can send any bytes to the radio.
+TEST_F(RangingLink, TheRadioRefusesTooShortCommands) {
   start_radio();
   for (const auto& [command, length] :
        {std::pair{kRangeEnableFira, 8}, {kRangeDisable, 6}, {kRadioSleep, 4}}) {
@@ -101,7 +101,7 @@ TEST_F(RangingLink, TheRadioRefusesWhatIsTooShort) {
   }
 }
 
-TEST_F(RangingLink, DamagedPacketsAreReportedAndTheNextOnesAreRead) {
+TEST_F(RangingLink, DamagedPacketsAreReportedAndSkipped) {
   start_radio();
   radio.damages = 3;
   for (int i = 0; i < 3; ++i) EXPECT_EQ(say_hello(), IoStatus::ok);
@@ -142,9 +142,9 @@ TEST_F(RangingLink, LogsWhichCheckOfAPacketFailed) {
   }
 }
 
-// They come at once when the hub's run loop was busy with something else.
-TEST_F(RangingLink, AfterSevenDamagedPacketsAtOnceTheHubOnlyWaitsForTheRadioToRestart) {
-  const auto keep_busy = [this](u32 period, u32 duration) {  // microseconds
+// The packets are handled together because the hub's run loop was busy.
+TEST_F(RangingLink, SevenDamagedPacketsInARowEndTheConnection) {
+  const auto keep_busy = [this](u32 period, u32 duration) {  // both in microseconds
     constexpr u32 kSpin = 41;
     const struct {
       u32 period, duration, masked = 0;
@@ -176,7 +176,7 @@ TEST_F(RangingLink, AfterSevenDamagedPacketsAtOnceTheHubOnlyWaitsForTheRadioToRe
   EXPECT_EQ(count(kRadioAnswer), 1u);
 }
 
-TEST_F(RangingLink, ARadioThatHasRestartedIsLoadedAgain) {
+TEST_F(RangingLink, ARestartedRadioIsLoadedAgain) {
   start_radio();
   for (int i = 0; i < 3; ++i) {
     transport.reports.clear();
@@ -189,9 +189,9 @@ TEST_F(RangingLink, ARadioThatHasRestartedIsLoadedAgain) {
   }
 }
 
-// The hub collects the log and writes it into the host's memory in large records. When that is full, the oldest record that
-// the host has not read yet makes room.
-TEST_F(RangingLink, TheRadiosLogWaitsInTheHostsMemory) {
+// The hub collects the log and writes it into the host's memory in large records. When that is full, the oldest unread
+// record is dropped.
+TEST_F(RangingLink, TheRadiosLogIsStoredInTheHostsMemory) {
   constexpr iop_ringbuffer_callbacks kCallbacks{
       .invalidate = [](void*, u32, u32) {},
       .clean = [](void*, u32, u32) {},

@@ -1,4 +1,4 @@
-// A host that wants to know distances, and its radio, which are both in use.
+// Test fixture: a host that requests distances, with the hub and the radio running.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -7,14 +7,14 @@
 using host::Ranging;
 using Event = Ranging::Event;
 
-constexpr u8 kSharing = 15, kGeneral = 14;  // advertisements
+constexpr u8 kSharing = 15, kGeneral = 14;  // types of advertisements
 
 struct Booted : host::HubMachine {
   Booted() { session.boot(); }
 };
 
 struct RangingTest : testing::Test {
-  RangingTest() {  // the hub learns the radio's time with the first job
+  RangingTest() {  // with the first job, the hub synchronises with the radio's clock
     constexpr u16 kTicket = 99;
     EXPECT_EQ(ranging.request(kTicket), IoStatus::ok);
     run(30);
@@ -35,13 +35,13 @@ struct RangingTest : testing::Test {
     const std::span<const std::byte> data = std::as_bytes(std::span(packet));
     EXPECT_EQ(ranging.service().set(kAllowlist, data), IoStatus::ok);
   }
-  static ServiceRequest general(u16 ticket) {  // which starts with one
+  static ServiceRequest general(u16 ticket) {  // a job that starts with an advertisement
     ServiceRequest request = Ranging::request_for(ticket, Ranging::kGeneralized);
     request.has_advertisement_trigger = 1;
     request.packet_type = kGeneral;
     return request;
   }
-  void connect(u64 microseconds_ago = 0) {  // the Bluetooth controller has had a connection event
+  void connect(u64 microseconds_ago = 0) {  // simulates a connection event of the Bluetooth controller
     constexpr u64 kTicksPerMicrosecond = 24;
     struct [[gnu::packed]] {
       u8 id = 3, unused[3] = {};

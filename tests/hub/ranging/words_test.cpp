@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What the host, the hub and the radio say to each other, byte by byte: the headers that they share don't count here.
+// Messages between host, hub and radio, compared byte by byte, without the common headers.
 #include <numeric>
 
 #include "tests/hub/ranging/ranging.h"
@@ -26,7 +26,8 @@ void put(Words& words, u32 at, const Words& part) { std::ranges::copy(part, word
 
 struct RangingWords : RangingTest {
   RangingWords() {
-    EXPECT_EQ(set(radio, 224, {1, 0}), IoStatus::ok);  // everything that the radio gets and says
+    // Monitors everything that the radio receives and sends.
+    EXPECT_EQ(set(radio, 224, {1, 0}), IoStatus::ok);
     supervisor.on_report = [this](const host::HubReport& report) {
       said.push_back({reinterpret_cast<const u8*>(report.data.data()),
                       reinterpret_cast<const u8*>(report.data.data()) + report.data.size()});
@@ -40,7 +41,7 @@ struct RangingWords : RangingTest {
   IoStatus ask(u32 code, const Words& data = {}) {
     return supervisor.command(code, std::as_bytes(std::span(data))).status;
   }
-  // The messages in the packets that the radio has got since.
+  // Returns the messages that the radio has received since the last call.
   Messages heard() {
     run(5);
     Messages messages;
@@ -52,13 +53,13 @@ struct RangingWords : RangingTest {
     }
     return messages;
   }
-  // What the host has heard since.
+  // Returns the messages that the host has received since the last call.
   Messages reports() {
     run(5);
     return std::exchange(said, {});
   }
 
-  // The last part goes to the radio, but for what the hub fills in.
+  // Returns a request. Its last part is forwarded to the radio, except for the fields that the hub fills in.
   static Words request_of(u8 kind, u8 session_type, u8 command) {
     Words request(133);
     std::iota(request.begin() + 55, request.end(), u8{55});
@@ -74,7 +75,7 @@ struct RangingWords : RangingTest {
   Messages said;
 };
 
-TEST_F(RangingWords, CommandsReachTheRadio) {
+TEST_F(RangingWords, CommandsAreForwardedToTheRadio) {
   const Words key(32, 0xAB);
   const struct {
     const char* what;
@@ -106,12 +107,12 @@ TEST_F(RangingWords, CommandsReachTheRadio) {
                                filled({0x02, 0x41, 5, 0}, 12, 9)}));
 }
 
-TEST_F(RangingWords, SessionsBeginAndEnd) {
+TEST_F(RangingWords, SessionsStartAndEnd) {
   constexpr u64 kPeer = 0x6655'4433'2211;
   const struct {
     const char* what;
     u8 kind, session_type, command;
-    u32 size, start_at, uncertainty_at;  // 0: none
+    u32 size, start_at, uncertainty_at;  // 0: the field does not exist
     u32 peer_at;
   } cases[] = {{"peer to peer", 100, 17, 0x10, 48, 26, 34, 40},
                {"with a key", 102, 16, 0x50, 48, 40, 0, 0},
@@ -134,7 +135,8 @@ TEST_F(RangingWords, SessionsBeginAndEnd) {
     if (uncertainty_at) put(expected, uncertainty_at, number(0x4433'2211, 4));
     if (peer_at) put(expected, peer_at, number(kPeer, 8));
     ASSERT_EQ(parts[0].size(), size) << what;
-    std::copy_n(parts[0].begin() + start_at, 8, expected.begin() + start_at);  // a time
+    // Contains a time, which is not compared.
+    std::copy_n(parts[0].begin() + start_at, 8, expected.begin() + start_at);
     EXPECT_EQ(parts[0], expected) << what;
 
     EXPECT_EQ(ask(0x23, {7, 0}), IoStatus::ok) << what;
@@ -146,8 +148,8 @@ TEST_F(RangingWords, SessionsBeginAndEnd) {
   }
 }
 
-// Of a session that has the number 0, and a job with the ticket 7.
-TEST_F(RangingWords, TheHostHearsWhatTheRadioSays) {
+// For a job with ticket 7 and a session with number 0.
+TEST_F(RangingWords, TheRadiosMessagesAreForwardedToTheHost) {
   EXPECT_EQ(ask(0x21, request_of(103, 24, 0x40)), IoStatus::ok);
   EXPECT_EQ(ask(0x22, filled({7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}, 29)), IoStatus::ok);
   reports();
@@ -158,7 +160,7 @@ TEST_F(RangingWords, TheHostHearsWhatTheRadioSays) {
     u16 id;
     u8 kind;
     Words before;
-    u32 part;  // of the record
+    u32 part;  // number of bytes of the record
     Words after;
   } cases[] = {
       {kResponse, 0x8000, 229, {}, 128, {}},
@@ -180,9 +182,9 @@ TEST_F(RangingWords, TheHostHearsWhatTheRadioSays) {
   for (const auto& [what, id, kind, before, part, after] : cases) {
     Words body(132);
     std::iota(body.begin(), body.end(), u8{0});
-    put(body, 0, number(id, 4) + Words{0, 0, 0, 0, 24});  // header, status, session, its type
+    put(body, 0, number(id, 4) + Words{0, 0, 0, 0, 24});  // header, status, session and its type
     EXPECT_EQ(ask(0x3D, Words{what} + body), IoStatus::ok);
-    const u32 known = what == kResponse ? 24 : 112;  // bytes of it
+    const u32 known = what == kResponse ? 24 : 112;  // number of bytes that the hub interprets
     const Words record = filled(Words(16) + Words(body.begin(), body.begin() + known), 128);
     const Words expected =
         Words{kind, 0, 0, 0} + before + Words(record.begin(), record.begin() + part) + after;
@@ -204,18 +206,18 @@ struct GeneralizedWords : RangingWords {
     put(request, 8, {1, kAdvertised});
     begin(request);
   }
-  // Of the session with the number 0; the record has 16 bytes more before it.
+  // Sends a message of the radio for session 0, and returns it as the host gets it, with 16 bytes before the record.
   Words say(u8 what, u16 id, u8 status, const Words& more) {
     const Words body = filled(number(id, 4) + Words{status, 0, 0, 0, 22} + more, 132);
     EXPECT_EQ(ask(0x3D, Words{what} + body), IoStatus::ok);
     return filled(Words(16) + Words(body.begin(), body.begin() + 112), 128);
   }
-  // A cycle ends; the next one comes after so many milliseconds.
+  // reports the end of a cycle; `interval` is the time until the next one, in milliseconds
   void end_cycle(u16 interval) { say(1, 0xC206, 0, Words(10) + number(interval, 2)); }
 };
 
-// With other jobs both are errors.
-TEST_F(GeneralizedWords, HaveAPayloadAndARate) {
+// For other kinds of jobs these commands are errors.
+TEST_F(GeneralizedWords, SetAPayloadAndARate) {
   const auto report = [](const Words& words) { return Messages{filled(words, 143)}; };
   begin();
   const Words payload = say(1, 0xC214, 0, {1, 2, 3});
@@ -246,8 +248,8 @@ TEST_F(GeneralizedWords, HaveAPayloadAndARate) {
   }
 }
 
-// The radio does not say whose update has failed: only a job that has scheduled one can be meant.
-TEST_F(GeneralizedWords, AFailedUpdateIsReportedForTheJobThatHasScheduledOne) {
+// The radio does not say which job's update has failed; it can only be a job that has scheduled one.
+TEST_F(GeneralizedWords, ReportAFailedUpdateForTheJobThatScheduledIt) {
   constexpr u8 kResponse = 0, kEvent = 1, kFailure = 5;
   begin();
   say(kEvent, 0xC213, kFailure, {});
@@ -260,8 +262,8 @@ TEST_F(GeneralizedWords, AFailedUpdateIsReportedForTheJobThatHasScheduledOne) {
   EXPECT_EQ(Words(said[0].begin(), said[0].begin() + error.size()), error);
 }
 
-// The radio may change the rate before the first cycle has told the interval.
-TEST_F(GeneralizedWords, GoBackToTheFullRateFromTheFirstCycleOn) {
+// The radio may change the rate before the first cycle has reported the interval.
+TEST_F(GeneralizedWords, CanReturnToTheFullRateAfterTheFirstCycle) {
   begin();
   say(1, 0xC201, 0, {});
   EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::ok);
@@ -272,7 +274,7 @@ TEST_F(GeneralizedWords, GoBackToTheFullRateFromTheFirstCycleOn) {
   EXPECT_EQ(heard(), (Messages{{0x29, 0x40, 0, 0, 0, 0, 0}}));
 }
 
-TEST_F(GeneralizedWords, TakeAnOldPayloadBackAgainAndAgain) {
+TEST_F(GeneralizedWords, RepeatTheRemovalOfAnOldPayload) {
   const auto message = [](const Words& payload) {
     return Messages{filled(Words{0x28, 0x40, 0, 0, 1, 0, 0, static_cast<u8>(payload.size())} + payload, 24)};
   };
@@ -283,7 +285,7 @@ TEST_F(GeneralizedWords, TakeAnOldPayloadBackAgainAndAgain) {
   EXPECT_EQ(heard(), message({8, 9}));
   end_cycle(100);
   EXPECT_EQ(heard(), Messages{});
-  for (u32 i = 0; i < 2; ++i) {  // the radio may not have heard it
+  for (u32 i = 0; i < 2; ++i) {  // the radio may have missed the message
     run(300);
     end_cycle(100);
     EXPECT_EQ(heard(), message({}));
@@ -292,7 +294,7 @@ TEST_F(GeneralizedWords, TakeAnOldPayloadBackAgainAndAgain) {
   for (const Words& report : reports()) EXPECT_NE(report[0], kError);
 }
 
-TEST_F(RangingWords, TheHostHearsOfItsJobs) {
+TEST_F(RangingWords, TheHostIsNotifiedOfItsJobs) {
   const Words ones(8, 0xFF);
   const auto event = [&](u8 what, u8 reason) {
     return filled(Words{226, 0, 0, 0, 7, 0, what, reason} + ones, 143);
@@ -303,7 +305,7 @@ TEST_F(RangingWords, TheHostHearsOfItsJobs) {
   EXPECT_EQ(reports(), Messages{event(5, 7)});
   EXPECT_EQ(ask(0x24, {7, 0}), IoStatus::error);
 
-  // From its own clock to the radio's, and the other way round.
+  // Converts the hub's time to the radio's time, and back.
   EXPECT_EQ(ask(0x37, Words{3, 2} + number(1'000'000, 8)), IoStatus::ok);
   EXPECT_EQ(reports(),
             (Messages{filled(Words{247, 0, 0, 0, 3, 2} + number(1'000'000, 8) + number(1'000'000, 8), 143)}));

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// The inputs of the analog-to-digital converter, which take turns.
+// The inputs of the analog-to-digital converter, which are measured in turn.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -22,7 +22,7 @@ struct Converter : testing::Test {
   void command(host::HubService& service, u32 code, u32 value = 0) {
     EXPECT_EQ(service.command(code, bytes_of(value)).status, IoStatus::ok);
   }
-  // In millivolts, and how many there were.
+  // Returns the last value in millivolts, and the number of samples in a second.
   std::pair<double, u64> measure(host::HubService& service) {
     session.run_for(100 * soc::kMillisecond);
     service.reports.clear();
@@ -38,7 +38,7 @@ struct Converter : testing::Test {
   host::HubService& display = machine.driver.service("disp-adc");
 };
 
-TEST(WithoutConverter, LargestCountIsAnsweredWithoutAValue) {
+TEST(WithoutConverter, TheLargestCountIsEmpty) {
   host::HubMachine machine("hubfw", {}, {.environment = {.has_converter = false}});
   machine.session.boot();
   host::HubService& battery = machine.driver.service("batt-adc");
@@ -48,7 +48,7 @@ TEST(WithoutConverter, LargestCountIsAnsweredWithoutAValue) {
   EXPECT_EQ(battery.get(kAdcLargestFullScale).status, IoStatus::unsupported);
 }
 
-TEST_F(Converter, MeasuresForWhoeverNeedsItMost) {
+TEST_F(Converter, MeasuresTheInputWithTheHighestPriority) {
   command(battery, kAdcStart, 31'250);
   auto [level, count] = measure(battery);
   EXPECT_NEAR(level, 100, 0.1);
@@ -67,7 +67,7 @@ TEST_F(Converter, MeasuresForWhoeverNeedsItMost) {
   EXPECT_EQ(measure(battery).second, 0u);
 }
 
-TEST_F(Converter, IsStartedAndStoppedWhileAllSensorsAreSuspended) {
+TEST_F(Converter, CanBeSwitchedWhileAllSensorsAreSuspended) {
   host::HubService& application = machine.driver.service("HMXApp");
   for (const bool on : {true, false}) {
     command(application, kStress, 1);
@@ -78,7 +78,7 @@ TEST_F(Converter, IsStartedAndStoppedWhileAllSensorsAreSuspended) {
   }
 }
 
-TEST_F(Converter, AveragesWhatEachFrameOfTheDisplayShows) {
+TEST_F(Converter, AveragesTheSamplesOfEachDisplayFrame) {
   constexpr u32 kFramePin = 102, kFrames = 10;
   command(display, kAdcStartSampling);
   for (u32 frame = 0; frame <= kFrames; ++frame) {
@@ -101,7 +101,7 @@ TEST_F(Converter, AveragesWhatEachFrameOfTheDisplayShows) {
   }
 }
 
-// The current of the battery disturbs the compass, which hears of it while the host is awake.
+// The battery's current disturbs the compass, which gets its value while the host is awake.
 TEST_F(Converter, CorrectsTheCompass) {
   constexpr u32 kReportInterval = 0, kSuspended = 53, kCoefficients = 217;
   host::HubService& compass = machine.driver.service("compass");

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// The field around the wrist, as the host hears of it through either compass.
+// Measurements of the magnetic field, with each model of compass.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -52,7 +52,7 @@ struct Compass : WithChip, testing::WithParamInterface<Chip> {
   }
 };
 
-TEST_P(Compass, TellsHowTheWristIsTurned) {
+TEST_P(Compass, MeasuresTheFieldAtTheWrist) {
   machine.board.wear({{Wrist::still, 1}, {Wrist::lowered, 1}, {Wrist::raised, 1}});
   for (const u32 interval : {20'000u, 10'000u, 5'000u}) {
     request(interval);
@@ -64,14 +64,14 @@ TEST_P(Compass, TellsHowTheWristIsTurned) {
   }
 }
 
-TEST_P(Compass, IsFoundByTheDriverOfItsChip) {
+TEST_P(Compass, IsRecognizedByTheDriverOfItsModel) {
   const bool is_tld3170 = GetParam() == Chip::tld3170;
   EXPECT_TRUE(
       session.syslog.has_line(is_tld3170 ? "TLD3170TE00 device found." : "HSCDTD602A(0) device found."));
 }
 
-// What the host says of the currents and of the warmth is taken away.
-TEST_P(Compass, IsCorrectedForWhatDisturbsIt) {
+// The host provides the charging current and temperature coefficients; their effect is subtracted.
+TEST_P(Compass, CompensatesKnownDisturbances) {
   constexpr u32 kChargerVersion = 212, kChargerInput = 213, kChargerCoefficients = 214, kChipWarmth = 226;
   const auto fixed = [](double value, double one) { return static_cast<s32>(value * one); };
   request(10'000);
@@ -89,7 +89,7 @@ TEST_P(Compass, IsCorrectedForWhatDisturbsIt) {
   expect_near(measure(), truth);
 }
 
-TEST_P(Compass, LeavesOutSpikesButNotAMagnet) {
+TEST_P(Compass, FiltersSpikesButNotAMagnet) {
   request(10'000);
   measure();
   chip.disturbance = {600, 0, 0};
@@ -100,7 +100,7 @@ TEST_P(Compass, LeavesOutSpikesButNotAMagnet) {
   EXPECT_NEAR(static_cast<double>(run_for(95 * soc::kMillisecond).size()), 8, 1) << "all but the first";
 }
 
-TEST_P(Compass, GoesOnAfterItsChipWasSilent) {
+TEST_P(Compass, ContinuesAfterItDidNotAnswer) {
   request(10'000);
   measure();
   chip.answers = false;
@@ -111,7 +111,7 @@ TEST_P(Compass, GoesOnAfterItsChipWasSilent) {
   EXPECT_NEAR(static_cast<double>(run_for(soc::kSecond).size()), 100, 3);
 }
 
-TEST_P(Compass, ShowsWhatItKnowsToWhoeverExaminesIt) {
+TEST_P(Compass, AddsDiagnosticDataOnRequest) {
   constexpr u32 kBytes = 181;
   request(10'000);
   EXPECT_EQ(compass.set(kSetting88, u8{1}), IoStatus::ok);
@@ -129,7 +129,7 @@ struct Hscdtd602a : WithChip {
   Hscdtd602a() : WithChip(Chip::hscdtd602a) {}
 };
 
-TEST_F(Hscdtd602a, MayBeWrongForAWhileButNotForEver) {
+TEST_F(Hscdtd602a, StopsTheImageOnlyAfterTenBadFrames) {
   request(10'000);
   measure();
   chip.bad_frames = 9;
@@ -147,7 +147,7 @@ struct Tld3170 : WithChip {
   }
 };
 
-TEST_F(Tld3170, TestsItsCoilsAndMeasuresAsBefore) {
+TEST_F(Tld3170, MeasuresCorrectlyAfterACoilTest) {
   constexpr u32 kAllCoils = 32, kOneCoil = 34, kLastResult = 35;
   request(10'000);
   for (const bool are_sound : {true, false, true}) {

@@ -1,5 +1,6 @@
 // needs: images/hubfw
-// Inertial chips that are missing, wrong or die: somebody hears of it, and everything else goes on.
+// Inertial sensors that are missing, damaged or fail: the failure must be visible, and everything else must keep
+// working.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -32,7 +33,7 @@ struct Failures : testing::Test {
 struct Silence : Failures, testing::WithParamInterface<Chip> {
   Silence() : Failures(GetParam()) {}
 };
-TEST_P(Silence, EndsWhenTheChipAnswersAgain) {
+TEST_P(Silence, EndsWhenTheSensorAnswersAgain) {
   session.boot();
   auto& accelerometer = driver.service("accel");
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);
@@ -63,7 +64,7 @@ TEST_F(WithoutChip, TheOtherServicesStart) {
   expect_that_others_measure();
 }
 
-TEST_F(Failures, AChipWhoseFactoryWordsAreDamagedIsNotUsed) {
+TEST_F(Failures, ASensorWithDamagedFactoryDataIsNotUsed) {
   machine.board.bmi284.trim[30] ^= 1;
   session.boot();
   EXPECT_TRUE(session.syslog.has_line("BMI284::crc -> error"));
@@ -73,7 +74,7 @@ TEST_F(Failures, AChipWhoseFactoryWordsAreDamagedIsNotUsed) {
   expect_that_others_measure();
 }
 
-TEST_F(Failures, AChipThatDiesShowsInItsCheck) {
+TEST_F(Failures, ASensorFailureShowsInTheCheckText) {
   session.boot();
   auto& accelerometer = driver.service("accel");
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What the wrist does arrives at the host, through whichever inertial chip the board has.
+// Acceleration and rotation as the host gets them, with each model of inertial sensor.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -52,7 +52,7 @@ struct Inertial : testing::TestWithParam<Chip> {
   host::HubService& gyroscope = machine.driver.service("gyro");
 };
 
-TEST_P(Inertial, TellsWhatTheWristDoes) {
+TEST_P(Inertial, MeasuresTheWristsMotion) {
   machine.board.wear({{Wrist::still, 0.2}, {Wrist::lowered, 0.8}, {Wrist::walking, 2}, {Wrist::raised, 0.6}});
   for (host::HubService* sensor : {&accelerometer, &gyroscope}) request(*sensor, kReportInterval, 5'000);
   session.run_for(4 * soc::kSecond);
@@ -62,12 +62,12 @@ TEST_P(Inertial, TellsWhatTheWristDoes) {
   EXPECT_LT(largest_error(accelerometer, [](const Wrist::Feeling& felt) { return felt.acceleration; }),
             0.002);
   EXPECT_LT(largest_error(gyroscope, [](const Wrist::Feeling& felt) { return kDegrees * felt.rotation; }),
-            0.11);  // a step of the chip's along each axis
+            0.11);  // one step of the sensor along each axis
 }
 
-// The chip runs as fast as the more demanding of its two sensors needs. Each of the other's samples is still one that
-// it has measured, at this microsecond, and at the latest the first one that was due.
-TEST_P(Inertial, DeliversEachSampleOnceWhateverOthersWant) {
+// The sensor runs at the rate that the faster of its two clients needs. The slower client must still get real samples
+// with their exact times, and no later than requested.
+TEST_P(Inertial, DeliversEachSampleOnceWhateverOthersRequest) {
   constexpr u32 kFastest = 1250;
   std::vector<u64> measured;
   machine.board.imu->on_sample = [&](soc::Time now) { measured.push_back(now / soc::kMicrosecond); };
@@ -94,8 +94,8 @@ TEST_P(Inertial, DeliversEachSampleOnceWhateverOthersWant) {
       }
 }
 
-// The factory finds how long the periods of each chip's clock are.
-TEST_P(Inertial, BelievesNoClockThatStandsStill) {
+// During production, the period of each sensor's clock is measured and stored.
+TEST_P(Inertial, RefusesAnImpossibleClockPeriod) {
   struct {
     u32 version, value, percentage;
   } const still{2, 0, 100}, without_unit{2, 10'000, 0}, likely{2, 10'010, 100};
@@ -105,7 +105,7 @@ TEST_P(Inertial, BelievesNoClockThatStandsStill) {
   EXPECT_EQ(Reader(accelerometer.get(kTimeBase).data).read<u32>(), 10'010u);
 }
 
-TEST_P(Inertial, TellsTheTruthInAnyRangeAndByAnyClock) {
+TEST_P(Inertial, MeasuresCorrectlyWithAnyRangeAndClock) {
   machine.board.wear({{Wrist::still, 10}});
   request(accelerometer, kReportInterval, 20'000);
   const auto is_true = [&] {
@@ -130,8 +130,8 @@ INSTANTIATE_TEST_SUITE_P(Chips, Inertial,
                          testing::Values(Chip::bmi284, Chip::bmi286, Chip::bmi284tc, Chip::bmi262,
                                          Chip::bmi282));
 
-// The factory has the chip examine itself, which only works while nobody listens.
-TEST(Bmi284, ExaminesItselfAndThenMeasuresAsBefore) {
+// The self-test is used in production, and only works while no client uses the sensor.
+TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
   constexpr u32 kNobodyListens = 5, kGyroscopeAlone = 1, kAccelerometerByHand = 6;
   Booted machine(Chip::bmi284);
   host::HubService& accelerometer = machine.driver.service("accel");
@@ -155,8 +155,8 @@ TEST(Bmi284, ExaminesItselfAndThenMeasuresAsBefore) {
   EXPECT_NEAR(norm(soc::Space{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)}), 1, 0.002);
 }
 
-// The gyroscope leaves out every other sample of the chip.
-TEST(Bmi282, TellsBothIntervalsOfASensorThatLeavesOutSamples) {
+// The gyroscope skips every other sample of the sensor.
+TEST(Bmi282, ReportsBothIntervalsIfSamplesAreSkipped) {
   Booted machine(Chip::bmi282);
   host::HubService& accelerometer = machine.driver.service("accel");
   host::HubService& gyroscope = machine.driver.service("gyro");
@@ -168,9 +168,9 @@ TEST(Bmi282, TellsBothIntervalsOfASensorThatLeavesOutSamples) {
   EXPECT_NEAR(static_cast<double>(gyroscope.reports.size()), 100, 5);
 }
 
-TEST(Bmi282, EndsTheLineOfItsStatusInTheCheckText) {
+TEST(Bmi282, EndsTheStatusLineInTheCheckText) {
   using namespace std::string_literals;
-  const std::string end_of_line = "\3"s, text = "\2"s;  // kinds of items
+  const std::string end_of_line = "\3"s, text = "\2"s;  // types of items
   Booted machine(Chip::bmi282);
   const auto items = machine.driver.service("accel").get(kFirstCheckText).data;
   const std::string check(reinterpret_cast<const char*>(items.data()), items.size());
@@ -178,14 +178,14 @@ TEST(Bmi282, EndsTheLineOfItsStatusInTheCheckText) {
   EXPECT_NE(check.find("]\0"s + end_of_line + text + "raw=["), std::string::npos);
 }
 
-TEST(AnHour, BringsEverySampleWithItsTime) {
+TEST(AnHour, DeliversEverySampleWithItsTime) {
   constexpr u32 kInterval = 20'000, kOfChip = 10'000;
   Booted machine(Chip::bmi284);
   host::HubService& accelerometer = machine.driver.service("accel");
   for (const auto& [key, value] :
        {std::pair(u32{kIntervalCapped}, 0u), {kReportInterval, kInterval}, {kLatency, 320'000u}})
     EXPECT_EQ(accelerometer.set(key, value), IoStatus::ok);
-  const Configuration alone{.longest_proactive_estimation = 0xFFFF};  // the gyroscope stays off
+  const Configuration alone{.longest_proactive_estimation = 0xFFFF};  // so that the gyroscope stays off
   EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(alone)).status, IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   u64 measured = 0, wrong = 0, last = accelerometer.reports.back().time;

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// The light around the watch, as the host hears of it.
+// Measurements of the ambient light.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -42,7 +42,7 @@ struct Light : testing::Test {
   host::HubService& light = machine.driver.service("als");
 };
 
-TEST_F(Light, ArrivesInLuxFromTheNightToTheSun) {
+TEST_F(Light, IsMeasuredInLuxFromDarknessToSunlight) {
   const double levels[][2] = {{0, 0},         {12, 12},         {400, 400},
                               {1'900, 1'900}, {30'000, 30'000}, {90'000, 65'535}};
   for (const auto& [lux, expected] : levels) {
@@ -52,7 +52,7 @@ TEST_F(Light, ArrivesInLuxFromTheNightToTheSun) {
   }
 }
 
-TEST_F(Light, IsMeasuredAsOftenAsItsHostWants) {
+TEST_F(Light, IsMeasuredAtTheRequestedInterval) {
   for (const u16 interval : {43, 200, 0, 100}) {
     EXPECT_EQ(light.set(kReportInterval, interval), IoStatus::ok);
     measure(500 * soc::kMillisecond);
@@ -61,7 +61,7 @@ TEST_F(Light, IsMeasuredAsOftenAsItsHostWants) {
   }
 }
 
-TEST_F(Light, IsDescribedToItsHostAsAnArrayOfSixBytes) {
+TEST_F(Light, IsDescribedAsAnArrayOfSixBytes) {
   constexpr u32 kGetDescriptor = 1, kCount = 16, kInput = 18;
   const auto descriptor = light.command(kGetDescriptor).data;
   ASSERT_EQ(descriptor.size(), 20u);
@@ -69,7 +69,7 @@ TEST_F(Light, IsDescribedToItsHostAsAnArrayOfSixBytes) {
   EXPECT_EQ(descriptor[kInput], std::byte{});
 }
 
-TEST(LightSensor, EndsForAHostThatAskedBeforeItSentTheCalibration) {
+TEST(LightSensor, CanBeStoppedAfterALateCalibration) {
   Booted machine;
   soc::Ct836& chip = machine.board.environment.light;
   host::HubService& light = machine.driver.service("als");
@@ -84,7 +84,7 @@ TEST(LightSensor, EndsForAHostThatAskedBeforeItSentTheCalibration) {
   EXPECT_EQ(samples, 0u);
 }
 
-TEST_F(Light, GoesOnAfterItsChipWasSilent) {
+TEST_F(Light, IsMeasuredAgainAfterTheSensorDidNotAnswer) {
   chip.answers = false;
   measure(50 * soc::kMillisecond);
   EXPECT_TRUE(measure(soc::kSecond).empty());
@@ -92,7 +92,7 @@ TEST_F(Light, GoesOnAfterItsChipWasSilent) {
   EXPECT_EQ(settle(), 300);
 }
 
-TEST_F(Light, StopsAndStartsOnceItsChipAnswersAgain) {
+TEST_F(Light, CanBeSwitchedOnceTheSensorAnswersAgain) {
   u32 samples = 0;
   chip.on_sample = [&](soc::Time) { ++samples; };
   chip.answers = false;
@@ -110,7 +110,7 @@ TEST_F(Light, StopsAndStartsOnceItsChipAnswersAgain) {
   EXPECT_EQ(settle(), 300);
 }
 
-TEST_F(Light, IsMeasuredForASecondWhenSomebodyIsAboutToLook) {
+TEST_F(Light, IsMeasuredForASecondAfterAWristRaise) {
   EXPECT_EQ(light.set(kReportInterval, u16{0}), IoStatus::ok);
   host::HubService& gestures = machine.driver.service("gesture");
   const auto tell = [&](const auto& command) {
@@ -125,8 +125,8 @@ TEST_F(Light, IsMeasuredForASecondWhenSomebodyIsAboutToLook) {
   EXPECT_NEAR(static_cast<double>(samples.back() - samples.front()) / soc::kSecond, 1, 0.1);
 }
 
-// The sensor lies under the display.
-TEST_F(Light, IsThatAroundTheWatchWithoutItsOwn) {
+// The sensor is behind the display.
+TEST_F(Light, DoesNotIncludeTheDisplaysOwnLight) {
   constexpr u32 kAskOther = 39, kCall = 2, kCrosstalkId = 0x162E, kDisplayLight = 5514;
   struct [[gnu::packed]] {
     u32 service = kCrosstalkId, operation = kCall, command = kDisplayLight;
@@ -138,7 +138,7 @@ TEST_F(Light, IsThatAroundTheWatchWithoutItsOwn) {
   EXPECT_EQ(settle(), 180);
 }
 
-TEST_F(Light, IsSmoothedIfItsHostWantsThat) {
+TEST_F(Light, IsSmoothedOnRequest) {
   EXPECT_EQ(light.set(kCrosstalkMode, u32{1}), IoStatus::ok);
   measure(soc::kSecond);
   chip.lux = 200;
@@ -147,7 +147,7 @@ TEST_F(Light, IsSmoothedIfItsHostWantsThat) {
   EXPECT_NEAR(settle(), 500, 2);
 }
 
-TEST_F(Light, CanBePlayed) {
+TEST_F(Light, CanBeSimulated) {
   struct Record {
     u32 id;
     float lux, delay;

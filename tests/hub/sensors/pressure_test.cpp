@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// The air around the wrist, as the host hears of it through either
+// Measurements of the air pressure, with each model of barometer.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -45,7 +45,7 @@ struct Barometer : WithChip, testing::WithParamInterface<Chip> {
   Barometer() : WithChip(GetParam()) {}
 };
 
-TEST_P(Barometer, TellsHowHighTheWristIs) {
+TEST_P(Barometer, MeasuresTheHeightOfTheWrist) {
   machine.board.wear({{Wrist::still, 1}, {Wrist::raised, 1}, {Wrist::lowered, 1}});
   chips.bap482.temperature = chips.early_bap482.temperature = -4;
   request(40'000);
@@ -59,10 +59,10 @@ TEST_P(Barometer, TellsHowHighTheWristIs) {
   }
 }
 
-// The chip has to rest before its rate changes.
-TEST_P(Barometer, FollowsItsClientsInOrder) {
+// The sensor has to be stopped before its rate can change.
+TEST_P(Barometer, FollowsItsClientsRequests) {
   const struct {
-    u32 interval, least, most;  // reports in a second
+    u32 interval, least, most;  // interval in microseconds, and expected number of reports per second
   } wishes[] = {{40'000, 24, 32}, {160'000, 5, 9}, {0, 0, 0}, {80'000, 11, 17}, {40'000, 24, 32}};
   u64 last = 0;
   session.run_for(soc::kSecond);
@@ -77,7 +77,7 @@ TEST_P(Barometer, FollowsItsClientsInOrder) {
   }
 }
 
-TEST_P(Barometer, GoesOnAfterItsChipWasSilent) {
+TEST_P(Barometer, ContinuesAfterItDidNotAnswer) {
   request(40'000);
   chips.bap482.answers = chips.early_bap482.answers = false;
   EXPECT_EQ(run_for(soc::kSecond).size(), 0u);
@@ -86,8 +86,8 @@ TEST_P(Barometer, GoesOnAfterItsChipWasSilent) {
   EXPECT_GE(run_for(soc::kSecond).size(), 24u);
 }
 
-// Whose acceleration corrects its samples.
-TEST_P(Barometer, GoesOnWhileTheAccelerometerIsSuspended) {
+// The accelerometer's samples are used to correct the pressure.
+TEST_P(Barometer, ContinuesWhileTheAccelerometerIsSuspended) {
   constexpr u32 kCompensation = 211;
   constexpr u32 kAMinute = 60;
   request(16'666);
@@ -102,7 +102,7 @@ struct Bap482 : WithChip {
   Bap482() : WithChip(Chip::bap482) {}
 };
 
-TEST_F(Bap482, CollectsSamplesForPatientClients) {
+TEST_F(Bap482, CollectsSamplesForClientsThatAllowLatency) {
   std::vector<u64> measured;
   chips.bap482.on_sample = [&](soc::Time now) { measured.push_back(now / soc::kMicrosecond); };
   for (const u32 latency : {0, 100'000, 1'000'000}) {
@@ -118,7 +118,7 @@ TEST_F(Bap482, CollectsSamplesForPatientClients) {
   }
 }
 
-TEST_F(Bap482, IsHeatedByAsManyLinesAsItsTrimAllows) {
+TEST_F(Bap482, UsesTheNumberOfHeatersThatItsTrimAllows) {
   constexpr u32 kTargetResistance = 212, kHeat = 59;
   const auto heat = [&](const std::array<u8, 4>& setup) {
     return Reader(pressure.command(kHeat, bytes_of(setup)).data).read<std::array<u8, 4>>();
@@ -130,7 +130,7 @@ TEST_F(Bap482, IsHeatedByAsManyLinesAsItsTrimAllows) {
   EXPECT_EQ(pressure.command(kHeat, bytes_of(u8{1})).status, IoStatus::bad_argument);
 }
 
-TEST_F(Bap482, HasItsLastSettingsInTheCrashLog) {
+TEST_F(Bap482, ShowsItsLastSettingsInTheCrashLog) {
   constexpr u32 kSettings = 10, kSize = 32, kInterval = 16;
   for (const u32 interval : {40'000, 20'000}) request(interval);
   const auto* const log = session.request_crash_log();
@@ -144,7 +144,7 @@ TEST_F(Bap482, HasItsLastSettingsInTheCrashLog) {
   EXPECT_EQ(std::ranges::count(intervals, 16'666u), 1) << "as the chip has it";
 }
 
-TEST_F(Bap482, IsCorrectedByWhatTheFactoryFound) {
+TEST_F(Bap482, UsesItsFactoryCalibration) {
   constexpr u32 kCalibration = 11;
   std::array<s32, 20> record{9, 0, 0, 1000 * 256};
   EXPECT_EQ(pressure.set(kCalibration, std::array<s32, 2>{9}), IoStatus::bad_argument);

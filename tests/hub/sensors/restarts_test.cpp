@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// A chip whose power was gone for a moment has forgotten what it was told. It measures again, as before.
+// After a short power loss, a sensor has lost its settings. It must be configured again and measure as before.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -100,9 +100,9 @@ TEST_P(ChipThatRestarts, MeasuresAsBefore) {
   EXPECT_NEAR(gravity(afterwards.back()), gravity(before.back()), 0.01);
 }
 
-// Nobody hears that while nobody wants its samples.
+// The power loss is not noticed while the sensor has no clients.
 struct ChipAtRest : ChipThatRestarts {};
-TEST_P(ChipAtRest, IsToldEverythingAgainWhenItIsWanted) {
+TEST_P(ChipAtRest, IsConfiguredAgainWhenItIsNeeded) {
   const Sensor& sensor = GetParam();
   host::HubMachine machine("hubfw", {}, sensor.board);
   machine.session.boot();

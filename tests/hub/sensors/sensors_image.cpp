@@ -1,8 +1,8 @@
 // image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
 // image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
-// The always-on image with an accelerometer whose chip is played: it measures one g along z and collects its samples, so
-// that the core wakes as seldom as the clients allow.
+// The always-on image with a simulated accelerometer that always measures 1 g along z. It collects its samples, so that
+// the core wakes as seldom as the clients allow.
 #include "hub/framework/services/registry.h"
 #include "hub/sensors/kinds/accel.h"
 
@@ -51,12 +51,12 @@ class PlayedAccelerometer final : public Accel {
   ControllerFor<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
   TimerRunLoopEventSource fifo_{};
   u32 interval_ = 0, watermark_ = 0;
-  u64 due_ = 0;  // when the chip has measured the last sample of a batch, however late that is heard
+  u64 due_ = 0;  // when the last sample of a batch was measured, regardless of when it is read
 };
 
 constinit PlayedAccelerometer accelerometer;
 
-// Who would always listen to it.
+// Replaces services that would always use the accelerometer.
 struct Absent final : HMXService {};
 constinit Absent motion, gesture;
 }  // namespace

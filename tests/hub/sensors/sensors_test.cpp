@@ -1,4 +1,4 @@
-// How the host uses a sensor, and what that costs.
+// The interface of a sensor to the host, and its cost.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -27,7 +27,7 @@ struct Sensors : testing::Test {
   host::HubService& accelerometer = machine.driver.service("accel");
 };
 
-TEST_F(Sensors, SayWhatTheyAre) {
+TEST_F(Sensors, DescribeThemselves) {
   EXPECT_EQ(host::text_of(accelerometer.get(kVendor).data), "Tests");
   EXPECT_EQ(host::text_of(accelerometer.get(kModel).data), "Played");
   std::vector<u32> rates;
@@ -36,8 +36,8 @@ TEST_F(Sensors, SayWhatTheyAre) {
   EXPECT_EQ(rates, (std::vector<u32>{50, 100, 200, 400, 800}));
 }
 
-// Whatever the clients change meanwhile, no sample is lost, doubled or out of order.
-TEST_F(Sensors, DeliverEachSampleOnceWhileClientsChangeTheirMinds) {
+// No sample may be lost, duplicated or out of order while the clients change their requests.
+TEST_F(Sensors, DeliverEachSampleOnceWhileRequestsChange) {
   EXPECT_EQ(accelerometer.set(kIntervalCapped, u32{0}), IoStatus::ok);
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);
   session.run_for(100 * soc::kMillisecond);
@@ -54,14 +54,14 @@ TEST_F(Sensors, DeliverEachSampleOnceWhileClientsChangeTheirMinds) {
   }
 }
 
-TEST_F(Sensors, AnswerAHostThatTakesSamplesAsLateAsPossible) {
+TEST_F(Sensors, AcceptTheLongestLatency) {
   EXPECT_EQ(accelerometer.set(kLatency, u32{0xFFFF'FFFF}), IoStatus::ok);
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);
   session.run_for(soc::kSecond);
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{0}), IoStatus::ok);
 }
 
-TEST_F(Sensors, TellHowLongTheyWereOn) {
+TEST_F(Sensors, ReportHowLongTheyWereOn) {
   const auto time_on = [this]() -> u64 {
     EXPECT_TRUE(session.refresh_reports());
     for (const auto& channel : session.io_reports.channels()) {
@@ -79,11 +79,11 @@ TEST_F(Sensors, TellHowLongTheyWereOn) {
   }
 }
 
-// Another service wants ten samples a second all the time. With its filter the chip runs at 800 Hz.
-TEST_F(Sensors, CostLittle) {
+// Another service always requests ten samples per second. With its filter enabled, the sensor runs at 800 Hz.
+TEST_F(Sensors, UseLittleProcessorTime) {
   struct {
     u32 has_filter, interval, latency;
-    double percent;  // of the core
+    double percent;  // of the core's time
   } const cases[] = {{0, 0, 0, 0.012}, {0, 10'000, 0, 0.07}, {0, 10'000, 500'000, 0.028},
                      {1, 0, 0, 0.06},  {1, 10'000, 0, 0.11}, {1, 10'000, 500'000, 0.075}};
   for (const auto& [has_filter, interval, latency, percent] : cases) {

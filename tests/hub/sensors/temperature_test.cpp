@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// What the host hears of the temperature of the package and of the radio.
+// Temperatures of the package and of the radio.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -31,7 +31,7 @@ struct Temperature : testing::Test {
   host::HubService& radio = machine.driver.service("bcm-temp");
 };
 
-TEST_F(Temperature, ArrivesInDegreesFromEachChip) {
+TEST_F(Temperature, IsMeasuredByBothSensors) {
   machine.board.environment.package_temperature.temperature = -12.5;
   machine.board.environment.radio_temperature.temperature = 41;
   for (host::HubService* sensor : {&package, &radio})
@@ -42,20 +42,20 @@ TEST_F(Temperature, ArrivesInDegreesFromEachChip) {
   EXPECT_EQ(measure(package, 2).size(), 0u);
 }
 
-TEST_F(Temperature, ComesAtOnceAfterALongIntervalWasWanted) {
+TEST_F(Temperature, IsAvailableSoonAfterALongInterval) {
   for (const u32 interval : {3'600'000'000u, 100'000u})
     EXPECT_EQ(package.set(kReportInterval, interval), IoStatus::ok);
   EXPECT_EQ(measure(package, 1).size(), 10u);
 }
 
-TEST_F(Temperature, ComesNoFasterThanItsChipMeasures) {
+TEST_F(Temperature, IsNotReportedFasterThanMeasured) {
   EXPECT_EQ(package.set(kReportInterval, u32{1}), IoStatus::ok);
   const auto degrees = measure(package, 1);
   EXPECT_GT(degrees.size(), 40u);
   EXPECT_LT(degrees.size(), 64u);
 }
 
-TEST_F(Temperature, IsCorrectedByWhatTheFactoryFound) {
+TEST_F(Temperature, UsesTheFactoryCalibration) {
   struct Record {
     u32 version;
     s16 offset, unused;
@@ -67,8 +67,8 @@ TEST_F(Temperature, IsCorrectedByWhatTheFactoryFound) {
   EXPECT_EQ(measure(package, 1), std::vector(1, 24.0));
 }
 
-// Nor does it matter if somebody else takes what was measured.
-TEST_F(Temperature, GoesOnAfterItsChipWasSilent) {
+// Also if another client has already read the result.
+TEST_F(Temperature, IsMeasuredAgainAfterTheSensorDidNotAnswer) {
   constexpr SensorRegisters kResult{0, 2};
   EXPECT_EQ(package.set(kReportInterval, u32{100'000}), IoStatus::ok);
   machine.board.environment.package_temperature.answers = false;
@@ -81,7 +81,7 @@ TEST_F(Temperature, GoesOnAfterItsChipWasSilent) {
   EXPECT_EQ(measure(package, 1).size(), 9u);
 }
 
-TEST_F(Temperature, ComesThoughItsChipDidNotHearThatItIsWanted) {
+TEST_F(Temperature, IsMeasuredEvenIfTheStartWasNotAnswered) {
   machine.board.environment.package_temperature.answers = false;
   EXPECT_NE(package.set(kReportInterval, u32{100'000}), IoStatus::ok);
   session.run_for(soc::kSecond);
@@ -90,8 +90,8 @@ TEST_F(Temperature, ComesThoughItsChipDidNotHearThatItIsWanted) {
   EXPECT_GE(measure(package, 1).size(), 10u);
 }
 
-// Whatever it is being asked when its power is gone for a moment.
-TEST_F(Temperature, IsNeverThatOfAChipThatHasMeasuredNothing) {
+// The sensor loses its power for a moment, at any point of a measurement.
+TEST_F(Temperature, NeverHasAValueThatWasNotMeasured) {
   constexpr soc::Time kPeriod = 100 * soc::kMillisecond, kLongest = 2 * soc::kMillisecond;
   EXPECT_EQ(package.set(kReportInterval, u32{100'000}), IoStatus::ok);
   session.run_for(2 * kPeriod);
@@ -104,7 +104,7 @@ TEST_F(Temperature, IsNeverThatOfAChipThatHasMeasuredNothing) {
   }
 }
 
-// A host that sleeps need not wake for each of them.
+// A sleeping host need not wake for each temperature.
 struct Batches : Temperature {
   enum Report : u8 { kAvailable = 1, kMode = 2, kEnabled = 3 };
   enum Source : u8 { kPackage = 0x32, kController = 0x34 };
@@ -120,7 +120,7 @@ struct Batches : Temperature {
   host::HubService& service = machine.driver.service("temp-service");
 };
 
-TEST_F(Batches, HoldSixteenOrWhatThereIsWhenTheyEnd) {
+TEST_F(Batches, EndWithSixteenValuesOrOnRequest) {
   machine.board.environment.package_temperature.temperature = 31.5;
   EXPECT_EQ(set(kMode, 2), IoStatus::bad_argument);
   EXPECT_EQ(set(kMode, 1), IoStatus::ok);
@@ -143,7 +143,7 @@ TEST_F(Batches, HoldSixteenOrWhatThereIsWhenTheyEnd) {
   }
 }
 
-TEST_F(Batches, AlsoHaveWhatTheManagementControllerKnows) {
+TEST_F(Batches, CanContainTemperaturesOfTheManagementController) {
   constexpr u32 kMeasures = 0x424D'5354, kValue = 0x4230'4150;
   host::SystemController& controller = machine.controller;
   controller.keys = {{kMeasures, {std::byte{0}}}, {kValue, host::HubBytes(4, std::byte{0x12})}};
@@ -166,7 +166,7 @@ TEST_F(Batches, AlsoHaveWhatTheManagementControllerKnows) {
   EXPECT_EQ(controller.keys[kMeasures], host::HubBytes{std::byte{0}});
 }
 
-TEST_F(Batches, LeaveOutAnAnswerThatComesAfterTheirEnd) {
+TEST_F(Batches, IgnoreAnAnswerAfterTheirEnd) {
   host::SystemController& controller = machine.controller;
   controller.delay = 100 * soc::kMillisecond;
   EXPECT_EQ(controller.connect(), IoStatus::ok);
@@ -181,7 +181,7 @@ TEST_F(Batches, LeaveOutAnAnswerThatComesAfterTheirEnd) {
   }
 }
 
-TEST(TemperatureStart, LeavesOutAChipThatIsNotThere) {
+TEST(TemperatureStart, SkipsAMissingSensor) {
   host::HubMachine machine;
   machine.board.environment.radio_temperature.answers = false;
   machine.session.boot();
