@@ -1,4 +1,5 @@
-// The activity algorithms as a motion module. They run while somebody listens to what they say about activities or steps.
+// Runs the activity algorithms as a motion module, as long as any other module or the host uses their results about
+// activities or steps.
 #include <optional>
 
 #include "hub/motion/activity/aggregate.h"
@@ -8,7 +9,8 @@
 #include "hub/motion/gesture/protocol.h"
 
 namespace {
-constinit std::optional<QVRActivityAggregate> algorithms;  // apart, so that the image doesn't carry its zeros
+// Outside the module object, so that the image file does not contain its zeros.
+constinit std::optional<QVRActivityAggregate> algorithms;
 
 class ActivityModule final : public QVRMotionModule, public ActivityListener {
  public:
@@ -16,7 +18,7 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   void onCommand(const MotionCommand& command) override;
 
  private:
-  // What the algorithms say.
+  // Publish the algorithms' results.
   void on_epoch(const ActivityResult& result) override;
   void on_variances(Vector3 variances) override { topics::varianceGroup.post(variances); }
   void on_change(const ActivityResult& result) override;
@@ -27,7 +29,7 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   void on_steps(const StepRecord& steps) override { topics::stepGroup.post(steps); }
   void on_quiet_state(u8 state) override { topics::tickGroup.post(state); }
 
-  // What they need.
+  // Feed the algorithms with sensor samples.
   void take_acceleration(const AccelerometerEntry& entry) { activity_->add(entry.acceleration, entry.time); }
   void take_field(const CompassEntry& entry) { activity_->add_magnetometer(entry.field); }
   void take_turn(const GyroscopeEntry& entry);
@@ -72,7 +74,7 @@ void ActivityModule::onSystemReady(RunLoop& motion, QVRHMXService& service) {
   step_watcher_.attachWatcher<&ActivityModule::follow_demand>(this, motion);
   compass_.attach<&ActivityModule::take_field>(this, motion);
   compass_.enable();
-  follow_demand();  // of those who were there before
+  follow_demand();  // clients may have subscribed before the system was ready
 }
 
 void ActivityModule::follow_demand() {
@@ -81,7 +83,7 @@ void ActivityModule::follow_demand() {
   attitude_.setEnabled(is_wanted && is_youth_);
 }
 
-// The light since the last epoch belongs to the one that is classified now.
+// The light measured since the last epoch belongs to the epoch that is classified now.
 void ActivityModule::on_epoch(const ActivityResult& result) {
   for (LightEntry entry; light_.read(entry);) activity_->add_light(entry.lux);
   topics::epochGroup.post({result.time, result.state});

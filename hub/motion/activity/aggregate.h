@@ -1,17 +1,18 @@
-// From the samples of the accelerometer to activities, workouts and steps. It knows neither who gives it samples nor who
-// listens.
+// Derives activities, workouts and steps from the accelerometer's samples. It is independent of the source of the
+// samples and of the listeners.
 #pragma once
 #include "hub/motion/activity/classifier.h"
 #include "hub/motion/activity/forearm.h"
 #include "hub/motion/steps/accounting.h"
 
-// All in the order in which they come; every batch of 32 samples ends with the last two.
+// The functions are called in the order of their declaration. Every batch of 32 samples ends with the last two calls.
 class ActivityListener {
  public:
-  virtual void on_epoch(const ActivityResult&) {}   // it begins; the result is the last one's
-  virtual void on_variances(Vector3) {}             // at 100 Hz, after each classification
-  virtual void on_change(const ActivityResult&) {}  // or a new classification
-  virtual void on_session() {}                      // a workout seems to have begun: the host should know
+  // A new epoch begins; the result is that of the previous one.
+  virtual void on_epoch(const ActivityResult&) {}
+  virtual void on_variances(Vector3) {}             // variances at 100 Hz, after each classification
+  virtual void on_change(const ActivityResult&) {}  // the result has changed, or an epoch was classified
+  virtual void on_session() {}  // a workout has probably begun, and the host should be notified
   virtual void on_result(const ActivityResult&) {}
   virtual void on_steps(const StepRecord&) {}  // after each classification
   virtual void on_quiet_state(u8) {}
@@ -22,19 +23,20 @@ class ActivityListener {
 
 class QVRActivityAggregate {
  public:
-  // Whose samples others may look at, on the motion run loop. Null where no module runs these algorithms.
+  // The instance whose samples other modules may read, on the motion run loop only. Null if no module runs these
+  // algorithms.
   static const QVRActivityAggregate* running;
 
   QVRActivityAggregate(ActivityListener& listener, SpectrumConsumers& consumers);
 
-  void add(Vector3 acceleration, u64 time);  // 100 times a second; g, microseconds
+  void add(Vector3 acceleration, u64 time);  // to be called 100 times a second; in g and microseconds
   void add_magnetometer(Vector3 field) { extractor_.add_magnetometer(field); }
   void add_light(u16 lux);
 
   void set_orientation(Orientation worn);
   Orientation orientation() const { return orientation_; }
 
-  // What the host says.
+  // Settings that the host sends.
   void override_session(u32 workout);
   void set_alternate_profile(u8 setting);
   void simulate_activity(bool on, u32 code);
@@ -44,12 +46,12 @@ class QVRActivityAggregate {
   bool classificationEnabled = true;
 
   s32 stepCount() const { return step_detector.totalSteps(); }
-  u32 meanInterval() const { return mean_interval_; }  // microseconds; 0: not yet known
+  u32 meanInterval() const { return mean_interval_; }  // in microseconds; 0: not measured yet
   const QVRMotionFrontEnd& front_end() const { return front_end_; }
   const MotionStateRecord& last_record() const { return result_.state; }
 
  private:
-  static constexpr u32 kBatch = QVRMotionFrontEnd::kBatch, kEpoch = 128;  // samples at 100 and at 50 Hz
+  static constexpr u32 kBatch = QVRMotionFrontEnd::kBatch, kEpoch = 128;  // in samples at 100 Hz and at 50 Hz
 
   void forget_wearer();
   void measure_interval(u64 time);
@@ -80,7 +82,7 @@ class QVRActivityAggregate {
   u32 interval_count_ = 0, mean_interval_ = 0;
   u64 sample_period50_ = 20'000;
 
-  ActivityResult result_;  // the last one
+  ActivityResult result_;  // the most recent result
   u32 light_sum_ = 0, light_count_ = 0;
   u16 light_average_ = 0xFFFF;
   bool is_session_overridden_ = false;

@@ -43,8 +43,8 @@ void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
 class Activities : public testing::TestWithParam<Case> {};
 
-// People whom the model was not made of.
-TEST_P(Activities, AreKnownAndTheirStepsCounted) {
+// The simulated wearers here differ from those that the model was trained with.
+TEST_P(Activities, AreRecognisedAndTheirStepsCounted) {
   const auto& [name, posture, phase, code] = GetParam();
   Life life({{posture, 1}, phase, {Wrist::still, 10}});
   life.live(1 + phase.seconds);
@@ -70,7 +70,7 @@ INSTANTIATE_TEST_SUITE_P(
       return name;
     });
 
-TEST(Workouts, SayWhatStepsAre) {
+TEST(Workouts, DetermineWhetherStepsAreCounted) {
   constexpr u32 kRowing = 12, kWithBreaks = 17;
   const std::vector<Wrist::Phase> breaks = {{Wrist::lowered, 1},  {Wrist::still, 10},   {Wrist::walking, 10},
                                             {Wrist::still, 10},   {Wrist::running, 10}, {Wrist::still, 10},
@@ -89,7 +89,7 @@ TEST(Workouts, SayWhatStepsAre) {
   }
 }
 
-TEST(Workouts, OfAWheelchairHaveStrokes) {
+TEST(Workouts, InAWheelchairCountPushStrokes) {
   for (const double pace : {0.5, 0.6, 0.8}) {
     Life life({{Wrist::lowered, 1}, {Wrist::exercising, 60, pace}, {Wrist::still, 10}});
     life.activity.set_orientation({0, 1});  // the x axis points to the hand
@@ -100,7 +100,7 @@ TEST(Workouts, OfAWheelchairHaveStrokes) {
   }
 }
 
-TEST(Workouts, ThatNobodyAnnouncedAreReported) {
+TEST(Workouts, AreDetectedWithoutTheHost) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 60}});
   life.live(60);
   EXPECT_EQ(life.sessions, 1);
@@ -108,8 +108,8 @@ TEST(Workouts, ThatNobodyAnnouncedAreReported) {
   EXPECT_LT(life.activity.last_record().sessionStart, 15'000'000u);
 }
 
-// The accelerometer is suspended for an hour in between.
-TEST(Workouts, DoNotBeginBeforeSomebodyFeltThem) {
+// The accelerometer is suspended for an hour during the run.
+TEST(Workouts, DoNotBeginBeforeAGapInTheSamples) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 4000}});
   life.live(26);
   life.wearer.time += kHour;
@@ -118,7 +118,7 @@ TEST(Workouts, DoNotBeginBeforeSomebodyFeltThem) {
   EXPECT_GT(life.activity.last_record().sessionStart, kHour);
 }
 
-TEST(Steps, CountWhenSomebodyWalksCalmlyAfterARun) {
+TEST(Steps, AreCountedInACalmWalkAfterARun) {
   Life life({{Wrist::lowered, 1},
              {Wrist::running, 60, 1.03, 1.2},
              {Wrist::walking, 30, 0.9, 0.6},
@@ -131,7 +131,7 @@ TEST(Steps, CountWhenSomebodyWalksCalmlyAfterARun) {
   EXPECT_NEAR(life.activity.stepCount() - run, walked, 0.15 * walked);
 }
 
-TEST(Steps, CountOnceAtAnyPace) {
+TEST(Steps, AreCountedOnceAtAnyPace) {
   for (const Wrist::Movement movement :
        {Wrist::walking, Wrist::climbing, Wrist::descending, Wrist::running}) {
     for (const double pace : {0.7, 0.75, 0.8, 1.0, 1.2}) {
@@ -144,8 +144,8 @@ TEST(Steps, CountOnceAtAnyPace) {
   }
 }
 
-// The slower, the more each of them looks like two.
-TEST(Steps, CountOnceOnStairsThatAreTakenHeavily) {
+// The slower the climb, the more a single step looks like two.
+TEST(Steps, AreCountedOnceOnStairsWithHeavySteps) {
   for (const auto& [movement, usual] : {std::pair(Wrist::climbing, 1.6), {Wrist::descending, 1.8}}) {
     for (const double strength : {1.0, 1.15, 1.3}) {
       Life life({{Wrist::lowered, 1}, {movement, 60, 1.25 / usual, strength}, {Wrist::still, 10}});
@@ -155,7 +155,7 @@ TEST(Steps, CountOnceOnStairsThatAreTakenHeavily) {
   }
 }
 
-TEST(Steps, ComeWithTheirDistance) {
+TEST(Steps, AreReportedWithTheirDistance) {
   Life life({{Wrist::lowered, 1}, {Wrist::walking, 60}, {Wrist::still, 15}});
   life.activity.step_detector.set_user_height(175);
   life.live(75);
@@ -177,7 +177,7 @@ TEST(Activity, CanBeSimulated) {
   EXPECT_TRUE(life.codes.back() & kNotMoving) << life.codes.back();
 }
 
-TEST(Activity, IsTravelAtTheSpeedOfACar) {
+TEST(Activity, IsFastTravelAtTheSpeedOfACar) {
   Life life({{Wrist::raised, 1}});
   life.live(6);
   life.activity.classifier.add_speed(25, life.wearer.time);

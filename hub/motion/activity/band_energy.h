@@ -1,4 +1,4 @@
-// How much a movement shakes, below and above what legs can do.
+// Measures the energy of a movement below and above the frequencies that legs can produce.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 
@@ -10,11 +10,11 @@ class QVRBandEnergyMeter : public QVRSpectrumConsumer {
   void consumeSpectra(const QVRSpectra& spectra) override;
 
   struct Energy {
-    float low = 0, high = 0;  // 0.4 to 4.3 Hz, and from 19 Hz on
-    float ratio = 0;          // of both
-    float pedalling = 0;      // around 1.3 Hz, of the newest 64 samples at 25 Hz
+    float low = 0, high = 0;  // 0.4 to 4.3 Hz; above 19 Hz
+    float ratio = 0;          // ratio of the two energies
+    float pedalling = 0;      // around 1.3 Hz, in the newest 64 samples at 25 Hz
   };
-  Energy filteredEnergy();  // once an epoch: each sample passes the filters once
+  Energy filteredEnergy();  // call it exactly once an epoch: each sample must pass the filters once
 
  private:
   static const QVRIIRCoefficients kHighPass, kResonance;

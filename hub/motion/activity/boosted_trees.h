@@ -1,4 +1,4 @@
-// Many small decision trees, whose answers are added.
+// Boosted decision trees: the sum of the results of many small trees.
 #pragma once
 #include <cmath>
 #include <span>
@@ -9,7 +9,7 @@ struct BoostedTrees {
   struct Node {
     u8 input;
     float threshold;
-    s16 above, otherwise;  // a node, or if not positive: the leaf of the negated number
+    s16 above, otherwise;  // index of the next node; zero or negative: the negated index of a leaf
   };
   std::span<const u8> roots;
   std::span<const Node> nodes;

@@ -1,4 +1,4 @@
-// What the wearer does, decided once an epoch of 2.56 seconds.
+// Classifies the wearer's activity once an epoch, that is, every 2.56 seconds.
 #pragma once
 #include "hub/motion/activity/cycling.h"
 #include "hub/motion/activity/gaussian_classes.h"
@@ -15,12 +15,12 @@ class QVRActivityClassifier {
   ActivityCode reportedCode() const { return smoothing_.reportedCode(); }
   void smoothEvent(ActivitySmoothing::Event event) { smoothing_.smoothEvent(event); }
 
-  // The satellites' speed in metres a second, less its uncertainty.
+  // Takes the speed measured by satellite positioning in metres a second, minus its uncertainty.
   void add_speed(float speed, u64 now);
 
-  // The last epoch.
-  u64 classifyTime() const { return classify_time_; }  // 0: there was none
-  u32 classCode() const { return class_code_; }        // what it looked like, before anything was smoothed
+  // Results of the most recent epoch.
+  u64 classifyTime() const { return classify_time_; }  // 0: no epoch was classified yet
+  u32 classCode() const { return class_code_; }        // the decision before any smoothing
   float treeConfidence() const { return tree_confidence_; }
   float groupPosterior() const { return group_posterior_; }
   float stepDelta() const { return step_delta_; }

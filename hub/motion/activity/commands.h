@@ -1,8 +1,8 @@
-// What the host tells the activity algorithms alone.
+// Commands of the host that only the activity algorithms use.
 #pragma once
 #include "common/types.h"
 
-// From the satellites. Speeds are in 2^-24 metres a second.
+// Speed measured by satellite positioning, in units of 2^-24 metres a second.
 struct [[gnu::packed]] GpsSpeed {
   static constexpr u8 kCode = 5;
   u8 code = kCode;
@@ -18,7 +18,7 @@ struct [[gnu::packed]] BluetoothConnections {
   u8 connected, disconnected;
 };
 
-// Tests and demonstrations say what the wearer does.
+// Overrides the detected activity, for tests and demonstrations.
 struct [[gnu::packed]] SimulateMotionState {
   static constexpr u8 kCode = 19;
   u8 code = kCode;
@@ -42,12 +42,12 @@ struct [[gnu::packed]] EnableYouthFitnessMode {
   u8 is_on;
 };
 
-// What counts as a workout on foot.
+// The host's own rule for what counts as a workout on foot.
 struct [[gnu::packed]] PaceSession {
   static constexpr u8 kCode = 38;
   u8 code = kCode;
-  u16 window, active;  // seconds
-  float speed;         // miles an hour
+  u16 window, active;  // in seconds
+  float speed;         // in miles an hour
 };
 
 struct [[gnu::packed]] KeepLightSensorOn {

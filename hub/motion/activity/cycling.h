@@ -1,4 +1,4 @@
-// Whether somebody rides a bicycle: the arms are held still, and the road shakes them.
+// Detects cycling: the arms are held still, and the road shakes them.
 #pragma once
 #include "hub/motion/activity/features.h"
 #include "hub/motion/maths/sample_window.h"
@@ -25,7 +25,7 @@ constexpr CyclingInputs cycling_inputs(const ActivityFeatures& f) {
 class CyclingDetector {
  public:
   struct Answer {
-    float trees, logistic;  // probabilities of this epoch, and of the last eight
+    float trees, logistic;  // probability by this epoch's trees; probability by the last eight epochs
     bool is_possible;
 
     bool is_cycling() const { return is_possible && logistic > 0.5f && trees > 0.5f; }

@@ -1,10 +1,10 @@
-// The first impression of an epoch.
+// Classifies a single epoch, without any history.
 #pragma once
 #include "hub/motion/activity/activity_code.h"
 #include "hub/motion/activity/features.h"
 
 struct ActivityImpression {
-  ActivityCode code;  // kExercise: something with a pattern of its own
+  ActivityCode code;  // kExercise: a rhythmic movement of another kind
   float confidence;
 };
 ActivityImpression decide_activity(const decltype(ActivityFeatures::tree)& features);

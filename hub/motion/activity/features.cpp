@@ -2,16 +2,16 @@
 
 #include <limits>
 
-#pragma GCC diagnostic ignored "-Wframe-larger-than="  // the motion run loop has the stack for it
+#pragma GCC diagnostic ignored "-Wframe-larger-than="  // the motion run loop's stack is large enough
 
 namespace {
 using Window = QVRAxisWindows::Window;
 
 constexpr u32 kLast = kSpectrumBins - 1;
 
-// The first of the highest bins.
+// The highest bin of a spectrum; the first one if several are equal.
 struct Peak {
-  int bin = -1;  // none is above 0
+  int bin = -1;  // -1: no bin is above 0
   float value = 0;
 };
 Peak peak_of(const Spectrum& s) {
@@ -26,7 +26,7 @@ Spectrum spectrum_of(const Window& window) {
   return s;
 }
 
-// Nothing has no direction; any will do.
+// Returns the unit vector of `v`, or `otherwise` if `v` is zero and therefore has no direction.
 Vector3 direction_of(Vector3 v, Vector3 otherwise) { return v == Vector3() ? otherwise : vec3Normalize(v); }
 
 u32 strongest(Vector3 v) {
@@ -35,7 +35,7 @@ u32 strongest(Vector3 v) {
 }
 }  // namespace
 
-// The movement at 100 Hz along gravity.
+// The component of the movement along gravity, at 100 Hz.
 struct QVRActivityFeatureExtractor::Vertical {
   explicit Vertical(const QVRAxisWindows& axes) : up(direction_of(axes.means(), {0, 0, -1})) {
     axes.project(up, along);
@@ -94,7 +94,7 @@ void QVRActivityFeatureExtractor::describe_axes(ActivityFeatures& out) const {
   const bool stands_out = mean != 0 && peak.value / mean > 2 && mean + peak.value > 0.125f;
 
   const Spectrum* const spectra[] = {&x50_, &y50_, &z50_};
-  Vector3 energy;  // gravity included
+  Vector3 energy;  // includes gravity
   for (u32 axis = 0; axis < 3; ++axis)
     energy[axis] = static_cast<float>(axes.count()) * (variances[axis] + means[axis] * means[axis]);
   const u32 heaviest = energy.y > energy.x && energy.y > energy.z   ? 1
@@ -161,7 +161,7 @@ void QVRActivityFeatureExtractor::describe_field() {
 void QVR_tilt_features(const QVRMotionFrontEnd& front_end, Vector3 up, const Window& along,
                        const Spectrum& along_spectrum, std::array<float, 5>& out) {
   const QVRAxisWindows& axes = front_end.axes100();
-  Window across;  // what the y axis feels besides
+  Window across;  // the y axis without its share of the vertical movement
   for (u32 i = 0; i < axes.count(); ++i) across.push(axes.axes[1].at(i) - up.y * along.at(i));
 
   const u32 hz5 = QVR_hz_to_bin(5, 100), hz15 = QVR_hz_to_bin(15, 100), hz25 = QVR_hz_to_bin(25, 100);

@@ -1,40 +1,41 @@
-// What the last seconds of a movement are like, in numbers that tell one activity from another.
+// Features of the last seconds of movement, from which the classifiers tell activities apart.
 #pragma once
 #include "hub/motion/activity/band_energy.h"
 
 struct ActivityFeatures {
-  // For the decision tree. Bins are those of 256 samples at 50 Hz.
+  // Inputs of the decision tree. Bins are those of a spectrum of 256 samples at 50 Hz.
   struct {
-    float dominant_bin;  // -1: no frequency stands out
-    float peak;          // of the axis that moves most
+    float dominant_bin;  // -1: no dominant frequency
+    float peak;          // on the axis that moves most
     float entropy;       // of the movement along gravity
     float high_band;     // 9 to 25 Hz
-    float deviation;     // g
+    float deviation;     // in g
   } tree;
 
-  // For the Gaussian model.
+  // Inputs of the Gaussian model.
   enum Mixture {
-    kSway,  // along gravity: the mean distance from the median
+    kSway,  // mean distance from the median, along gravity
     kDominantPeak,
     kAxisEntropy,
     kAxisEnergy,
-    kCrossings,  // of the median, along gravity
+    kCrossings,  // crossings of the median, along gravity
     kVerticalBin,
     kMixture
   };
   std::array<float, kMixture> mixture;
 
-  // Of the samples at 100 Hz, in a frame of which one axis is vertical; bands are 0.4 to 4.3 Hz.
+  // Computed from the samples at 100 Hz, in a frame with one vertical axis. Bands are 0.4 to 4.3 Hz unless stated
+  // otherwise.
   enum Band {
     kVertical,
-    kAlong,   // level, and with the forearm
-    kAcross,  // level, and across it
+    kAlong,   // horizontal, in the direction of the forearm
+    kAcross,  // horizontal, across the forearm
     kAlongToAcross,
     kAlongToVertical,
     kLowEnergy,
     kHighEnergy,
     kPedalling,
-    kForearm,  // the x axis, from 0.4 Hz on
+    kForearm,  // the x axis, from 0.4 Hz upwards
     kVertical90,
     kBandCrossings,
     kBandVerticalBin,
@@ -48,10 +49,10 @@ struct ActivityFeatures {
   } magnetic;
 
   std::array<float, 5>
-      tilt;  // the forearm's angle, then how the shaking of four bands depends on how it is held
+      tilt;  // the forearm's angle; then the energy of four bands, weighted by the watch's orientation
 };
 
-// Of the movement along gravity at 50 Hz, and of all three axes together.
+// Statistics of the movement along gravity at 50 Hz and of all three axes together.
 struct VerticalStats {
   float sway = 0, percentile90 = 0, mean_level = 0, low_band = 0;
 };
@@ -65,13 +66,13 @@ class QVRActivityFeatureExtractor : public QVRSpectrumConsumer {
     consumers.attach(*this);
   }
 
-  bool wantsRate(u32) const override { return false; }  // the peaks are looked for in all of them anyway
+  bool wantsRate(u32) const override { return false; }  // the peak finder already requests all rates
   void consumeSpectra(const QVRSpectra& spectra) override;
   void add_magnetometer(Vector3 field);
 
-  // When an epoch's spectra have been distributed.
+  // Computes the features of an epoch; call it after the epoch's spectra were distributed.
   ActivityFeatures compute();
-  const VerticalStats& verticalStats() const { return vertical_stats_; }  // as of then
+  const VerticalStats& verticalStats() const { return vertical_stats_; }  // as of the last `compute()`
 
  private:
   struct Vertical;
@@ -90,10 +91,10 @@ class QVRActivityFeatureExtractor : public QVRSpectrumConsumer {
 
   QVRAxisWindows field_{100};
   bool has_new_field_ = false;
-  decltype(ActivityFeatures::magnetic) magnetic_{};  // of the field as it was when there was something new
+  decltype(ActivityFeatures::magnetic) magnetic_{};  // computed when the field last had new samples
 };
 
-// The part of the features that says how the watch is held while it shakes. `up` is where gravity comes from, `along` the
-// movement in that direction.
+// Computes the features that describe how the watch is held while it shakes. `up` is the direction opposite to gravity,
+// and `along` is the movement in that direction.
 void QVR_tilt_features(const QVRMotionFrontEnd& front_end, Vector3 up, const QVRAxisWindows::Window& along,
                        const Spectrum& along_spectrum, std::array<float, 5>& out);

@@ -1,6 +1,6 @@
 #include "hub/motion/activity/forearm.h"
 
-// From 0.1 to 0.77 Hz at 25 samples a second: neither gravity nor steps.
+// Band-pass filter from 0.1 to 0.77 Hz at 25 samples a second, which removes gravity and steps.
 constexpr float kSlowB[] = {0.077823f, 0, -0.077823f}, kSlowA[] = {1, -1.839860f, 0.844354f};
 constinit const QVRIIRCoefficients ForearmMotion::kSlow = {kSlowB, kSlowA, 2};
 
@@ -23,7 +23,8 @@ void ForearmMotion::describe(ActivityResult& result) {
   result.posture = stands(result.rhythm);
 }
 
-// An arm that swings once in two steps has a peak at half their frequency and another at the whole one.
+// Returns the frequency of the steps. An arm that swings once in two steps causes a peak at half the step frequency and
+// another one at the step frequency.
 float ForearmMotion::estimate_rhythm() const {
   std::array<QVRSpectralPeak, 6> kept{};
   u32 count = 0;
@@ -44,14 +45,14 @@ float ForearmMotion::estimate_rhythm() const {
   if (half(magnitude / 2) != 0) return frequency;
   if (const float found = twice(magnitude / 2); found != 0) return found;
   if (half(magnitude / 8) != 0) return frequency;
-  const float bin = std::min(frequency * 5.12f, 10.f);  // of half the frequency
+  const float bin = std::min(frequency * 5.12f, 10.f);  // bin of half the frequency
   const float around = std::max(lowest_[static_cast<u32>(bin)], lowest_[static_cast<u32>(std::ceil(bin))]);
   const float found = around <= magnitude / 4 && frequency <= 1 && magnitude > 1 ? twice(magnitude / 4) : 0;
   return found != 0 ? found : frequency;
 }
 
 void ForearmMotion::look_for_slow_swings(ActivityResult& result) {
-  constexpr float kRate = 25, kShortest = 1.3f;  // seconds
+  constexpr float kRate = 25, kShortest = 1.3f;  // in samples a second; in seconds
   constexpr u32 kCrossings = 10;
   const auto& x = front_end_.axes25().axes[0];
   float lowest = 0, highest = 0, last = slow_.output(), sum = 0;

@@ -1,4 +1,4 @@
-// The rhythm of the forearm, and whether it hangs or swings as it does while one stands.
+// Measures the rhythm of the forearm, and detects whether it hangs or swings as that of a standing person.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 #include "hub/motion/activity/records.h"
@@ -12,7 +12,7 @@ class ForearmMotion : public QVRSpectrumConsumer {
   bool wantsRate(u32 rateHz) const override { return rateHz == 25; }
   void consumeSpectra(const QVRSpectra& spectra) override;
 
-  void describe(ActivityResult& result);  // once an epoch
+  void describe(ActivityResult& result);  // call it once an epoch
 
  private:
   float estimate_rhythm() const;
@@ -24,6 +24,6 @@ class ForearmMotion : public QVRSpectrumConsumer {
   const QVRMotionFrontEnd& front_end_;
   const QVRSpectralPeakFinder& peaks_;
   QVRIIRFilter<2> slow_{kSlow};
-  std::array<float, 11> lowest_{};  // bins of the sum at 25 Hz
+  std::array<float, 11> lowest_{};  // the lowest bins of the sum of all axes at 25 Hz
   float walking_band_ = 0, forearm_band_ = 0, fast_forearm_band_ = 0;
 };

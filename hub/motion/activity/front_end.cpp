@@ -2,7 +2,7 @@
 
 #include "kernel/host/crashlog.h"
 
-// A Butterworth low-pass filter at an eighth of the sample rate.
+// A Butterworth low-pass filter with its corner at an eighth of the sample rate.
 constexpr float kNumerator[] = {0.097631f, 0.195262f, 0.097631f}, kDenominator[] = {1, -0.942809f, 0.333333f};
 constinit const QVRIIRCoefficients QVRMotionFrontEnd::kAntiAlias = {kNumerator, kDenominator, 2};
 

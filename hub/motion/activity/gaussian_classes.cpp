@@ -7,12 +7,13 @@ GaussianClasses::Answer GaussianClasses::classify(const Mixture& mixture, u64 no
   const Shares found = posterior(mixture);
   const u32 best = static_cast<u32>(std::max_element(found.begin(), found.end()) - found.begin());
   prior_ = found;
-  if (found[best] > kCertain)  // or no other class would ever have a chance again
+  // Keep the previous probabilities then, otherwise the other classes could never recover.
+  if (found[best] > kCertain)
     for (float& share : prior_) share = kCertain * share + kDoubt * kBasePrior;
   return {kCodes[best], found[best]};
 }
 
-// After a gap of five epochs, what it was before means less and less.
+// Moves the previous probabilities towards the base rates after a gap of five epochs, the further the longer the gap.
 void GaussianClasses::forget(u64 now) {
   constexpr u64 kGap = 12'800'000;
   if (!last_time_ || now - last_time_ <= kGap) return;

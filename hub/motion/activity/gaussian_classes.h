@@ -1,4 +1,4 @@
-// Which of five activities the features of a movement fit best, given what it was before.
+// Finds which of five activities fits the features of a movement best, given the previous activity.
 #pragma once
 #include "hub/motion/activity/activity_code.h"
 #include "hub/motion/activity/features.h"

@@ -1,51 +1,52 @@
-// What the activity algorithms tell the other modules and the host.
+// Results of the activity algorithms for other modules and for the host.
 #pragma once
 #include <cstddef>
 
 #include "common/durations.h"
 #include "hub/motion/activity/activity_code.h"
 
-// Whoever is not felt for longer than that may have done anything meanwhile: the accelerometer may be suspended.
+// After a longer gap in the samples, history is discarded: the accelerometer may have been suspended, and the wearer
+// may have done anything meanwhile.
 constexpr u64 kLongestAbsence = 5 * kSecond;
 
 struct MotionStateRecord {
   u32 activityCode = 0;
-  u8 valid = 0;                       // 2: something was classified
-  u8 mounted = 0, mounted_valid = 0;  // in a vehicle; nobody finds it out yet
+  u8 valid = 0;                       // 2: an epoch was classified
+  u8 mounted = 0, mounted_valid = 0;  // whether the watch is in a vehicle; never detected yet
   u8 unused = 0;
   u8 fastTravel = 0;
   u8 moving = 0;
-  u8 posture = 0;  // 1: the arm hangs or swings as it does while one stands
+  u8 posture = 0;  // 1: the arm hangs or swings as that of a standing person
   u8 unused2[5]{};
-  u64 classifyTime = 0;  // microseconds
+  u64 classifyTime = 0;  // in microseconds
   u8 unused3[5]{};
-  u8 simulated_state = 0, unused4 = 0, simulated_posture = 0;  // 2 if the host says what the wearer does
+  u8 simulated_state = 0, unused4 = 0, simulated_posture = 0;  // 2 if the host simulates the activity
   u8 unused5[12]{};
-  u32 sessionCode = 0;  // a workout seems to have begun
+  u32 sessionCode = 0;  // the workout that has probably begun
   u64 sessionStart = 0, sessionReportTime = 0;
   u8 subStateKind = 0, subStateReason = 0;
-  u16 lightAverage = 0xFFFF;  // lux; nobody has measured it
+  u16 lightAverage = 0xFFFF;  // in lux; 0xFFFF: not measured
   u32 unused6 = 0;
 };
 static_assert(sizeof(MotionStateRecord) == 72 && offsetof(MotionStateRecord, sessionCode) == 44);
 
 struct TimedMotionState {
-  u64 time = 0;  // of the newest sample
+  u64 time = 0;  // time of the newest sample
   MotionStateRecord state;
 };
 static_assert(sizeof(TimedMotionState) == 80);
 
 struct ActivityResult {
-  u64 time = 0;  // of the newest sample
+  u64 time = 0;  // time of the newest sample
   MotionStateRecord state;
 
-  // What the forearm does.
-  float rhythm = 0;                     // Hz; 0: none
-  float tilt = 0;                       // radians above the horizon
-  float slow_swing = 0, slow_rate = 0;  // of less than 0.8 Hz: g from peak to peak, Hz
-  float walking_band = 0;               // 2 to 4 Hz, of all axes
+  // Movement of the forearm.
+  float rhythm = 0;                     // in Hz; 0: no rhythm
+  float tilt = 0;                       // in radians above the horizontal plane
+  float slow_swing = 0, slow_rate = 0;  // of swings below 0.8 Hz: peak to peak in g; frequency in Hz
+  float walking_band = 0;               // energy from 2 to 4 Hz, all axes
   float forearm_band = 0, fast_forearm_band = 0;
-  u32 has_forearm = 0;  // 1: these are known
+  u32 has_forearm = 0;  // 1: the forearm's values are valid
   u8 posture = 0;
   u8 unused[7]{};
 };
@@ -53,23 +54,23 @@ static_assert(sizeof(ActivityResult) == 120 && offsetof(ActivityResult, has_fore
 
 struct StepRecord {
   u32 totalSteps = 0;
-  u8 strideAverage = 0;  // centimetres
+  u8 strideAverage = 0;  // in centimetres
   u8 energyClass = 0;
   u16 unused = 0;
-  float calibratedPace = 0;  // seconds for a metre
+  float calibratedPace = 0;  // in seconds for a metre
   float totalSteppingSeconds = 0;
-  u32 new_steps = 0;  // since the last record
+  u32 new_steps = 0;  // since the previous record
   u8 falseStepFlags = 0;
   u8 withdrawnSteps = 0;
   u16 unused2 = 0;
-  u64 period_start = 0, firstStepTime = 0, period_end = 0, time = 0;  // microseconds
-  float calibratedCadence = 0;                                        // steps a second
-  float sum50_level = 0, y_soft50_level = 0;                          // how strongly somebody steps
+  u64 period_start = 0, firstStepTime = 0, period_end = 0, time = 0;  // in microseconds
+  float calibratedCadence = 0;                                        // in steps a second
+  float sum50_level = 0, y_soft50_level = 0;                          // strength of the steps
   u32 unused3 = 0;
 };
 static_assert(sizeof(StepRecord) == 72);
 
-// For the host, if it asks.
+// Sent to the host at log level 2 and above.
 struct [[gnu::packed]] ActivityDiagnostics {
   u8 code = 56;
   u8 could_cycle;

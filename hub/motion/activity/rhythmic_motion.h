@@ -1,4 +1,5 @@
-// Whether movement is rhythmic, as when somebody goes on after an impact: how high the clear peaks are, together.
+// Measures how rhythmic the movement is, for example to detect that the wearer walks on after an impact: the sum of the
+// heights of all clear peaks.
 #pragma once
 #include "hub/motion/maths/peak_finder.h"
 
@@ -9,7 +10,7 @@ class QVRRhythmicMotionListener : public QVRSpectrumConsumer {
 
   enum Stream { k100Hz, k50Hz, k25Hz, kStreams };
   float bandValue[kStreams]{};
-  u64 bandTime[kStreams]{};  // microseconds
+  u64 bandTime[kStreams]{};  // in microseconds
 
   static float bandPeakSum(const Spectrum& s, u32 rateHz, FrequencyBand band);
 };

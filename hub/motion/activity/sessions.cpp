@@ -31,7 +31,8 @@ void QVRActivityStartDetector::set_start(u64 time) {
     start_ = 0;
     repeats_ = 0;
   } else if (!start_) {
-    start_ = time > rule_.lookback ? time - rule_.lookback : 1;  // not before there was time
+    // 1 if the lookback would reach before time 0, since 0 means no start.
+    start_ = time > rule_.lookback ? time - rule_.lookback : 1;
   }
 }
 
@@ -49,7 +50,8 @@ void QVRPaceSessionDetector::configure(const Rule& rule) {
 }
 
 void QVRPaceSessionDetector::update(u64 time, const PaceHistory& pace) {
-  constexpr float kInterval = 10.24f, kMetresPerSecond = 0.447039f;  // of a mile an hour
+  // Epoch in seconds; a mile an hour in metres a second.
+  constexpr float kInterval = 10.24f, kMetresPerSecond = 0.447039f;
   if (!rule_.is_valid()) return;
   const u32 entries = static_cast<u32>(rule_.windowSeconds / kInterval + 1);
   const auto newest = [&](const PaceHistory::Ring& ring) {
@@ -87,7 +89,8 @@ void ActivitySessions::add(const ActivityEpoch& epoch, bool has_walking_posture,
   decide(pace.is_active, now);
 }
 
-// Who holds the arms like this for two minutes may have begun with it before it looked like an exercise.
+// Detects arms that were held as in a walk for most of two minutes. If an exercise is recognised later, it probably
+// began with this posture.
 void ActivitySessions::hint_at_exercise(u64 posture_time) {
   constexpr u32 kMost = 43;
   postures_.push(posture_time);

@@ -1,11 +1,11 @@
-// When a workout has begun, before its wearer says so.
+// Detects that a workout has begun before the wearer starts one.
 #pragma once
 #include "hub/motion/activity/activity_code.h"
 #include "hub/motion/maths/ring_buffer.h"
 
 struct SessionReport {
   u32 code = 0;
-  u64 start = 0, time = 0;  // microseconds; when it was told
+  u64 start = 0, time = 0;  // in microseconds; `time` is that of the report
 };
 
 struct ActivityEpoch {
@@ -14,22 +14,23 @@ struct ActivityEpoch {
 };
 using ActivityHistory = QVRRingBuffer<ActivityEpoch, 35>;
 
-// So many of the last epochs were of one activity.
+// Detects a workout when enough of the last epochs were of its activity.
 class QVRActivityStartDetector {
  public:
   struct Rule {
     u32 code;
-    u32 window;  // epochs, of which
-    u32 least;   // were like this
+    u32 window;  // number of epochs that are examined
+    u32 least;   // number of them that must be of this activity
     s64 repeatEpochs;
-    u64 lookback;  // the start was earlier than the first of them
+    u64 lookback;  // how much earlier than the first of these epochs the workout began
   };
   constexpr explicit QVRActivityStartDetector(const Rule& rule) : rule_(rule) {}
 
   u64 scan(const ActivityHistory& history) const;
   void update(const ActivityHistory& history) { set_start(scan(history)); }
-  void update(const ActivityHistory& history, u64 earliest_hint);  // it began then, if something else says so
-  bool report(SessionReport& last);                                // true: there is something to tell
+  // The workout starts at the hint if that is earlier.
+  void update(const ActivityHistory& history, u64 earliest_hint);
+  bool report(SessionReport& last);  // returns whether there is a new report
   u64 start() const { return start_; }
 
  private:
@@ -40,16 +41,16 @@ class QVRActivityStartDetector {
   s64 repeats_ = 0;
 };
 
-// What was walked in each 10.24 seconds.
+// Distance and duration of walking in each interval of 10.24 seconds.
 struct PaceHistory {
   using Ring = QVRRingBuffer<u16, 128>;
 
-  Ring distance;  // decimetres
-  Ring active;    // hundredths of a second
+  Ring distance;  // in decimetres
+  Ring active;    // in hundredths of a second
   bool is_active = false;
 };
 
-// For long enough, somebody walked fast enough.
+// Detects a workout on foot: the wearer walked fast enough for long enough.
 class QVRPaceSessionDetector {
  public:
   struct Rule {
@@ -77,7 +78,7 @@ class QVRPaceSessionDetector {
 
 class ActivitySessions {
  public:
-  // An epoch, and whether its arm was held as in a walk.
+  // Adds an epoch. `has_walking_posture`: the arm was held as in a walk.
   void add(const ActivityEpoch& epoch, bool has_walking_posture, const PaceHistory& pace, u64 now);
   void add_pace(u64 time, const PaceHistory& pace);
   void configure(const QVRPaceSessionDetector::Rule& rule) { paced_.configure(rule); }
@@ -93,7 +94,8 @@ class ActivitySessions {
   static const QVRActivityStartDetector::Rule kRunningRule, kCyclingRule, kExerciseRule;
 
   ActivityHistory history_;
-  QVRRingBuffer<u64, 46> postures_;  // when the arm was held as in a walk; 0: it was not
+  // Times of the epochs in which the arm was held as in a walk; 0 for other epochs.
+  QVRRingBuffer<u64, 46> postures_;
   u64 exercise_hint_ = 0;
   QVRActivityStartDetector running_{kRunningRule}, cycling_{kCyclingRule}, exercise_{kExerciseRule};
   QVRPaceSessionDetector long_walk_{kWalking, {840, 720, 2.0f}}, brisk_walk_{kWalking, {540, 420, 2.7f}};

@@ -31,7 +31,7 @@ struct Sessions {
   int reports = 0;
 };
 
-TEST(Sessions, BeginWithTheFirstEpochOfARun) {
+TEST(Sessions, OfRunningStartWithTheFirstEpoch) {
   Sessions s;
   s.live(5, kWalking);
   const u64 start = s.now + kEpoch;
@@ -45,7 +45,7 @@ TEST(Sessions, BeginWithTheFirstEpochOfARun) {
   EXPECT_EQ(s.sessions.report().code, 0u);
 }
 
-TEST(Sessions, OfCyclingBeganEarlierAndAreToldAgain) {
+TEST(Sessions, OfCyclingStartEarlierAndAreReportedAgain) {
   Sessions s;
   const u64 start = s.now + kEpoch - 17 * kSecond;
   for (int i = 0; i < 6; ++i) {
@@ -59,7 +59,7 @@ TEST(Sessions, OfCyclingBeganEarlierAndAreToldAgain) {
   EXPECT_EQ(s.reports, 2);
 }
 
-TEST(Sessions, OfExerciseMayHaveBegunAsAWalk) {
+TEST(Sessions, OfExerciseMayStartWithWalkingPosture) {
   Sessions s;
   const u64 start = s.now + kEpoch;
   s.live(44, kWalking, true);
@@ -67,9 +67,9 @@ TEST(Sessions, OfExerciseMayHaveBegunAsAWalk) {
   EXPECT_EQ(s.sessions.report().start, start);
 }
 
-TEST(Sessions, OfWalkingNeedSpeed) {
+TEST(Sessions, OfWalkingRequireAMinimumSpeed) {
   const struct {
-    u16 decimetres;  // in 10.24 seconds
+    u16 decimetres;  // walked in 10.24 seconds
     u32 minutes;
     u32 code;
   } cases[] = {{130, 8, kWalking}, {110, 8, 0}, {110, 13, kWalking}, {80, 20, 0}};
@@ -82,7 +82,7 @@ TEST(Sessions, OfWalkingNeedSpeed) {
   }
 }
 
-TEST(Sessions, FollowTheHostsOwnPace) {
+TEST(Sessions, FollowTheHostsOwnPaceRule) {
   Sessions s;
   s.pace.is_active = true;
   s.sessions.configure({60, 50, 1.5f});

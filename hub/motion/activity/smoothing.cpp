@@ -7,12 +7,12 @@ constexpr ActivityCode Resting = kResting, Still = kStill, Moving = kMoving, Wal
                        Running = kRunning, Cycling = kCycling, Gentle = kGentle, Exercise = kExercise,
                        Fast = kFastTravel;
 
-// What follows when it seems to be something else. One activity turns into another by way of plain moving, unless both
-// are done on foot.
+// The next reported activity for each current one (row) and each impression of an epoch (column). An activity changes
+// into another one by way of plain moving, unless both are done on foot.
 constexpr struct {
   ActivityCode from, next[ActivitySmoothing::kEvents];
 } kTransitions[] = {
-    // seems:  moving   walking  running  still    gentle   cycling  exercise  fast
+    // epoch: moving walking running still gentle cycling exercise fast
     {Resting, {Moving, Moving, Moving, Resting, Moving, Moving, Moving, Fast}},
     {Still, {Moving, Moving, Moving, Resting, Moving, Moving, Moving, Fast}},
     {Moving, {Moving, Walking, Running, Still, Gentle, Cycling, Exercise, Fast}},

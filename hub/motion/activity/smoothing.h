@@ -1,5 +1,5 @@
-// Activities don't change as quickly as the impression of a few seconds does: what is reported, from what each epoch looks
-// like.
+// Smooths the classification: derives the reported activity, which changes slowly, from the impressions of single
+// epochs.
 #pragma once
 #include "hub/motion/activity/activity_code.h"
 
@@ -26,5 +26,5 @@ class ActivitySmoothing {
   static u32 still_epochs_;
 
   ActivityCode state_ = kStill;
-  u32 interrupted_ = 0;  // epochs that looked different since the walk began
+  u32 interrupted_ = 0;  // number of epochs with another impression since the walk began
 };

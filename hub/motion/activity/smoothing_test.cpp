@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(ActivitySmoothing, ReportsWhatLasts) {
+TEST(ActivitySmoothing, ReportsOnlyLastingActivities) {
   const struct {
     u32 seems, epochs, reported;
   } life[] = {{kStill, 2, kStill},       {kStill, 1, kResting},   {kWalking, 1, kMoving},

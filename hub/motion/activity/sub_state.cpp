@@ -10,7 +10,7 @@ Vector3 levelled(Vector3 v) {
 
 float variance(const Welford& seen) { return seen.n < 2 ? 0 : seen.m2 / static_cast<float>(seen.n - 1); }
 
-// Whether the movement has the strength of an exercise.
+// Returns the probability that the movement is as strong as an exercise.
 float vivid_probability(const VerticalStats& v) {
   constexpr float kBias = 4.393354f, kLimit = 83;
   const struct {

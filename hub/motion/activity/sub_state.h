@@ -1,4 +1,4 @@
-// How somebody moves who is not old enough for the adult's activities: how vividly, and what gave it away.
+// Grades the movement of wearers who are too young for the adult activities: how vivid it is, and by which criterion.
 #pragma once
 #include "hub/motion/activity/features.h"
 #include "hub/motion/maths/quaternion.h"
@@ -8,14 +8,14 @@ struct MotionSubState {
   u8 kind = 0, reason = 0;
 };
 
-// How the device turns, from the attitude. Collected over an epoch.
+// Statistics of the device's rotation within an epoch, from its attitude.
 class TurningStatistics {
  public:
   void add(const QVRQuaternion& attitude, Vector3 rotation, Orientation worn);
   void reset() { *this = {}; }
 
-  Welford heading, pointing,
-      tilting;  // between neighbours, in radians: of the x axis, level and in space; of "down"
+  // Angles between consecutive samples in radians: of the horizontal x axis, the x axis in space, and "down".
+  Welford heading, pointing, tilting;
   Welford rate;
 
  private:

@@ -1,4 +1,4 @@
-// What was learnt about activities. tools/make_activity_model writes it.
+// The trained model of the activities. tools/make_activity_model generates it.
 #pragma once
 #include "hub/motion/activity/boosted_trees.h"
 

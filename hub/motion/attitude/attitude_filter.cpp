@@ -31,7 +31,7 @@ float QVRAttitudeFilter::uncertainty() const {
   return std::sqrt(trace);
 }
 
-float QVRAttitudeFilter::step_to(u64 time) const {  // seconds
+float QVRAttitudeFilter::step_to(u64 time) const {  // returns seconds
   if (!isReady() || time <= inputs_.lastGyroTime) return 0;
   return static_cast<float>(static_cast<double>(time - inputs_.lastGyroTime) * 1e-6);
 }
@@ -77,7 +77,8 @@ bool QVRAttitudeFilter::updateGravity() {
   const Vector3 variance{gravity.variance, gravity.variance, gravity.variance};
   const Vector3 correction =
       udVectorUpdate(covariance_, mat3Skew(predicted), variance, gravity.direction - predicted);
-  turn(correction - dot(predicted, correction) * predicted);  // gravity knows nothing of the heading
+  // Gravity contains no information about the heading.
+  turn(correction - dot(predicted, correction) * predicted);
   return true;
 }
 
@@ -96,7 +97,7 @@ bool QVRAttitudeFilter::measure_gravity(Gravity& gravity) {
   float deviation;
   if (is_static(deviation) || is_off) {
     const Vector3 felt = inputs_.accelRing.at(kMiddle);
-    if (vec3Norm(felt) == 0) return false;  // it falls
+    if (vec3Norm(felt) == 0) return false;  // free fall
     gravity = {vec3Normalize(felt), is_off ? kVarianceWhileOff : square(deviation)};
     return true;
   }

@@ -1,5 +1,6 @@
-// How the device is turned: the gyroscope says how that changes, gravity where down is. Nothing here tells about the
-// heading, which therefore starts anywhere and drifts; QVRHeadingFilter hears of what does.
+// Estimates the device's attitude: the gyroscope measures its changes, and gravity gives the direction of "down".
+// Neither contains the heading, which therefore has an arbitrary start value and drifts; QVRHeadingFilter corrects it
+// with other measurements.
 #pragma once
 #include "hub/motion/attitude/inputs.h"
 #include "hub/motion/compass/calibration_record.h"
@@ -11,8 +12,8 @@ struct Heading {
 };
 
 struct CourseOverGround {
-  float direction, direction_accuracy;  // degrees; -1: none
-  float speed, speed_accuracy;          // metres a second
+  float direction, direction_accuracy;  // in degrees; -1: unknown
+  float speed, speed_accuracy;          // in metres a second
 };
 
 class QVRAttitudeFilter {
@@ -20,16 +21,16 @@ class QVRAttitudeFilter {
   constexpr explicit QVRAttitudeFilter(const QVRHMXDMInputs& inputs) : inputs_(inputs) {}
   virtual void reset();
 
-  void predict(Vector3 gyro, u64 time);               // for each sample, before the inputs have it
-  void predictQuiescent(Quiescence state, u64 time);  // instead, while the gyroscope is off
-  bool updateGravity();                               // after each sample of the accelerometer
+  void predict(Vector3 gyro, u64 time);               // for each gyroscope sample, before the inputs store it
+  void predictQuiescent(Quiescence state, u64 time);  // while the gyroscope is off
+  bool updateGravity();                               // after each accelerometer sample
 
   bool isReady() const { return inputs_.biasValid && inputs_.lastGyroTime && is_initialized_; }
   const QVRQuaternion& attitude() const { return attitude_; }
   Vector3 rotationRate() const { return inputs_.rotationRate; }
   Vector3 userAcceleration() const;
 
-  // Each of these corrections answers whether it was made.
+  // Each of these corrections returns whether it was applied.
   virtual bool updateMagneticField(Vector3, u64) { return false; }
   virtual bool updateVisualLocalization(float, u64, QVRQuaternion) { return false; }
   virtual bool hasRecentVisualLocalization() const { return false; }
@@ -43,13 +44,14 @@ class QVRAttitudeFilter {
 
  protected:
   virtual void initialize();
-  // From gravity and a horizontal direction, as the device sees it and in the reference frame.
+  // Computes the attitude from gravity and one horizontal direction, which is given in the device's frame and in the
+  // reference frame.
   bool initializeState(Vector3 north_body, Vector3 north_reference, float north_variance);
   void turn(Vector3 correction) { attitude_ = quatCompose(quatFromRotationVector(correction), attitude_); }
-  float uncertainty() const;  // radians
+  float uncertainty() const;  // in radians
 
   QVRQuaternion attitude_;
-  QVRUDCovariance<3> covariance_ = kUnknownAttitude;  // of small rotations of the device
+  QVRUDCovariance<3> covariance_ = kUnknownAttitude;  // covariance of small rotations of the device
   bool is_initialized_ = false;
 
  private:
@@ -68,6 +70,6 @@ class QVRAttitudeFilter {
 
   const QVRHMXDMInputs& inputs_;
   bool average_restarts_ = false;
-  Vector3 average_gravity_;  // turned along with the device
+  Vector3 average_gravity_;  // rotated along with the device
   u64 average_count_ = 1;
 };

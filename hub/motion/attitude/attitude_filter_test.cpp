@@ -32,11 +32,11 @@ struct Attitude : testing::Test {
   Turned turned{inputs};
 };
 
-TEST_F(Attitude, StaysTrueThroughEverydayMovements) {
+TEST_F(Attitude, StaysAccurateDuringEverydayMovements) {
   const struct {
     const char* what;
     std::vector<Wrist::Phase> phases;
-    float largest_error;  // radians
+    float largest_error;  // in radians
   } cases[] = {
       {"at rest", {{Wrist::still, 2}}, 0.001f},
       {"raised and lowered",
@@ -57,7 +57,7 @@ TEST_F(Attitude, StaysTrueThroughEverydayMovements) {
   }
 }
 
-TEST_F(Attitude, GravityCorrectsTheTiltAndNeverTheHeading) {
+TEST_F(Attitude, GravityCorrectsTiltButNotHeading) {
   turned.wear({{Wrist::still, 10}});
   follow(1);
   const Vector3 tilted{0, 0.3f, -0.954f};
@@ -68,7 +68,7 @@ TEST_F(Attitude, GravityCorrectsTheTiltAndNeverTheHeading) {
   EXPECT_NEAR(heading(), before, 1e-5);
 }
 
-TEST_F(Attitude, RestsWhileTheGyroscopeIsOff) {
+TEST_F(Attitude, HoldsWhileTheGyroscopeIsOff) {
   turned.wear({{Wrist::still, 10}});
   follow(1);
   const QVRQuaternion before = filter.attitude();
@@ -83,14 +83,14 @@ TEST_F(Attitude, RestsWhileTheGyroscopeIsOff) {
   EXPECT_LT(tilt_error(), 0.001f);
 }
 
-TEST_F(Attitude, SaysNothingBeforeItKnowsTheBias) {
+TEST_F(Attitude, IsNotReadyWithoutTheGyroscopeBias) {
   turned.wear({{Wrist::still, 2}});
   inputs.start();
   follow(2);
   EXPECT_FALSE(filter.isReady());
 }
 
-TEST_F(Attitude, SurvivesAFreeFallWithoutAnyAcceleration) {
+TEST_F(Attitude, SurvivesFreeFall) {
   turned.wear({{Wrist::still, 10}});
   follow(1);
   inputs.enterGyroOff(Quiescence::controller);

@@ -1,5 +1,5 @@
-// One estimate of the device's motion for one client: an attitude filter of its own, and what has happened to it since
-// the client was last told.
+// The estimated device motion for one client: an attitude filter, and flags for all events since the last report to the
+// client.
 #pragma once
 #include "common/bytes.h"
 #include "hub/motion/attitude/heading_filter.h"
@@ -11,7 +11,7 @@ struct VisualLocalization;
 class DeviceMotionClient {
  public:
   virtual void publishReport(std::span<const std::byte> report, u64 time) = 0;
-  // For clients in this image, which say so.
+  // For clients within this image, which set the flags below to receive these calls.
   virtual void take_motion(const SlowDeviceMotionEntry&) {}
   virtual void take_fast_motion(const DeviceMotionEntry&) {}
   bool takes_motion = false, takes_fast_motion = false;
@@ -24,15 +24,16 @@ class QVRHMXDMContainer {
  public:
   constexpr explicit QVRHMXDMContainer(const HeadingInputs& inputs) : inputs_(inputs), filter_(inputs) {}
 
-  void activate();  // for a client that has just come
+  void activate();  // call it when a new client has arrived
 
   void onAccel(const AccelerometerEntry& sample, bool is_moving);
-  void onGyro(Vector3 rate, u64 time);  // before the inputs have it
-  void report(u64 time);                // and after
+  void onGyro(Vector3 rate, u64 time);  // call it before the inputs store the sample
+  void report(u64 time);                // call it after the inputs have stored the sample
   void on_quiescence(Quiescence state, u64 time) { filter_.predictQuiescent(state, time); }
   void on_magnetic_field(Vector3 field, u64 time);
   void onGyroBias(const GyroBiasRecord& record, bool is_first);
-  void onCompassCalibration(const CompassCalibration& next);  // before it is in force
+  // Call it before the new calibration takes effect.
+  void onCompassCalibration(const CompassCalibration& next);
   void onVisualLocalization(const VisualLocalization& seen);
   void onVehicleState(const MotionStateRecord& state);
   void onCourse(const CourseOverGround& course);
@@ -41,7 +42,7 @@ class QVRHMXDMContainer {
   bool wants_heading() const { return client && has_heading; }
 
   DeviceMotionClient* client = nullptr;
-  bool is_reporting = false;  // to the host, for whom the gyroscope runs always
+  bool is_reporting = false;  // reports go to the host; the gyroscope must then run continuously
   bool saves_gyroscope = true;
   bool uses_visual_localization = false;
   bool has_heading = true;

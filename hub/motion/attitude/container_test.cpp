@@ -41,7 +41,7 @@ struct ContainerTest : testing::Test, DeviceMotionClient {
   std::vector<std::vector<std::byte>> reports;
 };
 
-TEST_F(ContainerTest, TellsNothingOfAHeadingWithoutACompass) {
+TEST_F(ContainerTest, SendsNoHeadingReportBeforeTheCompassMeasures) {
   live(1);
   EXPECT_TRUE(reports.empty());
   inputs.magRing.push({50, 0, 0});
@@ -54,7 +54,7 @@ TEST_F(ContainerTest, TellsNothingOfAHeadingWithoutACompass) {
   EXPECT_NEAR(report.attitude.w, 1, 0.001);
 }
 
-TEST_F(ContainerTest, WithoutAHeadingTheReportIsShorter) {
+TEST_F(ContainerTest, SendsShorterReportsWithoutAHeading) {
   container.has_heading = false;
   live(1);
   ASSERT_FALSE(reports.empty());
@@ -65,6 +65,6 @@ TEST_F(ContainerTest, WithoutAHeadingTheReportIsShorter) {
   EXPECT_TRUE(last<DeviceMotionReport>().flags[0] & kFastRotation);
   shake = {};
   live(0.005);
-  EXPECT_FALSE(last<DeviceMotionReport>().flags[0] & kFastRotation);  // what happened is told once
+  EXPECT_FALSE(last<DeviceMotionReport>().flags[0] & kFastRotation);  // each event is reported once
 }
 }  // namespace

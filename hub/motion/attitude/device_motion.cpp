@@ -1,5 +1,6 @@
-// "devmotion": device motion with a heading for the host, as reports at the interval that it asks for, and in memory
-// that it shares with processes of its own. It lives on the motion run loop, as what it gives on.
+// The service "devmotion": sends device motion with a heading to the host, as reports at the interval that the host
+// requests, and through memory that it shares with processes of the host. It runs on the motion run loop, like the
+// sources of its data.
 #include <algorithm>
 
 #include "hub/framework/services/client.h"
@@ -42,7 +43,7 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
   QVRHMXDMContainer& container_ = device_motion_provider.container;
   bool has_sensors_ = false, is_ready_ = false, is_host_awake_ = false;
   bool is_always_on_ = false, uses_visual_localization_ = false;
-  u32 interval_ = 0;  // microseconds; 0: the host wants no reports
+  u32 interval_ = 0;  // in microseconds; 0: the host has requested no reports
   u32 decimation_ = 1, passed_ = 0;
   u8 process_count_ = 0;
   TimerRunLoopEventSource release_{};
@@ -164,7 +165,8 @@ IoStatus QVRHMXDMService::clientClose(HMXServiceClient&) {
   return IoStatus::ok;
 }
 
-// Who goes keeps the filter for a while: he may come back.
+// Starts or stops the attitude filter according to the clients. After the last client has left, the filter is kept for
+// ten seconds, in case that one returns.
 void QVRHMXDMService::recompute(bool restarts) {
   constexpr u64 kKept = 10'000'000;
   if (!is_ready_) return;

@@ -1,4 +1,5 @@
-// "devmotion6": the six-axis engine's device motion for the host, as often as it asks.
+// The service "devmotion6": sends the six-axis engine's device motion to the host at the interval that the host
+// requests.
 #include <algorithm>
 
 #include "hub/framework/services/reply.h"

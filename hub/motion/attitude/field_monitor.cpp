@@ -27,7 +27,7 @@ Vector3 FieldMonitor::update(Vector3 raw, u64 time, float limit) {
   const float tolerance = tolerance_at(time, swing.highest);
   notice_turns(tolerance);
 
-  // Trust is won while the device turns, and lost while it does.
+  // The field can gain or lose its trusted state only while the device turns.
   const bool is_consistent = this->is_consistent(swing, tolerance);
   const bool is_valid = is_consistent && (is_trusted_ || turns_);
   is_trusted_ = is_valid || (is_trusted_ && !turns_);
@@ -54,9 +54,10 @@ FieldMonitor::Swing FieldMonitor::measure_swing() {
   return swing;
 }
 
-// After three quiet minutes more may be wrong with the calibration than with the field.
+// Returns the tolerated disturbance. It is raised after three minutes without a disturbance, since the calibration may
+// then have a larger error than the field.
 float FieldMonitor::tolerance_at(u64 time, float highest) {
-  constexpr float kMost = 0.3f, kGrowth = 1e-6f / 1800;  // a microsecond
+  constexpr float kMost = 0.3f, kGrowth = 1e-6f / 1800;  // growth in a microsecond
   constexpr u64 kLongQuiet = 180'000'000;
   if (time_) tolerance_ = std::fmin(tolerance_ + static_cast<float>(time - time_) * kGrowth, kMost);
   time_ = time;
@@ -66,7 +67,8 @@ float FieldMonitor::tolerance_at(u64 time, float highest) {
 }
 
 void FieldMonitor::notice_turns(float tolerance) {
-  constexpr float kTurned = 0.9961947f, kKept = 0.9998477f;  // cosines of half of 10 and of 2 degrees
+  // Cosines of half of 10 degrees and half of 2 degrees.
+  constexpr float kTurned = 0.9961947f, kKept = 0.9998477f;
   if (!turns_ && inputs_.minHistoryW < kTurned) {
     turns_ = true;
     reference_ = 0;

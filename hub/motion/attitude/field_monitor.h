@@ -1,5 +1,5 @@
-// Whether the magnetic field around the device is the earth's. It is while its strength fits the calibration and stays
-// the same however the device turns.
+// Detects whether the magnetic field around the device is the earth's: its strength must fit the calibration and must
+// stay constant while the device turns.
 #pragma once
 #include "hub/motion/attitude/heading_inputs.h"
 #include "hub/motion/maths/iir_filter.h"
@@ -8,8 +8,9 @@ class FieldMonitor {
  public:
   constexpr explicit FieldMonitor(HeadingInputs& inputs) : inputs_(inputs) {}
 
-  void restart();  // when the compass is switched on: the inputs have no field until it measures one
-  // The inputs get the field without noise, and how good it is. The limit is that of the sensor.
+  // Call it when the compass is switched on: until it measures a field, the inputs contain none.
+  void restart();
+  // Filters the field and writes it and its quality to the inputs. `limit` is the sensor's range.
   Vector3 update(Vector3 field, u64 time, float limit);
 
  private:
@@ -22,19 +23,20 @@ class FieldMonitor {
   bool is_consistent(const Swing& swing, float tolerance) const;
 
   static constexpr float kLeastTolerance = 0.1f;
-  static constexpr u32 kEach = 10;  // sample is a slow one
+  static constexpr u32 kEach = 10;  // every tenth sample also goes to the slow history
   static constexpr float kB[] = {0.108175f, 0.191674f, 0.108175f}, kA[] = {1, -0.994721f, 0.412711f};
   static constexpr QVRIIRCoefficients kSmooth{kB, kA, 2};
 
   HeadingInputs& inputs_;
   QVRLowPassFilter3 field_;
   QVRIIRFilter<2> disturbance_{kSmooth};
-  QVRRingBuffer<float, 10> disturbances_, slow_disturbances_;  // each, and each tenth
+  // The last ten samples; the last ten slow samples.
+  QVRRingBuffer<float, 10> disturbances_, slow_disturbances_;
   u32 until_slow_ = kEach;
 
   float tolerance_ = kLeastTolerance;
   u64 time_ = 0, quiet_time_ = 0;
   bool turns_ = false;
-  float reference_ = 0;  // the disturbance when it was last laid down
+  float reference_ = 0;  // the disturbance when the device last stopped turning
   bool is_trusted_ = false;
 };

@@ -11,7 +11,7 @@ struct Field : testing::Test {
     inputs.magCalibration.confidence = 0.9f;
     monitor.restart();
   }
-  // Whether the compass may be used at the end.
+  // Feeds the monitor with a field of constant strength. Returns whether the compass may be used at the end.
   bool feel(double seconds, float strength, bool turns) {
     inputs.minHistoryW = turns ? 0.9f : 1;
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += 10'000)
@@ -23,18 +23,18 @@ struct Field : testing::Test {
   FieldMonitor monitor{inputs};
 };
 
-TEST_F(Field, IsTrustedOnceItStaysTheSameWhileTheDeviceTurns) {
+TEST_F(Field, IsTrustedIfConstantWhileTheDeviceTurns) {
   EXPECT_FALSE(feel(3, 50, false));
   EXPECT_TRUE(feel(3, 50, true));
   EXPECT_TRUE(feel(3, 51, false));
-  EXPECT_FALSE(feel(3, 65, false));  // something magnetic is near
-  EXPECT_TRUE(feel(5, 51, false));   // and gone
+  EXPECT_FALSE(feel(3, 65, false));  // a magnetic object is near
+  EXPECT_TRUE(feel(5, 51, false));   // the magnetic object is gone
   EXPECT_FALSE(feel(3, 65, true));
-  EXPECT_FALSE(feel(5, 51, false));  // now the device has to turn again
+  EXPECT_FALSE(feel(5, 51, false));  // trust is lost until the device turns again
 }
 
 TEST_F(Field, MayNeitherRiseNorFallTooFar) {
-  constexpr float kStep = 0.05f;  // microtesla within 10 ms
+  constexpr float kStep = 0.05f;  // in microtesla within 10 ms
   u32 samples[2]{};
   for (const bool rises : {false, true}) {
     monitor.restart();
@@ -46,15 +46,15 @@ TEST_F(Field, MayNeitherRiseNorFallTooFar) {
   EXPECT_EQ(samples[0], samples[1]);
 }
 
-// A client that comes later must not get the field that was measured for an earlier one.
-TEST_F(Field, IsMeasuredAnewAfterARestart) {
+// The field that was measured for an earlier client must not reach a later one.
+TEST_F(Field, IsMeasuredAgainAfterARestart) {
   feel(1, 50, false);
   EXPECT_TRUE(inputs.magRing.is_full());
   monitor.restart();
   EXPECT_EQ(inputs.magRing.count(), 0u);
 }
 
-TEST_F(Field, IsTakenAsItIsWhileNobodyCanTell) {
+TEST_F(Field, IsAcceptedUncheckedWithoutAConfirmedCalibration) {
   inputs.magCalibration.source = kFirstEstimate;
   EXPECT_TRUE(feel(3, 80, false));
 }

@@ -51,7 +51,7 @@ float QVRGyroBiasEstimator::biasUncertainty() const {
 
 void QVRGyroBiasEstimator::add_process_noise(u64 time) {
   constexpr float kNoise = 5e-9f;
-  constexpr double kStep = 0.02;  // seconds
+  constexpr double kStep = 0.02;  // in seconds
   double steps = 1;
   if (time_ && time > time_) steps = std::floor(static_cast<double>(time - time_) * 1e-6 / kStep + 0.5);
   time_ = time;

@@ -1,5 +1,5 @@
-// By how much the gyroscope errs: a part that follows from its temperature, as the host has fitted it, and one that is
-// measured whenever the device lies still. Radians a second.
+// Estimates the gyroscope's bias in radians a second. It is the sum of a part that depends on the temperature, with
+// coefficients from the host, and a dynamic part that is measured whenever the device lies still.
 #pragma once
 #include <array>
 
@@ -7,22 +7,23 @@
 
 class QVRGyroBiasEstimator {
  public:
-  void reset(
-      u64 elapsed);  // microseconds since the last sample: after a long break all that was measured is forgotten
+  // In microseconds since the last sample; after a long break, all measurements are discarded.
+  void reset(u64 elapsed);
   void biasFitReset();
   void setTemperatureBias(Vector3 bias, bool may_be_worst, float worst_uncertainty);
-  void fix(bool on);  // it measures nothing
+  void fix(bool on);  // while on, the dynamic part stays 0
   void allow_relaxed_mean(bool on) { relaxed_mean_ = on; }
 
   void onAccel(Vector3 acceleration) { accelerations_.push(acceleration); }
-  bool onGyro(Vector3 rate, u64 time);  // true: it was still, and the bias is known better now
+  // Returns whether the device was still, so that the sample improved the estimate.
+  bool onGyro(Vector3 rate, u64 time);
 
   Vector3 bias() const { return dynamic_ + temperature_bias_; }
   Vector3 subtractBias(Vector3 rate) const { return rate - bias(); }
   Vector3 temperature_bias() const { return temperature_bias_; }
   Vector3 dynamic_bias() const { return dynamic_; }
   Vector3 variance() const { return variance_; }
-  float biasUncertainty() const;  // degrees a second, on each axis
+  float biasUncertainty() const;  // in degrees a second, for each axis
 
   bool is_ready() const { return is_ready_; }
   bool has_converged() const { return has_converged_; }
@@ -31,7 +32,7 @@ class QVRGyroBiasEstimator {
  private:
   struct Axis {
     float mean, variance;
-    float residual;  // what the temperature does not explain
+    float residual;  // the mean rate without the part that depends on the temperature
     float acceleration_variance;
   };
   static constexpr u32 kWindow = 30;

@@ -8,7 +8,7 @@ namespace {
 constexpr u64 kInterval = 20'000;
 
 struct GyroBiasTest : testing::Test {
-  // Whether any sample of these was used.
+  // Feeds the estimator with noisy samples. Returns whether it used any of them.
   bool measure(double seconds, Vector3 rate, float noise = 0.0005f) {
     bool is_used = false;
     std::normal_distribution<float> error(0, noise);
@@ -24,8 +24,8 @@ struct GyroBiasTest : testing::Test {
   QVRGyroBiasEstimator estimator;
 };
 
-TEST_F(GyroBiasTest, IsFoundWhileTheDeviceLiesStill) {
-  EXPECT_FALSE(measure(1, kBias));  // without the temperature's part nothing is known
+TEST_F(GyroBiasTest, IsMeasuredWhileTheDeviceLiesStill) {
+  EXPECT_FALSE(measure(1, kBias));  // the estimator needs the temperature's part first
   EXPECT_FALSE(estimator.is_ready());
   estimator.setTemperatureBias(kByTemperature, false, 0.017f);
   EXPECT_NEAR(error(), 0.005f, 1e-6);
@@ -37,7 +37,7 @@ TEST_F(GyroBiasTest, IsFoundWhileTheDeviceLiesStill) {
   EXPECT_LT(estimator.biasUncertainty(), 0.2f);
 }
 
-TEST_F(GyroBiasTest, WhatMovesTeachesNothing) {
+TEST_F(GyroBiasTest, IsNotMeasuredWhileTheDeviceMoves) {
   const struct {
     const char* what;
     Vector3 rate;
@@ -55,10 +55,10 @@ TEST_F(GyroBiasTest, WhatMovesTeachesNothing) {
     estimator.allow_relaxed_mean(relaxed);
     EXPECT_EQ(measure(2, rate, noise), is_used) << what;
   }
-  EXPECT_EQ(estimator.dynamic_bias().x, 0);  // the others have been learnt all the same
+  EXPECT_EQ(estimator.dynamic_bias().x, 0);  // the bias of the other axes is measured nevertheless
 }
 
-TEST_F(GyroBiasTest, OutlivesShortBreaksOnly) {
+TEST_F(GyroBiasTest, SurvivesOnlyShortBreaks) {
   estimator.setTemperatureBias(kByTemperature, false, 0.017f);
   measure(5, kBias);
   const Vector3 learnt = estimator.dynamic_bias();

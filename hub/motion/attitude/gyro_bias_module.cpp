@@ -1,4 +1,4 @@
-// Estimates how the gyroscope errs, whenever it runs, and tells those who turn its samples into attitudes.
+// Estimates the gyroscope's bias whenever the gyroscope runs, and publishes it to the modules that compute attitudes.
 #include <limits>
 #include <utility>
 
@@ -50,12 +50,12 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   QVRGyroBiasEstimator estimator_;
   GyroDisturbances disturbances_;
   ProactiveEstimation proactive_;
-  GyroBiasRecord fallback_{};  // of the time before the disturbance
+  GyroBiasRecord fallback_{};  // the last record from before the disturbance
   bool is_fixed_ = false, ignores_dynamic_ = false, is_updated_ = false;
   bool reports_each_second_ = false;
 
   bool has_fit_ = false, knows_temperature_ = false;
-  u8 fit_age_ = 0;  // hours
+  u8 fit_age_ = 0;  // in hours
   Vector3 slope_, intercept_;
   float temperature_ = 0;
   GyroTemperatureReport temperatures_;
@@ -63,7 +63,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   u64 first_time_ = 0, last_time_ = 0;
   bool has_complained_ = false;
   u32 activity_ = 0;
-  u32 gyro_interval_ = 0;  // the last one that was not 0
+  u32 gyro_interval_ = 0;  // in microseconds: the last interval that was not 0
 
   QVRLowPassFilter3 gravity_filter_;
   u32 gravity_samples_ = 0;
@@ -133,14 +133,14 @@ void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   proactive_.set_pause(wanted.longest_proactive_estimation);
   if (const bool minds = wanted.gyroscope_minds_baseband_loading; minds != baseband_.is_active()) {
     baseband_.setEnabled(minds);
-    take_baseband(minds && baseband_.latest());  // it may have begun before
+    take_baseband(minds && baseband_.latest());  // the baseband may have begun to load before
   }
   speaker_.setEnabled(wanted.gyroscope_minds_speaker);
   reset_if(disturbances_.mind_charger(wanted.gyroscope_minds_charger));
   report_each_second(service_->wants_log());  // the service may have refused this configuration
 }
 
-// The temperature's part of the error.
+// Takes the coefficients of the bias's part that depends on the temperature.
 void QVREmbeddedBiasEstimation::take_fit(const GyroBiasFit& fit) {
   const auto [sx, sy, sz] = fit.slope;
   const auto [ix, iy, iz] = fit.intercept;
@@ -166,7 +166,7 @@ void QVREmbeddedBiasEstimation::onTemperature(float temperature) {
   estimator_.setTemperatureBias(bias, fit_age_ > kOld || temperature < kCold, kWorst);
 }
 
-// Samples.
+// Sensor samples.
 
 void QVREmbeddedBiasEstimation::take_acceleration(const AccelerometerEntry& sample) {
   gravity_filter_.update(sample.acceleration);
@@ -212,7 +212,7 @@ void QVREmbeddedBiasEstimation::check_readiness(u64 time) {
   QVR_LOG("QVREmbeddedBiasEstimation failed to be ready in %llu (us)", kLate);
 }
 
-// When the gyroscope runs for it.
+// Demand for the gyroscope: when it runs only for the estimation.
 
 void QVREmbeddedBiasEstimation::take_activity(const ActivityResult& result) {
   constexpr u64 kLook = 10 * kSecond;
@@ -236,7 +236,7 @@ void QVREmbeddedBiasEstimation::choose_demand() {
   acceleration_.set_demand(is_wanted);
 }
 
-// What disturbs it.
+// Disturbances of the gyroscope.
 
 void QVREmbeddedBiasEstimation::take_baseband(const u32& is_loading) {
   QVR_LOG("[GBE] onBasebandFirmwareLoadStatus(), isLoading (%u)", is_loading);
@@ -249,7 +249,8 @@ void QVREmbeddedBiasEstimation::take_speaker(const u32& is_in_use) {
   QVR_LOG("[GBE] onTopSpeakerStatus(), isInUse (%u)", is_in_use);
 }
 
-// Who has announced a load may forget to end it.
+// Ends the disturbance by the baseband's load after a time limit, since the message about the end of the load may be
+// missing.
 void QVREmbeddedBiasEstimation::end_load() {
   QVR_LOG("[GBE] onBasebandFirmwareLoadTimeout()");
   reset_if(disturbances_.set_baseband_loading(false));
@@ -264,7 +265,7 @@ void QVREmbeddedBiasEstimation::reset_if(bool is_disturbed) {
   run_proactively();
 }
 
-// What it tells.
+// Published results.
 
 void QVREmbeddedBiasEstimation::post() {
   if (disturbances_.prevent_estimation() || !estimator_.is_ready() || gravity_samples_ < kGravitySamples)
@@ -299,7 +300,8 @@ void QVREmbeddedBiasEstimation::report_temperature() {
   temperatures_ = {};
 }
 
-// An event belongs to the report of its own second: one from before the reports began is dropped.
+// Starts or stops the report of each second. An event belongs to the report of its own second, so events from before
+// the reports began are dropped.
 void QVREmbeddedBiasEstimation::report_each_second(bool on) {
   if (std::exchange(reports_each_second_, on) == on) return;
   proactive_.take_event();

@@ -1,4 +1,4 @@
-// What else in the device disturbs its gyroscope, so that it cannot be told how that errs.
+// Tracks other hardware that disturbs the gyroscope, so that its bias cannot be measured.
 #pragma once
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/host_settings.h"
@@ -7,7 +7,7 @@ class GyroDisturbances {
  public:
   enum Word : u8 { kCharging = 1, kBasebandLoads = 2, kHostHolds = 4 };
 
-  // True if what was measured before does not hold any more.
+  // These functions return whether earlier measurements have become invalid.
   bool mind_charger(bool on);
   bool take(const BatteryStatus& battery);
   bool take(const ChargeStatus& status);
@@ -25,8 +25,8 @@ class GyroDisturbances {
 
   u8 held_ = 0;
   bool minds_charger_ = false, battery_may_charge_ = false;
-  bool may_charge_ = false;  // both
-  bool is_cloaked_ = true;   // the charger is there, and does nothing
+  bool may_charge_ = false;  // the charger is considered, and the battery may charge
+  bool is_cloaked_ = true;   // a charger may be connected, but does not charge
   ChargeStatus status_{};
   s32 level_ = 0;
 };

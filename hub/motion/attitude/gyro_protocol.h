@@ -1,4 +1,4 @@
-// What the host says of the gyroscope, and what it learns, each with its code first.
+// Messages about the gyroscope between the host and this image. Each begins with its code.
 #pragma once
 #include <limits>
 
@@ -7,9 +7,9 @@
 struct [[gnu::packed]] GyroBiasFit {
   static constexpr u8 kCode = 10;
   u8 code = kCode;
-  u8 age = 0;  // hours
+  u8 age = 0;  // in hours
   u8 unused[2]{};
-  ReportedVector slope{}, intercept{};  // degrees a second, for a degree Celsius and at 0
+  ReportedVector slope{}, intercept{};  // in degrees a second: for each degree Celsius; at 0 degrees Celsius
 };
 
 struct [[gnu::packed]] HoldGyroBias {
@@ -39,7 +39,7 @@ struct [[gnu::packed]] GyroEstimationReport {
   u8 code = 17;
   u8 unused1 = 1;
   u8 has_stopped, event;
-  u16 interval;  // microseconds
+  u16 interval;  // in microseconds
   u16 unused2 = 0;
   ReportedVector dynamic, variance;
   float temperature;
@@ -49,15 +49,15 @@ struct [[gnu::packed]] GyroBiasReport {
   u8 code = 29;
   u8 is_ready, coexistence;
   u8 unused = 0;
-  ReportedVector bias, variance;  // radians a second
+  ReportedVector bias, variance;  // in radians a second
   float temperature;
 };
 
 struct [[gnu::packed]] GyroscopeReport {
   u8 code = 38;
-  u64 active_time;  // microseconds
+  u64 active_time;  // in microseconds
   u8 unused[3]{};
-  float peak_rate;  // degrees a second
+  float peak_rate;  // in degrees a second
 };
 static_assert(sizeof(GyroTemperatureReport) == 12 && sizeof(GyroEstimationReport) == 36);
 static_assert(sizeof(GyroBiasReport) == 32 && sizeof(GyroscopeReport) == 16);

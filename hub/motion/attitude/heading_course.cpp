@@ -1,4 +1,4 @@
-// The heading of a device that is mounted in a vehicle follows from where that goes.
+// Corrects the heading of a device that is mounted in a vehicle by the vehicle's course.
 #include <algorithm>
 
 #include "common/durations.h"
@@ -19,7 +19,7 @@ bool QVRHeadingFilter::stands_still(const CourseOverGround& course) const {
          course.speed_accuracy < 1;
 }
 
-// Where the device looks by itself.
+// Sets the course to the device's own forward direction.
 void QVRHeadingFilter::hold_course() {
   const Vector3 forward = quatRotate(attitude_, forward_axis());
   course_ = std::atan2(-forward.y, forward.x);
@@ -61,7 +61,7 @@ bool QVRHeadingFilter::updateCourse(const CourseOverGround& course) {
 
 bool QVRHeadingFilter::correct_by_course(float direction, float accuracy) {
   constexpr float kFarOff = 0.6981317f;                       // 40 degrees
-  constexpr float kSlowTurn = 0.0873f, kTurnRange = 0.7857f;  // radians a second
+  constexpr float kSlowTurn = 0.0873f, kTurnRange = 0.7857f;  // in radians a second
   if (!is_initialized_) QVRAttitudeFilter::initialize();
   const Vector3 axis = forward_axis(), ahead = direction_of(direction);
   if (!is_initialized_ || vec3Norm(axis) == 0) return false;

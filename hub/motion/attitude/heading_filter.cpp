@@ -20,7 +20,8 @@ void QVRHeadingFilter::reset() {
   placement_.reset();
 }
 
-// A better calibration than before has the heading found anew.
+// Returns whether the compass is calibrated well enough. Has the heading determined again if the calibration's source
+// has improved.
 bool QVRHeadingFilter::is_compass_usable() {
   const CompassCalibration& calibration = inputs_.magCalibration;
   const float confidence = calibration.confidence;
@@ -63,7 +64,8 @@ void QVRHeadingFilter::applyHeadingCorrection(const Correction& correction, bool
 
 bool QVRHeadingFilter::correct_by_field(Vector3 field, u64 time) {
   constexpr u64 kLocalizationHolds = 60'000'000;
-  constexpr float kMostDisturbance = 0.2f, kLeastLevel = 4;  // microtesla
+  // Disturbance as a fraction of the field's strength; level in microtesla.
+  constexpr float kMostDisturbance = 0.2f, kLeastLevel = 4;
   if (!is_compass_usable()) {
     if (!is_initialized_) QVRAttitudeFilter::initialize();
     return false;
@@ -121,7 +123,8 @@ bool QVRHeadingFilter::updateVisualLocalization(float variance, u64, QVRQuaterni
   return true;
 }
 
-// The way in which the device's upper edge points, as if it were laid flat around its level axis.
+// Returns the direction of the device's upper edge, as if the device were rotated about its horizontal axis until it
+// lies flat.
 Heading QVRHeadingFilter::heading() {
   constexpr float kLeastTilt = 0.17364818f;  // sine of 10 degrees
   const float worst = has_restarted_ ? 1.5690510f : kPi;
@@ -145,7 +148,8 @@ Heading QVRHeadingFilter::heading() {
   return result;
 }
 
-// A heading that has just begun has to prove itself.
+// Returns the heading's uncertainty in radians. A heading after a restart gets an allowance on top, which shrinks with
+// each correction by the compass.
 float QVRHeadingFilter::heading_accuracy() {
   const float accuracy = 2 * uncertainty() + std::sqrt(variance_of_confidence()) + std::sqrt(kLeastVariance);
   if (!has_restarted_) return accuracy;

@@ -1,5 +1,6 @@
-// The attitude with its heading: x of the reference frame points to magnetic north, y west, z up. The compass tells, or
-// the host, which has recognised a place, or in a vehicle the way it goes.
+// Estimates the attitude with its heading. In the reference frame, x points to magnetic north, y to the west, and z up.
+// The heading comes from the compass, from the host when it has recognised a place (visual localisation), or in a
+// vehicle from its course.
 #pragma once
 // needs: hub/motion/attitude/heading_course.cpp
 #include "hub/motion/attitude/attitude_filter.h"
@@ -22,7 +23,7 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
     calibration_changed_ = next.source != inputs_.magCalibration.source;
   }
 
-  // heading_course.cpp
+  // Defined in heading_course.cpp.
   bool updateCourse(const CourseOverGround& course) override;
   void exitCourseMode(const MotionStateRecord& vehicle) override;
   bool isInCourseMode() const override { return follows_course_; }
@@ -32,7 +33,7 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
     QVRMatrix3 h;
     float variance;
     Vector3 innovation;
-    float angle;  // between what was expected and what was seen
+    float angle;  // angle between the expected and the measured direction
   };
   static constexpr float kMostAllowance = 1.3089969f;  // 75 degrees
 
@@ -47,22 +48,24 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
   bool is_course_recent(u64 time) const;
   bool stands_still(const CourseOverGround& course) const;
   void hold_course();
-  bool correct_by_course(float direction, float accuracy);  // radians
+  bool correct_by_course(float direction, float accuracy);  // in radians
   Vector3 forward_axis() const { return placement_.forward_axis(quatDownAxis(attitude_)); }
 
   const HeadingInputs& inputs_;
   bool knows_north_ = false;
-  bool was_localized_ = false;  // since the last correction by the compass
-  bool was_corrected_ = false;  // by the compass's last sample
+  // Whether there was a visual localisation since the last correction by the compass.
+  bool was_localized_ = false;
+  bool was_corrected_ = false;  // whether the compass's last sample corrected the heading
   bool has_restarted_ = false;
-  float allowance_ = kMostAllowance;  // for a heading that has just begun, radians
+  float allowance_ = kMostAllowance;  // extra uncertainty of a heading after a restart, in radians
   u8 calibration_source_ = 0;
   u64 localization_time_ = 0;
 
   u64 course_time_ = 0;
-  float course_ = -1, course_accuracy_ = -1;  // radians; -1: none
+  float course_ = -1, course_accuracy_ = -1;  // in radians; -1: unknown
   bool follows_course_ = false;
-  bool may_start_anew_ = false;  // if the course is far from the heading
+  // Whether the attitude may be set again at once if the course is far from the heading.
+  bool may_start_anew_ = false;
   bool is_stopped_ = false;
   bool calibration_changed_ = false;
   Placement placement_;

@@ -23,7 +23,7 @@ struct HeadingTest : testing::Test {
     inputs.magCalibration = next;
   }
 
-  // The compass tells twice less often than the gyroscope.
+  // The compass has half as many samples as the gyroscope.
   void follow(double seconds) {
     turned.live(seconds, [&](const Turned::Sample& sample) {
       filter.predict(sample.rate, sample.time);
@@ -37,7 +37,7 @@ struct HeadingTest : testing::Test {
       was_corrected = filter.updateMagneticField(sample.field, sample.time);
     });
   }
-  // Degrees between where the upper edge points and where the filter thinks that it does.
+  // Returns the heading's error in degrees.
   double error() { return std::remainder(filter.heading().degrees - turned.heading(), 360); }
 
   static constexpr float kField = 50;
@@ -60,15 +60,15 @@ TEST_F(HeadingTest, FindsNorthAndKeepsIt) {
   EXPECT_NEAR(std::fabs(error()), 180, 3);
 }
 
-TEST_F(HeadingTest, TrustsTheCompassOnlyWhenItIsCalibrated) {
+TEST_F(HeadingTest, UsesTheCompassOnlyIfItIsCalibrated) {
   const struct {
     CalibrationSource source;
     float confidence;
     bool is_trusted;
   } cases[] = {
-      {kUncalibrated, 1, false},     {kAroundOneAxis, 0.9f, false},  // gravity has never been seen still
-      {kFirstEstimate, 0.2f, false}, {kFirstEstimate, 0.3f, true},
-      {kConfirmed, 0.5f, false},     {kConfirmed, 0.6f, true},
+      // The calibration contains no direction of gravity.
+      {kUncalibrated, 1, false},    {kAroundOneAxis, 0.9f, false}, {kFirstEstimate, 0.2f, false},
+      {kFirstEstimate, 0.3f, true}, {kConfirmed, 0.5f, false},     {kConfirmed, 0.6f, true},
   };
   turned.wear({{Wrist::still, 60}});
   for (const auto& [source, confidence, is_trusted] : cases) {
@@ -79,10 +79,11 @@ TEST_F(HeadingTest, TrustsTheCompassOnlyWhenItIsCalibrated) {
   }
 }
 
-TEST_F(HeadingTest, IsFoundAnewWithAMuchBetterCalibration) {
+TEST_F(HeadingTest, IsDeterminedAgainAfterABetterCalibration) {
   turned.wear({{Wrist::still, 60}});
   calibrate_compass(kFirstEstimate, 0.5f);
-  for (u32 i = 0; i < 2; ++i) inputs.magCalibration.matrix[3][i] = i ? 0.5f : 0;  // it misleads
+  // A wrong offset, which falsifies the heading.
+  for (u32 i = 0; i < 2; ++i) inputs.magCalibration.matrix[3][i] = i ? 0.5f : 0;
   follow(2);
   EXPECT_GT(std::fabs(error()), 20);
   calibrate_compass(kConfirmed, 0.9f);
@@ -90,7 +91,7 @@ TEST_F(HeadingTest, IsFoundAnewWithAMuchBetterCalibration) {
   EXPECT_NEAR(error(), 0, 1);
 }
 
-TEST_F(HeadingTest, LeavesThePlaceThatTheHostHasRecognisedForAMinute) {
+TEST_F(HeadingTest, IgnoresTheCompassAfterVisualLocalization) {
   turned.wear({{Wrist::still, 200}});
   calibrate_compass(kFirstEstimate, 0.9f);
   follow(1);
@@ -105,22 +106,23 @@ TEST_F(HeadingTest, LeavesThePlaceThatTheHostHasRecognisedForAMinute) {
   EXPECT_FALSE(filter.hasRecentVisualLocalization());
   EXPECT_LT(std::fabs(error()), 5);
 
-  calibrate_compass(kConfirmed, 0.9f);  // which knows better
+  calibrate_compass(kConfirmed, 0.9f);  // now the compass overrules a localisation that differs
   follow(0.1);
   EXPECT_TRUE(filter.updateVisualLocalization(1e-6f, turned.time(), seen));
   EXPECT_LT(std::fabs(error()), 5);
 }
 
-TEST_F(HeadingTest, FollowsTheVehicleInWhichItIsMounted) {
+TEST_F(HeadingTest, FollowsTheCourseOfTheVehicle) {
   turned.wear({{Wrist::still, 3000}});
   follow(1);
   const CourseOverGround course{.direction = 200, .direction_accuracy = 10, .speed = 5, .speed_accuracy = 1};
-  EXPECT_FALSE(filter.updateCourse(course));  // it may lie anyhow
+  // The device is not mounted: its orientation in the vehicle is unknown.
+  EXPECT_FALSE(filter.updateCourse(course));
   EXPECT_FALSE(filter.isInCourseMode());
 
   const MotionStateRecord mounted{.valid = 2, .mounted = 1, .mounted_valid = 1, .fastTravel = 1};
   inputs.applyVehicleState(mounted);
-  EXPECT_FALSE(filter.updateCourse({200, 50, 5, 1}));  // too vague
+  EXPECT_FALSE(filter.updateCourse({200, 50, 5, 1}));  // the course is too inaccurate
   EXPECT_FALSE(filter.isInCourseMode());
   EXPECT_TRUE(filter.updateCourse(course));
   EXPECT_TRUE(filter.isInCourseMode());

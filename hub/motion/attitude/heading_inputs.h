@@ -1,4 +1,5 @@
-// What the heading filter knows besides: the magnetic field around the device and how it is calibrated, and rides.
+// Further inputs of the heading filter: the magnetic field around the device, the compass's calibration, and whether
+// the device is in a vehicle.
 #pragma once
 #include "hub/motion/attitude/inputs.h"
 #include "hub/motion/attitude/turn_history.h"
@@ -8,14 +9,14 @@ struct HeadingInputs : QVRHMXDMInputs {
   void onGyro(Vector3 rate, u64 time);
   void applyVehicleState(const MotionStateRecord& state);
 
-  // The device's scale and offset are taken off: a length of 1 is the earth's field alone.
+  // Applies the compass's calibration: a result of length 1 is the earth's field without any disturbance.
   Vector3 calibrated(Vector3 field) const;
 
-  CompassCalibration magCalibration{};  // the one in force
-  QVRRingBuffer<Vector3, 16> magRing;   // without noise, microtesla
-  float disturbance = 0;                // by how much the newest one is longer than 1
-  bool magnetometerValid = false;       // the field is the earth's
-  float minHistoryW = 1;                // how little the device has turned, see TurnHistory
+  CompassCalibration magCalibration{};  // the current calibration
+  QVRRingBuffer<Vector3, 16> magRing;   // filtered field in microtesla
+  float disturbance = 0;                // length of the newest calibrated field, minus 1
+  bool magnetometerValid = false;       // whether the measured field is the earth's
+  float minHistoryW = 1;                // how little the device has turned recently; see TurnHistory
 
   bool headingFlip = true;  // the crown is on the right
   bool vehicularMounted = false;

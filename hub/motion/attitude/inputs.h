@@ -1,4 +1,4 @@
-// What attitude filters know of the device from its accelerometer and its gyroscope. Radians, g, microseconds.
+// Inputs of the attitude filters from the accelerometer and the gyroscope, in radians, g and microseconds.
 #pragma once
 #include "hub/motion/activity/records.h"
 #include "hub/motion/attitude/gyro_bias_record.h"
@@ -6,27 +6,28 @@
 #include "hub/motion/maths/quaternion.h"
 #include "hub/motion/maths/vector_window.h"
 
-constexpr float kFastestRotation = 27.92f;      // that the gyroscope can tell, radians a second
-constexpr float kStrongestAcceleration = 6.4f;  // that counts as undisturbed
+constexpr float kFastestRotation = 27.92f;  // the gyroscope's range in radians a second
+// The strongest acceleration that counts as undisturbed gravity, in g.
+constexpr float kStrongestAcceleration = 6.4f;
 
-// How the device rests while its gyroscope is off.
+// Why the gyroscope is off while the device rests: which component has switched it off.
 enum class Quiescence : u8 { in_motion, engine, controller };
 
 class QVRHMXDMInputs {
  public:
   constexpr QVRHMXDMInputs() = default;
 
-  void start();  // with new listeners: as if nothing had been felt yet
-  void reset();  // what comes from the gyroscope
+  void start();  // discards all earlier samples, for new clients
+  void reset();  // resets everything that comes from the gyroscope
 
   void onAccel(Vector3 acceleration, u64 time);
   void onGyro(Vector3 rate, u64 time);
-  // Whether it has become known: no filter has followed the device until now.
+  // Stores the gyroscope's bias. Returns whether it has just become known; attitude filters must start then.
   bool onGyroBias(const GyroBiasRecord& record);
   void applyVehicleState(const MotionStateRecord& state) { inVehicle = state.sessionStart; }
   void setGyroInterval(u32 microseconds);
 
-  // While the gyroscope is off, because the device rests.
+  // For the time in which the gyroscope is off because the device rests.
   void enterGyroOff(Quiescence state);
   void markQuiescent(Quiescence state, u64 time);
 
@@ -35,17 +36,17 @@ class QVRHMXDMInputs {
 
   VectorWindow<16> accelRing;
   QVRLowPassFilter3 gravityLowPass;
-  Vector3 alignedAccel;  // the last but one, as it would be at the gyroscope's newest sample
+  Vector3 alignedAccel;  // the sample before last, rotated to the attitude at the gyroscope's newest sample
   bool alignedAccelValid = false;
 
-  QVRRingBuffer<float, 32> rateWindow;     // how fast the device turns, at most 200 times a second
-  u32 numSamplesForPartialGyroStats = 32;  // the newest of them
+  QVRRingBuffer<float, 32> rateWindow;     // rotation speeds, at most 200 a second
+  u32 numSamplesForPartialGyroStats = 32;  // number of the newest entries of `rateWindow` that are used
   u64 lastGyroTime = 0;
-  Vector3 rotationRate, previousGyro;  // without and with the bias
+  Vector3 rotationRate, previousGyro;  // bias subtracted; bias included
   bool biasValid = false;
   Vector3 bias, biasVariance = kUnknownBias;
-  Quiescence gyroOffMode = Quiescence::in_motion;  // this one: the gyroscope runs
-  bool inVehicle = false;                          // or something else that shakes it for long
+  Quiescence gyroOffMode = Quiescence::in_motion;  // in_motion: the gyroscope runs
+  bool inVehicle = false;  // or in another environment that shakes the device for a long time
 
  private:
   struct Rotation {

@@ -1,12 +1,13 @@
-// How a device is mounted in a vehicle, and which way it therefore looks.
+// Detects how a device is mounted in a vehicle, and which of its axes therefore points forward.
 #pragma once
 #include "hub/motion/maths/vector.h"
 
 class Placement {
  public:
-  void update(Vector3 down);  // as the device sees it
+  void update(Vector3 down);  // the direction of gravity in the device's frame
   void reset() { *this = {}; }
-  Vector3 forward_axis(Vector3 down) const;  // of the device, level; nothing if none is
+  // Returns the horizontal axis of the device that points forward, or zero if there is none.
+  Vector3 forward_axis(Vector3 down) const;
 
  private:
   enum Kind : u8 { kUnknown, kOnItsBack, kUpright, kRightUp, kLeftUp, kOnItsFace };

@@ -1,5 +1,5 @@
-// While a wearer rests for long and nobody uses the gyroscope, it is switched on now and then for some seconds, to
-// learn how it errs before somebody needs to know.
+// Decides when to switch on the gyroscope just to measure its bias: from time to time for some seconds, while the
+// wearer rests and no other client uses the gyroscope. The bias is then known when a client needs it.
 #pragma once
 #include "common/types.h"
 
@@ -8,12 +8,13 @@ class ProactiveEstimation {
   enum Event : u8 { kNone = 0, kConverged = 1, kLearns = 2, kWasStill = 3, kWasMoved = 4, kTookTooLong = 5 };
 
   void set_pause(u16 seconds) { pause_ = seconds == 0xFFFF ? ~u64{0} : seconds * u64{1'000'000}; }
-  void note_still() { is_still_ = true; }  // the gyroscope has told what it had to
+  // The gyroscope was measured at rest, so that it can be switched off.
+  void note_still() { is_still_ = true; }
 
   void update(u32 activity, bool is_used, u64 now);
   bool is_on() const { return is_on_; }
   bool rests_long() const { return rests_long_; }
-  Event take_event();  // why it went off since the last call
+  Event take_event();  // returns why the gyroscope was switched off since the last call
 
  private:
   void note_rest(bool rests, u64 now);

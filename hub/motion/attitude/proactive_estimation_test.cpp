@@ -7,7 +7,7 @@
 
 namespace {
 struct Proactive : testing::Test {
-  // For how many seconds the gyroscope runs, looked at each second.
+  // Updates the estimation once a second. Returns for how many seconds the gyroscope was on.
   u32 live(u32 seconds, u32 activity, bool is_used = false, bool finds_rest = true) {
     u32 on = 0;
     for (; seconds; --seconds) {
@@ -21,16 +21,16 @@ struct Proactive : testing::Test {
   ProactiveEstimation estimation;
 };
 
-TEST_F(Proactive, LooksNowAndThenWhileTheWearerRests) {
+TEST_F(Proactive, RunsBrieflyWhileTheWearerRests) {
   EXPECT_EQ(live(100, kWalking), 0u);
-  EXPECT_EQ(live(100, kResting, true), 0u);  // somebody else has it on
+  EXPECT_EQ(live(100, kResting, true), 0u);  // another client already uses the gyroscope
   EXPECT_EQ(live(850, kResting), 1u);
   EXPECT_EQ(estimation.take_event(), ProactiveEstimation::kWasStill);
   EXPECT_EQ(live(900, kResting), 1u);
   EXPECT_TRUE(estimation.rests_long());
 }
 
-TEST_F(Proactive, GivesUpAfterTenSecondsOrWithTheFirstMovement) {
+TEST_F(Proactive, StopsAfterTenSecondsOrOnMovement) {
   EXPECT_EQ(live(100, kResting, false, false), 11u);
   EXPECT_EQ(estimation.take_event(), ProactiveEstimation::kTookTooLong);
   live(900, kResting, false, false);

@@ -1,5 +1,5 @@
-// Makes device motion of the samples of accelerometer, gyroscope and compass. The gyroscope runs only while the device
-// moves, unless a client wants more, and nothing runs without one.
+// Computes device motion from the samples of accelerometer, gyroscope and compass. The gyroscope runs only while the
+// device moves, unless a client needs it continuously. Without a client, all sensors are off.
 #pragma once
 #include "hub/motion/attitude/container.h"
 #include "hub/motion/attitude/field_monitor.h"
@@ -11,9 +11,9 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   constexpr QVRHMXDMProvider() = default;
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override;
 
-  // On the motion run loop, null before there is one.
+  // To be called on the motion run loop. Returns null until the run loop exists.
   RunLoop* run_loop() const { return run_loop_; }
-  void updateModes();  // after each change of the container's client or settings
+  void updateModes();  // call it after each change of the container's client or settings
 
  private:
   enum class GyroMode : u8 { off, while_moving, always };
@@ -35,7 +35,7 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   RunLoop* run_loop_ = nullptr;
   GyroMode gyro_mode_ = GyroMode::off;
   bool has_compass_client_ = false;
-  u32 motion_countdown_ = 0;  // samples of the accelerometer
+  u32 motion_countdown_ = 0;  // in samples of the accelerometer
   HeadingInputs inputs_;
   FieldMonitor field_{inputs_};
 

@@ -1,9 +1,9 @@
-// Device motion as the host gets it.
+// Reports of device motion for the host.
 #pragma once
 #include "hub/motion/maths/quaternion.h"
 
-enum DeviceMotionFlag : u16 {  // the first eight are of what has happened since the last report
-  kFastRotation = 1 << 0,      // more than the gyroscope can tell
+enum DeviceMotionFlag : u16 {  // the first eight are events since the last report
+  kFastRotation = 1 << 0,      // faster than the gyroscope's range
   kStrongAcceleration = 1 << 1,
   kSawGravity = 1 << 2,
   kSawNorth = 1 << 3,
@@ -21,11 +21,11 @@ constexpr u16 kLastingFlags = 0xFF00;
 
 struct DeviceMotionReport {
   u8 kind = 3;
-  u8 flags[2];  // the lower half first
+  u8 flags[2];  // the low byte first
   u8 unused[9]{};
-  QVRQuaternion attitude;     // from the device to the reference frame
-  Vector3 rotation_rate;      // radians a second
-  Vector3 user_acceleration;  // g, without gravity
+  QVRQuaternion attitude;     // from the device's frame to the reference frame
+  Vector3 rotation_rate;      // in radians a second
+  Vector3 user_acceleration;  // in g, without gravity
 };
 constexpr DeviceMotionReport device_motion_report(u16 flags, const QVRQuaternion& attitude,
                                                   Vector3 rotation_rate, Vector3 user_acceleration) {
@@ -41,10 +41,10 @@ struct HeadingReport {
   u16 flags;
   u8 unused[8]{};
   float calibration_confidence;
-  Vector3 field;  // microtesla
+  Vector3 field;  // in microtesla
   QVRQuaternion attitude;
   Vector3 rotation_rate, user_acceleration;
-  float heading, heading_accuracy;  // degrees; -1: none
-  Vector3 device_field;             // is in the field above, too
+  float heading, heading_accuracy;  // in degrees; -1: unknown
+  Vector3 device_field;             // the part of `field` that the device itself causes
 };
 static_assert(sizeof(DeviceMotionReport) == 52 && sizeof(HeadingReport) == 88);

@@ -1,4 +1,4 @@
-// How the device has turned within the last 0.3 seconds, by its gyroscope alone.
+// Measures how far the device has turned within the last 0.3 seconds, from its gyroscope alone.
 #pragma once
 #include "hub/motion/maths/quaternion.h"
 #include "hub/motion/maths/ring_buffer.h"
@@ -6,9 +6,10 @@
 class TurnHistory {
  public:
   void resetGyroAttitude() { *this = {}; }
-  void add(Vector3 rotation, u64 time);  // since the last sample; radians, microseconds
+  void add(Vector3 rotation, u64 time);  // rotation since the last sample in radians; time in microseconds
 
-  float cosine() const { return cosine_; }  // of half the largest turn between then and now
+  // Cosine of half the largest angle between an earlier attitude and the current one.
+  float cosine() const { return cosine_; }
 
  private:
   QVRQuaternion attitude_;

@@ -3,7 +3,8 @@
 #include "hub/motion/core/log.h"
 
 namespace {
-// Of the matrix that leads from the reference frame to the device. The largest of the four squares is found first.
+// Returns the quaternion of a rotation matrix from the reference frame to the device's frame. Computes the largest
+// component first, for the best precision.
 QVRQuaternion quaternion_of(const QVRMatrix3& a) {
   const float trace = a(0, 0) + a(1, 1) + a(2, 2);
   const auto root = [](float square) { return 0.5f / std::sqrt(square); };
@@ -34,7 +35,7 @@ QVRMatrix3 transposed(const QVRMatrix3& m) {
 }  // namespace
 
 bool solve_two_vectors(const SeenVector& north, const SeenVector& gravity, TwoVectors& solution) {
-  constexpr float kLeastSine = 0.17364818f;  // of 10 degrees
+  constexpr float kLeastSine = 0.17364818f;  // sine of 10 degrees
   if (vec3Norm(north.body) == 0 || vec3Norm(gravity.body) == 0) return false;
   const Vector3 g = vec3Normalize(gravity.body), east = vec3Cross(vec3Normalize(north.body), g);
   const float sine = vec3Norm(east);

@@ -1,4 +1,4 @@
-// The attitude of a device that sees two known directions.
+// Computes a device's attitude from two known directions that it measures.
 #pragma once
 #include "hub/motion/maths/quaternion.h"
 
@@ -11,5 +11,6 @@ struct TwoVectors {
   QVRMatrix3 covariance;
 };
 
-// False if the two are too close to each other. The second is met exactly in its direction, the first in its plane.
+// Returns false if the two directions are too close to each other. The solution matches the direction of `gravity`
+// exactly, and that of `north` only within their common plane.
 bool solve_two_vectors(const SeenVector& north, const SeenVector& gravity, TwoVectors& solution);

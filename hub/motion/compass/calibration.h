@@ -1,4 +1,4 @@
-// What a calibration of the compass says of the device and of the field around it.
+// Reads a compass calibration: the device's own magnetic field and that around it.
 #pragma once
 #include <limits>
 
@@ -6,7 +6,7 @@
 
 enum CalibrationSource : u8 {
   kUncalibrated = 0,
-  kAroundOneAxis = 2,  // the device was only turned around gravity
+  kAroundOneAxis = 2,  // the device has only been turned about the axis of gravity
   kFirstEstimate = 4,
   kConfirmed = 5,
   kFreshFit = 6,
@@ -17,6 +17,7 @@ constexpr CompassCalibration no_calibration() {
   return {.residual = kWorst, .deviation = kWorst, .matrix = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
 }
 Vector3 calibrate(const CompassCalibration& calibration,
-                  Vector3 sample);                         // of length 1 in the earth's field alone
-Vector3 offset_of(const CompassCalibration& calibration);  // the device's own field, microtesla
-float radius_of(const CompassCalibration& calibration);    // the earth's; 0: unknown
+                  Vector3 sample);  // the result has length 1 if only the earth's field is present
+Vector3 offset_of(const CompassCalibration& calibration);  // the device's own field in microtesla
+// The strength of the earth's field in microtesla; 0: unknown.
+float radius_of(const CompassCalibration& calibration);

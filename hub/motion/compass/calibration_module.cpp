@@ -1,4 +1,4 @@
-// The compass's calibration as a motion module.
+// Runs the compass's calibration as a motion module.
 #include "hub/motion/compass/calibrator.h"
 #include "hub/motion/core/modules.h"
 

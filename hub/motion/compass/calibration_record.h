@@ -1,24 +1,24 @@
-// A calibration of the compass, and how good it is.
+// A calibration of the compass, with its quality.
 #pragma once
 #include "hub/motion/maths/vector.h"
 
 struct CompassCalibration {
   float confidence, probability;
-  float radius_error;  // beside the field that is expected here; -1: none is
-  float residual;      // microtesla
-  float coverage;      // of a full turn
+  float radius_error;  // relative to the expected strength of the field; -1: no strength is expected
+  float residual;      // in microtesla
+  float coverage;      // how far the device was turned, as a fraction of a full turn
   float spread;
-  float deviation;  // of the lengths of calibrated samples from 1
+  float deviation;  // mean difference between the lengths of the calibrated samples and 1
   float variance;
   u8 agrees_with_history;
   u8 source;
-  Vector3 gravity;     // of the device, when it was still
-  float matrix[4][3];  // column by column: a sample's scale on the diagonal, the shift in the last column
+  Vector3 gravity;     // in the device's frame, when the device was still
+  float matrix[4][3];  // by columns: the scale of a sample on the diagonal, the offset in the last column
   float reference_radius;
 
-  // What happened since the last one.
+  // Events and samples since the previous calibration.
   u8 resets, unused, is_host_awake;
-  u64 time;                             // of the last sample
-  float newest, lowest, highest, mean;  // of what the chip says besides
+  u64 time;                             // time of the last sample
+  float newest, lowest, highest, mean;  // of the fourth value in the compass chip's samples
 };
 static_assert(sizeof(CompassCalibration) == 128);

@@ -49,7 +49,7 @@ void QVRCompassCalibrator::collect(const CompassEntry& sample) {
 }
 
 bool QVRCompassCalibrator::is_worth_storing(Vector3 field) const {
-  constexpr float kMargin = 60, kSpacing = 16;  // microtesla; squared
+  constexpr float kMargin = 60, kSpacing = 16;  // in microtesla; in squared microtesla
   const float squared = dot(field, field), limit = range_.limit - kMargin;
   if (squared <= 0 || squared > limit * limit || gravity_.is_perfectly_still()) return false;
   for (u32 i = 0; i < points_.count(); ++i) {
@@ -71,7 +71,7 @@ bool QVRCompassCalibrator::turns_about_one_axis() const {
 }
 
 void QVRCompassCalibrator::fit(u64 time) {
-  constexpr float kWeakest = 8, kStrongest = 90, kMargin = 60;  // microtesla
+  constexpr float kWeakest = 8, kStrongest = 90, kMargin = 60;  // in microtesla
   const Sphere sphere = fit_sphere(points_);
   const bool is_sphere = sphere.radius > 0;
   if (!is_sphere) QVR_LOG("invalid radius, bailing!");

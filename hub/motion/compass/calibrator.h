@@ -1,5 +1,5 @@
-// Finds the device's own magnetic field, by which its compass errs, from samples in many directions, and decides which
-// of the calibrations that follow is in force. It starts anew when the field was too strong or a disturbance is told.
+// Calibrates the compass: finds the device's own magnetic field from samples in many directions, and decides which
+// calibration is used. Restarts after the field was too strong, and after a reported disturbance.
 #pragma once
 // needs: hub/motion/compass/decisions.cpp
 #include "hub/motion/activity/records.h"
@@ -12,7 +12,7 @@
 
 class QVRCompassCalibrator {
  public:
-  // Called with each calibration that comes into force.
+  // Called with each new calibration that is put into use.
   using Publish = void (*)(void* context, const CompassCalibration& calibration);
 
   constexpr QVRCompassCalibrator() = default;
@@ -31,7 +31,7 @@ class QVRCompassCalibrator {
  private:
   enum State : u8 { kUncalibrated, kCalibrated, kRefining, kEstimated };
   enum Event : u8 { kFit = 1, kAgreed = 2, kReset = 3, kMotionChanged = 4, kKnown = 6 };
-  struct Occasion {  // what an event carries
+  struct Occasion {  // data of an event
     CompassCalibration fit{};
     u64 time = 0;
     bool is_one_axis = false;
@@ -41,7 +41,7 @@ class QVRCompassCalibrator {
   using Machine = QVRStateMachine<QVRCompassCalibrator, Occasion>;
   static const Machine::Transition kTransitions[20];
 
-  // Samples, calibrator.cpp
+  // Collection of samples, defined in calibrator.cpp.
   void note_fourth(const CompassEntry& sample);
   void collect(const CompassEntry& sample);
   bool is_worth_storing(Vector3 field) const;
@@ -49,7 +49,7 @@ class QVRCompassCalibrator {
   void fit(u64 time);
   void forget_points();
 
-  // Decisions, decisions.cpp
+  // Decisions of the state machine, defined in decisions.cpp.
   bool fits_recent_points(const Occasion&) const;
   bool is_strong(const Occasion&) const;
   bool contradicts_on_one_axis(const Occasion&) const;
@@ -75,11 +75,11 @@ class QVRCompassCalibrator {
   bool is_disturbed() const { return motion_kind_ && is_on_foot_; }
 
   struct Limits {
-    float residual;  // microtesla
+    float residual;  // in microtesla
     u32 points;
   };
   static constexpr Limits kLoose{4, 16}, kTight{2, 32};
-  static constexpr float kExpectedField = 48;  // microtesla
+  static constexpr float kExpectedField = 48;  // in microtesla
   static constexpr u64 kNever = 0;
 
   CompassRange range_;
@@ -89,7 +89,8 @@ class QVRCompassCalibrator {
   SaturationJudge saturation_;
   QVRLowPassFilter3 filter_;
   StillGravity gravity_;
-  CompassPoints points_, gravity_directions_;  // where it pointed when the point was taken
+  // The field's samples, and the direction of gravity at the time of each of them.
+  CompassPoints points_, gravity_directions_;
   bool is_one_axis_ = false;
   u64 hold_until_ = 0, reset_holdoff_ = 5'000'000;
 
@@ -103,7 +104,7 @@ class QVRCompassCalibrator {
   bool is_on_foot_ = false;
   u64 moved_at_ = kNever, fit_in_motion_at_ = kNever;
 
-  // Since the last calibration was published.
+  // Events and statistics since the last published calibration.
   u8 resets_ = 0;
   u64 time_ = 0;
   u32 fourth_count_ = 0;

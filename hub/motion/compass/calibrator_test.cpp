@@ -8,7 +8,7 @@
 #include "common/durations.h"
 
 namespace {
-constexpr Vector3 kDevice{110, -220, 55};  // its own field
+constexpr Vector3 kDevice{110, -220, 55};  // the device's own magnetic field
 constexpr float kEarth = 48;
 
 struct CalibratorTest : testing::Test {
@@ -29,7 +29,7 @@ struct CalibratorTest : testing::Test {
                                            Vector3{error(random), error(random), error(random)},
                                   .time = time});
   }
-  // Slowly, all around.
+  // Turns the device slowly in all directions.
   void turn(double seconds, float device = 1) {
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end;) {
       const float t = static_cast<float>(time) * 1e-6f, z = std::sin(0.37f * t), r = std::sqrt(1 - z * z);
@@ -54,26 +54,26 @@ TEST_F(CalibratorTest, FindsTheDevicesOwnField) {
   EXPECT_NEAR(radius_of(last), kEarth, 1);
 }
 
-TEST_F(CalibratorTest, StartsAnewWhenTheFieldWasTooStrong) {
+TEST_F(CalibratorTest, RestartsAfterATooStrongField) {
   turn(30);
   published.clear();
   for (int i = 0; i < 10; ++i) feel({1, 0, 0}, 100);
   ASSERT_EQ(published.size(), 1u);
   EXPECT_EQ(published[0].source, kUncalibrated);
   EXPECT_EQ(published[0].resets, 1);
-  turn(4.8, 1.2f);  // it waits, for the device may be magnetic for a moment
+  turn(4.8, 1.2f);  // the calibrator pauses, since the device may be magnetised only for a moment
   EXPECT_EQ(published.size(), 1u);
   turn(30, 1.2f);
   EXPECT_EQ(published.back().source, kConfirmed);
   EXPECT_LT(vec3Norm(offset_of(published.back()) - 1.2f * kDevice), 1);
 }
 
-TEST_F(CalibratorTest, LearnsNothingFromADeviceThatIsNotTurned) {
+TEST_F(CalibratorTest, IgnoresSamplesOfADeviceThatDoesNotTurn) {
   for (int i = 0; i < 10'000; ++i) feel({0, 0.6f, -0.8f});
   EXPECT_TRUE(published.empty());
 }
 
-TEST(CalibrationHistory, BelievesThoseWhoAgree) {
+TEST(CalibrationHistory, PrefersFitsThatAgreeWithEachOther) {
   const auto fit = [](Vector3 offset, float radius, float residual) {
     CompassCalibration made = no_calibration();
     for (u32 i = 0; i < 3; ++i) {
@@ -92,13 +92,14 @@ TEST(CalibrationHistory, BelievesThoseWhoAgree) {
   EXPECT_TRUE(history.offer(fit({10, 0, 0}, 48, 0.5f), time));
   for (int i = 0; i < 4; ++i) history.offer(fit({12, 0, 0}, 49, 0.4f), time += kMinute);
   EXPECT_NEAR(offset_of(history.current()).x, 12, 0.1);
-  EXPECT_FALSE(history.offer(fit({30, 0, 0}, 48, 0.5f), time += kMinute));  // alone, though as good
+  // As good as the others, but no other fit agrees.
+  EXPECT_FALSE(history.offer(fit({30, 0, 0}, 48, 0.5f), time += kMinute));
   EXPECT_NEAR(offset_of(history.current()).x, 12, 0.1);
 
   const CompassCalibration weak = fit({50, 0, 0}, 49, 2.5f);
   EXPECT_FALSE(history.offer(weak, time += kMinute));
   history.clear(false);
   history.forget_current();
-  EXPECT_TRUE(history.offer(weak, time += kMinute));  // better than none
+  EXPECT_TRUE(history.offer(weak, time += kMinute));  // better than no calibration
 }
 }  // namespace

@@ -1,4 +1,4 @@
-// Which calibration is in force.
+// Decides which calibration is used.
 #include <algorithm>
 #include <utility>
 
@@ -32,7 +32,7 @@ constexpr Self::Machine::Transition Self::kTransitions[] = {
 };
 
 namespace {
-constexpr u32 kRecent = 40;  // points
+constexpr u32 kRecent = 40;  // in points
 constexpr float kFits = 0.2f;
 
 CompassCalibration scored(CompassCalibration fit, CalibrationSource source, float reference) {

@@ -23,7 +23,7 @@ bool QVRMagneticDisturbanceDetector::update(Vector3 field, u64 time, const Compa
 }
 
 bool QVRMagneticDisturbanceDetector::finds_cause(Vector3 field, u64 time, bool was_saturated) {
-  constexpr float kSwing = 600;  // microtesla
+  constexpr float kSwing = 600;  // in microtesla
   constexpr u64 kLong = 1800 * kSecond, kFirstLook = 3 * kSecond;
   const bool is_saturated = saturation_.is_saturated();
   bool has_ended = false, has_swung = false, lasts_long = false;

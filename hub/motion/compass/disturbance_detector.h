@@ -1,12 +1,12 @@
-// Notices when something magnetic may have left its mark on the device, so that the compass should be cleaned: its chip
-// has a coil for that.
+// Detects that a magnetic object may have magnetised the device. The compass should then be cleaned with the coil in
+// its chip.
 #pragma once
 #include "hub/motion/compass/protocol.h"
 #include "hub/motion/compass/saturation.h"
 
 class QVRMagneticDisturbanceDetector {
  public:
-  // True when it is time to clean the compass.
+  // Returns whether the compass should be cleaned now.
   bool update(Vector3 field, u64 time, const CompassRange& range);
   void set_moving(bool on) { is_moving_ = on; }
   const MagneticDisturbance& report() const { return report_; }
@@ -17,8 +17,8 @@ class QVRMagneticDisturbanceDetector {
 
   SaturationJudge saturation_;
   MagneticDisturbance report_{};
-  Vector3 largest_;  // since the last event
+  Vector3 largest_;  // the strongest field since the last event
   u64 first_time_ = 0, event_time_ = 0, report_time_ = 0, saturated_since_ = 0;
-  u32 events_ = 0;  // since the last report
+  u32 events_ = 0;  // number of events since the last report
   bool is_moving_ = false, was_cleaned_ = true, may_repeat_ = true;
 };

@@ -4,7 +4,7 @@
 
 namespace {
 struct Disturbances : testing::Test {
-  // How often it would clean the compass.
+  // Feeds a constant field. Returns how often the detector requests to clean the compass.
   int feel(float strength, double seconds) {
     int count = 0;
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += 10'000)
@@ -18,7 +18,7 @@ struct Disturbances : testing::Test {
 TEST_F(Disturbances, CleanTheCompassOnceTheDeviceMoves) {
   EXPECT_EQ(feel(50, 10), 0);
   detector.set_moving(true);
-  EXPECT_EQ(feel(50, 10), 1);  // a first look
+  EXPECT_EQ(feel(50, 10), 1);  // the first cleaning needs no disturbance
   EXPECT_EQ(feel(2390, 10), 0);
   EXPECT_EQ(feel(50, 10), 1);
   EXPECT_TRUE(detector.report().saturation_ended);
@@ -28,11 +28,11 @@ TEST_F(Disturbances, CleanTheCompassOnceTheDeviceMoves) {
   detector.note_cleaned(false);
   EXPECT_EQ(feel(50, 10), 1);
   EXPECT_TRUE(detector.report().is_repeated);
-  detector.note_cleaned(false);  // once is enough
+  detector.note_cleaned(false);  // a failed cleaning is repeated only once
   EXPECT_EQ(feel(50, 10), 0);
 }
 
-TEST_F(Disturbances, AreToldAgainWhileTheyLast) {
+TEST_F(Disturbances, AreReportedAgainWhileTheyLast) {
   detector.set_moving(true);
   feel(50, 10);
   EXPECT_EQ(feel(2390, 1790), 0);

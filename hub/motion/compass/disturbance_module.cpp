@@ -1,4 +1,4 @@
-// Has the compass cleaned when that may be necessary, where its chip can do that.
+// Cleans the compass after magnetic disturbances, if its chip supports that.
 #include "hub/motion/activity/records.h"
 #include "hub/motion/compass/disturbance_detector.h"
 #include "hub/motion/core/modules.h"
@@ -24,7 +24,7 @@ class MagneticDisturbanceModule final : public QVRMotionModule {
   }
   void take_activity(const ActivityResult& result) { detector_.set_moving(result.state.moving); }
 
-  // On the main run loop: the compass takes its time.
+  // Runs on the main run loop, because the compass takes a long time to answer.
   void clean() {
     constexpr u32 kClean = 32;
     u8 none[8];

@@ -7,9 +7,9 @@
 namespace {
 constexpr u64 kTwoHours = 2 * kHour;
 constexpr float kNear = 17.639997f, kNotFar = 158.75998f;  // squares of 4.2 and 12.6 microtesla
-constexpr u32 kEnough = 3;                                 // who agree
+constexpr u32 kEnough = 3;                                 // number of fits that have to agree
 
-float distance(const CompassCalibration& a, const CompassCalibration& b) {  // squared
+float distance(const CompassCalibration& a, const CompassCalibration& b) {  // squared, in microtesla
   const Vector3 d = offset_of(a) - offset_of(b);
   return dot(d, d);
 }
@@ -55,7 +55,8 @@ bool CalibrationHistory::offer(const CompassCalibration& fit, u64 time) {
   return is_fresher(best, seen) && adopt(best, seen);
 }
 
-// A minute apart, or sooner if they are very good; a better one takes the newest one's place.
+// Stores fits at intervals of a minute, or of a few seconds if they are very good. Within the interval, a more probable
+// fit replaces the newest entry. Returns whether the fit was stored.
 bool CalibrationHistory::remember(const CompassCalibration& fit, u64 time) {
   CompassCalibration entry = fit;
   entry.time = time;
@@ -92,7 +93,7 @@ bool CalibrationHistory::is_better(const Candidate& candidate) const {
          (candidate.score() == score_ && candidate.best->probability >= current_.probability);
 }
 
-// From the newest one back, until one is good enough.
+// Searches from the newest entry backwards, until a candidate is good enough.
 CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Candidate& newest) const {
   Candidate best = newest;
   for (u32 i = entries_.count() - 1; i-- > 0;) {
@@ -105,7 +106,8 @@ CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Cand
   return best;
 }
 
-// The farther it is from the one in force, the more its age decides.
+// Returns whether the candidate should replace the current calibration. The more their offsets differ, the more the
+// candidate's age counts.
 bool CalibrationHistory::is_fresher(const Candidate& candidate, u64 time) const {
   const float gained_score = candidate.score() - score_;
   const float gained = candidate.best->probability - current_.probability;

@@ -1,13 +1,14 @@
-// Good fits of the last time. One that many others agree with is better than its own figures tell.
+// Stores the good fits of the recent past. A fit counts more if many others agree with it.
 #pragma once
 #include "hub/motion/compass/calibration.h"
 #include "hub/motion/maths/ring_buffer.h"
 
 class CalibrationHistory {
  public:
-  // Whether the calibration in force was replaced, by this fit or by one that it speaks for.
+  // Takes a new fit. Returns whether the current calibration was replaced, either by this fit or by a better one that
+  // agrees with it.
   bool offer(const CompassCalibration& fit, u64 time);
-  // Only the one in force may stay, as one among many.
+  // Removes all fits. If `keeps_current`, the current calibration stays as a single entry.
   void clear(bool keeps_current);
 
   const CompassCalibration& current() const { return current_; }
@@ -16,9 +17,9 @@ class CalibrationHistory {
  private:
   static constexpr u32 kSize = 15;
   struct Candidate {
-    u32 support = 0;  // how many agree with it, itself included
+    u32 support = 0;  // number of entries that agree with this one, itself included
     const CompassCalibration* entry = nullptr;
-    const CompassCalibration* best = nullptr;  // the most probable of them
+    const CompassCalibration* best = nullptr;  // the most probable of the entries that agree
 
     float score() const { return static_cast<float>(support) / kSize; }
   };

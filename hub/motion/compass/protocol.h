@@ -1,4 +1,4 @@
-// What the host says of the compass, and what it learns, each with its code first.
+// Messages about the compass between the host and this image. Each begins with its code.
 #pragma once
 #include "common/types.h"
 
@@ -10,13 +10,13 @@ struct [[gnu::packed]] RestartCompassCount {
 struct [[gnu::packed]] CompassReport {
   u8 code = 31;
   u8 unused[3]{};
-  u64 samples;  // since the host has had them counted anew
+  u64 samples;  // since the host has last restarted the count
 };
 
-// Something may have left its mark; the compass was cleaned.
+// Reports that a magnetic object may have magnetised the device, and that the compass was cleaned.
 struct [[gnu::packed]] MagneticDisturbance {
   u8 code = 64;
-  u64 since_event, since_last_report;  // microseconds
+  u64 since_event, since_last_report;  // in microseconds
   u32 events;
   u8 saturation_ended, has_swung, is_saturated_long, is_repeated;
   u8 unused[4]{};

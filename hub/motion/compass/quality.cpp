@@ -7,7 +7,7 @@
 namespace {
 constexpr float kTurn = 2 * kPi;
 
-// How far the device was turned about gravity, in turns.
+// Returns how far the device was turned about the axis of gravity, in turns, at most 1.
 float measure_coverage(const CompassCalibration& fit, const CompassPoints& points) {
   constexpr float kOff = 0.3f, kLeastLevel = 0.342f;
   Vector3 last;
@@ -34,7 +34,8 @@ struct Range {
   float size() const { return highest - lowest; }
 };
 
-// The part of the sphere between the outermost points, seen from its centre: about and along the axis of gravity.
+// Returns the fraction of the sphere that the points span, from their ranges of angles about and along the axis of
+// gravity.
 float measure_spread(const CompassCalibration& fit, const CompassPoints& points) {
   const Vector3 axis = fit.gravity == Vector3() ? Vector3{0, 0, -1} : fit.gravity;
   const Vector3 across =

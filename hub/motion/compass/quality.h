@@ -1,14 +1,14 @@
-// How good a fit is: how much of the sphere its points cover, how well they lie on it, and what follows for its
+// Rates a fitted sphere: how much of it the points cover, how close they are to its surface, and the resulting
 // confidence.
 #pragma once
 #include "hub/motion/compass/calibration.h"
 #include "hub/motion/compass/sphere_fit.h"
 
-// The radius must be positive. Gravity is a direction of length 1, or nothing.
+// The radius must be positive. `gravity` is a unit vector, or zero if unknown.
 CompassCalibration describe_fit(const Sphere& sphere, const CompassPoints& points, Vector3 gravity);
 
-// Beside the strength of the field that is expected here, microtesla; 0: nobody knows.
+// Computes the confidence. `reference` is the expected strength of the field in microtesla; 0: unknown.
 void score(CompassCalibration& fit, float reference);
 
-// How far the newest points are from a length of 1, on the average.
+// Returns the mean difference between the lengths of the newest calibrated points and 1.
 float mean_deviation(const CompassCalibration& calibration, const CompassPoints& points, u32 newest);

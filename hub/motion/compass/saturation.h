@@ -1,4 +1,4 @@
-// Whether the field is more than the compass can tell.
+// Detects that the field exceeds the compass's range.
 #pragma once
 #include "hub/motion/compass/sensor_range.h"
 #include "hub/motion/maths/ring_buffer.h"
@@ -20,7 +20,7 @@ class SaturationJudge {
     const float least = 0.95f * limit + (is_saturated() ? -kHysteresis : kHysteresis);
     return strength >= least ? Saturation::full : Saturation::none;
   }
-  // The last three samples vote, with each of their axes.
+  // Decides by the number of saturated axes in the last three samples.
   Saturation by_axes(Vector3 field, float limit) {
     u8 axes = 0;
     for (u32 i = 0; i < 3; ++i) axes += std::fabs(field[i]) >= limit;

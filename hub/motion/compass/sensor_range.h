@@ -1,10 +1,11 @@
-// What the compass of this device can measure.
+// The measuring range of this device's compass.
 #pragma once
 #include "common/types.h"
 
 struct CompassRange {
-  float limit = 2400;  // microtesla, on each axis
+  float limit = 2400;  // in microtesla, on each axis
   bool is_found = false;
-  bool tells_by_magnitude = false;  // when it has had too much; else by axes
+  bool tells_by_magnitude = false;  // saturation shows in the field's strength; otherwise in single axes
 };
-const CompassRange& compass_range();  // asked once, when all services can be found
+// Reads the range at the first call, which must come after all services were started.
+const CompassRange& compass_range();

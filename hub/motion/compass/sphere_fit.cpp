@@ -15,7 +15,7 @@ Sphere judged(const CompassPoints& points, Sphere sphere) {
   return sphere;
 }
 
-// The solution of a |d|^2 + b d + e = 0 that all points miss the least.
+// Returns the least-squares solution of a |d|^2 + b d + e = 0.
 Sphere fit_algebraically(const CompassPoints& points) {
   constexpr u32 n = 5;
   const Vector3 mean = points.mean();
@@ -37,7 +37,7 @@ Sphere fit_algebraically(const CompassPoints& points) {
   return other.squared_errors < one.squared_errors ? other : one;
 }
 
-// One step of Gauss and Newton. False if there is none.
+// Improves the sphere by one Gauss-Newton step. Returns false if the step cannot be computed.
 bool improve(const CompassPoints& points, Sphere& sphere) {
   float normal[kUnknowns * kUnknowns]{}, step[kUnknowns]{};
   for (u32 i = 0; i < points.count(); ++i) {

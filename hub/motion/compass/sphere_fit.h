@@ -1,5 +1,5 @@
-// The sphere on whose surface points lie. For a compass that was turned in all directions its radius is the earth's
-// field, and its centre the device's own.
+// Fits a sphere to points on its surface. For a compass that was turned in all directions, the radius is the strength
+// of the earth's field, and the centre is the device's own field.
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
@@ -7,7 +7,7 @@ using CompassPoints = QVRRingBuffer<Vector3, 256>;
 
 struct Sphere {
   Vector3 centre;
-  float radius = 0;          // 0: there is none
-  float squared_errors = 0;  // the sum
+  float radius = 0;          // 0: no sphere was found
+  float squared_errors = 0;  // sum of the squared distances of the points from the surface
 };
-Sphere fit_sphere(const CompassPoints& points);  // to at least four
+Sphere fit_sphere(const CompassPoints& points);  // needs at least four points

@@ -9,7 +9,7 @@ TEST(SphereFit, FindsCentreAndRadius) {
   const struct {
     const char* what;
     u32 points;
-    float lowest;  // how far down the surface is covered, from 1
+    float lowest;  // the points cover the sphere from z = 1 down to this z
     float noise, largest_error;
   } cases[] = {
       {"all around", 200, -1, 0.3f, 0.2f},

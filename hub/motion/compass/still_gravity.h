@@ -1,4 +1,4 @@
-// Where gravity points while the device is still for a moment.
+// Measures the direction of gravity whenever the device is still for a moment.
 #pragma once
 #include "hub/motion/maths/low_pass.h"
 #include "hub/motion/maths/vector_window.h"
@@ -8,9 +8,10 @@ class StillGravity {
   void start() { filter_.configure(0.2f, 0.01f); }
   void update(Vector3 acceleration, u64 time);
 
-  Vector3 direction() const { return direction_; }  // of length 1; nothing: it was never still of late
+  // A unit vector; zero if the device was not still recently.
+  Vector3 direction() const { return direction_; }
   bool is_known() const { return direction_ != Vector3(); }
-  bool is_perfectly_still() const { return is_perfectly_still_; }  // nobody wears it
+  bool is_perfectly_still() const { return is_perfectly_still_; }  // the device is not worn
 
  private:
   QVRLowPassFilter3 filter_;

@@ -22,7 +22,7 @@ void QVRMotionAlarms::arm(u32 trigger, u64 duration) {
 void QVRMotionAlarms::clear(u32 trigger) { arm(trigger, kNever); }
 
 void QVRMotionAlarms::forget_wearer() {
-  constexpr u32 kAnything = 9;  // whatever the wearer does
+  constexpr u32 kAnything = 9;  // its condition is always true
   for (Trigger& trigger : triggers_)
     if (&trigger != &triggers_[kAnything]) trigger.since = kNever;
 }
@@ -65,7 +65,8 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
     since(12) = record.time;
 }
 
-// The wearer rode for longer than that, and does something else now, less than a minute later.
+// Returns whether the wearer has ended a ride of more than `shortest_ride` microseconds and has begun the activity of
+// `now` less than a minute later.
 bool QVRMotionAlarms::got_off(const QVRConditionWindow& now, u64 shortest_ride) const {
   if (!now.active || riding_.end - riding_.start <= shortest_ride) return false;
   if (now.start < riding_.end) return now.end > riding_.end;

@@ -1,9 +1,10 @@
-// Alarms that the host arms by number: each names something that the wearer does, and for how long without a break.
+// Alarms that the host arms by number. Each number stands for an activity of the wearer, and the alarm fires when the
+// activity has lasted for the given duration without a break.
 #pragma once
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/commands.h"
 
-// The latest stretch of time in which something held.
+// The latest period in which a condition was true.
 struct QVRConditionWindow {
   void update(bool holds, u64 time);
 
@@ -15,10 +16,11 @@ class QVRMotionAlarms {
  public:
   static constexpr u32 kTriggers = 26;
 
-  void arm(u32 trigger, u64 duration);  // microseconds
+  void arm(u32 trigger, u64 duration);  // in microseconds
   void clear(u32 trigger);
 
-  // Calls `fire` with the number of each alarm that is due, and for how long its condition has held. Each fires once.
+  // Calls `fire` for each alarm that is due, with its number and how long its condition has been true. Each alarm fires
+  // once.
   template <typename Fire>
   void update(const TimedMotionState& record, Fire fire) {
     update_conditions(record);
@@ -37,10 +39,10 @@ class QVRMotionAlarms {
   bool got_off(const QVRConditionWindow& now, u64 shortest_ride) const;
 
   struct Trigger {
-    u64 since = kNever;     // when its condition began to hold
-    u64 duration = kNever;  // for how long it must
+    u64 since = kNever;     // when the condition became true
+    u64 duration = kNever;  // how long the condition must be true
   };
   Trigger triggers_[kTriggers];
   QVRConditionWindow riding_, on_foot_, resting_;
-  u64 latest_ = 0;  // record
+  u64 latest_ = 0;  // time of the latest record
 };

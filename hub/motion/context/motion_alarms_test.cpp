@@ -8,7 +8,7 @@
 
 namespace {
 struct Alarms : testing::Test {
-  // What fires while the wearer does this, a record each second.
+  // Adds a record of the activity each second. Returns the numbers of the alarms that fired.
   std::vector<u32> live(u32 seconds, u32 activity, u8 moving = 0) {
     std::vector<u32> fired;
     while (seconds-- > 0) {
@@ -25,20 +25,20 @@ struct Alarms : testing::Test {
   u64 now = kSecond;
 };
 
-TEST_F(Alarms, FireOnceAfterTheirTimeWithoutABreak) {
+TEST_F(Alarms, FireOnceAfterAnUnbrokenDuration) {
   alarms.arm(1, 30 * kSecond);
   EXPECT_EQ(live(30, kStill), Fired{});
-  EXPECT_EQ(live(1, kWalking), Fired{});  // so it begins again
+  EXPECT_EQ(live(1, kWalking), Fired{});  // this restarts the duration
   EXPECT_EQ(live(30, kStill), Fired{});
   EXPECT_EQ(live(60, kStill), Fired{1});
   alarms.arm(1, 30 * kSecond);
   alarms.clear(1);
-  alarms.arm(0, 0);  // nothing ever makes it hold
+  alarms.arm(0, 0);  // number 0 has no condition
   alarms.arm(QVRMotionAlarms::kTriggers, 0);
   EXPECT_EQ(live(60, kStill), Fired{});
 }
 
-TEST_F(Alarms, DoNotCountTheTimeInWhichNobodyLooked) {
+TEST_F(Alarms, IgnoreGapsInTheRecords) {
   alarms.arm(1, 30 * kSecond);
   alarms.arm(11, 3 * kSecond);
   live(10, kFastTravel);
@@ -50,7 +50,7 @@ TEST_F(Alarms, DoNotCountTheTimeInWhichNobodyLooked) {
   EXPECT_EQ(live(1, kStill), Fired{1});
 }
 
-TEST_F(Alarms, OfARunHaveToBeForNow) {
+TEST_F(Alarms, Number12NeverFires) {
   alarms.arm(12, 5 * kSecond);
   live(10, kWalking);
   EXPECT_EQ(live(60, kRunning), Fired{});
@@ -58,7 +58,7 @@ TEST_F(Alarms, OfARunHaveToBeForNow) {
   EXPECT_EQ(live(1, kRunning), Fired{4});
 }
 
-TEST_F(Alarms, KnowWhoGotOff) {
+TEST_F(Alarms, DetectTheEndOfARide) {
   struct {
     const char* what;
     u32 ride, pause, then;

@@ -1,5 +1,6 @@
-// The stand reminder. In each period that the host sets, the wearer is to stand and walk enough within a sliding window:
-// then there is a credit; if there was none for long enough, a reminder; and the end of a period is told as well.
+// The stand reminder. In each period that the host defines, the wearer should stand or walk enough within a sliding
+// window. This earns a credit. Without a credit, a reminder is sent after some time, and the end of the period is
+// reported.
 #pragma once
 #include <optional>
 
@@ -9,17 +10,17 @@
 struct [[gnu::packed]] SedentaryAlarmParams {
   static constexpr u8 kCode = 13;
   u8 code = kCode;
-  s16 start_offset;  // seconds from now
+  s16 start_offset;  // in seconds from now
   u16 period, reminder_interval;
   u8 auto_reschedule;
-  u16 window, threshold;  // seconds
+  u16 window, threshold;  // in seconds
   u8 steps, pushes;
 };
 
 struct QVRSedentaryAlarmRecord {
   enum Type : u32 { reminder_idle = 0, expired = 1, credit = 2, reminder = 3, none = 6 };
 
-  s64 time_to_period_start;  // seconds, as all times here
+  s64 time_to_period_start;  // in seconds, like all times here
   u64 now;
   Type type;
   bool wakes;
@@ -33,16 +34,16 @@ class QVRSedentaryAlarm {
   void stop();
   bool is_running() const { return period_; }
 
-  // Each 2.56 seconds. Sometimes there is something to tell.
+  // Call it every 2.56 seconds. Returns a record if there is something to report.
   std::optional<Alarm> update(u32 total_steps, u64 now);
 
   bool is_standing = false;
-  bool counts_as_standing = false;  // whatever the wearer does: a session that the host knows of
-  bool in_wheelchair = false;       // pushes count then, and nobody has to stand
+  bool counts_as_standing = false;  // any activity counts as standing, because the host has started a session
+  bool in_wheelchair = false;       // pushes of the wheels count then, and standing is not required
 
  private:
-  static constexpr u32 kUpdateInterval = 2560;  // milliseconds
-  static constexpr u32 kLongestWindow = 118;    // updates; the ring holds fewer of them
+  static constexpr u32 kUpdateInterval = 2560;  // in milliseconds
+  static constexpr u32 kLongestWindow = 118;    // in updates, although the ring only stores 71
   using Window = QVRRingBuffer<u8, 71>;
 
   void forget_wearer();
@@ -55,11 +56,11 @@ class QVRSedentaryAlarm {
   s64 period_start_ = 0;
   u64 period_ = 0, reminder_interval_ = 0;
   bool reschedules_ = false, clears_window_ = false;
-  u32 window_ = 0, threshold_ = 0;  // updates
+  u32 window_ = 0, threshold_ = 0;  // in updates
   u8 steps_needed_ = 0, pushes_needed_ = 0;
   u8 new_steps_ = 0;
   u32 total_steps_ = 0;
   Alarm::Type told_ = Alarm::none;
-  u64 latest_ = 0;  // update
+  u64 latest_ = 0;  // time of the latest update
   Window standing_, steps_;
 };

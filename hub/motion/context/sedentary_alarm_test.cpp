@@ -6,9 +6,10 @@
 
 namespace {
 using Alarm = QVRSedentaryAlarmRecord;
-using Told = std::vector<std::pair<u64, Alarm::Type>>;  // minutes since the start
+using Told = std::vector<std::pair<u64, Alarm::Type>>;  // the times are minutes since the start
 
-// An hour's period with a reminder after 50 minutes; a minute of standing, or 50 steps, within two minutes do.
+// A period of an hour with a reminder after 50 minutes. A credit requires a minute of standing or 50 steps within two
+// minutes.
 constexpr SedentaryAlarmParams kHour{.period = 3600,
                                      .reminder_interval = 3000,
                                      .auto_reschedule = 1,
@@ -18,7 +19,7 @@ constexpr SedentaryAlarmParams kHour{.period = 3600,
                                      .pushes = 50};
 
 struct Day {
-  u64 stands_from = 0, stands_until = 0;  // minutes
+  u64 stands_from = 0, stands_until = 0;  // in minutes
   u64 walks_from = 0, walks_until = 0;
   bool in_wheelchair = false;
 };
@@ -38,7 +39,7 @@ Told live(const Day& day, u64 minutes, u64 start = 1000) {
   return told;
 }
 
-TEST(SedentaryAlarm, TellsOnceWhatAPeriodCameTo) {
+TEST(SedentaryAlarm, ReportsTheResultOfEachPeriodOnce) {
   const struct {
     const char* what;
     Day day;
@@ -60,11 +61,11 @@ TEST(SedentaryAlarm, MayBeSetRightAfterTheStart) {
   EXPECT_EQ(live({}, 55, 0), (Told{{50, Alarm::reminder_idle}}));
 }
 
-TEST(SedentaryAlarm, AddsNothingToWhatWasLongAgo) {
+TEST(SedentaryAlarm, DiscardsTheWindowAfterAGap) {
   QVRSedentaryAlarm alarm;
   alarm.start(kHour, 1000);
   alarm.is_standing = true;
-  for (const u64 begin : {1000, 2800})  // the accelerometer was suspended in between
+  for (const u64 begin : {1000, 2800})  // the accelerometer was suspended between the two
     for (u64 time = 0; time < 50'000; time += 2560) EXPECT_FALSE(alarm.update(0, begin + time / 1000));
 }
 

@@ -1,4 +1,4 @@
-// The stand reminder as a motion module: what it hears of, and how its alarms leave.
+// Runs the stand reminder as a motion module: provides its inputs, and sends its alarms to the host.
 #include "common/durations.h"
 #include "hub/motion/activity/records.h"
 #include "hub/motion/context/sedentary_alarm.h"

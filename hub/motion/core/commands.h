@@ -1,19 +1,19 @@
-// What the host tells the motion algorithms. A command is its code and as many bytes as belong to it. Every module sees
-// every command, also those whose content the service finds bad:
+// Commands of the host to the motion algorithms. A command consists of its code and a fixed number of bytes. Every
+// module receives every command, even if the service has found its contents invalid:
 //
 //   if (const auto* user = command.as<UserRecord>()) ...
 //
-// Those that only one module understands stand with it.
+// Commands that only one module uses are declared in that module's folder.
 #pragma once
 #include <array>
 
 #include "common/types.h"
 
-constexpr u32 kMotionCommand = 32;  // the message to the service that carries one
+constexpr u32 kMotionCommand = 32;  // the message that carries a motion command to the service
 
 struct MotionCommandLength {
   u8 code;
-  u16 length;  // with the code
+  u16 length;  // includes the code
 };
 constexpr MotionCommandLength kMotionCommands[] = {
     {1, 5},   {2, 3},    {3, 16},  {4, 4},  {5, 24},  {6, 54}, {9, 3},    {10, 28}, {11, 3},
@@ -24,7 +24,7 @@ constexpr MotionCommandLength kMotionCommands[] = {
 };
 constexpr u32 kLongestMotionCommand = 282;
 
-constexpr u32 motion_command_length(u8 code) {  // 0: there is no such command
+constexpr u32 motion_command_length(u8 code) {  // returns 0 for an unknown code
   for (const auto& command : kMotionCommands)
     if (command.code == code) return command.length;
   return 0;
@@ -48,7 +48,7 @@ struct [[gnu::packed]] Ping {
   u32 value;
 };
 
-// What the baseband is told instead of the truth.
+// Overrides the state that is sent to the baseband.
 struct [[gnu::packed]] SidebandOverride {
   static constexpr u8 kCode = 2;
   u8 code = kCode;
@@ -61,7 +61,7 @@ struct [[gnu::packed]] SetAlarm {
   u8 clears;
   u8 unused[2];
   u32 trigger;
-  u64 duration;  // microseconds
+  u64 duration;  // in microseconds
 };
 
 struct [[gnu::packed]] BatteryStatus {
@@ -75,15 +75,15 @@ struct [[gnu::packed]] Configuration {
   u8 code = kCode;
   u8 activity_reports, step_reports;
   u8 force_activity_change, force_step_change;
-  u8 threshold;  // not offered any more: 0
+  u8 threshold;  // no longer supported; 0
   u8 on_body_detection;
   u8 sticky_mode, unused1, mode;
-  s8 log_level = -1;                       // none
-  u16 longest_proactive_estimation = 900;  // seconds; 0xFFFF: for ever
+  s8 log_level = -1;                       // -1: no log
+  u16 longest_proactive_estimation = 900;  // in seconds; 0xFFFF: unlimited
   u8 unused2[12];
   u8 gyro_bias_is_fixed, ignores_dynamic_bias, has_steady_optics;
   u8 reports_climbs, unused3;
-  u8 sends_state;  // everything that was told before, once more
+  u8 sends_state;  // requests all reports once more
   u64 last_fall_answer;
   u8 fall_statistics, records_falls, simulates_fall, studies_pressure, detects_falls;
   u8 unused4[3];
@@ -99,16 +99,16 @@ struct [[gnu::packed]] OnBodyDetection {
   u8 parameters[80];
 };
 
-// How a pressure chip errs with the temperature.
+// Coefficients of a pressure chip's error, which depends on the temperature.
 struct [[gnu::packed]] PressureBiasFit {
   static constexpr u8 kCode = 14;
   u8 code = kCode;
   u8 unused[3]{};
-  float slope = 0, offset = 0;  // pascals, for a degree; pascals
+  float slope = 0, offset = 0;  // in pascals for each degree; in pascals
   float highest_temperature = 3.4028235e38f;
 };
 
-// What the wearer said to be doing: a workout, or 0.
+// The workout that the wearer has started; 0: none.
 struct [[gnu::packed]] ActivitySession {
   static constexpr u8 kCode = 15;
   u8 code = kCode;
@@ -119,24 +119,25 @@ struct [[gnu::packed]] ActivitySession {
 struct [[gnu::packed]] UserRecord {
   static constexpr u8 kCode = 16;
   u8 code = kCode;
-  u8 kept1, kept2, in_wheelchair, kept3[2];  // what is kept is only told back to the host
+  // The fields named `kept` have no effect; they are only reported back to the host.
+  u8 kept1, kept2, in_wheelchair, kept3[2];
   u8 unused[2];
-  float height;  // metres
+  float height;  // in metres
   float kept4[3];
-  float for_falls;  // goes with each impact
+  float for_falls;  // is added to the record of each impact
   float kept5[4];
   float stride_base, cadence_centre;
   float kept6;
 };
 
-// For the next five minutes, what looks like steps may be none.
+// Warns that steps detected within the next five minutes may be false.
 struct [[gnu::packed]] DoubtSteps {
   static constexpr u8 kCode = 28;
   u8 code = kCode;
   u8 level;
 };
 
-// How the device was turned, by a place that the host has recognised.
+// The device's attitude as the host has measured it with a camera at a place that it has recognised.
 struct [[gnu::packed]] VisualLocalization {
   static constexpr u8 kCode = 35;
   u8 code = kCode;

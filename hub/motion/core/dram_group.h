@@ -1,11 +1,11 @@
-// Runs the handlers of subscriptions regularly while the system's DRAM is powered, instead of on a run loop: for those who
-// keep something there.
+// Runs the handlers of subscriptions regularly while the system's DRAM is powered, instead of on a run loop. For
+// modules whose data is in DRAM.
 //
 //   ChannelReader<CompassEntry> fields_{channels::compass};
 //   QVREventDramGroupDispatcher dispatcher_;
 //   ...
 //   fields_.attach<&Collector::take_field>(this);
-//   dispatcher_.init<&Collector::take_all>(this);  // where it calls fields_.handle()
+//   dispatcher_.init<&Collector::take_all>(this);  // take_all() calls fields_.handle()
 //   dispatcher_.run();
 #pragma once
 #include "hub/framework/dram/client.h"

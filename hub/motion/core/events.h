@@ -1,14 +1,15 @@
-// How motion modules hear of each other's results. Each kind of result is a topic; topics.h lists them all. Who posts to
-// one knows nobody who listens, who listens does not know who posts, and either may be missing in an image:
+// Publish and subscribe between motion modules. Each kind of result is a topic; topics.h lists them all. Producers and
+// subscribers do not depend on each other, and either may be missing in an image:
 //
 //   Subscription<StepRecord> steps_{topics::steps};           // a member
 //   steps_.attach<&Alarm::count>(this, run_loop);             // void count(const StepRecord&), on that run loop
-//   steps_.signal();                                          // from now on
+//   steps_.signal();                                          // start to receive values
 //
-// A topic's latest value is all that a subscriber gets. Where every single one matters, as with samples, the topic is a
-// channel, which keeps the last of them, and a ChannelReader gets each once, in order.
+// A subscriber only gets a topic's latest value. Where every value matters, as with samples, the topic is a channel,
+// which stores the most recent ones, and a ChannelReader receives each of them once, in order.
 //
-// Whoever produces something costly asks first whether it is wanted, and how late it may come, with a watcher.
+// The producer of an expensive result uses a watcher to find out whether there are subscribers, and how much latency
+// they accept.
 #pragma once
 #include <algorithm>
 #include <span>
@@ -18,10 +19,10 @@
 class QVREvent;
 class QVREventGroupWatcher;
 
-// How late listeners may hear, in microseconds. The usual ones judge over seconds.
+// The latency that subscribers accept, in microseconds. Most algorithms evaluate several seconds at a time.
 constexpr u32 kAtOnce = 0, kUsualPatience = 80'000;
 
-// What topics and channels have in common.
+// The common part of topics and channels.
 struct QVREventGroup {
   constexpr QVREventGroup() = default;
   QVREventGroup(const QVREventGroup&) = delete;
@@ -30,23 +31,23 @@ struct QVREventGroup {
   void post_locked(const void* payload);
 
   _ksq_lock lock;
-  QVREvent* events = nullptr;  // the newest first; none ever leaves
+  QVREvent* events = nullptr;  // linked list, the newest first; events are never removed
   QVREventGroupWatcher* watchers = nullptr;
 };
 
-// One who listens. It hears nothing before signal() or enable().
+// A subscriber. It receives nothing before signal() or enable().
 class QVREvent {
  public:
   QVREvent(const QVREvent&) = delete;
 
-  void signal() { set(true, true); }   // and wants the producer to run
-  void enable() { set(false, true); }  // to what is produced for others
+  void signal() { set(true, true); }   // subscribes and requests the producer to run
+  void enable() { set(false, true); }  // subscribes only to what is produced for other subscribers
   void disable() { set(false, false); }
   void setEnabled(bool on) { set(on, on); }
-  void set_demand(bool on) { set(on, true); }  // signal() or enable()
+  void set_demand(bool on) { set(on, true); }  // true: signal(); false: enable()
   bool is_active() const { return active_; }
 
-  // Calls the handler now, for those that are on no run loop.
+  // Calls the handler now, for subscribers without a run loop.
   void handle() { source_.action(source_.context); }
 
  protected:
@@ -55,7 +56,7 @@ class QVREvent {
   void attach(u32 (*handler)(void* event), void* object, RunLoop* run_loop);
 
   QVREventGroup& group_;
-  void* object_ = nullptr;  // whose handler it is
+  void* object_ = nullptr;  // the object whose handler is called
 
  private:
   friend struct QVREventGroup;
@@ -68,11 +69,11 @@ class QVREvent {
   QVREvent* next_ = nullptr;
   void* const payload_;
   const u32 size_, patience_;
-  bool active_ = false, enabled_ = false;  // with the group's lock
+  bool active_ = false, enabled_ = false;  // protected by the group's lock
   bool has_run_loop_ = false;
 };
 
-// Wants the producer to run, and does not look at what it produces.
+// Requests the producer to run without receiving its results.
 class Demand : public QVREvent {
  public:
   constexpr explicit Demand(QVREventGroup& group, u32 patience = kUsualPatience)
@@ -82,7 +83,7 @@ class Demand : public QVREvent {
   }
 };
 
-// Tells a producer that listeners have come or gone. It does not run for those who were there before.
+// Notifies a producer when subscribers have come or gone. There is no notification for earlier subscribers.
 class QVREventGroupWatcher {
  public:
   constexpr explicit QVREventGroupWatcher(QVREventGroup& group) : group_(group) {}
@@ -92,8 +93,8 @@ class QVREventGroupWatcher {
     source_.init<handler>(object);
     attach(run_loop);
   }
-  u32 pendingCount() const;  // how many want the producer to run
-  u32 patience() const;      // of the least patient of them
+  u32 pendingCount() const;  // number of subscribers that request the producer to run
+  u32 patience() const;      // the shortest latency that any of them requires
 
  private:
   friend class QVREvent;
@@ -118,7 +119,7 @@ class Subscription : public QVREvent {
   void attach(Object* object, RunLoop& run_loop) {
     QVREvent::attach(call<handler, Object>, object, &run_loop);
   }
-  // Without a handler it only keeps the latest value.
+  // Without a handler, the subscription only stores the latest value.
   void attach() {
     QVREvent::attach([](void*) -> u32 { return 0; }, nullptr, nullptr);
   }
@@ -136,10 +137,10 @@ class Subscription : public QVREvent {
     return 0;
   }
 
-  Value value_{};  // with the group's lock
+  Value value_{};  // protected by the group's lock
 };
 
-// Entry number n lies at n modulo the size of the ring.
+// Entry number n is stored at index n modulo the ring's size.
 template <typename Entry>
 class QVREventChannel : public QVREventGroup {
  public:
@@ -151,7 +152,7 @@ class QVREventChannel : public QVREventGroup {
     post_locked(&entry);
   }
 
-  // Who is too late goes on with the oldest that is still there.
+  // If the entry at `position` has already been overwritten, continues with the oldest one.
   bool read(u64& position, Entry& entry) {
     const LockGuard guard(lock);
     if (position == written_) return false;
@@ -159,7 +160,8 @@ class QVREventChannel : public QVREventGroup {
     entry = ring_[position++ % ring_.size()];
     return true;
   }
-  u64 written() {  // ever; the position of who has read everything
+  // Total number of entries so far, which is the position of a reader that has read everything.
+  u64 written() {
     const LockGuard guard(lock);
     return written_;
   }
@@ -175,17 +177,18 @@ class ChannelReader : public QVREvent {
   constexpr explicit ChannelReader(QVREventChannel<Entry>& channel, u32 patience = kUsualPatience)
       : QVREvent(channel, nullptr, 0, patience) {}
 
-  // Called for each entry; or, if it takes none, once for all that have come, to read them itself.
+  // The handler is called for each entry. A handler without parameter is called once for all new entries, and reads
+  // them itself.
   template <auto handler, typename Object>
   void attach(Object* object, RunLoop& run_loop) {
     QVREvent::attach(call<handler, Object>, object, &run_loop);
   }
-  // The handler runs only where somebody calls handle(): see dram_group.h.
+  // The handler only runs when handle() is called; see dram_group.h.
   template <auto handler, typename Object>
   void attach(Object* object) {
     QVREvent::attach(call<handler, Object>, object, nullptr);
   }
-  // Without a handler its owner reads when he likes.
+  // Without a handler, the owner calls read() at any time.
   void attach() {
     QVREvent::attach([](void*) -> u32 { return 0; }, nullptr, nullptr);
   }
@@ -197,13 +200,13 @@ class ChannelReader : public QVREvent {
     if (is_due) position_ = next;
     return is_due;
   }
-  u64 time_of_next() {  // 0: there is none
+  u64 time_of_next() {  // returns 0 if there is no entry
     u64 next = position_;
     Entry entry;
     return channel().read(next, entry) ? entry.time : 0;
   }
   u64 unread() { return channel().written() - position_; }
-  void skipToNewest() { position_ = channel().written(); }  // for those who start again
+  void skipToNewest() { position_ = channel().written(); }  // for a reader that restarts
 
  private:
   template <auto handler, typename Object>
@@ -221,8 +224,8 @@ class ChannelReader : public QVREvent {
   u64 position_ = 0;
 };
 
-// Two channels whose entries come in batches, each at times of its own, are taken in the order in which things happened. The one
-// that is ahead waits for the other, but not for one that rests.
+// Merges two channels whose entries come in batches at different times: passes their entries on in the order of their
+// timestamps. The channel that is ahead waits for the other one, unless that has not delivered anything for a while.
 template <typename First, typename Second, typename TakeFirst, typename TakeSecond>
 void take_in_order(ChannelReader<First>& first, ChannelReader<Second>& second, TakeFirst take_first,
                    TakeSecond take_second) {

@@ -8,7 +8,7 @@
 
 #include "kernel/native/clock.h"
 
-// Handlers run when the test says so.
+// Handlers only run when the test calls run().
 namespace {
 std::deque<KSQ_event_source*> pending;
 RunLoop run_loop;
@@ -43,16 +43,16 @@ struct Events : testing::Test {
   Listener listener;
 };
 
-TEST_F(Events, ATopicTellsTheNewestToThoseWhoListen) {
+TEST_F(Events, TopicDeliversTheNewestValueToSubscribers) {
   Topic<int> topic;
-  topic.post(1);  // to nobody
+  topic.post(1);  // no subscriber yet
   Subscription<int> subscription(topic);
   subscription.attach<&Listener::hear>(&listener, run_loop);
   topic.post(2);
   run();
   subscription.enable();
   run();
-  EXPECT_TRUE(listener.heard.empty());  // it had not listened yet
+  EXPECT_TRUE(listener.heard.empty());  // the value was posted before the subscription
   for (const int value : {3, 4}) topic.post(value);
   run();
   subscription.disable();
@@ -61,7 +61,7 @@ TEST_F(Events, ATopicTellsTheNewestToThoseWhoListen) {
   EXPECT_EQ(listener.heard, std::vector{4});
 }
 
-TEST_F(Events, AProducerKnowsHowManyWantIt) {
+TEST_F(Events, WatcherCountsTheSubscribers) {
   Topic<int> topic;
   Subscription<int> first(topic), second(topic);
   QVREventGroupWatcher watcher(topic);
@@ -75,7 +75,7 @@ TEST_F(Events, AProducerKnowsHowManyWantIt) {
   EXPECT_EQ(listener.counts, (std::vector<u32>{2, 1, 0}));
 }
 
-TEST_F(Events, AChannelGivesEachEntryOnceAsLongAsItHasIt) {
+TEST_F(Events, ChannelDeliversEachStoredEntryOnce) {
   int ring[4];
   QVREventChannel<int> channel(ring);
   ChannelReader<int> reader(channel);
@@ -90,8 +90,8 @@ TEST_F(Events, AChannelGivesEachEntryOnceAsLongAsItHasIt) {
   EXPECT_EQ(listener.heard, (std::vector{3, 4, 11, 12, 13, 14}));
 }
 
-// Each comes in batches of its own.
-TEST_F(Events, TwoChannelsAreTakenInTheOrderOfTheirTimes) {
+// The channels receive their entries in batches of different sizes.
+TEST_F(Events, TwoChannelsAreMergedInTheOrderOfTime) {
   struct Sample {
     u64 time;
   };

@@ -1,5 +1,5 @@
-// Tells the host what the modules find out, as far as it wants to know: activities, steps, floors, falls and the compass's
-// calibration. It lives on the main run loop.
+// Sends the modules' results to the host, as far as the host has requested them: activities, steps, floors, falls and
+// the compass's calibration. Runs on the main run loop.
 #pragma once
 #include "hub/motion/activity/records.h"
 #include "hub/motion/compass/calibration_record.h"

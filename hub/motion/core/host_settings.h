@@ -1,4 +1,4 @@
-// What others set at the motion service, as it tells the modules.
+// State of the charger that other components set at the motion service, and that the service passes on to the modules.
 #pragma once
 #include "common/types.h"
 

@@ -1,6 +1,6 @@
-// The arguments come first, then the word that says how many they are and where the text lies: a stretch of the log is
-// read from its end backwards. A record lies in one piece; what is left of the ring behind it is filled with records that
-// say nothing.
+// A record consists of its arguments, followed by a word with their number and the address of the text. The log is
+// therefore read from its end backwards. Records never wrap around the end of the ring; the remaining words there are
+// filled with empty records.
 #include "hub/motion/core/log.h"
 
 #include <algorithm>
@@ -18,12 +18,12 @@ u32 place_of(const char* text) {
 u32 words[kSize], refused[kLongestRecord];
 
 struct MotionLog {
-  _ksq_lock lock;  // from reserve to commit
+  _ksq_lock lock;  // held from reserve to commit
   RunLoopEventSource* consumer = nullptr;
-  u32 write = 0, read = 0;  // where
+  u32 write = 0, read = 0;  // indexes into `words`
   u32 chunks = 0;
   bool has_lost = false;
-  bool is_refused = false;  // the record that is being written
+  bool is_refused = false;  // the current record is discarded
   bool is_initialised = false;
   s32 level = 1;
 
@@ -37,7 +37,7 @@ struct MotionLog {
     const u32 start = write, end = start + count + 1;
     if (overtakes_reader || (start < read && read <= end)) {
       has_lost = true;
-      // Somewhere in a record; not `end`, which would mean that there is nothing at all.
+      // Any position within a record will do, except for `end`: read == write would mean an empty log.
       read = (end + 1) % kSize;
     }
     write = end;
@@ -45,7 +45,7 @@ struct MotionLog {
     return words + start;
   }
 
-  // The oldest record that is still whole, from the newest one back.
+  // Returns the start of the oldest complete record, searching from the newest one backwards.
   u32 first_whole() const {
     u32 first = write;
     for (u32 left = (write + kSize - read) % kSize; left;) {
@@ -59,7 +59,8 @@ struct MotionLog {
 };
 constinit MotionLog motion_log_ring;
 
-// With the log's lock. In a dump of the memory, words that were never written differ from all records.
+// Fills the log with ones, so that unwritten words differ from all records in a dump of the memory. The caller holds
+// the log's lock.
 void QVR_log_init_once() {
   if (std::exchange(motion_log_ring.is_initialised, true)) return;
   std::ranges::fill(words, ~0u);
@@ -68,7 +69,7 @@ void QVR_log_init_once() {
 
 u32* QVR_log_reserve_level(u32 count, s32 level) {
   MotionLog& log = motion_log_ring;
-  while (KSQ_ST_IS_ERROR(KSQ_lock_lock(&log.lock))) {  // somebody has ended the wait
+  while (KSQ_ST_IS_ERROR(KSQ_lock_lock(&log.lock))) {  // the wait was aborted
   }
   QVR_log_init_once();
   log.is_refused = level >= 2 && log.level < level;

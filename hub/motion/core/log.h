@@ -1,8 +1,8 @@
-// The motion log: a record is the place of its text, which only the host has, and its arguments as they are. So a line
-// costs a few words, and nothing is formatted here.
+// The motion log. A record contains the address of its text, which only the host has, and the unformatted arguments. A
+// line therefore takes only a few words, and this image formats nothing.
 //
-//   QVR_LOG("Ping %d", value);             // %d %u %x: 32 bits; %ll. and %zu: 64 bits; %f %e: float; no texts
-//   QVR_LOG_DETAIL("rate,%f", rate);       // only if the host wants to know more
+//   QVR_LOG("Ping %d", value);             // %d %u %x: 32 bits; %ll. and %zu: 64 bits; %f %e: float; no strings
+//   QVR_LOG_DETAIL("rate,%f", rate);       // only if the host has requested details
 #pragma once
 #include <bit>
 #include <concepts>
@@ -22,13 +22,13 @@
     QVR_log_write(level, text __VA_OPT__(, ) __VA_ARGS__);                                      \
   })
 
-// A record's arguments are written between the two, with the log's lock.
+// Write the record's arguments between reserve and commit, while the log's lock is held.
 u32* QVR_log_reserve_level(u32 count, s32 level);
 inline u32* QVR_log_reserve(u32 count) { return QVR_log_reserve_level(count, 1); }
 void QVR_log_commit(const char* format);
 
 void QVR_log_set_level(s32 level);
-void QVR_log_set_consumer(RunLoopEventSource& source);  // signalled when there is something to drain
+void QVR_log_set_consumer(RunLoopEventSource& source);  // the source is signalled when there are new records
 
 namespace motion_log {
 template <typename T>
@@ -74,7 +74,8 @@ using Publish = void (*)(void* reader, const MotionLogChunk& chunk);
 void drain(bool is_wanted, Publish publish, void* reader);
 }  // namespace motion_log
 
-// Empties the log, in chunks for its reader's publish() if wants_log(). Meanwhile he must not log.
+// Removes all records from the log. Passes them in chunks to `reader.publish()` if `reader.wants_log()`. The reader
+// must not log meanwhile.
 template <typename Reader>
 void QVR_log_drain(Reader& reader) {
   motion_log::drain(

@@ -1,12 +1,12 @@
-// A part of the motion log as the host gets it.
+// A part of the motion log in the format that the host receives.
 #pragma once
 #include "common/types.h"
 
 struct [[gnu::packed]] MotionLogChunk {
   enum : u8 { kLast = 1, kLost = 2 };
   static constexpr u32 kWords = 16;
-  static constexpr u32 kTextBits =
-      24;  // of a record's last word; above them is how many arguments stand before it
+  // Bits of a record's last word that contain the text's address; the bits above contain the number of arguments.
+  static constexpr u32 kTextBits = 24;
 
   u8 code = 2;
   u8 flags;

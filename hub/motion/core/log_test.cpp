@@ -25,7 +25,7 @@ Drained drain() {
   return drained;
 }
 
-// The first argument of each record, the newest first. Fillers have none.
+// Returns the first argument of each record, the newest record first. Fillers have no arguments.
 std::vector<u32> numbers(const Drained& drained) {
   std::vector<u32> numbers;
   for (std::span<const u32> left = drained.words; !left.empty();) {
@@ -38,8 +38,8 @@ std::vector<u32> numbers(const Drained& drained) {
   return numbers;
 }
 
-// Records of all sizes, so that the end of the ring falls everywhere.
-TEST(MotionLog, LosesOnlyTheOldestAndSaysSo) {
+// Uses records of different sizes, so that they meet the end of the ring at all offsets.
+TEST(MotionLog, DropsOnlyTheOldestRecordsAndReportsTheLoss) {
   std::mt19937 random{1};
   u32 next = 0;
   for (int round = 0; round < 500; ++round) {

@@ -1,11 +1,11 @@
-// The motion modules of the image: objects that the motion service starts and to which it shows each command of the host.
-// The list is complete, in the order in which they start and see commands. A file that has a module takes its place:
+// The motion modules of the image: objects that the motion service starts, and to which it passes each command of the
+// host. The list is complete, and determines the order of these calls. The file of a module registers it in its place:
 //
 //   constinit SedentaryModule sedentary;
 //   MOTION_MODULE(sedentary_alarm, sedentary);
 //
-// A place that no file takes stays empty, so that an image or a test does with those it needs. Modules never call each
-// other: what they have to say is a topic (topics.h).
+// Places without a module stay empty, so that an image or a test contains only the modules that it needs. Modules never
+// call each other: they exchange results through topics (topics.h).
 #pragma once
 #include "common/places.h"
 #include "hub/motion/core/commands.h"
@@ -15,10 +15,10 @@
 
 class QVRMotionModule {
  public:
-  // Once, on the main run loop: subscribe, find sensors. Handlers belong on the motion run loop unless they only ask a
-  // sensor for something.
+  // Called once on the main run loop, to subscribe to topics and find sensors. Handlers belong on the motion run loop,
+  // unless they only send requests to a sensor.
   virtual void onSystemReady(RunLoop& motion, QVRHMXService& service) = 0;
-  virtual void onCommand(const MotionCommand&) {}  // on the motion run loop
+  virtual void onCommand(const MotionCommand&) {}  // called on the motion run loop
 
  protected:
   ~QVRMotionModule() = default;

@@ -1,4 +1,4 @@
-// What the motion service tells the host, each with its code first. Modules have reports of their own beside these.
+// Reports of the motion service to the host. Each begins with its code. Modules define further reports of their own.
 #pragma once
 #include "hub/motion/maths/vector.h"
 
@@ -28,16 +28,16 @@ struct [[gnu::packed]] ShortReport {
   u8 unused[5]{};
 };
 
-// One of the alarms that the host has armed.
+// Reports that one of the alarms has fired that the host had armed.
 struct [[gnu::packed]] MotionAlarmReport {
   u8 code = 5;
   u8 is_host_awake;
   u8 unused[2]{};
   u32 trigger;
-  u64 held = 0;  // for so many microseconds
+  u64 held = 0;  // how long the alarm's condition has been true, in microseconds
 };
 
-// To stand up, or for having done so.
+// The stand reminder's alarms.
 struct [[gnu::packed]] SedentaryReport {
   u8 code = 20;
   s16 time_to_period_start;
@@ -49,14 +49,14 @@ struct [[gnu::packed]] SedentaryReport {
 struct [[gnu::packed]] ActivityReport {
   u8 code = 3;
   u8 is_valid;
-  u8 mounted, mounted_valid;  // in a vehicle
+  u8 mounted, mounted_valid;  // whether the watch is in a vehicle
   u32 activity;
   u8 unused1 = 0;
   u8 travels_fast, is_moving;
   u8 unused2 = 0;
   u32 number;
   u64 now;
-  u64 classified;  // when
+  u64 classified;  // time of the last classification
   u32 unused3 = 0;
   u8 simulated_state;
   u8 unused4 = 0;
@@ -68,8 +68,8 @@ struct [[gnu::packed]] ActivityReport {
   u64 session_start, session_told;
   u32 session;
   u8 simulated_posture;
-  u8 kind, reason;  // of what the wearer does within the activity
-  u16 light;        // lux
+  u8 kind, reason;  // kind of movement within the activity, and the criterion for it
+  u16 light;        // in lux
 };
 
 struct [[gnu::packed]] StepReport {
@@ -84,7 +84,7 @@ struct [[gnu::packed]] StepReport {
   u8 false_steps, withdrawn_steps;
   u8 unused2 = 0;
   float cadence;
-  u32 since_first_step;  // microseconds
+  u32 since_first_step;  // in microseconds
   s8 climb_direction;
   u16 climb_flags;
   s16 temperature;

@@ -1,33 +1,33 @@
-// What the channels carry: what sensors feel, in the units of the algorithms. Times are microseconds.
+// Entries of the channels: sensor samples in the units that the algorithms use. Times are in microseconds.
 #pragma once
 #include "hub/motion/maths/quaternion.h"
 
 constexpr u64 time_apart(u64 one, u64 other) { return one > other ? one - other : other - one; }
 
 struct AccelerometerEntry {
-  Vector3 acceleration;  // g, along gravity: (0, 0, -1) for a device that lies on its back
+  Vector3 acceleration;  // in g; at rest it points down: (0, 0, -1) for a device that lies on its back
   u64 time;
 };
 
 struct GyroscopeEntry {
-  Vector3 rate;       // degrees a second
-  float temperature;  // of the chip, degrees Celsius
+  Vector3 rate;       // in degrees a second
+  float temperature;  // of the chip, in degrees Celsius
   u64 time;
 };
 
 struct CompassEntry {
-  Vector3 field;  // microtesla
-  float fourth;   // what the chip says besides
+  Vector3 field;  // in microtesla
+  float fourth;   // a fourth value that the chip measures besides the field
   u64 time;
 };
 
 struct PressureEntry {
-  float pressure;     // pascals
-  float temperature;  // degrees Celsius
+  float pressure;     // in pascals
+  float temperature;  // in degrees Celsius
   u64 time;
 };
 
-struct CleanPressureEntry {  // of one of the filters
+struct CleanPressureEntry {  // from one of the pressure filters
   u64 time;
   float pressure;
 };
@@ -37,16 +37,16 @@ struct LightEntry {
   u16 lux;
 };
 
-// At the gyroscope's rate.
+// At the gyroscope's sample rate.
 struct DeviceMotionEntry {
-  QVRQuaternion attitude{0, 0, 0, 0};  // from the device to the reference frame
-  Vector3 rotation_rate;               // radians a second
-  Vector3 user_acceleration;           // g, without gravity
+  QVRQuaternion attitude{0, 0, 0, 0};  // from the device's frame to the reference frame
+  Vector3 rotation_rate;               // in radians a second
+  Vector3 user_acceleration;           // in g, without gravity
   u16 flags;
   u64 time;
 };
 
-// At the accelerometer's rate, also while the gyroscope rests.
+// At the accelerometer's sample rate, even while the gyroscope is off.
 struct SlowDeviceMotionEntry {
   QVRQuaternion attitude{0, 0, 0, 0};
   Vector3 rotation_rate, user_acceleration;
@@ -55,11 +55,11 @@ struct SlowDeviceMotionEntry {
 };
 
 struct VerticalMotionEntry {
-  float altitude;             // metres
+  float altitude;             // in metres
   float speed, acceleration;  // upwards
   float bias;                 // of the accelerometer
-  float pressure;             // pascals, without noise
-  float covariance[16];       // of the first four
+  float pressure;             // filtered, in pascals
+  float covariance[16];       // of altitude, speed, acceleration and bias
   u64 time;
 };
 static_assert(sizeof(DeviceMotionEntry) == 56 && sizeof(SlowDeviceMotionEntry) == 56);

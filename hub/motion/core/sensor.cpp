@@ -21,7 +21,8 @@ IoStatus QVRHMXServiceInterface::registerDataCallback(HMX_report_callback callba
 }
 
 IoStatus QVRHMXServiceInterface::listen(u32 interval, u32 patience) {
-  ignore(set_patience(std::max(interval, patience)));  // first, so that the chip is set only once
+  // Set before the interval, so that the chip is configured only once.
+  ignore(set_patience(std::max(interval, patience)));
   return setProperty(kReportInterval, interval);
 }
 

@@ -1,5 +1,5 @@
-// A sensor as a motion module uses it: found once by what it measures, asked and set by the numbers of its properties.
-// What goes wrong is in the motion log.
+// Access of a motion module to a sensor. The sensor is found by the quantity that it measures, and is controlled
+// through numbered properties. Errors go to the motion log.
 #pragma once
 #include "hub/framework/services/reports.h"
 #include "hub/motion/core/events.h"
@@ -13,13 +13,13 @@ class QVRHMXServiceInterface {
   // The callback runs on the sensor's run loop.
   IoStatus registerDataCallback(HMX_report_callback callback, void* context, u32 page, u32 usage);
 
-  // Samples so often, microseconds. The core sleeps while they wait, for as long as the least patient of a chip's listeners
-  // lets them: who is called sooner than he needs to be wakes it for nothing.
-  IoStatus listen(u32 interval, u32 patience);  // interval 0: none
+  // Requests samples at an interval in microseconds; 0 stops them. The chip collects samples while the core sleeps, for
+  // the shortest patience of all its listeners. A shorter patience than necessary therefore wakes the core in vain.
+  IoStatus listen(u32 interval, u32 patience);
   IoStatus set_patience(u32 patience) { return setProperty(kLatency, patience); }
   void stop() { ignore(setProperty(kReportInterval, 0)); }
   IoStatus setProperty(u32 key, u32 value);
-  u32 getPropertyU32(u32 key) { return get<u32>(key); }  // 0 if there is none
+  u32 getPropertyU32(u32 key) { return get<u32>(key); }  // returns 0 if the sensor does not have the property
   u8 getPropertyU8(u32 key) { return get<u8>(key); }
 
   ServiceRecord* record() const { return service_; }
@@ -32,7 +32,7 @@ class QVRHMXServiceInterface {
   ServiceRecord* service_ = nullptr;
 };
 
-// What is in a sensor's report, if it is one of these.
+// Returns the sample in a sensor's report, or nothing if the report has another type.
 template <typename Sample>
 std::optional<Sample> sample_of(const HMX_report& report, u16 type) {
   if (report.header.type != type) return {};

@@ -16,7 +16,7 @@ constinit QVRHMXService motion(wake_reason_ring);
 
 SERVICE(motion, motion);
 
-// Without both sensors it never gets ready.
+// The service stays in the state "not ready" if one of the two sensors is missing.
 void QVRHMXService::systemReady(RunLoop& main) {
   motion_ = RunLoop::create("qvra", nullptr, 12288, 11);
   if (accelerometer_.registerDataCallback(take_acceleration, this, kSensorPage, kAccelerometerUsage) !=
@@ -41,7 +41,7 @@ void QVRHMXService::systemReady(RunLoop& main) {
   is_ready_ = true;
 }
 
-// Only now everybody listens.
+// The greeting has to wait until now, when all services can receive it.
 void QVRHMXService::announce() {
   HMXService::announce();
   if (is_ready_) sideband_.greet();
@@ -171,7 +171,7 @@ void QVRHMXService::configure(const Configuration& wanted) {
   topics::configuration.post(wanted);
 }
 
-// The baseband says by which inputs it wants to be told how its wearer moves.
+// The baseband selects the inputs through which it wants to receive the wearer's motion.
 IoStatus QVRHMXService::writeData(u32, Bytes data, Client, const WriteReply* reply) {
   constexpr u8 kInputs = 0x40;
   constexpr u16 kAllInputs = 7;
@@ -198,7 +198,7 @@ void QVRHMXService::handleNotification(const Notification& notification) {
   topics::gyroscope_interval.post(hertz ? 1'000'000 / hertz : 0);
 }
 
-// On the accelerometer's run loop.
+// Called on the accelerometer's run loop.
 void QVRHMXService::take_acceleration(void*, const HMX_report& report) {
   const auto sample = sample_of<HMX_motion_sample>(report, kAccelerationSample);
   if (sample && !sample->event) channels::accelerometer.push({axes_of(*sample), report.header.time});
@@ -224,7 +224,8 @@ void QVRHMXService::wake(WakeReason reason) {
 
 void QVRHMXService::requestWake(const WakeReason& reason) {
   constexpr u16 kOther = 34;
-  constexpr u16 kHostReasons[] = {kOther, 5, kOther, kOther, 6, kOther, 5, kOther, kOther, 26};  // by reason
+  // Indexed by WakeReason.
+  constexpr u16 kHostReasons[] = {kOther, 5, kOther, kOther, 6, kOther, 5, kOther, kOther, 26};
   if (host_ != Host::asleep) return;
   const u8 code = static_cast<u8>(reason);
   QVR_LOG("Waking AP.  reason=%d", code);

@@ -1,6 +1,6 @@
-// "qvra": the service through which the host speaks to the motion algorithms. Its commands wait in a queue for the motion
-// run loop, where the service and then every module sees them (modules.h); what modules find out leaves as its reports.
-// It also feeds the accelerometer channel, as long as somebody listens.
+// "qvra": the service through which the host controls the motion algorithms. The host's commands wait in a queue for
+// the motion run loop, which passes them to the service and then to every module (modules.h). The modules' results are
+// sent as reports of this service. The service also feeds the accelerometer channel while it has subscribers.
 #pragma once
 #include "common/bytes.h"
 #include "hub/motion/core/host_reports.h"
@@ -31,13 +31,13 @@ class QVRHMXService final : public HMXService {
  public:
   constexpr explicit QVRHMXService(std::span<WakeReason> wake_reasons) : wake_reasons_(wake_reasons) {}
 
-  // A report is a packed record that begins with its code. From any thread.
+  // Sends a report, which is a packed record that begins with its code. May be called from any thread.
   template <typename Report>
   void publish(const Report& report, u32 flags = kKeepForHost, u64 time = HMX_get_time()) {
     static_assert(alignof(Report) == 1);
     HMX_service_publish_data(record, flags, time, bytes_of(report));
   }
-  void wake(WakeReason reason);  // the host, unless it is awake
+  void wake(WakeReason reason);  // wakes the host unless it is awake
   bool is_host_awake() const { return host_ == Host::awake; }
 
   void systemReady(RunLoop& main) override;

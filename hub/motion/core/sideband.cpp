@@ -46,7 +46,7 @@ void Sideband::greet() {
   setMotionGpio(unknown);
 }
 
-// On the baseband's run loop.
+// Called on the baseband's run loop.
 void Sideband::take_speed(void* self, const HMX_report& report) {
   constexpr u8 kSpeed = 'A';
   Reader reader(report.payload);
@@ -90,7 +90,7 @@ void Sideband::override_inputs(const SidebandOverride& command) {
   }
 }
 
-// Both, whichever the host names.
+// Ends the override of both inputs, whichever of them the host names.
 void Sideband::release(u8 value) {
   constexpr u8 kLastState = 4, kLastSignal = 7;
   overridden_ = 0;
@@ -108,7 +108,7 @@ void Sideband::setMotionGpio(u8 state) {
 
 void Sideband::setSecondSignal(u8 value) {
   if (!((wanted_ | overridden_) & kSecond)) return;
-  constexpr u8 kSignals[] = {129, 1};  // for 6 and 7
+  constexpr u8 kSignals[] = {129, 1};  // for the values 6 and 7
   sendSideband(SidebandPacket::kSecondSignal, value == 6 || value == 7 ? kSignals[value - 6] : 0);
   signal_now_ = value;
 }

@@ -1,5 +1,5 @@
-// Tells the cellular baseband how its wearer moves, by two of its inputs: the motion state and a second signal. Which of
-// them it wants, it says itself; the host can override both. It lives on the motion run loop.
+// Sends the wearer's motion to the cellular baseband through two of its inputs: the motion state and a second signal.
+// The baseband selects the inputs that it uses, and the host can override their values. Runs on the motion run loop.
 #pragma once
 #include "hub/framework/services/reports.h"
 #include "hub/motion/activity/records.h"
@@ -9,7 +9,7 @@
 
 class QVRHMXService;
 
-struct BasebandSpeed {  // what the baseband itself finds out
+struct BasebandSpeed {  // the speed that the baseband itself has measured
   u8 code;
   u32 speed;
 };
@@ -19,8 +19,8 @@ class Sideband {
   constexpr explicit Sideband(QVRHMXService& service) : service_(service) {}
 
   void start(RunLoop& motion);
-  void greet();                // once the baseband can hear it
-  void configure(u16 wanted);  // as the baseband wants it; below 8
+  void greet();                // call it once the baseband can receive the message
+  void configure(u16 wanted);  // takes the baseband's selection of inputs, a bit mask below 8
   void override_inputs(const SidebandOverride& command);
 
   enum State : u8 { still = 0, unknown = 1, on_foot = 2, riding = 3, gentle = 4 };
@@ -41,7 +41,7 @@ class Sideband {
   ServiceRecord* pelmo_ = nullptr;
   Subscription<TimedMotionState> state_{topics::recordGroup};
   Demand device_motion_{channels::device_motion, kAtOnce};
-  u16 wanted_ = 0, overridden_ = 0;  // Wanted
+  u16 wanted_ = 0, overridden_ = 0;  // bits of Wanted
   u8 computed_ = unknown, override_state_ = unknown, state_now_ = unknown;
   u8 override_signal_ = kNoSignal, signal_now_ = kNoSignal;
 };

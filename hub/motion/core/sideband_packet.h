@@ -1,4 +1,4 @@
-// A report of the motion service that is for the cellular baseband alone, which gets it as it is.
+// A report of the motion service for the cellular baseband only, which receives it unchanged.
 #pragma once
 #include "common/types.h"
 
@@ -6,7 +6,7 @@ struct [[gnu::packed]] SidebandPacket {
   enum Code : char { kMotionState = 'A', kHello = 'B', kSecondSignal = 'C' };
 
   u8 unused = 0;
-  u8 size;  // one that has no value ends before it
+  u8 size;  // a packet without a value ends before `value`
   u64 time;
   Code code;
   u8 value;

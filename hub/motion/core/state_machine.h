@@ -1,5 +1,6 @@
-// Decisions as tables: from a state, an event leads to the next state, if the row's guard agrees; the first row that fits
-// counts. What the event carries is given to guard and action, and so is the owner, whose members they are:
+// A state machine in the form of a table. Each row leads from a state to the next one when an event occurs and the
+// row's guard returns true; the first matching row is used. Guards and actions are members of the owner, and receive
+// the event's argument:
 //
 //   constexpr QVRStateMachine<Alarm, Sample>::Transition kRows[] = {
 //       {kQuiet, kMoved, kAlert, &Alarm::is_strong, &Alarm::call},
@@ -12,7 +13,7 @@
 #include "common/types.h"
 
 namespace motion_trace {
-constexpr u8 kOff = 8;  // a number from here on: the transitions are not traced
+constexpr u8 kOff = 8;  // machines with this number or a higher one are not traced
 void transition(u8 number, u32 event, u8 from, u8 to);
 }  // namespace motion_trace
 
@@ -23,14 +24,14 @@ class QVRStateMachine {
   using Action = void (Owner::*)(const Argument&);
   struct Transition {
     u8 from, event, to;
-    Guard guard = nullptr;    // always
-    Action action = nullptr;  // nothing else happens
+    Guard guard = nullptr;    // null: always true
+    Action action = nullptr;  // null: no action
   };
 
   constexpr explicit QVRStateMachine(std::span<const Transition> table, u8 trace = motion_trace::kOff)
       : table_(table), trace_(trace) {}
 
-  // The action sees the new state. Neither of both may have another event handled.
+  // When the action runs, the state has already changed. Guards and actions must not call handleEvent().
   void handleEvent(Owner& owner, u32 event, const Argument& argument = {}) {
     for (const Transition& row : table_) {
       if (row.from != state_ || row.event != event || (row.guard && !(owner.*row.guard)(argument))) continue;

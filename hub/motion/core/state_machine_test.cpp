@@ -30,7 +30,7 @@ struct Door {
   int state_of_last_ring = -1;
 };
 
-TEST(StateMachine, TakesTheFirstRowThatFits) {
+TEST(StateMachine, UsesTheFirstMatchingRow) {
   const struct {
     u32 event;
     int force, state, ring;

@@ -2,7 +2,8 @@
 
 #include "hub/motion/impact/protocol.h"
 
-// The rings are apart from their channels, which begin with something and would have them stored in the image.
+// The rings are separate objects, because a channel has nonzero initial values: the image would have to contain the
+// ring, too.
 #define CHANNEL(name, Entry, size)     \
   namespace {                          \
   constinit Entry name##_ring[size]{}; \

@@ -1,29 +1,29 @@
-// All that motion modules tell each other. The records of topics are the producers' own: who listens includes their header
-// too. The structures of commands stand in commands.h.
+// All topics and channels through which motion modules exchange data. The producer's folder defines the record of a
+// topic, and subscribers include that header, too. The structures of commands are in commands.h.
 #pragma once
 #include "hub/motion/core/events.h"
 #include "hub/motion/core/samples.h"
 
-struct ActivityResult;  // activity/records.h
+struct ActivityResult;  // in activity/records.h
 struct TimedMotionState;
 struct StepRecord;
-struct GyroBiasRecord;       // attitude/gyro_bias_record.h
-struct CourseOverGround;     // attitude/attitude_filter.h
-struct CompassCalibration;   // compass/calibration_record.h
-struct ElevationRecord;      // elevation/elevation_record.h
-struct TesselTriggerResult;  // impact/protocol.h
+struct GyroBiasRecord;       // in attitude/gyro_bias_record.h
+struct CourseOverGround;     // in attitude/attitude_filter.h
+struct CompassCalibration;   // in compass/calibration_record.h
+struct ElevationRecord;      // in elevation/elevation_record.h
+struct TesselTriggerResult;  // in impact/protocol.h
 struct TesselAxisRecord;
-struct WristOrientation;  // gesture/protocol.h
-struct ChargeStatus;      // host_settings.h
+struct WristOrientation;  // in gesture/protocol.h
+struct ChargeStatus;      // in host_settings.h
 struct ChargePath;
-struct BasebandSpeed;  // sideband.h
-struct Configuration;  // commands.h
+struct BasebandSpeed;  // in sideband.h
+struct Configuration;  // in commands.h
 struct ActivitySession;
 struct PressureBiasFit;
 struct OnBodyDetection;
 struct VisualLocalization;
 
-namespace channels {  // of samples; beside each how many a second, and how many are kept
+namespace channels {  // of samples; the comments give the samples a second and the size of the ring
 extern QVREventChannel<AccelerometerEntry> accelerometer;            // 100, 128
 extern QVREventChannel<AccelerometerEntry> fast_accelerometer;       // 800, 864
 extern QVREventChannel<GyroscopeEntry> gyroscope;                    // 50, 128: filtered
@@ -41,27 +41,28 @@ extern QVREventChannel<TesselAxisRecord> impact_axes;                // 20, 22
 }  // namespace channels
 
 namespace topics {
-// What the wearer does: of the activity classification, with each batch of samples or as they say.
-extern Topic<TimedMotionState> recordGroup;  // each batch
-extern Topic<ActivityResult> stateGroup;     // when it has changed
+// The wearer's activity, from the activity classification.
+extern Topic<TimedMotionState> recordGroup;  // with each batch of samples
+extern Topic<ActivityResult> stateGroup;     // after each change
 extern Topic<TimedMotionState> epochGroup;   // before each classification
-extern Topic<Vector3> varianceGroup;         // of the acceleration, after each classification
-extern Topic<StepRecord> stepGroup;          // each 2.56 seconds
-extern Topic<u8> tickGroup;                  // whether the wearer is quiet, each batch
-extern Topic<ActivityResult> activity;  // the same for those who must not keep the classification running:
-extern Topic<StepRecord> steps;         // it runs for these two anyway
+extern Topic<Vector3> varianceGroup;         // variance of the acceleration, after each classification
+extern Topic<StepRecord> stepGroup;          // every 2.56 seconds
+extern Topic<u8> tickGroup;                  // whether the wearer is quiet, with each batch
+// The same results for subscribers that must not keep the classification running:
+extern Topic<ActivityResult> activity;
+extern Topic<StepRecord> steps;  // a subscription to these two does not count as demand
 
 extern Topic<GyroBiasRecord> gyro_bias;
 extern Topic<CompassCalibration> compass_calibration;
-extern Topic<u64> magnetic_disturbance;  // its time
+extern Topic<u64> magnetic_disturbance;  // time of the disturbance
 extern Topic<ElevationRecord> elevation;
-extern Topic<WristOrientation> wrist;  // how the watch is worn, as the gesture service was told
-extern Topic<u64> fall_state;          // two words that the host is told
+extern Topic<WristOrientation> wrist;  // how the watch is worn, as the gesture service was configured
+extern Topic<u64> fall_state;          // two words of state that are sent to the host
 extern Topic<CourseOverGround> course;
-extern Topic<Vector3> announcement;  // to all services
+extern Topic<Vector3> announcement;  // a message to all services
 extern Topic<TesselTriggerResult> impact;
 
-// What the host and other services have set.
+// Settings of the host and of other services.
 extern Topic<Configuration> configuration;
 extern Topic<ActivitySession> activity_session;
 extern Topic<PressureBiasFit> pressure_bias_fit;
@@ -69,7 +70,8 @@ extern Topic<OnBodyDetection> on_body_detection;
 extern Topic<VisualLocalization> visual_localization;
 extern Topic<ChargeStatus> charge_status;
 extern Topic<ChargePath> charge_path;
-extern Topic<u32> baseband_loads, speaker_plays;  // whether: both disturb the gyroscope
+// Whether the baseband loads its firmware, and whether the speaker plays; both disturb the gyroscope.
+extern Topic<u32> baseband_loads, speaker_plays;
 extern Topic<BasebandSpeed> baseband_speed;
-extern Topic<u32> gyroscope_interval;  // microseconds; 0: it stands still
+extern Topic<u32> gyroscope_interval;  // in microseconds; 0: the gyroscope is off
 }  // namespace topics

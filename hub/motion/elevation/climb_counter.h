@@ -1,4 +1,4 @@
-// How high its wearer has climbed on foot, in all. Small ups and downs don't count, neither do lifts.
+// Measures the total height that the wearer has climbed on foot. Small variations and lifts do not count.
 #pragma once
 #include "hub/motion/elevation/track.h"
 
@@ -6,11 +6,11 @@ class QVRClimbCounter {
  public:
   constexpr explicit QVRClimbCounter(const ElevationTrack& track) : track_(track) {}
 
-  void update(u64 time);  // each 2.56 seconds, after the track
-  void rearm();           // the next moment is a new start
+  void update(u64 time);  // call it every 2.56 seconds, after the track was updated
+  void rearm();           // the next update starts a new measurement
 
-  u32 climbedTotal() const { return climbed_total_; }  // centimetres
-  u32 climbRate() const { return climb_rate_; }        // centimetres a second
+  u32 climbedTotal() const { return climbed_total_; }  // in centimetres
+  u32 climbRate() const { return climb_rate_; }        // in centimetres a second
 
  private:
   struct Moment {
@@ -34,8 +34,8 @@ class QVRClimbCounter {
   u32 climbed_total_ = 0, climb_rate_ = 0;
 
   float filtered_ = 0;
-  Moment previous_, start_, walk_;  // of the last one; where the climb began; the last one with steps
-  float last_climb_ = 0;            // its highest point
+  Moment previous_, start_, walk_;  // the previous update; the start of the climb; the last update with steps
+  float last_climb_ = 0;            // highest point of the last climb
   s32 direction_ = 0, fall_run_ = 0;
   bool walks_ = true, rises_ = false, has_begun_ = false;
   float pending_ = 0;

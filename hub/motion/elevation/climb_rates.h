@@ -1,12 +1,12 @@
-// How fast the device has gone up or down within the last seconds.
+// Measures how fast the device went up or down during the last seconds.
 #pragma once
 #include "hub/motion/maths/order.h"
 
 class ClimbRates {
  public:
-  void add(float altitude);  // some three times a second; metres
+  void add(float altitude);  // in metres; call it about three times a second
   void clear() { *this = {}; }
-  float largest() const { return rates_.count() ? rates_.maxFrom(0) : 0; }  // metres a second
+  float largest() const { return rates_.count() ? rates_.maxFrom(0) : 0; }  // in metres a second
 
  private:
   static constexpr u32 kAltitudes = 6, kSlopes = kAltitudes * (kAltitudes - 1) / 2;

@@ -1,4 +1,4 @@
-// The elevation as a motion module. It rests without listeners, and while its wearer does.
+// Runs the elevation algorithms as a motion module. They pause without subscribers and while the wearer rests.
 #include "hub/motion/activity/aggregate.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/core/reports.h"
@@ -143,7 +143,7 @@ void ElevationModule::report_climbs() {
     service_->publish(ClimbReport{.now = now, .climbed = climbed});
     wants_wake_ = true;
   }
-  wants_wake_ &= !service_->is_host_awake();  // who is awake has read of it
+  wants_wake_ &= !service_->is_host_awake();  // a host that is awake has already received the report
   if (!wants_wake_ || now - last_wake_ < kBetweenWakes) return;
   service_->wake(WakeReason::climb);
   last_wake_ = now;

@@ -1,14 +1,14 @@
-// What the wearer has climbed.
+// The floors and the height that the wearer has climbed.
 #pragma once
 #include "common/types.h"
 
 struct ElevationRecord {
   u32 floors_up, floors_down;
-  u32 ascended, descended;    // centimetres
-  float pressure_range = -1;  // the largest since the last record, pascals; -1: none
-  s8 direction;               // 1 up, -1 down
+  u32 ascended, descended;    // in centimetres
+  float pressure_range = -1;  // largest range since the last record, in pascals; -1: unknown
+  s8 direction;               // 1: up, -1: down
   u16 flags;
-  s16 temperature = 0x7FFF;  // tenths of a degree; this one: unknown
-  float pressure;            // the mean since the last record, pascals
+  s16 temperature = 0x7FFF;  // in tenths of a degree Celsius; 0x7FFF: unknown
+  float pressure;            // mean since the last record, in pascals
 };
 static_assert(sizeof(ElevationRecord) == 32);

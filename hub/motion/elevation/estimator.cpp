@@ -67,7 +67,7 @@ void QVRElevationEstimator::add_height(float altitude) {
 }
 
 bool QVRElevationEstimator::is_disturbed() {
-  constexpr float kMostRange = 275;  // pascals within a second
+  constexpr float kMostRange = 275;  // in pascals within a second
   constexpr u8 kEnough = 2;
   if (!checks_noise)
     noise_count_ = 0;

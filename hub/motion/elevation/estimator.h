@@ -1,4 +1,4 @@
-// What the wearer has climbed, by the pressure of the air and the steps taken meanwhile.
+// Estimates what the wearer has climbed, from the air pressure and the steps.
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/elevation/climb_counter.h"
@@ -11,17 +11,17 @@ class QVRElevationEstimator {
  public:
   constexpr QVRElevationEstimator() = default;
 
-  bool add(const PressureEntry& sample);  // whether there is a new smooth pressure
-  // Once for each step record. How the arm moves is not always known.
+  bool add(const PressureEntry& sample);  // returns whether there is a new smoothed pressure
+  // Call it once for each step record. `movement` is null if the movement of the arm is unknown.
   ElevationRecord update(const StepRecord& steps, const QVRBarometerWetDetector::Movement* movement);
-  void restart(ElevationFlag reason);  // the sensor was off, or will be
+  void restart(ElevationFlag reason);  // call it when the sensor was off or will be switched off
 
   const SmoothPressure& smooth_pressure() const { return pressure_.newest(); }
-  float pressureRate() const { return pressure_rate_; }  // pascals a second
+  float pressureRate() const { return pressure_rate_; }  // in pascals a second
   float temperature() const { return static_cast<float>(temperature_tenths_) * 0.1f; }
   void forget_temperature() { temperature_tenths_ = kUnknownTemperature; }
 
-  bool checks_noise = false, is_forced_wet = false;  // as the host says
+  bool checks_noise = false, is_forced_wet = false;  // set by the host
 
  private:
   static constexpr s16 kUnknownTemperature = 0x7FFF;
@@ -29,18 +29,18 @@ class QVRElevationEstimator {
   void take_smooth_pressure();
   void notice_water(const StepRecord& steps, const QVRBarometerWetDetector::Movement* movement);
   void add_height(float altitude);
-  bool is_disturbed();  // by wind or water: nothing is counted meanwhile
+  bool is_disturbed();  // whether wind or water disturb the pressure; nothing is counted meanwhile
   ElevationRecord make_record();
 
   QVRPressureSmoother pressure_;
   float last_pressure_ = 0, pressure_rate_ = 0, largest_range_ = -1;
   u64 last_output_ = 0;
-  float pressure_sum_ = 0;  // since the last record
+  float pressure_sum_ = 0;  // sum since the last record
   u32 pressure_count_ = 0;
   s16 temperature_tenths_ = kUnknownTemperature;
 
   bool has_altitude_ = false;
-  float last_altitude_ = 0, ascended_ = 0, descended_ = 0;  // metres
+  float last_altitude_ = 0, ascended_ = 0, descended_ = 0;  // in metres
   u8 noise_count_ = 0;
   bool was_disturbed_ = false;
 

@@ -11,7 +11,7 @@ namespace {
 constexpr u64 kInterval = 40'000, kWindow = 2'560'000;
 
 struct Elevation : testing::Test {
-  // Metres and steps a second.
+  // Moves the wearer. `rise` is in metres a second, `pace` in steps a second.
   void move(double seconds, double rise, double pace) {
     std::normal_distribution<float> noise(0, 1);
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += kInterval) {
@@ -42,7 +42,7 @@ struct Elevation : testing::Test {
   QVRElevationEstimator estimator;
 };
 
-TEST_F(Elevation, CountsFloorsThatAreClimbedOnFoot) {
+TEST_F(Elevation, CountsFloorsClimbedOnFoot) {
   constexpr double kStairs = 0.3, kOnStairs = 1.6, kFloor = 3.4;
   const struct {
     const char* what;
@@ -69,7 +69,7 @@ TEST_F(Elevation, CountsFloorsThatAreClimbedOnFoot) {
   }
 }
 
-TEST_F(Elevation, CountsTheWholeClimb) {
+TEST_F(Elevation, MeasuresTheTotalClimb) {
   move(60, 0, 1.8);
   for (int i = 0; i < 5; ++i) {
     move(20, 0.3, 1.6);
@@ -78,12 +78,12 @@ TEST_F(Elevation, CountsTheWholeClimb) {
     move(20, 0, 1.8);
   }
   EXPECT_NEAR(estimator.climbs.climbedTotal() / 100.0, 30, 3);
-  move(10, 1, 0);  // by lift
+  move(10, 1, 0);  // in a lift
   move(60, 0, 1.8);
   EXPECT_NEAR(estimator.climbs.climbedTotal() / 100.0, 30, 3);
 }
 
-// As the barometer gives them at rest.
+// At rest, the barometer delivers one sample a second.
 TEST(PressureSmoother, FiltersSlowSamplesFromTheSecondOn) {
   QVRPressureSmoother smoother;
   u64 time = 10 * kSecond;
@@ -98,7 +98,7 @@ TEST(PressureSmoother, FiltersSlowSamplesFromTheSecondOn) {
   }
 }
 
-TEST(StepTrack, KnowsTheStepsOfAnyMoment) {
+TEST(StepTrack, InterpolatesTheStepCount) {
   StepTrack track;
   EXPECT_FALSE(track.stepsAt(kSecond));
   track.add({.totalSteps = 100,

@@ -1,7 +1,7 @@
 #include "hub/motion/elevation/floor_counter.h"
 
 namespace {
-constexpr u64 kWindow = 2'560'000;  // microseconds
+constexpr u64 kWindow = 2'560'000;  // in microseconds
 constexpr float kWindowSeconds = 2.56f;
 }  // namespace
 
@@ -34,7 +34,7 @@ void QVRFloorCounter::update(u64 time) {
   while (times_.count() && process(times_.at(0))) times_.drop_oldest();
 }
 
-// False: the track does not reach that far yet.
+// Returns false if the track does not yet contain the time.
 bool QVRFloorCounter::process(u64 time) {
   const auto now = track_.elevationAt(time), before = track_.elevationAt(time - 2 * kWindow);
   const auto steps = track_.stepsAt(time - 2 * kWindow);
@@ -89,7 +89,8 @@ void QVRFloorCounter::start(u32 steps, float elevation, s8 direction) {
   ++climbs_.begun;
 }
 
-// The metres that count: stairs have enough steps for each, and nobody stands on them for long.
+// Returns the climbed metres if the climb counts, otherwise 0. Stairs need a minimum of steps for each metre and a
+// minimum speed.
 float QVRFloorCounter::evaluate(u32 steps, float elevation) {
   constexpr float kLeastClimb = 2, kLeastRate = 0.12f;
   constexpr u16 kPreventing = kQuickStart | kLowClimb | kIsWet | kDoubtedSteps | kOtherActivity;

@@ -1,12 +1,12 @@
-// Counts floors: climbs on foot, as steep as stairs. Climbs that were a bit too short or long are made up by the next
-// ones.
+// Counts floors: climbs on foot that are as steep as stairs. Differences between a climb and whole floors are carried
+// over to the next climbs.
 #pragma once
 #include <utility>
 
 #include "hub/motion/elevation/climb_rates.h"
 #include "hub/motion/elevation/track.h"
 
-enum ElevationFlag : u16 {  // why something was not counted, or may not be trusted
+enum ElevationFlag : u16 {  // why a climb was not counted or is uncertain
   kTrackRestarted = 0x0002,
   kSwitchedWithListeners = 0x0004,
   kSwitchedAlone = 0x0008,
@@ -23,14 +23,14 @@ class QVRFloorCounter {
  public:
   constexpr explicit QVRFloorCounter(const ElevationTrack& track) : track_(track) {}
 
-  // Each 2.56 seconds, after the track has the time's step record. What has begun and ended since the last call is for
-  // alarms.
+  // Call it every 2.56 seconds, after the track has received the step record of `time`. The numbers of climbs that have
+  // begun and ended since the last call are for alarms.
   void update(u64 time);
   struct Climbs {
     u32 begun = 0, ended = 0;
   };
   Climbs take_climbs() { return std::exchange(climbs_, {}); }
-  void restart();  // what was climbed so far counts
+  void restart();  // counts the current climb up to now, and starts again
 
   void set_workout(u8 kind, u32 details);
   void doubt_steps(bool on);
@@ -40,14 +40,14 @@ class QVRFloorCounter {
   u32 floors_down() const { return down_.floors + whole(down_.best); }
   s8 climbDirection() const { return direction_; }
 
-  ClimbRates rates;  // the pressure's
-  u16 flags = 0;     // since they were last cleared
+  ClimbRates rates;  // rates of the altitude from the air pressure
+  u16 flags = 0;     // collected since they were last cleared
 
  private:
   struct Way {
     u32 floors = 0;
-    float best = 0;     // metres: of the climb that is going on
-    float partial = 0;  // what is left over of earlier ones, or was lent by them
+    float best = 0;     // metres that count in the current climb
+    float partial = 0;  // metres carried over from earlier climbs; negative if a floor was counted in advance
   };
   static constexpr float kFloor = 3.4f, kQuickRate = 1.2f;
   static u32 whole(float metres) { return static_cast<u32>(metres / kFloor); }
@@ -63,7 +63,7 @@ class QVRFloorCounter {
   void forget_partials() { up_.partial = down_.partial = 0; }
 
   const ElevationTrack& track_;
-  QVRRingBuffer<u64, 5> times_;  // not yet processed
+  QVRRingBuffer<u64, 5> times_;  // times that still have to be processed
   Way up_, down_;
   s8 direction_ = 0;
   bool was_quick_ = false;

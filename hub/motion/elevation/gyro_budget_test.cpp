@@ -19,7 +19,7 @@ struct Budget : testing::Test {
   GyroBudget::Run run{};
 };
 
-TEST_F(Budget, RunsForShortWalks) {
+TEST_F(Budget, RunsTheGyroscopeDuringShortWalks) {
   live(10 * kEpoch, false);
   live(2 * kEpoch, true);
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
@@ -31,18 +31,18 @@ TEST_F(Budget, RunsForShortWalks) {
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
   EXPECT_NEAR(run.duration, 42 * 2.56, 3);
   EXPECT_EQ(run.number, 1u);
-  live(20 * kEpoch, true, true);  // somebody else has it on
+  live(20 * kEpoch, true, true);  // another client already uses the gyroscope
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
 }
 
-TEST_F(Budget, CoastsThroughLongWalks) {
+TEST_F(Budget, SwitchesTheGyroscopeOffDuringLongWalks) {
   live(kHour, true);
   EXPECT_EQ(budget.state(), GyroBudget::kCoasting);
   live(23 * kEpoch, false);
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
 }
 
-TEST_F(Budget, LastsForTwoHoursADay) {
+TEST_F(Budget, IsLimitedToTwoHoursADay) {
   const auto stroll = [this](u64 duration) {
     for (const u64 end = now + duration; now < end;) {
       live(10 * kEpoch, true);

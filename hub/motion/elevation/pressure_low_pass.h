@@ -1,4 +1,4 @@
-// The pressure with less noise and a short, known delay: nearly five values a second, while samples come quickly.
+// Filters the pressure with a short, constant delay. Delivers nearly five values a second while samples arrive quickly.
 #pragma once
 #include <optional>
 

@@ -4,11 +4,11 @@
 
 #include <vector>
 
-// As the barometer gives them to whoever walks, and as it gives them at rest.
-TEST(PressureLowPass, FollowsQuickSamples) {
+// The barometer's intervals while the wearer walks, and at rest.
+TEST(PressureLowPass, DeliversValuesOnlyForFastSamples) {
   const struct {
     u64 interval;
-    u32 least, most;  // values in ten seconds
+    u32 least, most;  // number of values in ten seconds
   } cases[] = {{33'333, 40, 50}, {41'660, 40, 50}, {1'000'000, 0, 0}};
   for (const auto& [interval, least, most] : cases) {
     PressureLowPass filter;

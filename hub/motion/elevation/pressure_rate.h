@@ -1,12 +1,12 @@
-// How often the pressure is measured: less often while its wearer rests.
+// Chooses how often the pressure is measured: less often while the wearer rests.
 #pragma once
 #include "hub/motion/activity/records.h"
 
 class PressureRate {
  public:
-  enum Interval : u32 { kOff = 0, kFast = 40'000, kSlow = 1'000'000 };  // microseconds
+  enum Interval : u32 { kOff = 0, kFast = 40'000, kSlow = 1'000'000 };  // in microseconds
 
-  void set_fixed(bool on) { is_fixed_ = on; }  // for chips that gain nothing
+  void set_fixed(bool on) { is_fixed_ = on; }  // for chips that save no power at a lower rate
   void set_always_on(bool on) { is_always_on_ = on; }
   void set_wanted(bool on);
   void update(const MotionStateRecord& state);
@@ -17,6 +17,6 @@ class PressureRate {
   void choose(Interval interval, u64 time);
 
   Interval interval_ = kOff;
-  u64 since_ = 0;  // what would change it holds; 0: not yet known
+  u64 since_ = 0;  // when the condition for a change became true; 0: it is not true
   bool is_fixed_ = false, is_always_on_ = false;
 };

@@ -1,7 +1,7 @@
 #include "hub/motion/elevation/pressure_smoother.h"
 
 namespace {
-constexpr float kSpacing = 1.0f / 3;  // seconds between values
+constexpr float kSpacing = 1.0f / 3;  // seconds between two values
 constexpr float kTimeConstant = 1.5915495f;
 
 float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6f; }

@@ -1,13 +1,13 @@
-// The pressure without noise, some three times a second. From 25 samples a second on it is the mean of the last
-// seconds; of fewer ones it is low-pass filtered. Each follows when the other's samples no longer come.
+// Smooths the pressure and delivers about three values a second. At 25 samples a second and more, a value is the mean
+// of the last seconds; slower samples are low-pass filtered. The method changes with the sample rate.
 #pragma once
 #include "hub/motion/maths/low_pass.h"
 #include "hub/motion/maths/order.h"
 
 struct SmoothPressure {
-  float pressure = -1;  // pascals; -1: there was none yet
-  float range = 0;      // of the last second; -1: unknown
-  u64 time = 0;         // microseconds
+  float pressure = -1;  // in pascals; -1: no value yet
+  float range = 0;      // range within the last second; -1: unknown
+  u64 time = 0;         // in microseconds
 };
 
 class QVRPressureSmoother {
@@ -15,16 +15,16 @@ class QVRPressureSmoother {
   static constexpr u32 kWindow = 164;
 
   void reset() { *this = {}; }
-  bool add(float pressure, u64 time);  // whether there is a new value
+  bool add(float pressure, u64 time);  // returns whether there is a new value
 
   const SmoothPressure& newest() const { return newest_; }
-  // As they came.
+  // The unfiltered samples.
   const QVRRingBuffer<float, kWindow>& window() const { return window_; }
   const QVRRingBuffer<u64, 3>& intervals() const { return intervals_; }
   u64 last_sample_time() const { return last_sample_; }
 
  private:
-  struct Parameters {  // they follow from the sample rate
+  struct Parameters {  // derived from the sample rate
     u32 taps, step;
     u64 delay;
     bool takes_medians;
@@ -41,8 +41,8 @@ class QVRPressureSmoother {
   QVRRingBuffer<u64, 3> intervals_;
   State fast_ = State::idle;
   Parameters parameters_{};
-  u32 since_output_ = 0;  // samples
-  bool filters_ = false;  // the slow way
+  u32 since_output_ = 0;  // in samples
+  bool filters_ = false;  // whether the samples are low-pass filtered because they are slow
   QVRLowPassFilter3 filter_;
   u64 first_sample_ = 0, last_sample_ = 0, last_output_ = 0;
   SmoothPressure newest_;

@@ -1,4 +1,4 @@
-// What the host says of heights, and what it learns, each with its code first. Times are microseconds.
+// Messages about altitudes between the host and this image. Each begins with its code. Times are in microseconds.
 #pragma once
 #include "common/types.h"
 
@@ -17,7 +17,7 @@ struct [[gnu::packed]] TrackSkier {
 struct [[gnu::packed]] ClimbReport {
   u8 code = 23;
   u64 now, same = now;
-  u32 climbed;  // centimetres
+  u32 climbed;  // in centimetres
 };
 
 struct [[gnu::packed]] HeightReport {
@@ -25,7 +25,7 @@ struct [[gnu::packed]] HeightReport {
   float pressure;
   u64 time;
   float temperature;
-  float filtered_pressure, altitude;  // of the vertical filter
+  float filtered_pressure, altitude;  // from the vertical filter
   u64 filter_time;
   u64 now;
 };
@@ -40,7 +40,7 @@ struct [[gnu::packed]] SegmentReport {
 struct [[gnu::packed]] GyroRunReport {
   u8 code = '7';
   u64 end, now;
-  float total, duration;  // seconds
+  float total, duration;  // in seconds
   u8 has_exceeded_limit;
   u32 number;
 };

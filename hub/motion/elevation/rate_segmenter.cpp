@@ -92,7 +92,8 @@ void QVRVerticalRateSegmenter::close_window(u64 time) {
   window_start_ = time;
 }
 
-// Of the five seconds before the last five. The result belongs to the window in their middle.
+// Computes the probability that the wearer was on stairs from ten to five seconds ago, and stores it in the window in
+// the middle of that time.
 void QVRVerticalRateSegmenter::judge_last_climb() {
   if (!windows_.count()) return;
   const u64 newest = samples_.newest().time;
@@ -143,7 +144,8 @@ float QVRVerticalRateSegmenter::climb_probability(u64 from, u64 to) const {
   return climb.rise != 0 && climb.acceleration > 0 && climb.speed > 0 ? stair_probability(climb) : 0;
 }
 
-// Boundaries near the ends of the minute are not yet sure, unless nothing will follow.
+// Splits the last minute into segments. Boundaries near its ends are uncertain and are left to a later call, unless
+// `is_last`.
 void QVRVerticalRateSegmenter::segment(bool is_last) {
   constexpr u32 kNearlyAll = 295, kFirstSure = 100, kSureEnd = 200, kMostKept = 12;
   const u32 n = windows_.count();
@@ -187,7 +189,7 @@ u32 QVRVerticalRateSegmenter::index_of(u64 time) const {
 
 void QVRVerticalRateSegmenter::describe(VerticalSegment& segment) {
   constexpr u32 kTenSeconds = 50;
-  constexpr float kMove = 1, kBigMove = 2;  // metres
+  constexpr float kMove = 1, kBigMove = 2;  // in metres
   const u32 start = index_of(segment.start), end = index_of(segment.end);
   const auto altitude = [this](u32 i) { return windows_.at(i).altitude; };
   const float at_first =
@@ -209,10 +211,12 @@ void QVRVerticalRateSegmenter::describe(VerticalSegment& segment) {
   report_(context_, segment);
 }
 
-// The line whose slope is the median of the medians of all slopes: outliers don't move it.
+// Fits a line to the altitudes. Its slope is the median of the medians of all slopes, so that outliers have no
+// influence.
 void QVRVerticalRateSegmenter::fit_line(VerticalSegment& segment, Range range) {
   using Values = QVRRingBuffer<float, 200>;
-  static constinit Values slopes, medians;  // too much for a stack; only the motion run loop comes here
+  // Static, because they are too large for the stack; only the motion run loop uses them.
+  static constinit Values slopes, medians;
   const auto time = [&](u32 i) { return seconds_between(segment.start, windows_.at(i).time); };
   const auto altitude = [this](u32 i) { return windows_.at(i).altitude; };
   medians.clear();

@@ -1,5 +1,6 @@
-// Finds stretches in which the device rises or falls at a steady speed, and how likely each was a walk on stairs. It
-// works on the vertical filter's estimates while they come quickly; when they don't, it tells what it has and waits.
+// Finds segments in which the device rises or falls at a steady speed, and the probability that the wearer was on
+// stairs. It processes the vertical filter's estimates while they arrive quickly. When they become slow, it reports the
+// current segments and pauses.
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/elevation/elevation_record.h"
@@ -7,10 +8,10 @@
 #include "hub/motion/elevation/track.h"
 
 struct VerticalSegment {
-  u64 start, end;   // microseconds
-  float slope = 0;  // m/s
+  u64 start, end;   // in microseconds
+  float slope = 0;  // in m/s
   float probability = -1;
-  float altitudeChange = 0, residual = 0;  // metres
+  float altitudeChange = 0, residual = 0;  // in metres
   bool bigMove = false;
 
   bool qualifies() const;
@@ -34,9 +35,9 @@ class QVRVerticalRateSegmenter {
     u64 time = 0;
     u16 flags = 0;
   };
-  struct Window {  // 200 milliseconds; means
+  struct Window {  // mean values of 200 milliseconds
     u64 time = 0;
-    float probability = -1;  // not known
+    float probability = -1;  // -1: unknown
     float altitude = 0, speed = 0;
   };
   struct Sums {
@@ -45,7 +46,7 @@ class QVRVerticalRateSegmenter {
     u32 count = 0;
   };
   struct Range {
-    u32 first, last;  // both included
+    u32 first, last;  // both inclusive
   };
 
   void start_gathering(u64 time);
@@ -65,16 +66,16 @@ class QVRVerticalRateSegmenter {
   const Report report_;
   void* const context_;
 
-  QVRRingBuffer<Sample, 308> samples_;  // ten seconds: not each that comes
-  u64 last_sample_ = 0;                 // 0: there was none
+  QVRRingBuffer<Sample, 308> samples_;  // ten seconds; samples in quick succession are skipped
+  u64 last_sample_ = 0;                 // 0: no sample yet
   QVRRingBuffer<Epoch, 4> epochs_;
-  QVRRingBuffer<Window, SpeedPartition::kMostSpeeds> windows_;  // a minute
+  QVRRingBuffer<Window, SpeedPartition::kMostSpeeds> windows_;  // one minute
   StepTrack steps_;
   u16 elevation_flags_ = 0;
 
   Sums sums_;
   bool is_quick_ = false;
-  bool is_fresh_ = true;  // the first segment begins with the oldest window
+  bool is_fresh_ = true;  // the first segment starts with the oldest window
   u64 window_start_ = 0, last_flush_ = 0, last_segment_end_ = 0;
   SpeedPartition partition_;
   std::array<float, SpeedPartition::kMostSpeeds> speeds_{};

@@ -7,7 +7,7 @@
 
 namespace {
 struct Segments : testing::Test {
-  // As often as the image's device motion comes.
+  // The default interval is that of the image's device motion.
   void move(double seconds, float speed, double pace, u64 interval = 10'000) {
     std::normal_distribution<float> noise(0, 0.15f);
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += interval) {
@@ -41,7 +41,7 @@ struct Segments : testing::Test {
                                      this};
 };
 
-TEST_F(Segments, TellAClimbOnStairs) {
+TEST_F(Segments, DetectAClimbOnStairs) {
   move(70, 0, 1.8);
   const u64 start = time;
   move(20, 0.3f, 1.8);
@@ -55,7 +55,7 @@ TEST_F(Segments, TellAClimbOnStairs) {
   EXPECT_TRUE(found[0].qualifies());
 }
 
-TEST_F(Segments, ALiftIsNone) {
+TEST_F(Segments, RejectLifts) {
   move(70, 0, 0);
   move(10, 1.5f, 0);
   move(70, 0, 0);
@@ -63,7 +63,7 @@ TEST_F(Segments, ALiftIsNone) {
   for (const VerticalSegment& segment : found) EXPECT_FALSE(segment.qualifies());
 }
 
-TEST_F(Segments, WhatIsKnownIsToldWhenSamplesBecomeRare) {
+TEST_F(Segments, AreReportedWhenSamplesBecomeSlow) {
   move(10, 0, 1.8);
   move(10, 0.3f, 1.8);
   move(2, 0.3f, 1.8, 1'000'000);

@@ -1,4 +1,5 @@
-// Tells the host of each stretch in which its wearer went up or down. The vertical filter runs for others.
+// Reports to the host each segment in which the wearer went up or down. Does not by itself keep the vertical filter
+// running.
 #include "hub/motion/core/modules.h"
 #include "hub/motion/elevation/protocol.h"
 #include "hub/motion/elevation/rate_segmenter.h"

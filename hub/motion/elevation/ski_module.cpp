@@ -1,4 +1,4 @@
-// The ski tracker as a motion module: the host has it begin, and is woken by what it finds.
+// Runs the ski tracker as a motion module: the host starts it, and its findings wake the host.
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/core/reports.h"
@@ -22,7 +22,7 @@ class SkiModule final : public QVRMotionModule {
 
  private:
   void listen(bool on) {
-    elevation_.setEnabled(on);  // which keeps it being computed
+    elevation_.setEnabled(on);  // this also requests the elevation to be computed
     steps_.setEnabled(on);
   }
   void update(const StepRecord&) {

@@ -6,7 +6,7 @@ namespace {
 using Tracker = QVRSkiElevationRateTracker;
 
 struct Skier : testing::Test {
-  // The first finding within that time; centimetres a second.
+  // Moves at `rate` centimetres a second. Returns the first finding within the given time.
   Tracker::Finding ride(u32 seconds, s32 rate) {
     for (const u64 end = now + seconds * u64{1'000'000}; now < end; now += 2'560'000) {
       const s32 change = rate * 256 / 100;
@@ -20,7 +20,7 @@ struct Skier : testing::Test {
   Tracker tracker;
 };
 
-TEST_F(Skier, TellsTheEndOfALiftAndTheDescent) {
+TEST_F(Skier, DetectsTheEndOfALiftAndADescent) {
   tracker.command(Tracker::kAscent);
   EXPECT_EQ(ride(120, 100), Tracker::kNothing);
   EXPECT_EQ(ride(60, 0), Tracker::kAscentOver);
@@ -28,7 +28,7 @@ TEST_F(Skier, TellsTheEndOfALiftAndTheDescent) {
 
   tracker.command(Tracker::kWait);
   EXPECT_EQ(ride(120, 10), Tracker::kNothing);
-  EXPECT_EQ(ride(60, 100), Tracker::kNothing);  // a lift, meanwhile
+  EXPECT_EQ(ride(60, 100), Tracker::kNothing);  // a ride in a lift is not reported in this mode
   EXPECT_EQ(ride(30, -200), Tracker::kDescent);
   EXPECT_FALSE(tracker.is_on());
 }

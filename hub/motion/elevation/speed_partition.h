@@ -1,4 +1,4 @@
-// Cuts a course of speeds into stretches of steady speed: as few as explain it well.
+// Divides a sequence of speeds into segments of constant speed, with a penalty for each segment.
 #pragma once
 #include <array>
 #include <span>
@@ -9,7 +9,7 @@ class SpeedPartition {
  public:
   static constexpr u32 kMostSpeeds = 300, kMostBoundaries = 37;
 
-  // Where stretches end, the latest first.
+  // Returns the last index of each segment, the latest segment first.
   std::span<const u16> find(std::span<const float> speeds);
 
  private:
@@ -17,11 +17,11 @@ class SpeedPartition {
   float choose_penalty(std::span<const float> speeds) const;
   void choose_best(u32 end, float penalty);
 
-  // Of the speeds up to each one: the least cost, and where the last stretch of it begins.
+  // For the speeds up to each index: the lowest cost, and the start of the last segment of that solution.
   std::array<float, kMostSpeeds + 1> best_{};
   std::array<u16, kMostSpeeds + 1> back_{};
-  std::array<float, kMostSpeeds> cost_{};      // of the stretch from each place to the end in question
-  std::array<u16, kMostSpeeds> candidates_{};  // for beginnings
+  std::array<float, kMostSpeeds> cost_{};      // cost of the segment from each index to the current end
+  std::array<u16, kMostSpeeds> candidates_{};  // possible starts of the last segment
   u32 candidate_count_ = 0;
   std::array<u16, kMostBoundaries> boundaries_{};
 };

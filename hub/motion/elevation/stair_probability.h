@@ -1,11 +1,11 @@
-// How likely it is that somebody climbed stairs, by how he moved up or down within five seconds.
+// Computes the probability that the wearer was on stairs, from five seconds of vertical movement.
 #pragma once
 #include "common/types.h"
 
 struct ClimbFeatures {
   u32 steps;
-  float rise;          // metres, not 0
-  float acceleration;  // its standard deviation, m/s2
-  float speed;         // and that of the vertical speed, m/s
+  float rise;          // in metres; must not be 0
+  float acceleration;  // standard deviation in m/s2
+  float speed;         // standard deviation of the vertical speed in m/s
 };
 float stair_probability(const ClimbFeatures& climb);

@@ -45,7 +45,7 @@ void ElevationTrack::add(const StepRecord& record, Height height) {
   if (heights_.is_full()) smooth();
 }
 
-// The highest and the lowest of the last four don't count.
+// Adds the mean of the last four heights without the highest and the lowest one.
 void ElevationTrack::smooth() {
   const auto [e0, t0] = heights_.at(0);
   const auto [e1, t1] = heights_.at(1);

@@ -1,4 +1,4 @@
-// The way up and down of the last seconds, with the steps taken on it.
+// Stores the altitudes and steps of the last seconds.
 #pragma once
 #include <optional>
 
@@ -6,7 +6,7 @@
 #include "hub/motion/maths/ring_buffer.h"
 
 struct Height {
-  float metres = 0;  // since the start, whatever the sea does
+  float metres = 0;  // relative to the start, not to the sea level
   u64 time = 0;
 };
 
@@ -20,7 +20,7 @@ class StepTrack {
   void add(const StepRecord& record) { records_.push(record); }
   void clear() { records_.clear(); }
   u64 time() const { return records_.count() ? records_.newest().time : 0; }
-  std::optional<Then> stepsAt(u64 time) const;  // all that had been taken until then
+  std::optional<Then> stepsAt(u64 time) const;  // the total number of steps up to `time`
 
  private:
   QVRRingBuffer<StepRecord, 7> records_;
@@ -28,13 +28,13 @@ class StepTrack {
 
 class ElevationTrack {
  public:
-  // Both once for each step record. If one of them stands still, the track begins anew.
+  // Call both once for each step record. If either the steps or the heights stop, the track starts again.
   void add(const StepRecord& record, Height height);
   void clear() { *this = {}; }
 
   std::optional<float> elevationAt(u64 time) const;
   std::optional<StepTrack::Then> stepsAt(u64 time) const { return steps_.stepsAt(time); }
-  float highest() const;  // of the last four
+  float highest() const;  // of the last four heights
   float lowest() const;
 
  private:

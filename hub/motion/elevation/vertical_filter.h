@@ -1,4 +1,5 @@
-// How the device moves up and down: the pressure tells the height, slowly, and the accelerometer its changes, at once.
+// Estimates the device's vertical movement. The pressure gives the altitude with a delay, and the accelerometer its
+// changes immediately.
 #pragma once
 #include <optional>
 
@@ -8,14 +9,14 @@
 class VerticalFilter {
  public:
   void take_motion(const SlowDeviceMotionEntry& motion);
-  void take_smooth_pressure(float pressure);  // where it begins
+  void take_smooth_pressure(float pressure);  // sets the initial altitude
   std::optional<VerticalMotionEntry> take_pressure(const PressureEntry& sample);
 
   u64 last_motion() const { return last_motion_; }
 
  private:
   static constexpr u32 kStates = 4;
-  enum : u32 { kAltitude, kSpeed, kAcceleration, kBias };  // upwards; metres and seconds
+  enum : u32 { kAltitude, kSpeed, kAcceleration, kBias };  // upwards, in metres and seconds
 
   void restart();
   void predict(float dt);
@@ -26,8 +27,8 @@ class VerticalFilter {
   QVRUDCovariance<kStates> covariance_{{1, 0.5f, 1, 1e-8f}};
   float pressure_altitude_ = 0;
 
-  float acceleration_sum_ = 0;  // g, since the last pressure
+  float acceleration_sum_ = 0;  // in g, since the last pressure sample
   u32 acceleration_count_ = 0;
   u64 last_pressure_ = 0, last_motion_ = 0, last_accepted_ = 0;
-  bool is_continuous_ = false;  // the device's motion
+  bool is_continuous_ = false;  // whether the samples of the device's motion had no gap
 };

@@ -8,7 +8,7 @@
 
 namespace {
 struct Vertical : testing::Test {
-  // Moves for so many seconds at that acceleration, metres a second squared, and keeps what the filter says at last.
+  // Moves the device with a constant acceleration in metres a second squared, and stores the filter's last result.
   void accelerate(double seconds, double acceleration) {
     std::normal_distribution<float> noise(0, 2);
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += 5000) {
@@ -42,7 +42,7 @@ TEST_F(Vertical, FollowsALift) {
   EXPECT_EQ(newest.covariance[1], newest.covariance[4]);
 }
 
-TEST_F(Vertical, SaysNothingWhileTheMotionIsUnknown) {
+TEST_F(Vertical, DeliversNothingWithoutDeviceMotion) {
   accelerate(1, 0);
   newest.time = 0;
   for (u64 i = 0; i < 100; ++i) EXPECT_FALSE(filter.take_pressure({101'000, 25, time += 5000}));

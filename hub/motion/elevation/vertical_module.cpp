@@ -1,5 +1,5 @@
-// The vertical filter as a motion module. It needs the gyroscope: for those who insist it runs always, for others only
-// as long as its budget allows.
+// Runs the vertical filter as a motion module. The filter needs the gyroscope, which runs continuously only for
+// subscribers that require it, and otherwise within its budget.
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/elevation/gyro_budget.h"

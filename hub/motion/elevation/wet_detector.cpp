@@ -14,7 +14,8 @@ struct Pairing {
   const QVRPressureSmoother& pressure;
   const QVRBarometerWetDetector::Movement& movement;
 
-  // Calls `take` with each pressure, beside the first one, and what was felt at the same time.
+  // Calls `take` for each pressure sample, relative to the first one, with the acceleration at the same time. Returns
+  // false if there are not enough samples of both.
   template <typename Take>
   bool for_each(Take take) const {
     constexpr u64 kLatency = 18'000;
@@ -44,7 +45,7 @@ struct Pairing {
   }
 };
 
-// The sums from which each combination of terms is solved.
+// The sums that are needed to solve the regression for any subset of the terms.
 struct Regression {
   float products[kTerms][kTerms]{}, with_pressure[kTerms]{};
   float count = 0, sum = 0;
@@ -58,7 +59,7 @@ struct Regression {
     sum += y;
   }
 
-  // The weights of all terms; of those that are left out they are 0.
+  // Computes the weights of the terms in `used`; all others become 0.
   template <u32 n>
   bool solve(const std::array<u8, n>& used, Terms& weights) const {
     float normal[n * n], solution[n];
@@ -83,7 +84,8 @@ float predict(const Terms& weights, const Terms& terms) {
 
 bool QVRBarometerWetDetector::vote(const QVRPressureSmoother& pressure, const Movement& movement,
                                    bool& is_wet) const {
-  constexpr float kExplained = 0.73f, kSignificant = 147, kLeastWeight = 12.83f;  // pascals for 1 g
+  // The last one in pascals for 1 g.
+  constexpr float kExplained = 0.73f, kSignificant = 147, kLeastWeight = 12.83f;
   const Pairing pairs{pressure, movement};
   Regression regression;
   if (!pairs.for_each([&](const Terms& terms, float y) { regression.add(terms, y); })) return false;
@@ -95,7 +97,8 @@ bool QVRBarometerWetDetector::vote(const QVRPressureSmoother& pressure, const Mo
       !regression.solve<4>({0, 1, 2, 3}, without_z))
     return false;
   const float mean = regression.sum / n;
-  float total = 0, left = 0, left_without_y = 0, left_without_z = 0;  // squares
+  // Sums of squares: of the pressure, and of what remains unexplained with all terms, without y and without z.
+  float total = 0, left = 0, left_without_y = 0, left_without_z = 0;
   pairs.for_each([&](const Terms& terms, float y) {
     const auto square = [](float x) { return x * x; };
     total += square(y - mean);

@@ -1,5 +1,5 @@
-// Under water the pressure follows the height of the wrist, and that follows from how the arm is held. So the device is
-// wet if the pressure of the last seconds is explained by the accelerometer's y axis.
+// Detects that the watch is under water. The pressure then follows the height of the wrist, and therefore the angle of
+// the arm: the device is wet if the accelerometer's y axis explains the pressure of the last seconds.
 #pragma once
 #include "hub/motion/elevation/pressure_smoother.h"
 #include "hub/motion/maths/sample_window.h"
@@ -7,9 +7,9 @@
 class QVRBarometerWetDetector {
  public:
   struct Movement {
-    const QVRAxisWindows& axes;  // 50 samples a second
-    u32 interval;                // microseconds between them
-    u64 time;                    // of the newest sample of all
+    const QVRAxisWindows& axes;  // at 50 samples a second
+    u32 interval;                // microseconds between two samples
+    u64 time;                    // time of the newest sample
   };
   void update(const QVRPressureSmoother& pressure, const Movement& movement, bool steps_strongly);
   bool is_wet() const { return is_wet_; }
@@ -21,5 +21,5 @@ class QVRBarometerWetDetector {
   QVRRingBuffer<u8, 6> votes_;
   bool is_wet_ = false;
   u64 last_wet_ = 0;
-  u8 since_wet_ = 0;  // evaluations
+  u8 since_wet_ = 0;  // evaluations since the device was last wet
 };

@@ -6,7 +6,8 @@
 
 namespace {
 struct WetDetector : testing::Test {
-  // Whether it says so after that many evaluations, each after three seconds in which the pressure follows the axes.
+  // Lets the pressure follow the axes, with an evaluation after every 2.56 seconds. Returns whether the device counts
+  // as wet.
   bool swim(u32 evaluations, Vector3 pascals_per_g, float noise = 2) {
     std::normal_distribution<float> error(0, noise);
     for (; evaluations; --evaluations) {
@@ -28,10 +29,10 @@ struct WetDetector : testing::Test {
   QVRBarometerWetDetector detector;
 };
 
-TEST_F(WetDetector, KnowsWaterByThePressureThatFollowsTheArm) {
+TEST_F(WetDetector, DetectsPressureThatFollowsTheArm) {
   EXPECT_FALSE(swim(10, {}));
-  EXPECT_FALSE(swim(10, {0, 0, 50}));   // by another axis
-  EXPECT_FALSE(swim(10, {0, -50, 0}));  // the other way round
+  EXPECT_FALSE(swim(10, {0, 0, 50}));   // the pressure follows another axis
+  EXPECT_FALSE(swim(10, {0, -50, 0}));  // the pressure has the opposite sign
   EXPECT_FALSE(swim(10, {0, 50, 0}, 60));
   EXPECT_TRUE(swim(9, {0, 50, 0}));
   EXPECT_TRUE(swim(130, {}));

@@ -4,8 +4,8 @@
 #include "hub/motion/core/log.h"
 
 namespace {
-constexpr float kStrong = 24;  // g
-u16 evaluations = 0;           // of both machines
+constexpr float kStrong = 24;  // in g
+u16 evaluations = 0;           // shared by both machines
 }  // namespace
 
 using Self = FallAlertStateMachine;
@@ -133,7 +133,8 @@ u64 FallAlertStateMachine::rhythm_reasons() const {
   return reasons;
 }
 
-// Ten seconds after the impact: somebody runs on, or the watch lies on a table.
+// Decides ten seconds after the impact. Returns whether the wearer runs on, or the watch lies on a table without its
+// wearer.
 bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
   const EventWindow& events = monitor_.events();
   const u64 impact = impact_.impactTimestamp;
@@ -153,7 +154,7 @@ bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
   const auto is_later = [&](u64 time) { return time >= impact + kSecond; };
   const bool turns = (is_later(events.start) || is_later(events.end)) &&
                      (is_soon(events.start) || is_soon(events.end)) && (events.flags & EventWindow::kRegular);
-  constexpr u8 kStaysOnWrist = 7;  // a simulated fall
+  constexpr u8 kStaysOnWrist = 7;  // a simulated fall whose watch stays on the wrist
   const bool lies_somewhere = impact_.simulatedEvent != kStaysOnWrist && monitor_.lies_somewhere();
   const u64 reasons =
       rhythm_reasons() | (lies_somewhere ? kNoMotionAtAll : kNoReason) | (turns ? kRegularTurns : kNoReason);
@@ -219,7 +220,7 @@ void FallAlertStateMachine::sendFallAlert(const Stillness& now) {
   impact_.alertSent = may_alert;
 }
 
-// Somebody moved, and lies still now: the host should know both.
+// Reports the fall and cancels it at once: the wearer has moved after the impact, but lies still now.
 void FallAlertStateMachine::alert_after_recovery(const Stillness& now) {
   sendFallAlert(now);
   cancelPreviousSOS(now);

@@ -1,5 +1,5 @@
-// Whether a fall becomes an alert. Somebody who walks, gets up or moves on needs no help; who lies still for long enough
-// does, and if that goes on, it is an emergency.
+// Decides whether a fall becomes an alert. Wearers who walk, get up or move on need no help. If the wearer lies still
+// for long enough, an alert is sent, and if that continues, an emergency is reported.
 #pragma once
 #include "hub/motion/core/state_machine.h"
 #include "hub/motion/fall/detector.h"
@@ -8,12 +8,13 @@
 
 class FallAlertStateMachine;
 
-// There is a machine for cyclists and one for all others: who decides between them.
+// Decides between the two machines: one is for cyclists, the other one for all other wearers.
 class FallArbiter {
  public:
-  virtual bool sendFallAlert(const FallAlertStateMachine& machine) = 0;  // true: it may
-  virtual bool cyclingVeto(const FallAlertStateMachine& machine,
-                           u64 time) = 0;  // there was no fall after all
+  // Returns whether the machine may send its alert.
+  virtual bool sendFallAlert(const FallAlertStateMachine& machine) = 0;
+  // Returns whether the wearer still rides, so that there was no fall.
+  virtual bool cyclingVeto(const FallAlertStateMachine& machine, u64 time) = 0;
   virtual void watch_begins(const FallAlertStateMachine& machine) = 0;
 
  protected:
@@ -33,13 +34,13 @@ class FallAlertStateMachine {
     kGettingUp,
     kStillActive,
     kStillnessUpdate,
-    kSuperseded,  // by the other machine
+    kSuperseded,  // the other machine has taken over
   };
 
-  bool processImpact(FallImpactRecord& record);  // true: it was a fall
+  bool processImpact(FallImpactRecord& record);  // returns whether the impact was a fall
   void supersede() { machine_.handleEvent(*this, kSuperseded); }
 
-  // Each sample, whether there is something to watch or not.
+  // Samples. The machine needs all of them, even if no fall is being evaluated.
   void onAccelSample(u64 time, Vector3 acceleration);
   void onMotionSample(Vector3 acceleration, float tilt);
   void onNoMotionValue(u64 time, float turning);
@@ -47,13 +48,13 @@ class FallAlertStateMachine {
   void onEventWindow(const EventWindow& window);
   void onPressureSamples(const PressureHistory& history) { distance_.add(history); }
 
-  // The end of a workout waits for the end of a watch.
+  // If a fall is being evaluated when a workout ends, the machine stops only after the evaluation.
   void start() {
     enabled_ = true;
     stop_scheduled_ = false;
   }
   void schedule_stop();
-  void abandon();  // the watch, if there is one
+  void abandon();  // aborts the evaluation of a fall, if there is one
   bool is_enabled() const { return enabled_; }
   bool is_stopping() const { return stop_scheduled_; }
   bool is_idle() const { return machine_.state() == kIdle; }
@@ -102,7 +103,7 @@ class FallAlertStateMachine {
   FallDistance distance_;
 
   bool enabled_ = true, stop_scheduled_ = false;
-  FallImpactRecord impact_;             // the one that is watched
-  mutable u64 decision_time_ = 0;       // when stillness was first long enough; 0: not yet
-  u32 still_low_ = 0, still_high_ = 0;  // windows
+  FallImpactRecord impact_;             // the impact that is being evaluated
+  mutable u64 decision_time_ = 0;       // when the wearer had first been still for long enough; 0: not yet
+  u32 still_low_ = 0, still_high_ = 0;  // in windows
 };

@@ -3,7 +3,7 @@
 #include "hub/motion/maths/eigen.h"
 #include "hub/motion/maths/order.h"
 
-#pragma GCC diagnostic ignored "-Wframe-larger-than="  // the motion run loop has the stack for it
+#pragma GCC diagnostic ignored "-Wframe-larger-than="  // the motion run loop's stack is large enough
 
 void ArmFeatures::add(const SlowDeviceMotionEntry& entry, const QVRMatrix3& to_reference, float sign) {
   const Vector3 forearm = to_reference.column(0);
@@ -33,7 +33,7 @@ void ArmFeatures::describe(FallImpactRecord& impact, float fast_stop) const {
     describe_spread(impact);
 }
 
-// The axis about which the forearm turned is the one along which it moved least.
+// Finds the axis about which the forearm turned: the axis along which it moved least.
 void ArmFeatures::describe_axis(FallImpactRecord& impact) const {
   constexpr u64 kAround = 300'000;
   constexpr u32 kNewest = 160, kMost = 60;
@@ -88,9 +88,9 @@ float ArmFeatures::sideways(u32 from) const {
   return (*std::max_element(values, values + n / 2) + values[n / 2]) / 2;
 }
 
-// In an eighth of a second, among attitudes that differ by three degrees.
+// Returns the fastest rotation within an eighth of a second, from attitudes that differ by at least three degrees.
 float ArmFeatures::fastest_turn(u32 from) const {
-  constexpr float kDifferent = 0.9986295f;  // cosine
+  constexpr float kDifferent = 0.9986295f;  // cosine of three degrees
   constexpr u64 kWithin = 120'000;
   struct Down {
     Vector3 axis;

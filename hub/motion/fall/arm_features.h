@@ -1,22 +1,24 @@
-// What device motion says about impacts: how the forearm turned around them, and how hard it was pulled down.
+// Derives features of an impact from device motion: how the forearm turned, and how hard it was pulled down.
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/fall/tilt_turns.h"
 
 class ArmFeatures {
  public:
-  // The attitude once more as a matrix, from the device to the reference frame. Sign -1: the x axis points to the elbow.
+  // `to_reference` is the attitude as a matrix, from the device's frame to the reference frame. `sign` is -1 if the x
+  // axis points to the elbow.
   void add(const SlowDeviceMotionEntry& entry, const QVRMatrix3& to_reference, float sign);
-  void describe(FallImpactRecord& impact, float fast_stop) const;  // what can be known by now
+  // Fills in the features that are available by now.
+  void describe(FallImpactRecord& impact, float fast_stop) const;
 
-  float tilt() const { return tilts_.newest().degrees; }  // of the forearm, signed by the wrist
+  float tilt() const { return tilts_.newest().degrees; }  // of the forearm; the sign depends on the wrist
 
   struct Attitude {
     QVRQuaternion attitude;
     u64 time;
 
     Vector3 forearm() const { return quatRotate(attitude, {1, 0, 0}); }  // in the reference frame
-    Vector3 down() const { return quatDownAxis(attitude); }              // as the device sees it
+    Vector3 down() const { return quatDownAxis(attitude); }              // in the device's frame
   };
   const QVRRingBuffer<Attitude, 500>& attitudes() const { return attitudes_; }
 
@@ -29,6 +31,6 @@ class ArmFeatures {
   QVRRingBuffer<Attitude, 500> attitudes_;
   QVRRingBuffer<float, 140> verticals_;
   TiltHistory tilts_;
-  QVRRingBuffer<float, 160> turns_;  // radians
+  QVRRingBuffer<float, 160> turns_;  // in radians
   Vector3 last_forearm_, last_direction_;
 };

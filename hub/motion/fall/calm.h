@@ -1,4 +1,5 @@
-// How much a watch turns back and forth within a second: even a sleeper's heart moves the wrist, a table doesn't.
+// Measures how much a watch rotates back and forth within a second. On a sleeper's wrist, the heartbeat already moves
+// it; on a table, nothing does.
 #pragma once
 #include <optional>
 
@@ -7,7 +8,7 @@
 
 class CalmMeter {
  public:
-  std::optional<float> add(Vector3 rate);  // each second, in radians a second
+  std::optional<float> add(Vector3 rate);  // in radians a second; returns a value every second
 
  private:
   static const QVRIIRCoefficients kLowPass;

@@ -1,4 +1,4 @@
-// What the host says to the fall detection alone. Its settings are a command, too.
+// Commands of the host to the fall detection only. Its settings are also a command.
 #pragma once
 #include "hub/motion/fall/settings.h"
 
@@ -7,11 +7,11 @@ struct [[gnu::packed]] RideAfterImpact {
   u8 code = kCode;
   u8 unused[3]{};
   u32 activity;
-  float distance;  // metres since then
+  float distance;  // distance since the impact, in metres
 };
 
 struct [[gnu::packed]] PauseWorkout {
   static constexpr u8 kCode = 44;
   u8 code = kCode;
-  u8 transition;  // QVRHMXFallAlertStateMachineReferee::Transition
+  u8 transition;  // a QVRHMXFallAlertStateMachineReferee::Transition
 };

@@ -3,7 +3,8 @@
 #include "hub/motion/core/log.h"
 
 namespace {
-// How the arm turned, up or down, tells three kinds of falls apart; how far it did, how likely each is.
+// The direction in which the arm turned distinguishes three kinds of falls. These functions return the odds of each
+// kind, depending on the angles before and after the impact.
 float prior_of_turning_back(float before, float after) {
   if (before >= 120 || after >= 150) return 0.05f;
   if (before < 60) {
@@ -43,7 +44,7 @@ Prior prior_of(const FallImpactRecord& impact) {
   return {kStays, prior_of_staying(before, after)};
 }
 
-// The arm turns, is flung about, and stops on the ground.
+// Returns whether the arm turned, moved violently, and stopped on the ground.
 bool hit_the_ground(const FallImpactRecord& impact) {
   const float fast = impact.fast_stop, stop = impact.stop;
   const float least_tilt = impact.operatingMode == kCyclingMode ? 15 : 20;
@@ -52,7 +53,7 @@ bool hit_the_ground(const FallImpactRecord& impact) {
          (impact.unrest >= 100 || std::fmin(fast, stop) <= -11);
 }
 
-// Who claps, hammers or chops makes one even jolt after the other.
+// Returns false if there were many equal jolts, as from clapping, hammering or chopping.
 bool is_uneven(const FallImpactRecord& impact) {
   return impact.spread <= 171 || impact.rhythm >= 0.15f || impact.evenness >= 0.47f || impact.jolts <= 140;
 }
@@ -85,7 +86,7 @@ bool QVRHMXFallDetector::is_near_fall(const FallImpactRecord& impact, FallKind k
          fall_likelihood(kind, prior, impact, &kWeights[kind]) >= settings_.class_thresholds[kind];
 }
 
-// The handlebar shakes the hands; who falls lets it go.
+// Returns whether the impact was a fall from a bicycle. The handlebar shakes the hands until the rider lets go of it.
 bool QVRHMXFallDetector::comes_from_bicycle(const FallImpactRecord& impact) const {
   const float y = impact.fast[1].peak(), z = impact.fast[2].peak();
   if (y <= settings_.cyclingYPeak || impact.fastest_turn < 25) return false;

@@ -1,4 +1,4 @@
-// Whether an impact was a fall, nearly one, or neither.
+// Classifies an impact as a fall, a near fall, or neither.
 #pragma once
 #include "hub/motion/fall/classifier.h"
 #include "hub/motion/fall/reports.h"
@@ -9,7 +9,7 @@ class QVRHMXFallDetector {
   constexpr QVRHMXFallDetector(const FallSettings& settings, FallReporter& reporter)
       : settings_(settings), reporter_(reporter) {}
 
-  // Fills in what was found. The host is told why it was no fall.
+  // Stores the result in `impact`. If the impact was not a fall, reports the reason to the host.
   void detect(FallImpactRecord& impact);
 
  private:

@@ -6,7 +6,7 @@
 
 namespace {
 struct Detector : testing::Test {
-  // A hard fall that passes every gate.
+  // Returns the record of a hard fall that meets all criteria.
   static FallImpactRecord fall() {
     FallImpactRecord impact;
     for (AxisRange& range : impact.fast) range = {-30, 10};
@@ -32,7 +32,7 @@ struct Detector : testing::Test {
   QVRHMXFallDetector detector{settings, reporter};
 };
 
-TEST_F(Detector, KnowsHowLikelyEachTurnOfTheArmIs) {
+TEST_F(Detector, RatesFallsByTheTurnOfTheArm) {
   struct {
     float before, after, most_before, most_after;
     u8 kind;
@@ -54,7 +54,7 @@ TEST_F(Detector, KnowsHowLikelyEachTurnOfTheArmIs) {
   }
 }
 
-TEST_F(Detector, TellsWhyAnImpactWasNoFall) {
+TEST_F(Detector, ReportsWhyAnImpactWasNoFall) {
   using Impact = FallImpactRecord;
   struct {
     void (*change)(Impact& impact);
@@ -95,7 +95,7 @@ TEST_F(Detector, TellsWhyAnImpactWasNoFall) {
   }
 }
 
-TEST_F(Detector, FindsNearFalls) {
+TEST_F(Detector, DetectsNearFalls) {
   FallImpactRecord impact = fall();
   impact.fast[1] = impact.fast[2] = {-5, 2};
   impact.fast[0] = {-60, 10};
@@ -113,7 +113,7 @@ TEST_F(Detector, FindsNearFalls) {
   EXPECT_EQ(host.all<MotionAlarmReport>().size(), 1u);
 }
 
-TEST_F(Detector, DropsWhatIsTooWeak) {
+TEST_F(Detector, OmitsReportsOfWeakImpacts) {
   FallImpactRecord impact;
   impact.fast[0] = {-15.9f, 0};
   impact.fast[1] = impact.fast[2] = {0, 0};

@@ -17,12 +17,12 @@ constinit const std::array<FallDistance::Machine::Transition, 7> FallDistance::k
 }};
 
 namespace {
-constexpr u32 kWindow = 5;  // samples: a second
+constexpr u32 kWindow = 5;  // in samples: one second
 constexpr u64 kReach = 5'000'000;
 
-// NaN unless the air is quiet.
+// Returns the median altitude of the second that begins at `from`, or NaN if the pressure was not constant.
 float quiet_altitude(const PressureHistory& history, u32 from) {
-  constexpr float kQuiet = 0.2f;  // metres
+  constexpr float kQuiet = 0.2f;  // in metres
   QVRRingBuffer<float, kWindow> altitudes;
   for (u32 i = from; i < from + kWindow; ++i) altitudes.push(altitude_of(history.at(i).pressure));
   const bool is_quiet = altitudes.maxFrom(0) - altitudes.minFrom(0) < kQuiet;
@@ -52,7 +52,7 @@ void FallDistance::add(const PressureHistory& history) {
   }
 }
 
-// The last quiet second that ended before the impact.
+// Finds the last second of constant pressure before the impact.
 bool FallDistance::find_before(const PressureHistory& history) {
   for (u32 i = history.count(); i-- > 0;) {
     if (i + kWindow > history.count()) continue;
@@ -63,7 +63,7 @@ bool FallDistance::find_before(const PressureHistory& history) {
   return false;
 }
 
-// The first one that began after it and was not looked at yet.
+// Finds the first second of constant pressure after the impact, among those that were not examined yet.
 bool FallDistance::find_after(const PressureHistory& history) {
   const u64 since = seen_until_;
   for (u32 i = 0; i + kWindow <= history.count(); ++i) {

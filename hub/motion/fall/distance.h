@@ -1,4 +1,5 @@
-// How far somebody fell: the altitude of a quiet second before the impact less that of one after it.
+// Measures the height of a fall: the altitude before the impact minus that after it, each from a second of constant
+// pressure.
 #pragma once
 #include <array>
 
@@ -8,9 +9,9 @@
 
 struct PressureSample {
   u64 time;
-  float pressure;  // pascals
+  float pressure;  // in pascals
 };
-// Of the last seven seconds, without gaps.
+// The last seven seconds without gaps.
 class PressureHistory : public QVRRingBuffer<PressureSample, 35> {
  public:
   void push(const PressureSample& sample) {
@@ -24,7 +25,7 @@ class FallDistance {
  public:
   FallDistance(FallHost& host, FallImpactRecord& impact) : host_(host), impact_(impact) {}
 
-  void startDistance();  // with the impact as it is now
+  void startDistance();  // starts the measurement for the impact's current record
   void abandon() { machine_.reset(kIdle); }
   void add(const PressureHistory& history);
 

@@ -25,7 +25,8 @@ void QVRHMXFall::visitConfigure(const Configuration& wanted) {
   }
 }
 
-// Nobody looks any more: an alarm that came when somebody looks again would be for a fall that is long over.
+// Discards all unfinished impacts when the detection is switched off or its samples have a gap. Otherwise, an alarm
+// could be sent long after the fall.
 void QVRHMXFall::forget_wearer() {
   impacts_.clear();
   for (FallAlertStateMachine* const machine : machines()) machine->abandon();
@@ -86,7 +87,7 @@ void QVRHMXFall::startRecording(bool strong) {
     recorder_.start();
 }
 
-// What the host wants to see happen.
+// Simulates an event that the host has requested.
 void QVRHMXFall::simulate(u8 event, u64 time) {
   enum Event : u8 { kFall = 1, kImpact, kCancelled, kAnswered, kNearFall, kLongFall, kFallOnWrist };
   FallImpactRecord impact;
@@ -130,7 +131,7 @@ void QVRHMXFall::repeat_last_fall(u8 event, FallAlert end) {
 }
 
 void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
-  constexpr u64 kLongRest = 30'000'000;  // of the sensor, which somebody may suspend
+  constexpr u64 kLongRest = 30'000'000;  // gap in the samples, since the accelerometer may be suspended
   if (sample.time > latest_ + kLongRest) forget_wearer();
   latest_ = sample.time;
   if (!slow_.add(sample)) return;
@@ -151,7 +152,7 @@ void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
   forget_finished();
 }
 
-// To both machines: the referee decides who may call for help.
+// Passes the impact to both machines; the referee decides which of them may send an alert.
 void QVRHMXFall::hand_over(FallImpactRecord& impact) {
   using Impact = FallImpactRecord;
   if (impact.stages) return;
@@ -187,7 +188,7 @@ void QVRHMXFall::onDeviceMotion(const SlowDeviceMotionEntry& entry) {
   finder_.forget_stops(entry.time - std::min(entry.time, kReach));
   for (u32 i = 0; i < impacts_.count(); ++i) arm_.describe(impacts_.at(i), finder_.hardest_stop());
 
-  const auto window = rotations_.add(to_reference.row(0), entry.time);  // the reference's x axis
+  const auto window = rotations_.add(to_reference.row(0), entry.time);  // the x axis of the reference frame
   for (FallAlertStateMachine* const machine : machines()) {
     machine->onMotionSample(entry.user_acceleration, arm_.tilt());
     if (window) machine->onEventWindow(*window);

@@ -1,5 +1,5 @@
-// Finds falls: impacts of the fast accelerometer, what the slower sensors say about each, and two machines that watch
-// the wearer afterwards.
+// Detects falls: finds impacts in the samples of the fast accelerometer, adds features from the slower sensors, and
+// evaluates the wearer's movement afterwards with two state machines.
 #pragma once
 #include "hub/motion/core/commands.h"
 #include "hub/motion/fall/arm_features.h"
@@ -20,14 +20,14 @@ class QVRHMXFall {
   bool is_on() const { return detects_ || counts_; }
   bool detects() const { return detects_; }
 
-  // The wearer.
+  // Information about the wearer.
   void set_wrist(bool is_turned) { wrist_sign_ = is_turned ? kTurned : 1; }
   void set_user(float byte) { user_byte_ = static_cast<u8>(byte); }
   void onActivitySessionOverride(const ActivitySession& session);
   void visitWorkoutPauseResumeTransition(u8 transition);
   void add_ride(u32 activity, float distance) { referee_.add_ride(activity, distance); }
 
-  // Samples, in the order of their times.
+  // Sensor samples, in the order of their times.
   void onFastAccel(const AccelerometerEntry& sample);
   void onAccel(const AccelerometerEntry& sample);
   void onDeviceMotion(const SlowDeviceMotionEntry& entry);
@@ -35,11 +35,9 @@ class QVRHMXFall {
   void onStepCount(u32 count, u64 time);
   void take_pressure(const PressureEntry& sample) { recorder_.add(sample); }
 
-  // Device motion doesn't know how a wrist turns that hardly moves; so these come from the gyroscope itself, 200 a second
-  // and without its bias.
-  bool wants_gyroscope() const {
-    return is_on() && (is_moving_ || recorder_.is_running() || !is_idle());
-  }
+  // Rotation rates directly from the gyroscope, 200 a second and without its bias, since device motion is too
+  // inaccurate for a wrist that hardly moves.
+  bool wants_gyroscope() const { return is_on() && (is_moving_ || recorder_.is_running() || !is_idle()); }
   void take_turn(const GyroscopeEntry& sample);
 
   ImpactHistory history;
@@ -50,7 +48,7 @@ class QVRHMXFall {
     std::array<AccelerometerEntry, kSize> samples;
     u32 count = 0;
 
-    bool add(const AccelerometerEntry& sample) {  // true: it is full
+    bool add(const AccelerometerEntry& sample) {  // returns whether the batch is full
       samples[count++] = sample;
       if (count < kSize) return false;
       count = 0;
@@ -76,11 +74,11 @@ class QVRHMXFall {
   FallRecorder recorder_;
   FallStatistics statistics_;
   bool detects_ = false, counts_ = false;
-  u8 simulated_ = 0;  // what happens next, says the host
+  u8 simulated_ = 0;  // event that the host has requested to simulate next
 
   u8 wrist_sign_ = 1, user_byte_ = 0;
   bool is_moving_ = false;
-  u64 latest_ = 0;  // of the accelerometer
+  u64 latest_ = 0;  // time of the accelerometer's latest sample
 
   Batch<ImpactFinder::kBatch> fast_;
   Batch<JoltFinder::kBatch> slow_;
@@ -88,9 +86,9 @@ class QVRHMXFall {
   JoltFinder jolts_{history};
   ArmFeatures arm_;
   CalmMeter calm_;
-  bool is_between_turns_ = false;  // every second one is looked at
+  bool is_between_turns_ = false;  // only every second sample is used
   RotationTracker rotations_;
   PressureHistory pressures_;
-  QVRRingBuffer<FallImpactRecord, 8> impacts_;  // about which not everything is known
+  QVRRingBuffer<FallImpactRecord, 8> impacts_;  // impacts whose features are not complete yet
   QVRHMXFallAlertStateMachineReferee referee_;
 };

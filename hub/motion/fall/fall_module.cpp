@@ -1,4 +1,4 @@
-// The fall detection as a motion module. It rests until the host wants it, or wants to know how strong impacts are.
+// Runs the fall detection as a motion module, while the host requests it or statistics of impacts.
 #include <optional>
 
 #include "hub/motion/activity/records.h"
@@ -9,7 +9,8 @@
 #include "hub/motion/gesture/protocol.h"
 
 namespace {
-constinit std::optional<QVRHMXFall> algorithms;  // apart, so that the image doesn't carry its zeros
+// Outside the module object, so that the image file does not contain its zeros.
+constinit std::optional<QVRHMXFall> algorithms;
 
 class FallModule final : public QVRMotionModule, public FallHost {
  public:
@@ -48,7 +49,7 @@ class FallModule final : public QVRMotionModule, public FallHost {
   ChannelReader<AccelerometerEntry> accelerometer_{channels::accelerometer};
   ChannelReader<SlowDeviceMotionEntry> motion_{channels::slow_device_motion};
   ChannelReader<GyroscopeEntry> gyroscope_{channels::raw_gyroscope,
-                                           kAtOnce};  // while something may have happened
+                                           kAtOnce};  // only enabled while an impact may have happened
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
   ChannelReader<PressureEntry> pressure_{channels::pressure};
   ChannelReader<CleanPressureEntry> clean_pressure_{channels::filteredPressureChannel};
@@ -87,7 +88,8 @@ void FallModule::onCommand(const MotionCommand& command) {
   } else if (const auto* ride = command.as<RideAfterImpact>()) {
     fall_->add_ride(ride->activity, ride->distance);
   } else if (const auto* session = command.as<ActivitySession>()) {
-    // Not through its topic: a pause right behind it would overtake it.
+    // Passed on directly instead of through the topic, because a pause command right after it would otherwise be
+    // handled first.
     fall_->onActivitySessionOverride(*session);
   } else if (const auto* pause = command.as<PauseWorkout>()) {
     fall_->visitWorkoutPauseResumeTransition(pause->transition);
@@ -110,7 +112,7 @@ void FallModule::take_motion(const SlowDeviceMotionEntry& entry) {
   switch_gyroscope();
 }
 
-// It takes a lot of power, and runs only where something may have happened.
+// Runs the gyroscope only while an impact may have happened, because it needs a lot of power.
 void FallModule::switch_gyroscope() {
   const bool is_wanted = fall_->wants_gyroscope();
   if (is_wanted == gyroscope_.is_active()) return;

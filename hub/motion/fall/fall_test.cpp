@@ -14,7 +14,7 @@ using soc::Wrist;
 struct Fall : testing::Test {
   Fall() { fall.visitConfigure(Configuration{.fall_statistics = 3, .detects_falls = 1}); }
 
-  // Device motion knows the truth here.
+  // Simulates all sensors. Device motion is exact.
   void live(std::vector<Wrist::Phase> phases) {
     constexpr double kRange = 32;
     double seconds = 0;
@@ -50,7 +50,7 @@ struct Fall : testing::Test {
     }
   }
 
-  u64 begin = 0;  // microseconds
+  u64 begin = 0;  // in microseconds
   ToldFallHost host;
   QVRHMXFall fall{host};
 };
@@ -58,7 +58,7 @@ struct Fall : testing::Test {
 struct Story {
   const char* name;
   std::vector<Wrist::Phase> phases;
-  FallAlert end;  // as the host knows it
+  FallAlert end;  // the last state that was reported to the host
   u64 reason;
   u8 simulated = 0;
 };
@@ -66,7 +66,7 @@ void PrintTo(const Story& story, std::ostream* out) { *out << story.name; }
 
 struct Stories : Fall, testing::WithParamInterface<Story> {};
 
-TEST_P(Stories, End) {
+TEST_P(Stories, EndWithTheExpectedAlert) {
   const auto& [name, phases, end, reason, simulated] = GetParam();
   fall.visitConfigure(Configuration{.fall_statistics = 3, .simulates_fall = simulated, .detects_falls = 1});
   live(phases);
@@ -78,7 +78,7 @@ TEST_P(Stories, End) {
   EXPECT_EQ(host.all<MotionAlarmReport>().empty(), end == FallAlert::none);
 }
 
-TEST_F(Fall, BringsNoHelpAMinuteLater) {
+TEST_F(Fall, IsDiscardedWhenTheDetectionIsSwitchedOff) {
   live({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 7}});
   EXPECT_TRUE(fall.wants_gyroscope());
   fall.visitConfigure(Configuration{.fall_statistics = 3});
@@ -91,8 +91,8 @@ TEST_F(Fall, BringsNoHelpAMinuteLater) {
   EXPECT_TRUE(host.all<ImpactReport>().empty());
 }
 
-// The accelerometer was suspended meanwhile.
-TEST_F(Fall, IsOverWhenSensorsHaveRestedForLong) {
+// The accelerometer is suspended for an hour after the fall.
+TEST_F(Fall, IsDiscardedAfterALongGapInTheSamples) {
   live({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 8}});
   ASSERT_TRUE(host.all<MotionAlarmReport>().empty());
   begin = host.time + 3'600'000'000;
@@ -100,10 +100,10 @@ TEST_F(Fall, IsOverWhenSensorsHaveRestedForLong) {
   EXPECT_TRUE(host.all<MotionAlarmReport>().empty());
 }
 
-TEST_F(Fall, IsSimulated) {
+TEST_F(Fall, CanBeSimulatedByTheHost) {
   struct {
     u8 event;
-    u32 alarm;  // 0: none
+    u32 alarm;  // 0: no alarm
     FallAlert alert;
   } const cases[] = {{1, kFallAlarm, FallAlert::sent},
                      {2, 0, FallAlert::none},

@@ -1,11 +1,11 @@
-// The times of hard impacts, of which close ones count as one.
+// Stores the times of hard impacts. Impacts in quick succession count as one.
 #pragma once
 #include "hub/motion/fall/monitor.h"
 
 class HardPeakFinder {
  public:
   void add(float magnitude, u64 time, QVRRingBuffer<HardPeak, 10>& peaks) {
-    constexpr float kHard = 9;  // g
+    constexpr float kHard = 9;  // in g
     if (before_ >= kHard && before_ >= magnitude && before_ >= earlier_) take({before_time_, before_}, peaks);
     earlier_ = before_;
     before_ = magnitude;

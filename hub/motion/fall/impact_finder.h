@@ -1,4 +1,4 @@
-// Finds impacts among the samples of the fast accelerometer: eight hundred a second.
+// Finds impacts in the samples of the fast accelerometer, which come 800 times a second.
 #pragma once
 #include <optional>
 
@@ -12,13 +12,13 @@ class ImpactFinder {
   static constexpr u32 kBatch = 16;
   struct Attitude {
     u64 time = 0;
-    Vector3 up{0, 0, 1}, down{0, 0, -1};  // of the reference frame, as the device sees them
+    Vector3 up{0, 0, 1}, down{0, 0, -1};  // of the reference frame, in the device's frame
   };
 
   std::optional<FallImpactRecord> add(std::span<const AccelerometerEntry, kBatch> samples);
   void add(const Attitude& attitude) { attitudes_.push(attitude); }
   void forget_stops(u64 before);
-  float hardest_stop() const;  // since then, in g; kNotYet: nobody knows
+  float hardest_stop() const;  // since the last call of forget_stops(), in g; kNotYet: unknown
 
   const QVRRingBuffer<Vector3, 160>& samples() const { return samples_; }
   const QVRRingBuffer<u64, 11>& batch_times() const { return batch_times_; }
@@ -38,7 +38,7 @@ class ImpactFinder {
   QVRIIRFilter3<2> anti_alias_{kAntiAlias};
   QVRRingBuffer<Attitude, 3> attitudes_;
   QVRRingBuffer<Vector3, 160> samples_;
-  QVRRingBuffer<float, 160> verticals_;  // the vertical acceleration without gravity
+  QVRRingBuffer<float, 160> verticals_;  // vertical acceleration without gravity
   QVRRingBuffer<Stop, 14> stops_;
   QVRRingBuffer<u64, 11> batch_times_;
   u32 since_check_ = 0;

@@ -1,11 +1,11 @@
-// An impact, and what was around it. The host gets it whole.
+// An impact and its features. The whole record is sent to the host.
 #pragma once
 #include <cmath>
 #include <limits>
 
 #include "hub/motion/maths/vector.h"
 
-constexpr float kNotYet = std::numeric_limits<float>::max();  // a feature that has not been computed
+constexpr float kNotYet = std::numeric_limits<float>::max();  // the feature has not been computed yet
 constexpr float kNoDistance = std::numeric_limits<float>::lowest();
 
 enum class FallAlert : u8 { none, sent, cancelled, simulated };
@@ -23,40 +23,42 @@ struct [[gnu::packed]] AxisRange {
 
 struct [[gnu::packed]] FallImpactRecord {
   u16 id = 0;
-  u8 updateIndex = 0;  // how often it was sent before
+  u8 updateIndex = 0;  // number of earlier reports of this impact
   u8 wristSign = 0;    // 1 or 255
-  u64 sentAt = 0;      // times are microseconds
+  u64 sentAt = 0;      // all times are in microseconds
   u8 userRecordByte = 0;
   FallAlert alertStatus = FallAlert::none;
-  u8 orientationClass = 0;  // 1 to 3; 255: nobody knows what was around it
+  u8 orientationClass = 0;  // 1 to 3; 255: the samples around the impact were lost
   u8 isFall = 0, isNearFall = 0;
   u8 alertSent = 0;
   u8 simulatedEvent = 0;
 
   u64 impactTimestamp = 0;
-  AxisRange fast[3];          // of the fast accelerometer
-  float peakJerk = -kNotYet;  // g a second
-  u64 peakTimestamp = 0;      // in the accelerometer's history
+  AxisRange fast[3];          // from the fast accelerometer
+  float peakJerk = -kNotYet;  // in g a second
+  u64 peakTimestamp = 0;      // from the normal accelerometer's history
 
-  // How the arm moved. Angles are degrees.
-  float unrest = 0;                           // around the impact, without it: g from sample to sample
-  float stop = kNotYet, fast_stop = kNotYet;  // how hard the ground stops it: g, negative
-  float tilt_before = 0, tilt_after = 0;      // by how much the arm turned up until then, and from then on
+  // Movement of the arm. Angles are in degrees.
+  float unrest = 0;  // changes between samples around the impact, without the impact itself, in g
+  float stop = kNotYet, fast_stop = kNotYet;  // deceleration on the ground in g; negative
+  float tilt_before = 0, tilt_after = 0;      // how far the arm turned up before and after the impact
   float most_before = 0, most_after = 0;
-  float turning = 0;  // in all
+  float turning = 0;  // total rotation
   float score = 0;
   float tilt_at_impact = 0;
-  float axis_tilt = 0, axis_turn = 0;  // of the axis about which the arm turned, and how far it did
-  float jolts = 0, evenness = 0, rhythm = 0, spread = 0;  // of the changes from sample to sample
+  // Tilt of the axis about which the arm turned, and the angle of that turn.
+  float axis_tilt = 0, axis_turn = 0;
+  // Features of the changes between samples; see jolts.h.
+  float jolts = 0, evenness = 0, rhythm = 0, spread = 0;
   float down_spread = kNotYet, arm_spread = kNotYet, sideways = kNotYet, fastest_turn = kNotYet;
 
-  float fallDistance = kNoDistance;  // metres
+  float fallDistance = kNoDistance;  // in metres
   u8 activeBefore = 1;
   u8 stages = 0;
   u8 operatingMode = 0;
   u8 reserved[6]{};
 
-  enum Stage : u8 { kGeneral = 1, kCycling = 2 };  // which machines have seen it
+  enum Stage : u8 { kGeneral = 1, kCycling = 2 };  // the machines that have processed the impact
 
   bool has_tilt() const { return tilt_before != 0 || tilt_after != 0 || most_before != 0 || most_after != 0; }
   bool is_complete() const {
@@ -71,7 +73,7 @@ static_assert(offsetof(FallImpactRecord, score) == 95 && offsetof(FallImpactReco
 static_assert(offsetof(FallImpactRecord, down_spread) == 127 &&
               offsetof(FallImpactRecord, fallDistance) == 143);
 
-// How many of the thresholds are reached; the last bin has all that is higher.
+// Returns how many thresholds `value` reaches. The last bin has no upper limit.
 inline u32 bin_of(float value, float start, float step, u32 bins) {
   u32 bin = 0;
   while (bin + 1 < bins && start + step * static_cast<float>(bin) <= value) ++bin;

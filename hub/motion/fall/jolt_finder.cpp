@@ -14,7 +14,7 @@ void JoltFinder::add(std::span<const AccelerometerEntry, kBatch> samples, float 
 }
 
 u32 JoltFinder::nearest_to(u64 time) const {
-  u32 first = 0, last = history_.count() - 1;  // times rise
+  u32 first = 0, last = history_.count() - 1;  // binary search: the times are in ascending order
   while (first < last) {
     const u32 middle = (first + last) / 2;
     if (history_.at(middle).time < time)
@@ -80,7 +80,7 @@ bool JoltFinder::was_active_before(u64 impact) const {
   return rest_.was_active(impact - std::min(impact, kFrom), impact - std::min(impact, kUntil));
 }
 
-// A sample that jumps more than all around it.
+// Finds samples with a larger change than all samples around them.
 void JoltFinder::look_for_jolt(u32 place) {
   constexpr float kLeastJump = 5;
   constexpr u32 kBehind = 49;

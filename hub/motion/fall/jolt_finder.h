@@ -1,4 +1,5 @@
-// What the accelerometer's last five seconds say about impacts: when exactly they were, and how the arm moved besides.
+// Derives features of impacts from the accelerometer's last five seconds: the exact time of each impact, and the
+// movement of the arm around it.
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/fall/hard_peaks.h"
@@ -13,8 +14,10 @@ class JoltFinder {
   void add(std::span<const AccelerometerEntry, kBatch> samples, float least_jerk);
   bool is_ready() const { return history_.count() >= 210; }
 
-  void find_peak(FallImpactRecord& impact) const;  // as soon as its time has been seen
-  void describe(FallImpactRecord& impact) const;   // when the arm has come to rest, or a second later
+  // Call it repeatedly: it sets the peak's time once the samples contain the impact.
+  void find_peak(FallImpactRecord& impact) const;
+  // Computes the features when the arm has come to rest, at the latest after a second.
+  void describe(FallImpactRecord& impact) const;
   bool was_active_before(u64 impact) const;
 
   const QVRRingBuffer<AccelerometerEntry, 500>& history() const { return history_; }
@@ -23,7 +26,7 @@ class JoltFinder {
   struct Candidate {
     u64 time = 0;
     float jump = 0;
-    u32 countdown = 0;  // samples until there are enough behind it
+    u32 countdown = 0;  // remaining samples until there are enough after the jolt
   };
 
   void look_for_jolt(u32 place);

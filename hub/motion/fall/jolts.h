@@ -1,4 +1,4 @@
-// What the changes from sample to sample say about a movement: one hard jolt, or many even ones.
+// Features of the changes between consecutive samples, which distinguish a single hard jolt from many equal ones.
 #pragma once
 #include <span>
 
@@ -6,9 +6,11 @@
 
 inline float step_between(Vector3 a, Vector3 b) { return sumAbs(b - a); }
 
-// 0 to 1: a single jolt, or all alike. The harmonic mean of blocks of five, without those where nothing happens.
+// Returns the harmonic mean of the changes in blocks of five samples, without blocks that do not change: low for a
+// single jolt, high for many equal ones.
 float evenness_of(std::span<const float> steps);
-// How little is left of them when they are moved by up to 14 samples: below 0.15 they don't come again.
+// Returns the smallest autocorrelation for shifts of up to 14 samples, relative to the one without shift. Below 0.15,
+// the changes are not periodic.
 float rhythm_of(std::span<const float> steps);
-// How far those that count are from their middle, in samples squared.
+// Returns the variance of the positions of the large changes, in samples squared.
 float spread_of(std::span<const float> steps);

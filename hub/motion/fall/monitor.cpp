@@ -54,7 +54,7 @@ void PostImpactMonitor::add_events(const EventWindow& window) {
   if (window.start > impact_ + kSecond || window.end > impact_ + kSecond) events_ = window;
 }
 
-// Who hammers or runs makes hard peaks at equal distances.
+// Measures how regular the hard peaks are. Hammering and running cause peaks at equal intervals.
 void PostImpactMonitor::look_at_peaks(u64 time) {
   float intervals[10];
   u32 count = 0;
@@ -84,7 +84,7 @@ s32 PostImpactMonitor::count_jolts(u64 window, u64 offset, u64 now) {
     if (jolt.peak_time > now || jolt.peak_time + window < now) continue;
     ++count;
     const s64 since = static_cast<s64>(jolt.peak_time + window - impact_ - offset);
-    const float time = static_cast<float>(since / 10'000);  // hundredths of a second
+    const float time = static_cast<float>(since / 10'000);  // in hundredths of a second
     weights += jolt.jump;
     times += jolt.jump * time;
     squares += jolt.jump * time * time;
@@ -136,7 +136,7 @@ PostImpactMonitor::Window PostImpactMonitor::close_window(u64 time) {
 }
 
 bool PostImpactMonitor::lies_somewhere() const {
-  constexpr float kMost = 0.0042f, kCalm = 0.00259f;  // radians a second
+  constexpr float kMost = 0.0042f, kCalm = 0.00259f;  // in radians a second
   u32 calm = 0;
   for (u32 i = 0; i < calm_.count(); ++i) {
     if (calm_.at(i) > kMost) return false;

@@ -1,4 +1,4 @@
-// What the wearer does in the half minute after an impact.
+// Observes the wearer's movement during the half minute after an impact.
 #pragma once
 #include <optional>
 
@@ -7,14 +7,14 @@
 
 struct HardPeak {
   u64 time = 0;
-  float magnitude = 0;  // g
+  float magnitude = 0;  // in g
 };
 struct Jolt {
   u64 time = 0, peak_time = 0;
-  float jump = 0;  // g from sample to sample
+  float jump = 0;  // change between two samples in g
 };
 
-// What both machines look at after an impact.
+// Movement around an impact, which both machines evaluate.
 struct ImpactHistory {
   QVRRingBuffer<HardPeak, 10> peaks;
   QVRRingBuffer<Jolt, 15> jolts;
@@ -33,31 +33,32 @@ class PostImpactMonitor {
 
   void start(u64 impact, u8 operatingMode);
 
-  // Samples: the acceleration in g, 100 a second; then what device motion makes of it.
+  // Takes the acceleration in g, 100 times a second, and values derived from device motion.
   struct Stillness {
     u64 time;
-    u32 still_run;               // windows of a second in which somebody lies still: the most in a row
-    u32 quiet_total, quiet_run;  // those without any motion
+    u32 still_run;               // windows of a second in which the wearer lies still: the longest sequence
+    u32 quiet_total, quiet_run;  // windows without any motion: total number and longest sequence
   };
   struct Window {
     Stillness stillness;
-    bool can_evaluate;  // the first ten seconds have been seen
+    bool can_evaluate;  // the first ten seconds are complete
     bool gets_up, is_active;
   };
-  std::optional<Window> add(Vector3 acceleration, u64 time);  // each second
+  std::optional<Window> add(Vector3 acceleration, u64 time);  // returns a result every second
   void add_motion(Vector3 acceleration, float tilt);
   void add_calm(float turning, u64 time);
-  bool add_steps(u32 count, u64 time);  // true: somebody walks
+  bool add_steps(u32 count, u64 time);  // returns whether the wearer walks
   void add_events(const EventWindow& window);
 
-  // For the early evaluation, and for the alert.
+  // Results for the early evaluation and for the alert.
   float reading(u32 i) const { return readings_[i]; }
   s32 peakCount() const { return peak_count_; }
   float peakIrregularity() const { return peak_irregularity_; }
-  bool lies_somewhere() const;  // too calm for a wearer
+  bool lies_somewhere() const;  // too little movement for a watch on a wrist
   const EventWindow& events() const { return events_; }
-  s32 jolts() const { return class25s_ >= 0 ? class25s_ : class10s_; }  // since the impact; -1: not yet known
-  bool is_restless() const;                                             // too many of them, or too far apart
+  // Number of jolts since the impact; -1: not known yet.
+  s32 jolts() const { return class25s_ >= 0 ? class25s_ : class10s_; }
+  bool is_restless() const;  // too many jolts, or jolts that are too far apart
 
  private:
   struct Sums {

@@ -1,5 +1,5 @@
-// What the sensors felt around an impact, for the host: for weak ones only the fast accelerometer's fifth of a second, for
-// strong ones everything, until a minute later. Each stream gives samples as they leave its history.
+// Sends the sensor samples around an impact to the host: for weak impacts, only a fifth of a second of the fast
+// accelerometer; for strong ones, all sensors until a minute later. Samples are sent when they leave their history.
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/fall/reports.h"
@@ -15,15 +15,16 @@ class FallRecorder {
   explicit FallRecorder(FallHost& host) : host_(host) {}
 
   void start();
-  // Also the samples of the histories, and what follows. Without a detector there are no turns.
+  // Also records the samples in the histories, whose numbers are given, and all sensors for a minute. Without a
+  // detector, there are no rotation rates and attitudes.
   void start_whole(u32 accelerations, u32 attitudes, bool has_detector);
   bool is_running() const { return end_; }
   void stop();
 
-  // Before a batch of sixteen replaces the oldest ones.
+  // Call it before a batch of sixteen samples replaces the oldest ones.
   void add_fast(const FastSamples& samples, const BatchTimes& times);
 
-  // What leaves a history.
+  // Samples that leave their history.
   void add(const AccelerometerEntry& entry);
   void add(const QVRQuaternion& attitude, u64 time);
 
@@ -33,7 +34,7 @@ class FallRecorder {
  private:
   struct HeldPressure {
     float pressure;
-    u32 time;  // the low half
+    u32 time;  // the low 32 bits
   };
 
   void send(const auto& report) {
@@ -44,7 +45,7 @@ class FallRecorder {
 
   FallHost& host_;
   u32 fast_left_ = 0, accelerations_left_ = 0, turns_left_ = 0, attitudes_left_ = 0;
-  u64 end_ = 0;  // microseconds; 0: nothing strong is recorded
+  u64 end_ = 0;  // in microseconds; 0: no strong impact is being recorded
   QVRDeltaEncoder accelerations_{kFallFormat};
   QVRRingBuffer<GyroscopeEntry, 25> turns_;
   QVRRingBuffer<HeldPressure, 360> pressures_;
@@ -56,7 +57,7 @@ struct [[gnu::packed]] FastRecording {
   u8 code = 39;
   ReportedVector samples[kSamples];
   u64 time;
-  u32 interval;  // since the samples before
+  u32 interval;  // since the previous samples
 };
 struct [[gnu::packed]] TurnRecording {
   u8 code = 37;

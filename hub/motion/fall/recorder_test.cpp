@@ -22,7 +22,7 @@ struct Recorder : testing::Test {
   u32 count = 0;
 };
 
-TEST_F(Recorder, KeepsAFifthOfASecondOfAWeakImpact) {
+TEST_F(Recorder, RecordsAFifthOfASecondOfWeakImpacts) {
   live(20);
   recorder.start();
   live(20);
@@ -35,7 +35,7 @@ TEST_F(Recorder, KeepsAFifthOfASecondOfAWeakImpact) {
   EXPECT_FALSE(recorder.is_running());
 }
 
-TEST_F(Recorder, KeepsEverythingOfAStrongOne) {
+TEST_F(Recorder, RecordsAllSensorsForStrongImpacts) {
   const auto feel = [&](u32 samples) {
     for (u32 i = 0; i < samples; ++i) {
       host.time += 10'000;
@@ -62,7 +62,7 @@ TEST_F(Recorder, KeepsEverythingOfAStrongOne) {
   EXPECT_EQ(std::to_integer<u8>(host.reports.back()[0]), ShortReport::kRecordingEnds);
 }
 
-TEST(FallStatistics, AreToldWhenThereAreEnough) {
+TEST(FallStatistics, AreSentWhenComplete) {
   ToldFallHost host;
   FallStatistics statistics(host);
   FallImpactRecord impact;

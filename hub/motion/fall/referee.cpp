@@ -20,7 +20,7 @@ void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
   QVR_LOG("QVRHMXFallAlertStateMachineReferee workoutType=%i", type);
   if (type == kCyclingWorkout) {
     if (!cycling.is_enabled()) QVR_LOG("QVRHMXFallAlertStateMachineReferee starting cycling SM");
-    cycling.start();  // also if it was to stop after the watch over the ride before
+    cycling.start();  // also if it would have stopped after evaluating an impact of the previous ride
   } else {
     scheduleCyclingStop();
   }
@@ -62,21 +62,21 @@ void QVRHMXFallAlertStateMachineReferee::add_ride(u32 activity, float distance) 
   distance_ = distance;
 }
 
-// What the host has told of a ride belongs to the impact before.
+// Discards what the host has reported about earlier rides, since it belongs to an earlier impact.
 void QVRHMXFallAlertStateMachineReferee::watch_begins(const FallAlertStateMachine& machine) {
   if (&machine != &cycling) return;
   ridden_.clear();
   distance_ = 0;
 }
 
-// Whether somebody was riding when it happened, or nearly.
+// Returns whether the wearer was cycling at the time of the impact or shortly before or after.
 QVRHMXFallAlertStateMachineReferee::Decision QVRHMXFallAlertStateMachineReferee::decide(u64 impact) const {
   constexpr u64 kNear = 3 * kSecond, kSoon = 10 * kSecond;
   const u32 n = transitions_.count();
   if (!n) return kOff;
   if (transitions_.newest().time + kNear < impact) return transitions_.newest().starts() ? kRides : kOff;
 
-  u32 after = n;  // the first one after the impact
+  u32 after = n;  // index of the first transition after the impact
   while (after && transitions_.at(after - 1).time > impact) --after;
   if (after) {
     const Recorded& before = transitions_.at(after - 1);

@@ -1,4 +1,4 @@
-// Decides which of the two machines may call for help: a fall from a bicycle looks different from one on foot.
+// Decides which of the two state machines may send an alert, since a fall from a bicycle differs from one on foot.
 #pragma once
 #include "hub/motion/fall/alert_machine.h"
 
@@ -9,12 +9,12 @@ class QVRHMXFallAlertStateMachineReferee final : public FallArbiter {
   QVRHMXFallAlertStateMachineReferee(const FallSettings& settings, FallReporter& reporter,
                                      const ImpactHistory& history);
 
-  // The wearer said what he is doing, and what he does then: pauses, and goes on.
+  // The workout that the wearer has started, and its transitions: start, pause, resume, end.
   void set_workout(u8 type);
   void recordTransition(u64 time, u8 transition);
-  void applyOverrides();  // of the host's settings
+  void applyOverrides();  // applies the host's settings
 
-  // What happened after an impact during a ride, says the host.
+  // Takes the host's report about the movement after an impact during a ride.
   void add_ride(u32 activity, float distance);
 
   bool sendFallAlert(const FallAlertStateMachine& machine) override;
@@ -39,5 +39,5 @@ class QVRHMXFallAlertStateMachineReferee final : public FallArbiter {
   FallReporter& reporter_;
   QVRRingBuffer<Recorded, 10> transitions_;
   QVRRingBuffer<u32, 9> ridden_;  // activities after the impact
-  float distance_ = 0;            // metres since then
+  float distance_ = 0;            // in metres, since the impact
 };

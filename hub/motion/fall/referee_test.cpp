@@ -29,9 +29,9 @@ struct Referee : testing::Test {
   Judge referee{settings, reporter, history};
 };
 
-TEST_F(Referee, LetsOneMachineCallForHelp) {
+TEST_F(Referee, SelectsTheMachinesThatMayAlert) {
   struct {
-    std::vector<std::pair<int, u8>> transitions;  // seconds since the impact
+    std::vector<std::pair<int, u8>> transitions;  // in seconds since the impact
     bool general, cycling;
   } const cases[] = {
       {{}, true, false},
@@ -58,7 +58,7 @@ TEST_F(Referee, LetsOneMachineCallForHelp) {
   }
 }
 
-TEST_F(Referee, EndsAWatchBeforeAWorkout) {
+TEST_F(Referee, FinishesAnEvaluationAfterTheWorkoutEnds) {
   fall();
   EXPECT_EQ(host.reasons(), kMachineOff);
   EXPECT_TRUE(referee.cycling.is_idle());
@@ -77,7 +77,7 @@ TEST_F(Referee, EndsAWatchBeforeAWorkout) {
   EXPECT_EQ(referee.operatingMode, kOtherWorkout);
 }
 
-TEST_F(Referee, WatchesTheNextRideToo) {
+TEST_F(Referee, StaysEnabledIfTheNextRideBegins) {
   referee.set_workout(kCyclingWorkout);
   fall();
   referee.set_workout(0);
@@ -87,14 +87,14 @@ TEST_F(Referee, WatchesTheNextRideToo) {
   EXPECT_TRUE(referee.cycling.is_enabled());
 }
 
-TEST_F(Referee, HelpsWhoRodeOnAfterAnEarlierBump) {
+TEST_F(Referee, IgnoresRidingBeforeTheImpact) {
   referee.set_workout(kCyclingWorkout);
   for (u32 i = 0; i < 9; ++i) referee.add_ride(128, 400);
   fall();
   EXPECT_FALSE(referee.cyclingVeto(referee.cycling, 0));
 }
 
-TEST_F(Referee, TrustsWhoRidesOn) {
+TEST_F(Referee, SuppressesTheAlertIfTheWearerRidesOn) {
   fall();
   referee.add_ride(0, 45);
   EXPECT_TRUE(referee.cyclingVeto(referee.cycling, 0));

@@ -1,12 +1,12 @@
-// What the host is told about falls, and how: through whoever takes the reports.
+// Reports about falls for the host, and the interface through which they are sent.
 #pragma once
 #include "common/bytes.h"
 #include "hub/motion/core/reports.h"
 #include "hub/motion/fall/impact_record.h"
 
-enum FallAlarm : u32 { kFallAlarm = 17, kNearFallAlarm = 18 };  // of MotionAlarmReport
+enum FallAlarm : u32 { kFallAlarm = 17, kNearFallAlarm = 18 };  // triggers of MotionAlarmReport
 
-// Why an impact led to no alert, or what became of one.
+// Why there was no alert after an impact, or what has happened to an alert.
 enum FallReason : u64 {
   kNoReason = 0,
   kImpactComplete = 0x1,
@@ -18,9 +18,9 @@ enum FallReason : u64 {
   kNotFromBicycle = 0x200,
   kAlreadyAlerted = 0x400,
   kMachineOff = 0x800,
-  kRhythm0 = 0x100000,  // afterwards; two more follow
+  kRhythm0 = 0x100000,  // rhythmic movement after the impact; the next two bits belong to further readings
   kRegularPeaks = 0x1000000,
-  kNoMotionAtAll = 0x2000000,  // the watch lies somewhere
+  kNoMotionAtAll = 0x2000000,  // the watch is not on a wrist
   kRegularTurns = 0x4000000,
   kNotStill = 0x8000000,
   kRestless = 0x200000000,
@@ -58,7 +58,7 @@ struct [[gnu::packed]] FallDistanceReport {
   u64 sentAt, impactTimestamp;
   u8 operatingMode;
   u64 peakTimestamp;
-  float before, after;  // metres
+  float before, after;  // in metres
   u64 before_time, after_time;
   float distance;
   u8 unused[3]{};
@@ -69,10 +69,10 @@ static_assert(sizeof(EarlyEvaluationReport) == 69 && sizeof(FallDistanceReport) 
 class FallHost {
  public:
   virtual void publish(std::span<const std::byte> report) = 0;
-  virtual void wake_for_fall() = 0;  // unless it is awake
+  virtual void wake_for_fall() = 0;  // wakes the host unless it is awake
   virtual void wake_for_recording() = 0;
   virtual bool is_awake() const = 0;
-  virtual u64 now() const = 0;  // microseconds
+  virtual u64 now() const = 0;  // in microseconds
 
   template <typename Report>
   void send(const Report& report) {
@@ -92,9 +92,9 @@ class FallReporter {
 
   FallHost& host;
   bool keepLastFall = false, alwaysWake = false;
-  FallImpactRecord last_fall;  // that led to an alert
+  FallImpactRecord last_fall;  // the last fall with an alert
 
  private:
-  u8 sent_ = 0;  // of this impact
+  u8 sent_ = 0;  // number of reports of the current impact
   u16 next_id_ = 0;
 };

@@ -1,15 +1,16 @@
-// When the wearer was at rest lately: nothing has moved for fifteen seconds, and the arm hung or stood.
+// Records when the wearer was at rest: no movement for fifteen seconds, with the forearm vertical.
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
 class RestLog {
  public:
   void add(Vector3 acceleration, u64 time, float least_jerk);
-  bool was_active(u64 from, u64 to) const;  // all the time; also if nobody knows
+  // Returns false only if the wearer was at rest during the whole time.
+  bool was_active(u64 from, u64 to) const;
 
  private:
   struct Stretch {
-    u64 start, end;  // the last one goes on
+    u64 start, end;  // the newest stretch has no end yet
     bool is_active;
   };
   static constexpr u64 kGoesOn = ~u64{0};

@@ -8,7 +8,7 @@ float seconds(u64 from, u64 to) { return static_cast<float>(static_cast<s64>(to 
 }  // namespace
 
 std::optional<EventWindow> RotationTracker::add(Vector3 axis, u64 time) {
-  constexpr float kLeastStep = 0.0012184697f;  // squared: two degrees
+  constexpr float kLeastStep = 0.0012184697f;  // squared distance of unit vectors: two degrees
   if (pointings_.count()) {
     const Vector3 step = axis - pointings_.newest().axis;
     if (dot(step, step) <= kLeastStep) return {};
@@ -19,7 +19,7 @@ std::optional<EventWindow> RotationTracker::add(Vector3 axis, u64 time) {
 }
 
 void RotationTracker::follow() {
-  constexpr float kSameDirection = -0.5f, kLongest = 1;  // second
+  constexpr float kSameDirection = -0.5f, kLongest = 1;  // in seconds
   const auto direction = [&](u32 from, u32 to) {
     return vec3Normalize(pointings_.at(to).axis - pointings_.at(from).axis);
   };
@@ -35,7 +35,7 @@ void RotationTracker::follow() {
 }
 
 void RotationTracker::finish() {
-  constexpr float kLeastTurn = 0.9925462f;  // cosine: 7 degrees
+  constexpr float kLeastTurn = 0.9925462f;  // cosine of 7 degrees
   if (count_ >= 2 && dot(start_.axis, end_.axis) <= kLeastTurn) {
     const Vector3 from = vec3Normalize(start_.axis), to = vec3Normalize(end_.axis);
     turns_.push({start_.time, end_.time, angle_between(from, to), vec3Normalize(vec3Cross(from, to))});

@@ -1,4 +1,4 @@
-// Single turns of the forearm, one after the other: who folds clothes or turns pages makes them regularly.
+// Detects single turns of the forearm. They are regular when the wearer folds clothes or turns pages, for example.
 #pragma once
 #include <optional>
 
@@ -6,7 +6,7 @@
 
 class RotationTracker {
  public:
-  // Where the x axis points. What the last turns say, when there was something new.
+  // Takes the direction of the x axis. Returns an evaluation of the last turns if the direction has changed.
   std::optional<EventWindow> add(Vector3 axis, u64 time);
 
  private:
@@ -16,7 +16,7 @@ class RotationTracker {
   };
   struct Turn {
     u64 start, end;
-    float angle;  // radians
+    float angle;  // in radians
     Vector3 axis;
     float seconds() const { return static_cast<float>(end - start) / 1e6f; }
   };
@@ -28,5 +28,5 @@ class RotationTracker {
   QVRRingBuffer<Pointing, 5> pointings_;
   QVRRingBuffer<Turn, 4> turns_;
   Pointing start_{}, end_{};
-  u32 count_ = 0;  // of the pointings that belong to the turn
+  u32 count_ = 0;  // number of directions that belong to the current turn
 };

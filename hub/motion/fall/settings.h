@@ -1,4 +1,4 @@
-// What the host wants of the fall detection.
+// The host's settings of the fall detection.
 #pragma once
 #include "common/types.h"
 
@@ -6,23 +6,26 @@ struct [[gnu::packed]] FallSettings {
   static constexpr u8 kCode = 32;
   u8 code = kCode;
 
-  float fallPeakMinimum = 50;      // g; below it a fall is none
-  float impactReportMinimum = 16;  // g; below it nobody wants to know
+  float fallPeakMinimum = 50;      // in g; weaker impacts are no falls
+  float impactReportMinimum = 16;  // in g; weaker impacts are not reported
   float reserved1 = 44;
-  float nearFallPeakMinimum = 44;  // g
+  float nearFallPeakMinimum = 44;  // in g
   float class_thresholds[3] = {4.5f, 34.6f, 4.3f};
   float reserved2[3] = {8.2f, 20, 8};
 
-  // For an emergency call: so many windows of a second without motion, and so many of them in a row.
+  // Conditions for an emergency call: the total number of windows of a second without motion, and how many of them must
+  // be consecutive.
   u32 sosQuietWindows = 24, sosQuietRun = 10;
 
-  float motionJerkThreshold = 0.05f;  // g; below it the wearer rests
+  float motionJerkThreshold = 0.05f;  // in g; below it, the wearer rests
   float cycling_down_spread = 0.08f, cycling_arm_spread = 0.08f, cyclingYPeak = 7;
-  float cyclingDistanceLimit = 45;  // metres; whoever rides on has not fallen
+  // In metres; a wearer who has ridden further after the impact has not fallen.
+  float cyclingDistanceLimit = 45;
   u32 cyclingCodeCount = 8;
-  u32 stillWindowsStrong = 2, stillWindowsWeak = 3;  // during a workout, after a strong impact and a weak one
+  // Required windows without motion during a workout, after a strong and after a weak impact.
+  u32 stillWindowsStrong = 2, stillWindowsWeak = 3;
   u32 sosQuietRunWorkout = 10;
-  u8 cancelOnActivityFlags[3]{};  // steps, getting up, any motion
+  u8 cancelOnActivityFlags[3]{};  // for steps, getting up, and any motion
 
   enum Control : u8 { kStart = 1, kStop = 2 };
   u8 refereeModeOverride = 0, generalMachineModeOverride = 0;

@@ -1,4 +1,4 @@
-// How strong impacts are, for the host: those of falls, and the others.
+// Statistics of the strength of impacts for the host, separate for falls and other impacts.
 #pragma once
 #include "hub/motion/fall/reports.h"
 
@@ -6,7 +6,7 @@ struct [[gnu::packed]] PeakHistogram {
   u8 code = 45;
   u64 sentAt = 0;
   u8 id = 0;
-  u8 bins[24]{};  // from 32 g on
+  u8 bins[24]{};  // the first bin begins at 32 g
   u8 count = 0;
   u8 unused[2]{};
 };
@@ -14,7 +14,7 @@ struct [[gnu::packed]] JerkHistogram {
   u8 code = 46;
   u64 sentAt = 0;
   u8 id = 0;
-  u8 bins[34]{};  // from 2000 g a second on
+  u8 bins[34]{};  // the first bin begins at 2000 g a second
   u8 count = 0;
 };
 struct [[gnu::packed]] ImpactCodes {
@@ -22,7 +22,7 @@ struct [[gnu::packed]] ImpactCodes {
   u64 sentAt = 0;
   u8 id = 4;
   u8 unused = 0;
-  u16 codes[50]{};  // the peaks of all axes in g, each five bits
+  u16 codes[50]{};  // the peaks of all axes in g, with five bits for each
   u16 count = 0;
 };
 static_assert(sizeof(PeakHistogram) == 37 && sizeof(JerkHistogram) == 45 && sizeof(ImpactCodes) == 113);
@@ -44,8 +44,8 @@ class FallStatistics {
   void send(auto& counted);
 
   FallHost& host_;
-  PeakHistogram peaks_[2];  // of falls, and of others
+  PeakHistogram peaks_[2];  // for falls, and for other impacts
   JerkHistogram jerks_[2];
   ImpactCodes codes_;
-  u64 first_ = 0;  // when the impacts began that have been counted
+  u64 first_ = 0;  // time of the first impact in the statistics
 };

@@ -1,4 +1,4 @@
-// By how much the forearm turned up and down around an impact.
+// Measures how far the forearm turned up and down around an impact.
 #pragma once
 #include "hub/motion/fall/impact_record.h"
 #include "hub/motion/maths/ring_buffer.h"

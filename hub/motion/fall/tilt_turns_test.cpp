@@ -5,7 +5,7 @@
 #include <vector>
 
 namespace {
-// Straight stretches from each corner to the next; the impact is in the middle.
+// Describes an impact in the middle of a tilt curve that consists of straight lines between the corners.
 FallImpactRecord describe(std::vector<std::pair<u32, float>> corners) {
   TiltHistory history;
   for (u32 i = 0, next = 1; i < 140; ++i) {
@@ -30,7 +30,7 @@ TEST(TiltTurns, AreMeasuredAroundTheImpact) {
   EXPECT_NEAR(impact.most_after, 40, 2);
 }
 
-TEST(TiltTurns, MayGoOnThroughTheImpact) {
+TEST(TiltTurns, MayContinueThroughTheImpact) {
   const FallImpactRecord impact = describe({{0, -70}, {139, 70}});
   EXPECT_NEAR(impact.tilt_before, 70, 1);
   EXPECT_NEAR(impact.tilt_after, 70, 1);

@@ -1,4 +1,4 @@
-// The compass's samples. It always runs, so that it is calibrated before somebody wants to know where north is.
+// Feeds the compass channel. The compass always runs, so that it is already calibrated when a client needs the heading.
 #include "hub/motion/compass/protocol.h"
 #include "hub/motion/core/modules.h"
 
@@ -15,7 +15,7 @@ class CompassFeed final : public QVRMotionModule {
   }
 
  private:
-  // On the compass's run loop.
+  // Called on the compass's run loop.
   static void take_sample(void* feed, const HMX_report& report) {
     constexpr u64 kToldEach = 180'000;
     const auto sample = sample_of<HMX_motion_sample>(report, kMagneticSample);

@@ -1,4 +1,4 @@
-// A sample of the pressure sensor, without what the chip's temperature does to it.
+// Converts a sample of the pressure sensor, and removes the influence of the chip's temperature.
 #pragma once
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/samples.h"

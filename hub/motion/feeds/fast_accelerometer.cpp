@@ -1,4 +1,4 @@
-// What the accelerometer feels 800 times a second, for those who look for impacts.
+// Feeds the channel of the fast accelerometer, 800 samples a second, from which impacts are detected.
 #include "hub/motion/core/modules.h"
 
 namespace {
@@ -25,15 +25,15 @@ class FastAccelerometer final : public QVRMotionModule {
   }
 
  private:
-  enum Property : u32 { kBandwidth = 4, kRange = 6 };  // hertz, g
+  enum Property : u32 { kBandwidth = 4, kRange = 6 };  // in hertz; in g
 
-  // On the accelerometer's run loop.
+  // Called on the accelerometer's run loop.
   static void take_sample(void*, const HMX_report& report) {
     const auto sample = sample_of<HMX_motion_sample>(report, kInternalAccelerationSample);
     if (sample && !sample->event) channels::fast_accelerometer.push({axes_of(*sample), report.header.time});
   }
 
-  // Setting them again would disturb its samples for nothing.
+  // Sets a property only if its value changes, because setting it disturbs the samples.
   void change(Property key, u32 value) {
     if (accelerometer_.getPropertyU32(key) != value) ignore(accelerometer_.setProperty(key, value));
   }

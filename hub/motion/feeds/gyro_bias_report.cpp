@@ -1,4 +1,5 @@
-// Tells the host by how much the gyroscope errs, once a second at most. It wants it estimated only if the host says so.
+// Reports the gyroscope's bias to the host, at most once a second. Requests its estimation only if the host has enabled
+// that.
 #include "common/durations.h"
 #include "hub/motion/attitude/gyro_bias_record.h"
 #include "hub/motion/attitude/gyro_protocol.h"

@@ -41,7 +41,7 @@ void GyroscopeFilter::clear_statistics() {
 }
 
 void GyroscopeFilter::tune(u32 interval) {
-  constexpr float kTimeConstant = 0.016f, kWanted = 0.02f;  // seconds
+  constexpr float kTimeConstant = 0.016f, kWanted = 0.02f;  // in seconds
   if (!interval) {
     last_ = 0;
     return;

@@ -1,4 +1,4 @@
-// Brings the gyroscope's samples, however fast they come, to some 50 a second without what is too quick for those.
+// Reduces the gyroscope's samples to about 50 a second, whatever their rate, with a low-pass filter.
 #pragma once
 #include <optional>
 
@@ -7,21 +7,21 @@
 
 class GyroscopeFilter {
  public:
-  // What passes the filter now, if it is time for it.
+  // Takes a sample. Returns the filtered value when the next output sample is due.
   std::optional<GyroscopeEntry> filter(const GyroscopeEntry& sample);
 
-  // The gyroscope says how often it measures. False: it has stopped.
+  // Takes the gyroscope's new sample interval. Returns false if the gyroscope has stopped.
   bool set_interval(u32 microseconds);
 
   void clear_statistics();
-  u64 active_time() const { return active_time_; }  // microseconds
-  float peak_rate() const { return peak_rate_; }    // degrees a second
+  u64 active_time() const { return active_time_; }  // in microseconds
+  float peak_rate() const { return peak_rate_; }    // in degrees a second
 
  private:
   void tune(u32 interval);
 
   u32 nominal_interval_ = 0;
-  u32 lower_bound_ = 0, upper_bound_ = 0;  // of intervals that are taken for it
+  u32 lower_bound_ = 0, upper_bound_ = 0;  // range of measured intervals that count as the nominal one
   u64 last_ = 0;                           // 0: the next sample is the first one
   QVRDecimatedLowPass3 filter_;
   u64 active_time_ = 0;

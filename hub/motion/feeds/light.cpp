@@ -1,4 +1,4 @@
-// The light around the wearer, while somebody wants to know.
+// Feeds the channel of the ambient light while it has subscribers.
 #include <algorithm>
 
 #include "hub/motion/core/modules.h"
@@ -15,7 +15,7 @@ class QVRHMXAmbientLightSensor final : public QVRMotionModule {
  private:
   static constexpr u16 kInternalLightSample = 236;
 
-  // On the sensor's run loop.
+  // Called on the sensor's run loop.
   static void take_sample(void*, const HMX_report& report) {
     constexpr u16 kBrightest = 18'000;
     auto sample = sample_of<HMX_light_sample>(report, kSensorData);
@@ -30,7 +30,8 @@ class QVRHMXAmbientLightSensor final : public QVRMotionModule {
       return QVR_LOG("QVRHMXAmbientLightSensor,currentState,%d,stateChange,%d", is_on_, is_wanted);
     is_on_ = is_wanted;
     const u32 interval = is_wanted ? kInterval : 0;
-    ignore(light_.setProperty(kReportInterval, interval));  // it has no batch interval
+    // Set directly, because this sensor has no batch interval.
+    ignore(light_.setProperty(kReportInterval, interval));
     QVR_LOG("QVRHMXAmbientLightSensor,reportInterval,%lu", interval);
   }
 

@@ -1,4 +1,4 @@
-// The pressure of the air, without what the chip's temperature does to it, while somebody wants it.
+// Feeds the channel of the air pressure, without the influence of the chip's temperature, while it has subscribers.
 #include "hub/motion/core/modules.h"
 #include "hub/motion/feeds/compensated_pressure.h"
 
@@ -14,7 +14,7 @@ class PressureProducer final : public QVRMotionModule {
   }
 
  private:
-  // On the sensor's run loop.
+  // Called on the sensor's run loop.
   static void take_sample(void* producer, const HMX_report& report) {
     if (const auto sample = sample_of<HMX_pressure_sample>(report, kInternalPressureSample))
       channels::pressure.push(

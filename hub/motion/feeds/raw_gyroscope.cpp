@@ -1,4 +1,4 @@
-// The gyroscope's samples as they come, while somebody wants them.
+// Feeds the channel of unfiltered gyroscope samples while it has subscribers.
 #include "hub/motion/core/modules.h"
 
 namespace {

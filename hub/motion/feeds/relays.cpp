@@ -1,4 +1,5 @@
-// Results of the classification for those who must not keep it running: as long as the relay listens, it runs anyway.
+// Copies results of the classification to further topics, whose subscribers do not keep the classification running:
+// they only receive results while it runs for others.
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/modules.h"
 

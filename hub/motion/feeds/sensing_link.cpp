@@ -1,4 +1,4 @@
-// Tells the sensing coprocessor what its wearer does, and how many steps that took.
+// Sends the wearer's activity and number of steps to the sensing coprocessor.
 #include "common/bytes.h"
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/modules.h"

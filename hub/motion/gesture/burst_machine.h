@@ -1,16 +1,16 @@
-// Tells any motion of somebody who has been still for some seconds.
+// Detects any motion of a wearer who has been still for some seconds.
 #pragma once
 #include "hub/motion/gesture/signals.h"
 
 class BurstMachine {
  public:
-  // The wearer is still or not, if it is known.
+  // `is_known` is false if the activity algorithms have no result yet.
   void run(const GestureSignals& signals, GestureMemory& memory, bool is_known, bool is_still);
 
-  float threshold = 0.0009f;  // the variance of gravity, in g squared
+  float threshold = 0.0009f;  // variance of gravity, in g squared
 
  private:
-  u32 seconds_ = 0;  // in which he was still, less the others
+  u32 seconds_ = 0;  // seconds in which the wearer was still, minus the seconds with movement
   bool has_rested_ = false;
   u64 evaluated_ = 0;
 };

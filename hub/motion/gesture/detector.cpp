@@ -3,7 +3,7 @@
 #include "common/durations.h"
 
 namespace {
-constexpr u32 kVigorous = 0x40, kStill = 3;  // bits of the activity
+constexpr u32 kVigorous = 0x40, kStill = 3;  // bits of the activity code
 }
 
 void QVRGestureDetector::setMode(u8 mode) {
@@ -48,7 +48,8 @@ bool QVRGestureDetector::add(Vector3 acceleration, u64 time) {
   return true;
 }
 
-// Whoever runs is served better by the gyroscope. True: another mode begins.
+// Changes the mode according to the activity: during a run, the gyroscope detects raises more reliably. Returns whether
+// the mode has changed.
 bool QVRGestureDetector::follow_activity() {
   constexpr u32 kLongEnough = 3;
   const bool is_vigorous = activity.code & kVigorous;

@@ -1,4 +1,4 @@
-// Whether the wearer raises the wrist to look at the watch, holds it there, and lowers it again.
+// Detects that the wearer raises the wrist to look at the watch, holds it there, and lowers it again.
 #pragma once
 #include "hub/motion/gesture/burst_machine.h"
 #include "hub/motion/gesture/raise_machine.h"
@@ -6,22 +6,22 @@
 
 class QVRGestureDetector {
  public:
-  // What the activity algorithms say about the wearer.
+  // The wearer's activity, from the activity algorithms.
   struct Activity {
     u32 code = 0;
     bool is_known = false;
   };
 
-  void setMode(u8 mode);  // first of all
+  void setMode(u8 mode);  // call it before all other functions
   void resetGesture();
-  void resetRaiseBookkeeping();  // forgets how the arm has moved
+  void resetRaiseBookkeeping();  // discards the recorded movement of the arm
 
-  // Samples in g and in degrees a second; microseconds. True: the state has changed.
+  // Take samples in g and in degrees a second, and times in microseconds. add() returns whether the state has changed.
   bool add(Vector3 acceleration, u64 time);
   void add_rotation(Vector3 rate, u64 time) { signals_.add_rotation(rate, time, mode()); }
 
   bool raisePlausible() const { return ::raisePlausible(signals_, memory_, *limits_); }
-  void force();  // the host knows that the wrist is up
+  void force();  // call it when the host has detected that the wrist is up
 
   u8 selected_mode() const { return mode_; }
   GestureState state() const { return memory_.state; }
@@ -47,6 +47,6 @@ class QVRGestureDetector {
   GestureSignals signals_;
   GestureMemory memory_;
   bool in_session_ = false;
-  u32 active_seconds_ = 0;  // in which gravity told little
+  u32 active_seconds_ = 0;  // seconds of vigorous movement, in which gravity is hard to measure
   u64 activity_judged_ = 0;
 };

@@ -17,7 +17,7 @@ struct Life {
   States live(double seconds) {
     States states;
     wearer.live(seconds, [&](const Wearer::Sample& sample) {
-      const auto [x, y, z] = sample.acceleration;  // worn the usual way
+      const auto [x, y, z] = sample.acceleration;  // worn in the usual orientation
       const auto [turn_x, turn_y, turn_z] = sample.rotation;
       if (detector->selected_mode() == kRaisesWhileActive || detector->is_session_active())
         detector->add_rotation({-turn_x, -turn_y, turn_z}, sample.time);
@@ -30,7 +30,7 @@ struct Life {
   std::unique_ptr<QVRGestureDetector> detector = std::make_unique<QVRGestureDetector>();
 };
 
-TEST(Gestures, AreRaisesOfAnySpeedFromAnywhere) {
+TEST(Gestures, AreDetectedAtAnySpeed) {
   const struct {
     const char* name;
     std::vector<Wrist::Phase> before;
@@ -56,7 +56,7 @@ TEST(Gestures, AreRaisesOfAnySpeedFromAnywhere) {
   }
 }
 
-TEST(Gestures, AreNotSeenInOtherMovements) {
+TEST(Gestures, AreNotDetectedInOtherMovements) {
   const struct {
     Wrist::Movement posture;
     std::vector<Wrist::Movement> movements;
@@ -72,7 +72,7 @@ TEST(Gestures, AreNotSeenInOtherMovements) {
     }
 }
 
-TEST(Gestures, AreToldFromTheGyroscopeWhileSomebodyRuns) {
+TEST(Gestures, AreDetectedByTheGyroscopeDuringARun) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 15}, {Wrist::raised, 0.6}, {Wrist::still, 5}});
   life.detector->activity = {0x40, true};
   life.live(16);
@@ -84,14 +84,14 @@ TEST(Gestures, AreToldFromTheGyroscopeWhileSomebodyRuns) {
   EXPECT_EQ(life.detector->selected_mode(), kRaises);
 }
 
-TEST(Gestures, NeedTheGyroscopesWordDuringAWorkout) {
+TEST(Gestures, AreDetectedDuringAWorkout) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 3}, {Wrist::raised, 0.8}, {Wrist::still, 5}});
   life.detector->set_session(true);
   life.live(4);
   EXPECT_EQ(life.live(1.5).front(), raised);
 }
 
-TEST(Gestures, MayBeBursts) {
+TEST(Gestures, CanBeBurstsOfMotion) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 4}, {Wrist::walking, 10}});
   life.detector->setMode(kBursts);
   life.detector->activity = {1, true};
@@ -104,7 +104,7 @@ TEST(Gestures, MayBeBursts) {
   EXPECT_EQ(life.detector->selected_mode(), kRaises) << "who works out means something else";
 }
 
-TEST(Gestures, CanBeForcedWhileTheArmIsUp) {
+TEST(Gestures, CanBeForcedOnlyWhileTheArmIsUp) {
   Life life({{Wrist::lowered, 1},
              {Wrist::still, 3},
              {Wrist::raised, 4},

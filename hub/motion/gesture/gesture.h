@@ -1,28 +1,28 @@
-// What a wrist does that wants to be looked at, and what is remembered of it.
+// States and types of wrist gestures, and the memory of their detection.
 #pragma once
 #include "hub/motion/maths/vector.h"
 
 enum class GestureState : u8 {
   none,
-  raised = 2,  // just now
-  held = 3,    // for long enough; also when the host says so, and during a burst of motion
-  abandoned,   // before it was held
+  raised = 2,  // the arm was raised, but not held for long enough yet
+  held = 3,    // raised for long enough, forced by the host, or a burst of motion
+  abandoned,   // lowered before it was held
   lowered,
 };
 enum class GestureType : u8 { none, small, ordinary, large, with_gyroscope, forced, burst = 7, in_session };
 
 enum GestureMode : u8 {
-  kRaises,             // told from how gravity turns
-  kRaisesWhileActive,  // told from the gyroscope
-  kBursts,             // any motion
+  kRaises,             // detected by the direction of gravity
+  kRaisesWhileActive,  // detected by the gyroscope
+  kBursts,             // detects any motion
 };
 
 struct GestureLimits {
-  float hold_window;                             // seconds
-  float rise_needed, rise_needed_low, rise_cap;  // degrees
-  float roll_pitch, raised_pitch, pitch_margin;  // degrees
-  float shape_slack, shape_balance;              // g
-  float y_limit, x_limit, x_upper;               // g
+  float hold_window;                             // in seconds
+  float rise_needed, rise_needed_low, rise_cap;  // in degrees
+  float roll_pitch, raised_pitch, pitch_margin;  // in degrees
+  float shape_slack, shape_balance;              // in g
+  float y_limit, x_limit, x_upper;               // in g
 };
 constexpr GestureLimits kGestureLimits[] = {
     {.hold_window = 0.2f,
@@ -51,11 +51,11 @@ constexpr GestureLimits kGestureLimits[] = {
      .x_upper = 0.6f},
 };
 
-// How the arm was held before it rose. Times are microseconds, 0: never.
+// The arm's position before it was raised. Times are in microseconds; 0: never.
 struct ArmPosture {
   enum Class : u32 {
     kAlong,    // the forearm points up or down
-    kHanging,  // it hangs
+    kHanging,  // the arm hangs down
     kSlanting,
     kSlightlySlanting,
     kLevel,
@@ -65,17 +65,17 @@ struct ArmPosture {
   u64 raise_began = 0, raise_confirmed = 0, lowered = 0;
   Vector3 start_recent;
   Class kind = kUnknown;
-  float rise_threshold = 0;  // degrees
+  float rise_threshold = 0;  // in degrees
   Vector3 gravity{100, 100, 100};
   float pitch = 0;
-  float raise_pitch = 180;  // where the raise began
-  float angle = 0;          // by which the gyroscope has seen it turn
+  float raise_pitch = 180;  // pitch at the start of the raise
+  float angle = 0;          // rotation of the arm as measured by the gyroscope
 
   bool exists() const { return gravity.x < 100; }
   bool is_raise_pending() const {
     return (raise_began && raise_began > raise_confirmed) || (raise_confirmed && raise_confirmed > lowered);
   }
-  // At a tilt in degrees. While a raise is pending, only what is clear counts.
+  // Returns whether the arm hangs down; `tilt` is in degrees. The criterion is stricter while a raise is pending.
   bool is_hanging(Vector3 v, float tilt) const {
     return v.x <= -0.5f ||
            (!is_raise_pending() && v.y < -0.05f && tilt > 55 && v.x < -0.4f && v.x + v.y < -1);
@@ -83,18 +83,18 @@ struct ArmPosture {
   bool is_lying() const { return kind == kSlightlySlanting || kind == kLevel; }
 };
 
-// What is known between two samples.
+// The detector's state between two samples.
 struct GestureMemory {
   GestureState state = GestureState::none;
   GestureType type = GestureType::none;
-  u32 evidence = 0;  // for a raise
+  u32 evidence = 0;  // counter of evidence for a raise
   ArmPosture posture, saved;
 
-  bool face_up = false;      // when the raise began
-  bool partly_up = false;    // as much of it was done before
-  bool recent_peak = false;  // of y, within the last quarter of a second
-  u64 level_since = 0;       // the face, during this raise
-  u64 candidate_since = 0;   // during an activity session, in the gyroscope's time
+  bool face_up = false;      // at the start of the raise
+  bool partly_up = false;    // the arm was already partly raised before
+  bool recent_peak = false;  // y had its maximum within the last quarter of a second
+  u64 level_since = 0;       // when the watch's face became level during this raise
+  u64 candidate_since = 0;   // time of the gyroscope's sample; only used during an activity session
 
   void snapshot(u64 now, Vector3 recent, bool save) {
     if (save) saved = posture;

@@ -1,4 +1,5 @@
-// Where gravity pulled in the last second or so. What is known of it costs each sample the same, however long that is.
+// The direction of gravity during the last 1.2 seconds. Its statistics are updated with each sample, so that their cost
+// does not depend on the length of the history.
 #pragma once
 #include "hub/motion/maths/vector_window.h"
 
@@ -22,9 +23,9 @@ class GravityHistory : public QVRRingBuffer<Vector3, 120> {
   }
 
   const VectorSums& all() const { return all_; }
-  const VectorSums& recent() const { return recent_; }  // the last 20
-  const VectorSums& first() const { return first_; }    // the first 35
-  constexpr u32 peak() const { return peak_; }          // of y, the earliest
+  const VectorSums& recent() const { return recent_; }  // of the last 20 samples
+  const VectorSums& first() const { return first_; }    // of the first 35 samples
+  constexpr u32 peak() const { return peak_; }  // index of the largest y; if there are several, the earliest
 
  private:
   constexpr void forget_oldest() {

@@ -1,4 +1,4 @@
-// How the arm was held before it rose, as long as nothing speaks for a raise.
+// Records the arm's posture before a raise, as long as there is no evidence for one.
 #pragma once
 #include "hub/motion/gesture/signals.h"
 
@@ -7,7 +7,7 @@ class PostureCapture {
   PostureCapture(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
       : s_(signals), m_(memory), limits_(limits) {}
 
-  bool run();  // false: upside down; nothing that was seen is worth anything
+  bool run();  // returns false if the watch is upside down, which makes all evidence invalid
 
  private:
   bool capture_late();
