@@ -10,7 +10,7 @@ constexpr float kFastestRotation = 27.92f;  // the gyroscope's range in radians 
 // The strongest acceleration that counts as undisturbed gravity, in g.
 constexpr float kStrongestAcceleration = 6.4f;
 
-// Why the gyroscope is off while the device rests: which component has switched it off.
+// Whether the gyroscope is off because the device rests, and which component has switched it off.
 enum class Quiescence : u8 { in_motion, engine, controller };
 
 class QVRHMXDMInputs {

@@ -57,7 +57,7 @@ TEST(SedentaryAlarm, ReportsTheResultOfEachPeriodOnce) {
   for (const auto& [what, day, told] : cases) EXPECT_EQ(live(day, 115), told) << what;
 }
 
-TEST(SedentaryAlarm, MayBeSetRightAfterTheStart) {
+TEST(SedentaryAlarm, CanStartAtTimeZero) {
   EXPECT_EQ(live({}, 55, 0), (Told{{50, Alarm::reminder_idle}}));
 }
 

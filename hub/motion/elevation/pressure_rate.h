@@ -6,7 +6,7 @@ class PressureRate {
  public:
   enum Interval : u32 { kOff = 0, kFast = 40'000, kSlow = 1'000'000 };  // in microseconds
 
-  void set_fixed(bool on) { is_fixed_ = on; }  // for chips that save no power at a lower rate
+  void set_fixed(bool on) { is_fixed_ = on; }  // for chips that gain nothing from a lower rate
   void set_always_on(bool on) { is_always_on_ = on; }
   void set_wanted(bool on);
   void update(const MotionStateRecord& state);
@@ -17,6 +17,6 @@ class PressureRate {
   void choose(Interval interval, u64 time);
 
   Interval interval_ = kOff;
-  u64 since_ = 0;  // when the condition for a change became true; 0: it is not true
+  u64 since_ = 0;  // when the condition for the next change became true; 0: unknown
   bool is_fixed_ = false, is_always_on_ = false;
 };

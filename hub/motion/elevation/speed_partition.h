@@ -9,7 +9,7 @@ class SpeedPartition {
  public:
   static constexpr u32 kMostSpeeds = 300, kMostBoundaries = 37;
 
-  // Returns the last index of each segment, the latest segment first.
+  // Returns the boundaries between the segments, the latest one first.
   std::span<const u16> find(std::span<const float> speeds);
 
  private:

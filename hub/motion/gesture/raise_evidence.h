@@ -1,11 +1,12 @@
-// Tells a raise from how gravity turns: the face has come up from where the arm was, it looks natural, and it stays.
+// Detects a raise of the wrist from the direction of gravity: the face of the watch has come up from the arm's posture
+// before, the new posture looks natural, and it lasts.
 #pragma once
 #include "hub/motion/gesture/signals.h"
 
-// Whether somebody who looks at the watch could hold the arm like this.
+// Returns whether a wearer who looks at the watch could hold the arm like this.
 bool raisePlausible(const GestureSignals& signals, const GestureMemory& memory, const GestureLimits& limits);
 
-// Grows while a movement looks like a raise. An object lives for one sample.
+// Updates the evidence for a raise with one sample. Each object is used for a single sample.
 class RaiseEvidence {
  public:
   RaiseEvidence(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
@@ -13,13 +14,13 @@ class RaiseEvidence {
 
   enum Judgement {
     kJudged,
-    kNotRaising,  // or already raised
-    kWait,        // this sample changes nothing at all
+    kNotRaising,  // or the wrist is already raised
+    kWait,        // ignore this sample
   };
   Judgement judge();
 
-  bool is_steady() const { return steady_; }  // the face doesn't move any more
-  bool is_late() const { return late_; }      // somebody looks again, right after the arm went down
+  bool is_steady() const { return steady_; }  // the face no longer moves
+  bool is_late() const { return late_; }  // the wearer looks at the watch again, right after lowering the arm
 
  private:
   bool passes_gate() const;
@@ -43,12 +44,12 @@ class RaiseEvidence {
   const GestureSignals& s_;
   GestureMemory& m_;
   const GestureLimits& limits_;
-  const Vector3 &start_, &recent_;  // gravity
+  const Vector3 &start_, &recent_;  // directions of gravity before the raise and now
 
   bool late_ = false, steady_ = false;
   bool small_change_ = false, x_fits_ = false, y_fits_ = false, z_fits_ = false;
-  u32 quarter_ = 0;                            // of the pitches
-  float mean_ = 0, variance_ = 0;              // of the last quarter
-  float rise_ = 0, peak_rise_ = 0, fall_ = 0;  // degrees
+  u32 quarter_ = 0;                            // a quarter of the number of pitches
+  float mean_ = 0, variance_ = 0;              // of the last quarter of the pitches
+  float rise_ = 0, peak_rise_ = 0, fall_ = 0;  // in degrees
   u32 age_ = 0;                                // samples since the peak
 };

@@ -3,7 +3,7 @@
 #include "hub/motion/gesture/posture_capture.h"
 
 namespace {
-constexpr u32 kRaised = 8;  // pieces of evidence
+constexpr u32 kRaised = 8;  // required evidence
 }
 
 RaiseMachine::Wish RaiseMachine::run(bool in_session) {
@@ -43,10 +43,10 @@ void RaiseMachine::raise() {
   m_.state = GestureState::raised;
 }
 
-// While somebody exercises, the gyroscope has to agree that the wrist has come to rest.
+// Confirms a raise during an activity session: the gyroscope must also show that the wrist has come to rest.
 void RaiseMachine::confirm_session_raise() {
   constexpr u64 kRest = 200'000;
-  constexpr float kSlow = 17.188734f;  // degrees a second
+  constexpr float kSlow = 17.188734f;  // in degrees a second
   if (m_.evidence == 0) m_.candidate_since = 0;
   if (!m_.candidate_since || s_.gyroscope_time - m_.candidate_since < kRest || !s_.turns.is_full()) return;
 
@@ -70,7 +70,7 @@ void RaiseMachine::hold(const RaiseEvidence& evidence) {
   }
 }
 
-// What is less clear has to last longer.
+// Returns the evidence that is required for a held gesture: the less clear the raise, the more.
 float RaiseMachine::needed_to_hold(const RaiseEvidence& evidence) const {
   const float needed = limits_.hold_window * 100;
   if (evidence.is_steady() && m_.evidence > 10) return needed;

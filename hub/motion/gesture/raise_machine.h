@@ -1,4 +1,4 @@
-// From evidence to gestures: a raise, which is held, and then the arm goes down.
+// Turns the evidence into gesture states: raised, held, lowered.
 #pragma once
 #include "hub/motion/gesture/raise_evidence.h"
 
@@ -7,7 +7,7 @@ class RaiseMachine {
   RaiseMachine(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
       : s_(signals), m_(memory), limits_(limits) {}
 
-  struct Wish {  // what the detector is to do then
+  struct Wish {  // what the detector has to do afterwards
     bool forgets_gesture = false, forgets_movement = false, is_lowered = false;
   };
   Wish run(bool in_session);

@@ -1,4 +1,4 @@
-// What the host wants to see at later times instead of the wearer's gestures.
+// Gesture states that the host has scheduled for later times, to be reported instead of the wearer's gestures.
 #pragma once
 #include <array>
 
@@ -7,7 +7,7 @@
 class GestureSchedule {
  public:
   void clear() { read_ = write_; }
-  bool add(u8 state, u64 after, u64 now) {  // false: it is full
+  bool add(u8 state, u64 after, u64 now) {  // returns false if the schedule is full
     const u8 next = following(write_);
     if (next == read_) return false;
     const u64 from = read_ == write_ ? now : entries_[preceding(write_)].due;
@@ -15,7 +15,7 @@ class GestureSchedule {
     write_ = next;
     return true;
   }
-  // The one that holds now. 0: none.
+  // Returns the scheduled state at this time; 0: none.
   u8 at(u64 now) {
     if (read_ == write_) {
       current_ = 0;
@@ -31,7 +31,7 @@ class GestureSchedule {
     u64 due;
     u8 state;
   };
-  static constexpr u8 kPlaces = 16;  // one stays free
+  static constexpr u8 kPlaces = 16;  // one entry always stays free
   static constexpr u8 following(u8 place) { return (place + 1) % kPlaces; }
   static constexpr u8 preceding(u8 place) { return (place + kPlaces - 1) % kPlaces; }
 

@@ -1,5 +1,5 @@
-// "gesture": tells the host when its wearer raises the wrist, and wakes it for that. It lives on the main run loop, where
-// the samples wait for it.
+// The service "gesture": reports to the host when the wearer raises the wrist, and wakes the host for it. It runs on
+// the main run loop; the sensors' samples wait for it in channels.
 
 #include "hub/framework/services/table.h"
 #include "hub/framework/trace/events.h"
@@ -67,11 +67,11 @@ class QVRHMXGestureService final : public HMXService {
   Subscription<ActivitySession> session_{topics::activity_session};
 
   QVRHMXServiceInterface accelerometer_, gyroscope_;
-  u32 interval_ = 0, batch_ = 0;  // of the accelerometer, microseconds
-  u64 last_sample_ = 0;           // the detector forgets its time when a gesture ends
+  u32 interval_ = 0, batch_ = 0;  // of the accelerometer, in microseconds
+  u64 last_sample_ = 0;           // kept here, because the detector clears its time when a gesture ends
   bool is_started_ = false, is_normal_ = false, gyroscope_is_on_ = false;
 
-  // What the host wants to know.
+  // Which reports the host has requested, and which it has received.
   bool may_wake_ = false, tells_while_asleep_ = false;
   bool host_is_awake_ = false, is_waking_ = false;
   u8 told_state_ = 0, told_type_ = 0;
@@ -79,9 +79,10 @@ class QVRHMXGestureService final : public HMXService {
   u64 last_gesture_ = 0;
   ServiceRecord* wake_hints_ = nullptr;
 
-  // For whoever looks into it with a debugger.
+  // Statistics for debugging.
   u32 wakes_ = 0, gyroscope_starts_ = 0;
-  u64 wake_latency_ = 0, raise_latency_ = 0;  // microseconds; the first one is a time until the host is awake
+  // In microseconds; `wake_latency_` contains a time until the host is awake.
+  u64 wake_latency_ = 0, raise_latency_ = 0;
   u64 gyroscope_since_ = 0, gyroscope_total_ = 0;
 };
 
@@ -103,7 +104,7 @@ void QVRHMXGestureService::systemReady(RunLoop& main) {
   startDetector(kRaises);
 }
 
-// On the run loops of the sensors.
+// Called on the run loops of the sensors.
 void QVRHMXGestureService::onSample(const HMX_report& report) {
   if (const auto turn = sample_of<HMX_motion_sample>(report, kGyroscopeSample))
     rotation_.push({axes_of(*turn), 0, report.header.time});
@@ -127,7 +128,7 @@ void QVRHMXGestureService::startDetector(u8 mode) {
   is_started_ = true;
 }
 
-// The detector may have changed its mode by itself.
+// Sets the accelerometer's interval for the current mode, which the detector may have changed by itself.
 void QVRHMXGestureService::update_rate() {
   constexpr u32 kIntervals[] = {10'000, 10'000, 2'500};
   const u8 mode = detector_.selected_mode();
@@ -137,7 +138,7 @@ void QVRHMXGestureService::update_rate() {
   ignore(accelerometer_.listen(interval_, batch_));
 }
 
-// The more it looks like a raise, the sooner samples are wanted.
+// Returns the accelerometer's batch interval: the more evidence for a raise there is, the shorter it is.
 u32 QVRHMXGestureService::batch() const {
   constexpr u32 kMost = 8, kLeast = 2;
   const u8 mode = detector_.selected_mode();
@@ -191,7 +192,8 @@ void QVRHMXGestureService::take_session(const ActivitySession& session) {
   QVR_LOG("[Gesture] ActivitySession,%d", session.activity);
 }
 
-// The gyroscope that goes on or off is worth a report of its own; the host's schedule is worth more than all.
+// Reports a changed state. Switching the gyroscope on or off is reported as a state of its own, and a state that the
+// host has scheduled takes precedence over both.
 void QVRHMXGestureService::tell() {
   u8 state = static_cast<u8>(detector_.state());
   const bool wants_gyroscope =
@@ -323,7 +325,7 @@ u32 QVRHMXGestureService::control(const ControlGestures& command) {
 
 constinit QVRHMXGestureService gesture;
 
-// Tells the gesture service, and whoever else wants to know, what the wearer said to be doing.
+// Passes on the workout that the wearer has started to the gesture service and other subscribers.
 class SessionRelay final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService&) override {}

@@ -3,12 +3,12 @@
 #include "hub/motion/gesture/tilt_sign.h"
 
 namespace {
-constexpr float kLongestGap = 0.1f;  // seconds
+constexpr float kLongestGap = 0.1f;  // in seconds
 constexpr u32 kFirst = GravityHistory::kFirst;
 
 float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6f; }
 
-// The wrist can have turned without gravity having moved much, when the arm started like this.
+// Returns whether the wrist may have turned although gravity hardly changed, which depends on the posture at the start.
 bool may_hide_turn(const ArmPosture& posture) {
   const Vector3 start = posture.gravity;
   const bool is_low = posture.kind == ArmPosture::kLevel && posture.pitch < -80;
@@ -130,7 +130,7 @@ void GestureSignals::describe(GestureMode mode, const GestureMemory& memory) {
   describe_shape(memory);
 }
 
-// One that is a little quieter than the last sample.
+// Returns the newest direction of gravity with less noise, as a mean of two samples.
 Vector3 GestureSignals::newest_smoothed() const {
   const u32 n = gravity.count();
   return n < 4 ? gravity.newest() : (gravity.at(n - 1) + gravity.at(n - 3)) / 2;

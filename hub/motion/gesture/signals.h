@@ -1,4 +1,4 @@
-// How gravity has turned around the wrist lately.
+// Features of the recent movement of the wrist, mainly from the direction of gravity.
 #pragma once
 #include "hub/motion/gesture/gesture.h"
 #include "hub/motion/gesture/gravity_history.h"
@@ -8,50 +8,50 @@
 class GestureSignals {
  public:
   void configure(GestureMode mode);
-  void restart();            // forgets the movement
-  void restart_gyroscope();  // the same
+  void restart();            // discards the history of the movement
+  void restart_gyroscope();  // discards the history of the gyroscope
 
-  // Samples in g and in degrees a second; microseconds.
+  // Take samples in g and in degrees a second, and times in microseconds.
   void add_rotation(Vector3 rate, u64 now, GestureMode mode);
   void add(Vector3 acceleration, u64 now, GestureMode mode, const GestureLimits& limits,
            const GestureMemory& memory);
-  void describe(GestureMode mode, const GestureMemory& memory);  // then, all features
+  void describe(GestureMode mode, const GestureMemory& memory);  // computes all features; call it after add()
 
   float smoothed_pitch() const { return tilts_.mean(); }
-  float tilt_of(Vector3 gravity) const;  // degrees, without a sign
+  float tilt_of(Vector3 gravity) const;  // in degrees, always positive
 
-  u64 time = 0, gyroscope_time = 0;  // of the last samples
+  u64 time = 0, gyroscope_time = 0;  // times of the last samples
 
-  // Gravity, smoothed.
+  // Smoothed gravity.
   GravityHistory gravity;
   Vector3 recent, recent_variance;  // of the last 20 samples
   Vector3 long_mean, long_variance;
-  float abs_x = 0;  // of `recent`
+  float abs_x = 0;  // absolute value of `recent.x`
 
-  // Its size, and how it changes in a second.
+  // The magnitude of the acceleration, and the change of gravity in a second.
   QVRWindowStats<100> magnitudes;
   float mean_magnitude = 0, magnitude_variance = 0;
   VectorWindow<12> rates;
   Vector3 rate;
-  float outward_rate = 0;  // of x, away from 0
+  float outward_rate = 0;  // rate at which x moves away from 0
   float rate_spread = 0, rate_most = 0, rate_rest = 0;
 
-  // How far the face looks up, in degrees: 0 is flat, and signed by the side to which it leans.
+  // How far the watch's face points up, in degrees: 0 is horizontal, and the sign shows to which side it leans.
   QVRWindowStats<100> pitches;
   QVRWindowStats<20> pitch_steps;
   float pitch = 0, pitch_variance = 0, pitch_change = 0;
-  float first_pitch() const;  // the mean of the earliest 35
+  float first_pitch() const;  // mean of the first 35 values
 
   float roll_pitch = 0;
   float droop = 0;
-  u32 peak_index = 0;  // of y
+  u32 peak_index = 0;  // index of the maximum of y
   float peak_y = 0;
-  float y_drop = 0;           // since then
-  bool wrist_turned = false;  // although gravity hardly tells
+  float y_drop = 0;           // decrease of y since its maximum
+  bool wrist_turned = false;  // the wrist has turned, although gravity hardly shows it
 
-  // The turn about the forearm, in degrees for each sample; in an activity session the rate about y.
+  // Rotation about the forearm, in degrees for each sample; in an activity session, the rate about the y axis.
   QVRWindowStats<50> turns;
-  Vector3 rotation;  // free of bias
+  Vector3 rotation;  // without the gyroscope's bias
 
  private:
   friend class TiltSign;

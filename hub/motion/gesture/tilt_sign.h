@@ -1,4 +1,4 @@
-// To which side the face leans when gravity alone is ambiguous: what came before decides.
+// Determines to which side the face leans. Gravity alone is ambiguous, so that the previous movement decides.
 #pragma once
 #include <optional>
 
@@ -6,10 +6,10 @@
 
 class TiltSign {
  public:
-  // Of the newest gravity in `signals`, whose other features are still those of the sample before.
+  // Judges the newest gravity in `signals`, whose other features still belong to the previous sample.
   TiltSign(const GestureSignals& signals, const GestureLimits& limits, const GestureMemory& memory,
            float tilt, Vector3 recent_before);
-  float decide() const;  // 1 or -1
+  float decide() const;  // returns 1 or -1
 
  private:
   using Sign = std::optional<float>;
@@ -29,8 +29,8 @@ class TiltSign {
   const GestureMemory& memory_;
   const ArmPosture& posture_;
   const ArmPosture::Class kind_;
-  const float tilt_, pitch_;  // the new one, and the smoothed one so far
-  const Vector3 before_;      // `recent` of the sample before
+  const float tilt_, pitch_;  // of the new sample; smoothed, up to the previous sample
+  const Vector3 before_;      // `recent` at the previous sample
   const Vector3 recent_, variance_, g_;
   const float x_;    // how far the forearm points up or down
   float mean_tilt_;  // of the last samples

@@ -1,5 +1,5 @@
-// Tells a raise from the gyroscope, while the wearer is so active that gravity tells little: the forearm turns, and then
-// the face looks up. An object lives for one sample.
+// Detects a raise with the gyroscope while the wearer is too active for gravity to be measured: first the forearm
+// turns, then the face of the watch points up. Each object is used for a single sample.
 #pragma once
 #include "hub/motion/gesture/signals.h"
 
@@ -12,7 +12,7 @@ class TurnMachine {
         now_(signals.gyroscope_time),
         turned_(signals.turns.sum()) {}
 
-  bool run();  // true: the wrist has been lowered
+  bool run();  // returns whether the wrist was lowered
 
  private:
   void track();
@@ -24,8 +24,8 @@ class TurnMachine {
   void note_turn_back(float fallen);
 
   const GestureSignals& s_;
-  GestureMemory& m_;  // its saved posture has the highest angle lately, and when it was
+  GestureMemory& m_;  // `saved` contains the largest recent angle and its time
   const GestureLimits& limits_;
-  const u64 now_;       // the gyroscope's time
-  const float turned_;  // in the last half second, in degrees
+  const u64 now_;       // time of the gyroscope's sample
+  const float turned_;  // rotation within the last half second, in degrees
 };

@@ -1,5 +1,6 @@
-// "wakehint": the wearer is about to look at the watch. The gesture service publishes here, so that whoever wants to be
-// ready early needs to know of no gestures. For the host it also counts what else keeps the image awake.
+// The service "wakehint": the gesture service publishes here that the wearer is about to look at the watch. Clients
+// that want to be ready early do not need to evaluate gestures. For the host, the service also counts what keeps the
+// image awake.
 #include "hub/framework/services/aggregate_dictionary.h"
 #include "hub/framework/services/reply.h"
 #include "hub/framework/services/table.h"

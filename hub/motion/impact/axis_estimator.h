@@ -1,6 +1,6 @@
-// Around which axes the device is turned and pushed while its wearer moves steadily: by where "down" is while the
-// heading stays, and by the accelerations meanwhile. Each estimate gets better with the time, and is dropped when he
-// moves otherwise.
+// Estimates the axes about which the device is turned and along which it is pushed, while the wearer moves steadily.
+// One estimate uses the direction of "down" while the heading is constant, the other one the accelerations during this
+// time. Both improve with time, and are discarded when the movement changes.
 #pragma once
 #include <optional>
 
@@ -12,7 +12,8 @@
 class TesselAxisEstimator {
  public:
   void start();
-  std::optional<TesselAxisRecord> add(const DeviceMotionEntry& motion);  // one for ten samples
+  // Returns a record for every tenth sample.
+  std::optional<TesselAxisRecord> add(const DeviceMotionEntry& motion);
 
  private:
   struct Estimate {
@@ -21,9 +22,9 @@ class TesselAxisEstimator {
 
     QVRMatrix3 matrix{};
     u32 count = 0;
-    u64 time = 0;  // when it last forgot a bit
+    u64 time = 0;  // when the weight of older directions was last decreased
     Vector3 axis;
-    float weight = 1;  // 0: sure, 1: unknown
+    float weight = 1;  // 0: certain, 1: unknown
   };
   struct Moment {
     Vector3 down, acceleration;  // in the device's frame
@@ -40,18 +41,18 @@ class TesselAxisEstimator {
   void reset();
   TesselAxisRecord make_record(u64 time) const;
 
-  // What the device feels, and the same in the reference frame.
+  // Filtered movement: `own_acceleration_` in the device's frame, the others in the reference frame.
   QVRLowPassFilter3 own_acceleration_, acceleration_, rotation_, turning_, down_;
   u64 last_time_ = 0;
-  Vector3 last_rate_;  // degrees a second
+  Vector3 last_rate_;  // in degrees a second
   u32 samples_ = 0;
 
-  QVRWindowStats<20> yaw_;  // degrees a second
+  QVRWindowStats<20> yaw_;  // in degrees a second
   QVRRingBuffer<Moment, 10> moments_;
-  u32 steady_run_ = 0;  // for how many steps the heading has stayed
+  u32 steady_run_ = 0;  // number of steps since the heading became constant
 
   Estimate turns_, pushes_;
-  Vector3 principal_;  // where "down" is most of the time
+  Vector3 principal_;  // the usual direction of "down"
   Vector3 combined_;
   float combined_weight_ = 1;
 };

@@ -7,7 +7,7 @@ float along(const float (&axis)[3], Vector3 direction) {
   return std::fabs(dot({axis[0], axis[1], axis[2]}, direction));
 }
 
-TEST(AxisEstimator, FindsWhereTheWearerPushes) {
+TEST(AxisEstimator, FindsTheDirectionOfThePushes) {
   TesselAxisEstimator estimator;
   estimator.start();
   TesselAxisRecord record{};
@@ -15,7 +15,7 @@ TEST(AxisEstimator, FindsWhereTheWearerPushes) {
   const Vector3 forward = vec3Normalize({1, 2, 0});
   for (u64 time = 5000; time < 60'000'000; time += 5000) {
     const float t = static_cast<float>(time) * 1e-6f;
-    // Slow waves: the device rolls a bit, and its yaw wavers by less than a degree a second.
+    // A slow oscillation: the device rolls a little, and its yaw rate stays below one degree a second.
     const QVRQuaternion attitude = quatFromRotationVector({0.15f * std::sin(0.5f * t), 0, 0});
     const Vector3 rate{0.075f * std::cos(0.5f * t), 0, 0.012f * std::sin(0.7f * t)};
     const DeviceMotionEntry motion{.attitude = attitude,
@@ -29,7 +29,7 @@ TEST(AxisEstimator, FindsWhereTheWearerPushes) {
   }
   EXPECT_NEAR(count, 1200, 2);
   EXPECT_GT(along(record.axis_b, forward), 0.98f);
-  EXPECT_GT(along(record.axis_a, {0, 1, 0}), 0.98f);  // across the axis about which it rolls
+  EXPECT_GT(along(record.axis_a, {0, 1, 0}), 0.98f);  // perpendicular to the roll axis
   EXPECT_LT(record.weight_b, 0.1f);
 
   DeviceMotionEntry shaken{.rotation_rate = {10, 10, 10}, .time = 60'000'000};
@@ -38,7 +38,7 @@ TEST(AxisEstimator, FindsWhereTheWearerPushes) {
   EXPECT_EQ(record.combined_weight, 1);
 }
 
-TEST(AxisEstimator, FollowsThePushesOfAWristThatIsHeldStill) {
+TEST(AxisEstimator, FollowsThePushesOfAStillWrist) {
   TesselAxisEstimator estimator;
   estimator.start();
   TesselAxisRecord record{};

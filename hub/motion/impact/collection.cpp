@@ -16,7 +16,7 @@ void ImpactCollection::command(const ImpactCommand& command, u64 now) {
     case ImpactCommand::kEnable: return enable(now);
     case ImpactCommand::kConfigure: return configure(command.as<ImpactCounts>());
     case ImpactCommand::kArm: return arm(now);
-    default: return;  // for the trigger
+    default: return;  // the trigger handles all other commands
   }
 }
 
@@ -84,8 +84,8 @@ void ImpactCollection::arm(u64 now) {
 
 void ImpactCollection::trigger(const TesselTriggerResult& result, u64 now) {
   constexpr u32 kMinuteAt100 = 6000, kMinuteAt200 = 12000;
-  constexpr s32 kMinute = 60, kBefore = 10;                 // seconds
-  const auto limit = [](s32& count, u32 held, u32 after) {  // below 0 the host wants all
+  constexpr s32 kMinute = 60, kBefore = 10;                 // in seconds
+  const auto limit = [](s32& count, u32 held, u32 after) {  // negative: unlimited
     count = static_cast<s32>(std::min(held + after, static_cast<u32>(count)));
   };
   const s32 rate = static_cast<s32>(pressure_rate_);
@@ -106,7 +106,7 @@ void ImpactCollection::trigger(const TesselTriggerResult& result, u64 now) {
   listener_.send(record, result.time, true);
 }
 
-// Streams.
+// Collection of the streams' entries.
 
 template <typename Ring, typename Entry>
 void ImpactCollection::take(Stream& stream, Ring& ring, const Entry& entry, u64 now) {
@@ -215,6 +215,6 @@ void ImpactCollection::end_round() {
   motion_.held = rings_.motion.count();
   pressure_.held = rings_.pressure.count();
   if (is_sending_ || !pressure_rate_) return;
-  constexpr u32 kBefore = 10;  // seconds
+  constexpr u32 kBefore = 10;  // in seconds
   while (rings_.pressure.count() > pressure_rate_ * kBefore + 1) rings_.pressure.drop_oldest();
 }

@@ -1,5 +1,5 @@
-// The collection of impacts as a motion module. It takes what the streams have brought once a second, all at once,
-// since its memory lies in the system's DRAM; everything else happens on the main run loop, too.
+// Runs the collection of impacts as a motion module. It handles the entries of all streams once a second, because its
+// memory is in the system's DRAM. It runs entirely on the main run loop.
 #include "hub/framework/dram/scratch.h"
 #include "hub/motion/core/dram_group.h"
 #include "hub/motion/core/modules.h"

@@ -50,7 +50,7 @@ struct CollectionTest : testing::Test, ImpactListener {
   bool is_on = false;
 };
 
-TEST_F(CollectionTest, SendsWhatWasBeforeAndTheMinuteAfter) {
+TEST_F(CollectionTest, SendsTheSamplesBeforeAndAfterAnImpact) {
   command(ImpactCommand::kEnable);
   EXPECT_TRUE(is_on);
   live(20);
@@ -78,7 +78,7 @@ TEST_F(CollectionTest, SendsWhatWasBeforeAndTheMinuteAfter) {
   EXPECT_NEAR(static_cast<double>(impact - first.time), 2e6, 2e4);
 }
 
-TEST_F(CollectionTest, SendsAllOfWhatTheHostDoesNotLimit) {
+TEST_F(CollectionTest, TreatsNegativeLimitsAsUnlimited) {
   command(ImpactCommand::kEnable);
   collection.command(
       ImpactCommand::with(ImpactCommand::kConfigure, ImpactCounts{.acceleration = -1, .timeout = 96000}),
@@ -89,7 +89,7 @@ TEST_F(CollectionTest, SendsAllOfWhatTheHostDoesNotLimit) {
   EXPECT_EQ(entries(TesselRecord::kAcceleration), 200u + 6000);
 }
 
-TEST_F(CollectionTest, GivesUpWhenItTakesTooLong) {
+TEST_F(CollectionTest, TimesOut) {
   command(ImpactCommand::kEnable);
   collection.command(ImpactCommand::with(ImpactCommand::kConfigure, ImpactCounts{100, 0, 0, 0, 0, 0, 15}),
                      now);
@@ -106,7 +106,7 @@ TEST_F(CollectionTest, GivesUpWhenItTakesTooLong) {
   EXPECT_EQ(collection.state(), ImpactCollection::kEnabled);
 }
 
-TEST_F(CollectionTest, EachCommandHasItsTime) {
+TEST_F(CollectionTest, RejectsCommandsInTheWrongState) {
   command(ImpactCommand::kArm);
   EXPECT_EQ(collection.state(), ImpactCollection::kIdle);
   command(ImpactCommand::kEnable);

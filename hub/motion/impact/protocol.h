@@ -1,15 +1,15 @@
-// What the host says to those who collect and look for impacts, and what they tell it.
+// Messages between the host and the modules that detect and collect impacts.
 #pragma once
 #include <cstring>
 
 #include "common/types.h"
 
-struct ImpactCounts {  // entries of each stream that are to be sent
+struct ImpactCounts {  // number of entries to send, for each stream
   s32 fast_acceleration, acceleration, pressure, device_motion, field, audio;
-  s32 timeout;  // entries of the fast one, at most
+  s32 timeout;  // maximum number of entries of the fast accelerometer
 };
 struct ImpactThresholds {
-  float coupled, uncoupled;  // g
+  float coupled, uncoupled;  // in g
 };
 
 struct [[gnu::packed]] ImpactCommand {
@@ -17,10 +17,10 @@ struct [[gnu::packed]] ImpactCommand {
     kReset = 0,
     kSendState = 1,
     kEnable = 2,
-    kConfigure = 3,  // ImpactCounts
+    kConfigure = 3,  // followed by ImpactCounts
     kArm = 4,
-    kForce = 5,       // u8: the path that the next impact will have
-    kThresholds = 7,  // ImpactThresholds
+    kForce = 5,       // followed by a u8: the path of the next impact
+    kThresholds = 7,  // followed by ImpactThresholds
   };
   static constexpr u8 kCode = 65;
   u8 code = kCode;
@@ -51,43 +51,44 @@ struct [[gnu::packed]] TesselRecord {
     kDeviceMotion = 4,
     kFinished = 5,
     kTimedOut = 6,
-    kTrigger = 7,  // TesselTriggerResult
+    kTrigger = 7,  // contains a TesselTriggerResult
     kField = 9,
-    kAxis = 10,  // TesselAxisRecord
+    kAxis = 10,  // contains TesselAxisRecord
   };
   u8 code = 51;
   Stream stream;
   u32 state;
-  u32 count = 0;  // of entries
+  u32 count = 0;  // number of entries
   u8 data[200]{};
 };
 static_assert(sizeof(TesselRecord) == 210);
 
-// Entries of streams; those of the pressure are PressureEntry.
+// Entries of the streams. The pressure's entries are PressureEntry.
 struct [[gnu::packed]] CollectedVector {
   float x, y, z;
   u64 time;
 };
 struct [[gnu::packed]] CollectedMotion {
   float attitude[4];       // x, y, z, w
-  float rotation_rate[3];  // radians a second
+  float rotation_rate[3];  // in radians a second
   u64 time;
 };
 
 struct TesselTriggerResult {
-  u8 path;  // bit 0: the speed has changed at once, bit 1: less, but with a blow; or what the host has forced
+  // Bit 0: a large change of speed; bit 1: a smaller change with a hard blow; or the path that the host has forced.
+  u8 path;
   u8 forced;
   u8 unused1[6];
   u64 time;
   u8 unused2[16];
   float coupledThreshold, uncoupledThreshold;
-  float coupled_peak, coupled_change;  // g; the change as its mean acceleration
+  float coupled_peak, coupled_change;  // in g; the change is given as its mean acceleration
   float uncoupled_peak, uncoupled_change;
   u8 unused3[48];
 };
 static_assert(sizeof(TesselTriggerResult) == 104);
 
-// Around which axis of the device its wearer's arm turns, by two estimates.
+// The axis about which the wearer's arm turns, in the device's frame, from two estimates.
 struct TesselAxisRecord {
   u64 time;
   float combined[3], combined_weight;

@@ -4,7 +4,7 @@
 
 namespace {
 constexpr float kGravity = 9.80665f;
-constexpr u64 kFarApart = 150'000;  // microseconds
+constexpr u64 kFarApart = 150'000;  // in microseconds
 }  // namespace
 
 void ImpactTrigger::Peak::push(float value) {
@@ -44,7 +44,8 @@ void ImpactTrigger::reset() {
   motions_.clear();
 }
 
-// Otherwise the first sample after a pause would look like a gap, and a gap drops an impact that the host has forced.
+// Also forgets the time of the last sample. Otherwise, the first sample after a pause would look like a gap, which
+// discards an impact that the host has forced.
 void ImpactTrigger::restart() {
   reset();
   last_ = {};
@@ -69,7 +70,7 @@ std::optional<TesselTriggerResult> ImpactTrigger::take_acceleration(const Accele
   return result_;
 }
 
-// One sample may be missing, not more.
+// Returns false after a gap in the samples. A single missing sample is interpolated.
 bool ImpactTrigger::follow(const AccelerometerEntry& sample) {
   constexpr u64 kGap = 4375, kLong = 3125;
   if (!last_.time) return true;
@@ -133,8 +134,8 @@ bool ImpactTrigger::alignAccelDM() {
 }
 
 void ImpactTrigger::integrate(Vector3 acceleration) {
-  constexpr float kStep = 0.00125f;  // seconds
-  constexpr u32 kWindow = 240;       // samples
+  constexpr float kStep = 0.00125f;  // in seconds
+  constexpr u32 kWindow = 240;       // in samples
   const auto gain = [](Vector3 a) { return kStep * kGravity * Vector3{a.x, a.y, 0}; };
   inertial_.push(acceleration);
   velocity_ = speeds_.is_empty() ? gain(acceleration) : gain(acceleration) + velocity_;
@@ -144,7 +145,7 @@ void ImpactTrigger::integrate(Vector3 acceleration) {
 
 bool ImpactTrigger::judge(const AccelerometerEntry& sample, const Attitude& attitude) {
   constexpr u64 kPause = 900'001;
-  constexpr float kWindow = 0.3f * kGravity, kLeastWithBlow = 0.09f * kGravity;  // m/s
+  constexpr float kWindow = 0.3f * kGravity, kLeastWithBlow = 0.09f * kGravity;  // in m/s
   enum : u8 { kCoupled = 1, kUncoupled = 2 };
   const Vector3 inertial = quatRotate(attitude.attitude, sample.acceleration);
   integrate(inertial);

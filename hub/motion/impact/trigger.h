@@ -1,5 +1,5 @@
-// Notices a crash: the device's horizontal speed changes by much within 0.3 seconds. Acceleration, 800 samples a
-// second, is turned into the reference frame by the attitude of the time, so both are brought together first.
+// Detects crashes: the device's horizontal speed changes strongly within 0.3 seconds. The acceleration, 800 samples a
+// second, is rotated into the reference frame by the attitude of the same time, so both streams are aligned first.
 #pragma once
 #include <optional>
 
@@ -9,7 +9,7 @@
 
 class ImpactTrigger {
  public:
-  // The newest of the last values, however many.
+  // The maximum of the last values.
   class Peak {
    public:
     void push(float value);
@@ -21,14 +21,14 @@ class ImpactTrigger {
    private:
     QVRRingBuffer<float, 720> values_;
     float highest_ = 0;
-    u32 age_ = 0;  // of the highest one
+    u32 age_ = 0;  // number of values since the highest one
   };
 
-  void restart();  // before samples come again after a pause
+  void restart();  // call it when samples resume after a pause
   void take_motion(const DeviceMotionEntry& motion);
   std::optional<TesselTriggerResult> take_acceleration(const AccelerometerEntry& sample);
 
-  void force(u8 path) { forced_path_ = path; }  // at the next sample that is judged
+  void force(u8 path) { forced_path_ = path; }  // takes effect at the next complete sample
   void set_thresholds(const ImpactThresholds& wanted);
 
  private:
@@ -44,13 +44,14 @@ class ImpactTrigger {
   void integrate(Vector3 acceleration);
   void reset();
 
-  QVRRingBuffer<AccelerometerEntry, 120> accelerations_;  // that wait for each other
+  // Samples that wait for the attitude of their time, and vice versa.
+  QVRRingBuffer<AccelerometerEntry, 120> accelerations_;
   QVRRingBuffer<Attitude, 30> motions_;
   AccelerometerEntry last_{};
   u8 forced_path_ = 0;
 
-  QVRRingBuffer<Vector3, 480> inertial_;  // g, in the reference frame
-  Vector3 velocity_;                      // that was gained, level; m/s
+  QVRRingBuffer<Vector3, 480> inertial_;  // in g, in the reference frame
+  Vector3 velocity_;                      // horizontal change of speed within the window, in m/s
   Peak speeds_;
   bool is_ready_ = false;
   u64 last_trigger_ = 0;

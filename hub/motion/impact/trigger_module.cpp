@@ -1,4 +1,4 @@
-// The impact trigger and the axis estimator as a motion module, while somebody collects.
+// Runs the impact trigger and the axis estimator as a motion module, while impacts are being collected.
 #include "hub/motion/attitude/reports.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/impact/axis_estimator.h"
@@ -38,7 +38,7 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
   }
 
   void take_acceleration(const AccelerometerEntry& entry) {
-    if (!knows_attitude_) return;  // gravity would look like a push
+    if (!knows_attitude_) return;  // without the attitude, gravity would look like a push
     const auto result = trigger_.take_acceleration(entry);
     if (!result || std::exchange(has_triggered_, true)) return;
     QVR_LOG("[Tessel] got a trigger with path 0x%x", result->path);
@@ -52,7 +52,7 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
   }
 
   bool knows_attitude_ = false;
-  bool has_triggered_ = false;  // once is enough until the host has looked at it
+  bool has_triggered_ = false;  // triggers only once until the host has handled the impact
   ImpactTrigger trigger_;
   TesselAxisEstimator axes_;
   ChannelReader<AccelerometerEntry> acceleration_{channels::fast_accelerometer, kAtOnce};

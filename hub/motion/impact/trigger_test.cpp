@@ -4,7 +4,7 @@
 
 namespace {
 struct Crash : testing::Test {
-  // Level acceleration in g, in the reference frame; the device is turned against it. How often it fires.
+  // Applies an acceleration in g, which is given in the reference frame. Returns how often the trigger fires.
   u32 push(double seconds, Vector3 acceleration) {
     const Vector3 felt = quatRotate(quatConjugate(kAttitude), acceleration + Vector3{0, 0, -1});
     u32 count = 0;
@@ -25,12 +25,12 @@ struct Crash : testing::Test {
   TesselTriggerResult result{};
 };
 
-TEST_F(Crash, IsAChangeOfSpeed) {
+TEST_F(Crash, IsALargeHorizontalChangeOfSpeed) {
   const struct {
     const char* what;
     double seconds;
     Vector3 acceleration;
-    u8 path;  // 0: none
+    u8 path;  // 0: no crash
   } cases[] = {
       {"braking", 2, {0.9f, 0, 0}, 0},
       {"a fall", 1, {0, 0, 1}, 0},
@@ -47,14 +47,14 @@ TEST_F(Crash, IsAChangeOfSpeed) {
   }
 }
 
-TEST_F(Crash, NeedsSamplesWithoutGaps) {
+TEST_F(Crash, IsNotDetectedAfterAGapInTheSamples) {
   push(0.8, {});
   time += 10'000;
   EXPECT_EQ(push(0.8, {2, 0, 0}), 0u);
   EXPECT_GE(push(0.3, {2, 0, 0}), 1u);
 }
 
-TEST_F(Crash, TheHostCanForceOne) {
+TEST_F(Crash, CanBeForcedByTheHost) {
   push(2, {});
   trigger.force(8);
   EXPECT_EQ(push(0.1, {}), 1u);

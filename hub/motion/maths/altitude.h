@@ -1,4 +1,4 @@
-// Heights in the standard atmosphere, by the pressure there. Metres above the sea, pascals.
+// Altitudes in the standard atmosphere in metres above sea level, from a pressure in pascals.
 #pragma once
 #include <cmath>
 

@@ -44,7 +44,7 @@ bool ud_solve(const QVRUDCovariance<n>& covariance, float (&b)[n]) {
 // Thornton's modified weighted Gram-Schmidt orthogonalisation.
 template <u32 n>
 bool udTimeUpdate(QVRUDCovariance<n>& covariance, const float (&transition)[n * n], const float (&noise)[n]) {
-  float w[n][n], g[n][n]{};  // row by row: they are combined by rows
+  float w[n][n], g[n][n]{};  // stored by rows, because rows are combined
   for (u32 row = 0; row < n; ++row) {
     g[row][row] = 1;
     for (u32 column = 0; column < n; ++column) {
@@ -79,7 +79,7 @@ bool udTimeUpdate(QVRUDCovariance<n>& covariance, const float (&transition)[n * 
 }
 
 namespace {
-// Bierman's update with a single measurement: the gain, still to be multiplied by `scale`.
+// The gain of Bierman's update with a single measurement; it still has to be multiplied by `scale`.
 template <u32 n>
 struct Gain {
   bool is_valid;

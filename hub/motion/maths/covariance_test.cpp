@@ -6,7 +6,7 @@ namespace {
 constexpr u32 n = 4;
 using Matrix = std::array<std::array<double, n>, n>;
 
-// The textbook's filter, in double precision.
+// A textbook Kalman filter in double precision, for comparison.
 Matrix transposed(const Matrix& m) {
   Matrix result;
   for (u32 i = 0; i < n; ++i)
@@ -55,7 +55,7 @@ void flatten(const Matrix& from, float (&to)[size]) {
 constexpr Matrix kStart = {
     {{2, 0.5, 0, 0.25}, {0.5, 1, 0.125, 0}, {0, 0.125, 0.5, 0.0625}, {0.25, 0, 0.0625, 1}}};
 
-TEST(Covariance, KeepsUpWithTheTextbook) {
+TEST(Covariance, MatchesATextbookKalmanFilter) {
   const Matrix transition = {{{1, 0.1, 0.005, 0}, {0, 1, 0.1, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
   const float noise[n] = {0.01f, 0.02f, 0.03f, 0.001f};
   const UDMeasurement<n> measurements[] = {{{1, 0, 0, 0}, 0.1f, 0.5f}, {{0, 0, 1, 1}, 0.05f, -0.25f}};
@@ -83,7 +83,7 @@ TEST(Covariance, KeepsUpWithTheTextbook) {
   }
 }
 
-TEST(Covariance, Solves) {
+TEST(Covariance, SolvesLinearEquations) {
   float matrix[n * n], b[n] = {1, 2, 3, 4};
   flatten(kStart, matrix);
   QVRUDCovariance<n> c;
@@ -98,7 +98,7 @@ TEST(Covariance, Solves) {
   EXPECT_FALSE(udSolve4(c, b));
 }
 
-TEST(Covariance, RefusesWhatIsNone) {
+TEST(Covariance, RejectsInvalidMatrices) {
   QVRUDCovariance<3> c;
   const struct {
     const char* why;

@@ -78,7 +78,7 @@ class Jacobi {
   }
 
   Eigen<n> result_{};
-  float m_[n][n];  // above the diagonal
+  float m_[n][n];  // only the part above the diagonal is used
   float d_[n], before_[n], change_[n]{};
 };
 

@@ -9,7 +9,7 @@ QVRMatrix3 built_of(const Vector3 (&vectors)[3], const float (&values)[3]) {
   return m;
 }
 
-TEST(Eigen, FindsWhatAMatrixIsBuiltOf) {
+TEST(Eigen, FindsEigenvaluesAndEigenvectors) {
   const QVRMatrix3 frame = rotationMatrixFromVector({0.4f, -0.9f, 0.3f});
   const Vector3 axes[3] = {frame * Vector3{1, 0, 0}, frame * Vector3{0, 1, 0}, frame * Vector3{0, 0, 1}};
   const QVRMatrix3 m = built_of(axes, {1, -5, 3});
@@ -25,8 +25,8 @@ TEST(Eigen, FindsWhatAMatrixIsBuiltOf) {
     }
 }
 
-TEST(Eigen, HandlesFive) {
-  float m[25];  // a chain of springs
+TEST(Eigen, HandlesFiveDimensions) {
+  float m[25];  // the matrix of a chain of springs
   for (u32 i = 0; i < 25; ++i) m[i] = i % 6 == 0 ? 2 : i % 5 + 1 == i / 5 || i % 5 == i / 5 + 1 ? -1 : 0;
   const Eigen<5> found = eigen_sym<5>(m);
   for (u32 k = 0; k < 5; ++k)

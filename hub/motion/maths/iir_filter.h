@@ -1,10 +1,10 @@
-// Recursive filters in direct form I. They let their first values through and filter from there on.
+// Recursive filters in direct form I. The first inputs pass unfiltered, until there are enough for the filter.
 #pragma once
 #include "hub/motion/maths/vector.h"
 
 struct QVRIIRCoefficients {
-  const float* b;  // of the inputs, from the newest on: order + 1
-  const float* a;  // of the outputs, as many
+  const float* b;  // `order + 1` coefficients of the inputs, beginning with the newest
+  const float* a;  // as many coefficients of the outputs
   u8 order;
 };
 
@@ -32,7 +32,7 @@ class QVRIIRFilter {
     outputs_[0] = output;
     return output;
   }
-  constexpr float output() const { return outputs_[0]; }  // the last one
+  constexpr float output() const { return outputs_[0]; }  // the last output
   constexpr void reset() { *this = QVRIIRFilter(*coefficients_); }
 
  private:
@@ -41,7 +41,7 @@ class QVRIIRFilter {
   float inputs_[kOrder]{}, outputs_[kOrder]{};  // the newest first
 };
 
-// Each axis by itself.
+// Filters each axis of a vector separately.
 template <u32 kOrder>
 class QVRIIRFilter3 {
  public:

@@ -4,11 +4,12 @@
 
 class QVRLowPassFilter3 {
  public:
-  void configure(float time_constant, float interval) {  // seconds; 0: what comes out is what went in
+  // In seconds; a time constant of 0 disables the filter.
+  void configure(float time_constant, float interval) {
     *this = {};
     set_time_constant(time_constant, interval);
   }
-  // What it has seen stays.
+  // Keeps the filter's state.
   void set_time_constant(float time_constant, float interval) {
     alpha_ = time_constant == 0 ? 1 : 1 - std::exp(-interval / time_constant);
   }
@@ -16,7 +17,7 @@ class QVRLowPassFilter3 {
     count_ = 0;
     state_ = {};
   }
-  // It starts with the plain average of three, unless it continues from a state that is known.
+  // Continues from a known state. Otherwise, the filter begins with the plain average of its first three values.
   constexpr void start_from(Vector3 state) {
     count_ = kAveraged;
     state_ = state;
@@ -40,7 +41,7 @@ class QVRLowPassFilter3 {
   Vector3 state_;
 };
 
-// Whoever acts only on every so many values learns which.
+// A low-pass filter whose updateAndTick() returns true for every `factor`-th value.
 struct QVRDecimatedLowPass3 : QVRLowPassFilter3 {
   u64 factor = 1, countdown = 1;
 

@@ -1,7 +1,6 @@
 #include "hub/motion/maths/order.h"
 
-#pragma GCC diagnostic ignored \
-    "-Wframe-larger-than="  // the run loops that look at windows have the stack for it
+#pragma GCC diagnostic ignored "-Wframe-larger-than="  // the run loops that use it have a large enough stack
 
 float nth_smallest(std::span<const float> values, u32 n) {
   float sorted[256];

@@ -1,12 +1,12 @@
-// Sorting and selecting among few values.
+// Sorting and selection for small numbers of values.
 #pragma once
 #include <utility>
 
 #include "hub/motion/core/log.h"
 #include "hub/motion/maths/ring_buffer.h"
 
-// `before(a, b)` is true when `b` belongs in front of `a`. Of equal values the one met first comes first, among those
-// that no swap has moved.
+// Sorts by selection. `before(a, b)` returns whether `b` belongs in front of `a`. Equal values keep their order, unless
+// a swap has moved them.
 template <typename T, typename Before>
 constexpr void QVR_selection_sort(std::span<T> values, Before before) {
   for (u32 i = 0; i < values.size(); ++i) {
@@ -17,10 +17,11 @@ constexpr void QVR_selection_sort(std::span<T> values, Before before) {
   }
 }
 
-// The n-th smallest value, from 0 on, of at most 256.
+// Returns the n-th smallest value, counted from 0, of at most 256 values.
 float nth_smallest(std::span<const float> values, u32 n);
 
-// The same of a ring, and the middle one. Both change the order in the ring: who needs it passes a copy.
+// The same for a ring, and its median. Both functions change the order of the ring's values; pass a copy if the order
+// matters.
 template <u32 kCapacity>
 float QVR_ring_get_nth(QVRRingBuffer<float, kCapacity>& ring, u32 n) {
   if (n >= ring.count()) {

@@ -1,20 +1,20 @@
-// What stands out in the spectra of a movement.
+// Finds peaks in the spectra of a movement.
 #pragma once
 #include "hub/motion/maths/spectra.h"
 
 struct QVRSpectralPeak {
-  float frequency = 0;  // Hz; 0: there is none
+  float frequency = 0;  // in Hz; 0: no peak
   float magnitude = 0;
-  float quality = 0;  // how much of it stands above its surroundings, up to 1
+  float quality = 0;  // how far the peak exceeds its surroundings, up to 1
 
   constexpr bool operator==(const QVRSpectralPeak&) const = default;
 };
 using SpectralPeaks = std::array<QVRSpectralPeak, 6>;  // the highest first
-using SpectralPeakSet = std::array<SpectralPeaks, 4>;  // those of the three axes, and what they say together
+using SpectralPeakSet = std::array<SpectralPeaks, 4>;  // for the three axes and their sum
 constexpr u32 kSum = 3;
 
 struct FrequencyBand {
-  float lowest = 0.4f, highest = 12;  // Hz
+  float lowest = 0.4f, highest = 12;  // in Hz
 };
 
 class QVRSpectralPeakFinder : public QVRSpectrumConsumer {
@@ -24,24 +24,24 @@ class QVRSpectralPeakFinder : public QVRSpectrumConsumer {
 
   FrequencyBand band;
   SpectralPeakSet peaks100{}, peaks50{}, peaks25{};
-  float lowSum50 = 0, highSum50 = 0;  // amplitudes below and above 3 Hz
+  float lowSum50 = 0, highSum50 = 0;  // sums of the amplitudes below and above 3 Hz
 
   struct Candidate {
     float frequency, value;
   };
-  // Local maxima, the highest first. One that its neighbour but one exceeds more than `ratio` times is none; of two that
-  // are closer than `spacing` bins only one remains.
+  // Finds local maxima, the highest first. Discards a maximum if the second bin beside it is more than `ratio` times as
+  // high, and keeps only one of two maxima that are closer than `spacing` bins.
   static u32 candidatePeaks(std::span<Candidate> out, const Spectrum& s, u32 rateHz, FrequencyBand band,
                             float ratio, float spacing);
 
-  // How far the descent from a peak goes on to one side, in bins.
+  // The slope on one side of a peak, in bins.
   struct Side {
-    u32 edge = 0;  // until it flattens, or as far as a peak may reach
-    u32 run = 0;   // until it rises again
+    u32 edge = 0;  // until the slope flattens, or up to the maximum width of a peak
+    u32 run = 0;   // until the spectrum rises again
   };
   static Side sideExtent(const Spectrum& s, u32 bin, int direction, u32 rateHz);
 
-  // Fills in magnitude and quality, if it is good enough. What lies below `floor` counts as much as the floor.
+  // Computes magnitude and quality. Returns false if the quality is too low. Values below `floor` count as `floor`.
   static bool evaluatePeak(QVRSpectralPeak& out, u32 bin, float value, const Spectrum& s, u32 rateHz,
                            float floor, float least_quality);
 

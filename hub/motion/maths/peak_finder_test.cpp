@@ -9,7 +9,7 @@ constexpr float kBin = 50.f / 256;
 
 struct Hill {
   u32 bin;
-  float height, slope;  // it falls by so much a bin, to both sides
+  float height, slope;  // the decrease for each bin on both sides
 };
 Spectrum landscape(std::initializer_list<Hill> hills) {
   Spectrum s{};
@@ -25,7 +25,7 @@ SpectralPeaks find(const Spectrum& s, u32 rateHz, FrequencyBand band) {
   return peaks;
 }
 
-TEST(SpectralPeaks, TellHowFarTheyStandOut) {
+TEST(SpectralPeaks, HaveAQualityFromTheirSurroundings) {
   const auto peaks = find(landscape({{10, 4, 1}}), 50, {});
   EXPECT_EQ(peaks[0], (QVRSpectralPeak{10 * kBin, 4, 0.75f}));
   EXPECT_EQ(peaks[1], QVRSpectralPeak());
@@ -43,7 +43,7 @@ TEST(SpectralPeaks, AreTheHighestInTheBand) {
   EXPECT_EQ(frequencies({0.4f, 3}), (std::vector<float>{8}));
 }
 
-TEST(SpectralPeaks, OfTwoNeighboursOnlyAMuchHigherSecondCounts) {
+TEST(SpectralPeaks, KeepTheFirstOfTwoSimilarNeighbours) {
   const struct {
     float second;
     u32 bin;
@@ -55,7 +55,7 @@ TEST(SpectralPeaks, OfTwoNeighboursOnlyAMuchHigherSecondCounts) {
   }
 }
 
-TEST(SpectralPeaks, ReachTheEndOfTheSpectrum) {
+TEST(SpectralPeaks, AreFoundUpToTheEndOfTheSpectrum) {
   for (u32 bin = 2; bin < kSpectrumBins - 2; ++bin)
     EXPECT_EQ(find(landscape({{bin, 4, 4}}), 25, {0, 100})[0].magnitude, 4) << bin;
   EXPECT_EQ(find({}, 100, {})[0], QVRSpectralPeak());

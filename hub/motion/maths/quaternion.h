@@ -1,4 +1,4 @@
-// Unit quaternions. An attitude turns vectors of the device into those of the reference frame, whose z axis points up.
+// Unit quaternions. An attitude rotates vectors from the device's frame to the reference frame, whose z axis points up.
 #pragma once
 #include "hub/motion/maths/vector.h"
 
@@ -9,11 +9,13 @@ struct QVRQuaternion {
 
 constexpr QVRQuaternion quatIdentity() { return {}; }
 QVRQuaternion quatNormalize(QVRQuaternion q);
-QVRQuaternion quatCompose(QVRQuaternion a, QVRQuaternion b);  // b and then, in its frame, a: the product b a
+// Returns the product b a: the rotation b, followed by the rotation a in the rotated frame.
+QVRQuaternion quatCompose(QVRQuaternion a, QVRQuaternion b);
 QVRQuaternion quatConjugate(QVRQuaternion q);
 QVRQuaternion quatFromRotationVector(Vector3 rotation);
 
-QVRMatrix3 quatToMatrix(QVRQuaternion q, float sign);  // -1: from the device to the reference frame, 1: back
+// Sign -1: from the device's frame to the reference frame; 1: the opposite direction.
+QVRMatrix3 quatToMatrix(QVRQuaternion q, float sign);
 Vector3 quatRotate(QVRQuaternion q, Vector3 v);
-Vector3 quatDownAxis(QVRQuaternion q);   // where the device sees "down"
-Vector3 quatFirstAxis(QVRQuaternion q);  // and the reference frame's x axis
+Vector3 quatDownAxis(QVRQuaternion q);   // the direction of "down" in the device's frame
+Vector3 quatFirstAxis(QVRQuaternion q);  // the reference frame's x axis in the device's frame

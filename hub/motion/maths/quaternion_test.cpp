@@ -7,7 +7,7 @@ void expect_near(Vector3 found, Vector3 expected) {
   for (u32 axis = 0; axis < 3; ++axis) EXPECT_NEAR(found[axis], expected[axis], 1e-6f) << "axis " << axis;
 }
 
-TEST(Quaternion, TurnsAboutTheDirectionOfARotationVector) {
+TEST(Quaternion, RotatesAboutTheRotationVector) {
   const QVRQuaternion quarter = quatFromRotationVector({0, 0, kPi / 2});
   EXPECT_EQ(quatFromRotationVector({}), quatIdentity());
   EXPECT_FLOAT_EQ(quarter.z, std::sqrt(0.5f));
@@ -15,8 +15,8 @@ TEST(Quaternion, TurnsAboutTheDirectionOfARotationVector) {
   expect_near(rotationMatrixFromVector({0, 0, kPi / 2}) * Vector3{1, 0, 0}, {0, 1, 0});
 }
 
-// Whatever is composed: the same as multiplying the matrices.
-TEST(Quaternion, ComposesIncrementsInTheFrameOfTheDevice) {
+// Composition must give the same result as the product of the rotation matrices.
+TEST(Quaternion, ComposesIncrementsInTheDeviceFrame) {
   const Vector3 first{0.3f, -1.1f, 0.4f}, then{-0.2f, 0.1f, 0.9f}, v{1, 2, 3};
   const QVRQuaternion q = quatCompose(quatFromRotationVector(then), quatFromRotationVector(first));
   expect_near(quatRotate(q, v), rotationMatrixFromVector(first) * (rotationMatrixFromVector(then) * v));
@@ -26,7 +26,7 @@ TEST(Quaternion, ComposesIncrementsInTheFrameOfTheDevice) {
   expect_near(quatFirstAxis(q), quatToMatrix(q, 1) * Vector3{1, 0, 0});
 }
 
-TEST(Quaternion, IsLeftAloneWhenItsLengthIsOne) {
+TEST(Quaternion, IsNotNormalizedIfItsLengthIsOne) {
   const QVRQuaternion nearly{0.6f, 0, 0, std::nextafter(0.8f, 1.f)};
   EXPECT_EQ(quatNormalize(nearly), nearly);
   EXPECT_EQ(quatNormalize({0, 0, 0, 0}), quatIdentity());

@@ -1,5 +1,5 @@
-// The last samples of a signal, and what is asked about them now and then. Whoever asks after each sample is better served
-// by QVRWindowStats.
+// The last samples of a signal, with statistics that are computed on demand. If they are needed after every sample,
+// QVRWindowStats is faster.
 #pragma once
 #include "hub/motion/maths/order.h"
 
@@ -25,13 +25,13 @@ class QVRSampleWindow {
   constexpr const QVRRingBuffer<float, kCapacity>& samples() const { return samples_; }
 
   constexpr float mean() const { return spread().mean; }
-  constexpr float variance() const { return spread().variance; }  // 0 of less than three samples
+  constexpr float variance() const { return spread().variance; }  // 0 if there are fewer than three samples
   constexpr const Spread& spread() const {
     if (dirty_) refresh();
     return spread_;
   }
 
-  // The sample that so many per cent are not above.
+  // Returns the given percentile of the samples.
   float percentile(u32 percent) const {
     if (!count()) return 0;
     return nth_smallest(samples_.storage().first(count()), (count() - 1) * percent / 100);
@@ -41,7 +41,7 @@ class QVRSampleWindow {
     for (u32 i = 0; i < count(); ++i) sum += std::fabs(at(i) - centre);
     return sum / static_cast<float>(count());
   }
-  // How often two neighbours lie on either side of it.
+  // Returns how often consecutive samples are on different sides of `level`.
   u32 crossings(float level) const {
     u32 crossings = 0;
     for (u32 i = 1; i < count(); ++i) crossings += (at(i - 1) > level) != (at(i) > level);
@@ -73,7 +73,7 @@ class QVRSampleWindow {
   QVRRingBuffer<float, kCapacity> samples_;
 };
 
-// Over `n` samples from `start` on; `scale` is 1 / n.
+// Statistics of `n` samples from `start` on; `scale` is 1 / n.
 template <u32 kCapacity>
 constexpr float QVR_window_range_mean(const QVRSampleWindow<kCapacity>& window, s32 start, s32 n,
                                       float scale) {
@@ -94,7 +94,7 @@ constexpr float QVR_window_range_variance(const QVRSampleWindow<kCapacity>& wind
                                           float scale) {
   return QVR_window_range_sq_dev(window, start, n, QVR_window_range_mean(window, start, n, scale), scale);
 }
-// Left alone while there are less.
+// Leaves `out` unchanged if there are fewer than 16 samples.
 template <u32 kCapacity>
 constexpr void QVR_window_last16(const QVRSampleWindow<kCapacity>& window, Spread& out) {
   constexpr s32 kNewest = 16;
@@ -104,12 +104,12 @@ constexpr void QVR_window_last16(const QVRSampleWindow<kCapacity>& window, Sprea
   out.variance = QVR_window_range_sq_dev(window, start, kNewest, out.mean, 1.f / kNewest);
 }
 
-// The recent history of three axes.
+// The recent samples of three axes.
 struct QVRAxisWindows {
   static constexpr u32 kSamples = 256;
   using Window = QVRSampleWindow<kSamples>;
 
-  u64 timestamp = 0;  // of the newest sample
+  u64 timestamp = 0;  // time of the newest sample
   u32 rateHz;
   Window axes[3]{};
 
@@ -128,7 +128,7 @@ struct QVRAxisWindows {
   constexpr Vector3 variances() const { return {axes[0].variance(), axes[1].variance(), axes[2].variance()}; }
   constexpr Vector3 sample(u32 i) const { return {axes[0].at(i), axes[1].at(i), axes[2].at(i)}; }
 
-  // Onto any direction; only of full windows.
+  // Projects the samples onto a direction. The windows must be full.
   constexpr void project(Vector3 direction, Window& to) const {
     for (u32 i = 0; i < kSamples; ++i) to.push(dot(direction, sample(i)));
   }

@@ -1,15 +1,16 @@
-// The spectra of a movement, for all who ask for them.
+// Distributes the spectra of a movement to all consumers.
 #pragma once
 #include "hub/motion/maths/spectrum.h"
 
 struct QVRSpectra {
   void compute(const QVRAxisWindows& of);
 
-  const QVRAxisWindows* axes = nullptr;  // whose spectra they are
+  const QVRAxisWindows* axes = nullptr;  // the samples of these spectra
   Spectrum x{}, y{}, z{}, sum{};
 };
 
-// Who wants spectra of some rate also gets those that others want, and looks at `axes->rateHz`.
+// A consumer of spectra. It also receives spectra of sample rates that only other consumers have requested, and must
+// check `axes->rateHz`.
 class QVRSpectrumConsumer {
  public:
   virtual bool wantsRate(u32 rateHz) const = 0;
@@ -25,7 +26,7 @@ class QVRSpectrumConsumer {
 
 class SpectrumConsumers {
  public:
-  constexpr void attach(QVRSpectrumConsumer& consumer) {  // for good
+  constexpr void attach(QVRSpectrumConsumer& consumer) {  // permanently
     consumer.next_ = first_;
     first_ = &consumer;
   }
@@ -33,7 +34,7 @@ class SpectrumConsumers {
 
  private:
   QVRSpectrumConsumer* first_ = nullptr;
-  QVRSpectra spectra_;  // too much for a stack
+  QVRSpectra spectra_;  // too large for the stack
 };
 
-extern SpectrumConsumers motion_spectra;  // of the wearer's movement, each 2.56 seconds
+extern SpectrumConsumers motion_spectra;  // of the wearer's movement, every 2.56 seconds

@@ -5,7 +5,7 @@
 #include "common/constant_maths.h"
 
 #pragma GCC diagnostic ignored \
-    "-Wframe-larger-than="  // the run loops that look at spectra have the stack for it
+    "-Wframe-larger-than="  // the run loops that compute spectra have a large enough stack
 
 namespace {
 constexpr u32 kHalf = kSpectrumBins;  // the samples are transformed in pairs, as complex numbers
@@ -16,7 +16,7 @@ constexpr u32 reversed(u32 value, u32 bits) {
   return result;
 }
 
-// The compiler evaluates these, so that no table has to be written down and no image needs the functions.
+// Evaluated at compile time, so that neither tables in the source nor trigonometric functions in the image are needed.
 constexpr Complex on_circle(double turns) {
   const double angle = 2 * std::numbers::pi * turns;
   return {static_cast<float>(constant::cos(angle)), static_cast<float>(constant::sin(angle))};
@@ -48,7 +48,7 @@ constexpr auto kBlackman = [] {
 constexpr Complex operator+(Complex a, Complex b) { return {a.re + b.re, a.im + b.im}; }
 constexpr Complex operator-(Complex a, Complex b) { return {a.re - b.re, a.im - b.im}; }
 
-// With a span that the compiler knows, it turns several numbers at once.
+// Since `span` is a constant, the compiler can vectorize the loops.
 template <u32 span>
 void turn_groups(std::array<Complex, kHalf>& z) {
   for (u32 g = 0; g < kHalf / (2 * span); ++g) {

@@ -1,4 +1,4 @@
-// How strongly a signal of 256 samples swings at each frequency.
+// Spectra of signals with 256 samples.
 #pragma once
 #include <array>
 
@@ -6,28 +6,31 @@
 
 constexpr u32 kSpectrumSamples = QVRAxisWindows::kSamples, kSpectrumBins = 128;
 using SpectrumSamples = std::span<const float, kSpectrumSamples>;
-using Spectrum = std::array<float, kSpectrumBins>;  // one bin is a 256th of the sample rate
+using Spectrum = std::array<float, kSpectrumBins>;  // the width of a bin is a 256th of the sample rate
 
 struct Complex {
   float re, im;
 };
-// Twice what Fourier's sum gives, for the bins from 1 on; the first entry is that of 0 and that of half the sample rate.
+// Computes twice the discrete Fourier transform for the bins from 1 on. The first entry contains the values at 0 and at
+// half the sample rate.
 void QVR_rfft256(SpectrumSamples x, std::array<Complex, kSpectrumBins>& z);
 
-// Eight times the amplitude; nothing in bin 0. Where in the window the oldest sample lies makes no difference.
+// Computes eight times the amplitude of each bin; bin 0 is 0. The samples may start anywhere in the ring, since this
+// does not change the magnitudes.
 void QVR_spectrum_magnitude(Spectrum& out, SpectrumSamples samples);
 inline void QVR_spectrum_magnitude(Spectrum& out, const QVRAxisWindows::Window& full) {
   QVR_spectrum_magnitude(out, full.samples().storage());
 }
 
-// Of what remains when the mean is taken off and made the unit (unless it is below 1), faded out at both ends.
+// Computes the spectrum of the samples minus their mean, divided by the mean if that is at least 1, and multiplied by
+// the window function `fade`.
 const std::array<float, kSpectrumSamples>& QVR_blackman256();
 void QVR_windowed_spectrum(const QVRAxisWindows::Window& full,
                            const std::array<float, kSpectrumSamples>& fade, Spectrum& out);
 
-float QVR_spectral_entropy(const Spectrum& s);  // 0: one frequency, 4.85: all alike
+float QVR_spectral_entropy(const Spectrum& s);  // 0: a single frequency, 4.85: all bins are equal
 
-// Bins from `lo` to `hi`, both included.
+// Sums over the bins from `lo` to `hi`, both inclusive.
 constexpr float QVR_band_sum(u32 lo, u32 hi, const Spectrum& s) {
   float sum = 0;
   for (u32 k = lo; k <= hi; ++k) sum += s[k];
@@ -38,7 +41,7 @@ constexpr float QVR_band_energy3(u32 lo, u32 hi, const Spectrum& a, const Spectr
   for (u32 k = lo; k <= hi; ++k) sum += a[k] * a[k] + b[k] * b[k] + c[k] * c[k];
   return sum;
 }
-constexpr float spectral_bin_width(u32 rateHz) {  // Hz
+constexpr float spectral_bin_width(u32 rateHz) {  // in Hz
   return static_cast<float>(rateHz) * 0.25f * (1.f / 64);
 }
-u32 QVR_hz_to_bin(float hz, u32 rateHz);  // the first one that is not below
+u32 QVR_hz_to_bin(float hz, u32 rateHz);  // returns the first bin that is not below `hz`

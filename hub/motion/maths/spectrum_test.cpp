@@ -24,7 +24,7 @@ double fourier(const QVRAxisWindows::Window& window, u32 bin) {
   return std::abs(sum);
 }
 
-TEST(Spectrum, IsFouriersWhereverTheWindowBegins) {
+TEST(Spectrum, MatchesTheFourierSumAtAnyRingOffset) {
   for (const u32 more : {0u, 1u, 100u}) {
     const auto window = noise(more, 3);
     Spectrum s;
@@ -34,7 +34,7 @@ TEST(Spectrum, IsFouriersWhereverTheWindowBegins) {
   }
 }
 
-TEST(Spectrum, ShowsTheFrequencyOfASwing) {
+TEST(Spectrum, ShowsTheFrequencyOfAnOscillation) {
   float swing[kSpectrumSamples];
   for (u32 i = 0; i < kSpectrumSamples; ++i) swing[i] = static_cast<float>(std::cos(kTurn * 10 * i / 256));
   Spectrum s;
@@ -45,7 +45,7 @@ TEST(Spectrum, ShowsTheFrequencyOfASwing) {
   EXPECT_FLOAT_EQ(QVR_spectral_entropy(s), std::log(128.f));
 }
 
-TEST(Spectrum, IsOfTheMeanWhereThereIsOne) {
+TEST(Spectrum, IsRelativeToTheMean) {
   Spectrum one, four, weak;
   const auto& fade = QVR_blackman256();
   QVR_windowed_spectrum(noise(0, 100), fade, one);
@@ -57,7 +57,7 @@ TEST(Spectrum, IsOfTheMeanWhereThereIsOne) {
   }
 }
 
-TEST(Spectrum, RoundsFrequenciesUp) {
+TEST(Spectrum, RoundsFrequenciesUpToBins) {
   const struct {
     float hz;
     u32 rate, bin;

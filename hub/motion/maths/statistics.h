@@ -1,10 +1,10 @@
-// Mean and variance of a growing number of values, and of the last ones.
+// Mean and variance of a growing number of values, and of the last values.
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
 struct Welford {
   u64 n = 0;
-  float mean = 0, m2 = 0;  // m2 / n is the variance
+  float mean = 0, m2 = 0;  // the variance is m2 / n
 };
 constexpr void welfordUpdate(Welford& seen, float x) {
   const float d = x - seen.mean;
@@ -12,7 +12,7 @@ constexpr void welfordUpdate(Welford& seen, float x) {
   seen.m2 += d * (x - seen.mean);
 }
 
-// Each value costs the same, however long the window is.
+// The cost of a value does not depend on the length of the window.
 template <u32 kCapacity>
 class QVRWindowStats {
  public:

@@ -36,5 +36,5 @@ QVRMatrix3 rotationMatrixFromVector(Vector3 rotation) {
 float angleWrap360(float degrees) {
   float wrapped = std::fmod(degrees, 360.f);
   if (wrapped < 0) wrapped += 360;
-  return wrapped == 360 ? 0 : wrapped;  // just below 0 is too little to subtract
+  return wrapped == 360 ? 0 : wrapped;  // adding 360 to a tiny negative angle gives 360 after rounding
 }

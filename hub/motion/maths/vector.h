@@ -1,5 +1,5 @@
-// Vectors and matrices of three, in single precision. The order of the operations is part of each function, so that
-// results are the same everywhere.
+// Three-dimensional vectors and matrices in single precision. Keep the order of the operations in each function, so
+// that results are the same everywhere.
 #pragma once
 #include <cmath>
 #include <numbers>
@@ -27,19 +27,19 @@ constexpr Vector3& operator+=(Vector3& a, Vector3 b) { return a = a + b; }
 
 constexpr float dot(Vector3 a, Vector3 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 inline float vec3Norm(Vector3 v) { return std::sqrt(dot(v, v)); }
-inline Vector3 vec3Normalize(Vector3 v) { return v / vec3Norm(v); }  // not of nothing
+inline Vector3 vec3Normalize(Vector3 v) { return v / vec3Norm(v); }  // `v` must not be zero
 constexpr Vector3 vec3Cross(Vector3 a, Vector3 b) {
   return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
 inline float maxAbsComponent(Vector3 v) {
   return std::fmax(std::fmax(std::fabs(v.x), std::fabs(v.y)), std::fabs(v.z));
 }
-inline float angle_between(Vector3 a, Vector3 b) {  // both of length 1; radians
+inline float angle_between(Vector3 a, Vector3 b) {  // both are unit vectors; in radians
   return std::acos(std::fmax(-1, std::fmin(dot(a, b), 1)));
 }
 inline float sumAbs(Vector3 v) { return std::fabs(v.x) + std::fabs(v.y) + std::fabs(v.z); }
 
-// Column by column.
+// Stored by columns.
 struct QVRMatrix3 {
   float at[9]{};
 
@@ -70,10 +70,10 @@ inline QVRMatrix3 operator-(const QVRMatrix3& a, const QVRMatrix3& b) { return m
 inline QVRMatrix3 operator*(float s, const QVRMatrix3& m) { return mat3Scale(m, s); }
 constexpr Vector3 operator*(const QVRMatrix3& m, Vector3 v) { return mat3MulVec(m, v); }
 
-// A rotation vector has the axis as its direction and the angle, in radians, as its length.
+// The direction of a rotation vector is the axis, and its length is the angle in radians.
 QVRMatrix3 rotationMatrixFromVector(Vector3 rotation);
 
 constexpr float kPi = std::numbers::pi_v<float>;
-constexpr float kRadians = 0.017453292f;  // in a degree
-constexpr float kDegrees = 57.29578f;     // in a radian
-float angleWrap360(float degrees);        // at least 0, below 360
+constexpr float kRadians = 0.017453292f;  // radians in a degree
+constexpr float kDegrees = 57.29578f;     // degrees in a radian
+float angleWrap360(float degrees);        // returns an angle from 0 to below 360

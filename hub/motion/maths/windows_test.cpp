@@ -14,7 +14,7 @@ Window of(std::initializer_list<float> values) {
   return window;
 }
 
-TEST(RingBuffer, KeepsTheNewest) {
+TEST(RingBuffer, KeepsTheNewestValues) {
   const auto ring = of<QVRRingBuffer<float, 3>>({1, 2, 3, 4});
   EXPECT_EQ(ring.at(0), 2);
   EXPECT_EQ(ring.newest(), 4);
@@ -22,7 +22,7 @@ TEST(RingBuffer, KeepsTheNewest) {
   EXPECT_EQ(ring.meanRange(1, 2), 3.5f);
 }
 
-TEST(RingBuffer, TellsWhatVectorsHaveInCommon) {
+TEST(RingBuffer, ComputesStatisticsOfVectors) {
   QVRRingBuffer<Vector3, 4> ring;
   for (const Vector3 v : {Vector3{9, 9, 9}, {1, 0, 4}, {3, 5, 4}, {5, 5, 4}, {3, 2, 4}}) ring.push(v);
   EXPECT_EQ(ring.mean(), (Vector3{3, 3, 4}));
@@ -32,7 +32,7 @@ TEST(RingBuffer, TellsWhatVectorsHaveInCommon) {
   EXPECT_EQ(ring.minOnAxis(0), 1);
 }
 
-TEST(WindowStats, SlideWithoutDrifting) {
+TEST(WindowStats, DoNotDriftOverManyValues) {
   auto few = of<QVRWindowStats<2>>({7});
   EXPECT_EQ(few.mean(), 7);
   EXPECT_EQ(few.variance(), 0);
@@ -45,7 +45,7 @@ TEST(WindowStats, SlideWithoutDrifting) {
   EXPECT_FLOAT_EQ(few.variance(), 1);
 }
 
-TEST(SampleWindow, TellsItsFeatures) {
+TEST(SampleWindow, ComputesTimeFeatures) {
   EXPECT_EQ(of<QVRSampleWindow<8>>({1, 3}).variance(), 0) << "of two samples";
   EXPECT_FLOAT_EQ(of<QVRSampleWindow<8>>({1, 2, 3}).variance(), 2.f / 3);
 
@@ -77,7 +77,7 @@ TEST(Order, FindsMedians) {
   }
 }
 
-TEST(Order, LeavesEqualValuesInTheirOrder) {
+TEST(Order, KeepsEqualValuesInTheirOrder) {
   struct Pair {
     int index;
     float value;
@@ -87,7 +87,7 @@ TEST(Order, LeavesEqualValuesInTheirOrder) {
   for (u32 i = 0; i < 4; ++i) EXPECT_EQ(pairs[i].index, expected[i]);
 }
 
-TEST(Filters, StartGently) {
+TEST(Filters, BeginWithUnfilteredValues) {
   QVRLowPassFilter3 low_pass;
   low_pass.configure(0.01f, 0.01f);
   const struct { float in, out; } cases[] = {{1, 1}, {3, 2}, {5, 3}, {5, 3 + 2 * 0.63212056f}};

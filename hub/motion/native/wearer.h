@@ -1,4 +1,4 @@
-// Somebody who wears the watch: what its sensors feel, a hundred times a second.
+// Simulates a wearer of the watch: the samples of its sensors, a hundred times a second.
 #pragma once
 #include <random>
 
@@ -11,8 +11,8 @@ class Wearer {
       : wrist(std::move(phases)), random_(seed) {}
 
   struct Sample {
-    Vector3 acceleration, rotation, field;  // g, degrees a second, microtesla
-    u64 time;                               // microseconds
+    Vector3 acceleration, rotation, field;  // in g, degrees a second, and microtesla
+    u64 time;                               // in microseconds
   };
   template <typename Take>
   void live(double seconds, Take take) {

@@ -1,4 +1,4 @@
-// What the host wants to have recorded.
+// Commands of the host to record sensor samples.
 #pragma once
 #include "common/types.h"
 
@@ -6,6 +6,6 @@ struct [[gnu::packed]] RecordSensors {
   static constexpr u8 kCode = 18;
   static constexpr u32 kAsBefore = 1;
   u8 code = kCode;
-  u32 accelerometer = kAsBefore, gyroscope = kAsBefore;  // samples a second; 0: none
-  u32 pressure = kAsBefore;                              // all of them, or 0: none
+  u32 accelerometer = kAsBefore, gyroscope = kAsBefore;  // in samples a second; 0: off
+  u32 pressure = kAsBefore;                              // all samples, or 0: off
 };

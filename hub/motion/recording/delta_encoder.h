@@ -1,4 +1,5 @@
-// Packs samples by their changes: small ones take few bits. Blocks of up to a thousand bytes go to the host in pieces.
+// Compresses samples by encoding their changes: small changes take few bits. Blocks of up to a thousand bytes are sent
+// to the host in pieces.
 #pragma once
 #include <array>
 #include <span>
@@ -11,7 +12,7 @@ struct [[gnu::packed]] RecordingReport {
   u8 piece;
   u32 block;
   u16 length;
-  u64 time;  // of the sample that closed the block, microseconds
+  u64 time;  // time of the sample that completed the block, in microseconds
   u8 stream;
   u8 is_last;
   u8 data[kPiece]{};
@@ -21,9 +22,9 @@ static_assert(sizeof(RecordingReport) == 218);
 struct DeltaFormat {
   u8 stream;
   u8 channels;
-  s32 limit;                 // of a change
-  std::array<u8, 8> widths;  // in bits, the last one for all that is larger
-  u16 full;                  // bytes after which a block is closed: the largest sample still fits behind them
+  s32 limit;                 // the largest change
+  std::array<u8, 8> widths;  // in bits; the last one is for all larger changes
+  u16 full;  // size in bytes at which a block is closed; the largest sample still fits behind it
 };
 
 class QVRDeltaEncoder {
@@ -33,11 +34,11 @@ class QVRDeltaEncoder {
 
   constexpr explicit QVRDeltaEncoder(const DeltaFormat& format) : format_(format) {}
 
-  bool add(u64 time, const Values& values);  // true: the block is full
-  std::span<const u8> close();               // what is in it, until the next sample
+  bool add(u64 time, const Values& values);  // returns whether the block is full
+  std::span<const u8> close();  // returns the block's contents, which are valid until the next sample
   void reset();
 
-  // Closes the block and gives its pieces to `send`.
+  // Closes the block and passes its pieces to `send`.
   template <typename Send>
   void close(u64 time, Send send) {
     const auto block = close();
@@ -60,12 +61,12 @@ class QVRDeltaEncoder {
   void write(u64 value, u32 bits);
   void write_time(u64 time);
 
-  static u32 blocks_;  // of all encoders
+  static u32 blocks_;  // counts the blocks of all encoders
 
   const DeltaFormat& format_;
   std::array<u8, 1004> block_{};
   u32 size_ = 0;
-  u32 bits_ = 1;  // of the next byte, behind a leading 1
+  u32 bits_ = 1;  // bits of the next byte, after a leading 1
   u64 last_time_ = 0, last_interval_ = 0;
   Values last_{};
 };

@@ -1,4 +1,4 @@
-// How the streams of sensors are packed for the host.
+// Formats in which sensor samples are compressed for the host.
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/recording/delta_encoder.h"

@@ -1,4 +1,4 @@
-// What the sensors feel, for a host that wants to have it: as often as it says.
+// Sends recorded sensor samples to the host, at the rates that the host has requested.
 #include "hub/motion/attitude/gyro_bias_record.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/recording/commands.h"

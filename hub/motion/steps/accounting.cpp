@@ -1,7 +1,8 @@
 #include "hub/motion/steps/accounting.h"
 
 namespace {
-// From the first step to the last one, as far as it can be told from when the ones before began.
+// Sets the period from the first to the last step. Both are estimated from the start of the previous steps, if there
+// were any.
 void set_period(StepRecord& record, const StepTotals& totals) {
   const u64 first = totals.first_step;
   const float length = totals.new_seconds * 1e6f;

@@ -1,11 +1,11 @@
-// Strokes only count while the arm points down, unless it seldom does.
+// Decides whether strokes count: only while the arm points down, unless it is mostly raised.
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
 class ArmGate {
  public:
   void begin_epoch(bool always_counts) {
-    constexpr float kNeverReached = 1.6f;  // more than a right angle
+    constexpr float kNeverReached = 1.6f;  // larger than a right angle
     constexpr u32 kEnough = 10;
     raised_.push(std::max(before_, now_) > 0 && strokes_ > 0);
     strokes_ = 0;
@@ -26,6 +26,6 @@ class ArmGate {
 
  private:
   QVRRingBuffer<u8, 20> raised_;
-  float limit_ = 0, before_ = 0, now_ = 0;  // radians
-  u32 strokes_ = 0;                         // of the epoch
+  float limit_ = 0, before_ = 0, now_ = 0;  // in radians
+  u32 strokes_ = 0;                         // in this epoch
 };

@@ -86,7 +86,7 @@ void StepCadence::summarize(float least_quality) {
   choose_mode(use_quarter_rate_ ? sum25_.level : level, is_weak);
 }
 
-// The stronger the steps, the faster they are.
+// Chooses the mode and the limits of the step frequency: stronger steps are faster.
 void StepCadence::choose_mode(float level, bool is_weak) {
   struct Limits {
     float low, least;
@@ -98,7 +98,7 @@ void StepCadence::choose_mode(float level, bool is_weak) {
   };
   const auto walk = [&] { between(kStroll, kWalk, std::min((level - 2.8f) / 4.4f, 1.f)); };
 
-  if (profile_.has_low_arms()) {  // its limits are fixed
+  if (profile_.has_low_arms()) {  // the limits are fixed in this case
     mode_ = 2;
     return;
   }
@@ -169,7 +169,8 @@ float StepCadence::axisMagnitude(s32 axis) const {
                                                         : now.magnitude;
 }
 
-// False: nothing swings. Another axis has to be clearly better than the one of the last epoch.
+// Chooses the axis that shows the steps best. Keeps the axis of the last epoch unless another one is clearly better.
+// Returns false if no axis oscillates.
 bool StepCadence::choose_axis() {
   const auto score = [&](s32 axis) { return newer(axis).magnitude * (newer(axis).quality + 0.5f); };
   best_axis_ = 0;
@@ -195,7 +196,8 @@ void StepCadence::find_candidate() {
   double_candidate_ = doublePeak(rising, candidate_.frequency);
 }
 
-// Whoever has not said that he is on foot has to convince; a few epochs without that are forgiven.
+// Returns whether the movement counts as steps. Without a workout on foot, it has to look like steps, but a few epochs
+// that do not are tolerated.
 bool StepCadence::is_accepted() {
   constexpr u32 kTrusted = 2, kForgiven = 2;
   if (profile_.alternateProfile() || profile_.is_on_foot() || profile_.has_low_arms()) return true;
@@ -218,7 +220,7 @@ bool StepCadence::is_accepted() {
   return false;
 }
 
-// Fast steps shake the arm more.
+// Faster steps shake the arm more.
 bool StepCadence::is_strong_for(float frequency) const { return sum50_.level >= 6.12f * frequency - 10.99f; }
 
 bool StepCadence::looks_like_steps() const {
@@ -240,8 +242,8 @@ bool StepCadence::looks_like_steps() const {
          peaks_.highSum50 <= 2.2f * peaks_.lowSum50;
 }
 
-// Whether a swing of the axis is one step or two: the arm swings once in two steps, the body once in each. Where a harmonic
-// could be the steps, the arm has to shake enough for steps that are so fast.
+// Determines whether an oscillation of the axis is one step or two: the arm swings once in two steps, the body once in
+// each. If a harmonic could be the step frequency, the arm must shake strongly enough for it.
 StepCadence::Result StepCadence::interpret() {
   harmonic_ratio_ = 0;
   if (mode_ == 0) return kNone;
@@ -281,7 +283,7 @@ StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const Q
   return std::any_of(list.begin(), list.end(), is_odd_harmonic) ? kEachSwing : kNone;
 }
 
-// When the same frequency was there in the last epochs, the slower samples tell more.
+// Uses the samples at 50 Hz if the same frequency was present in the last epochs, since they are more reliable then.
 StepCadence::Result StepCadence::classify_by_memory() const {
   if (mode_ != 1 && mode_ != 2) return kNone;
   const float frequency = newer(best_axis_).frequency;
@@ -298,7 +300,7 @@ StepCadence::Result StepCadence::classify_by_memory() const {
   return classifyPeak(peaks_.peaks25[kSum], sum25_.strong);
 }
 
-// An arm that swings freely hides among its harmonics whether each is a step.
+// Searches for the step frequency among the harmonics, in which it may be hidden when the arm swings freely.
 StepCadence::Result StepCadence::harmonicHistory(const SpectralPeaks& list) {
   for (const QVRSpectralPeak& peak : list) {
     if (peak.quality < 0.5f || !sameFrequency(2 * candidate_.frequency, peak.frequency)) continue;

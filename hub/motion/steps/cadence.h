@@ -1,5 +1,4 @@
-// Whether somebody is stepping, and how fast: decided from the peaks in the spectra of an epoch and what the ones before
-// were like.
+// Detects steps and their cadence from the peaks in an epoch's spectra and those of the previous epochs.
 #pragma once
 #include "hub/motion/maths/sample_window.h"
 #include "hub/motion/steps/peak_lists.h"
@@ -10,28 +9,29 @@ class StepCadence {
   StepCadence(const QVRSpectralPeakFinder& peaks, const StepProfile& profile)
       : peaks_(peaks), profile_(profile) {}
 
-  // Once an epoch, before its steps are counted.
+  // Call it once an epoch, before the steps are counted.
   void estimate(bool is_counting);
-  bool decide();          // false: no axis swings at all, and all there was to remember is worth nothing
-  void remember_peaks();  // after they have been counted
-  void configure();       // for another workout
+  bool decide();          // returns false if no axis oscillates; the history must then be discarded
+  void remember_peaks();  // call it after the steps were counted
+  void configure();       // call it when the workout has changed
   void reset();
 
-  // What makes single swings steps.
+  // The criterion by which single oscillations count as steps.
   u32 mode() const {
     return mode_;
-  }  // 0: nobody steps, 1 to 4: the stronger the steps, 5: the alternate profile
+  }  // 0: no steps, 1 to 4: increasing strength of the steps, 5: the alternate profile
   void set_mode(u32 mode) { mode_ = mode; }
-  s32 axis() const { return axis_; }  // that shows the steps best; -1: none
+  s32 axis() const { return axis_; }  // the axis that shows the steps best; -1: none
   bool has_new_axis() const { return has_new_axis_; }
-  bool doubts_axis() const { return doubts_axis_; }  // another one shows them better
+  bool doubts_axis() const { return doubts_axis_; }  // another axis shows the steps better
   const QVRSpectralPeak& axis_peak() const { return newer(axis_); }
   const QVRSpectralPeak& candidate() const { return candidate_; }
-  float period() const { return period_; }                 // seconds
-  float harmonicRatio() const { return harmonic_ratio_; }  // from 1 on each swing is surely two steps
-  float lowLimit() const { return low_limit_; }            // of step frequencies
+  float period() const { return period_; }  // in seconds
+  // From 1 on, each oscillation is certainly two steps.
+  float harmonicRatio() const { return harmonic_ratio_; }
+  float lowLimit() const { return low_limit_; }  // lower limit of the step frequency
   bool bothStrong() const { return both_strong_; }
-  bool consistentPeaks() const { return is_consistent_; }  // for some epochs
+  bool consistentPeaks() const { return is_consistent_; }  // for several epochs
   float peakThreshold() const { return consistentPeaks() ? 0.1f : 0.15f; }
   const SpectralPeaks& axis_list() const { return list(std::max(axis_, 0)); }
   const QVRSpectralPeakFinder& peaks() const { return peaks_; }

@@ -1,5 +1,5 @@
-// Counts single steps: each swing of the axis that shows them best, if it comes when one is due and enough others have come
-// before it.
+// Counts single steps: each oscillation of the best axis counts, if it comes at the expected time and after enough
+// others.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 #include "hub/motion/steps/arm_gate.h"
@@ -13,23 +13,25 @@ class StepCounter {
 
   enum State { kIdle, kCollecting, kCounting, kSteady };
 
-  // Between the samples of an epoch, those at 50 Hz have this distance in microseconds.
-  u32 processSamples(u64 sample_period);  // where in the window at 50 Hz the epoch ended
+  // Processes the samples of an epoch at 50 Hz, whose interval is `sample_period` microseconds. Returns the index in
+  // the window at which the epoch ends.
+  u32 processSamples(u64 sample_period);
   void begin_epoch();
   void withdraw(s32 steps) {
     total_steps_ -= steps;
     bout_start_ = bout_end_;
   }
-  void restart();      // the next step is the first of a row
-  void forget_strength() { amplitude_threshold_ = cadence_.peakThreshold(); }  // who runs may walk next
-  void forget_axis();  // nothing of what the filter has seen counts any longer
-  void reset();        // and the last samples will be looked at again
-  void follow_axis();  // which is another one now
+  void restart();  // the next step is the first of a new sequence
+  // A wearer who has run may walk now.
+  void forget_strength() { amplitude_threshold_ = cadence_.peakThreshold(); }
+  void forget_axis();  // discards what the filter has learnt from the samples
+  void reset();        // discards everything, and processes the last samples again
+  void follow_axis();  // switches to the cadence's new axis
 
   State state() const { return state_; }
   s32 totalSteps() const { return total_steps_; }
   s32 pendingSteps() const { return pending_; }
-  u64 boutStart() const { return bout_start_; }  // of the steps of this epoch
+  u64 boutStart() const { return bout_start_; }  // start of the steps in this epoch
   u64 boutEnd() const { return bout_end_; }
   float bout_seconds() const { return seconds(bout_end_ - bout_start_); }
 
@@ -57,19 +59,19 @@ class StepCounter {
   ArmGate arm_gate_;
   CadenceFilter filter_;
   StrokeFilter strokes_;
-  s32 next_ = 0;  // sample in the window at 50 Hz
-  u64 time_ = 0;  // of the sample
+  s32 next_ = 0;  // index of the next sample in the window at 50 Hz
+  u64 time_ = 0;  // time of the current sample
 
   bool armed_ = false;
-  float trough_ = 0, crest_ = 0;  // 0: there was none yet
+  float trough_ = 0, crest_ = 0;  // 0: none yet
   float peak_to_peak_ = 0, amplitude_threshold_ = 0.15f;
   u64 last_crossing_ = 0, last_step_ = 0;
-  float since_step_ = 0;  // seconds
+  float since_step_ = 0;  // in seconds
 
   State state_ = kIdle;
   s32 pending_ = 0;
   enum Trend : s32 { kEarly = -1, kOnTime, kLate } trend_ = kOnTime;
-  float slack_ = 0;  // seconds by which the last swings were too early or too late
+  float slack_ = 0;  // seconds by which the last oscillations were too early or too late
 
   u64 first_pending_ = 0, bout_start_ = 0, bout_end_ = 0;
   s32 total_steps_ = 0;

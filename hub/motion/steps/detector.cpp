@@ -71,9 +71,9 @@ void QVRStepDetector::setEpochLength() {
     quiet_.stop();
 }
 
-// How strongly the arm shakes, in a way that no step explains: 0 is not at all. Only what lasts two epochs counts.
+// Classifies vibrations of the arm that steps do not explain; 0: none. A class must occur in two consecutive epochs.
 u8 QVRStepDetector::classify_energy() {
-  constexpr float kRaised = -0.959931f;  // radians
+  constexpr float kRaised = -0.959931f;  // in radians
   if (epochLength() != 128 && !totals_.epochs) return 0;
   const auto [low, high, ratio, pedalling] = energy_meter_.filteredEnergy();
   u8 now = 0;

@@ -1,4 +1,4 @@
-// Counts steps, once an epoch of 128 samples at 50 Hz, or of 64 in workouts with many breaks.
+// Counts steps, once in an epoch of 128 samples at 50 Hz, or of 64 samples in workouts with many breaks.
 #pragma once
 #include "hub/motion/activity/band_energy.h"
 #include "hub/motion/steps/counter.h"
@@ -6,17 +6,17 @@
 #include "hub/motion/steps/quiet.h"
 #include "hub/motion/steps/stride.h"
 
-// What was counted since somebody last took it.
+// Steps since the last call of take_totals(), and overall totals.
 struct StepTotals {
-  u32 steps = 0;      // ever
-  float seconds = 0;  // ever, of stepping
+  u32 steps = 0;      // overall total
+  float seconds = 0;  // overall duration of stepping
 
   u32 new_steps = 0;
-  float new_seconds = 0, new_distance = 0;  // metres
-  s32 stride_sum = 0;                       // centimetres
-  u64 first_step = 0,
-      previous_start = 0;  // microseconds; of these, and of those that were taken before, if any
-  u8 stride_average = 0;   // centimetres
+  float new_seconds = 0, new_distance = 0;  // distance in metres
+  s32 stride_sum = 0;                       // in centimetres
+  // In microseconds; start of the new steps, and of those that were taken before, if any.
+  u64 first_step = 0, previous_start = 0;
+  u8 stride_average = 0;  // in centimetres
   u8 epochs = 0;
   u8 energy_class = 0, false_step_flags = 0, withdrawn = 0;
 };
@@ -32,7 +32,8 @@ class QVRStepDetector {
         quiet_(front_end) {}
   void attach(SpectrumConsumers& consumers);
 
-  void processEpoch(u64 sample_period);  // when its spectra are known; microseconds at 50 Hz
+  // Call it when the epoch's spectra are available; the period at 50 Hz is in microseconds.
+  void processEpoch(u64 sample_period);
 
   void setWorkoutType(u8 type);
   void set_alternate_profile(u32 setting);

@@ -1,4 +1,4 @@
-// Steps that were none: somebody turns pages, plays an instrument, or rides.
+// Detects false steps, as from turning pages, playing an instrument, or riding.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 #include "hub/motion/maths/statistics.h"
@@ -8,10 +8,10 @@ class QVRFalseStepFilter {
  public:
   explicit QVRFalseStepFilter(const QVRMotionFrontEnd& front_end) : front_end_(front_end) {}
 
-  // An epoch. True: its steps are to be withdrawn.
+  // Evaluates an epoch. Returns whether its steps must be withdrawn.
   bool evaluate(bool hadSteps, u8 energyClass, const StepProfile& profile);
-  void add_turn(float degrees_per_second, u64 time);  // about the forearm
-  void hold(u8 level);                                // for five minutes, says the host
+  void add_turn(float degrees_per_second, u64 time);  // rotation about the forearm
+  void hold(u8 level);                                // doubts steps for five minutes, on the host's request
 
   enum Flags : u8 {
     kRaised = 1,

@@ -7,7 +7,7 @@ void CadenceFilter::choose(float frequency) {
   cadences_.push(frequency);
   const float mean = cadences_.mean();
   if (std::fabs(current_->edge - mean) < 0.5f) return;
-  constexpr float kLimits[] = {2.5f, 3, 3.5f, 4};  // between the filters, in hertz
+  constexpr float kLimits[] = {2.5f, 3, 3.5f, 4};  // boundaries between the filters in hertz
   current_ = &kStepLowPasses[std::ranges::upper_bound(kLimits, mean) - kLimits];
 }
 

@@ -1,4 +1,4 @@
-// What is left of an axis once everything faster than steps is taken off.
+// Filters that remove everything faster than steps from an axis.
 #pragma once
 #include "hub/motion/maths/iir_filter.h"
 #include "hub/motion/maths/peak_finder.h"
@@ -6,14 +6,14 @@
 #include "hub/motion/maths/statistics.h"
 #include "hub/motion/steps/step_filters.h"
 
-// Follows the cadence.
+// A low-pass filter that is adapted to the cadence.
 class CadenceFilter {
  public:
   void choose(float frequency);
   void restart() { cadences_.clear(); }
   void forget_samples() { samples_.reset(); }
 
-  bool filter(float sample, float& out);  // false: too few samples yet
+  bool filter(float sample, float& out);  // returns false if there are not enough samples yet
   float mean() const { return samples_.mean(); }
 
  private:
@@ -22,7 +22,7 @@ class CadenceFilter {
   const StepLowPass* current_ = &kStepLowPasses[0];
 };
 
-// The alternate profile's: no delay, and neither gravity nor a slow turn of the arm.
+// The alternate profile's filter. It has no delay, and removes gravity and slow rotations of the arm.
 class StrokeFilter {
  public:
   void choose(const QVRSpectralPeak& candidate);

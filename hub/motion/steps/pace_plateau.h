@@ -1,16 +1,16 @@
-// Learns the pace at which the wearer usually walks on, and the cadence that goes with it.
+// Learns the wearer's usual walking pace and its cadence.
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
 class QVRPacePlateau {
  public:
-  void update(float steps, float seconds, float distance);  // of an epoch, in metres
+  void update(float steps, float seconds, float distance);  // of one epoch; the distance is in metres
   void reset();
 
   enum State : u32 { kIdle, kLearning, kCalibrated };
   State state() const { return state_; }
-  float calibratedPace() const { return calibrated_pace_; }        // seconds for a metre; 0: not known
-  float calibratedCadence() const { return calibrated_cadence_; }  // steps a second
+  float calibratedPace() const { return calibrated_pace_; }        // in seconds for a metre; 0: unknown
+  float calibratedCadence() const { return calibrated_cadence_; }  // in steps a second
 
  private:
   struct Epoch {
@@ -21,7 +21,7 @@ class QVRPacePlateau {
 
   float tolerance() const;
   enum Verdict { kWait, kCommit, kRestart };
-  Verdict judge(float mean, float deviation);  // the candidates; what the ones before the last were like
+  Verdict judge(float mean, float deviation);  // of the candidates before the newest one
   Verdict judge_neighbours();
   Verdict doubt();
   bool moves_on(float x, float y, float z) const;

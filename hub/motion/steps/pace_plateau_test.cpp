@@ -7,7 +7,7 @@ void walk(QVRPacePlateau& plateau, int epochs, float pace, float cadence = 2) {
   for (int i = 0; i < epochs; ++i) plateau.update(cadence * 60, 60, 60 / pace);
 }
 
-TEST(PacePlateau, LearnsFromTwoAlike) {
+TEST(PacePlateau, LearnsFromTwoEqualEpochs) {
   QVRPacePlateau plateau;
   walk(plateau, 1, 0.75f);
   EXPECT_EQ(plateau.state(), QVRPacePlateau::kLearning);
@@ -17,7 +17,7 @@ TEST(PacePlateau, LearnsFromTwoAlike) {
   EXPECT_FLOAT_EQ(plateau.calibratedCadence(), 2);
 }
 
-TEST(PacePlateau, FollowsAChangeAndIgnoresAStroll) {
+TEST(PacePlateau, FollowsAChangeButIgnoresAStroll) {
   QVRPacePlateau plateau;
   walk(plateau, 10, 0.75f);
   walk(plateau, 5, 1.4f);
@@ -27,7 +27,7 @@ TEST(PacePlateau, FollowsAChangeAndIgnoresAStroll) {
   EXPECT_NEAR(plateau.calibratedCadence(), 2.5f, 0.05f);
 }
 
-TEST(PacePlateau, ForgetsWhenNobodyWalks) {
+TEST(PacePlateau, DiscardsThePaceAfterALongRest) {
   QVRPacePlateau plateau;
   walk(plateau, 2, 0.75f);
   const auto rest = [&](int epochs) {

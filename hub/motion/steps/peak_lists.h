@@ -1,9 +1,9 @@
-// Which spectral peaks may come from steps.
+// Selects the spectral peaks that may come from steps.
 #pragma once
 #include "hub/motion/maths/peak_finder.h"
 
 namespace steps {
-constexpr float kNear = 0.1984127f, kSame = 0.3968254f;  // Hz: about one and two bins at 50 Hz
+constexpr float kNear = 0.1984127f, kSame = 0.3968254f;  // in Hz: about one and two bins at 50 Hz
 
 inline bool near(float a, float b, float tolerance) { return std::fabs(a - b) <= tolerance; }
 inline bool sameFrequency(float a, float b) { return near(a, b, kSame); }
@@ -15,16 +15,16 @@ inline bool harmonicallyRelated(float a, float b) {
 enum class Order { kRisingFrequency, kFallingFrequency, kRisingMagnitude, kFallingMagnitude };
 SpectralPeaks filterPeaks(const SpectralPeaks& list, Order order, float least_magnitude, float least_quality);
 
-// Of the first two peaks the one that is clear and not too low beside `reference`.
+// Returns the first of the two highest peaks that is clear and not too low relative to `reference`.
 QVRSpectralPeak strongPeak(const SpectralPeaks& list, float reference);
-// The one at twice the frequency.
+// Returns the peak at twice the frequency.
 QVRSpectralPeak doublePeak(const SpectralPeaks& list, float frequency);
 }  // namespace steps
 
 struct QVRPeakSummary {
   QVRSpectralPeak strong, twice;
-  float level =
-      0;  // how strongly somebody steps: the amplitudes of the clear peaks; it rises at once and falls slowly
+  // Strength of the steps, from the amplitudes of the clear peaks; it rises immediately and falls slowly.
+  float level = 0;
 
   struct Limits {
     float highest, least_quality;

@@ -1,4 +1,4 @@
-// In a workout with many breaks: whether this is one of them, so that what comes next is a new row of steps.
+// Detects breaks in workouts that have many of them. After a break, a new sequence of steps begins.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 #include "hub/motion/core/state_machine.h"
@@ -12,13 +12,13 @@ class QuietWindows : public QVRSpectrumConsumer {
 
   void start(u64 time);
   void stop();
-  bool is_quiet(u64 time, u32 steps, u32 pending);  // an epoch
+  bool is_quiet(u64 time, u32 steps, u32 pending);  // call it once an epoch
   u8 state() const { return machine_.state(); }
 
  private:
   struct Epoch {
     u32 steps, pending;
-    float level;  // of the movement, squared
+    float level;  // strength of the movement, squared
     bool quiet;
     u64 time;
   };

@@ -4,11 +4,12 @@
 
 #include "common/types.h"
 
-// Symmetric, for samples at 50 Hz; the first half is given. tools/make_step_filters writes them.
+// A symmetric filter for samples at 50 Hz, of which the first half is stored. tools/make_step_filters generates the
+// values.
 struct StepLowPass {
   static constexpr u32 kTaps = 64;
 
-  float edge;  // Hz
+  float edge;  // in Hz
   std::array<float, kTaps / 2> taps;
 };
 extern const std::array<StepLowPass, 5> kStepLowPasses;

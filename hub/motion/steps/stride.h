@@ -1,22 +1,23 @@
-// How long the steps are: from the wearer's height and how much the arm shakes, averaged while it hangs still.
+// Estimates the step length from the wearer's height and the vibration of the arm. The estimate is averaged while the
+// arm hangs still.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 #include "hub/motion/steps/profile.h"
 
-// Whether somebody runs.
+// Detects whether the wearer runs.
 class QVRStrideContext : public QVRSpectrumConsumer {
  public:
   bool wantsRate(u32 rateHz) const override { return rateHz == 100; }
   void consumeSpectra(const QVRSpectra& spectra) override;
 
   bool running = false;
-  float cadence = 0;  // steps per second, as they were counted
-  Vector3 mean;       // of the acceleration meanwhile
+  float cadence = 0;  // in steps a second, as counted
+  Vector3 mean;       // mean acceleration during the epoch
 };
 
 class StrideLength {
  public:
-  // At the start of each epoch: whether the arm hangs down for long enough.
+  // Call it at the start of each epoch. Detects whether the arm has hung down for long enough.
   void orient(bool is_stepping, bool had_steps, float vertical);
   void estimate(float deviation, bool is_running, float userHeight, float vertical);
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(Stride, FollowsFromHeightAndShaking) {
+TEST(Stride, DependsOnHeightAndVibration) {
   const struct {
     float deviation;
     bool runs;
@@ -20,7 +20,7 @@ TEST(Stride, FollowsFromHeightAndShaking) {
   }
 }
 
-TEST(Stride, BarelyShrinksWhileTheArmHangs) {
+TEST(Stride, ShrinksSlowlyWhileTheArmHangs) {
   StrideLength stride;
   stride.estimate(0.5f, false, 175, 0);
   const float usual = stride.adapted();
