@@ -1,4 +1,4 @@
-// Shows a packet in the log of ranging, 16 bytes a line.
+// Writes a packet to the log of ranging, 16 bytes a line.
 #pragma once
 #include "hub/framework/services/command.h"
 

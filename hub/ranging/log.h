@@ -1,10 +1,12 @@
-// Log lines of everything about ranging, with the time that its reports have. They go into the packed log of the services.
+// Log macros for everything that concerns ranging, with the same time base as its reports. The lines go to the compact
+// log of the services.
 #pragma once
 #include "hub/framework/log.h"
 #include "hub/framework/logging/packed_log.h"
 #include "hub/framework/time.h"
 
-constexpr unsigned long long llu(u64 value) { return value; }  // as %llu and %llx want it
+// Converts a value to the type that %llu and %llx require.
+constexpr unsigned long long llu(u64 value) { return value; }
 
 #define RHUNE_LINE(tag, format, ...)                                                                   \
   __extension__({                                                                                      \

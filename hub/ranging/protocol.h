@@ -1,4 +1,4 @@
-// What the host and the ranging supervisor say to each other.
+// Messages between the host and the ranging supervisor.
 #pragma once
 #include <algorithm>
 #include <cstring>
@@ -9,37 +9,37 @@
 
 enum RhuneSupervisorCommand : u32 {
   kRangingEcho = 0x00,
-  kRhunePassthrough = 0x20,      // a command for the radio
-  kNewServiceRequest = 0x21,     // ServiceRequest: makes a job
-  kTriggerRangingStart = 0x22,   // RangingTrigger
-  kTriggerRangingStop = 0x23,    // u16 ticket; the job stays
-  kCancelServiceRequest = 0x24,  // u16 ticket
+  kRhunePassthrough = 0x20,      // followed by a command for the radio
+  kNewServiceRequest = 0x21,     // followed by ServiceRequest: creates a job
+  kTriggerRangingStart = 0x22,   // followed by RangingTrigger
+  kTriggerRangingStop = 0x23,    // followed by u16 ticket; the job itself remains
+  kCancelServiceRequest = 0x24,  // followed by u16 ticket
   kHelloCommand = 0x25,
   kGetPowerStatsCommand = 0x26,
   kResetJobs = 0x27,
   kGetLastRHTimeSync = 0x28,
   kApGoodbye = 0x29,
-  kUpdateSessionData = 0x2B,  // SessionData
-  kSPMIPassthrough = 0x2E,    // a message of the Bluetooth controller
-  kUpdateSubrate = 0x2F,      // SubrateRequest
+  kUpdateSessionData = 0x2B,  // followed by SessionData
+  kSPMIPassthrough = 0x2E,    // followed by a message of the Bluetooth controller
+  kUpdateSubrate = 0x2F,      // followed by SubrateRequest
   kGetCapabilities = 0x30,
-  kTovikGetKey = 0x31,           // u32 session
-  kTovikDebugSetKey = 0x32,      // u32 session, 32 bytes
-  kTovikDeleteKeys = 0x33,       // u8 count, u32 sessions
-  kLPEMEnable = 0x34,            // 16 bytes, the radio's command
-  kTovikGetSessionStats = 0x35,  // u32 session
+  kTovikGetKey = 0x31,           // followed by u32 session
+  kTovikDebugSetKey = 0x32,      // followed by u32 session, 32 bytes
+  kTovikDeleteKeys = 0x33,       // followed by u8 count, u32 sessions
+  kLPEMEnable = 0x34,            // followed by 16 bytes and the radio's command
+  kTovikGetSessionStats = 0x35,  // followed by u32 session
   kSendActivityReport = 0x36,
-  kConvertTime = 0x37,          // ConvertTimeCommandPacket
-  kEmulatedRhunePacket = 0x3D,  // EmulatedRadioPacket
-  kEmulatedBTPacket = 0x3E,     // as kSPMIPassthrough
+  kConvertTime = 0x37,          // followed by ConvertTimeCommandPacket
+  kEmulatedRhunePacket = 0x3D,  // followed by EmulatedRadioPacket
+  kEmulatedBTPacket = 0x3E,     // in the format of kSPMIPassthrough
 };
 
 enum RhuneSupervisorProperty : u32 {
-  kSPMISettings = 208,   // u16 of SPMISetting
-  kUwbCommsRoute = 209,  // u8: what the radio says goes to the hub
+  kSPMISettings = 208,   // u16: bits of SPMISetting
+  kUwbCommsRoute = 209,  // u8: whether the radio's messages go to the hub
   kAllowlist = 210,
   kN7MacAddress = 211,  // u64
-  kAllowN7Sleep = 212,  // u8, as the next three
+  kAllowN7Sleep = 212,  // u8, like the next three
   kCalDataPushed = 213,
   kCmdQueueClearAllowed = 214,
   kLogVerbose = 215,        // u16
@@ -49,25 +49,26 @@ enum RhuneSupervisorProperty : u32 {
 };
 enum SPMISetting : u16 { kSPMIRouting = 1, kSPMIDump = 2, kSPMICopy = 4, kSPMIAllowed = 8 };
 
-// The last part is the radio's command that starts the session, complete but for session and time. Its bytes mean something
-// else for each type of session, so the jobs read them by their place in the whole request.
+// The last part of a request is the radio's command that starts the session, complete except for the session number and
+// the time. The meaning of its bytes depends on the session type, so jobs access them by their offset in the whole
+// request.
 struct [[gnu::packed]] ServiceRequest {
-  // The modes of generalized sessions, from 0 on, and the other kinds.
+  // Values from 0 to `last_generalized` are the modes of generalized sessions; the others are separate kinds.
   enum Kind : u8 { last_generalized = 5, peer_to_peer = 100, shared, key_based, fira };
 
-  u16 ticket;  // identifies the job everywhere
+  u16 ticket;  // identifies the job in all messages
   u32 session_type;
   u8 kind;
   u8 trigger;
   u8 has_advertisement_trigger;
-  u8 packet_type;  // of the advertisements
+  u8 packet_type;  // type of the advertisements that start the session
   u8 has_updates;
   u8 priority;
   u8 reserved1[4];
   u16 request_ticket;
   u8 reserved2[7];
   u8 outlives_host_sleep;
-  u16 block_times[3];  // seconds
+  u16 block_times[3];  // in seconds
   u8 alert_repeats;
   u8 reserved3[16];
   u8 range_enable[84];
@@ -85,13 +86,13 @@ struct [[gnu::packed]] RangingTrigger {
   static constexpr u8 kRadioTimebase = 1;
 
   u16 ticket;
-  u64 offset;  // from now, in microseconds
+  u64 offset;  // in microseconds from now
   u32 uncertainty;
   u8 timebase = kRadioTimebase;
   u8 reserved;
-  u64 peer;  // 48 bits
+  u64 peer;  // address with 48 bits
   u8 on_connection_event;
-  u32 connection_interval;  // milliseconds
+  u32 connection_interval;  // in milliseconds
 };
 static_assert(sizeof(RangingTrigger) == 29);
 
@@ -107,13 +108,14 @@ struct [[gnu::packed]] SubrateRequest {
   u8 subrate;
 };
 
-enum class RangingClock : u8 { radio = 1, bluetooth = 2, hub = 3 };  // ticks, microseconds, microseconds
+// In ticks, microseconds, and microseconds.
+enum class RangingClock : u8 { radio = 1, bluetooth = 2, hub = 3 };
 struct [[gnu::packed]] ConvertTimeCommandPacket {
   RangingClock from, to;
-  u64 time;  // microseconds, of the radio's clock too
+  u64 time;  // in microseconds, even for the radio's clock
 };
 
-// What the radio said, with the offsets that it has in reports.
+// A message of the radio, with the offsets that it has in reports to the host.
 struct [[gnu::packed]] RhunePacketRecord {
   u8 reserved[16] = {};
   u32 header = 0;
@@ -129,7 +131,7 @@ struct [[gnu::packed]] RhunePacketRecord {
   }
   u32 id() const { return RhuneRadioMessageHeader{header}.id; }
   template <typename T>
-  T at(u32 offset) const {  // in the record
+  T at(u32 offset) const {  // `offset` is relative to the start of the record
     T value;
     std::memcpy(&value, reinterpret_cast<const u8*>(this) + offset, sizeof value);
     return value;
@@ -137,25 +139,25 @@ struct [[gnu::packed]] RhunePacketRecord {
 };
 static_assert(sizeof(RhunePacketRecord) == 128);
 
-// Everything that the supervisor says is a record of this size; what its kind does not use is zero.
+// All reports of the supervisor have the same size. Bytes that a kind of report does not use are zero.
 enum class HostReportKind : u32 {
   measurement = 224,          // RangeMeasurement
   error = 225,                // RhuneErrorRecord
   job_event = 226,            // RhuneJobEvent
-  debug_result = 227,         // u16 ticket, the record
-  event205 = 228,             // the record, u64 size
-  hello = 229,                // the record, as where nothing else is said
-  event209 = 230,             // as event205
+  debug_result = 227,         // u16 ticket, RhunePacketRecord
+  event205 = 228,             // RhunePacketRecord, u64 size
+  hello = 229,                // RhunePacketRecord, like all reports without a comment here
+  event209 = 230,             // like event205
   generalized_status = 231,   //
   bluetooth_packet = 232,     // 64 bytes, u64 length
   power_statistics = 233,     //
-  arrival_angle_data = 234,   // u16 ticket, the record
-  arrival_time_data = 235,    // the same
-  queue_drained = 236,        // u8 1
+  arrival_angle_data = 234,   // u16 ticket, RhunePacketRecord
+  arrival_time_data = 235,    // u16 ticket, RhunePacketRecord
+  queue_drained = 236,        // u8: 1
   connection_event = 237,     // FutureConnectionEvent
-  application_payload = 238,  // u16 ticket, the record
+  application_payload = 238,  // u16 ticket, RhunePacketRecord
   capabilities = 239,         //
-  key_operation = 240,        // u8 KeyOperation, the record
+  key_operation = 240,        // u8: a KeyOperation, RhunePacketRecord
   block_complete = 241,       // BlockReport
   subrate = 242,              // SubrateReport
   key_based_started = 243,    //
@@ -190,7 +192,7 @@ struct [[gnu::packed]] RhuneHostReport {
 };
 static_assert(sizeof(RhuneHostReport) == 143);
 
-// So many bytes of a record, for reports that have only its beginning.
+// The first bytes of a record, for reports that do not contain all of it.
 template <u32 size>
 struct RecordPart {
   explicit RecordPart(const RhunePacketRecord& record) { std::memcpy(bytes, &record, size); }
@@ -198,16 +200,17 @@ struct RecordPart {
 };
 
 struct [[gnu::packed]] RangeMeasurement {
-  u8 kind;  // 0: a range, 1: a time stamp between peers
+  u8 kind;  // 0: a distance, 1: a time stamp between peers
   u16 ticket;
-  u64 time;  // of the hub, in microseconds
+  u64 time;  // in microseconds of the hub's clock
   RhunePacketRecord radio;
 };
 static_assert(sizeof(RangeMeasurement) == sizeof(RhuneHostReport::payload));
 
 struct [[gnu::packed]] RhuneJobEvent {
   enum Event : u8 { started = 1, stopped, ranging, ended, destroyed };
-  enum Reason : u8 { other = 0, completed = 3, wrong_sync = 4, sync_timeout = 5 };  // why it has ended
+  // Why the session has ended.
+  enum Reason : u8 { other = 0, completed = 3, wrong_sync = 4, sync_timeout = 5 };
 
   u16 ticket;
   u8 event;
@@ -229,7 +232,7 @@ enum class KeyOperation : u8 { got = 0, created = 1, changed = 2, set = 3, delet
 struct [[gnu::packed]] RangingActivity {
   u64 time;
   u32 count = 0;
-  u32 entries[24] = {};  // bits 0-15 ticket, 16-23 kind, 24 whether it ranges
+  u32 entries[24] = {};  // bits 0 to 15: ticket, 16 to 23: kind, 24: whether the job ranges
 };
 
 enum class RangingStatus : u16 {
@@ -290,14 +293,14 @@ struct [[gnu::packed]] RhuneErrorRecord {
   u8 has_ticket = 0;
   u16 ticket = 0;
   u8 has_code = 0;
-  u32 code = ~0u;  // the radio's
+  u32 code = ~0u;  // the radio's error code
 };
 static_assert(sizeof(RhuneErrorRecord) == 36);
 
 enum class RadioPacketClass : u8 { response = 1, event = 2, time_sync = 3 };
 
 struct [[gnu::packed]] EmulatedRadioPacket {
-  u8 what;  // a class, less one
+  u8 what;  // a RadioPacketClass minus 1
   u8 body[132];
 };
 static_assert(sizeof(EmulatedRadioPacket) == 133);

@@ -1,5 +1,5 @@
-// What the hub and the ranging radio say to each other: messages of up to 48 bytes, longer ones in fragments. Each begins
-// with a header word; answers and events go on with a status and the session that they are about.
+// Messages between the hub and the ranging radio. They have up to 48 bytes; longer ones are sent in fragments. Each
+// begins with a header word. In responses and events, a status and the session follow.
 #pragma once
 #include <cmath>
 
@@ -11,10 +11,10 @@ enum RadioMessageType : u32 { kRadioCommand = 1, kRadioResponse = 2, kRadioEvent
 union RhuneRadioMessageHeader {
   u32 word = 0;
   Field32<0, 9> id;
-  Field32<10, 13> group;  // 0, or 4 for messages about the transport of others
+  Field32<10, 13> group;  // 4 for messages about the transport of other messages, otherwise 0
   Field32<14, 15> type;
   Bit32<16> is_multipart;
-  Bit32<17> is_continued;  // set in the fragments between the first and the last
+  Bit32<17> is_continued;  // set in all fragments between the first and the last
   Bit32<18> is_last;
 
   static RhuneRadioMessageHeader of(std::span<const std::byte> message) {
@@ -28,7 +28,7 @@ constexpr u32 radio_message(RadioMessageType type, u32 id) { return type << 14 |
 constexpr u32 kLongestRadioMessage = 48;
 constexpr u32 kTransportGroup = 4;
 
-enum RadioMessageId : u32 {  // of commands and their responses
+enum RadioMessageId : u32 {  // ids of commands and their responses
   kRadioHello = 0x00,
   kRangeDisable = 0x03,
   kRadioSleep = 0x06,
@@ -36,7 +36,7 @@ enum RadioMessageId : u32 {  // of commands and their responses
   kRangeEnablePeerToPeer = 0x10,
   kRangeEnablePointToShare = 0x11,
   kRadioMacAddress = 0x12,
-  kRadioUpdate = 0x14,  // of an advertisement's session
+  kRadioUpdate = 0x14,  // updates a session after an advertisement
   kRadioLowPowerEmission = 0x24,
   kRangeEnableGeneralized = 0x25,
   kRangeEnableGeneralizedND = 0x26,
@@ -91,7 +91,7 @@ enum RadioStatus : u16 {
   kRadioTooLate = 23,
   kRadioSequenceExhausted = 73,
 };
-// Others are from a firmware that this one does not know.
+// Returns whether this version of the radio's firmware defines the status.
 constexpr bool is_known_radio_status(u16 status) {
   return status <= 36 || status == 39 || status == 45 || status == 46 || (status >= 48 && status <= 80);
 }
@@ -99,13 +99,13 @@ constexpr bool is_known_radio_status(u16 status) {
 struct [[gnu::packed]] RangeDisable {
   u32 header = radio_message(kRadioCommand, kRangeDisable);
   u16 session;
-  u8 is_final;  // the session does not come back
+  u8 is_final;  // the session will not be started again
 };
 
 struct [[gnu::packed]] RadioTransportMessage {
   u32 header;
   u16 status;
-  u32 about;  // the header of the message concerned
+  u32 about;  // the header of the message that this one refers to
 };
 
 constexpr double kRadioTicksPerMicrosecond = 38.4;
@@ -118,8 +118,8 @@ struct [[gnu::packed]] RangeResultEvent {
   u16 status = kRadioOk;
   u16 session;
   u8 session_type;
-  u64 time;         // of the radio
-  u32 millimetres;  // the hub hands on whatever follows the time
+  u64 time;         // in the radio's clock
+  u32 millimetres;  // the hub passes on everything after `time` unchanged
 };
 struct [[gnu::packed]] RangeCompleteEvent {
   u32 header = radio_message(kRadioEvent, kRangeComplete);

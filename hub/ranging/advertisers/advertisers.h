@@ -1,17 +1,17 @@
-// Whose Bluetooth advertisements may start ranging: those that the host allows, except for a while after they have led to
-// nothing several times.
+// Selects the Bluetooth devices whose advertisements may start ranging: the devices that the host allows, except for a
+// while after several failed attempts.
 #pragma once
 #include <array>
 
 #include "common/io_status.h"
 #include "hub/framework/services/command.h"
 
-// What the Bluetooth controller tells of one.
+// An advertisement, as the Bluetooth controller reports it.
 struct RhuneAdvertisementEvent {
-  bool is_received;           // from another device; else this one has sent it
-  u64 time;                   // microseconds
-  u64 address;                // 48 bits, of the sender
-  std::array<u8, 27> packet;  // what its maker has put into it: the type, the length and more
+  bool is_received;           // true: from another device; false: sent by this one
+  u64 time;                   // in microseconds
+  u64 address;                // address of the sender, 48 bits
+  std::array<u8, 27> packet;  // the manufacturer's data: type, length, and contents
   u8 channel;
 
   static constexpr u8 kSharing = 15;
@@ -20,20 +20,21 @@ struct RhuneAdvertisementEvent {
 
 class RhuneAdvertisers {
  public:
-  // The host's list takes the place of the one before, and all are tried again.
+  // Replaces the host's list of allowed devices, and clears all strikes.
   IoStatus set_allowlist(Bytes packet);
 
-  bool isAdvertisementFiltered(const RhuneAdvertisementEvent& event);  // it may not start ranging now
+  // Returns whether the advertisement must not start ranging now.
+  bool isAdvertisementFiltered(const RhuneAdvertisementEvent& event);
   bool isInAllowlist(u64 address) const;
   bool isDisallowed(u64 address, u64 now);
-  bool disallow(u64 address, u64 now);  // a strike; false: there is no room to remember it
+  bool disallow(u64 address, u64 now);  // records a strike; returns false if there is no free entry for it
   bool releaseFromDisallowList(u64 address);
 
  private:
   static constexpr u32 kAddresses = 25;
   struct Entry {
     u64 address, since;
-    u32 strikes;  // 0: nobody's
+    u32 strikes;  // 0: the entry is free
   };
   Entry* find(u64 address);
 

@@ -21,7 +21,7 @@ IoStatus set(RhuneAdvertisers& advertisers, const std::vector<u8>& packet) {
   return advertisers.set_allowlist(std::as_bytes(std::span(packet)));
 }
 
-TEST(Advertisers, TheHostSaysWhoIsAllowed) {
+TEST(Advertisers, AllowOnlyDevicesInTheHostsList) {
   RhuneAdvertisers advertisers;
   EXPECT_EQ(set(advertisers, packet(0, 24)), IoStatus::ok);
   for (const auto& refused : {packet(0, 25), packet(1, 3), std::vector<u8>{0, 4, 0, 0, 0, 0, 0, 0, 0, 1}})
@@ -32,7 +32,7 @@ TEST(Advertisers, TheHostSaysWhoIsAllowed) {
   EXPECT_FALSE(advertisers.isInAllowlist(24));
 }
 
-TEST(Advertisers, SevenStrikesCountForTwoSeconds) {
+TEST(Advertisers, BlockADeviceForTwoSecondsAfterSevenStrikes) {
   RhuneAdvertisers advertisers;
   for (u64 strike = 0; strike < 7; ++strike) {
     EXPECT_FALSE(advertisers.isDisallowed(5, strike));
@@ -47,7 +47,7 @@ TEST(Advertisers, SevenStrikesCountForTwoSeconds) {
   EXPECT_TRUE(advertisers.disallow(99, 0));
 }
 
-TEST(Advertisers, RangingStartsOnlyWithWhoIsAllowedAndShares) {
+TEST(Advertisers, StartRangingOnlyWithAllowedSharingDevices) {
   constexpr u8 kSharing = RhuneAdvertisementEvent::kSharing;
   RhuneAdvertisers advertisers;
   EXPECT_EQ(set(advertisers, packet(0, 3)), IoStatus::ok);

@@ -1,5 +1,5 @@
-// The clocks that ranging has to do with: the radio's, the Bluetooth controller's and the hub's own, which the host has, too.
-// The last two count as one. How the controller's goes is followed all the same, and the log tells when it jumps.
+// Converts between the clocks of the radio, the Bluetooth controller, and the hub, which the host shares. The last two
+// are treated as one clock. The Bluetooth controller's clock is monitored nevertheless, and jumps are logged.
 #pragma once
 #include <optional>
 
@@ -19,7 +19,8 @@ class RangingClocks {
   void add_hub_pair(u64 radio, u64 hub);
   u64 last_radio_time() const { return last_radio_time_; }
 
-  // The Bluetooth controller and the radio see the same moment, but tell of it separately. Nothing until both have.
+  // The Bluetooth controller and the radio observe the same event, but report it separately. These functions return the
+  // pair once both times have arrived.
   struct BluetoothPair {
     u64 radio, bluetooth;
   };
@@ -29,7 +30,7 @@ class RangingClocks {
     bluetooth_.addTimeSyncEvent(pair.radio, pair.bluetooth);
   }
 
-  void clear();  // the radio has restarted
+  void clear();  // call it when the radio has restarted
   void set_log_verbose(bool on);
 
  private:

@@ -53,7 +53,7 @@ bool TimeSyncHistory::convert(u32 from, u64 time, u64& result) const {
   return false;
 }
 
-// How the log calls the last time depends on whether it is also the first one.
+// Returns whether `target` is at most `limit` outside the range from `first` to `last`. `name_of_last` is for the log.
 bool TimeSyncHistory::is_near(u64 first, u64 last, const char* name_of_last, u64 target, u64 limit) const {
   const bool is_early = target < first && first - target > limit;
   const bool is_late = target > last && target - last > limit;

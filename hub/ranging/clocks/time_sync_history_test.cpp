@@ -9,7 +9,7 @@
 LogCoalescer* HMX_log_coalescer() { return nullptr; }
 
 namespace {
-u32 lines;  // in the log
+u32 lines;  // number of lines in the log
 }
 KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) { return ++lines, KSQ_ST_OK; }
 
@@ -27,7 +27,7 @@ struct RadioAndHub : testing::Test {
   TimeSyncHistory history{"RH", {1 / 38.4, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
 };
 
-TEST_F(RadioAndHub, GoAtTheirNominalRateAfterOnePair) {
+TEST_F(RadioAndHub, UseTheNominalRateAfterOnePair) {
   EXPECT_FALSE(hub(0));
   history.addTimeSyncEvent(1'000'000, 500'000);
   EXPECT_EQ(hub(1'000'384), 500'010);
@@ -37,7 +37,7 @@ TEST_F(RadioAndHub, GoAtTheirNominalRateAfterOnePair) {
   EXPECT_FALSE(hub(1'000'001 + 115'200'000));
 }
 
-TEST_F(RadioAndHub, GoAsTheyDidBetweenTwoPairs) {
+TEST_F(RadioAndHub, UseTheMeasuredRateAfterTwoPairs) {
   history.addTimeSyncEvent(0, 100);
   history.addTimeSyncEvent(384, 200);
   EXPECT_EQ(hub(192), 150);
@@ -46,7 +46,7 @@ TEST_F(RadioAndHub, GoAsTheyDidBetweenTwoPairs) {
   EXPECT_FALSE(radio(3'000'201));
 }
 
-TEST_F(RadioAndHub, BeginAnewWhenOneJumps) {
+TEST_F(RadioAndHub, AreSynchronisedAgainAfterAJump) {
   history.addTimeSyncEvent(1000, 1000);
   history.addTimeSyncEvent(2000, 1010);
   history.addTimeSyncEvent(500, 2000);  // the radio has restarted
@@ -55,7 +55,7 @@ TEST_F(RadioAndHub, BeginAnewWhenOneJumps) {
   EXPECT_EQ(hub(1000 + 384), 2010 + 10'000'001);
 }
 
-TEST_F(RadioAndHub, HaveNoTimeBeforeTheirBeginningOrWhileOneStands) {
+TEST_F(RadioAndHub, RejectTimesBeforeZeroAndStoppedClocks) {
   history.addTimeSyncEvent(1'000'000, 100);
   EXPECT_EQ(hub(1'000'000 - 3'840), 0);
   EXPECT_FALSE(hub(1'000'000 - 3'880));
@@ -64,7 +64,7 @@ TEST_F(RadioAndHub, HaveNoTimeBeforeTheirBeginningOrWhileOneStands) {
   EXPECT_FALSE(radio(150));
 }
 
-TEST_F(RadioAndHub, ComplainOnceUntilTheNextPair) {
+TEST_F(RadioAndHub, LogAFailureOnceUntilTheNextPair) {
   constexpr u64 kTooFar = 115'200'001;
   lines = 0;
   EXPECT_FALSE(hub(0));

@@ -9,7 +9,7 @@
 #include "hub/ranging/log.h"
 
 namespace {
-// Where the requests of each type of session say which antennas and channels they use.
+// Position of the antennas and channels in the requests of each session type.
 struct Layout {
   u32 session_type;
   u8 pc;
@@ -38,7 +38,7 @@ CoexRequestPacket mitigation_for(const ServiceRequest& request) {
 }
 
 namespace {
-// As the log numbers what became of a request.
+// Returns the number by which the log identifies the result of a request.
 u32 number_of(IoStatus sent) {
   switch (sent) {
     case IoStatus::ok: return 0;
@@ -69,7 +69,7 @@ IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
   return status;
 }
 
-// Of several packets only the last one counts.
+// Sends the last packet for which there was no room. Earlier ones are obsolete.
 void BasebandCoexState::send_again() {
   if (!unsent_) return;
   if (current_)
@@ -117,7 +117,8 @@ bool BasebandCoexState::should_proceed(BasebandCoexRequest& request) {
   return !is_covered;
 }
 
-// Whether the baseband has it, or will: one that is off hears of it when it is back.
+// Returns whether the baseband has received the request, or will receive it: if the baseband is off, the request is
+// sent when it is on again.
 bool BasebandCoexState::activate(BasebandCoexRequest& request, IoStatus& status) {
   current_ = &request;
   request.state = State::activation_requested;
@@ -155,7 +156,7 @@ void BasebandCoexState::releaseMitigation(u16 job, u32 ticket) {
     RHUNE_ERROR("Job tkt:%d,coex tkt: %d. Failed to release BB coex mitigation.", job, ticket);
 }
 
-// What was preempted waits again.
+// Releases a request. All others wait again, and the most important one of them is applied.
 bool BasebandCoexState::release(u32 ticket) {
   if (ticket >= requests_.size()) {
     RHUNE_ERROR("#uwb-bb,release ticket is invalid");
@@ -183,7 +184,8 @@ bool BasebandCoexState::release(u32 ticket) {
   return has_ended;
 }
 
-// The baseband hears of it, also if it has not answered yet. It may answer at once, so the request is still the current one.
+// Tells the baseband that the request has ended, even if it has not answered the request yet. The baseband may answer
+// during this call, so `current_` is only changed afterwards.
 bool BasebandCoexState::end(BasebandCoexRequest& request) {
   switch (request.state) {
     case State::unallocated: RHUNE_LOG("#uwb-bb,release,req was Unallocated. failed."); return false;
@@ -191,7 +193,7 @@ bool BasebandCoexState::end(BasebandCoexRequest& request) {
       RHUNE_LOG("#uwb-bb,release,req was DeactivationRequested. failed");
       return false;
     case State::inactive:
-      if (unsent_) unsent_ = off(request);  // it may still have the one before
+      if (unsent_) unsent_ = off(request);  // the baseband may still have the previous request
       RHUNE_LOG("#uwb-bb,release,req was inactive. success.");
       return true;
     case State::activation_requested:
@@ -236,7 +238,8 @@ IoStatus BasebandCoexState::handleBasebandCoexPacket(Bytes data) {
   return take_event(packet.is_in_band, packet.result);
 }
 
-// It may be about the request before. The last one, which is about the current one, holds.
+// The answer may belong to the previous request. That does no harm, since the last answer always belongs to the current
+// one.
 IoStatus BasebandCoexState::take_answer(u8 result) {
   constexpr u8 kLastFailure = 4;
   if (!current_) {

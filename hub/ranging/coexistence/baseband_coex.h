@@ -1,5 +1,5 @@
-// Ranging and the cellular baseband disturb each other. For each job that needs it the baseband is asked to keep away, and
-// afterwards is told that it is free again. One request holds at a time; the others wait here.
+// Prevents interference between ranging and the cellular baseband: requests the baseband to avoid the antennas and
+// channels of a job, and releases them afterwards. Only one request is active at a time; the others wait here.
 #pragma once
 #include <array>
 
@@ -37,13 +37,13 @@ class BasebandCoexState {
   u32 requestMitigation(u16 job, u8 priority, CoexRequestPacket packet);
   void releaseMitigation(u16 job, u32 ticket);
   IoStatus handleBasebandCoexPacket(Bytes packet);
-  void send_again();  // some time after there was no room for a packet
+  void send_again();  // call it some time after a packet was refused because there was no room
 
  private:
   enum class State : u8 { unallocated, deactivation_requested, inactive, activation_requested, active };
   struct BasebandCoexRequest {
     State state;
-    bool is_pending;  // the baseband has to hear of it again
+    bool is_pending;  // must be sent to the baseband again
     u8 priority;
     u32 packet;
     BasebandCoexRequest* preempted;
@@ -70,5 +70,5 @@ class BasebandCoexState {
   void* context_ = nullptr;
   std::array<BasebandCoexRequest, 24> requests_{};
   BasebandCoexRequest* current_ = nullptr;
-  u32 unsent_ = 0;  // the last packet, if there was no room for it
+  u32 unsent_ = 0;  // the last packet, if there was no room for it; otherwise 0
 };

@@ -45,7 +45,7 @@ struct BasebandCoex : testing::Test {
   IoStatus status = IoStatus::ok;
 };
 
-TEST_F(BasebandCoex, OneHoldsUntilItIsReleasedAndTheNextOneFollows) {
+TEST_F(BasebandCoex, AppliesTheNextRequestAfterARelease) {
   const u32 first = request(1, 5), same = request(1, 5), important = request(2, 9);
   EXPECT_EQ(take(), (std::vector<Sent>{{1, true}, {2, true}}));
   EXPECT_EQ(say('b', 1, 0), IoStatus::ok);
@@ -58,7 +58,7 @@ TEST_F(BasebandCoex, OneHoldsUntilItIsReleasedAndTheNextOneFollows) {
   EXPECT_EQ(say('b', 1, 0), IoStatus::error) << "nobody has asked";
 }
 
-TEST_F(BasebandCoex, ALateRefusalIsNotAboutTheNextOne) {
+TEST_F(BasebandCoex, ALateRefusalDoesNotAffectTheNextRequest) {
   request(1, 5);
   const u32 important = request(2, 9);
   take();
@@ -68,7 +68,7 @@ TEST_F(BasebandCoex, ALateRefusalIsNotAboutTheNextOne) {
   EXPECT_EQ(take(), (std::vector<Sent>{{2, false}, {1, true}}));
 }
 
-TEST_F(BasebandCoex, TheBasebandHearsOfItAgainWhenItIsBackInTheBand) {
+TEST_F(BasebandCoex, RepeatsTheRequestWhenTheBasebandReturns) {
   status = IoStatus::offline;
   request(1, 5);
   status = IoStatus::ok;
@@ -83,7 +83,7 @@ TEST_F(BasebandCoex, TheBasebandHearsOfItAgainWhenItIsBackInTheBand) {
   EXPECT_EQ(take(), (std::vector<Sent>{{1, true}}));
 }
 
-TEST_F(BasebandCoex, NoRequestIsLostWhateverTheOrder) {
+TEST_F(BasebandCoex, LosesNoRequestInAnyOrderOfReleases) {
   for (int round = 0; round < 10; ++round) {
     std::vector<u32> tickets;
     for (u8 i = 0; i < 24; ++i) tickets.push_back(request(i % 3, static_cast<u8>(i * 7 % 5)));

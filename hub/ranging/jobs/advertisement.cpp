@@ -2,11 +2,12 @@
 
 #include "hub/ranging/log.h"
 
-// All start from the first channel, on which the responder cannot have heard each advertisement.
+// Ranging starts relative to the advertisement on the first channel. The responder may have received it on a later one,
+// so the time between the channels is subtracted.
 std::optional<u64> computeResponderTiming(RhuneSupervisorDelegate& delegate,
                                           const RhuneAdvertisementEvent& event) {
   constexpr u8 kFirstChannel = 37, kLastChannel = 39;
-  constexpr u64 kBetweenChannels = 700, kDelay = 710'400;  // microseconds; ticks
+  constexpr u64 kBetweenChannels = 700, kDelay = 710'400;  // in microseconds; in ticks of the radio
   if (event.channel < kFirstChannel || event.channel > kLastChannel) {
     RHUNE_ERROR("Invalid BT channel: %d", event.channel);
     return {};
@@ -25,7 +26,7 @@ std::optional<u64> computeResponderTiming(RhuneSupervisorDelegate& delegate,
 
 std::optional<u64> compute_initiator_timing(RhuneSupervisorDelegate& delegate,
                                             const RhuneAdvertisementEvent& event) {
-  constexpr u64 kDelay = 768'000;  // ticks
+  constexpr u64 kDelay = 768'000;  // in ticks of the radio
   u64 ticks;
   if (!delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio, event.time, ticks)) return {};
   return ticks + kDelay;

@@ -1,17 +1,17 @@
-// When the radio has to range after an advertisement.
+// Computes when the radio has to start ranging after an advertisement.
 #pragma once
 #include <optional>
 
 #include "hub/ranging/supervisor/service_handle.h"
 
-// Ticks of the radio. Nothing: the clocks are not known yet.
+// These functions return ticks of the radio, or nothing if the clocks are not synchronised yet.
 std::optional<u64> computeResponderTiming(RhuneSupervisorDelegate& delegate,
                                           const RhuneAdvertisementEvent& event);
 std::optional<u64> compute_initiator_timing(RhuneSupervisorDelegate& delegate,
                                             const RhuneAdvertisementEvent& event);
 constexpr u32 kResponderUncertainty = 3000;
 
-// For a session that ranges already: it does so again after this advertisement. Whether the radio will be told.
+// Lets a running session range again after this advertisement. Returns whether the command to the radio was queued.
 bool sendScheduleUAPCommand(RhuneSupervisorDelegate& delegate, RhuneServiceHandle& radio,
                             const RhuneAdvertisementEvent& event, u16 session);
 bool sendScheduleGRUAPCommand(RhuneServiceHandle& radio, u16 session, u8 parameter, u64 start);

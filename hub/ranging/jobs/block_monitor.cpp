@@ -14,7 +14,7 @@ u32 BEVRhuneTovikBlockMonitor::blocksForSeconds(u32 seconds) const {
 }
 
 void BEVRhuneTovikBlockMonitor::reset(const Limits& limits) {
-  constexpr u32 kWindow = 18, kFirstJudgement = 5;  // seconds
+  constexpr u32 kWindow = 18, kFirstJudgement = 5;  // in seconds
   *this = {};
   limits_ = limits;
   const auto capped = [&](const char* what, u32 seconds) {
@@ -39,7 +39,7 @@ std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::take
 }
 
 bool BEVRhuneTovikBlockMonitor::is_due_for_log() {
-  constexpr u32 kInterval = 5;  // seconds
+  constexpr u32 kInterval = 5;  // in seconds
   if (now_ < next_log_) return false;
   next_log_ = now_ + blocksForSeconds(kInterval);
   return true;
@@ -62,7 +62,8 @@ void BEVRhuneTovikBlockMonitor::count(const Block& block) {
   statistics_.first_metric = metric;
 }
 
-// A session has to become clearly better or worse before it is judged anew.
+// Updates the session's health. The thresholds have a hysteresis: the state changes only if the share of successes is
+// clearly higher or lower. Returns whether the health has changed.
 bool BEVRhuneTovikBlockMonitor::judge(bool is_good) {
   const u64 mask = window_length_ == kLongestWindow ? ~u64{0} : (u64{1} << window_length_) - 1;
   window_ = (window_ << 1 | is_good) & mask;
@@ -83,7 +84,7 @@ bool BEVRhuneTovikBlockMonitor::judge(bool is_good) {
 }
 
 std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::watch(const Block& block) {
-  constexpr u32 kUsualInterval = 3;  // seconds
+  constexpr u32 kUsualInterval = 3;  // in seconds
   const auto next_alert = [&](bool is_usual) {
     return now_ + blocksForSeconds(is_usual ? kUsualInterval : limits_.alert_interval);
   };

@@ -1,4 +1,5 @@
-// Judges a session that ranges in blocks by how many of them succeed, and notices when none does for too long.
+// Monitors a session that ranges in blocks: rates its health by the share of successful blocks, and raises an alert if
+// none succeeds for too long.
 #pragma once
 #include <array>
 #include <optional>
@@ -12,8 +13,8 @@ struct [[gnu::packed]] BlockStatistics {
 
   u8 health = not_judged;
   u16 blocks = 0;
-  u16 histogram[11] = {};  // of the successes in a block; the last one is for all above
-  u8 most = 0;             // successes in one of the last ten blocks
+  u16 histogram[11] = {};  // of the successes in a block; the last bin has no upper limit
+  u8 most = 0;             // highest number of successes in one of the last ten blocks
   u16 first_good = 0;
   s16 first_metric = kNoMetric, best_metric = kNoMetric;
 };
@@ -21,9 +22,10 @@ static_assert(sizeof(BlockStatistics) == 32);
 
 class BEVRhuneTovikBlockMonitor {
  public:
-  // Times in seconds. 0 successes for the first one, or the second one since the start, raise an alert.
+  // Times are in seconds. An alert is raised if there was no success for `without_success`, and when `since_start` has
+  // passed since the start.
   struct Limits {
-    u32 block_multiplier;  // a block lasts so many times 96 ms
+    u32 block_multiplier;  // length of a block in units of 96 ms
     u16 without_success, since_start, alert_interval;
     u8 alert_repeats;
   };
@@ -31,16 +33,17 @@ class BEVRhuneTovikBlockMonitor {
     u16 index;
     bool has_failed;
     u8 successes;
-    std::optional<s16> metric;  // the best one
+    std::optional<s16> metric;  // the best one in the block
   };
   enum class Reason : u8 { health_changed = 1, no_success = 2, since_start = 3, repeats_used_up = 4 };
 
   void reset(const Limits& limits);
-  std::optional<Reason> take(const Block& block);  // what the host has to hear
+  // Returns the reason for a report to the host, if there is one.
+  std::optional<Reason> take(const Block& block);
   const BlockStatistics& statistics() const { return statistics_; }
-  // Of the last block.
-  bool is_due_for_log();                              // every few seconds
-  bool has_repeated() const { return repeats_ > 0; }  // the last alert
+  // State after the last block.
+  bool is_due_for_log();                              // returns true every few seconds
+  bool has_repeated() const { return repeats_ > 0; }  // whether the last alert was repeated
   bool is_without_success(const Block& block) const { return block.has_failed && now_ >= success_deadline_; }
 
  private:
@@ -53,11 +56,11 @@ class BEVRhuneTovikBlockMonitor {
 
   Limits limits_{};
   BlockStatistics statistics_{};
-  u64 window_ = 0;  // the newest block's success in bit 0
+  u64 window_ = 0;  // bit 0 is the success of the newest block
   u32 window_length_ = 0, first_judgement_ = 0;
   std::array<u8, kLastBlocks> last_{};
 
-  // Indices of blocks, which go on where the radio's begin again.
+  // Indexes of blocks. Unlike the radio's index, they do not wrap around.
   u32 now_ = 0;
   u32 success_deadline_ = 0, since_start_ = 0;
   bool has_alert_ = false;

@@ -15,7 +15,7 @@ using Reason = Monitor::Reason;
 using Report = std::pair<int, Reason>;
 
 struct BlockMonitor : testing::Test {
-  // Successes of one block after the other; whatever has none has failed.
+  // Adds consecutive blocks with the same number of successes; a block without any has failed. Returns the reports.
   std::vector<Report> run(int blocks, u8 successes, s16 metric = 5) {
     std::vector<Report> reports;
     for (int i = 0; i < blocks; ++i, ++index)
@@ -29,7 +29,7 @@ struct BlockMonitor : testing::Test {
   u16 index = 0;
 };
 
-TEST_F(BlockMonitor, JudgesWhenItHasSeenEnough) {
+TEST_F(BlockMonitor, RatesHealthAfterEnoughBlocks) {
   monitor.reset({.block_multiplier = 4, .without_success = 600, .since_start = 6000});
   EXPECT_EQ(run(12, 1), std::vector<Report>());
   EXPECT_EQ(run(1, 1), (std::vector<Report>{{12, Reason::health_changed}})) << "5 s of 384 ms";
@@ -46,8 +46,8 @@ TEST_F(BlockMonitor, JudgesWhenItHasSeenEnough) {
   EXPECT_EQ(health(), BlockStatistics::degraded) << "12 of 46 are a quarter";
 }
 
-TEST_F(BlockMonitor, RepeatsItsAlertsAsOftenAsTheHostWants) {
-  monitor.reset({.block_multiplier = 10,  // 0.96 s
+TEST_F(BlockMonitor, RepeatsAlertsAsOftenAsConfigured) {
+  monitor.reset({.block_multiplier = 10,  // a block of 0.96 s
                  .without_success = 10,
                  .since_start = 6000,
                  .alert_interval = 5,
@@ -65,8 +65,8 @@ TEST_F(BlockMonitor, RepeatsItsAlertsAsOftenAsTheHostWants) {
                                          {45, Reason::repeats_used_up}}));
 }
 
-// The radio's indices begin again after 104 minutes.
-TEST_F(BlockMonitor, GoesOnForHours) {
+// The radio's index wraps around after 104 minutes.
+TEST_F(BlockMonitor, HandlesTheWrapAroundOfTheIndex) {
   monitor.reset(
       {.block_multiplier = 1, .without_success = 60, .since_start = 36'000, .alert_interval = 3600});
   EXPECT_EQ(run(65'000, 1).size(), 1u) << "that it is good";
@@ -74,7 +74,7 @@ TEST_F(BlockMonitor, GoesOnForHours) {
     EXPECT_EQ(run(1, 0), std::vector<Report>());
     EXPECT_EQ(run(37'499, 1), std::vector<Report>());
   }
-  --index;  // a block is told twice
+  --index;  // the radio reports a block twice
   EXPECT_EQ(run(1, 1), std::vector<Report>());
   std::vector<Report> alerts;
   for (const Report& report : run(626, 0))
@@ -82,7 +82,7 @@ TEST_F(BlockMonitor, GoesOnForHours) {
   EXPECT_EQ(alerts, (std::vector<Report>{{static_cast<u16>(65'000 + 5 * 37'500 + 624), Reason::no_success}}));
 }
 
-TEST_F(BlockMonitor, KeepsWhatTheHostReads) {
+TEST_F(BlockMonitor, ComputesTheStatisticsForTheHost) {
   monitor.reset({.block_multiplier = 1, .without_success = 600, .since_start = 6000});
   run(3, 0);
   EXPECT_EQ(monitor.statistics().first_metric, BlockStatistics::kNoMetric);

@@ -1,4 +1,4 @@
-// One session with one other device that follows the FiRa standard.
+// A session with one other device that follows the FiRa standard.
 #include "hub/ranging/jobs/kinds.h"
 #include "hub/ranging/log.h"
 

@@ -1,4 +1,4 @@
-// What the host and the Bluetooth controller want of a generalized session.
+// Generalized sessions: commands of the host, and events of the Bluetooth controller.
 #include "hub/ranging/jobs/generalized.h"
 
 #include <algorithm>
@@ -52,7 +52,8 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool is_told, bool& is_done) {
   return IoStatus::ok;
 }
 
-// The radio has agreed to end it or has ended it, whatever the host hears of first.
+// Handles the end of a session. The radio reports it by a response and by an event; whichever comes first has this
+// effect.
 void BEVGeneralizedRangingJob::end_session() {
   is_ranging_ = false;
   missed_cycles_ = 0;
@@ -118,7 +119,7 @@ IoStatus BEVGeneralizedRangingJob::throttleSubrate(u8 subrate) {
   return setting_.radio.sendGRSubratingCommand(task->id, subrate);
 }
 
-// The Bluetooth controller.
+// Events of the Bluetooth controller.
 const char* BEVGeneralizedRangingJob::refusal_of(const RhuneAdvertisementEvent& event) const {
   if (event.is_received != is_responder()) return "";
   if (request.trigger == kNoAdvertisement) return ": nonAdvTrigger, Tkt: ";
@@ -138,7 +139,8 @@ bool BEVGeneralizedRangingJob::is_awaited(const RhuneAdvertisementEvent& event) 
   return false;
 }
 
-// Its own address changes from time to time, and the other device knows only the latest.
+// Returns whether the job waits for this advertisement. If this device's own address has changed, restarts the session,
+// because the other device only knows the new address.
 bool BEVGeneralizedRangingJob::takes_advertisement(const RhuneAdvertisementEvent& event) {
   constexpr u8 kTypes[] = {2, 14, 19};
   const u8 type = std::ranges::find(kTypes, event.packet[0]) == std::end(kTypes) ? 0 : event.packet[0];

@@ -1,5 +1,5 @@
-// One session with another device, which starts with a Bluetooth advertisement: this device's own, or the other one's. It
-// carries data of the host, ranges less often if the host wants that, and is started again when it has gone wrong.
+// A session with one other device, which starts with a Bluetooth advertisement of either device. It transmits data of
+// the host, ranges less often on the host's request, and is restarted after errors.
 #pragma once
 #include <optional>
 
@@ -10,7 +10,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   BEVGeneralizedRangingJob(const ServiceRequest& request, const JobSetting& setting);
   ~BEVGeneralizedRangingJob() override;
 
-  // The host.
+  // Commands of the host.
   IoStatus startJob(const RangingTrigger& trigger) override;
   IoStatus stopJob() override;
   IoStatus updateSessionData(const SessionData& data) override;
@@ -20,14 +20,14 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus throttleSubrate(u8 subrate) override;
   bool isRanging() const override { return state_ == State::starting || state_ == State::running; }
 
-  // The Bluetooth controller.
+  // Events of the Bluetooth controller.
   u64 last_activity() const override { return last_activity_; }
   bool takes_advertisement(const RhuneAdvertisementEvent& event) override;
   void handle_advertisement(const RhuneAdvertisementEvent& event) override;
   bool requiresBluetoothConnectionEventTrigger() const override;
   bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) override;
 
-  // The radio.
+  // Messages of the radio.
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override;
   IoStatus handleRangeResult(const RangeMeasurement& measurement) override;
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override;
@@ -40,7 +40,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus handle_subrate_response(const RhunePacketRecord& response) override;
   IoStatus handle_subrate_event(const RhunePacketRecord& event) override;
   void taskInvalidated(RhuneSchedulerTask& task) override;
-  void onTaskStopped(RhuneSchedulerTask&) override {  // a running one has more to say
+  void onTaskStopped(RhuneSchedulerTask&) override {  // a session that was running ends with a further event
     if (state_ == State::starting) state_ = State::waiting_trigger;
   }
 
@@ -50,7 +50,8 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
     constexpr const char* kNames[] = {"WaitingTrigger", "Starting", "Running", "Stopping", "Stopped"};
     return kNames[static_cast<u32>(state_)];
   }
-  // After a restart the radio ranges at full rate: what the host hears of it.
+  // After a restart, the radio ranges at the full rate. This is how the host is notified when the previous subrate is
+  // restored.
   enum class Resumption : u8 { none, silent, told, reset };
   enum class SubrateNews : u8 { changed = 0, refused = 1, resumed = 2 };
 
@@ -64,7 +65,8 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   void set_destination(RhuneSchedulerTask& task, u64 address) const;
   RhuneSchedulerTask* own_task() { return setting_.scheduler.find(*this); }
 
-  const char* refusal_of(const RhuneAdvertisementEvent& event) const;  // null: it is awaited
+  // Returns why the advertisement is ignored, for the log; null: the job waits for it.
+  const char* refusal_of(const RhuneAdvertisementEvent& event) const;
   bool is_awaited(const RhuneAdvertisementEvent& event) const;
   void answer(const RhuneAdvertisementEvent& event);
   void begin(const RhuneAdvertisementEvent& event);
@@ -77,7 +79,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus scheduleRestart(const char* reason);
   IoStatus finalizeRestart();
   void resume_subrate();
-  void report_failed_update(const char* source, u16 status);  // the source is for the log
+  void report_failed_update(const char* source, u16 status);  // `source` is for the log
   IoStatus end_cycle(const RhunePacketRecord& event, u32 interval_at, bool has_interval);
   void publish_subrate(u16 interval, u8 subrate, SubrateNews news, const auto&... more) {
     publish(HostReportKind::subrate, request.ticket, interval, subrate, news, more...);
@@ -89,10 +91,10 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   State state_ = State::stopped;
   std::optional<RangingTrigger> trigger_;
   std::optional<u64> own_address_;
-  std::optional<u16> interval_;  // milliseconds
+  std::optional<u16> interval_;  // in milliseconds
   u64 last_activity_ = 1, last_data_ = 0, missed_cycles_ = 0;
-  bool restarts_ = false;         // by itself, which the host does not hear of
-  bool is_wanted_again_ = false;  // by the host, when it has stopped
+  bool restarts_ = false;         // a restart by the job itself, which is not reported to the host
+  bool is_wanted_again_ = false;  // the host has started the job again while it was stopping
   bool has_update_ = false;
 
   u8 subrate_ = 0, wanted_subrate_ = 0;

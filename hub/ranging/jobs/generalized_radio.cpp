@@ -1,4 +1,4 @@
-// What the radio says about a generalized session.
+// Generalized sessions: messages of the radio.
 #include <algorithm>
 
 #include "hub/ranging/jobs/generalized.h"
@@ -101,8 +101,8 @@ IoStatus BEVGeneralizedRangingJob::handleSSFComplete(const RhunePacketRecord& ev
   return end_cycle(event, 43, true);
 }
 
-// Old data are taken back, again and again, as the radio may not have heard it. A session that misses too much is begun
-// anew.
+// Handles the end of a ranging cycle. Clears outdated session data, and repeats that in every cycle, since the radio
+// may not have received the command. Restarts sessions of type 23 that have missed too many cycles.
 IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32 interval_at,
                                              bool has_interval) {
   constexpr u32 kMostMissed = 5;

@@ -17,7 +17,8 @@ BEVRhuneJob::~BEVRhuneJob() {
   post(RhuneJobEvent::destroyed, 7);
   setting_.scheduler.abandon(*this);
   RHUNE_DEBUG("BEVRhuneJob destructor. Tkt: %d", request.ticket);
-  if (coexistence_ticket_ != BasebandCoexState::kNoTicket)  // even if jobs may not ask any more
+  // Released even if the setting no longer allows requests.
+  if (coexistence_ticket_ != BasebandCoexState::kNoTicket)
     setting_.delegate.getCoexObject().releaseMitigation(request.ticket, coexistence_ticket_);
   setting_.delegate.onJobDestroyed();
 }
@@ -120,7 +121,7 @@ IoStatus BEVRhuneJob::end_standard_session(const RhunePacketRecord& event, const
   return setting_.scheduler.cleanupCompletedTask(event.session);
 }
 
-// Cycles without a range are usual, so they are only told to those who look for them.
+// Logs failed measurements. Cycles without a measurement are common, and are therefore only logged in verbose mode.
 IoStatus BEVRhuneJob::judge_measurement(u16 status, const char* mark) const {
   const char* reason;
   switch (status) {

@@ -1,21 +1,21 @@
-// A job is what the host asked for with a service request: it decides when its session with the radio starts, judges what
-// the radio says about it, and tells the host. Each kind of job has a file of its own, which takes its place in kinds.h.
+// A job executes a service request of the host: it decides when its session starts on the radio, evaluates the radio's
+// messages about it, and reports to the host. Each kind of job has a file of its own, which registers it in kinds.h.
 #pragma once
 #include <optional>
 
 #include "hub/ranging/jobs/advertisement.h"
 #include "hub/ranging/supervisor/scheduler.h"
 
-// What all jobs work with.
+// The objects that all jobs use.
 struct JobSetting {
   RhuneScheduler& scheduler;
   RhuneServiceHandle& radio;
   RhuneSupervisorDelegate& delegate;
 };
 
-// Of the Bluetooth controller: a moment of its connection to another device.
+// An event of this device's connection to another one, reported by the Bluetooth controller.
 struct [[gnu::packed]] BluetoothConnectionEvent {
-  u64 time;  // ticks of the hub
+  u64 time;  // in ticks of the hub
   u8 unused;
   u16 counter;
 };
@@ -24,9 +24,10 @@ class BEVRhuneJob {
  public:
   BEVRhuneJob(const ServiceRequest& request, const JobSetting& setting);
   BEVRhuneJob(const BEVRhuneJob&) = delete;
-  virtual ~BEVRhuneJob();  // the radio's session ends by itself, and nobody hears of it any more
+  // The radio's session still ends properly, but its messages are no longer passed to a job.
+  virtual ~BEVRhuneJob();
 
-  // From the host.
+  // Commands of the host.
   virtual IoStatus startJob(const RangingTrigger&) { return IoStatus::not_found; }
   virtual IoStatus stopJob();
   virtual IoStatus updateSessionData(const SessionData&) { return IoStatus::unsupported; }
@@ -35,9 +36,9 @@ class BEVRhuneJob {
   virtual void report_statistics(u8 /*reason*/) {}
   virtual void allowlistDidChange() {}
   bool shouldDestructOnApSleep() const;
-  void tell_missed_event();  // the newest one, after the host has slept
+  void tell_missed_event();  // sends the latest event again that the host has missed while it was asleep
 
-  // From the radio, about the job's session.
+  // Messages of the radio about the job's session.
   virtual IoStatus handleRangeResponse(const RhunePacketRecord& response);
   virtual IoStatus handleRangeResult(const RangeMeasurement&) { return IoStatus::ok; }
   virtual IoStatus handleRangeComplete(const RhunePacketRecord& event) = 0;
@@ -48,22 +49,24 @@ class BEVRhuneJob {
 
   virtual void update_finished() {}
   virtual void handle_update_response(const RhunePacketRecord&) {}
-  virtual bool handle_update_complete(const RhunePacketRecord&) { return false; }  // whether it had one
+  // Returns whether the job had requested an update.
+  virtual bool handle_update_complete(const RhunePacketRecord&) { return false; }
   virtual IoStatus handle_subrate_response(const RhunePacketRecord&) { return IoStatus::not_found; }
   virtual IoStatus handle_subrate_event(const RhunePacketRecord&) { return IoStatus::not_found; }
 
-  // From the scheduler.
-  virtual void taskInvalidated(RhuneSchedulerTask&) { is_ranging_ = false; }  // the session is over
+  // Calls of the scheduler.
+  virtual void taskInvalidated(RhuneSchedulerTask&) { is_ranging_ = false; }  // the session has ended
   virtual void onTaskRunning(RhuneSchedulerTask&) {}
-  virtual void onTaskStopped(RhuneSchedulerTask&) { is_ranging_ = false; }  // or it has never begun
+  // The session has stopped, or could not start.
+  virtual void onTaskStopped(RhuneSchedulerTask&) { is_ranging_ = false; }
 
-  // From the Bluetooth controller.
-  // Of all that want an advertisement, the one gets it that has waited for the longest time.
+  // Events of the Bluetooth controller. If several jobs wait for an advertisement, the one that has waited longest
+  // receives it.
   virtual bool takes_advertisement(const RhuneAdvertisementEvent&) { return false; }
   virtual u64 last_activity() const { return 0; }
   virtual void handle_advertisement(const RhuneAdvertisementEvent&) {}
   virtual bool requiresBluetoothConnectionEventTrigger() const { return false; }
-  // Whether it starts with this one. The next job that waits gets it otherwise.
+  // Returns whether the job starts with this event. Otherwise, the next waiting job receives it.
   virtual bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) { return false; }
 
   virtual bool isRanging() const { return is_ranging_; }
@@ -71,22 +74,25 @@ class BEVRhuneJob {
   const ServiceRequest request;
 
  protected:
-  RhuneSchedulerTask* task();                // makes one if there is none; null: all are taken
-  IoStatus run(u64 start, u32 uncertainty);  // the task that it has, and tells the host
+  RhuneSchedulerTask* task();                // creates a task if the job has none; null: all tasks are in use
+  IoStatus run(u64 start, u32 uncertainty);  // runs the job's task, and reports the start to the host
   std::optional<u64> radio_time_in(u64 microseconds);
-  bool ranges_on() const;  // and nobody has asked the radio to stop
+  bool ranges_on() const;  // returns whether the session ranges and has not been requested to stop
 
-  // What the radio says, for kinds that see it alike; the mark is the kind's in the log.
-  IoStatus judge_stop(const RhunePacketRecord& response);  // tells the host if the radio refuses to stop
+  // Common handling of the radio's messages. `mark` identifies the kind of job in the log.
+  // Reports an error to the host if the radio refuses to stop.
+  IoStatus judge_stop(const RhunePacketRecord& response);
   IoStatus judge_measurement(u16 status, const char* mark) const;
-  // Why a session has ended, as the host knows it. Standard sessions know more reasons, and no new ones.
+  // Handle the end of a session, and report its reason to the host. Standard sessions have more reasons, and reject
+  // unknown ones.
   IoStatus end_session(const RhunePacketRecord& event, const char* mark);
   IoStatus end_standard_session(const RhunePacketRecord& event, const char* mark);
   void post(RhuneJobEvent::Event event, u8 reason);
   void forward(RangeMeasurement measurement);
-  // Of a block of measurements, whose time stands in the radio's clock.
+  // Sends a block of measurements to the host, and converts its time from the radio's clock.
   IoStatus forward_block(bool is_responder, const RhunePacketRecord& event, u64 size);
-  IoStatus clean_up(u16 session, const char* complaint);  // which the radio has refused
+  // Removes the task of a session that the radio has refused.
+  IoStatus clean_up(u16 session, const char* complaint);
   void publish(HostReportKind kind, const auto&... parts) {
     setting_.delegate.publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...));
   }

@@ -9,7 +9,7 @@ PLACES_MAY_BE_MISSING(job_kinds, ALL_JOB_KINDS)
 
 namespace {
 struct Place {
-  JobKind* const* kind;  // null: no file has it
+  JobKind* const* kind;  // null: the image does not contain this kind
   const char *job, *name;
   u8 first, last;
   s16 trigger;
@@ -26,7 +26,7 @@ using enum ServiceRequest::Kind;
 const Place kinds[] = {ALL_JOB_KINDS(PLACE)};
 #undef PLACE
 
-// The first for which it holds is where it stays.
+// Returns the slot of the first job that meets the condition.
 template <typename Condition>
 BEVRhuneJob** find(Condition holds) {
   for (const Place& place : kinds)
@@ -36,7 +36,7 @@ BEVRhuneJob** find(Condition holds) {
   return nullptr;
 }
 
-// It is not found any more while it goes.
+// Clears the slot before the job is destroyed, so that nothing finds the job meanwhile.
 void remove(BEVRhuneJob*& place) { std::destroy_at(std::exchange(place, nullptr)); }
 
 void tell_of_job(const Place& place, const BEVRhuneJob& job, RhuneScheduler& scheduler) {
@@ -119,7 +119,8 @@ bool removeJobByTicket(u16 ticket) {
   return place;
 }
 
-// Peer-to-peer jobs go first. Each job is asked once, as it logs its answer.
+// Removes the jobs for which `is_wanted` returns false, peer-to-peer jobs first. `is_wanted` is called only once for
+// each job, because it writes to the log.
 void remove_jobs(bool (*is_wanted)(const BEVRhuneJob& job)) {
   for (const bool is_peer_to_peer : {true, false})
     for (const Place& place : kinds)

@@ -1,12 +1,12 @@
-// All jobs that there are.
+// Access to all jobs.
 #pragma once
 #include "hub/ranging/jobs/job.h"
 
-// A job with the same ticket makes room for the new one.
+// Replaces an existing job with the same ticket.
 IoStatus create_job(const ServiceRequest& request, const JobSetting& setting);
 BEVRhuneJob* findJobByTicket(u16 ticket);
-BEVRhuneJob* findTovikJobBySessionId(u32 uwb_session);  // the number of its key
+BEVRhuneJob* findTovikJobBySessionId(u32 uwb_session);  // finds a job by the number of its key
 bool removeJobByTicket(u16 ticket);
 void remove_jobs(bool (*is_wanted)(const BEVRhuneJob& job));
-// Stops at the first one for which it is true.
+// Calls `action` for each job, until it returns true.
 void for_each_job(bool (*action)(void* context, BEVRhuneJob& job), void* context);

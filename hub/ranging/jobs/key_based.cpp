@@ -1,4 +1,5 @@
-// One session with a device that shares a key with this one. It ranges in blocks, and the host hears how well that goes.
+// A session with a device that shares a key with this one. It ranges in blocks, and the host receives reports about its
+// health.
 #include <cmath>
 
 #include "hub/ranging/jobs/block_monitor.h"
@@ -10,7 +11,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
  public:
   BEVRhuneTovikJob(const ServiceRequest& request, const JobSetting& setting) : BEVRhuneJob(request, setting) {
     RHUNE_LOG("#tovik init. Ticket Id: %d", request.ticket);
-    task();  // its session is there from the beginning
+    task();  // the radio's session is reserved immediately
   }
   ~BEVRhuneTovikJob() override { RHUNE_DEBUG("#tovik destructor. Ticket Id: %d", request.ticket); }
 
@@ -29,7 +30,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
     RHUNE_DEBUG("#tovik task invalidated. Task id: %d. Ticket: %d", task.id, request.ticket);
     state_ = State::waiting_trigger;
   }
-  void onTaskStopped(RhuneSchedulerTask&) override {  // a running one has more to say
+  void onTaskStopped(RhuneSchedulerTask&) override {  // a session that was running ends with a further event
     if (state_ == State::waiting_confirmation) state_ = State::waiting_trigger;
   }
   bool isRanging() const override { return state_ != State::waiting_trigger; }
@@ -37,7 +38,8 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   void report_statistics(u8 reason) override {
     const auto report = RhuneHostReport::of(HostReportKind::session_statistics, reason, request.ticket,
                                             monitor_.statistics());
-    setting_.delegate.publishReport(HMX_get_time(), report, reason != 0);  // 0: the host has asked
+    // 0: requested by the host, otherwise urgent.
+    setting_.delegate.publishReport(HMX_get_time(), report, reason != 0);
   }
 
  private:
@@ -60,7 +62,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   }
 
   State state_ = State::waiting_trigger;
-  u64 start_ = 0;  // microseconds of the radio
+  u64 start_ = 0;  // in microseconds of the radio's clock
   BEVRhuneTovikBlockMonitor monitor_;
 };
 
@@ -98,7 +100,7 @@ IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
   return status;
 }
 
-// In the radio's clock; now, if the host gives no time.
+// Converts the start time to the radio's clock. Without a time from the host, returns the current time.
 std::optional<u64> BEVRhuneTovikJob::convert_start(const RangingTrigger& trigger) {
   const u64 now = HMX_get_time();
   if (trigger.timebase == RangingTrigger::kRadioTimebase) {
@@ -118,9 +120,11 @@ std::optional<u64> BEVRhuneTovikJob::convert_start(const RangingTrigger& trigger
   return {};
 }
 
-// A responder listens a little earlier. Without a time it starts as soon as both sides can be ready.
+// Returns when the radio has to start. A responder listens a little earlier. Without a time from the host, the session
+// starts as soon as both devices can be ready.
 std::optional<u64> BEVRhuneTovikJob::find_start(const RangingTrigger& trigger) {
-  constexpr u64 kLead = 768'000, kResponderSoon = 9'600'000, kInitiatorSoon = 115'200'000;  // ticks
+  // In ticks of the radio.
+  constexpr u64 kLead = 768'000, kResponderSoon = 9'600'000, kInitiatorSoon = 115'200'000;
   const auto start = convert_start(trigger);
   if (!start) return {};
   if (!trigger.offset) return *start + (is_responder() ? kResponderSoon : kInitiatorSoon);

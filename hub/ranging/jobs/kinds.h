@@ -1,9 +1,9 @@
-// All kinds of jobs, with the requests that they take. A file that has a kind defines it for its place here:
+// The list of all kinds of jobs, with the requests that they handle. The file of a kind registers it in its place:
 //
 //   constinit JobPool<BEVRhuneFiraJob, 6> fira_jobs;
 //   JOB_KIND(fira, fira_jobs);
 //
-// Requests for a place that no file has taken are refused.
+// Requests for kinds that the image does not contain are refused.
 #pragma once
 #include <memory>
 #include <span>
@@ -14,8 +14,8 @@
 class JobKind {
  public:
   virtual BEVRhuneJob* create(const ServiceRequest& request,
-                              const JobSetting& setting) = 0;  // null: it is full
-  virtual std::span<BEVRhuneJob*> places() = 0;                // null where there is no job
+                              const JobSetting& setting) = 0;  // returns null if all slots are in use
+  virtual std::span<BEVRhuneJob*> places() = 0;                // the slots; null where there is no job
 
  protected:
   ~JobKind() = default;
@@ -42,13 +42,14 @@ class JobPool : public JobKind {
 #define JOB_KIND(place, object) TAKE_PLACE(job_kinds, place, object)
 
 enum JobRule : u32 {
-  kHasSessionAtOnce = 1,  // and is refused without one
-  kIsAlone = 2,           // the next one takes its place
-  kTellsMore = 4,         // its tickets stand in the log, and the host hears of it when there is no room
+  kHasSessionAtOnce = 1,  // a new job reserves a session immediately, and is refused if there is none left
+  kIsAlone = 2,           // a new job replaces the existing one
+  kTellsMore = 4,         // logs the job's ticket, and reports to the host if all slots are in use
 };
 
-// place, names of one and of all in the log (none: it says itself what happens to its jobs), first and last kind of request,
-// trigger (-1: any), rules, status when it is full. In this order the host hears of their activity.
+// Parameters: place; names of one job and of all jobs in the log (null: the kind logs its jobs itself); first and last
+// kind of request; trigger (-1: any); rules; status if all slots are in use. The host receives activity reports in this
+// order.
 #define ALL_JOB_KINDS(PLACE)                                                                             \
   PLACE(generalized, nullptr, nullptr, 0, last_generalized, -1, 0, IoStatus::no_resources)               \
   PLACE(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1, kHasSessionAtOnce | kTellsMore,  \

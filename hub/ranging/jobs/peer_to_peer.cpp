@@ -1,5 +1,5 @@
-// One session with a device that the host names by its address. It starts at a time, or with a moment of the Bluetooth
-// connection that both devices know.
+// A session with a device that the host names by its address. It starts at a given time, or with an event of the
+// Bluetooth connection that both devices observe.
 #include <cstdlib>
 
 #include "common/durations.h"
@@ -11,7 +11,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
  public:
   BEVRhuneP2PJob(const ServiceRequest& request, const JobSetting& setting) : BEVRhuneJob(request, setting) {
     RHUNE_LOG("BEVRhuneP2PJob Init. Ticket Id: %d", request.ticket);
-    task();  // its session is there from the beginning
+    task();  // the radio's session is reserved immediately
   }
   ~BEVRhuneP2PJob() override { RHUNE_DEBUG("BEVRhuneP2PJob destructor. Ticket Id: %d", request.ticket); }
 
@@ -40,7 +40,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
 
   bool requiresBluetoothConnectionEventTrigger() const override { return armed_.has_value(); }
 
-  // One that ranges already only compares the clocks.
+  // If the session already ranges, this only compares the clocks.
   bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent& event) override {
     const u64 time = HMX_ticks_to_us(event.time);
     watch_divergence(time);
@@ -103,10 +103,11 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     return interval ? armed_->offset / kMillisecond / interval : 0;
   }
 
-  // The other device hears from its host with which moment of the connection it has to start. What fails is tried again
-  // with the next one.
+  // Starts with a future event of the connection, whose number the other device receives from its host. After a
+  // failure, the next event is used.
   void start_after(u64 time, u16 last_counter) {
-    RhuneSchedulerTask* const task = this->task();  // a refusal has taken the one before
+    // A new task is needed if the radio has refused the previous one.
+    RhuneSchedulerTask* const task = this->task();
     if (!task) return complain(RangingDetail::task_not_run);
     const u64 counter = last_counter + events_until_start(armed_->connection_interval);
     if (counter > 0xFFFF) {
@@ -133,7 +134,8 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     complain(RangingDetail::task_not_run);
   }
 
-  // Of the controller's clock from the hub's: only a difference that lasts counts.
+  // Compares the Bluetooth controller's clock with the hub's. Only a lasting difference is logged, since events may
+  // arrive late.
   void watch_divergence(u64 time) {
     constexpr u64 kWindow = 1'000'000, kMost = 3'000;
     const u64 now = HMX_get_time();

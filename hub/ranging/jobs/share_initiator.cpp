@@ -1,4 +1,4 @@
-// Ranges with whoever hears this device's advertisements.
+// Ranges with all devices that receive this device's advertisements.
 #include "hub/ranging/jobs/kinds.h"
 #include "hub/ranging/log.h"
 
@@ -18,7 +18,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
     if (is_ranging_) return RHUNE_WARNING("Already ranging. ticket_id = %d", request.ticket);
     task = this->task();
     if (!task) return complain(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
-    constexpr u64 kDelay = 12'000;  // microseconds
+    constexpr u64 kDelay = 12'000;  // in microseconds
     const auto start = radio_time_in(kDelay);
     if (!start) {
       RHUNE_ERROR("BEVRhuneP2SInitiatorJob: Failed to convert time.");
@@ -64,7 +64,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
   }
 
  private:
-  // One at a time.
+  // Schedules one update at a time.
   void update(const RhuneSchedulerTask& task, const RhuneAdvertisementEvent& event) {
     if (!std::exchange(may_update_, false)) return;
     if (sendScheduleUAPCommand(setting_.delegate, setting_.radio, event, task.id)) return;

@@ -1,4 +1,4 @@
-// Answers all devices that advertise and that the host allows, each in a session of its own.
+// Answers the advertisements of all devices that the host allows, each in a session of its own.
 #include "hub/ranging/jobs/kinds.h"
 #include "hub/ranging/log.h"
 
@@ -44,12 +44,13 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   }
 
   void taskInvalidated(RhuneSchedulerTask&) override { is_ranging_ &= !is_last(); }
-  void onTaskStopped(RhuneSchedulerTask&) override {}  // others may range on
+  void onTaskStopped(RhuneSchedulerTask&) override {}  // further sessions may still be running
 
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
     const u16 status = response.status;
     if (!status) return IoStatus::ok;
-    const bool comes_again = status == kRadioTooLate || status == kRadioBusy;  // with the next advertisement
+    // The next advertisement starts another attempt.
+    const bool comes_again = status == kRadioTooLate || status == kRadioBusy;
     if (comes_again)
       RHUNE_ERROR("[P2S] RngEnbl failed with %x. Scheduling restart. Tkt: %d", status, request.ticket);
     else if (response.id() != kRangeEnablePointToShare)
@@ -62,7 +63,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return IoStatus::ok;
   }
 
-  // It is the other one who measures.
+  // Measurements are not expected, because the initiator measures.
   IoStatus handleRangeResult(const RangeMeasurement& measurement) override {
     const u16 status = measurement.radio.status;
     const u8 session_type = measurement.radio.data[0];
@@ -90,7 +91,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return IoStatus::ok;
   }
 
-  // The host only hears of the last one.
+  // Only the end of the last session is reported to the host.
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
     const RhuneJobEvent::Reason reason = judge_end(event.session, event.at<u16>(24));
     if (is_last()) post(RhuneJobEvent::ended, reason);
@@ -105,9 +106,9 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return static_cast<u32>(
         std::ranges::count_if(setting_.scheduler.tasks(), [&](auto& task) { return is_mine(task); }));
   }
-  bool is_last() const { return count() <= 1; }  // the session that ends
+  bool is_last() const { return count() <= 1; }  // call it before the ended session is removed
 
-  // Peers that were not heard have to wait for a while.
+  // Returns the reason for the host. Peers that did not answer are blocked for a while.
   RhuneJobEvent::Reason judge_end(u16 session, u16 reason) {
     if (reason == kRadioCompleted) {
       RHUNE_LOG("P2S Responder ErrorSessionCompleted. Ticket %d", request.ticket);
@@ -123,7 +124,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return RhuneJobEvent::sync_timeout;
   }
 
-  // The new peer gets it with its next advertisement.
+  // Removes the oldest session. The new peer can use its place with its next advertisement.
   void make_room(u64 peer) {
     RhuneSchedulerTask* oldest = nullptr;
     for (RhuneSchedulerTask& task : setting_.scheduler.tasks())

@@ -1,5 +1,5 @@
-// How the radio gets its firmware: in three segments, for each of which it asks by its status. It pulls the host-wake line
-// whenever that changes.
+// Loads the radio's firmware in three segments. The radio requests each of them through its status register, and raises
+// the host-wake line whenever the status changes.
 #include "hub/ranging/link/service.h"
 #include "hub/ranging/log.h"
 
@@ -103,7 +103,7 @@ void RhuneService::download(u32 segment) {
 }
 void RhuneService::downloadChunkDone() { client_.programNextChunk(); }
 
-// From now on the line that told of a new status starts the transfer of a frame.
+// From now on, a signal on the line starts the transfer of a frame, instead of announcing a new status.
 void RhuneService::begin_packets() {
   host_wake_.disable();
   client_.start_receiving(receive_);
@@ -118,7 +118,7 @@ bool RhuneService::detectReset() {
   return status.has_reset();
 }
 
-// The radio has forgotten everything, and the host has to load it again.
+// Handles a restart of the radio, which has lost its firmware: the host has to load it again.
 void RhuneService::handleReset() {
   HMX_log(kLogDebug, "rhune reset");
   host_wake_.disable();
@@ -131,7 +131,7 @@ void RhuneService::handleReset() {
   RadioStatusWord status;
   if (const IoStatus answer = readStatus(status); answer != IoStatus::ok)
     ignore(HMX_failure(answer));
-  else if (status.stage > 1)  // it has firmware already
+  else if (status.stage > 1)  // the radio already has firmware
     ignore(HMX_failure(IoStatus::error));
   else if (status.stage == 1) {
     state_ = State::waits_for_firmware;

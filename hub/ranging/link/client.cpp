@@ -10,7 +10,7 @@
 namespace {
 constexpr u32 kLongestTransfer = 256 / sizeof(u32), kFrames = 8, kTime = 2;
 constexpr u32 kFrameWords = sizeof(RadioFrame) / sizeof(u32);
-// Memory that the sequencer shares, in whole cache lines.
+// Memory that is shared with the sequencer. It occupies whole cache lines.
 template <u32 words>
 struct alignas(64) SharedWords {
   std::span<std::byte> bytes() { return writable_bytes_of(*this); }
@@ -87,7 +87,8 @@ void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEv
   if (!programNextChunk()) chunk_done.signal();
 }
 
-// A run is over before the bus takes it for a stalled one, however large the host's units are.
+// Programs the sequencer for the next part of the firmware. The parts are small enough that the bus does not time out,
+// however large the host's units are.
 bool KessaOSClientHmxScm::programNextChunk() {
   constexpr u32 kMostWords = 2048;
   if (!words_) is_loading_ = false;

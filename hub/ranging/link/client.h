@@ -1,4 +1,4 @@
-// The radio's bus: its registers, packets to it, the frames that it pushes, and its firmware.
+// The radio's bus: access to its registers, transfer of packets and frames, and download of the firmware.
 #pragma once
 #include "hub/buses/register_port.h"
 #include "hub/ranging/link/packet.h"
@@ -8,24 +8,25 @@ class KessaOSClientHmxScm {
  public:
   void init();
 
-  // Whole registers of 32 bits, one after the other from the index on.
+  // Read and write whole registers of 32 bits, beginning with `index`.
   IoStatus read(u16 index, std::span<std::byte> registers);
   IoStatus write(u16 index, Bytes registers);
 
   KSQ_status sendPacket(const KessaOSPacket& packet);
 
-  // From now on the radio starts the transfer of each frame itself.
+  // From now on, the radio itself starts the transfer of each frame.
   void start_receiving(RunLoopEventSource& has_frames);
-  bool receive(RadioFrame& frame, u64* time);  // microseconds; false: there is none
-  void listen();                               // the source is signalled again
+  bool receive(RadioFrame& frame, u64* time);  // returns false if there is no frame; time in microseconds
+  void listen();                               // has the source signalled again for the next frame
   void stop_receiving();
 
-  // The source is signalled when a part has arrived; then comes the next one.
+  // Downloads a segment in parts. The source is signalled when a part has been transferred; then call
+  // programNextChunk().
   void downloadSegment(const RadioSegment& segment, RunLoopEventSource& chunk_done);
-  bool programNextChunk();  // false: it was the last one
+  bool programNextChunk();  // returns false after the last part
   void stop_download();
 
  private:
   bool is_loading_ = false;
-  u64 next_ = 0, words_ = 0;  // of the firmware, and how many are left
+  u64 next_ = 0, words_ = 0;  // address of the next part of the firmware; number of remaining words
 };

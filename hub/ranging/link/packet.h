@@ -1,4 +1,5 @@
-// How messages travel between the hub and the radio: numbered and checked, each hub's command answered by one response.
+// Packets between the hub and the radio. They have sequence numbers and checksums, and the radio answers each command
+// of the hub with one response.
 #pragma once
 #include <cstring>
 #include <span>
@@ -10,7 +11,7 @@ enum class RadioPacketType : u8 { command = 1, response = 2, event = 3 };
 struct [[gnu::packed]] KessaOSPacket {
   static constexpr u16 kMagic = 0xABCD;
   static constexpr u32 kHeader = 16, kLongest = 128;
-  static constexpr u32 kEndpoints = 6;  // of the radio
+  static constexpr u32 kEndpoints = 6;  // number of the radio's endpoints
 
   u16 magic = kMagic;
   u8 endpoint = 0;
@@ -19,7 +20,7 @@ struct [[gnu::packed]] KessaOSPacket {
   u16 sequence = 0;
   u16 check = 0;
   u8 is_response = 0;
-  u16 answers = 0;  // the sequence of the command
+  u16 answers = 0;  // the sequence number of the command that this response answers
   u32 reserved = 0;
   std::byte payload[kLongest - kHeader] = {};
 
@@ -38,7 +39,7 @@ struct [[gnu::packed]] KessaOSPacket {
 
   std::span<const std::byte> bytes() const { return std::as_bytes(std::span(this, 1)).first(length); }
   std::span<const std::byte> message() const { return std::span(payload).first(length - kHeader); }
-  u16 checksum() const {  // of a length that is possible
+  u16 checksum() const {  // the length must be valid
     KessaOSPacket copy = *this;
     copy.check = 0;
     u16 check = 0;
@@ -50,7 +51,7 @@ static_assert(sizeof(KessaOSPacket) == KessaOSPacket::kLongest);
 
 enum class RadioPacketError : u8 {
   none,
-  gap,  // the packet itself is good
+  gap,  // a sequence number is missing before this packet, which itself is valid
   magic,
   too_long,
   response_flag,
@@ -63,15 +64,15 @@ enum class RadioPacketError : u8 {
 };
 RadioPacketError check(const KessaOSPacket& packet);
 
-// An operation of the hub's on the radio's bus: this, then the data, in either direction.
+// Header of an access to the radio's bus. The data follows, in either direction.
 enum class RadioAccess : u8 { read = 0x40, packet = 0x80, write = 0xC0 };
 struct [[gnu::packed]] RadioAccessHeader {
   u8 reserved = 0;
-  u16 index = 0;  // of the first register
+  u16 index = 0;  // index of the first register
   RadioAccess access{};
 };
 
-// What the radio pushes.
+// A frame that the radio transmits by itself.
 struct RadioFrame {
   u32 reserved = 0;
   KessaOSPacket packet;

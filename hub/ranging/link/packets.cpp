@@ -1,4 +1,4 @@
-// The packets that the radio and its clients exchange.
+// Exchange of packets between the radio and its clients.
 #include <algorithm>
 #include <utility>
 
@@ -10,11 +10,11 @@
 
 namespace {
 enum Endpoint : u8 { kSupervisor = 0, kLog = 1, kTimeSync = 3, kWaking = 5 };
-constexpr u32 kMostErrors = 7;  // in one go
+constexpr u32 kMostErrors = 7;  // within one call
 
 bool is_single(u8 route) { return route == kToHost || route == kToHub; }
 
-// The status that the log shows for a packet that fails a check. ok: the packet itself is valid.
+// Returns the status that the log shows for a packet that fails a check. ok: the packet itself is valid.
 IoStatus status_of(RadioPacketError error) {
   switch (error) {
     case RadioPacketError::magic: return IoStatus::wrong_magic;
@@ -65,7 +65,7 @@ void RhuneService::sendPacket() {
   ++counters_.sent[command.endpoint];
 }
 
-// The radio mostly answers so soon that it costs more to go idle and to come back than to stay awake.
+// Keeps the core awake until the radio answers. The answer usually comes so soon that going idle would cost more.
 void RhuneService::await_answer(bool on) {
   if (std::exchange(is_waiting_, on) != on) _ksq_power_hold_update(on);
 }
@@ -88,7 +88,7 @@ void RhuneService::forget_commands() {
   response_timer_.stop();
 }
 
-// A radio that says nothing but nonsense is left alone until it has restarted.
+// Handles the received frames. After too many invalid frames, ignores the radio until it has restarted.
 void RhuneService::handleReceivedFrames() {
   u32 errors = 0;
   bool has_reset = false;

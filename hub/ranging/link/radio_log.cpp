@@ -37,7 +37,8 @@ void RadioLog::flush() {
   flushed += std::exchange(kept, 0);
 }
 
-// The oldest records that the host has not read make room. One that finds none in an empty ring is lost.
+// Writes a record, and discards the oldest unread records if there is no room for it. A record that does not even fit
+// into the empty ring is lost.
 void RadioLog::write(Bytes record) {
   const RingPart parts[] = {record};
   while (iop_ringbuffer_write(&ring_, parts, 0, 0) == RingAnswer::no_room) {

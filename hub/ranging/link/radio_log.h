@@ -1,4 +1,4 @@
-// What the radio writes into its log waits here until the host's memory is awake anyway, or nearly no room is left.
+// Buffers the radio's log until the host's memory is awake for another reason, or the buffer is nearly full.
 #pragma once
 #include <array>
 
@@ -9,13 +9,13 @@
 
 class RadioLog {
  public:
-  // Whether it should be flushed now.
+  // Returns whether the buffer should be flushed now.
   bool append(Bytes text);
-  void flush();  // with access to the host's memory
+  void flush();  // call it only while the host's memory is accessible
   IoStatus set_memory(const RadioLogMemory& memory);
 
   bool is_captured = true;
-  u32 kept = 0, flushed = 0, dropped = 0;  // bytes
+  u32 kept = 0, flushed = 0, dropped = 0;  // in bytes
 
  private:
   static constexpr u32 kThreshold = 3072;

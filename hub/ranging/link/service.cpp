@@ -86,12 +86,12 @@ IoStatus RhuneService::getProperty(u32 key, Writer& out, Client client) {
 }
 
 namespace {
-// What the radio's registers say about it. Nothing but the first fields can be written.
+// Properties that are read from the radio's registers. Only the first of them can be written.
 struct RadioField {
   u32 key;
   u16 index;
-  u8 first_bit, bits;  // of the register; several registers are read whole
-  u8 size;             // of the property
+  u8 first_bit, bits;  // position in the register; properties of several registers contain them completely
+  u8 size;             // size of the property in bytes
 };
 constexpr RadioField kFields[] = {
     {214, 16, 0, 1, 4}, {215, 14, 0, 64, 8},  {208, 3, 0, 16, 2}, {209, 3, 16, 16, 2},

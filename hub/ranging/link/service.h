@@ -1,5 +1,6 @@
-// The service "rhune": loads the ultra-wideband radio and then carries its packets. One command at a time is with the radio;
-// what it says is published to the host, to the supervisor in this image, or to both, as the route of its endpoint says.
+// The service "rhune": loads the firmware of the ultra-wideband radio, and then transports its packets. The radio
+// processes one command at a time. Its messages are published to the host, to the supervisor in this image, or to both,
+// according to the route of their endpoint.
 #pragma once
 #include "common/value_ring.h"
 #include "hub/framework/dram/event_source.h"
@@ -19,7 +20,7 @@ class RhuneService final : public HMXService {
   IoStatus processCommand(u32 code, Bytes data, Writer& reply) override;
 
  private:
-  // boot.cpp: how the radio gets its firmware.
+  // boot.cpp: loads the radio's firmware.
   enum class State : u8 {
     off,
     waits_for_radio,
@@ -53,7 +54,7 @@ class RhuneService final : public HMXService {
   IoStatus load(Bytes firmware);
   IoStatus begin_boot();
 
-  // packets.cpp
+  // packets.cpp: exchanges packets with the radio.
   IoStatus queueCommand(Bytes request, bool has_route);
   void sendPacket();
   void await_answer(bool on);
@@ -86,16 +87,16 @@ class RhuneService final : public HMXService {
   bool has_told_nonce_ = false;
 
   u8 routes_[kEndpoints] = {kToHost, 0, kToHost, kToHub, kToHost, kToHost};
-  u16 monitored_ = 0;                                  // endpoints, a bit each
-  ValueRing<RadioTransportRequest, 3> commands_;       // the first one is with the radio
-  bool is_waiting_ = false;                            // for its answer
-  u16 sent_ = 0, expected_ = 0;                        // sequences
-  u8 answer_route_ = 0;                                // of the last command, which may be answered late
+  u16 monitored_ = 0;  // bit mask of the endpoints whose packets are reported to the host
+  ValueRing<RadioTransportRequest, 3> commands_;  // the first one is being processed by the radio
+  bool is_waiting_ = false;                       // for the answer to the first command
+  u16 sent_ = 0, expected_ = 0;                   // sequence numbers
+  u8 answer_route_ = 0;                           // route of the last command, whose answer may be late
   bool is_answered_ = true;
 
   struct Counters {
     u32 sent[kEndpoints], responses[kEndpoints], events[kEndpoints];
-    u8 errors[11];  // by RadioPacketError
+    u8 errors[11];  // indexed by RadioPacketError
     u8 empty, timeouts, wrong_answers;
   };
   Counters counters_{};

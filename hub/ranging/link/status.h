@@ -1,4 +1,4 @@
-// The radio's registers that tell how far it is.
+// The radio's registers that show the progress of its start.
 #pragma once
 #include "common/fields.h"
 
@@ -6,8 +6,8 @@ enum RadioRegister : u16 { kStatusRegister = 0, kBootRegister = 1 };
 
 union RadioStatusWord {
   u32 word = 0;
-  Field32<0, 1> stage;  // 1: wants firmware, 2: runs it
-  Bit32<2> checked;     // these say what it wants or has done
+  Field32<0, 1> stage;  // 1: waits for firmware, 2: runs firmware
+  Bit32<2> checked;     // the following bits say what the radio waits for or has completed
   Bit32<3> wants_data;
   Bit32<4> has_received;
   Bit32<5> is_proven;

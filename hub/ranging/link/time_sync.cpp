@@ -7,7 +7,7 @@
 
 namespace {
 constexpr u32 kPin = 80;
-constexpr u64 kDuration = 15'000;  // microseconds
+constexpr u64 kDuration = 15'000;  // in microseconds
 }  // namespace
 
 void RhuneTimesync::start() {

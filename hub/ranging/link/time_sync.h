@@ -1,5 +1,5 @@
-// Reads the hub's clock and the radio's at the same moment: a pulse on a line that both share ends, and the radio says when
-// it saw that.
+// Measures the hub's clock and the radio's clock at the same moment: the hub ends a pulse on a shared line, and the
+// radio reports when it has detected that.
 #pragma once
 #include "hub/framework/services/service.h"
 #include "hub/ranging/link/transport.h"
@@ -8,8 +8,8 @@
 class RhuneTimesync {
  public:
   void start();
-  IoStatus startPulse();  // busy: there is one already
-  // The radio's answer. Whether it belongs to the last pulse.
+  IoStatus startPulse();  // returns busy if a pulse is already active
+  // Takes the radio's answer. Returns whether it belongs to the last pulse.
   bool handleTimesyncPacket(Bytes message);
   const RadioTimeSync& last() const { return last_; }
 

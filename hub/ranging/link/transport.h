@@ -1,35 +1,35 @@
-// What the service "rhune" is asked and says. It carries messages between the radio and its clients: the host, and the
-// supervisor in this image.
+// Commands and reports of the service "rhune", which transports messages between the radio and its clients: the host,
+// and the supervisor in this image.
 #pragma once
 #include "hub/ranging/radio_message.h"
 
 enum RadioTransportCommand : u32 {
   kRadioNothing = 0x20,
-  kLoadRadio = 0x21,  // RadioFirmware
+  kLoadRadio = 0x21,  // followed by RadioFirmware
   kRadioWillReset = 0x22,
-  kSendByRoute = 0x23,   // as kSendToRadio, but without a route
-  kRadioIsReady = 0x24,  // somebody else has loaded it
+  kSendByRoute = 0x23,   // like kSendToRadio, but without a route
+  kRadioIsReady = 0x24,  // another component has loaded the radio
   kSynchroniseRadio = 0x25,
   kBeginBoot = 0x26,
-  kSetRadioLog = 0x27,   // RadioLogMemory
-  kSendToRadio = 0x28,   // RadioTransportRequest
-  kTellOfClient = 0x29,  // RadioClientStatus
+  kSetRadioLog = 0x27,   // followed by RadioLogMemory
+  kSendToRadio = 0x28,   // followed by RadioTransportRequest
+  kTellOfClient = 0x29,  // followed by RadioClientStatus
 };
 
 enum RadioTransportProperty : u32 {
-  kLastTimeSync = 213,  // RadioTimeSync
-  kRadioStatus = 220,   // u16 as the radio has it, u8 how far it is
-  kRadioRoutes = 222,   // u8 for each endpoint; set: RadioRoute
+  kLastTimeSync = 213,  // contains RadioTimeSync
+  kRadioStatus = 220,   // u16: the radio's status; u8: progress of its start
+  kRadioRoutes = 222,   // read: u8 for each endpoint; write: RadioRoute
   kLogCapture = 223,    // u8
-  kMonitorMask = 224,   // u16: endpoints whose packets the host wants to see whole
+  kMonitorMask = 224,   // u16: mask of the endpoints whose complete packets are sent to the host
 };
 
 // A part of the radio's firmware in the host's memory.
 struct RadioSegment {
   u64 address;
-  u32 unit_size;  // bytes
+  u32 unit_size;  // in bytes
   u32 units;
-  u32 parameter;  // 24 bits, for the radio
+  u32 parameter;  // 24 bits, passed to the radio
   u32 unused;
 };
 struct RadioFirmware {
@@ -38,7 +38,7 @@ struct RadioFirmware {
 static_assert(sizeof(RadioFirmware) == 72);
 
 struct RadioLogMemory {
-  u64 address, size;  // size 0: none any more
+  u64 address, size;  // a size of 0 releases the memory
 };
 
 enum RadioRoutes : u8 { kToHost = 1, kToHub = 2 };
@@ -48,8 +48,8 @@ struct RadioRoute {
 
 struct [[gnu::packed]] RadioTransportRequest {
   u8 endpoint = 0;
-  u8 route = kToHub;  // of the answer; others: as the endpoint's
-  u16 patience = 0;   // milliseconds; 0: as usual
+  u8 route = kToHub;  // route of the answer; any other value: the endpoint's route
+  u16 patience = 0;   // time limit in milliseconds; 0: default
   u8 length = 0;
   std::byte message[kLongestRadioMessage] = {};
 
@@ -57,20 +57,20 @@ struct [[gnu::packed]] RadioTransportRequest {
 };
 
 enum RadioReport : u16 {
-  kRadioState = 224,     // u32 RadioState
-  kRadioTimeSync = 228,  // RadioTimeSync
-  kRadioAnswer = 229,    // a message; for the host behind u8 endpoint, u8 length
-  kRadioNews = 230,      // the same
+  kRadioState = 224,     // u32: a RadioState
+  kRadioTimeSync = 228,  // contains RadioTimeSync
+  kRadioAnswer = 229,    // a message; for the host, preceded by u8 endpoint and u8 length
+  kRadioNews = 230,      // an event, in the same format
   kRadioNonce = 231,     // u8 1
-  kRadioError = 232,     // RadioErrorRecord
-  kRadioMonitor = 233,   // u8 direction, u8 route, u8 length, the packet
-  kRadioClient = 234,    // RadioClientStatus
+  kRadioError = 232,     // contains RadioErrorRecord
+  kRadioMonitor = 233,   // u8 direction, u8 route, u8 length, and the packet
+  kRadioClient = 234,    // contains RadioClientStatus
 };
 enum RadioState : u32 { kRadioWantsFirmware = 1, kRadioLoads = 2, kRadioWorks = 3 };
 
-struct RadioTimeSync {  // the same moment
-  u64 hub;              // microseconds
-  u64 radio;            // its ticks
+struct RadioTimeSync {  // the times of both clocks at the same moment
+  u64 hub;              // in microseconds
+  u64 radio;            // in ticks of the radio
 };
 
 struct [[gnu::packed]] RadioClientStatus {

@@ -1,4 +1,4 @@
-// What the Bluetooth controller tells of its link.
+// Handles the messages of the Bluetooth controller.
 #include "hub/ranging/dump.h"
 #include "hub/ranging/jobs/jobs.h"
 #include "hub/ranging/log.h"
@@ -6,7 +6,8 @@
 
 namespace {
 enum BluetoothMessage : u8 { kTimeSync = 1, kSent = 2, kConnection = 3, kReceived = 4 };
-constexpr u64 kShortest[] = {0, 8, 46, 11, 47}, kHead = 4;  // payloads, by message
+// Minimum sizes of the payloads, indexed by message; size of the header.
+constexpr u64 kShortest[] = {0, 8, 46, 11, 47}, kHead = 4;
 }  // namespace
 
 void VelkoBEVRhuneSupervisor::handleMessage(HMX_command& command) {
@@ -59,11 +60,13 @@ IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
   return IoStatus::ok;
 }
 
-// It consists of structures: a length, a type and data. Those of this system's maker contain entries for the jobs.
+// Parses an advertisement. It consists of structures with a length, a type and data; the structures of this system's
+// manufacturer contain the entries for the jobs.
 void VelkoBEVRhuneSupervisor::take_advertisement(bool is_received, Bytes payload) {
   constexpr u64 kAddressSize = 6, kDataSize = 31;
   constexpr u8 kOfMaker = 0xFF;
-  constexpr u16 kMaker = 0xFFFF;  // the number for those that have none; a product has its own
+  // The number for manufacturers without one of their own; a product has to define its own.
+  constexpr u16 kMaker = 0xFFFF;
   Reader reader(payload);
   RhuneAdvertisementEvent event{.is_received = is_received, .time = HMX_ticks_to_us(reader.read<u64>())};
   std::memcpy(&event.address, reader.take(kAddressSize).data(), kAddressSize);
@@ -86,7 +89,7 @@ void VelkoBEVRhuneSupervisor::take_advertisement(bool is_received, Bytes payload
   }
 }
 
-// Those that share come first.
+// Passes an advertisement to the job that has waited longest for it. Sharing jobs take precedence.
 void VelkoBEVRhuneSupervisor::offer(const RhuneAdvertisementEvent& event) {
   struct Choice {
     const RhuneAdvertisementEvent& event;

@@ -1,4 +1,5 @@
-// What the host asks of the supervisor. A refusal comes with a record that says why, for hosts that give memory for it.
+// Handles the host's commands. If a command is refused and the host has provided memory for a reply, the reply contains
+// a record with the reason.
 #include <utility>
 
 #include "hub/framework/services/reply.h"
@@ -17,14 +18,14 @@ IoStatus refuse_size(Writer& reply, u64 size, u64 wanted) {
       {.status = RangingStatus::wrong_size, .arguments = {static_cast<s64>(size), static_cast<s64>(wanted)}});
 }
 
-// Calls it with the packet if that has the right size.
+// Calls `handle` with the packet if the data has the right size.
 template <typename Packet, typename Handler>
 IoStatus with(Bytes data, Writer& reply, Handler handle) {
   return data.size() == sizeof(Packet) ? handle(Reader(data).read<Packet>())
                                        : refuse_size(reply, data.size(), sizeof(Packet));
 }
 
-// What the log says of it.
+// Returns the line for the log when a command arrives.
 const char* arrival_of(u32 command) {
   switch (command) {
     case kRhunePassthrough: return "Received RhuneSupervisorCommand::RhunePassthrough!";
@@ -44,7 +45,7 @@ const char* arrival_of(u32 command) {
   }
 }
 
-// What the host sends for the radio has at least the size of the packet.
+// Packets for the radio may be longer than their structure, but not shorter.
 #define RETURN_IF_SHORT(Packet, text)               \
   if (data.size() < sizeof(Packet)) {               \
     RHUNE_ERROR(text, data.size(), sizeof(Packet)); \
@@ -112,7 +113,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
   }
 }
 
-// Jobs.
+// Commands for jobs.
 IoStatus VelkoBEVRhuneSupervisor::request(const ServiceRequest& request, Writer& reply) {
   const IoStatus status = create_job(request, {scheduler_, radio_, *this});
   if (status == IoStatus::ok) return status;
@@ -185,8 +186,8 @@ void VelkoBEVRhuneSupervisor::report_activity() {
   publish(HostReportKind::activity, report);
 }
 
-// Jobs that end have something to tell the radio, and the host waits until that is said. One that goes to sleep only loses
-// those that it does not want to keep.
+// Removes jobs. Jobs still send commands to the radio when they end, and the host is notified when all of them have
+// been sent. If the host only goes to sleep, jobs that it wants to keep remain.
 void VelkoBEVRhuneSupervisor::_resetJobs(bool is_host_asleep) {
   RHUNE_DEBUG("BEVRhuneSupervisor::_resetJobs(apSleep = %d)", is_host_asleep);
   if (is_host_asleep)
@@ -202,7 +203,7 @@ void VelkoBEVRhuneSupervisor::_apGoodbye() {
   _resetJobs(false);
 }
 
-// The radio.
+// Commands for the radio.
 IoStatus VelkoBEVRhuneSupervisor::say_hello() {
   struct Hello : RadioQuestion<kRadioHello> {
     char name[32] = "BEVRhuneSupervisor";
@@ -220,7 +221,7 @@ IoStatus VelkoBEVRhuneSupervisor::get_key(Bytes data) {
   return radio_.send_if_allowed(command, "sendGetKeyCommand");
 }
 
-// The key never reaches the log.
+// Sets a session's key. The key is never written to the log.
 IoStatus VelkoBEVRhuneSupervisor::set_key(Bytes data) {
   struct Packet {
     u32 session;
@@ -260,14 +261,14 @@ IoStatus VelkoBEVRhuneSupervisor::delete_keys(Bytes data) {
   return radio_.send_if_allowed(bytes_of(command).first(5 + sizeof(u32) * count), "sendDeleteKeysCommand");
 }
 
-// The radio does nothing else meanwhile.
+// Enables low-power emission. The radio does nothing else in this mode.
 IoStatus VelkoBEVRhuneSupervisor::enable_low_power_emission(Bytes data) {
   struct [[gnu::packed]] Packet {
     u8 not_read[16];
     struct [[gnu::packed]] {
       u32 header;
       u16 mode;
-      u8 sent, received, received_sync, channels;  // a bit each
+      u8 sent, received, received_sync, channels;  // bit masks
       u8 more[26];
     } command;
   };
@@ -282,7 +283,7 @@ IoStatus VelkoBEVRhuneSupervisor::enable_low_power_emission(Bytes data) {
   return status;
 }
 
-// It is answered with a report, as soon as the clocks are known.
+// Converts a time. The result is sent as a report as soon as the clocks are synchronised.
 IoStatus VelkoBEVRhuneSupervisor::convert_time(Bytes data) {
   RETURN_IF_SHORT(ConvertTimeCommandPacket, "inBufferSize (%zu) < sizeof(ConvertTimeCommandPacket) (%zu)");
   const auto packet = Reader(data).read<ConvertTimeCommandPacket>();
@@ -301,7 +302,7 @@ IoStatus VelkoBEVRhuneSupervisor::convert_time(Bytes data) {
   return IoStatus::ok;
 }
 
-// As if the radio had sent it; the rest of a packet stays out.
+// Handles a packet as if the radio had sent it. Only as many bytes of `body` are used as the packet's class has.
 IoStatus VelkoBEVRhuneSupervisor::emulate(const EmulatedRadioPacket& packet) {
   constexpr u64 kSizes[] = {24, 128, 16};
   RHUNE_LOG("inBufferSize == sizeof(EmulatedRhunePacket), proceeding...");

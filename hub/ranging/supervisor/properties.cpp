@@ -1,10 +1,11 @@
-// What the host may set and read.
+// Properties that the host can read and write.
 #include "hub/framework/services/reply.h"
 #include "hub/ranging/jobs/jobs.h"
 #include "hub/ranging/log.h"
 #include "hub/ranging/supervisor/supervisor.h"
 
-// Key, setting, and its lines in the log: when it is read, when there is no room for it, when it is set.
+// Parameters: the key, the setting, and its lines in the log when it is read, when the reader's buffer is too small,
+// and when it is set.
 // clang-format off
 #define ALL_SETTINGS(SETTING) \
   SETTING(kSPMISettings, spmi, RHUNE_DEBUG, "Getting prop SPMISettings: 0x%x", \
@@ -106,7 +107,7 @@ IoStatus VelkoBEVRhuneSupervisor::set_route(bool is_to_hub) {
   return radio_.set_route(is_to_hub ? kToHub : kToHost);
 }
 
-// It is the new one when the radio has agreed.
+// Requests the radio to change its address. The property changes when the radio has agreed.
 IoStatus VelkoBEVRhuneSupervisor::set_mac_address(u64 address) {
   RHUNE_LOG("Setting N7MacAddress to 0x%llx", llu(address));
   const struct [[gnu::packed]] {

@@ -1,4 +1,4 @@
-// What the radio says, and who is told.
+// Handles the radio's messages, and passes them to the jobs and the host.
 #include "hub/ranging/jobs/jobs.h"
 #include "hub/ranging/log.h"
 #include "hub/ranging/supervisor/supervisor.h"
@@ -33,7 +33,7 @@ void VelkoBEVRhuneSupervisor::finish_share_update() {
       nullptr);
 }
 
-// Answers to commands.
+// Responses to commands.
 void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
   const u32 id = record.id();
   const auto complain = [&](RangingDetail detail, s64 status = 0) {
@@ -96,7 +96,7 @@ void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
           : complain(RangingDetail::not_found, ticket);
 }
 
-// One that nobody waits for is about the session that had the number before.
+// Handles a response about a session. Without a matching command, it refers to an earlier session with the same number.
 IoStatus VelkoBEVRhuneSupervisor::take_session_answer(RhuneSchedulerTask& task,
                                                       const RhunePacketRecord& record) {
   const u32 id = record.id();
@@ -140,7 +140,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_key_answer(const RhunePacketRecord& recor
   return is_known ? IoStatus::ok : IoStatus::unknown;
 }
 
-// News.
+// Events.
 namespace {
 void tell_of_unknown_session(u32 event, u16 id) {
   switch (event) {
@@ -207,7 +207,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u6
 }
 
 IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRecord& record, u64 size) {
-  // Some name their session a byte earlier.
+  // Arrival data contains the session at another offset.
   const bool is_arrival_data = id == kArrivalAngleData || id == kArrivalTimeData;
   const u16 session = is_arrival_data ? record.at<u16>(21) : record.session;
   RhuneSchedulerTask* const task = scheduler_.find(session);
@@ -266,7 +266,7 @@ u64 VelkoBEVRhuneSupervisor::hub_time_of(u64 radio_ticks) {
   return b_to_a_time(RangingClock::radio, RangingClock::hub, radio_ticks, time) ? time : HMX_get_time();
 }
 
-// The first job that has asked for one.
+// Passes the event to the first job that has requested an update.
 IoStatus VelkoBEVRhuneSupervisor::take_update(const RhunePacketRecord& record) {
   struct Search {
     const RhunePacketRecord& record;
@@ -302,7 +302,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_completion(const RhunePacketRecord& recor
   return scheduler_.cleanupCompletedTask(record.session);
 }
 
-// Sessions with a key are known by its number.
+// Finds the job of a block. Sessions with a key are identified by the number of the key.
 BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of_block(const RhunePacketRecord& record) {
   constexpr u8 kKeyBased = 16, kFira = 24;
   const u8 session_type = record.at<u8>(24);

@@ -10,9 +10,9 @@ namespace {
 using Session = RhuneSchedulerTask::Session;
 using Wish = RhuneSchedulerTask::Wish;
 
-// Where the radio wants to read when a session starts; its command ends behind that or goes on to `size`.
+// Offsets of the start time and its uncertainty in the radio's command, which ends behind them or at `size`.
 struct RangeEnableLayout {
-  u32 session_type, size, start, uncertainty;  // uncertainty 0: none
+  u32 session_type, size, start, uncertainty;  // an uncertainty of 0 means that the command has none
 };
 constexpr RangeEnableLayout kLayouts[] = {
     {16, 48, 40, 0}, {17, 48, 26, 34}, {20, 48, 26, 34}, {22, 84, 56, 64}, {23, 84, 56, 64}, {24, 74, 62, 70},
@@ -24,7 +24,7 @@ const char* name_of(RhuneTaskState state) {
 }
 }  // namespace
 
-// A session that has ended without telling of it makes room when there is no other.
+// Returns a free task. If there is none, reuses one whose session has ended without a final event from the radio.
 RhuneSchedulerTask* RhuneScheduler::find_place() {
   const auto has_ended = [](const RhuneSchedulerTask& task) {
     return !task.owner && !task.asked && task.session == Session::ending;
@@ -173,8 +173,8 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
   task.asked.reset();
   if (is_start) {
     task.session = status ? Session::none : Session::ranging;
-    if (status && !task.owner) removeTask(task);  // nobody else will
-  } else if (!status || !task.owner) {            // who refuses to end it may not know it any more
+    if (status && !task.owner) removeTask(task);  // the task has no job that could remove it
+  } else if (!status || !task.owner) {  // a radio that refuses to end the session may no longer know it
     task.session = Session::ending;
   }
   if (status) return IoStatus::error;
@@ -184,7 +184,8 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
   return invalidateTask(task);
 }
 
-// Nobody knows what a radio does whose answer is missing, so it is taken to range.
+// Handles a command that will not be answered. If the answer to a start is missing, the session is assumed to be
+// ranging, so that it will be stopped.
 void RhuneScheduler::command_dropped(u32 command, u32 session, CommandLoss loss) {
   RhuneSchedulerTask* const task = find(session);
   if (!task || task->asked != command) return;
@@ -200,7 +201,7 @@ void RhuneScheduler::command_dropped(u32 command, u32 session, CommandLoss loss)
     removeTask(*task);
 }
 
-// It was not told to end, or did not listen.
+// Stops a session that still ranges although it should not: the command to end it was not sent, or had no effect.
 void RhuneScheduler::notice_ranging(RhuneSchedulerTask& task) {
   if (task.asked || task.wish == Wish::ranging || task.session == Session::none) return;
   task.session = Session::ranging;

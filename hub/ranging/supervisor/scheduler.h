@@ -1,12 +1,13 @@
-// The radio's sessions. A task is one of them, and its number is the radio's name for it. It knows the job that it belongs
-// to, and jobs ask here for their tasks, so nobody keeps one that is gone. A task outlives its job until the radio has
-// let go of the session.
+// Manages the radio's sessions. A task represents one session, and its number is the session's number on the radio. The
+// task has a pointer to its job, and jobs look up their tasks here, so that no pointer to a removed task remains. A
+// task outlives its job until the radio has released the session.
 //
 //   createTask -> waiting_trigger -> runTask -> (radio) -> running -> suspendTask -> (radio) -> waiting_trigger
-//                       invalidateTask, from wherever it is -> (radio, if it knows the session) -> gone
+//                       invalidateTask, in any state -> (radio, if it knows the session) -> removed
 //
-// What the radio does with a session and what is wanted of it are two states. What the radio says, and what it was never
-// told, changes the first; jobs change the second. A radio that ranges on against their will is told so again.
+// A task has two separate states: what the radio does with the session (`session`), and what the job wants (`wish`).
+// The radio's messages and lost commands change the first one; jobs change the second one. If the radio continues to
+// range although the job has ended the session, the command to stop it is sent again.
 #pragma once
 #include <array>
 #include <optional>
@@ -18,18 +19,18 @@ class BEVRhuneJob;
 enum class RhuneTaskState : u8 { none, waiting_trigger, waiting_firmware, running };
 
 struct RhuneSchedulerTask {
-  enum class Session : u8 { none, ranging, ending };  // ending: it may still tell of the end
+  enum class Session : u8 { none, ranging, ending };  // ending: the radio may still send the final event
   enum class Wish : u8 { nothing, ranging, removal };
 
   bool is_taken = false;
   BEVRhuneJob* owner = nullptr;
-  u16 id = 0;  // the radio's session
+  u16 id = 0;  // the number of the radio's session
   u16 ticket = 0;
   Session session = Session::none;
   Wish wish = Wish::nothing;
-  std::optional<u32> asked;  // the command that the radio has to answer
+  std::optional<u32> asked;  // the command that the radio has not answered yet
   u32 session_type = 0;
-  u64 start = 0;  // radio ticks, when it was run
+  u64 start = 0;  // start time in ticks of the radio
   std::array<u8, sizeof ServiceRequest::range_enable> range_enable{};
 
   RhuneTaskState state() const {
@@ -45,10 +46,11 @@ struct RhuneSchedulerTask {
     std::memcpy(&address, &range_enable[40], sizeof address);
     return address;
   }
-  // Types 22 and 23.
+  // For the session types 22 and 23.
   void set_source(u64 address) { std::memcpy(&range_enable[68], &address, sizeof address); }
   void set_destination(u64 address) { std::memcpy(&range_enable[76], &address, sizeof address); }
-  void set_peer(u64 address) { std::memcpy(&range_enable[40], &address, sizeof address); }  // types 17 and 20
+  // For the session types 17 and 20.
+  void set_peer(u64 address) { std::memcpy(&range_enable[40], &address, sizeof address); }
 };
 
 class RhuneScheduler {
@@ -58,27 +60,29 @@ class RhuneScheduler {
   constexpr RhuneScheduler(RhuneServiceHandle& radio, RhuneSupervisorDelegate& delegate)
       : radio_(radio), delegate_(delegate) {}
 
-  // For jobs.
+  // Functions for jobs.
   bool has_room() { return find_place(); }
-  std::span<RhuneSchedulerTask> tasks() { return tasks_; }  // also free ones, which have no owner
-  RhuneSchedulerTask* createTask(const ServiceRequest& request, BEVRhuneJob& owner);  // null: all are taken
-  IoStatus runTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty);             // radio ticks
+  std::span<RhuneSchedulerTask> tasks() { return tasks_; }  // includes free tasks, which have no owner
+  // Returns null if all tasks are in use.
+  RhuneSchedulerTask* createTask(const ServiceRequest& request, BEVRhuneJob& owner);
+  // `start` and `uncertainty` are in ticks of the radio.
+  IoStatus runTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty);
   IoStatus suspendTask(RhuneSchedulerTask& task);
   IoStatus invalidateTask(RhuneSchedulerTask& task);
   RhuneTaskState getTaskState(const RhuneSchedulerTask& task) const { return task.state(); }
-  RhuneSchedulerTask* find(const BEVRhuneJob& owner);  // the first one
-  void abandon(const BEVRhuneJob& owner);  // ends all that it has; it does not hear of them any more
+  RhuneSchedulerTask* find(const BEVRhuneJob& owner);  // returns the first task of the job
+  void abandon(const BEVRhuneJob& owner);              // ends all sessions of the job, without notifying it
 
-  // For what the radio says.
+  // Functions for the radio's messages.
   RhuneSchedulerTask* find(u32 session);
-  bool getTicketForSession(u16 session, u16& ticket);  // false: there is none
+  bool getTicketForSession(u16 session, u16& ticket);  // returns false if there is no such session
   IoStatus complete_command(RhuneSchedulerTask& task, u32 command, u16 status);
   void command_dropped(u32 command, u32 session, CommandLoss loss);
   void notice_ranging(RhuneSchedulerTask& task);
   IoStatus cleanupCompletedTask(u32 session);
-  void resetAllTasks();  // the radio has forgotten them
+  void resetAllTasks();  // call it when the radio has restarted and has no sessions any more
 
-  void end_unwanted();  // what the radio could not be told before
+  void end_unwanted();  // sends the commands to end sessions for which there was no room before
 
  private:
   RhuneSchedulerTask* find_place();

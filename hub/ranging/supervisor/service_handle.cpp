@@ -8,15 +8,15 @@
 
 namespace {
 using enum RhuneHandleState;
-constexpr u64 kPatience = 500'000, kTimeSyncPeriod = 1'000'000, kRoomPeriod = 20'000;  // microseconds
+constexpr u64 kPatience = 500'000, kTimeSyncPeriod = 1'000'000, kRoomPeriod = 20'000;  // in microseconds
 constexpr u16 kMostMissedTimes = 2;
-constexpr u64 kHeader = sizeof(u32);  // of each message
+constexpr u64 kHeader = sizeof(u32);  // size of each message's header
 
 RhuneRadioMessageHeader header_of(const RadioTransportRequest& command) {
   return RhuneRadioMessageHeader::of(command.message);
 }
 
-u16 session_of(const RadioTransportRequest& command) {  // of those that are about one
+u16 session_of(const RadioTransportRequest& command) {  // only for commands that refer to a session
   Reader reader(command.message);
   reader.read<u32>();
   return reader.read<u16>();
@@ -47,7 +47,8 @@ IoStatus RhuneServiceHandle::get_route(u8& route) const {
   return status;
 }
 
-// A host that takes over the radio answers for its commands, too.
+// Sets who receives the radio's messages. When the host takes over the radio, it also handles the answers to its
+// commands.
 IoStatus RhuneServiceHandle::set_route(u8 route) {
   const RadioRoute setting{.endpoint = 0, .route = route};
   const IoStatus status = HMX_service_set_property(radio_, kRadioRoutes, bytes_of(setting), this);
@@ -176,9 +177,10 @@ void RhuneServiceHandle::_processCommandQueue() {
   send_command();
 }
 
-// Others speak to the radio, too, so there may be no room for it now.
+// Sends the current command. Other clients use the radio, too, so that there may be no room for it; it is then sent
+// again a little later.
 void RhuneServiceHandle::send_command() {
-  is_waiting_ = true;  // the answer may come before the call returns
+  is_waiting_ = true;  // set before the call, since the answer may arrive before it returns
   waits_for_room_ = is_silent_ = false;
   patience_.after(kPatience);
   drain_.signal();
@@ -199,18 +201,19 @@ void RhuneServiceHandle::send_command() {
   abandon_command(status == IoStatus::not_ready ? CommandLoss::radio_is_down : CommandLoss::not_sent);
 }
 
-// Some who were refused only wait for this.
+// Notifies the delegate when there is room again after a command was refused.
 void RhuneServiceHandle::tell_of_room() {
   if (std::exchange(has_refused_, false)) delegate_.on_command_queue_has_room();
 }
 
-// What the radio has not got completely is worth nothing.
+// Drops the current command, and its remaining fragments, which are useless without the others.
 void RhuneServiceHandle::abandon_command(CommandLoss loss) {
   while (!commands_.is_empty() && !header_of(commands_[0]).begins()) commands_.drop_oldest();
   delegate_.on_command_dropped(asked_header().id, session_, loss);
 }
 
-// The radio also answers what has been taken out of the queue since.
+// Returns whether a response belongs to the current command. The radio also answers commands that have been removed
+// from the queue after they were sent.
 bool RhuneServiceHandle::is_answer(u32 id, u16 session) {
   const bool names_session = id == kRangeDisable || is_range_enable(id);
   const bool is_expected = id == asked_header().id && (!names_session || session == session_);
@@ -226,7 +229,7 @@ void RhuneServiceHandle::_onCommandResponse() {
   drain_.signal();
 }
 
-// The queue stands still until the host resets the jobs.
+// Stops the queue, until the host resets the jobs.
 void RhuneServiceHandle::_onResponseTimeout() {
   if (waits_for_room_) return send_command();
   RHUNE_ERROR("cmd response timer expired");
@@ -254,7 +257,8 @@ void RhuneServiceHandle::end_reset() {
   RHUNE_DEBUG("RhuneServiceHandle notify reset completed");
 }
 
-// Whoever waits for the answer to a dropped command is told. What they send in turn stays in the queue.
+// Removes all commands, and notifies the delegate for each of them. Commands that are sent in response stay in the
+// queue.
 void RhuneServiceHandle::clearCommandQueue() {
   RHUNE_LOG("clearCommandQueue() called");
   patience_.stop();
@@ -271,7 +275,7 @@ void RhuneServiceHandle::clearCommandQueue() {
   drain_.signal();
 }
 
-// Time.
+// Synchronisation of the clocks.
 void RhuneServiceHandle::activateTimeSyncRoutine() {
   RHUNE_LOG("activateTimeSyncRoutine() called");
   if (is_synchronising_ && missed_times_ < kMostMissedTimes) return;
@@ -300,7 +304,7 @@ void RhuneServiceHandle::_timeSyncTick() {
   awaits_time_ = true;
   Writer no_answer({});
   const IoStatus status = HMX_service_call(radio_, kSynchroniseRadio, {}, no_answer, this);
-  if (status != IoStatus::ok && status != IoStatus::busy)  // then an answer is on its way already
+  if (status != IoStatus::ok && status != IoStatus::busy)  // busy: an answer is already expected
     delegate_.reportError({.status = RangingStatus::command_not_sent,
                            .arguments = {kSynchroniseRadio, static_cast<u32>(status)}});
 }

@@ -1,5 +1,5 @@
-// The supervisor's way to the radio: commands wait here until the radio has answered the one before. It also asks the radio
-// every second for its time, as long as somebody needs that.
+// The supervisor's connection to the radio. Commands wait here until the radio has answered the previous one. The
+// handle also requests the radio's time every second, as long as it is needed.
 #pragma once
 #include "common/value_ring.h"
 #include "hub/framework/services/reports.h"
@@ -14,24 +14,24 @@ class RhuneServiceHandle {
 
   void init(RunLoop& run_loop, ServiceRecord& radio);
 
-  // Who hears what the radio says by itself.
+  // The route of the messages that the radio sends by itself.
   IoStatus get_route(u8& route) const;
   IoStatus set_route(u8 route);
 
-  // Queues it, in fragments if it is long: all of them or none.
+  // Queues a message. Long messages are split into fragments, of which either all or none are queued.
   IoStatus sendMessage(Bytes message);
-  // Not while the supervisor resets its jobs. The name is for the log.
+  // Refuses the message while the supervisor resets its jobs. The name is for the log.
   IoStatus send_if_allowed(Bytes message, const char* name);
   template <typename Message>
   IoStatus send_if_allowed(const Message& message, const char* name) {
     return send_if_allowed(bytes_of(message), name);
   }
-  // Then, too, but the log tells of it.
+  // Sends the message even then, but writes that to the log.
   template <typename Message>
   IoStatus send_anyway(const Message& message, const char* name) {
     return send_anyway(bytes_of(message), name);
   }
-  // These also go while it resets them.
+  // These commands are also sent during a reset.
   IoStatus configureFWSleep(bool is_allowed);
   IoStatus sendRangeDisable(u16 session, bool is_final);
   IoStatus sendSessionData(u16 session, const SessionData& data);
@@ -46,7 +46,7 @@ class RhuneServiceHandle {
   bool _allowedToCommandRhune() const { return radio_ && state_ == RhuneHandleState::commands_allowed; }
 
   void clearCommandQueue();
-  void tell_of_silence();  // if the radio owes an answer for too long
+  void tell_of_silence();  // reports to the host if an answer of the radio is overdue
 
   void activateTimeSyncRoutine();
   void deactivateTimeSyncRoutine();
@@ -80,14 +80,14 @@ class RhuneServiceHandle {
   RhuneSupervisorDelegate& delegate_;
   ServiceRecord* radio_ = nullptr;
   ValueRing<RadioTransportRequest, kCommands> commands_;
-  RadioTransportRequest asked_{};  // the latest that the radio got
-  u16 session_ = 0;                // that it is about, also if it is a later fragment
-  bool is_waiting_ = false;        // for its answer
-  bool waits_for_room_ = false;    // before it can be sent
+  RadioTransportRequest asked_{};  // the latest command that was sent to the radio
+  u16 session_ = 0;                // the session of this command, even if it is a later fragment
+  bool is_waiting_ = false;        // for the answer to this command
+  bool waits_for_room_ = false;    // until the command can be sent
   bool is_silent_ = false;         // the answer is overdue
-  u32 forgotten_ = 0;              // commands that may still be answered
+  u32 forgotten_ = 0;              // number of removed commands that may still be answered
   RhuneHandleState state_ = RhuneHandleState::commands_allowed;
-  bool has_refused_ = false;  // a message, for want of room
+  bool has_refused_ = false;  // a message was refused because the queue was full
   u32 sent_while_resetting_ = 0;
   bool is_synchronising_ = false, awaits_time_ = false;
   u16 missed_times_ = 0;

@@ -1,4 +1,4 @@
-// What the radio's service tells the supervisor's way to it.
+// Handles the reports of the radio's service for the supervisor's handle.
 #include "hub/ranging/log.h"
 #include "hub/ranging/supervisor/service_handle.h"
 

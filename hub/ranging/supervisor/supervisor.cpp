@@ -36,7 +36,8 @@ void VelkoBEVRhuneSupervisor::systemReady(RunLoop& run_loop) {
   baseband_ = HMX_service_find_by_name("baseband");
   if (!baseband_) RHUNE_ERROR("#uwb-bb Failed to find baseband service.");
   const auto write = [](void* context, Bytes packet) {
-    constexpr u64 kPause = 1000;  // microseconds, in which others leave for the baseband
+    // In microseconds; meanwhile, other clients' packets to the baseband can leave.
+    constexpr u64 kPause = 1000;
     VelkoBEVRhuneSupervisor& self = *static_cast<VelkoBEVRhuneSupervisor*>(context);
     if (!self.baseband_) return IoStatus::not_found;
     const IoStatus status = HMX_service_write_data(self.baseband_, 0, packet, self.record->object);
@@ -74,7 +75,7 @@ void VelkoBEVRhuneSupervisor::endpointNotificationCallback(HMXEndpoint& from, En
   HMXService::endpointNotificationCallback(from, event, power);
 }
 
-// While it wakes, what it is told waits for it.
+// Returns true even while the host is still waking up, since reports then wait for it.
 bool VelkoBEVRhuneSupervisor::is_host_awake() const {
   return endpoint && (endpoint->is_running() || endpoint->state() == EndpointState::starting);
 }
@@ -94,7 +95,7 @@ void VelkoBEVRhuneSupervisor::tell_what_was_missed() {
 void VelkoBEVRhuneSupervisor::onRhuneStateUpdate(u32 state) {
   RHUNE_DEBUG("BEVRhuneSupervisor::onRhuneStateUpdate (state: %d)", state);
   is_radio_up_ = state == kRadioWorks;
-  if (is_radio_up_) {  // and has forgotten what it was told before
+  if (is_radio_up_) {  // after its start, the radio has none of the earlier settings
     if (time_sync_users_) radio_.activateTimeSyncRoutine();
     owes_sleep_ = sleep_blockers_;
     tell_of_sleep();
@@ -102,7 +103,7 @@ void VelkoBEVRhuneSupervisor::onRhuneStateUpdate(u32 state) {
   if (state != kRadioWantsFirmware) return;
   RHUNE_LOG("Cleanup on RhuneSecureROM state update");
   scheduler_.resetAllTasks();
-  radio_.clearCommandQueue();  // nobody answers what it was asked before
+  radio_.clearCommandQueue();  // the radio will not answer earlier commands
   clocks_.clear();
 }
 
@@ -126,7 +127,7 @@ void VelkoBEVRhuneSupervisor::tell_of_reset() {
   if (is_host_awake() && std::exchange(owes_reset_, false)) publish(HostReportKind::queue_drained, u8{1});
 }
 
-// What the radio has not heard changes what it does, not what is wanted of it.
+// Handles a command that the radio has not received. That changes what the radio does, but not what the jobs want.
 void VelkoBEVRhuneSupervisor::on_command_dropped(u32 id, u16 session, CommandLoss loss) {
   if (id == kRadioSleep) owes_sleep_ = true;
   if (id == kRadioUpdate) finish_share_update();
@@ -141,7 +142,7 @@ IoStatus VelkoBEVRhuneSupervisor::writeData(u32, Bytes data, Client, const Write
   return coexistence_.handleBasebandCoexPacket(data);
 }
 
-// Every job keeps the radio awake and wants to know its time.
+// Each job keeps the radio awake and its clock synchronised.
 void VelkoBEVRhuneSupervisor::onJobCreated() {
   RHUNE_LOG("onJobCreated()");
   _configureFWSleep(false);
