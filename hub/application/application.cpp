@@ -1,4 +1,5 @@
-// "HMXApp": what the host asks of the image as a whole. It has a run loop of its own, because it asks all other services.
+// Service "HMXApp": requests of the host that concern the image as a whole. It has its own run loop, because it calls
+// all other services.
 #include <algorithm>
 #include <array>
 
@@ -145,7 +146,7 @@ class FervonApp final : public HMXService {
                      "\nModules:\n    ", KSQ_client_version_string, "\n\n"});
   }
 
-  // The answer is as long as the room for it.
+  // The rest of the answer is filled with zeros.
   static IoStatus get_wake_line(Writer& out) {
     u32 mask;
     if (out.left() <= sizeof mask) return IoStatus::bad_argument;
@@ -283,7 +284,7 @@ class FervonApp final : public HMXService {
     return HMX_reply(out, level);
   }
 
-  // Each bit acts when it changes.
+  // Each bit starts or stops its test when it changes.
   IoStatus stress(Reader& data) {
     enum Stress : u32 { kSuspends = 1, kKeepsDram = 2, kKeepsCore = 4 };
     const u32 wanted = data.read<u32>();
@@ -294,7 +295,8 @@ class FervonApp final : public HMXService {
     if (changed & kKeepsCore) ignore(keep_awake(Reader(bytes_of(u32{(wanted & kKeepsCore) != 0}))));
     return IoStatus::ok;
   }
-  // All that can be. Who comes later may depend on those before him.
+  // Suspends or resumes all services that support it. A service may depend on earlier ones, so they are suspended in
+  // reverse order.
   static void suspend_all(u32 on) {
     const auto services = HMX_lookup_table();
     const auto set = [on](ServiceRecord* service) {
@@ -316,7 +318,7 @@ class FervonApp final : public HMXService {
     }
   }
 
-  // On behalf of the host, of a service that it may have no endpoint for.
+  // Forwards a request of the host to any service, even one without an endpoint to the host.
   IoStatus ask_other(Reader& reader, Writer& out) {
     const u32 id = reader.read<u32>();
     const auto operation = reader.read<AskedOperation>();
@@ -328,7 +330,7 @@ class FervonApp final : public HMXService {
     switch (operation) {
       case AskedOperation::get: return HMX_service_get_property(service, code, out, endpoint);
       case AskedOperation::set: return HMX_service_set_property(service, code, data, endpoint);
-      case AskedOperation::call:  // a question about a question about a question would fill the stack
+      case AskedOperation::call:  // several nested calls would overflow the stack
         if (service == record && code == kAskOther) return HMX_failure(IoStatus::not_privileged);
         return HMX_service_call(service, code, data, out, endpoint);
       default: return IoStatus::bad_argument;

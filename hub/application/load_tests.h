@@ -1,18 +1,19 @@
-// What the host does to the image to see how it bears it.
+// Load tests that the host can start.
 #pragma once
 #include "hub/framework/services/registry.h"
 
-// Keeps the run loop of some service busy, again and again.
+// Periodically keeps a service's run loop busy.
 class LoadSpinner {
  public:
-  void start(ServiceRecord& service, u32 period, u32 duration, bool masks_interrupts);  // microseconds
+  // Times in microseconds.
+  void start(ServiceRecord& service, u32 period, u32 duration, bool masks_interrupts);
   void stop();
 
  private:
   void spin();
 
   TimerRunLoopEventSource source_{};
-  RunLoop* run_loop_ = nullptr;  // which is loaded
+  RunLoop* run_loop_ = nullptr;  // the run loop that is kept busy
   u64 duration_ = 0;
   bool masks_interrupts_ = false, is_set_up_ = false;
 };
@@ -20,10 +21,10 @@ class LoadSpinner {
 // Keeps the system's DRAM powered for some seconds.
 class DramHolder {
  public:
-  static constexpr u32 kLongest = 9;  // seconds
+  static constexpr u32 kLongest = 9;  // in seconds
 
   void init(RunLoop& run_loop);
-  void hold(u32 after, u32 duration);  // seconds
+  void hold(u32 after, u32 duration);  // both in seconds
   void hold_now();
 
  private:
@@ -34,5 +35,5 @@ class DramHolder {
   u32 duration_ = 0;
 };
 
-void HMX_test_pulse();         // for a second the run loops need not answer
-u64 HMX_measure_core_clock();  // hertz; masks interrupts for a millisecond
+void HMX_test_pulse();         // lets the run loops be unresponsive for a second
+u64 HMX_measure_core_clock();  // returns hertz; masks interrupts for a millisecond

@@ -1,26 +1,26 @@
-// What the host asks of the service for the image as a whole, "HMXApp", besides what all services understand.
+// Properties and commands of "HMXApp", the service for the image as a whole, in addition to those of all services.
 #pragma once
 #include "common/types.h"
 
 enum ApplicationProperty : u32 {
   kWakeLine = 43,
   kKeepAwake = 44,      // u32
-  kSpeakerState = 69,   // of two services, 32 bytes each
+  kSpeakerState = 69,   // 32 bytes for each of the two services
   kRoutedData = 70,     // u32 service, data
-  kRoutedRecords = 71,  // of 12 bytes, each begins with its service
+  kRoutedRecords = 71,  // records of 12 bytes, each beginning with the ID of its service
   kRoutedCommands = 72,
-  kSensingStart = 213,  // these belong to the sensing coprocessor
+  kSensingStart = 213,  // kSensingStart to kSensingSetting2 belong to the sensing coprocessor
   kSensingState1 = 214,
   kSensingState2 = 215,
   kSensingState3 = 216,
   kSensingSetting1 = 217,
   kRadioState = 218,
   kSensingSetting2 = 219,
-  kLogThreshold = 220,  // u32, bytes that wait until the host gets them
-  kCorePower = 221,     // u32 1, u32 on; counted
+  kLogThreshold = 220,  // u32, number of bytes after which the log is sent to the host
+  kCorePower = 221,     // u32 1, u32 on; requests are counted
   kReserved222 = 222,
   kReserved223 = 223,
-  kLogLevels = 224,  // u8 awake, u8 asleep
+  kLogLevels = 224,  // u8 while awake, u8 while asleep
   kLogThresholdToo = 225,
   kEndpointList = 227,  // ApplicationEndpoint records
   kWatchdogsOff = 228,  // u32
@@ -28,19 +28,19 @@ enum ApplicationProperty : u32 {
 
 enum ApplicationCommand : u32 {
   kEcho = 0,
-  kStopLater = 32,      // u32 seconds; these are tests
+  kStopLater = 32,      // u32 seconds; kStopLater to kSpin are tests
   kWakeHostLater = 33,  // u32 seconds
-  kHoldDram = 34,       // u32 seconds until then, u32 seconds
-  kDrivePin = 35,       // u8 pin, u8 level; answers u64 before, u64 after, in microseconds
+  kHoldDram = 34,       // u32 delay, u32 duration, both in seconds
+  kDrivePin = 35,       // u8 pin, u8 level; returns the times before and after in microseconds (u64 each)
   kReadPin = 36,        // u8 pin
   kTestPulse = 37,
-  kStress = 38,        // u32: bit 0 suspends all sensors, 1 keeps the DRAM on, 2 the core
+  kStress = 38,        // u32: bit 0 suspends all sensors, bit 1 keeps the DRAM on, bit 2 keeps the core awake
   kAskOther = 39,      // u32 service, u32 AskedOperation, u32 code or key, data
-  kMeasureClock = 40,  // answers u64 hertz
-  kSpin = 41,          // u32 period, u32 duration, u32 masked, the name of a service: loads its run loop
+  kMeasureClock = 40,  // returns u64 hertz
+  kSpin = 41,          // u32 period, u32 duration, u32 masked, name of a service: keeps its run loop busy
   kHoldWakeLine = 42,  // u32 on
-  kSayReady = 45,      // u8 how often
-  kStopImage = 121,    // a text
+  kSayReady = 45,      // u8 number of repetitions
+  kStopImage = 121,    // payload: a text for the crash log
 };
 enum class AskedOperation : u32 { get, set, call };
 
@@ -48,7 +48,7 @@ struct ApplicationEndpoint {
   char name[16];
   u32 kind;
   u32 has_statistics;
-  u32 written, kept, replays;  // attempts
+  u32 written, kept, replays;  // numbers of attempts
   u32 not_written, not_kept, not_replayed;
 };
 static_assert(sizeof(ApplicationEndpoint) == 48);

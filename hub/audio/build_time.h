@@ -1,4 +1,4 @@
-// When the audio service was built, for people who read its log.
+// Build time of the audio service, for its log.
 #pragma once
 
 extern const char audio_build_time[];

@@ -1,4 +1,4 @@
-// How the host checks samples and firmware.
+// Checksum of samples and firmware, as the host computes it.
 #pragma once
 #include "common/reader.h"
 

@@ -8,7 +8,7 @@
 #include "kernel/boot/version.h"
 
 namespace {
-// With a zero behind it.
+// Appends a text and keeps a terminating zero.
 template <u64 size>
 void add_text(HostRecord<std::array<char, size>>& out, std::string_view text) {
   const std::string_view before(out.value.data());

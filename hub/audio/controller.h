@@ -1,4 +1,4 @@
-// 'cntl': what the audio service shows of itself, and takes, in the manner of its nodes.
+// Node 'cntl': properties of the audio service itself.
 #pragma once
 #include "hub/audio/graph/node_base.h"
 #include "hub/audio/protocol.h"

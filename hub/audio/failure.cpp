@@ -3,7 +3,7 @@
 #include "hub/framework/log.h"
 
 namespace {
-// With the text, the function, the line and the status.
+// Parameters: text, function, line, status
 constexpr const char* kNodeForms[] = {
     "exp \"%s\" fail, %s(), ln %d, stat %#x",
     "cond \"%s\" fail, %s() ln %d, stat %#x",

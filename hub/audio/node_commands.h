@@ -1,4 +1,4 @@
-// What the host asks of single nodes, as packets.
+// Commands of the host to single nodes, in packets.
 #pragma once
 #include "hub/audio/service.h"
 

@@ -16,9 +16,9 @@
 #include "kernel/boot/version.h"
 
 namespace {
-constexpr u32 kZombies = 1u << 31;  // of the debug options
+constexpr u32 kZombies = 1u << 31;  // a bit of the debug options
 
-// To look at the rest of the image without audio, the host may put all nodes aside; chains stay.
+// For diagnosing the rest of the image without audio, the host can disable all nodes; chains stay enabled.
 bool is_aside(const AudioNodeBase& node) {
   return hub_patch_audio_debug.value & kZombies && std::ranges::none_of(kAudioChains, [&](AudioPlace chain) {
            return audio_record(chain).node() == &node;
@@ -56,7 +56,7 @@ class AudioService final : public HMXService {
     for_nodes([](AudioNodeBase& node) { node.controller_ready(); });
   }
 
-  // Nodes hear of it while the host is still awake, and when it reads again.
+  // Nodes are notified before the host sleeps, and when it reads again.
   void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override {
     const bool reads = power == HostPower::on;
     if (event == EndpointEvent::power && (reads || power == HostPower::goes_to_sleep))
@@ -72,7 +72,8 @@ class AudioService final : public HMXService {
                                 : HMXService::setProperty(key, data, client);
   }
 
-  // Requests from outside become properties of the chain that they name; only the image's own may name a function too.
+  // Requests from outside are set as properties of the chain that they name; only clients inside the image can pass
+  // callbacks.
   void handleMessage(HMX_command& command) override {
     if (command.client) return HMXService::handleMessage(command);
     if (command.code == kPowerRequest)
@@ -114,7 +115,7 @@ class AudioService final : public HMXService {
   }
 
   void retry_later() {
-    constexpr u64 kFirstPause = 100'000;  // microseconds
+    constexpr u64 kFirstPause = 100'000;  // in microseconds
     pause_ = kFirstPause;
     retry_.after(pause_);
   }
@@ -144,7 +145,7 @@ class AudioService final : public HMXService {
     HMX_log(kLogDebug, "Cntl::_wakeHint() handled");
   }
 
-  // What is broken for good is tried less and less often.
+  // Permanent failures are repeated at increasing intervals.
   void retry() {
     constexpr u64 kLongestPause = 60'000'000;
     const u64 pause = std::exchange(pause_, 0);
@@ -154,7 +155,7 @@ class AudioService final : public HMXService {
     retry_.after(pause_);
   }
 
-  // It begins with the one that is asked.
+  // A request begins with the chain's identifier.
   static IoStatus take_request(u32 property, Bytes request) {
     if (request.size() < sizeof(ClientPowerRequest)) return IoStatus::bad_argument;
     return setDeviceProperty(Reader(request).read<u32>(), property, request);
@@ -180,7 +181,7 @@ class AudioService final : public HMXService {
   RunLoopEventSource hints_{};
   bool hears_hints_ = false;
   TimerRunLoopEventSource retry_{};
-  u64 pause_ = 0;  // until then; 0: nobody has asked
+  u64 pause_ = 0;  // pause before the next attempt; 0: not requested
 };
 
 constinit AudioService audio;
@@ -204,7 +205,7 @@ IoStatus getDeviceProperty(u32 identifier, u32 property, Writer& out) {
   return status;
 }
 
-// On the audio run loop, unless the host has put the node aside.
+// Runs the action on the audio run loop, unless the host has disabled the node.
 template <typename Action>
 static IoStatus with_node(u32 identifier, Action action) {
   AudioNodeBase* const node = kAllAudioNodes.findByIdentifier(identifier);

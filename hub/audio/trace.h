@@ -1,27 +1,28 @@
-// What happens to sounds, for the host that wants to know: a class of events of the profiler that haptics have, too.
+// Profiler events of the audio service. They belong to the same event class as those of haptics. The comments list the
+// values of each event; `who` is the node or chain.
 #pragma once
 #include "common/io_status.h"
 #include "hub/audio/graph/state.h"
 #include "hub/framework/profile/profiler.h"
 
 enum class AudioEvent : u32 {
-  step_failed = 11,     // who, state before, state wanted
-  output_stalled = 21,  // how often, frames that wait, room for them
-  power_asked = 22,     // who, sequence, state before, state wanted
+  step_failed = 11,     // who, state before, requested state
+  output_stalled = 21,  // number of stalls, waiting frames, free frames
+  power_asked = 22,     // who, sequence, state before, requested state
   power_answered = 23,  // who, sequence, 0, status
   play_asked = 24,      // who, request
   play_answered = 25,   // who, request, 0, status
   host_woke = 26,
-  amplifier_event = 27,  // who, its interrupts
+  amplifier_event = 27,  // who, the amplifier's events
   amplifier_started = 28,
-  output_ended = 29,     // who, whether it is empty, whether that was all
-  waveforms = 30,        // who, their numbers
-  amplifier_clock = 31,  // who, for which chain, state wanted, status
+  output_ended = 29,     // who, whether the FIFO is empty, whether playback has ended
+  waveforms = 30,        // who, numbers of the waveforms
+  amplifier_clock = 31,  // who, requesting chain, requested state, status
   wrist_raised = 32,
   wrist_raise_handled = 33,  // who, status
   samples_moved = 34,
 
-  // Phases of the audio processor: who, whether it begins, the size of its heap; at the end the status
+  // Phases of the audio processor: who, 1 at the start and 0 at the end, size of its heap or, at the end, the status
   processor_loaded = 113,
   processor_reset = 114,
   processor_enabled = 117,
@@ -33,7 +34,7 @@ inline void trace(AudioEvent event, u32 who, u32 first = 0, u32 second = 0, u32 
     HMX_profile_event11(profiler, kClass, static_cast<u32>(event), who, first, second, third);
 }
 
-// What a node's hardware does for a step, between two events with a number in common.
+// Executes a step of a node's hardware between two events with a common sequence number.
 template <typename Step>
 IoStatus trace_step(u32 who, u32& sequence, AudioState from, AudioState to, Step step) {
   trace(AudioEvent::power_asked, who, sequence, code_of(from), code_of(to));

@@ -1,5 +1,5 @@
-// The chips of this board: which bus, which address and which pins each of them has. Where several chips fit one socket,
-// each driver has a port of its own, and the ports share the channels.
+// Register ports of this board's chips: their buses, addresses and pins. Where different chips fit the same socket,
+// each driver has its own port, and the ports share the channels.
 #pragma once
 #include "hub/buses/register_port.h"
 #include "hub/buses/sequencer/i2c_scm_controller.h"

@@ -1,5 +1,5 @@
-// What drivers ask about the board that they run on, by numbers that all boards share. A board answers none, or its usual
-// value, for what it does not have.
+// Describes the board to the drivers, with numbers that are common to all boards. For a missing item, a board returns
+// kNone or a default value.
 #pragma once
 #include "hub/buses/board_ports.h"
 
@@ -7,7 +7,8 @@ class HMXBoardTarget {
  public:
   static constexpr u32 kNone = 255;
 
-  void startBuses(bool stops_after_timeout) const;  // those that firmware drives itself
+  // Starts the buses that the firmware drives without a sequencer.
+  void startBuses(bool stops_after_timeout) const;
 
   u32 getValue(u32 index) const;
   IoStatus getPair(u32 index, u32* first, u32* second) const;

@@ -70,7 +70,7 @@ void IOPeriodicIntr::expect(u64 period) {
   silence_.stop();
 }
 
-// A chip that has died is tried ever more rarely.
+// If the chip stays silent, it is restarted at increasing intervals.
 void IOPeriodicIntr::watch() {
   constexpr u64 kTolerance = 200'000;
   constexpr u32 kTriesEach = 4, kMostDoublings = 5;

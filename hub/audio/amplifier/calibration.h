@@ -1,12 +1,12 @@
-// What the factory has found out about this amplifier, and about the sensor in its neighbourhood. The host tells it as
-// records, at any time; what it does not tell has built-in values.
+// Factory calibration of the amplifier and of the Hall sensor next to it. The host can send the records at any time;
+// without them, built-in values are used.
 #pragma once
 #include <array>
 #include <optional>
 
 #include "hub/audio/graph/property.h"
 
-// In the order of the host's records.
+// In the order of the host's record.
 struct AmplifierBoost {
   u32 integral, proportional, error_filter, idle, discontinuous;
 };
@@ -14,21 +14,21 @@ struct AmplifierProtection {
   u32 threshold, attenuation, options;
 };
 
-// The host's records begin with a tag and a version, and end with a number with which all bytes before it add up to 0.
+// The host's records begin with a tag and a version, and end with a checksum that makes the sum of all bytes 0.
 constexpr u32 kHallSensorTag = 'vibe', kVariantTag = 'zand';
 constexpr u64 kHallSensorRecordSize = 592, kVariantRecordSize = 10;
 
 class AmplifierCalibration {
  public:
-  // They check and keep a record.
+  // These functions check and store a record.
   IoStatus take_hall_sensor(Bytes record);
   IoStatus take_variant(Bytes record);
 
-  // They tell the chip.
+  // These functions write the calibration to the chip.
   IoStatus configure_boost_coefficients() const;
   IoStatus configure_hall_sensor_ctrl() const;
   IoStatus configureAmpBPEOverRide() const;
-  IoStatus configure_top() const;  // what it forgets when it is switched off
+  IoStatus configure_top() const;  // writes the settings that are lost when the chip's top is switched off
 
   bool is_variant() const { return variant[5] == 1; }
 

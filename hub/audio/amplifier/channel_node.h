@@ -1,7 +1,8 @@
-// 'am1 ', 'am2 ', 'am12': the amplifier's channels, the first, the second and both. They get power with the second step up,
-// and are waited for with the third.
+// Nodes 'am1 ', 'am2 ' and 'am12': the first channel of the amplifier, the second one, and both. They are powered at
+// pre_warm1; the next step waits until they are ready.
 //
-// Two clients may also ask without the graph: for off (0), powered (1) or ready (2 or 3). The highest wish counts.
+// Two clients can also request a state without the graph: off (0), powered (1) or ready (2 or 3). The highest request
+// counts.
 #pragma once
 #include "hub/audio/amplifier/chip.h"
 #include "hub/audio/graph/switched_node.h"
@@ -13,10 +14,11 @@ class AmplifierChannelNode final : public SwitchedNode {
 
   void ready() override { is_ready_ = true; }
 
-  IoStatus setAmpState(u16 state, u16 client);  // an unknown client only has the highest wish fulfilled again
-  IoStatus forceAmpState(u32 state);            // whatever they wish, until one of them asks again
+  // An unknown client only causes the highest request to be applied again.
+  IoStatus setAmpState(u16 state, u16 client);
+  IoStatus forceAmpState(u32 state);  // applies until the next request of a client
   u32 getHighestAmpState() const { return std::ranges::max(wishes_); }
-  u32 getAmpState() const { return amp_state_; }  // what was fulfilled last
+  u32 getAmpState() const { return amp_state_; }  // the last state that was reached
 
  private:
   static const NodeProperties kProperties;
@@ -30,7 +32,8 @@ class AmplifierChannelNode final : public SwitchedNode {
   IoStatus perform_state_change(AudioState from, AudioState to) override;
   IoStatus enable(bool on) override;
   IoStatus check_clock() const;
-  IoStatus set(AmplifierChip::Event event) const;  // of the first channel
+  // `event` for the first channel; the other channels are derived from it.
+  IoStatus set(AmplifierChip::Event event) const;
 
   const u32 channel_;
   bool is_in_use_ = false;                     // by the graph

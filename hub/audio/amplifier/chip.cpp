@@ -10,7 +10,7 @@
 using namespace amplifier;
 
 namespace {
-// Events. All but the lock of the clock interrupt.
+// Events that cause an interrupt: all but the clock's lock
 constexpr u32 kClockIsReady = 1 << 4, kClockIsLocked = 1 << 5, kBoostFailed = 1 << 21;
 constexpr u32 kInterrupting = 0x003D'1010;
 constexpr struct {
@@ -37,8 +37,8 @@ IoStatus AmplifierChip::init(RunLoop& run_loop) {
                                 : status;
 }
 
-// A chip whose power was gone for a moment masks all its events, and has forgotten everything else, too. The mask is set
-// first, which shows if that happens once more in the middle.
+// After a short power loss, the chip masks all its events and has lost all settings. The interrupt mask is written
+// first, so that another power loss during the configuration is noticed.
 IoStatus AmplifierChip::mind_restart() {
   u32 masked;
   IoStatus status = read(kInterruptMask, masked);
@@ -67,8 +67,8 @@ IoStatus AmplifierChip::configure_interrupts(bool on) {
 
 void AmplifierChip::take_interrupt() { has_missed_events_ = clear_interrupts() != IoStatus::ok; }
 
-// A boost converter that has given up is started again. For what happens between reading and clearing the line does not fall
-// again: it is still low.
+// Restarts the boost converter if it has failed. An event that occurs between reading and clearing does not create a
+// new falling edge, so the line is checked again.
 IoStatus AmplifierChip::clear_interrupts() {
   u32 events;
   IoStatus status = read(kInterrupts, events);
@@ -102,7 +102,7 @@ bool AmplifierChip::is_clock_ready() {
   return isDeviceReady() && power_.has_clock;
 }
 
-// What the chip needs to answer the host's own triggers stays on while that is awake.
+// While the host is awake, it can trigger the chip directly; the parts needed for that stay on.
 IoStatus AmplifierChip::hold_for_host(bool on) {
   constexpr u32 kParts[] = {AmplifierPower::kBypass, AmplifierPower::kTop};
   if (is_held_for_host_ == on) return IoStatus::ok;
@@ -159,7 +159,7 @@ IoStatus AmplifierChip::setState(Event event) {
   }
 }
 
-// The system goes down. From now on only the chip's pins start what it has in its memory.
+// For the system's shutdown: from now on, only the chip's pins can start the waveforms in its memory.
 IoStatus AmplifierChip::enter_low_power() {
   constexpr u32 kClockPin = 5;
   reset_.stop();

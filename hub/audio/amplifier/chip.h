@@ -1,4 +1,4 @@
-// 'l92a': the amplifier CS35L92, which drives a speaker with its first channel and the haptic motor with its second one.
+// Node 'l92a': the amplifier CS35L92. Its first channel drives a speaker, its second one the haptic motor.
 #pragma once
 #include "hub/audio/amplifier/programmer.h"
 #include "hub/audio/graph/node.h"
@@ -16,15 +16,15 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override;
   IoStatus writeRegister(Bytes address, Bytes data) override;
 
-  // What its clients want of it.
+  // State changes that clients request.
   enum Event : u32 {
-    kAmp1On,  // the first channel, the second one, both
+    kAmp1On,  // first channel, second channel, both
     kAmp2On,
     kAmp12On,
     kAmp1Off,
     kAmp2Off,
     kAmp12Off,
-    kAmp1Ready,  // waits
+    kAmp1Ready,  // these wait until the channels are ready
     kAmp2Ready,
     kAmp12Ready,
     kLowPower,
@@ -35,18 +35,18 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus setState(Event event);
 
   bool isDeviceReady() const { return phase_ == Phase::ready; }
-  // For whoever is about to use it: waits a little for the clock, and first does what has failed before.
+  // Called before the chip is used: waits a little for its clock, and first repeats operations that have failed.
   bool is_clock_ready();
 
-  static constexpr u32 kDumpSize = 1963;  // at most
+  static constexpr u32 kDumpSize = 1963;  // maximum size in bytes
   IoStatus getAmpRegisterDump(Writer& out) const;
 
  private:
   enum class Phase : u8 {
-    waiting,  // until its reset is released
-    stuck,    // it did not start, which the next request tries again
+    waiting,  // waits until its reset is released
+    stuck,    // the start has failed; the next request repeats it
     ready,
-    low_power,  // for good
+    low_power,  // permanently
   };
 
   static const NodeProperties kProperties;
@@ -100,11 +100,12 @@ class AmplifierChip final : public AudioNodeBase {
   u32 failed_resets_ = 0;
   bool is_released_ = false, has_settings_ = true;
   bool is_host_awake_ = true, is_held_for_host_ = false;
-  bool has_missed_events_ = false;  // then its interrupt does not strike again
+  // true: the interrupt line may still be low, so there is no new falling edge.
+  bool has_missed_events_ = false;
   u32 low_power_ = 0, trigger_pin_ = 0;
 };
 
-// Properties that the system's shutdown sets.
+// Properties that are set at the system's shutdown.
 constexpr u32 kLowPowerMode = 202, kTriggerOutput = 301;
 
 extern AmplifierChip amplifier_chip;

@@ -8,14 +8,14 @@
 
 namespace amplifier {
 namespace {
-// In front of a sequence's words.
+// Header of a register sequence.
 struct SequenceHeader {
   u16 version, words;
   u8 unused[36];
 };
 static_assert(sizeof(SequenceHeader) == 40);
 
-// Of a segment of a waveform.
+// First word of a waveform's segment.
 union SegmentStart {
   u32 word = 0;
   Bit32<0> is_last;
@@ -67,7 +67,7 @@ Bytes sequence_words(const AudioResource& sequence) {
   return reader.take(sizeof(u32) * header.words);
 }
 
-// Repeats without silence between them need no header of their own.
+// Without silence between them, repeats share one header.
 u32 headers_size(const AudioResource& waveform) {
   return waveform.silence_between ? 2 * kSegmentSize * waveform.repeats + kSegmentSize : kSegmentSize;
 }

@@ -1,4 +1,4 @@
-// How the amplifier starts: the system's management controller releases its reset, then it is told its settings.
+// Start of the amplifier: the system's management controller releases its reset, then the settings are written.
 #include "hub/audio/amplifier/chip.h"
 #include "hub/audio/amplifier/registers.h"
 #include "hub/audio/failure.h"
@@ -9,8 +9,8 @@
 using namespace amplifier;
 
 namespace {
-constexpr u64 kResetPause = 50'000, kStartTime = 1300;  // microseconds
-constexpr u32 kResetOutput = 0, kReleased = 0x101;      // of the controller
+constexpr u64 kResetPause = 50'000, kStartTime = 1300;  // in microseconds
+constexpr u32 kResetOutput = 0, kReleased = 0x101;      // of the management controller
 
 constexpr Setting kSettings[] = {{kPowerSupply, 0x000F'0700},
                                  {kClockDetection, 1},
@@ -22,7 +22,7 @@ constexpr Setting kBrownOutSettings[] = {
     {kBrownOut + 0x18, 0x0C04'005A}, {kBrownOut + 0x1C, 0x0508'0704}, {kBrownOut + 0x20, 0x0000'0400}};
 }  // namespace
 
-// A controller that has restarted has let the reset fall again.
+// A restarted controller holds the amplifier in reset again.
 void AmplifierChip::controller_ready() {
   if (phase_ != Phase::low_power) request_reset();
 }
@@ -76,7 +76,7 @@ IoStatus AmplifierChip::write_settings() {
   return status == IoStatus::ok ? write(kBrownOutSettings) : status;
 }
 
-// What happens from then on is heard, and what was before is cleared.
+// Enables the chip's interrupts and clears older events.
 IoStatus AmplifierChip::enable_interrupts() {
   interrupt_.enable();
   return node_failure(Failed::call, "_clearInterrupts()", clear_interrupts());

@@ -1,4 +1,4 @@
-// All registers of the amplifier that tell something about it.
+// Reads the amplifier's registers for diagnosis.
 #include "hub/audio/amplifier/chip.h"
 #include "hub/audio/amplifier/registers.h"
 #include "hub/audio/failure.h"
@@ -30,15 +30,15 @@ constexpr u32 size_of_dump() {
 
 static_assert(AmplifierChip::kDumpSize == size_of_dump());
 
-// What cannot be read is left out, and so is what has no power. It takes so long that what is heard and felt has to go on
-// meanwhile.
+// Registers that cannot be read or have no power are left out. The dump takes long, so other run loop work must
+// continue meanwhile.
 IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
   constexpr u32 kFirstOfTop = 0x3C00, kLongest = 16;
   constexpr u8 kFormat[] = {4, 4, 4};
   if (!low_power_ && !isDeviceReady())
     return node_failure(Failed::condition, "isDeviceReady()", IoStatus::no_device);
   if (out.left() < kDumpSize) return node_failure(IoStatus::bad_argument);
-  std::ranges::fill(out.rest().first(kDumpSize), u8{0});  // it always has the same size
+  std::ranges::fill(out.rest().first(kDumpSize), u8{0});  // the dump always has the same size
   out.write(kFormat);
   u8* const length = out.rest().data();
   out.skip(sizeof(u32));

@@ -1,5 +1,5 @@
-// How the registers of a chip outside this one are reached: through a chain of buses. Each may change a transfer before it
-// hands it to its successor, and the last one performs it. They belong to the run loop of the audio service.
+// Access to the registers of an external chip through a chain of buses. Each bus may change a transfer before it passes
+// it to its successor; the last one performs it. They must be used on the audio service's run loop.
 #pragma once
 #include "hub/buses/register_port.h"
 
@@ -10,10 +10,10 @@ class PeripheralBus {
   constexpr explicit PeripheralBus(PeripheralBus* successor = nullptr) : successor_(successor) {}
   PeripheralBus(const PeripheralBus&) = delete;
 
-  virtual IoStatus init();  // after its successors
+  virtual IoStatus init();  // call the successor's init() first
   bool isReady(bool recursive) const;
   virtual IoStatus setConfig(Bytes) { return IoStatus::ok; }
-  // What goes out is only read.
+  // For writes, `data` is not changed.
   virtual IoStatus transfer(u32 direction, Bytes address, std::span<std::byte> data);
 
  protected:
@@ -24,7 +24,7 @@ class PeripheralBus {
   bool is_initialized_ = false;
 };
 
-// The end of a chain: a register port of this board, by its number.
+// The end of a chain: a register port of the board, selected by its number.
 class HmxIODevicePeripheralBus final : public PeripheralBus {
  public:
   constexpr explicit HmxIODevicePeripheralBus(u32 device) : number_(device) {}
@@ -37,13 +37,13 @@ class HmxIODevicePeripheralBus final : public PeripheralBus {
   HMXRegisterPort* device_ = nullptr;
 };
 
-// For chips whose registers and their addresses are words in another byte order, or that take only some at a time.
+// For chips with another byte order, or with a limit for the number of words in a transfer.
 class PeripheralBusDataTransformer final : public PeripheralBus {
  public:
   static constexpr u32 kMostWords = 16;
   struct Config {
-    u32 address_stride;          // from one register to the next
-    u32 max_words_per_transfer;  // that are written; up to kMostWords
+    u32 address_stride;          // distance between the addresses of two registers
+    u32 max_words_per_transfer;  // for writes; at most kMostWords
     u8 swaps_bytes;
     u8 unused[3];
   };

@@ -12,10 +12,10 @@
 using namespace amplifier;
 
 namespace {
-constexpr u32 kTopBits = 0x1D, kTopSequence = 1 << 5, kBoostBit = 1 << 1;           // of kGlobalEnable
-constexpr u32 kPortBits = 0x4100, kPortStarted = 1, kChannelBits[] = {0x02, 0xC4};  // of kChannels
+constexpr u32 kTopBits = 0x1D, kTopSequence = 1 << 5, kBoostBit = 1 << 1;           // bits of kGlobalEnable
+constexpr u32 kPortBits = 0x4100, kPortStarted = 1, kChannelBits[] = {0x02, 0xC4};  // bits of kChannels
 
-// For the log
+// Texts for the log
 constexpr const char* kPartTexts[][2] = {
     {"_enableBoostBypass(false)", "_enableBoostBypass(true)"},
     {"_enableBoost(false)", "_enableBoost(true)"},
@@ -42,7 +42,7 @@ IoStatus AmplifierPower::enable(std::span<const u32> parts) {
   return IoStatus::ok;
 }
 
-// Whoever has nothing on finds that out with the first part.
+// If nothing is on, the first part already returns `underrun`.
 IoStatus AmplifierPower::release(std::span<const u32> parts) {
   IoStatus status = IoStatus::ok;
   for (u64 i = parts.size(); i-- > 0;) {
@@ -65,7 +65,7 @@ void AmplifierPower::retry() {
   if (std::exchange(has_rest_, false) && release_rest() != IoStatus::ok) leave_rest();
 }
 
-// Something may also be on or off against what is counted, if it was not taken back when something else failed.
+// A part can also be in a state that differs from its use count, if an earlier failure could not be undone.
 IoStatus AmplifierPower::release_rest() {
   for (u32 part = kParts; part-- > 0;)
     for (; unreleased_[part]; --unreleased_[part])
@@ -120,7 +120,7 @@ IoStatus AmplifierPower::enable_boost(bool on) {
   });
 }
 
-// It may be off for its users if it did not restart.
+// The top can be off although it has users, if its last restart failed.
 IoStatus AmplifierPower::configure_amp_top(bool on) {
   if (on && top_ && !(global_enable & kTopBits))
     if (const IoStatus status = switch_top(true); status != IoStatus::ok) return status;
@@ -141,7 +141,7 @@ IoStatus AmplifierPower::restart_top() {
   return status == IoStatus::ok ? switch_top(true) : status;
 }
 
-// What it has changed is told again.
+// The sequence changes registers of the calibration, so these are written again.
 IoStatus AmplifierPower::run_sequence() {
   constexpr u32 kDone = 1 << 6, kPause = 50;
   constexpr int kMostReads = 10;
@@ -166,7 +166,7 @@ IoStatus AmplifierPower::write_channels(bool is_started) {
   return node_failure(Failed::call, "ret", status);
 }
 
-// The port starts when everything else is set.
+// The port is started after everything else has been set.
 IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
   const UseCount before[] = {port_, channels_[0], channels_[1]};
   const bool was_started = port_;
@@ -196,7 +196,7 @@ IoStatus AmplifierPower::enable_amp_hw(u32 channels, bool on) {
 }
 
 IoStatus AmplifierPower::get_amp_hw_ready(u32 channels) {
-  constexpr u64 kBoostTime = 2800, kLeast = 500;  // microseconds
+  constexpr u64 kBoostTime = 2800, kLeast = 500;  // in microseconds
   const bool is_on = channels && channels <= kAmp12En && boost_ && top_ && port_ &&
                      (!(channels & kAmp1En) || channels_[0]) && (!(channels & kAmp2En) || channels_[1]);
   if (!is_on) return node_failure(Failed::call, "kIOReturnUnsupported", IoStatus::unsupported);

@@ -11,7 +11,7 @@
 using namespace amplifier;
 
 namespace {
-constexpr u32 kHeldParts[] = {AmplifierPower::kTop};  // without which the memory cannot be reached
+constexpr u32 kHeldParts[] = {AmplifierPower::kTop};  // the memory is only accessible while the top is on
 }  // namespace
 
 void AmplifierProgrammer::init(RunLoop& run_loop) {
@@ -84,7 +84,7 @@ IoStatus AmplifierProgrammer::unlock() {
                       store().lockWriteAccess(current_.number, false));
 }
 
-// After a failure the next request begins anew.
+// After a failure, the next request starts from the beginning.
 void AmplifierProgrammer::finish(bool has_failed) {
   ignore(unlock());
   if (std::exchange(holds_top_, false)) ignore(power_.release(kHeldParts));
@@ -92,7 +92,7 @@ void AmplifierProgrammer::finish(bool has_failed) {
   if (has_failed && is_ready_) start();
 }
 
-// The host may have replaced the asset since it was asked for.
+// Checks the asset again, because the host may have replaced it since the request.
 IoStatus AmplifierProgrammer::prepare() {
   current_ = requests_.take_oldest();
   index = u32{current_.is_sequence} << 16 | current_.number;
@@ -121,7 +121,7 @@ IoStatus AmplifierProgrammer::prepare() {
   return status;
 }
 
-// The last one may be filled up with zeros.
+// Returns a word of the asset. The last one may be padded with zeros.
 u32 AmplifierProgrammer::word_at(u32 place) const {
   u32 word = 0;
   const Bytes rest = data_.subspan(sizeof word * place);
@@ -131,7 +131,7 @@ u32 AmplifierProgrammer::word_at(u32 place) const {
 
 IoStatus AmplifierProgrammer::write_some() {
   constexpr u32 kMostWords = 20, kMostFailures = 6;
-  constexpr u64 kPause = 150;  // microseconds
+  constexpr u64 kPause = 150;  // in microseconds
   const u32 all = static_cast<u32>((data_.size() + sizeof(u32) - 1) / sizeof(u32));
   const u32 count = std::min(kMostWords, all - written_);
   const IoStatus status = node_failure(Failed::call, "ret", write_words(written_, count));
@@ -148,7 +148,7 @@ IoStatus AmplifierProgrammer::write_some() {
   return unlock();
 }
 
-// The chip may set bits of its own.
+// Writes the words and reads them back. The chip may set additional bits.
 IoStatus AmplifierProgrammer::write_words(u32 first, u32 count) {
   const auto address_of = [this](u32 place) { return address_ + static_cast<u32>(sizeof(u32)) * place; };
   for (u32 place = first; place < first + count; ++place)

@@ -1,5 +1,5 @@
-// Writes waveforms and register sequences into the amplifier's memory, some registers at a time, so that others have their
-// turn meanwhile.
+// Writes waveforms and register sequences into the amplifier's memory. It writes some registers at a time, so that
+// other run loop work continues.
 #pragma once
 #include "common/value_ring.h"
 #include "hub/audio/amplifier/power.h"
@@ -11,16 +11,16 @@ class AmplifierProgrammer {
   constexpr explicit AmplifierProgrammer(AmplifierPower& power) : power_(power) {}
 
   void init(RunLoop& run_loop);
-  void start();  // the chip is ready
+  void start();  // call when the chip is ready
   void stop();
-  void begin_again();  // the chip has forgotten everything
+  void begin_again();  // call when the chip has lost its memory
   IoStatus take_waveform(Bytes asset);
   IoStatus take_sequence(Bytes asset);
 
-  // What is under way, or has failed.
+  // The current operation, or the one that has failed.
   enum State : u32 { kIdle, kStart, kWriting, kTrigger, kDone };
   State state = kIdle;
-  u32 index = 0;  // a sequence has 1 in the upper half
+  u32 index = 0;  // number of the asset; bit 16 is set for a sequence
 
  private:
   struct Request {
@@ -46,7 +46,7 @@ class AmplifierProgrammer {
   bool is_ready_ = false, is_running_ = false, holds_top_ = false, holds_asset_ = false;
 
   Bytes data_{};
-  u32 address_ = 0, written_ = 0, failures_ = 0;  // words; in a row
+  u32 address_ = 0, written_ = 0, failures_ = 0;  // in words; number of failures in a row
   u64 pause_ = 0;
   TimerRunLoopEventSource step_{};
 };

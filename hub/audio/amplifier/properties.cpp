@@ -1,11 +1,11 @@
-// What the host sees and sets of the amplifier.
+// The amplifier's properties, for the host.
 #include "hub/audio/amplifier/chip.h"
 #include "hub/audio/amplifier/registers.h"
 #include "hub/audio/failure.h"
 
 u32 AmplifierChip::is_bus_ready() const { return amplifier::bus().isReady(true); }
 
-// The chip keeps this in its top, and forgets it with that.
+// The setting is stored in the chip's top and lost when that is switched off.
 void AmplifierChip::tell_protection() {
   if (isDeviceReady() && power_.is_top_on()) ignore(calibration_.configureAmpBPEOverRide());
 }
@@ -71,7 +71,7 @@ constexpr NodeProperty AmplifierChip::calibrated(u32 id) {
           [](AudioNodeBase& node, Bytes data) { return set(static_cast<AmplifierChip&>(node), data); }};
 }
 
-// There is no way back; whoever asks for it is told so.
+// Low-power mode cannot be left; a request for that returns an error.
 IoStatus AmplifierChip::set_low_power(const u32& on) {
   const u8 mode = static_cast<u8>(on);
   const IoStatus status = setState(mode ? kLowPower : kNoLowPower);

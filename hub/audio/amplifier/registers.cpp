@@ -6,14 +6,14 @@
 
 namespace amplifier {
 namespace {
-constexpr u32 kDevice = 11;  // of the board
+constexpr u32 kDevice = 11;  // number of the board's register port
 
 constinit HmxIODevicePeripheralBus wires(kDevice);
 constinit PeripheralBusDataTransformer registers(wires);
 
-// A bus that hangs holds up whoever waits for it, and with him the samples of the microphone. So one access finds that out,
-// and others fail at once for a while.
-constexpr u64 kHangs = 10'000, kRest = 50'000;  // microseconds
+// A blocked bus delays the run loop, and with it the microphone's samples. So after one access has timed out, the
+// following ones fail immediately for a while.
+constexpr u64 kHangs = 10'000, kRest = 50'000;  // in microseconds
 constinit u64 rests_until = 0;
 
 IoStatus transfer(IODirection direction, u32 first, std::span<u32> values) {

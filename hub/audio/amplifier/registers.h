@@ -1,4 +1,4 @@
-// The amplifier CS35L92 and its registers, which lie four apart. Numbers from kMemory on are its own memory.
+// Registers of the amplifier CS35L92. Their addresses are multiples of 4; from kMemory on they are the chip's memory.
 #pragma once
 #include "hub/audio/amplifier/peripheral_bus.h"
 
@@ -25,11 +25,11 @@ enum Register : u32 {
   kBoostIntegral = 0x2418,
   kBoostProportional = 0x241C,
   kBoostErrorFilter = 0x2440,
-  kBrownOut = 0x2800,  // nine of them
+  kBrownOut = 0x2800,  // first of nine registers
   kBrownOutSoftStart = 0x2808,
   kChannels = 0x4400,
   kHallSensor = 0x780C,
-  kProtectionThreshold = 0x8464,  // of the first channel against brown-outs
+  kProtectionThreshold = 0x8464,  // brown-out protection of the first channel
   kProtectionAttenuation = 0x8468,
   kProtectionOptions = 0x8480,
   kStartSequence = 0xC004,
@@ -40,20 +40,20 @@ struct Setting {
   u32 number, value;
 };
 
-// Its chain of buses; nothing else works before this.
+// The chain of buses to the chip. It must be initialized before any other function here.
 PeripheralBus& bus();
 
-// Each waits for the bus.
+// These functions wait for the bus.
 IoStatus _writeMultipleRegisters(u32 first, std::span<u32> values);
 IoStatus _readMultipleRegisters(u32 first, std::span<u32> values);  // at most sixteen
 
-// They try several times.
+// These functions repeat a failed access several times.
 IoStatus read(u32 number, u32& value);
 IoStatus write(u32 number, u32 value);
-IoStatus write(std::span<const Setting> settings);  // until one fails
-IoStatus change(u32 number, u32 mask, u32 value);   // the bits of the mask
+IoStatus write(std::span<const Setting> settings);  // stops at the first failure
+IoStatus change(u32 number, u32 mask, u32 value);   // changes only the bits of the mask
 
-// The chip has eight pins, from 1 on.
+// The chip has eight pins, numbered from 1.
 IoStatus enable_pin_input(u32 pin, bool on);
 IoStatus drive_pin_low(u32 pin);
 }  // namespace amplifier

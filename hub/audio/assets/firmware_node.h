@@ -1,4 +1,4 @@
-// 'lpfw': keeps the firmware of the audio processor, which the host writes.
+// Node 'lpfw': stores the firmware of the audio processor, which the host provides.
 #pragma once
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/node_base.h"
@@ -11,7 +11,7 @@ class FirmwareNode final : public AudioNodeBase {
   u32 getSize() const { return size_; }
   Bytes image() const { return {getBuffer(), getSize()}; }
 
-  // What it has no use for is accepted, and forgotten.
+  // Other properties are accepted and ignored.
   IoStatus setProperty(u32 id, Bytes data) override {
     return id < kImage || id > kNothing ? IoStatus::ok : AudioNodeBase::setProperty(id, data);
   }
@@ -30,7 +30,7 @@ class FirmwareNode final : public AudioNodeBase {
   static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
   IoStatus find(Bytes address, u64 size, std::span<std::byte>& place);
   u32 most_bytes() const { return kMostBytes; }
-  u32 checksum() const;  // of its words
+  u32 checksum() const;  // sum of its words
 
   u32 size_ = 0;
 };

@@ -1,4 +1,4 @@
-// Memory for assets of different sizes, which come and go. Each gets the first place that is large enough.
+// First-fit allocator for assets of different sizes.
 #pragma once
 #include <array>
 #include <span>
@@ -9,10 +9,11 @@ class AssetMemory {
  public:
   constexpr AssetMemory(std::span<std::byte> memory, u32 least) : memory_(memory), least_(least) {}
 
-  std::span<std::byte> allocate(u32 size);       // empty: there is no room
-  // The same one with what is free on either side of it, without its content. Empty: it is as it was.
+  std::span<std::byte> allocate(u32 size);  // empty if there is no room
+  // Merges the block with the free space on both sides; its content is lost. Returns an empty span, and changes
+  // nothing, if that is not enough.
   std::span<std::byte> enlarge(std::span<std::byte> block, u32 size);
-  IoStatus release(std::span<std::byte> block);  // not permitted: it is none of these
+  IoStatus release(std::span<std::byte> block);  // returns `not_permitted` for an unknown block
 
   u32 freeBytes() const { return static_cast<u32>(memory_.size()) - used_; }
   u32 usedBytes() const { return used_; }
@@ -26,6 +27,6 @@ class AssetMemory {
 
   const std::span<std::byte> memory_;
   const u32 least_;
-  std::array<Block, 24> blocks_{};  // that are taken, by their places
+  std::array<Block, 24> blocks_{};  // used blocks, sorted by address
   u32 count_ = 0, used_ = 0;
 };

@@ -1,10 +1,10 @@
-// What the host loads into the audio nodes: waveforms to play, and firmware.
+// Formats of assets that the host loads into audio nodes: waveforms and firmware.
 #pragma once
 #include <span>
 
 #include "common/types.h"
 
-// A property of every node that keeps assets. The asset stands behind this.
+// Property of every node that stores assets. The value is an AssetPacket, followed by the asset.
 constexpr u32 kLoadAsset = 201;
 struct AssetPacket {
   u32 checksum;
@@ -19,28 +19,28 @@ constexpr u32 asset_checksum(std::span<const std::byte> asset) {
   return static_cast<u32>(sum);
 }
 
-// Each begins with it.
+// Every asset begins with this.
 struct AssetDescriptor {
   u32 type;  // four characters
   u16 version;
   u16 id;
 };
 
-// Samples follow.
+// The samples follow this header.
 struct [[gnu::packed]] WaveformHeader {
-  static constexpr u16 kVersion = 2;  // others have no samples
+  static constexpr u16 kVersion = 2;  // assets of other versions have no samples
 
   AssetDescriptor descriptor;
-  u16 rate;  // Hz
+  u16 rate;  // in Hz
   u8 sample_bits;
   u8 repeats;
-  u16 silence_before, silence_between;  // frames
+  u16 silence_before, silence_between;  // in frames
   u16 size;
 };
 static_assert(sizeof(WaveformHeader) == 18);
 
 struct FirmwareDataHeader {
-  AssetDescriptor descriptor;  // 'FWdt'
+  AssetDescriptor descriptor;  // type is 'FWdt'
   u32 size;
 };
 static_assert(sizeof(FirmwareDataHeader) == 12);

@@ -1,4 +1,4 @@
-// 'lpeM' and 'amfw': waveforms and sequences that the amplifier keeps in its own memory, and plays by itself.
+// Nodes 'lpeM' and 'amfw': waveforms and register sequences for the amplifier's own memory.
 #pragma once
 #include "hub/audio/assets/store.h"
 #include "hub/audio/graph/node_base.h"
@@ -9,7 +9,7 @@ class ResourceNode final : public AudioNodeBase {
                          const AssetMemory& memory)
       : store(format, slots, memory), count_(count) {}
 
-  // The amplifier hears of every load.
+  // The amplifier is notified of every load.
   IoStatus init(RunLoop&) override { return registerPropertyChangeNotificationFor('l92a', kLoadAsset); }
 
   AssetStore store;

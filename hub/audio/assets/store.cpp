@@ -7,7 +7,7 @@
 #include "hub/framework/log.h"
 
 namespace {
-// What an asset itself lacks.
+// Logs a failed check of an asset.
 IoStatus refuse(const char* kind, const char* condition) {
   constexpr u32 kLogAssertion = 3;
   HMX_log(kLogAssertion, "AssertMacros: (%s) %s", kind, condition);
@@ -91,7 +91,7 @@ IoStatus AssetStore::load(Bytes asset) {
   return IoStatus::ok;
 }
 
-// What was there stays until there is a better place.
+// Keeps the old content until there is a larger block.
 IoStatus AssetStore::make_room(Slot& slot, u32 size) {
   if (slot.memory.size() >= size) return IoStatus::ok;
   std::span<std::byte> larger = memory.allocate(size);

@@ -1,4 +1,5 @@
-// Assets of one kind, by their numbers. Who uses one locks it, so that it stays as it is and where it is.
+// Stores assets of one kind by their numbers. A client locks an asset while it uses it, so that it is neither changed
+// nor moved.
 #pragma once
 #include "hub/audio/assets/memory.h"
 #include "hub/audio/assets/protocol.h"
@@ -6,7 +7,7 @@
 using Bytes = std::span<const std::byte>;
 
 struct AudioResource {
-  // Of a waveform, the rest is 0 for firmware.
+  // The fields from `rate` on are only used for waveforms.
   u32 frame_size() const { return sample_bits / 8; }
   u32 frames() const { return frame_size() ? static_cast<u32>(data.size()) / frame_size() : 0; }
 
@@ -17,10 +18,10 @@ struct AudioResource {
   Bytes data{};
 };
 
-// They check an asset; its data stay where they are.
+// These functions check an asset; its data is not copied.
 IoStatus read_waveform(Bytes asset, AudioResource& out);
 IoStatus read_firmware_data(Bytes asset, AudioResource& out);
-// The asset in what the host has sent, if it has arrived as it was.
+// Finds the asset in a packet of the host and verifies its checksum.
 IoStatus unpack_asset(Bytes packet, Bytes& asset);
 
 class AssetStore {
@@ -34,7 +35,7 @@ class AssetStore {
   constexpr AssetStore(Format& format, std::span<Slot> slots, const AssetMemory& memory)
       : memory(memory), format_(format), slots_(slots) {}
 
-  // Replaces the one of its number.
+  // Replaces the asset with the same number.
   IoStatus load(Bytes asset);
   const AudioResource* resourceForId(u32 id) const { return id < slots_.size() ? &slots_[id] : nullptr; }
   IoStatus lockWriteAccess(u32 id, bool lock);

@@ -11,7 +11,7 @@
 #include "common/bytes.h"
 #include "hub/framework/log.h"
 
-static std::string last_line;  // of the log
+static std::string last_line;  // last line of the log
 void HMX_log_line(u32, const char*, u32, const char* format, ...) {
   char text[200];
   std::va_list arguments;
@@ -37,7 +37,7 @@ struct Assets : testing::Test {
   AssetStore store{read_waveform, slots, AssetMemory(memory, 128)};
 };
 
-TEST_F(Assets, KeepTheirPlaceWhileTheyFit) {
+TEST_F(Assets, KeepTheirAddressIfTheyFit) {
   EXPECT_EQ(store.load(waveform(1, 700)), IoStatus::ok);
   const std::byte* const place = store.resourceForId(1)->data.data();
   EXPECT_EQ(store.load(waveform(1, 300)), IoStatus::ok);
@@ -53,7 +53,7 @@ TEST_F(Assets, KeepTheirPlaceWhileTheyFit) {
   EXPECT_EQ(store.resourceForId(0)->frames(), 5u) << "what was there stays";
 }
 
-TEST_F(Assets, GrowInTheirPlaceWhenThereIsNoOther) {
+TEST_F(Assets, CanGrowInPlaceIfThereIsNoOtherRoom) {
   EXPECT_EQ(store.load(waveform(0, 1200)), IoStatus::ok);
   EXPECT_EQ(store.load(waveform(0, 2000)), IoStatus::ok);
   EXPECT_EQ(store.resourceForId(0)->frames(), 1000u);
@@ -62,7 +62,7 @@ TEST_F(Assets, GrowInTheirPlaceWhenThereIsNoOther) {
   EXPECT_EQ(store.resourceForId(0)->frames(), 1000u);
 }
 
-TEST_F(Assets, AreCheckedBeforeAnythingIsReplaced) {
+TEST_F(Assets, AreCheckedBeforeOneIsReplaced) {
   EXPECT_EQ(store.load(waveform(0, 100)), IoStatus::ok);
   auto cut_off = waveform(0, 100);
   cut_off.pop_back();
@@ -78,7 +78,7 @@ TEST_F(Assets, AreCheckedBeforeAnythingIsReplaced) {
   EXPECT_EQ(store.resourceForId(0)->frames(), 50u);
 }
 
-TEST(AssetMemory, GivesTheFirstPlaceThatIsLargeEnough) {
+TEST(AssetMemory, UsesTheFirstBlockThatIsLargeEnough) {
   std::array<std::byte, 1024> bytes;
   AssetMemory memory(bytes, 128);
   const auto first = memory.allocate(100), second = memory.allocate(401), third = memory.allocate(200);

@@ -1,5 +1,5 @@
-// The clocks and power domains of the audio hardware. Each has a register of its own, and those of a kind have the same
-// fields in it, so a block is a row here and none has code.
+// Clocks and power domains of the audio hardware. Each has one register, and all blocks of a kind use the same fields
+// in it, so a block is just a row of this table.
 #pragma once
 #include <span>
 
@@ -10,7 +10,7 @@ enum class Block : u8 {
   xi0,
   pllf,
   plla,
-  // Clocks with a choice of sources and ratios
+  // Clocks with selectable source and divider
   mck0,
   mck1,
   krov_clock,
@@ -22,18 +22,18 @@ enum class Block : u8 {
   krov,
   mca0,
   mca1,
-  // Around the microphones: such clocks, too
+  // Clocks of the same type for the microphones
   sns2,
   ref0,
   ref1,
-  // a choice, a divider, a second divider
+  // a selector, a divider, a second divider
   pre0,
   pre1,
   dvn0,
   dvm0,
   dvn1,
   dvm1,
-  // where clocks leave to
+  // outputs of the clocks
   lpdc,
   in0,
   in1,
@@ -50,14 +50,14 @@ constexpr u32 kBlocks = static_cast<u32>(Block::none);
 
 struct BlockKind {
   u32 type;          // four characters
-  u32 on = 0;        // set while somebody uses it
-  u32 reached = 0;   // the same number when it is
-  u32 pending = 0;   // set until a change has been made
-  u32 selector = 0;  // of an input
+  u32 on = 0;        // set while the block has users
+  u32 reached = 0;   // the same value when the block has reached that state
+  u32 pending = 0;   // set while a change is in progress
+  u32 selector = 0;  // selects an input
   u32 divider = 0;
-  u32 clocked = 0;  // instead of `on`: its clock runs, but it has no power
-  u32 reset = 0;    // while it is set
-  u32 ungated = 0;  // the clock runs even if nothing needs it
+  u32 clocked = 0;  // instead of `on`: the clock runs without power
+  u32 reset = 0;    // set while the block is in reset
+  u32 ungated = 0;  // the clock runs even if no device needs it
 };
 
 struct ClockInput {
@@ -67,18 +67,18 @@ struct ClockInput {
 
 struct [[gnu::packed]] BlockSetting {
   Block source = Block::none;
-  u32 frequency = 0;      // Hz; of no meaning where a source has a single ratio
-  bool is_gated = false;  // it only runs while something needs it
+  u32 frequency = 0;      // in Hz; ignored if the source has a single divider
+  bool is_gated = false;  // the clock runs only while a device needs it
 };
 
 struct BlockRecord {
   u32 id;
   const BlockKind& kind;
   u32 offset;                            // of an oscillator: its frequency in Hz
-  std::span<const ClockInput> inputs{};  // the selector is the position
-  Block parent = Block::none;            // of a domain: powered before it
+  std::span<const ClockInput> inputs{};  // the selector is the position in this list
+  Block parent = Block::none;            // of a power domain: must be powered first
   AudioWindow window = AudioWindow::power_manager;
-  BlockSetting setting{};  // unless somebody sets another
+  BlockSetting setting{};  // default
 };
 
 const BlockRecord& record_of(Block block);

@@ -1,20 +1,20 @@
-// Switching and setting the blocks of clock_table.h.
+// Switches and configures the blocks of clock_table.h.
 #pragma once
 #include "hub/audio/drivers/clock_table.h"
 #include "hub/audio/drivers/component.h"
 
-// The first user switches it on, the last one off, and its domain's parents with it.
+// The first user switches the block on, the last one switches it off, including the parents of a power domain.
 class ClockBlock final : public ConfiguredComponent<BlockSetting> {
  public:
   constexpr explicit ClockBlock(const BlockRecord& record)
       : ConfiguredComponent(record.id, record.kind.type, record.setting), record_(record) {}
 
-  // For a domain that need only keep its clock; counted as well, and power holds over it.
+  // For a power domain of which only the clock is needed. Users are counted; powerEnable() has precedence.
   IoStatus clockEnable(bool on);
   bool isClockEnabled() const { return clock_users_; }
   bool isClockOn() const { return isClockEnabled() || isEnabled(); }
 
-  // As its register says
+  // These functions read the register.
   IoStatus getFrequency(u32& frequency) const;
   IoStatus getSource(Block& source) const;
 
@@ -24,7 +24,7 @@ class ClockBlock final : public ConfiguredComponent<BlockSetting> {
   IoStatus perform_init() override;
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
-  IoStatus perform_reset() override;  // a domain has power meanwhile
+  IoStatus perform_reset() override;  // a power domain is powered during its reset
 
   SoCBusHandler registers() const { return SoCBusHandler(record_.window, record_.offset); }
   IoStatus change(u32 mask, u32 bits) const;
@@ -42,7 +42,7 @@ ClockBlock& clock_block(Block block);
 std::span<ClockBlock> clock_blocks(Block first, Block last);
 
 inline IoStatus enable(Block block, bool on) { return clock_block(block).enable(on); }
-// On in this order, off in the other; all or none of them.
+// Switches the blocks on in this order and off in reverse. If one fails, the previous ones are switched back.
 IoStatus enable(std::span<const Block> blocks, bool on);
 
 struct ClockChoice {

@@ -49,7 +49,7 @@ IoStatus Component::setConfig(Bytes data) {
   return IoStatus::ok;
 }
 
-// One that was built with a configuration needs no other.
+// A component that has a built-in valid configuration can be configured without another one.
 IoStatus Component::configure() {
   const LockGuard guard(audio_drivers_lock);
   if (state_ == State::configured) return IoStatus::ok;

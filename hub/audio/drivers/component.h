@@ -1,8 +1,8 @@
-// A block of the audio hardware that is set up at run time. It is given a configuration, then configured, and switched on;
-// another configuration has to wait until the first one is cleared, so that two users cannot spoil each other's. Whoever
-// needs one finds it by its identifier and type.
+// A block of the audio hardware that is configured at run time: setConfig(), configure(), then enable(). Another
+// configuration is refused until the first one is cleared, so that two users cannot overwrite each other's. Clients
+// find a component by its identifier and type.
 //
-// Blocks switch each other, from any thread; so all of them, and what is built of them, share one lock.
+// Components can be used from any thread; they and everything built on them share one lock.
 #pragma once
 #include <span>
 
@@ -21,26 +21,26 @@ class Component {
   constexpr Component(u32 id, u32 type) : id_(id), type_(type) {}
   Component(const Component&) = delete;
 
-  // From then on it can be found. Of several with the same name, the last one is.
+  // Makes the component available to getComponent(). If several have the same name, the last one is found.
   IoStatus init();
   static IoStatus getComponent(u32 id, u32 type, Component*& found);
-  static Component* getComponent(u32 id, u32 type);  // or null
+  static Component* getComponent(u32 id, u32 type);  // null if there is none
 
-  IoStatus setConfig(Bytes configuration);  // the same one again is fine
-  IoStatus configure();                     // once, until it is taken back
+  IoStatus setConfig(Bytes configuration);  // setting the same configuration again is allowed
+  IoStatus configure();                     // has no effect if it is configured already
   IoStatus deConfigure();
   IoStatus clearConfig();
-  IoStatus reconfigure(Bytes configuration);  // whatever it had before
+  IoStatus reconfigure(Bytes configuration);  // replaces any configuration
   IoStatus enable(bool on);
   IoStatus reset();
 
-  // The power and the clocks around it. Counted.
+  // Switches the power and clocks around the component. Users are counted.
   IoStatus powerEnable(bool on);
 
-  // All that a user does to have it in its way, and to leave it. The last one takes the configuration along.
+  // Sets and applies the configuration for a user, or releases it. The last user clears the configuration.
   IoStatus set_up(bool on, Bytes configuration);
-  IoStatus use(bool on, Bytes configuration);             // and running
-  IoStatus combinedEnable(bool on, Bytes configuration);  // with its power
+  IoStatus use(bool on, Bytes configuration);             // also enables the component
+  IoStatus combinedEnable(bool on, Bytes configuration);  // also switches its power
 
   bool isValidConfig(Bytes configuration) const;
   bool isConfigMatch(Bytes configuration) const;
@@ -54,11 +54,11 @@ class Component {
  protected:
   ~Component() = default;
 
-  // On while at least one user needs it; else it does what the last one wants.
+  // true: enabled while there is at least one user; false: the last call decides
   virtual bool is_counted() const { return false; }
 
-  virtual std::span<std::byte> configuration() { return {}; }  // where it keeps it
-  virtual bool accepts(Bytes) const { return true; }           // of a size that fits
+  virtual std::span<std::byte> configuration() { return {}; }  // where the component stores its configuration
+  virtual bool accepts(Bytes) const { return true; }           // called with the right size only
   virtual bool matches(Bytes configuration) const;
   virtual IoStatus perform_init() { return IoStatus::ok; }
   virtual IoStatus perform_configure() { return IoStatus::ok; }
@@ -66,7 +66,8 @@ class Component {
   virtual IoStatus perform_clear_config() { return IoStatus::ok; }
   virtual IoStatus perform_enable(bool) { return IoStatus::ok; }
   virtual IoStatus perform_reset() { return IoStatus::ok; }
-  virtual IoStatus perform_power(bool) { return IoStatus::not_running; }  // it has none of its own
+  // default: the component has no power switch of its own.
+  virtual IoStatus perform_power(bool) { return IoStatus::not_running; }
 
  private:
   enum class State : u8 { unconfigured, has_configuration, configured };
@@ -76,16 +77,16 @@ class Component {
   const u32 id_, type_;
   State state_ = State::unconfigured;
   UseCount users_, power_users_;
-  Component* next_ = nullptr;  // of all
+  Component* next_ = nullptr;  // next in the list of all components
 };
 
-// Names of blocks that there are many of: 'ltf0' to 'ltf9' and then 'lt10'; or 'mc0a', 'mc0b', 'mc1a'.
+// Names of numbered blocks: 'ltf0' to 'ltf9', then 'lt10'; or 'mc0a', 'mc0b', 'mc1a'.
 constexpr u32 numbered(u32 first, u32 tenth, u32 number) {
   return number < 10 ? first + number : tenth + number - 10;
 }
 constexpr u32 numbered_in_pairs(u32 first, u32 number) { return first + (number / 2 << 8) + number % 2; }
 
-// One whose configuration is a record, perhaps with a first value that need not be set.
+// A component whose configuration is a record, possibly with a default.
 template <typename Configuration>
 class ConfiguredComponent : public Component {
   static_assert(std::has_unique_object_representations_v<Configuration>, "it is compared in bytes");

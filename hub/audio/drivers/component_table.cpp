@@ -9,7 +9,7 @@
 #include "hub/audio/drivers/pdm_blocks.h"
 
 namespace {
-// Until one fails
+// Initializes components until one fails.
 class Start {
  public:
   template <typename... Components>

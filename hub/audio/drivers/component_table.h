@@ -1,8 +1,8 @@
-// All blocks of the audio hardware that can be found by their names. What kind of configuration one takes stands with its
-// class.
+// Starts all components of the audio hardware, which can then be found by name. The type of a component's configuration
+// is documented with its class.
 #pragma once
 #include "common/io_status.h"
 
 class RunLoop;
 
-IoStatus start_components(RunLoop& run_loop);  // on which their interrupts are served
+IoStatus start_components(RunLoop& run_loop);  // interrupts are handled on this run loop

@@ -33,7 +33,7 @@ TEST_F(Components, AreFoundByName) {
   EXPECT_EQ(&find('dtdp', 'lecp'), &krov::control_ports[4]) << "the last one";
 }
 
-// The port's firmware is told through a register, which is only there while it runs.
+// The port is switched in a register of the firmware's memory, which is only accessible while the firmware runs.
 TEST_F(Components, AControlPortNeedsFirmware) {
   constexpr u32 kPort = 0xF0'1000 + 8 * 98;
   Component& port = find('hpcp', 'lecp');
@@ -67,7 +67,7 @@ TEST_F(Components, AControlPortNeedsFirmware) {
   EXPECT_EQ(port.enable(true), IoStatus::not_running);
 }
 
-TEST_F(Components, AClockHasOtherUsers) {
+TEST_F(Components, AClockCanHaveOtherUsers) {
   using enum Block;
   Component& clock = find('mck0', 'clk ');
   const auto runs = [] { return registers[{AudioWindow::power_manager, record_of(mck0).offset}] >> 31; };
@@ -80,7 +80,7 @@ TEST_F(Components, AClockHasOtherUsers) {
   EXPECT_FALSE(clock.isConfigSet() || runs());
 }
 
-TEST_F(Components, AFifoTakesItsConfiguration) {
+TEST_F(Components, AFifoUsesItsConfiguration) {
   ASSERT_EQ(find('ltf3', 'letf').set_up(true, bytes_of(mca::FifoConfiguration{2, 16, 0, true})),
             IoStatus::ok);
   ASSERT_EQ(find('lrf3', 'lerf').set_up(true, bytes_of(mca::FifoConfiguration{4, 0, 0, true})), IoStatus::ok);

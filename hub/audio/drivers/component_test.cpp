@@ -36,7 +36,7 @@ TEST(Component, KeepsItsConfigurationUntilItIsCleared) {
   EXPECT_EQ(port.words, 2u);
 }
 
-TEST(Component, NeedsNoOtherConfigurationThanItsOwnIfThatIsValid) {
+TEST(Component, CanUseItsDefaultConfigurationIfValid) {
   Port port('dct0', 'ldmc');
   port.is_valid = false;
   EXPECT_EQ(port.configure(), IoStatus::bad_argument);

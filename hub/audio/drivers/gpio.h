@@ -1,8 +1,8 @@
-// Pins as the audio drivers speak of them.
+// GPIO pins, as the audio drivers use them.
 #pragma once
 #include "hub/audio/drivers/component.h"
 
-// Their word for how a pin is used, as the kernel's (dev_pins.h).
+// Converts a pin mode of the audio drivers to the kernel's (dev_pins.h).
 u32 get_ksq_gpio_cfg_mask(u32 mode);
 
 class Gpio final : public Component {

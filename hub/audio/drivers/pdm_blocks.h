@@ -1,14 +1,14 @@
-// The interface that takes a microphone's bits, and the decimator that makes samples of them.
+// The PDM interface, which receives a microphone's bits, and the decimator, which converts them to samples.
 #pragma once
 #include "hub/audio/drivers/component.h"
 
 struct [[gnu::packed]] DecimatorFilter {
-  std::array<u8, 3> ratios;  // of its stages
+  std::array<u8, 3> ratios;  // of the three stages
   std::array<u8, 3> lengths;
   u8 sample_bits;
-  u8 burst;  // samples that the interface hands on at once: 1, 2 or 4
+  u8 burst;  // number of samples that the interface transfers at a time: 1, 2 or 4
   u32 coefficient_count;
-  std::array<s32, 121> coefficients;  // stage by stage
+  std::array<s32, 121> coefficients;  // of all stages, one after another
 
   constexpr u32 ratio() const { return ratios[0] * ratios[1] * ratios[2]; }
 };
@@ -16,7 +16,7 @@ static_assert(sizeof(DecimatorFilter) == 496);
 
 struct PdmInterfaceConfiguration {
   u32 channels;  // a bit for each
-  u8 shift;      // of the samples in its FIFO
+  u8 shift;      // position of the samples in the words of the FIFO
   u8 burst;
   u16 reserved = 0;
 };
@@ -24,7 +24,7 @@ class PdmInterface final : public ConfiguredComponent<PdmInterfaceConfiguration>
  public:
   constexpr PdmInterface() : ConfiguredComponent('pdmc', 'pdmc') {}
 
-  IoStatus enableClock(bool) { return IoStatus::ok; }  // this chip has no switch for it
+  IoStatus enableClock(bool) { return IoStatus::ok; }  // this chip has no switch for the clock
 
  private:
   bool is_valid(const PdmInterfaceConfiguration& configuration) const override;
@@ -38,7 +38,7 @@ struct DecimatorChannel {
   u8 has_negative_polarity, phase;
 };
 struct DecimatorConfiguration {
-  const DecimatorFilter* filter;  // both have to stay
+  const DecimatorFilter* filter;  // both pointers must stay valid
   const DecimatorChannel* channel;
 };
 class Decimator final : public ConfiguredComponent<DecimatorConfiguration> {

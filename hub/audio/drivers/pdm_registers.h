@@ -1,4 +1,4 @@
-// Registers of the microphone interface and of its decimator.
+// Registers of the PDM interface and its decimator.
 #pragma once
 #include "common/fields.h"
 
@@ -11,7 +11,7 @@ union FifoShift {
 union FifoControl {
   static constexpr u32 offset = 0x0C;
   u32 word = 0;
-  Bit32<1> flush;  // both clear themselves
+  Bit32<1> flush;  // both bits clear themselves
 };
 union Configuration {
   static constexpr u32 offset = 0x10;

@@ -7,7 +7,7 @@ namespace {
 using enum Block;
 
 struct MicrophonePin {
-  u32 pin, running, stopped;  // modes
+  u32 pin, running, stopped;  // `running` and `stopped` are pin modes
 };
 constexpr MicrophonePin kPins[] = {{41, 0x08, 0x0B}, {42, 0x08, 0x0B}};
 
@@ -19,7 +19,7 @@ IoStatus set_pins(bool on) {
 }
 }  // namespace
 
-// The reference is only needed while its followers are set.
+// The reference clock only has to run while the clocks behind it are configured.
 IoStatus PDMStream::configClk(Block source, std::span<const u32> frequencies) {
   const bool is_direct = source == xi0;
   if (frequencies.size() != (is_direct ? 1 : 2))
@@ -63,7 +63,7 @@ IoStatus PDMStream::stop_clock() {
 }
 
 IoStatus PDMStream::configData(u32 channels, const DecimatorFilter& filter, const Channels& settings) {
-  constexpr u32 kWord = 32;  // of the FIFO; samples stand at its end
+  constexpr u32 kWord = 32;  // size of a FIFO word in bits; the samples are in the upper bits
   if (data_runs_) return driver_failure(Failed::condition, "!(mIsDataEnabled)", IoStatus::not_permitted);
   const PdmInterfaceConfiguration samples{
       .channels = channels, .shift = static_cast<u8>(kWord - filter.sample_bits), .burst = filter.burst};
@@ -77,7 +77,7 @@ IoStatus PDMStream::configData(u32 channels, const DecimatorFilter& filter, cons
   return status;
 }
 
-// One that does not stop is reset before it starts again.
+// A decimator that could not be stopped is reset before it starts again.
 IoStatus PDMStream::enableData(bool on) {
   if (on == data_runs_) return IoStatus::ok;
   if (on && !has_data_) return driver_failure(Failed::condition, "mIsDataCfgSet", IoStatus::not_permitted);

@@ -1,13 +1,13 @@
-// A microphone's way into the chip: its pins and its clock, and the blocks that make samples of its bits. Each step needs the
-// one before:
+// A microphone's data path: pins, clock, and the blocks that convert its bits to samples. Each step needs the previous
+// one:
 //
 //   stream.configClk(Block::xi0, {{960'000}});
 //   stream.enableClk(true);
 //   stream.configData(1, filter, channels);
 //   stream.enableData(true);
 //
-// What fails on the way up leaves nothing on. On the way down the rest goes off all the same, and each further call tries again
-// what did not.
+// If switching on fails, nothing stays on. Switching off continues after a failure, and the next call repeats what has
+// failed.
 #pragma once
 #include "hub/audio/drivers/pdm_blocks.h"
 #include "hub/audio/drivers/used_blocks.h"
@@ -16,10 +16,11 @@ class PDMStream {
  public:
   using Channels = std::array<DecimatorChannel, 5>;
 
-  // The source is the crystal, or an oscillator whose reference comes first among the frequencies. Also while the clock runs.
+  // `source` is the crystal, or an oscillator; in that case the first frequency is that of the reference clock. Can be
+  // called while the clock runs.
   IoStatus configClk(Block source, std::span<const u32> frequencies);
   IoStatus enableClk(bool on);
-  // A bit for each channel. The filter has to stay. It counts until the data ends.
+  // `channels`: a bit for each. The filter must stay valid; it applies until the data is disabled.
   IoStatus configData(u32 channels, const DecimatorFilter& filter, const Channels& settings);
   IoStatus enableData(bool on);
   IoStatus getDecimatorRatio(u32& ratio) const { return pdm_decimator.getDecimatorRatio(ratio); }

@@ -5,7 +5,7 @@
 #include "hub/audio/drivers/gpio.h"
 #include "hub/native/audio_registers.h"
 
-// The pins' modes
+// Mode of each pin
 static std::map<u32, u32> modes;
 constinit Gpio audio_gpio;
 IoStatus Gpio::setMode(u32 pin, u32 mode) const { return modes[pin] = mode, IoStatus::ok; }
@@ -24,7 +24,7 @@ struct Stream : testing::Test {
   PDMStream stream;
 };
 
-TEST_F(Stream, NeedsEachStepBeforeTheNext) {
+TEST_F(Stream, RequiresItsStepsInOrder) {
   u32 ratio = 0;
   EXPECT_EQ(stream.enableClk(true), IoStatus::not_permitted);
   EXPECT_TRUE(modes.empty());
@@ -44,7 +44,7 @@ TEST_F(Stream, NeedsEachStepBeforeTheNext) {
   EXPECT_EQ((registers[{decimator, 0x14}]) & 0x3FF, 63u);
 }
 
-TEST_F(Stream, RefusesFiltersThatItCannotMake) {
+TEST_F(Stream, RefusesInvalidFilters) {
   const auto refuses = [this](auto change) {
     DecimatorFilter filter = kFilter;
     change(filter);
@@ -59,7 +59,7 @@ TEST_F(Stream, RefusesFiltersThatItCannotMake) {
   EXPECT_TRUE(refuses([](auto& filter) { filter.sample_bits = 0; }));
 }
 
-TEST_F(Stream, GoesOffPastWhatIsStuck) {
+TEST_F(Stream, SwitchesTheRestOffIfOnePartIsStuck) {
   constexpr u32 kDivider = 0x3'980C, kOn = 1 << 19;
   const auto is_on = [](u32 domain) { return (registers[{power_manager, domain}] & 0xF) != 0; };
   ASSERT_EQ(stream.configClk(Block::xi0, kClock), IoStatus::ok);

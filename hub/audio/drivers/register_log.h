@@ -1,21 +1,22 @@
-// What was last done to the clocks, the power and the serial port of the audio hardware. It stands in the crash log.
+// Log of the last accesses to clocks, power domains and the serial port of the audio hardware. It is a section of the
+// crash log.
 #pragma once
 #include <span>
 
 #include "common/types.h"
 
 struct [[gnu::packed]] RegisterLogEntry {
-  enum Kind : u16 { write = 0x2001, poll = 0x2021, failed_poll = 0x2024 };  // of words
+  enum Kind : u16 { write = 0x2001, poll = 0x2021, failed_poll = 0x2024 };  // accesses of 32 bits
 
   Kind kind;
-  u16 count;      // of the values
+  u16 count;      // number of values
   u64 address;    // physical
-  u64 time;       // microseconds
-  u32 values[3];  // written; or mask, expected and last word of a poll
+  u64 time;       // in microseconds
+  u32 values[3];  // written value; or mask, expected value and last value of a poll
 };
 static_assert(sizeof(RegisterLogEntry) == 32);
 
 void start_register_log();
-std::span<const RegisterLogEntry> getLogBuffer();  // a ring
-void logDataTranfer(u64 address, u32 word);        // written
+std::span<const RegisterLogEntry> getLogBuffer();  // a ring buffer
+void logDataTranfer(u64 address, u32 word);        // logs a write
 void logPollForValue(u64 address, u32 mask, u32 expected, u32 last);

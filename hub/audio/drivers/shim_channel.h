@@ -1,27 +1,29 @@
-// The DMA shim, and its channels, as the audio drivers speak of them: FIFOs that take samples out of a block, or bring them there.
+// The DMA shim and its channels as components of the audio drivers. A channel is a FIFO that transfers samples from or
+// to a block.
 #pragma once
 #include "hub/audio/drivers/component.h"
 #include "hub/framework/devices.h"
 
 struct ShimChannelConfig {
-  u8 burst = 1;  // samples that move at once: 1, 2 or 4
-  u8 bits = 16;  // of a sample: 8, 16 or 32
+  u8 burst = 1;  // number of samples in a transfer: 1, 2 or 4
+  u8 bits = 16;  // per sample: 8, 16 or 32
 };
 
 class ShimChannel final : public ConfiguredComponent<ShimChannelConfig> {
  public:
-  // The number is the one that traces know it by.
+  // `number` identifies the channel in traces.
   constexpr ShimChannel(u32 id, ShimDirection direction, u32 number, DmaShimChannel& channel)
       : ConfiguredComponent(id, direction == ShimDirection::transmit ? u32{'stch'} : u32{'srch'}),
         transmits_(direction == ShimDirection::transmit),
         number_(number),
         channel_(channel) {}
 
-  u32 getBytesAvailable() const { return channel_.available(); }  // that wait, or that there is room for
+  // Waiting data, or free space of a transmitting channel.
+  u32 getBytesAvailable() const { return channel_.available(); }
   u32 getFifoSize() const { return channel_.fifo_size; }
   u32 held() const { return transmits_ ? getFifoSize() - getBytesAvailable() : getBytesAvailable(); }
 
-  // As much as there is, or as there is room for. Says how many bytes.
+  // Transfer as much as possible, and return the number of bytes in `size`.
   IoStatus readData(std::span<std::byte> buffer, u32& size);
   IoStatus writeData(Bytes data, u32& size);
 
@@ -38,7 +40,7 @@ class ShimChannel final : public ConfiguredComponent<ShimChannelConfig> {
   bool is_attached_ = false;
 };
 
-// Powered while somebody moves data through it.
+// Powered while at least one channel is in use.
 class AudioShim final : public Component {
  public:
   constexpr AudioShim() : Component('aush', 'shim') {}

@@ -40,7 +40,7 @@ struct ShimChannels : testing::Test {
   u32 size = 0;
 };
 
-TEST_F(ShimChannels, MoveWhatThereIsInTheirDirection) {
+TEST_F(ShimChannels, TransferDataInTheirDirectionOnly) {
   EXPECT_EQ(microphone_shim_channel.enable(false), IoStatus::no_mapping) << "never started";
   ASSERT_EQ(configure(microphone_shim_channel, 4, 16), IoStatus::ok);
   ASSERT_EQ(microphone_shim_channel.enable(true), IoStatus::ok);
@@ -58,7 +58,7 @@ TEST_F(ShimChannels, MoveWhatThereIsInTheirDirection) {
   EXPECT_EQ(output_shim_channel.readData(bytes, size), IoStatus::unsupported);
 }
 
-TEST_F(ShimChannels, TellTheHardwareHowItsSamplesMove) {
+TEST_F(ShimChannels, SetTheTransferSizeOfTheHardware) {
   ASSERT_EQ(microphone_shim_channel.enable(true), IoStatus::ok);
   for (const auto& [burst, bits] : {std::pair<u8, u8>{3, 16}, {8, 16}, {0, 16}, {1, 24}, {1, 64}})
     EXPECT_EQ(configure(microphone_shim_channel, burst, bits), IoStatus::bad_argument);

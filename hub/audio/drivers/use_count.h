@@ -1,5 +1,5 @@
-// Something that is on while at least one user needs it. Its hardware is only touched for the first and after the last; if
-// that fails, nothing has changed.
+// Counts the users of something that is on while it has at least one. The hardware is switched only for the first and
+// the last user; if that fails, the count does not change.
 #pragma once
 #include <array>
 
@@ -29,13 +29,13 @@ class UseCount {
   u32 users_ = 0;
 };
 
-// The bits of a mask, each of them counted.
+// Counts the users of each bit in a mask.
 template <u32 count>
 class BitUses {
  public:
   static constexpr u32 kAll = (1u << count) - 1;
 
-  // Tells which bits are on if that has changed.
+  // Calls `write_bits` with the active bits if they have changed.
   template <typename Write>
   IoStatus modifyRefCount(u32 mask, bool on, Write write_bits) {
     if (mask & ~kAll) return IoStatus::bad_argument;
@@ -58,7 +58,7 @@ class BitUses {
   std::array<UseCount, count> users_{};
 };
 
-// One of the users. What did not go off for it last time is still on, and is not counted twice.
+// The use by one client. If switching off has failed, the client still counts as a user, and only once.
 class Use {
  public:
   template <typename Switch>
@@ -75,7 +75,7 @@ class Use {
   bool is_on_ = false;
 };
 
-// Several uses that belong together, in the order in which they go on: all or none. On the way off each goes that can.
+// Switches several uses on in order: all or none. Switching off continues after a failure.
 template <u64 count, typename Switch>
 IoStatus use_in_order(std::array<Use, count>& uses, bool on, Switch enable_shared) {
   IoStatus first = IoStatus::ok;

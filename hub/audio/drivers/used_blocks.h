@@ -1,5 +1,5 @@
-// Clocks and power domains that somebody needs together, in the order in which they go on. What does not go off is tried again
-// the next time.
+// Clocks and power domains that a client needs together, in the order of switching on. If one cannot be switched off,
+// the next call repeats that.
 #pragma once
 #include <array>
 
@@ -8,7 +8,7 @@
 template <u64 count>
 class UsedBlocks {
  public:
-  // Those with a source are set before they go on.
+  // Blocks with a source are configured before they are switched on.
   constexpr explicit UsedBlocks(const std::array<ClockChoice, count>& blocks) : blocks_(blocks) {}
 
   IoStatus enable(bool on) {

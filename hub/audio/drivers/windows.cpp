@@ -4,7 +4,7 @@
 #include "hub/audio/failure.h"
 #include "kernel/devices/device.h"
 
-// What all sounds depend on; the audio processor's many registers would leave no room for it.
+// Logs only the windows that all sounds depend on; the audio processor's many accesses would fill the log.
 static bool is_logged(AudioWindow window) {
   using enum AudioWindow;
   return window == power_manager || window == serial_audio || window == serial_fifos;

@@ -1,4 +1,4 @@
-// The registers of the audio blocks: windows, which the image places, and the parts of them that belong to a block.
+// Register windows of the audio blocks, which the image places, and accessors for a block's part of a window.
 #pragma once
 #include <span>
 
@@ -12,20 +12,20 @@ enum class AudioWindow : u8 {
   decimator,
   serial_audio,  // the ports to the amplifier
   serial_fifos,
-  krov_memory,  // of the audio processor, as all of these
+  krov_memory,  // this and the following windows belong to the audio processor
   krov_wrapper,
   krov_fifos,
   krov_serial,
 };
 extern RegisterWindow audio_windows[10];
-extern const u32 krov_line;  // the interrupt line of the audio processor's DMA
+extern const u32 krov_line;  // interrupt line of the audio processor's DMA
 inline const RegisterWindow& window_of(AudioWindow which) { return audio_windows[static_cast<u8>(which)]; }
 
 IoStatus map_audio_windows();
 
 u32 read_word(AudioWindow window, u32 offset);
 void write_word(AudioWindow window, u32 offset, u32 word);
-// Briefly: the hardware is quick. Who waited in vain is logged.
+// Waits for a short time, because the hardware is fast. A time-out is logged.
 IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char* function, int line);
 
 class SoCBusHandler {
@@ -42,7 +42,7 @@ class SoCBusHandler {
     return wait_for_bits(window_, start_ + offset, mask, bits, function, line);
   }
 
-  // As words with named fields
+  // For registers that are defined as unions with named fields
   template <typename Register>
   Register read() const {
     return {readReg(Register::offset)};
@@ -58,7 +58,7 @@ class SoCBusHandler {
     write(value);
   }
 
-  // Registers in a row
+  // Consecutive registers
   void writeBuf(u32 offset, std::span<const u32> words) const {
     for (const u32 word : words) {
       writeReg(offset, word);
@@ -68,7 +68,7 @@ class SoCBusHandler {
   void zeroRegs(u32 offset, u32 count) const {
     for (u32 i = 0; i < count; ++i) writeReg(offset + 4 * i, 0);
   }
-  // One that has a queue behind it
+  // Empties a register that has a queue behind it.
   void drainReg(u32 offset) const {
     constexpr int kDepth = 64;
     for (int i = 0; i < kDepth; ++i) readReg(offset);

@@ -1,4 +1,4 @@
-// What the sound-exposure service says of itself, with a zero behind it.
+// Name and build time of the sound exposure service; includes a terminating zero.
 #pragma once
 #include <string_view>
 

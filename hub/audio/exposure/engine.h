@@ -1,15 +1,15 @@
-// Measures how loud it is around: switches the microphone on for a while in each period, and has a level made of what it hears.
-// All of it lives on the run loop that it is given.
+// Measures the ambient loudness: switches the microphone on for a while in each period and computes a level from its
+// samples. Everything runs on the run loop that is passed to Initialize().
 #pragma once
 #include "hub/audio/exposure/measurement.h"
 #include "hub/framework/run_loops/run_loop.h"
 
 class ExposureEngine {
  public:
-  // Who has the microphone, and wants to know of levels.
+  // Controls the microphone and sends events to the host.
   class Owner {
    public:
-    virtual IoStatus enable_input(bool on) = 0;  // returns when it is done
+    virtual IoStatus enable_input(bool on) = 0;  // returns when the microphone has reached that state
     virtual IoStatus send_event(const ExposureEvent& event) = 0;
 
    protected:
@@ -22,9 +22,9 @@ class ExposureEngine {
 
   IoStatus ConfigureDosimetry(const ExposureConfiguration& wanted, const MicrophoneFacts& microphone);
   IoStatus StartDosimetry();
-  IoStatus ResetDosimetry();  // in any case; fails if the microphone stays on
+  IoStatus ResetDosimetry();  // always resets the measurement; fails if the microphone stays on
   void Process(std::span<const s16> samples, bool is_disturbed);
-  // Others need the microphone for themselves: it is not switched on meanwhile.
+  // While paused, the microphone is left to other clients.
   void CtrlCmdPauseIO(bool pause) { is_paused_ = pause; }
   State GetState() const { return state_; }
 

@@ -1,4 +1,5 @@
-// The last bytes of what is written. Each reader comes at his own pace; who comes too late goes on with the oldest that is left.
+// Keeps the last bytes that were written. Each reader has its own position; a reader that is too slow continues with
+// the oldest bytes that are left.
 #pragma once
 #include "hub/framework/logging/cyclic_bytes.h"
 
@@ -6,11 +7,11 @@ class HistoryRing {
  public:
   enum class [[nodiscard]] Status : u8{
       ok,
-      overtaken,       // by the writer
-      too_few,         // bytes to read
-      cut_short,       // by what there is to go back to
-      no_buffer,       // of the caller
-      new_generation,  // since the reader began
+      overtaken,       // the writer has overwritten unread bytes
+      too_few,         // fewer bytes than requested
+      cut_short,       // less history than requested
+      no_buffer,       // the caller has passed no buffer
+      new_generation,  // the ring was reset since the reader was initialized
       no_storage,
   };
   struct Reader {
@@ -21,12 +22,12 @@ class HistoryRing {
   constexpr explicit HistoryRing(std::span<std::byte> storage)
       : bytes_{storage.data(), static_cast<u32>(storage.size())} {}
 
-  void InitReader(Reader& reader) const;  // for what comes from now on
+  void InitReader(Reader& reader) const;  // the reader gets everything that is written from now on
   Status RewindReader(Reader& reader, u32 size) const;
   Status GetAvailable(const Reader& reader, u32& size) const;
   Status ReadObjects(Reader& reader, std::span<std::byte> to) const;
   Status WriteObjects(std::span<const std::byte> from);
-  void Reset();  // all readers have to begin anew
+  void Reset();  // all readers have to be initialized again
 
   u32 GetCapacity() const { return bytes_.capacity; }
   u32 GetStored() const { return static_cast<u32>(std::min<u64>(written_, bytes_.capacity)); }

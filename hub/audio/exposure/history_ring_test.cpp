@@ -42,7 +42,7 @@ TEST_F(History, KeepsTheLastBytes) {
   EXPECT_EQ(read(4), "6789");
 }
 
-TEST_F(History, GoesBackAsFarAsItCan) {
+TEST_F(History, RewindsAsFarAsPossible) {
   EXPECT_EQ(available(new_generation), 0u);
   EXPECT_EQ(write("abc"), ok);
   EXPECT_EQ(ring.RewindReader(reader, 2), ok);

@@ -1,11 +1,11 @@
-// How loud a sound is to the human ear: its A-weighted mean level.
+// Measures the A-weighted mean level of a sound.
 #pragma once
 #include <array>
 #include <span>
 
 #include "common/types.h"
 
-// Three filters of second order, one behind the other. Each one's output history is the next one's input history.
+// A-weighting with three second-order filters in series. The output history of each is the input history of the next.
 class AWeighting {
  public:
   enum Rate : u8 { k16000, k48000 };
@@ -25,8 +25,8 @@ class AWeighting {
 
 class LevelMeter {
  public:
-  void process(std::span<double> samples, bool counts = true);  // which it changes; 1 is the loudest
-  float level(float calibration) const;                         // dBA, not below 0
+  void process(std::span<double> samples, bool counts = true);  // changes the samples; full scale is 1
+  float level(float calibration) const;                         // in dBA, at least 0
   u64 count() const { return count_; }
   void reset(bool with_filter = true);
   void set_rate(AWeighting::Rate rate) {

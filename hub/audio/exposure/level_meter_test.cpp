@@ -7,7 +7,7 @@
 #include <vector>
 
 namespace {
-// The standard's curve.
+// Returns the A-weighting of the standard in dB.
 double weight(double frequency) {
   const double square = frequency * frequency;
   const auto part = [&](double corner) { return square + corner * corner; };
@@ -16,7 +16,7 @@ double weight(double frequency) {
   return 20 * std::log10(response) + 2.0;
 }
 
-TEST(LevelMeter, HearsAsTheEarDoes) {
+TEST(LevelMeter, UsesTheAWeightingCurve) {
   constexpr double kThirdOfOctave = 1.2599;
   for (const AWeighting::Rate rate : {AWeighting::k16000, AWeighting::k48000})
     for (double frequency = 50; frequency < 4100; frequency *= kThirdOfOctave) {
@@ -32,7 +32,7 @@ TEST(LevelMeter, HearsAsTheEarDoes) {
     }
 }
 
-TEST(LevelMeter, SilenceIsNotBelowZero) {
+TEST(LevelMeter, SilenceHasLevelZero) {
   LevelMeter meter;
   EXPECT_EQ(meter.level(120), 0);
   double silence = 0;

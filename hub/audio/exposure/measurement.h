@@ -1,5 +1,5 @@
-// Levels, one in each period: when one counts, which of them wait for the host, and what he is told at once. The microphone
-// and the clock are the engine's.
+// Collects one loudness level per period, decides which levels are valid, and which events the host gets. The engine
+// controls the microphone and the timing.
 #pragma once
 #include <optional>
 #include <span>
@@ -10,8 +10,8 @@
 #include "hub/audio/exposure/protocol.h"
 
 struct MicrophoneFacts {
-  u32 turn_on_time = 0, settle_time = 0;   // ms
-  float sensitivity = 0, calibration = 0;  // dB
+  u32 turn_on_time = 0, settle_time = 0;   // in ms
+  float sensitivity = 0, calibration = 0;  // in dB
   u32 rate = 16'000;
 
   u32 delay() const { return turn_on_time + settle_time; }
@@ -25,27 +25,28 @@ class ExposureMeasurement {
   IoStatus configure(const ExposureConfiguration& configuration, const MicrophoneFacts& microphone);
   const ExposureConfiguration& configuration() const { return configuration_; }
   const MicrophoneFacts& microphone() const { return microphone_; }
-  // The microphone is always on, and each period's samples make a level. Otherwise it is on for a while in each period.
+  // true: the microphone is always on, and all samples of a period are measured. false: it is on for a while in each
+  // period.
   bool is_continuous() const { return is_continuous_; }
-  u32 on_time() const { return microphone_.delay() + configuration_.duration; }  // ms
+  u32 on_time() const { return microphone_.delay() + configuration_.duration; }  // in ms
 
   void hear(std::span<const s16> samples, bool is_disturbed);
-  // The end of a level, after so many milliseconds of listening. None: it is not worth telling.
+  // Ends the measurement of a level after `elapsed` milliseconds. Returns nothing if the level is not valid.
   std::optional<ExposureEvent> finish(u64 now, u32 elapsed);
-  void miss();   // a period in which the microphone was not there
-  void reset();  // forgets what it was about to measure and to tell, but no levels
+  void miss();   // counts a period in which the microphone was not available
+  void reset();  // resets the current measurement and pending events, but keeps the stored levels
 
-  // The oldest ones, `levels_per_read` at most. The host knows then what he was told.
+  // Returns the oldest levels, at most `levels_per_read`, and clears the flags of events since the last read.
   u32 read(std::span<SoundLevel> out);
   u32 waiting() const;
 
-  // To see what the host does then: a level instead of what is heard, and how many levels are not worth telling yet.
+  // For tests of the host: replace the measured level, and the number of levels after which the host is notified.
   void OverrideSPL(bool on, float level);
   IoStatus OverrideThresh(bool on, u32 levels);
 
   u32 levels_per_read = 1;
   float last_level = 0;  // 0 if it was not valid
-  u32 last_count = 0;    // samples
+  u32 last_count = 0;    // in samples
   u32 missed = 0, disturbed = 0, lost = 0;
 
  private:
@@ -69,10 +70,10 @@ class ExposureMeasurement {
   u32 many_levels_ = kManyLevels;
   std::optional<float> played_level_;
 
-  u32 settling_ = 0;  // samples that only prime the filter, louder and louder
+  u32 settling_ = 0;  // remaining samples that only initialize the filter, with increasing gain
   float gain_ = 0, step_ = 0;
-  u32 warming_up_ = 0;  // ms
+  u32 warming_up_ = 0;  // in ms
   bool is_disturbed_ = false;
-  bool was_too_loud_ = false, has_lost_ = false, had_many_ = false;  // since the host has last read
+  bool was_too_loud_ = false, has_lost_ = false, had_many_ = false;  // since the host's last read
   HoldOff too_loud_, many_;
 };

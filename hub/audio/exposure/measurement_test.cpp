@@ -12,7 +12,7 @@ namespace {
 constexpr u32 kRate = 16'000;
 
 struct Measurement : testing::Test {
-  // So many milliseconds of a tone.
+  // Feeds a tone; `duration` is in milliseconds.
   void hear(u32 duration, double amplitude = 0.1, bool is_disturbed = false) {
     std::vector<s16> samples(u64{kRate} * duration / 1000);
     for (u32 i = 0; i < samples.size(); ++i)
@@ -20,7 +20,7 @@ struct Measurement : testing::Test {
     measurement.hear(samples, is_disturbed);
   }
   std::optional<ExposureEvent> measure(double amplitude = 0.1, bool is_disturbed = false) {
-    hear(microphone.settle_time, 1);  // does not count
+    hear(microphone.settle_time, 1);  // ignored as settling time
     hear(measurement.configuration().duration, amplitude, is_disturbed);
     now += 1000 * u64{measurement.configuration().period};
     return measurement.finish(now, measurement.on_time());
@@ -31,7 +31,7 @@ struct Measurement : testing::Test {
   ExposureMeasurement measurement;
 };
 
-TEST_F(Measurement, RefusesWhatDoesNotFitThePeriod) {
+TEST_F(Measurement, RefusesAConfigurationThatDoesNotFitItsPeriod) {
   constexpr struct {
     u32 period, duration, turn_on_time, rate;
     bool fits, is_continuous;
@@ -55,7 +55,7 @@ TEST_F(Measurement, RefusesWhatDoesNotFitThePeriod) {
   }
 }
 
-TEST_F(Measurement, TellsOnlyWhatWasHeardLongEnoughAndUndisturbed) {
+TEST_F(Measurement, IgnoresDisturbedAndTooShortMeasurements) {
   ASSERT_EQ(measurement.configure({}, microphone), IoStatus::ok);
   const auto event = measure();
   ASSERT_TRUE(event);
@@ -67,7 +67,7 @@ TEST_F(Measurement, TellsOnlyWhatWasHeardLongEnoughAndUndisturbed) {
   EXPECT_EQ(measurement.disturbed, 1u);
   EXPECT_TRUE(measure());
 
-  for (const u32 duration : {1599u, 1600u}) {  // of 2000 ms
+  for (const u32 duration : {1599u, 1600u}) {  // 80 % of 2000 ms are needed
     hear(microphone.settle_time);
     hear(duration);
     EXPECT_EQ(measurement.finish(now, measurement.on_time()).has_value(), duration == 1600u);
@@ -81,7 +81,7 @@ TEST_F(Measurement, TellsOnlyWhatWasHeardLongEnoughAndUndisturbed) {
   EXPECT_TRUE(measure()) << "what was disturbed was never finished";
 }
 
-TEST_F(Measurement, HoldsOffWhatItHasJustTold) {
+TEST_F(Measurement, DoesNotRepeatAWarningWithinTheHoldOffTime) {
   ASSERT_EQ(measurement.configure({.hold_off = 30'000}, microphone), IoStatus::ok);
   measurement.OverrideSPL(true, 100.0f);
   EXPECT_EQ(measure()->type, 0u) << "exactly the limit";
@@ -95,8 +95,8 @@ TEST_F(Measurement, HoldsOffWhatItHasJustTold) {
   EXPECT_EQ(measure()->too_loud, 0);
 }
 
-// One that does not count is told to nobody, but holds off the next one.
-TEST_F(Measurement, HoldsOffAfterOneThatDoesNotCount) {
+// The warning for an invalid level is not sent, but starts the hold-off time.
+TEST_F(Measurement, AnInvalidLevelAlsoStartsTheHoldOffTime) {
   ASSERT_EQ(measurement.configure({.hold_off = 15'000}, microphone), IoStatus::ok);
   measurement.OverrideSPL(true, 101);
   EXPECT_FALSE(measure(0.1, true));
@@ -104,7 +104,7 @@ TEST_F(Measurement, HoldsOffAfterOneThatDoesNotCount) {
   EXPECT_EQ(measure()->type, 1u);
 }
 
-TEST_F(Measurement, TellsOfAsManyLevelsAsItIsAsked) {
+TEST_F(Measurement, NotifiesAtTheConfiguredNumberOfLevels) {
   EXPECT_EQ(measurement.OverrideThresh(true, ExposureMeasurement::kMostLevels + 1), IoStatus::bad_argument);
   ASSERT_EQ(measurement.OverrideThresh(true, 2), IoStatus::ok);
   ASSERT_EQ(measurement.configure({.hold_off = 0}, microphone), IoStatus::ok);
@@ -130,7 +130,7 @@ TEST_F(Measurement, KeepsTheLatestLevels) {
   EXPECT_EQ(levels[125].level, 65.0f);
 }
 
-TEST_F(Measurement, OfAllTheTimeWaitsUntilTheMicrophoneIsWarm) {
+TEST_F(Measurement, IgnoresAContinuousMicrophoneWhileItSettles) {
   ASSERT_EQ(measurement.configure({.period = 100, .duration = 100}, {.turn_on_time = 200, .settle_time = 50}),
             IoStatus::ok);
   ASSERT_TRUE(measurement.is_continuous());

@@ -1,4 +1,4 @@
-// What the sound-exposure service and its host exchange.
+// Properties and records of the sound exposure service.
 #pragma once
 #include "common/types.h"
 
@@ -14,22 +14,22 @@ enum ExposureProperty : u32 {
   kThreadStack,
   kWaitingPackets,
   kWaitingBytes,
-  kNewLevelCount,  // how often the host was told
+  kNewLevelCount,  // number of reports to the host
   kTooLoudCount,
   kManyLevelsCount,
-  kWaitingLevels,  // which the host has not read yet
+  kWaitingLevels,  // not read by the host yet
   kLevelSize,
   kExposureConfiguration,
-  kLevels,  // how many, a zero, and these; reading takes them
+  kLevels,  // number of levels, a zero, then the levels; reading removes them
   kLastLevel,
   kLostLevels,
   kLevelsPerRead,
   kMeasuredSamples,
-  kDelay,        // until the microphone can be measured, ms
-  kCalibration,  // dB, of type float
+  kDelay,        // start-up time of the microphone in ms
+  kCalibration,  // in dB, as a float
   kMissedPeriods,
   kDisturbedPeriods,
-  kPlayedLevel,  // dB, instead of what is heard; 0: none
+  kPlayedLevel,  // in dB; replaces the measured level; 0: none
   kExposurePropertyCount,
 };
 enum ExposureCommand : u32 {
@@ -41,29 +41,29 @@ enum ExposureCommand : u32 {
 };
 enum ExposureReport : u16 { kNewLevel = 453, kTooLoud = 454, kManyLevels = 455 };
 
-// Times are milliseconds.
+// Times are in milliseconds.
 struct [[gnu::packed]] ExposureConfiguration {
   u8 tells_too_loud = 1;
-  float too_loud = 100;  // dBA
+  float too_loud = 100;  // in dBA
   u32 hold_off = 60'000;
   u32 period = 10'000;
-  u32 duration = 2'000;  // of what is measured in each period
+  u32 duration = 2'000;  // measured time in each period
 };
 static_assert(sizeof(ExposureConfiguration) == 17);
 
 struct [[gnu::packed]] SoundLevel {
-  float level;  // dBA
-  u64 time;     // microseconds
+  float level;  // in dBA
+  u64 time;     // in microseconds
 };
 static_assert(sizeof(SoundLevel) == 12);
 
 struct [[gnu::packed]] ExposureEvent {
-  u8 too_loud, has_lost_levels, has_many_levels;  // since the host has last read levels
+  u8 too_loud, has_lost_levels, has_many_levels;  // since the host's last read
   u8 zero;
-  u32 type;  // 0: a new level, 1: too loud, 2: many levels wait
+  u32 type;  // 0: a new level, 1: too loud, 2: many levels are waiting
   float level;
   u32 waiting;
-  u32 size;  // of each
+  u32 size;  // size of each waiting level
   u64 time;
 };
 static_assert(sizeof(ExposureEvent) == 28);

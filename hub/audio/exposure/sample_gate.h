@@ -1,4 +1,4 @@
-// Samples on their way from the audio run loop to the one that measures them. Who posts never waits.
+// Passes samples from the audio run loop to the run loop that measures them. post() never waits.
 #pragma once
 #include <array>
 #include <span>
@@ -8,9 +8,9 @@
 
 class SampleGate {
  public:
-  static constexpr u32 kLargest = 1152;  // bytes
+  static constexpr u32 kLargest = 1152;  // in bytes
 
-  // Of the thread on the other side, which is called when there are some.
+  // Stack size and priority of the receiving thread, whose handler is called when there are samples.
   static constexpr u32 getStackSize() { return 6144; }
   static constexpr u32 getPriority() { return 13; }
   template <auto function, typename Context>
@@ -19,11 +19,12 @@ class SampleGate {
     run_loop.addEventSource(arrived_);
   }
 
-  IoStatus post(std::span<const std::byte> samples, bool is_disturbed);  // no resources: it is full
-  u32 getPendingCount() const;                                           // packets
+  // Returns `no_resources` if the gate is full.
+  IoStatus post(std::span<const std::byte> samples, bool is_disturbed);
+  u32 getPendingCount() const;  // in packets
   u32 pending_bytes() const;
 
-  // On the other side: all that there are, in order.
+  // Calls the action for all waiting packets in order. Only for the receiving thread.
   template <typename Action>
   void take_all(Action action) {
     for (; getPendingCount(); __atomic_store_n(&taken_, taken_ + 1, __ATOMIC_RELEASE)) {

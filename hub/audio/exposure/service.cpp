@@ -1,5 +1,5 @@
-// "bev-envsense": tells the host how loud it is. It lives on a run loop of its own; the samples come over from the audio run
-// loop through a gate.
+// Service "bev-envsense": reports the ambient loudness to the host. It has its own run loop and gets the samples from
+// the audio run loop through a SampleGate.
 #include "hub/audio/service.h"
 
 #include "common/bytes.h"
@@ -155,7 +155,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
     HMX_log(kLogDebug, "EnvSense ready!! <%s>", exposure_banner.data());
   }
 
-  // What its state does not allow.
+  // Returns and logs why the current state does not allow the operation.
   IoStatus refuse(const char* operation) const {
     if (state_ == State::running) {
       HMX_log(kLogError, "%s::%s busy", kName, operation);
@@ -201,7 +201,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
                           engine_.ResetDosimetry());
   }
 
-  // What was heard until then counts.
+  // Before the microphone is released, the samples that have already arrived are processed.
   IoStatus enable_input(bool on) override {
     const IoStatus status =
         request_audio_state('dos0', on ? AudioState::running : AudioState::idle, power_requests_++);
@@ -221,7 +221,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   }
 
   void hear(const AudioFrames& frames, bool is_disturbed) override {
-    ignore(gate_.post(frames.samples, is_disturbed));  // none waits for a slow meter
+    ignore(gate_.post(frames.samples, is_disturbed));  // never wait for the measurement
   }
   void process() {
     gate_.take_all([this](std::span<const s16> samples, bool is_disturbed) {
@@ -250,7 +250,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
     return IoStatus::ok;
   }
 
-  // A host that sleeps reads new levels later; for the others it is woken.
+  // A sleeping host reads new levels later, but is woken for the other events.
   IoStatus send_event(const ExposureEvent& event) override {
     static constexpr const char* kCalls[] = {"_sendNewDataEvent(inEvent)", "_sendSPLTooLoudEvent(inEvent)",
                                              "_sendSPLBufferThresholdEvent(inEvent)"};
@@ -271,8 +271,8 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   State state_ = State::created;
   AudioFormat format_;
   MicrophoneFacts microphone_;
-  float correction_ = 0;       // dB, of the levels
-  std::array<u32, 3> told_{};  // by type of event
+  float correction_ = 0;       // in dB, added to the levels
+  std::array<u32, 3> told_{};  // number of sent events by type
   u32 processed_packets_ = 0, processed_bytes_ = 0;
   u32 power_requests_ = 0;
 };

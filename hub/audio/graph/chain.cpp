@@ -60,7 +60,7 @@ IoStatus AudioChain::request_power(const ClientPowerRequest& request) {
     HMX_log(kLogError, "Client req to change state '%s'->'%s' failed with 0x%x, cur req state '%s'",
             FourCharacters(code_of(before)).text, FourCharacters(request.state).text,
             static_cast<u32>(status), FourCharacters(code_of(requested_)).text);
-  if (!request.chain) return status;  // nobody to answer
+  if (!request.chain) return status;  // there is no client to notify
   trace(AudioEvent::power_answered, request.chain, request.sequence, 0, static_cast<u32>(status));
   if (request.completion) request.completion(static_cast<u32>(status), request);
   return status;
@@ -71,7 +71,7 @@ IoStatus AudioChain::follow(const ClientPowerRequest& request) {
   return wanted ? request_state(*wanted) : IoStatus::bad_argument;
 }
 
-// Who sets a property may be outside the image, so that no function is called.
+// Properties can be set from outside the image, so the request's callback must not be called.
 IoStatus AudioChain::setPowerRequest(const ClientPowerRequest& request) {
   ClientPowerRequest harmless = request;
   harmless.completion = nullptr;
@@ -100,7 +100,7 @@ IoStatus AudioChain::request_state(AudioState wanted) {
   }
   is_moving_ = true;
   IoStatus status = IoStatus::ok;
-  // A neighbour may have reset some of the nodes. Then all begin anew where those are.
+  // Another chain may have reset some of the nodes. Then all nodes start again from the lowest state.
   const AudioState start = std::min(wanted, lowest_wish());
   while (state_ > start) status = first_failure(status, descend(next_step(state_, start)));
   while (state_ < wanted && status == IoStatus::ok) status = climb(next_step(state_, wanted));
@@ -159,7 +159,7 @@ IoStatus AudioChain::descend(AudioState next) {
   return status;
 }
 
-// It goes down by itself first: a node in the middle of its way cannot be reset.
+// First changes the state to idle normally, because a node cannot be reset during a state change.
 IoStatus AudioChain::forceResetNodes() {
   IoStatus status = request_state(AudioState::idle);
   if (is_moving_ || !is_complete()) return status;
@@ -167,7 +167,7 @@ IoStatus AudioChain::forceResetNodes() {
   is_powered_by_hand_ = runs_by_hand_ = 0;
   return status;
 }
-// The host may only bring it back to idle this way. For states it asks.
+// The host can only use this property to reset the chain to idle. Other states need a power request.
 IoStatus AudioChain::set_state(AudioNodeBase& node, Bytes data) {
   return Reader(data).read<u32>() == code_of(AudioState::idle)
              ? static_cast<AudioChain&>(node).forceResetNodes()

@@ -1,15 +1,15 @@
-// A chain powers the nodes of one road through the graph together, a step at a time, as its client asks.
+// A chain switches the nodes of one path through the audio graph together, step by step, on request of its client.
 #pragma once
 // needs: hub/audio/graph/chain_by_hand.cpp
 #include "hub/audio/graph/node.h"
 #include "hub/audio/protocol.h"
 
-// Only so that this does not compile.
+// These functions are not defined: calling one makes an invalid table fail to compile.
 void a_chain_has_no_place_in_a_chain();
 void a_node_stands_once_in_a_sequence();
 void a_chain_has_the_same_nodes_in_every_order();
 
-// Some nodes in an order.
+// Some nodes in a certain order.
 class AudioSequence {
  public:
   consteval AudioSequence(std::initializer_list<AudioPlace> places) : count_(places.size()) {
@@ -29,10 +29,10 @@ class AudioSequence {
   u32 count_;
 };
 
-// All three of the same nodes
+// All three contain the same nodes.
 struct ChainOrder {
   AudioSequence up, down;
-  AudioSequence listed = up;  // as the host is told of them
+  AudioSequence listed = up;  // order in which the host gets them
 };
 
 class AudioChain : public AudioNodeBase {
@@ -44,29 +44,29 @@ class AudioChain : public AudioNodeBase {
   }
 
   IoStatus init(RunLoop&) override;
-  // Whether all nodes of the sequence are the chain's.
+  // Returns whether all nodes of the sequence belong to the chain.
   constexpr bool checkIfInNodeSet(const AudioSequence& sequence) const {
     return std::ranges::all_of(sequence, [this](AudioPlace place) {
       return std::ranges::find(order_.up, place) != order_.up.end();
     });
   }
 
-  // Up: if a node fails, those before it go back, and the chain stays at the last state that all of them have reached.
-  // Down: every node is asked, whatever the others answer, so that none keeps another awake. One that fails is asked
-  // again with each further step; the status tells whether all have arrived.
+  // Upwards: if a node fails, the nodes before it go back, and the chain stays in the last state that all of them have
+  // reached. Downwards: every node is switched, even if another one fails, so that none keeps another one on. A failed
+  // node is switched again with each further step; the status says whether all have arrived.
   IoStatus request_state(AudioState wanted);
   AudioState state() const { return state_; }
   bool is_between_states() const { return state_ != requested_; }
   IoStatus checkNodesReady(AudioState next) const;
-  // For a road that is stuck: also those who share its nodes have to ask again.
+  // For a blocked path. Other chains that share the nodes have to request their states again.
   IoStatus forceResetNodes();
 
-  static AudioChain* find(u32 identifier);  // null: there is none
-  // What its clients ask for. Those inside the image may have a function called.
+  static AudioChain* find(u32 identifier);  // null if there is none
+  // A request of the chain's client. A client inside the image can pass a callback.
   IoStatus request_power(const ClientPowerRequest& request);
   virtual IoStatus play(const ClientPlayHapticRequest&) { return IoStatus::unsupported; }
 
-  // All of its nodes by the host's hand, apart from what the chain wishes: all of them or none.
+  // Manual switching of all nodes by the host, independent of the chain's state: all of them or none.
   IoStatus powerEnable(bool on);
   IoStatus io_enable(bool on);
   bool allNodesPowerChangeAllowed(bool enable) const;
@@ -74,7 +74,7 @@ class AudioChain : public AudioNodeBase {
   IoStatus setNodesEnable(u8 value);
   void setNodeFlag(u8 value) const;
 
-  // Then the microphone hears the watch itself.
+  // While an output is powered, the microphone records the watch's own sounds.
   static bool is_any_output_powered();
 
  protected:
@@ -84,9 +84,9 @@ class AudioChain : public AudioNodeBase {
 
   virtual IoStatus follow(const ClientPowerRequest& request);
 
-  // What the log says of a node that fails a step, in the words of this kind of chain.
+  // Logs a failed step; subclasses use other texts.
   virtual void log_failed_step(const AudioNodeRecord& node, AudioState next, IoStatus status) const;
-  // With the node's name in front of the call.
+  // The logged text is the node's name, followed by the call.
   static void log_failed_call(const AudioNodeRecord& node, const char* call, IoStatus status);
 
  private:
@@ -104,9 +104,9 @@ class AudioChain : public AudioNodeBase {
   IoStatus descend(AudioState next);
 
   const ChainOrder order_;
-  u32 client_ = 0;  // as which its nodes know it
+  u32 client_ = 0;  // the chain's client number at its nodes
   AudioState state_ = AudioState::idle, requested_ = AudioState::idle;
-  bool is_moving_ = false;        // a node may wait for its hardware, and others ask meanwhile
-  ClientPowerRequest request_{};  // that is being followed, as the host may see it
+  bool is_moving_ = false;        // a node may wait for its hardware; other requests can arrive meanwhile
+  ClientPowerRequest request_{};  // the current request, as the host can read it
   u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0, is_enabled_ = 0;
 };

@@ -1,8 +1,8 @@
-// What the host's hand does to all nodes of a chain.
+// Manual switching of all nodes of a chain by the host.
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/chain.h"
 
-// On: all of them or none. Off: past whatever fails.
+// On: all nodes or none. Off: continues after a failure.
 template <typename Switch>
 static IoStatus switch_nodes(const AudioSequence& nodes, bool on, Switch switch_node) {
   IoStatus status = IoStatus::ok;

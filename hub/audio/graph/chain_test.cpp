@@ -16,9 +16,9 @@ Profiler* HMX_profiler_get(u32) { return nullptr; }
 void HMX_profile_event11(Profiler*, u32, u32, u32, u32, u32, u32) {}
 
 namespace {
-// Hardware that fails from one step on, over all nodes, for a number of steps.
+// The hardware fails from one step on (counted over all nodes), for a number of steps.
 u32 steps, first_failure, failures;
-std::function<void()> meanwhile;  // what others do while the hardware takes its time
+std::function<void()> meanwhile;  // called while the hardware is busy
 
 struct PlayedNode final : AudioNode {
   IoStatus perform_state_change(AudioState from, AudioState to) override {
@@ -68,7 +68,8 @@ struct Chains : testing::Test {
   }
   static void fail(u32 first, u32 count) { steps = 0, first_failure = first, failures = count; }
 
-  // A chain counts on its nodes; and after a single failure none is awake for nobody, where the hardware was asked again.
+  // Checks that no node is below the state that its chains have reached. After a single failure, no node may be above
+  // it either, if its hardware was switched again.
   void expect_consistent(bool is_exact) {
     for (const PlayedNode* node : nodes) {
       const AudioState wanted =
@@ -98,7 +99,7 @@ TEST_F(Chains, ShareTheirNodes) {
   EXPECT_EQ(states(), "idleidleidleidle");
 }
 
-TEST_F(Chains, MoveTheirNodesByASingleStep) {
+TEST_F(Chains, ChangeTheirNodesByOneStepAtATime) {
   constexpr u32 kHost = client_number(AudioPlace::lpai), kStranger = client_number(AudioPlace::aph);
   const struct {
     u32 client;
@@ -116,12 +117,12 @@ TEST_F(Chains, MoveTheirNodesByASingleStep) {
   microphone.start();
 }
 
-TEST_F(Chains, RefuseWhatTheyCannotPower) {
+TEST_F(Chains, RefuseStatesTheyCannotReach) {
   EXPECT_EQ(chain(audio_nodes::dos0).request_state(AudioState::running), IoStatus::no_device);
   EXPECT_EQ(host.request_state(AudioState::init), IoStatus::bad_argument);
 }
 
-TEST_F(Chains, MayBeAskedWhileANodeTakesItsTime) {
+TEST_F(Chains, AcceptRequestsWhileANodeIsBusy) {
   EXPECT_EQ(listening.request_state(AudioState::pre_warm0), IoStatus::ok);
   meanwhile = [&] {
     EXPECT_EQ(host.request_state(AudioState::idle), IoStatus::busy);
@@ -135,7 +136,7 @@ TEST_F(Chains, MayBeAskedWhileANodeTakesItsTime) {
   for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);
 }
 
-TEST_F(Chains, DoNotMoveANodeThatIsHeld) {
+TEST_F(Chains, DoNotChangeANodeThatIsHeld) {
   EXPECT_EQ(pump.applyStateOverride('test', AudioState::running), IoStatus::bad_argument);
   ASSERT_EQ(pump.attach('test'), IoStatus::ok);
   EXPECT_EQ(pump.applyStateOverride('host', AudioState::running), IoStatus::bad_argument);
@@ -155,7 +156,7 @@ TEST_F(Chains, DoNotMoveANodeThatIsHeld) {
   EXPECT_EQ(pump.state(), AudioState::idle);
 }
 
-TEST_F(Chains, CanBeResetUnderTheirNeighbours) {
+TEST_F(Chains, CanBeResetWhileSharingNodes) {
   ASSERT_EQ(host.request_state(AudioState::pre_warm1), IoStatus::ok);
   EXPECT_EQ(host.forceResetNodes(), IoStatus::ok);
   for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);
@@ -169,7 +170,7 @@ TEST_F(Chains, CanBeResetUnderTheirNeighbours) {
   }
 }
 
-TEST_F(Chains, SwitchHardwareOnceForEachWayUpAndDown) {
+TEST_F(Chains, SwitchTheHardwareOnceInEachDirection) {
   using enum AudioState;
   const struct {
     AudioState wanted;
@@ -195,8 +196,8 @@ TEST_F(Chains, SwitchHardwareOnceForEachWayUpAndDown) {
   }
 }
 
-// Each step of the hardware fails once, several times and for good. Whatever happens, the chains keep their word, and once
-// the hardware works again they do as well.
+// Each step of the hardware fails once, several times and permanently. The chains must always report their real state,
+// and work again when the hardware does.
 TEST_F(Chains, RecoverFromEveryFailure) {
   struct Request {
     AudioChain& chain;
@@ -229,6 +230,6 @@ TEST_F(Chains, RecoverFromEveryFailure) {
         for (AudioChain* const one : {&host, &listening}) EXPECT_EQ(one->request_state(wanted), IoStatus::ok);
       for (const PlayedNode* node : nodes) ASSERT_EQ(node->state(), AudioState::idle);
     }
-  EXPECT_EQ(all_steps, 32u);  // four steps up and down for four nodes
+  EXPECT_EQ(all_steps, 32u);  // four steps up and four down for each of the four nodes
 }
 }  // namespace

@@ -1,4 +1,4 @@
-// A node that moves samples through a buffer of its own: from the one before it to all behind it.
+// A node that copies samples through its own buffer, from the previous node to all following ones.
 #pragma once
 #include "hub/audio/graph/node.h"
 
@@ -7,15 +7,17 @@ class IoHandlerNode : public AudioNode {
   constexpr explicit IoHandlerNode(std::span<std::byte> buffer) : buffer_(buffer) {}
   ~IoHandlerNode() = default;
 
-  // As many frames as there are and everybody has room for, unless these are too few. Says how many have been moved.
+  // Copies as many frames as are available and fit into all following nodes, if there are at least `least`. Returns
+  // their number.
   u32 move_frames(u32 least, bool& has_ended);
   void give(const AudioFrames& frames);
 
-  u32 capacity() const { return static_cast<u32>(buffer_.size()) / input_format().frame_size(); }  // frames
+  // In frames.
+  u32 capacity() const { return static_cast<u32>(buffer_.size()) / input_format().frame_size(); }
   u32 frames_before(bool& has_ended) const;
-  u32 room_behind() const;  // for frames
+  u32 room_behind() const;  // in frames
 
-  u64 last_position_ = 0;  // of the source
+  u64 last_position_ = 0;  // of the source, at the last read
 
  private:
   AudioNode* source() const;

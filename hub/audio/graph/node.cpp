@@ -100,7 +100,7 @@ IoStatus AudioNode::checkIfReadyForStateChange(u32 client, AudioState wish) cons
 IoStatus AudioNode::requestStateChange(u32 client, AudioState wish) {
   if (const IoStatus status = checkIfReadyForStateChange(client, wish); status != IoStatus::ok) return status;
   const AudioState before = std::exchange(wishes_[client], wish);
-  if (is_moving_) return IoStatus::ok;  // whoever moves it sees the wish
+  if (is_moving_) return IoStatus::ok;  // the state change in progress takes the new wish into account
   const IoStatus status = move();
   if (status != IoStatus::ok && wish > before) {
     wishes_[client] = before;
@@ -156,7 +156,7 @@ IoStatus AudioNode::change_override(u32 overrider, AudioState state, const char*
   return status;
 }
 
-// A state to be held in, or 0.
+// The value is the state in which the node is held, or 0 to release it.
 IoStatus AudioNode::set_override(AudioNodeBase& node, Bytes data) {
   auto& self = static_cast<AudioNode&>(node);
   const u32 code = Reader(data).read<u32>();
@@ -164,7 +164,7 @@ IoStatus AudioNode::set_override(AudioNodeBase& node, Bytes data) {
   return self.applyStateOverride(self.client(), find_audio_state(code).value_or(AudioState::error));
 }
 
-// Who goes leaves nothing held behind.
+// A client that detaches releases the state in which it has held the node.
 IoStatus AudioNode::detach(u32 client) {
   if (is_state_overridden() && client == this->client())
     if (const IoStatus status = releaseStateOverride(client); status != IoStatus::ok) return status;
@@ -183,7 +183,7 @@ IoStatus AudioNode::forceReset() {
   return move();
 }
 
-// The host may only bring it back to idle this way.
+// The host can only use this property to reset the node to idle.
 IoStatus AudioNode::set_state(AudioNodeBase& node, Bytes data) {
   return Reader(data).read<u32>() == code_of(AudioState::idle) ? static_cast<AudioNode&>(node).forceReset()
                                                                : IoStatus::not_permitted;

@@ -1,11 +1,13 @@
-// A node that can be powered, and that samples may flow through. Its clients are the chains, and the host's hand. Each wishes
-// a state, and the node goes as high as the highest wish: it is never lower, and higher only if its hardware refused to go
-// down, which the next request tries again.
+// A node that can be powered and that processes samples. Its clients are the chains, and the host, which can switch it
+// manually.
+//
+// Each client wishes a state, and the node goes to the highest one. It is never below that, and above it only if its
+// hardware could not be switched off, which the next request repeats.
 #pragma once
 #include "hub/audio/graph/node_base.h"
 
 struct AudioFormat {
-  // The host may write anything.
+  // Avoids a size of 0, because the host can write any values.
   u32 frame_size() const { return std::max(channels * sample_size, 1u); }
 
   u32 code = 'PCML';
@@ -14,15 +16,15 @@ struct AudioFormat {
 
 struct AudioFrames {
   std::span<const std::byte> samples;
-  u64 time = 0;      // when they were read, microseconds
-  u64 position = 0;  // frames that the source has given until the end of these
+  u64 time = 0;      // when they were read, in microseconds
+  u64 position = 0;  // number of frames from the source up to the end of these
   bool is_last = false;
 };
 
-// The host's hand: power, samples, and a switch of the node's own.
+// Manual switching by the host: power, sample processing, and a switch specific to the node.
 enum HandProperty : u32 { kPreWarmed = 111, kIORunning, kEnable };
 
-// What signals that a node has something to give.
+// The event source that signals new output of the node.
 struct OutputEventSource {
   u32 kind;
   u64 service;
@@ -35,29 +37,31 @@ class AudioNode : public AudioNodeBase {
   constexpr AudioNode() { wishes_[kHand] = AudioState::idle; }
 
   void start() override { state_ = AudioState::idle; }
-  IoStatus stop();  // from idle, until it is started again
+  IoStatus stop();  // only from idle; start() makes the node available again
   IoStatus detach(u32 client) override;
 
   static constexpr u32 kHand = std::size(kAudioChains);
 
   IoStatus registerClientManager(u32 client);
-  // A chain asks for a single step at a time.
+  // A chain requests one step at a time.
   IoStatus checkIfReadyForStateChange(u32 client, AudioState wish) const;
   IoStatus requestStateChange(u32 client, AudioState wish);
-  IoStatus forceReset();  // to idle, whatever its clients wish; not in the middle of a way up or down
+  // Resets the node to idle regardless of its clients' wishes; not during a state change.
+  IoStatus forceReset();
   AudioState state() const { return state_; }
   AudioState recorded_wish_of(u32 client) const { return wishes_[client]; }
-  // What counts: while it is held in a state, the host's hand alone seems to wish that.
+  // The effective wish of a client. While the node is held in a state, only the host's manual client wishes that state.
   AudioState wish_of(u32 client) const {
     if (!is_state_overridden()) return wishes_[client];
     return client == kHand ? override_ : AudioState::idle;
   }
 
-  // Whoever is attached may hold it in a state. What its clients wish meanwhile counts afterwards.
+  // An attached client can hold the node in a state. The other clients' wishes take effect when it is released.
   IoStatus applyStateOverride(u32 overrider, AudioState state);
   IoStatus releaseStateOverride(u32 overrider);
 
-  // By the host's hand, which is one more client: power first, then samples. Nothing happens to who is there already.
+  // Manual switching by the host, which counts as one more client: first power, then sample processing. Other clients
+  // are not affected.
   IoStatus powerEnable();
   IoStatus powerDisable();
   IoStatus startIO();
@@ -65,19 +69,20 @@ class AudioNode : public AudioNodeBase {
   bool isPowerEnableAllowed() const;
   bool isPowerDisableAllowed() const;
   bool isReadyForIO() const { return state_ == AudioState::powered && !is_moving_ && !runs_by_hand_; }
-  u8 flag = 0;  // for whoever has a chain: it marks all nodes at once
+  u8 flag = 0;  // marks the nodes of a chain during an operation on all of them
 
-  // What hardware did not do in time is asked for again until it does. Nobody else would come back to what stays on.
+  // Repeats a failed hardware change until it succeeds; otherwise something could stay on forever.
   void retry() override {
     if (is_unsettled_ && !is_moving_) ignore(move());
   }
 
-  // Samples are counted in frames of the node's formats. A node that is not running takes none, and counts what it drops.
+  // Samples are counted in frames of the node's formats. A node that is not running discards its input and counts the
+  // lost samples.
   virtual u32 inputFramesAvailable(bool& has_ended);
   virtual u32 outputFramesAvailable() { return 0; }
   IoStatus readInputFrames(std::span<std::byte> buffer, AudioFrames& frames);
   IoStatus writeOutputFrames(const AudioFrames& frames);
-  // Moves samples until its source has ended, also after it has returned.
+  // Processes samples until the source has ended, which may be after this function has returned.
   virtual IoStatus processData() { return IoStatus::unsupported; }
   virtual bool is_processing() const { return false; }
 
@@ -85,7 +90,7 @@ class AudioNode : public AudioNodeBase {
   bool hasOutputEventSource() const { return event_source_.service != 0; }
   IoStatus getOutputEventSource(OutputEventSource& source) const;
 
-  // Sets it for all nodes that the samples come from, or go to. The first failure ends it.
+  // Sets the property for all previous or all following nodes, and stops at the first failure.
   IoStatus propagatePropertyChangeUpstream(u32 id, Bytes data) const {
     return propagate(AudioDirection::upstream, id, data);
   }
@@ -98,24 +103,27 @@ class AudioNode : public AudioNodeBase {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  // What the hardware has to do for a single step. If it fails, all is as before. It may wait for an Outcome.
+  // Switches the hardware for a single step. If it fails, nothing has changed. It may wait for the hardware (see
+  // Outcome).
   virtual IoStatus perform_state_change(AudioState /*from*/, AudioState /*to*/) { return IoStatus::ok; }
-  // Brings the node to where its clients want it; what fails is tried again later.
+  // Changes the state until it matches the clients' wishes; failed steps are repeated later.
   IoStatus move();
   virtual IoStatus settle();
   AudioState highest_wish() const { return is_state_overridden() ? override_ : std::ranges::max(wishes_); }
-  virtual IoStatus perform_enable(bool) { return IoStatus::ok; }  // the host's switch, apart from all states
-  virtual bool leads_its_road() const { return false; }  // by hand all of it is switched with this node
+  // The host's additional switch, independent of the state.
+  virtual IoStatus perform_enable(bool) { return IoStatus::ok; }
+  // true: manual switching of this node also switches all nodes of its path.
+  virtual bool leads_its_road() const { return false; }
 
   virtual IoStatus read_samples(std::span<std::byte> /*buffer*/, u32& /*size*/) {
     return IoStatus::unsupported;
   }
   virtual IoStatus write_samples(const AudioFrames&) { return IoStatus::unsupported; }
 
-  // In registers that are kept in memory.
+  // Changes bits in a copy of the registers.
   static void write_register_bits(std::span<std::byte> image, u64 offset, u32 mask, u32 value);
 
-  // Tells the chains that wish it to run.
+  // Notifies the chains that wish this node to run.
   void handleIOCompletion(IoStatus status) const;
 
   template <typename Action>
@@ -131,7 +139,7 @@ class AudioNode : public AudioNodeBase {
   const AudioFormat& output_format() const { return output_format_.value; }
   void set_format(const AudioFormat& format) { input_format_ = output_format_ = {format}; }
 
-  u32 passes_ = 0, read_ = 0, written_ = 0;  // how often samples were moved; bytes
+  u32 passes_ = 0, read_ = 0, written_ = 0;  // number of transfers; the other two in bytes
 
  private:
   IoStatus change_override(u32 overrider, AudioState state, const char* text_if_busy);
@@ -153,14 +161,14 @@ class AudioNode : public AudioNodeBase {
   static IoStatus list_neighbours(const AudioNodeBase& node, Writer& out);
   static IoStatus list_client_states(const AudioNodeBase& node, Writer& out);
 
-  AudioState state_ = AudioState::error;        // until it is started
-  AudioState override_ = AudioState::error;     // none
-  bool is_moving_ = false;                      // its hardware may be waited for, and others ask meanwhile
-  bool is_unsettled_ = false;                   // it is not where its clients want it, or not all of its hardware
-  std::array<AudioState, kHand + 1> wishes_{};  // `error`: no client of this node
+  AudioState state_ = AudioState::error;     // `error` until it is started
+  AudioState override_ = AudioState::error;  // `error`: not held
+  bool is_moving_ = false;     // the node may wait for its hardware; other requests can arrive meanwhile
+  bool is_unsettled_ = false;  // the node or its hardware has not reached the wished state
+  std::array<AudioState, kHand + 1> wishes_{};  // `error`: not a client of this node
   u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0, is_enabled_ = 0;
   HostRecord<AudioFormat> input_format_, output_format_;
   OutputEventSource event_source_{};
-  u64 position_ = 0;  // frames that it has given
-  u32 dropped_ = 0;   // bytes, of the last ones
+  u64 position_ = 0;  // in frames
+  u32 dropped_ = 0;   // in bytes, in the last transfers
 };

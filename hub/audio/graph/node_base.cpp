@@ -42,7 +42,7 @@ constinit const NodeProperties AudioNodeBase::kProperties{
             writable<&AudioNodeBase::is_attachable_>(2),
             writable<&AudioNodeBase::client_>(3),
             readable<&AudioNodeBase::property_count>(10),
-            readable<&AudioNodeBase::property_count>(11),  // the longest way to one
+            readable<&AudioNodeBase::property_count>(11),  // length of the longest value
             readable<&AudioNodeBase::free_values>(12),
         },
 };
@@ -85,7 +85,7 @@ u32 AudioNodeBase::property_count() const {
   return count;
 }
 
-// What nobody knows is 0, until the host has set it.
+// An unknown property reads as 0 until the host has set it.
 IoStatus AudioNodeBase::getProperty(u32 id, Writer& out) const {
   if (out.left() < sizeof(u32))
     return node_failure(Failed::condition, "!(*inoutPropertyDataSize < sizeof(uint32_t))",

@@ -1,5 +1,5 @@
-// Whatever has a place in the audio graph: it is known by four characters, and shows and takes numbered properties. They all
-// live on the run loop of the audio service, so nothing here needs a lock; others ask the service.
+// Base class of everything in the audio graph. A node is identified by four characters and has numbered properties. All
+// nodes run on the audio service's run loop, so they need no locks; other threads have to use the service.
 #pragma once
 // needs: hub/audio/graph/node_by_hand.cpp hub/audio/graph/node_samples.cpp
 #include "common/bytes.h"
@@ -13,34 +13,35 @@ class AudioNodeBase {
   AudioNodeBase(const AudioNodeBase&) = delete;
 
   void take_place(const AudioNodeRecord& place);
-  static void take_places();  // all that there are
-  // In the order of the table, when all others can be found. One that fails is not started.
+  static void take_places();  // for all nodes of the image
+  // Called in the order of the table, when all other nodes can already be found. A node whose init() fails is not
+  // started.
   virtual IoStatus init(RunLoop&) { return IoStatus::ok; }
   virtual void start() {}
-  virtual void ready() {}                   // all services can be found now
-  virtual void controller_ready() {}        // the system's management controller can be asked
-  virtual void host_power_changed(bool) {}  // whether it is awake
-  virtual void wakeHint() {}                // its wearer raises the wrist, if it has asked for that
-  virtual void retry() {}                   // what it has failed to do, after it has asked for that
+  virtual void ready() {}                   // all services are available
+  virtual void controller_ready() {}        // the system's management controller is available
+  virtual void host_power_changed(bool) {}  // true: awake
+  virtual void wakeHint() {}                // the wrist was raised; only after registerForWakeHint()
+  virtual void retry() {}                   // repeats failed operations; only after retry_later()
 
   IoStatus getProperty(u32 id, Writer& out) const;
   IoStatus getProperty32(u32 id, u32& value) const;
   virtual IoStatus setProperty(u32 id, Bytes data);
   IoStatus setProperty32(u32 id, u32 value) { return setProperty(id, bytes_of(value)); }
 
-  // A node may hear of what another one is given. Who can be listened to has room for a few.
+  // A node can be notified when a property of another node is set. Each node has room for a few listeners.
   IoStatus registerPropertyChangeNotificationFrom(u32 node, u32 property) const;
   IoStatus registerPropertyChangeNotificationFor(u32 listener, u32 property);
   virtual void propertyChangeNotification(u32 /*node*/, u32 /*property*/, Bytes) {}
 
-  // Of the device behind it, if it has one and that is powered.
+  // Registers of the device behind the node, while it is powered.
   virtual IoStatus readRegister(Bytes /*address*/, std::span<std::byte>) { return IoStatus::unsupported; }
   virtual IoStatus writeRegister(Bytes /*address*/, Bytes) { return IoStatus::unsupported; }
 
-  // What a chain has had played is over.
+  // Called at the end of what a chain has played.
   virtual void handleEvent(IoStatus) {}
 
-  // By one of the host's clients, who has it for himself.
+  // Gives a client of the host exclusive access to manual control.
   IoStatus attach(u32 client);
   virtual IoStatus detach(u32 client);
   bool isAttached() const { return client_ != kNobody; }
@@ -59,11 +60,11 @@ class AudioNodeBase {
   virtual std::span<Listener> listeners() { return {}; }
 
   u32 client() const { return client_; }
-  // Of what it is told by the service, which has no use for an answer.
+  // Logs the result of an operation that the service has started without needing an answer.
   void report(const char* operation, IoStatus status) const;
 
  private:
-  // Words that the host keeps here.
+  // Custom properties that the host stores in the node.
   struct Values {
     static constexpr u32 kCount = 10;
     struct {
@@ -86,5 +87,5 @@ class AudioNodeBase {
 
   static constexpr u32 kNobody = ~0u;
   u32 is_attachable_ = 0, client_ = kNobody;
-  Values* values_ = nullptr;  // the latest ones
+  Values* values_ = nullptr;  // most recent block first
 };

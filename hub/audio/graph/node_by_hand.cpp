@@ -1,11 +1,11 @@
-// What the host's hand does to a node, beside the chains.
+// Manual switching of a node by the host, independent of the chains.
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
 #include "hub/framework/log.h"
 
 using enum AudioState;
 
-// Its wish follows from both switches.
+// The manual client's wish results from both switches.
 IoStatus AudioNode::switch_by_hand(u32 property, u32& flag, bool on) {
   const u32 before = std::exchange(flag, on);
   const AudioState wish = runs_by_hand_ ? running : is_powered_by_hand_ ? powered : idle;
@@ -50,7 +50,7 @@ IoStatus AudioNode::propagate(AudioDirection direction, u32 id, Bytes data) cons
   return status;
 }
 
-// Only a chain leaves it there.
+// Only a chain can leave a node in such a state.
 bool AudioNode::is_between() const { return state_ != idle && state_ < powered; }
 
 IoStatus AudioNode::powerEnable() {

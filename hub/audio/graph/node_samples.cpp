@@ -1,4 +1,4 @@
-// How samples enter and leave a node.
+// Input and output of samples at a node.
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
 

@@ -1,4 +1,4 @@
-// Places that only tell, or keep, values.
+// Nodes that only have properties.
 #include <string_view>
 
 #include "hub/audio/graph/node_base.h"
@@ -6,7 +6,7 @@
 #include "kernel/boot/version.h"
 
 namespace {
-// 'datr': the drivers and the hardware that they know.
+// Node 'datr': information about the drivers and the hardware.
 class DriversNode final : public AudioNodeBase {
  public:
   IoStatus init(RunLoop&) override {
@@ -38,7 +38,7 @@ constinit const NodeProperties DriversNode::kProperties{
         },
 };
 
-// 'edtC': the host keeps its settings there.
+// Node 'edtC': stores settings of the host.
 class SettingsNode final : public AudioNodeBase {};
 
 constinit DriversNode drivers;

@@ -1,5 +1,4 @@
-// What a node shows of itself, and what others may set, by number. Each class adds its own to those that it inherits;
-// lengths follow from types:
+// Numbered properties of a node. Each class adds its own to the inherited ones; sizes follow from the types:
 //
 //   constinit const NodeProperties MicrophoneNode::kProperties{
 //       .inherited = &AudioNode::kProperties,
@@ -19,8 +18,8 @@ using Bytes = std::span<const std::byte>;
 
 struct NodeProperty {
   u32 id;
-  IoStatus (*get)(const AudioNodeBase& node, Writer& out);  // null: reads 0
-  IoStatus (*set)(AudioNodeBase& node, Bytes data);         // null: only the node itself changes it
+  IoStatus (*get)(const AudioNodeBase& node, Writer& out);  // null: the property reads as 0
+  IoStatus (*set)(AudioNodeBase& node, Bytes data);         // null: read-only
 };
 
 struct NodeProperties {
@@ -28,7 +27,8 @@ struct NodeProperties {
   std::initializer_list<NodeProperty> own;
 };
 
-// A record that the host may also write in part. From then on it is as short as that, and takes no more.
+// A record of which the host may write only the first part. From then on it has that size, and longer values are
+// refused.
 template <typename T>
 struct HostRecord {
   T value{};
@@ -36,7 +36,7 @@ struct HostRecord {
 };
 
 namespace node_property {
-// They say in the log what does not fit.
+// These functions log a size mismatch.
 IoStatus refuse_room(u64 offered, u64 needed);
 IoStatus refuse_size(u64 given, u64 accepted);
 
@@ -51,13 +51,13 @@ bool write(Writer& out, const Value& value) {
 }
 inline bool write(Writer& out, AudioState state) { return out.write(code_of(state)); }
 
-template <auto member>  // also a function
+template <auto member>  // `member` is a data member or a member function
 IoStatus get(const AudioNodeBase& node, Writer& out) {
   const auto& value = std::invoke(member, static_cast<const ClassOf<member>&>(node));
   return write(out, value) ? IoStatus::ok : refuse_room(out.left(), sizeof value);
 }
 
-// A packed record is not copied on the way: some are too large for the stack.
+// Packed records are not copied first, because some are too large for the stack.
 template <auto member, auto setter>
 IoStatus set(AudioNodeBase& node, Bytes data) {
   auto& object = static_cast<ClassOf<member>&>(node);
@@ -99,7 +99,7 @@ IoStatus set_part(AudioNodeBase& node, Bytes data) {
 }
 }  // namespace node_property
 
-// Some are set by other means than they are read, or answer the attempt in their own way.
+// `set` is for properties that need a special setter, or their own error for a write.
 template <auto member>
 constexpr NodeProperty readable(u32 id, decltype(NodeProperty::set) set = nullptr) {
   return {id, node_property::get<member>, set};
@@ -108,7 +108,7 @@ template <auto member, auto setter = nullptr>
 constexpr NodeProperty writable(u32 id) {
   return {id, node_property::get<member>, node_property::set<member, setter>};
 }
-// The host may also write its first bytes alone; the others stay.
+// The host may write only the first bytes; the others do not change.
 template <auto member, auto setter = nullptr>
 constexpr NodeProperty writable_from_start(u32 id) {
   return {id, node_property::get<member>, node_property::set_start<member, setter>};

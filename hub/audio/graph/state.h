@@ -1,4 +1,4 @@
-// How far a part of the audio hardware is up. From `idle` on it moves by single steps, in both directions.
+// Power states of an audio node. From `idle` on, a node changes by one step at a time, in both directions.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -8,7 +8,7 @@
 
 enum class AudioState : u8 { error, init, idle, pre_warm0, pre_warm1, powered, running };
 
-// Others see four characters.
+// Outside the image, a state is represented by four characters.
 constexpr std::array<u32, 7> kAudioStateCodes = {'err ', 'init', 'idle', 'pw0 ', 'pw1 ', 'pwrd', 'runn'};
 constexpr u32 code_of(AudioState state) { return kAudioStateCodes[static_cast<u8>(state)]; }
 constexpr std::optional<AudioState> find_audio_state(u32 code) {
@@ -21,7 +21,7 @@ constexpr AudioState next_step(AudioState from, AudioState to) {
   return static_cast<AudioState>(static_cast<u8>(from) + (to > from) - (to < from));
 }
 
-// For logs.
+// Converts a four-character code to text for the log.
 struct FourCharacters {
   constexpr explicit FourCharacters(u32 code) {
     for (int i = 0; i < 4; ++i) {

@@ -1,5 +1,5 @@
-// A node that switches something on with the step up into a state, and off with the step out of it. It goes down even if
-// not everything behind it does: that is answered, and tried again.
+// A node that switches something on with the step into a certain state, and off with the step out of it. If switching
+// off fails, the node still goes down; the failure is returned and the operation repeated.
 #pragma once
 #include <optional>
 
@@ -14,10 +14,10 @@ class SwitchedNode : public AudioNode {
   ~SwitchedNode() = default;
   bool is_on() const { return state() >= state_; }
 
-  // Off until it succeeds, also after a start that has failed.
+  // A failed switch-off is repeated until it succeeds, also after a failed start.
   virtual IoStatus enable(bool on) = 0;
 
-  // Whoever overrides it adds what other steps do.
+  // Subclasses can override this to handle other steps.
   IoStatus perform_state_change(AudioState from, AudioState to) override {
     return to > from ? checkStateDispatchEvent(to) : IoStatus::ok;
   }
@@ -27,7 +27,8 @@ class SwitchedNode : public AudioNode {
   }
 
  private:
-  // Switches once for each time that the state is crossed. After a failure nobody knows what is on, and either way is due.
+  // Switches once each time the state is crossed. After a failure, the hardware's state is unknown, so the next step
+  // switches in any case.
   IoStatus checkStateDispatchEvent(AudioState now) {
     const bool on = now >= state_;
     if (is_switched_on_ == on) return IoStatus::ok;

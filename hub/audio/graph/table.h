@@ -1,10 +1,11 @@
-// The audio graph: every node and chain in the order in which they are started and counted, and how samples flow. A file
-// that has one defines it for its place here:
+// The audio graph: all nodes and chains in the order in which they are started and numbered, and how samples flow. The
+// file that contains a node assigns it to its place here:
 //
 //   constinit MicrophoneNode microphone;
 //   AUDIO_NODE(pdm0, microphone);
 //
-// A place that no file takes stays empty. Samples then flow around it, and chains that need it cannot be powered.
+// If the image contains no node for a place, the place stays empty. Samples then bypass it, and chains that need it
+// cannot be powered.
 #pragma once
 #include <algorithm>
 #include <span>
@@ -18,7 +19,7 @@ class AudioNode;
 
 #define AUDIO_NODE(place, object) TAKE_PLACE(audio_nodes, place, object)
 
-// place, identifier, class, whether a client may attach to it
+// place, identifier, class, whether a client can attach to it
 #define ALL_AUDIO_NODES(PLACE)       \
   PLACE(lpfw, 'lpfw', 'FWAt', true)  \
   PLACE(krov, 'krov', 'krov', true)  \
@@ -64,21 +65,21 @@ DECLARE_PLACES(audio_nodes, AudioNodeBase, ALL_AUDIO_NODES)
 struct AudioNodeRecord {
   u32 identifier, kind;
   bool attachable;
-  AudioNodeBase* const* place;  // null: no file of the image has it
+  AudioNodeBase* const* place;  // null if the image has no node for this place
 
   AudioNodeBase* node() const { return place ? *place : nullptr; }
 };
 const AudioNodeRecord& audio_record(AudioPlace place);
-AudioNode* audio_node(AudioPlace place);  // not of a chain
+AudioNode* audio_node(AudioPlace place);  // not for chains
 
-// Some nodes in an order.
+// Some nodes in a certain order.
 class NodeSet {
  public:
   constexpr NodeSet(std::span<const AudioPlace> places) : places_(places) {}
 
-  AudioNodeBase* findByIdentifier(u32 identifier) const;         // or null
-  IoStatus findOrdByIdentifier(u32 identifier, u32& ord) const;  // its place in this order
-  // The first failure ends it.
+  AudioNodeBase* findByIdentifier(u32 identifier) const;         // null if there is none
+  IoStatus findOrdByIdentifier(u32 identifier, u32& ord) const;  // `ord`: position in this order
+  // Stops at the first failure.
   template <typename Action>
   IoStatus forEach(Action action) const {
     for (const AudioPlace place : places_)
@@ -86,7 +87,7 @@ class NodeSet {
         if (const IoStatus status = action(*node); status != IoStatus::ok) return status;
     return IoStatus::ok;
   }
-  // How many, and who: as the host is told of them. It wants to see that there is room for one more.
+  // Writes the number of nodes and their identifiers for the host, which expects room for one more.
   IoStatus toSelector32Vec(Writer& out) const;
 
   constexpr u32 size() const { return static_cast<u32>(places_.size()); }
@@ -101,7 +102,7 @@ constexpr AudioPlace kAudioPlaces[] = {ALL_AUDIO_NODES(NAME_PLACE)};
 #undef NAME_PLACE
 constexpr NodeSet kAllAudioNodes(kAudioPlaces);
 
-// The chains in the order in which nodes count their clients.
+// The chains; the position is their client number at the nodes.
 constexpr AudioPlace kAudioChains[] = {
     AudioPlace::aph,  AudioPlace::aphd, AudioPlace::apa,  AudioPlace::aohp, AudioPlace::lpai,
     AudioPlace::dos0, AudioPlace::lai,  AudioPlace::lgai, AudioPlace::aprv, AudioPlace::hpai,

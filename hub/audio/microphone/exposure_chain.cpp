@@ -1,5 +1,5 @@
-// 'dos0': listens for whoever measures how loud it is, and tells him what the level of a sound is computed from, as numbers of the
-// first microphone.
+// Chain 'dos0': records for the sound exposure service, and provides the first microphone's calibration as single
+// values.
 #include "hub/audio/failure.h"
 #include "hub/audio/microphone/input_chain.h"
 #include "hub/audio/microphone/listener.h"
@@ -16,7 +16,7 @@ class ExposureChain final : public InputChain {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  // The first one of several, or 0
+  // Returns the first of several values, or 0.
   template <u32 property>
   static IoStatus get_figure(const AudioNodeBase&, Writer& out) {
     MicrophoneFigures figures{};
@@ -40,7 +40,7 @@ class ExposureChain final : public InputChain {
         microphone ? microphone->setProperty(kSettleTimes, bytes_of(times)) : IoStatus::no_device);
   }
 
-  // For whoever measures
+  // A control message that is forwarded to the sound exposure service.
   struct ControlMessage {
     u32 type, size;
     std::array<std::byte, 8> payload;

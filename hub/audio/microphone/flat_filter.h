@@ -1,6 +1,6 @@
-// The decimator's filter unless the host has another one: what is heard stays as loud as it is, up to nearly half the rate of
-// the samples, and what lies above is not heard. The first stage averages over what it leaves out, three times. There is
-// nothing to hear near its edges, so the last stage gets nearly all coefficients: it has to be the steepest.
+// The decimator's default filter, used until the host sets another one. Its response is flat up to almost half the
+// sample rate, and it removes everything above. The first stage is a triple moving average. There is no signal near the
+// edges of its band, so the last stage, which has to be the steepest, gets nearly all coefficients.
 #pragma once
 #include <numbers>
 #include <span>
@@ -18,7 +18,7 @@ constexpr double bessel(double x) {
   return sum;
 }
 
-// A sinc in a Kaiser window, which lets pass what has room after the decimation.
+// A Kaiser-windowed sinc filter; its pass band is what remains after the decimation.
 constexpr void make_low_pass(std::span<double> taps, u32 ratio) {
   constexpr double kShape = 4;
   const double count = static_cast<double>(taps.size());

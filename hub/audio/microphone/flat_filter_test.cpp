@@ -5,7 +5,7 @@
 #include <complex>
 
 namespace {
-// In dB, for a microphone's clock of so many hertz.
+// Returns the response in dB; `clock` is the microphone's clock in hertz.
 double response(const DecimatorFilter& filter, double clock, double frequency) {
   std::complex<double> gain = 1;
   const s32* taps = filter.coefficients.data();
@@ -20,7 +20,7 @@ double response(const DecimatorFilter& filter, double clock, double frequency) {
   return 20 * std::log10(std::abs(gain));
 }
 
-TEST(FlatFilter, ChangesNothingThatIsHeard) {
+TEST(FlatFilter, IsFlatInTheAudibleRange) {
   const struct {
     std::array<u8, 3> ratios;
     double clock;

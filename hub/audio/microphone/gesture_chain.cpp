@@ -1,4 +1,4 @@
-// 'lgai': listens for a while whenever the wrist is raised, so that the first words are not lost.
+// Chain 'lgai': records for a while after each wrist raise, so that the first words are not lost.
 #include "hub/audio/failure.h"
 #include "hub/audio/microphone/input_chain.h"
 #include "hub/audio/service.h"
@@ -20,7 +20,7 @@ class GestureChain final : public InputChain {
 
   void wakeHint() override {
     constexpr u64 kLongEnough = 4'000'000;
-    if (!is_on_) return;  // what one before has begun ends in its time
+    if (!is_on_) return;  // a recording that has already started ends on time
     trace(AudioEvent::wrist_raised, record->identifier);
     off_.stop();
     off_.after(kLongEnough);
@@ -46,7 +46,7 @@ class GestureChain final : public InputChain {
   void stop() {
     constexpr u64 kPause = 10'000;
     const IoStatus status = request(AudioState::idle);
-    if (status == IoStatus::busy) off_.after(kPause);  // somebody else is moving it
+    if (status == IoStatus::busy) off_.after(kPause);  // another request changes the chain at the moment
     if (status != IoStatus::ok)
       HMX_log(kLogError, "%s::%s kCurrentPowerRequest faied: w/ status = %d", "RaiseToSpk", "gestureOffTimer",
               static_cast<int>(status));

@@ -1,18 +1,18 @@
-// The microphone as its node drives it: it has a clock, and its samples wait in a FIFO of the DMA shim.
+// Controls the microphone's clock and the DMA shim's FIFO for its samples.
 #pragma once
 #include "hub/audio/drivers/pdm_stream.h"
 #include "hub/audio/microphone/settings.h"
 
 class MicrophoneHardware {
  public:
-  // Without a frequency it is off. Another frequency stops it for a moment, and the samples have to be off before. If it fails
-  // there, no clock is left on.
+  // A frequency of 0 switches the clock off. A change of the frequency stops the clock for a moment, so the samples
+  // have to be stopped first. If the change fails at that point, no clock stays on.
   IoStatus change_clock(const ClockSettings& wanted);
   const ClockSettings& clock() const { return clock_; }
   u64 clock_started() const { return clock_started_; }
 
   IoStatus start_samples(const MicrophoneSettings& settings, const DecimatorFilter& filter, u32 rate);
-  IoStatus stop_samples();  // in any case
+  IoStatus stop_samples();  // always switches off what it can
   bool gives_samples() const { return gives_samples_; }
 
  private:
@@ -25,6 +25,6 @@ class MicrophoneHardware {
   Use shim_;
   ClockSettings clock_;
   u64 clock_started_ = 0;
-  bool is_left_on_ = false;  // by the last stop, in part
+  bool is_left_on_ = false;  // the last stop has left something on
   bool gives_samples_ = false;
 };

@@ -14,7 +14,7 @@ constinit const NodeProperties InputChain::kProperties{
         },
 };
 
-// There is one microphone, whose samples are kept in any case: nobody has a use for frames without samples.
+// There is only one microphone, and its samples are always kept, so other masks are refused.
 IoStatus InputChain::setChannelControl(AudioNodeBase& node, Bytes data) {
   constexpr u32 kMicrophones = 1;
   if (data.size() < sizeof(ChannelControl))

@@ -1,5 +1,5 @@
-// The roads of the microphone. On the way up it runs before those who take its samples; on the way down the pump stops
-// first.
+// Chains of the microphone. On the way up, the microphone starts before the nodes that use its samples; on the way
+// down, the pump stops first.
 #pragma once
 #include "hub/audio/graph/chain.h"
 
@@ -17,7 +17,7 @@ class InputChain : public AudioChain {
 
  private:
   struct ChannelControl {
-    u32 channels, of_these, unused, kept;  // masks
+    u32 channels, of_these, unused, kept;  // bit masks
   };
   const ChannelControl& getChannelControl() const { return channels_; }
   static IoStatus setChannelControl(AudioNodeBase& node, Bytes data);

@@ -25,7 +25,7 @@ constinit const NodeProperties ListenerNode::kProperties{
         {
             readable<&ListenerNode::slots_size>(200),
             readable<&ListenerNode::slots_>(201),
-            // Who listens is part of the image: an address that comes from outside is never called.
+            // Only clients inside the image can register: a callback address from outside must never be called.
             {kListenerRegistration, nullptr,
              [](AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }},
         },

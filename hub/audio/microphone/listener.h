@@ -1,12 +1,14 @@
-// Whoever takes the microphone's samples inside the image. Each place of the graph serves one.
+// A client inside the image that gets the microphone's samples. Each listener node serves one.
 #pragma once
 #include "hub/audio/graph/chain.h"
 
 class AudioListener {
  public:
-  // On the audio run loop; the samples are gone afterwards. They are disturbed while the watch itself sounds.
+  // Called on the audio run loop; the samples are only valid during the call. `is_disturbed`: the watch is playing a
+  // sound itself.
   virtual void hear(const AudioFrames& frames, bool is_disturbed) = 0;
-  virtual IoStatus control(u32 /*type*/, Bytes /*message*/) { return IoStatus::unsupported; }  // by the host
+  // A control message of the host.
+  virtual IoStatus control(u32 /*type*/, Bytes /*message*/) { return IoStatus::unsupported; }
 
  protected:
   ~AudioListener() = default;
@@ -29,6 +31,6 @@ class ListenerNode final : public AudioNode {
   IoStatus write_samples(const AudioFrames& frames) override;
   u32 slots_size() const { return slots_ * (kMostBytes + sizeof(AudioPacket)); }
 
-  const u32 slots_;       // that a listener may keep samples in
-  bool sounded_ = false;  // with the samples before, since it runs
+  const u32 slots_;       // number of slots in which a listener can keep samples
+  bool sounded_ = false;  // the watch was playing during the previous samples
 };

@@ -1,5 +1,5 @@
-// 'mbx0': sends the samples to the host, as long as the host's own chain runs: others may run the microphone, too. What
-// was heard before comes first.
+// Node 'mbx0': sends the samples to the host while the host's own chain runs; other chains may also run the microphone.
+// Older samples are sent first.
 #include <cstring>
 
 #include "hub/audio/checksum.h"
@@ -16,7 +16,7 @@ class MailboxNode final : public AudioNode {
  public:
   u32 outputFramesAvailable() override { return most_bytes_ / input_format().frame_size(); }
 
-  // Who has just woken gets everything that he has missed.
+  // A host that has just woken gets all samples that it has missed.
   void host_power_changed(bool is_awake) override {
     if (is_awake) send_history(sendHostReport);
   }
@@ -72,7 +72,7 @@ class MailboxNode final : public AudioNode {
     publish_audio(frames.time, bytes_of(report_).first(report_.stream.length));
   }
 
-  // The first failure after a start, and then not too many.
+  // Logs the first failure after a start, then at most one every 7 seconds.
   IoStatus report_failure(const AudioFrames& frames, IoStatus status) {
     constexpr u64 kPause = 7'000'000;
     const u64 now = HMX_get_time();
@@ -114,11 +114,11 @@ class MailboxNode final : public AudioNode {
   u32 most_bytes_ = kCapacity, source_ = 'in0 ';
   u32 gate_ = 'lpai', gate_client_ = client_number(AudioPlace::lpai);  // the host's chain
   u32 sequence_ = 0;
-  u64 failed_ = 0;  // when
+  u64 failed_ = 0;  // time of the last logged failure
   bool host_listens_ = false, owes_history_ = false;
   CyclicBytes history_{history_storage, sizeof history_storage};
-  u32 next_ = 0, kept_ = 0;     // where the next bytes go; how many there are
-  AudioStreamPosition last_{};  // of what was heard last
+  u32 next_ = 0, kept_ = 0;     // position of the next byte; number of stored bytes
+  AudioStreamPosition last_{};  // position of the latest samples
   Report report_{};
 };
 

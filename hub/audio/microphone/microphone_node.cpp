@@ -1,5 +1,5 @@
-// 'pdm0': the microphone. Its clock runs from a client's second step up, so that it has settled when its samples are
-// wanted. One client, 'hpai', only wants a better clock, which then serves all.
+// Node 'pdm0': the microphone. Its clock runs from a client's second step up, so that it has settled when its samples
+// are needed. The client 'hpai' only requests a better clock, which then serves all clients.
 #include "common/durations.h"
 #include "hub/audio/drivers/gpio.h"
 #include "hub/audio/drivers/shim_channel.h"
@@ -16,7 +16,8 @@ class MicrophoneNode final : public AudioNode {
     return first_failure(status, map_audio_windows());
   }
 
-  // The crystal runs only while the host is awake, and waits for nobody: what fails is tried again at once.
+  // The crystal only runs while the host is awake and stops without waiting, so a failed change is repeated
+  // immediately.
   void host_power_changed(bool is_awake) override {
     HMX_log(kLogDebug, "PDMDev<pdm0> %s notification. Prev AP state %d", is_awake ? "wake" : "sleep",
             is_host_awake_);
@@ -67,14 +68,14 @@ class MicrophoneNode final : public AudioNode {
     return {is_host_awake_ ? u32{'xi0 '} : usual_clock_.source, usual_clock_.frequency};
   }
 
-  // Up only with the hardware; down also if something of it stays on.
+  // Goes up only if the hardware does; goes down even if a part of the hardware stays on.
   IoStatus settle() override {
     const IoStatus status = settle_hardware();
     if (status != IoStatus::ok && highest_wish() > state()) return status;
     return first_failure(status, AudioNode::settle());
   }
 
-  // What a clock of another frequency interrupts goes on with it.
+  // If the clock's frequency changes, the recording is interrupted and then continued.
   IoStatus settle_hardware() {
     if (!hardware_.clock().frequency) usual_clock_ = settings_.clock;
     const bool wants_samples = wish_of_listeners() == AudioState::running;
@@ -121,7 +122,7 @@ class MicrophoneNode final : public AudioNode {
     }
   }
 
-  // A running clock keeps its frequency until it has stopped.
+  // The frequency of a running clock cannot be changed until it has stopped.
   IoStatus use_settings() {
     const ClockSettings& clock = settings_.clock;
     HMX_log(kLogDebug, "PDMDev<pdm0> LPClkCfg=Src:%s,Freq:%d", FourCharacters(clock.source).text,
@@ -162,7 +163,7 @@ class MicrophoneNode final : public AudioNode {
   MicrophoneSettings settings_ = default_microphone_settings();
   DecimatorFilter better_filter_ = default_filter_of_better_clock();
   ClockSettings usual_clock_, better_clock_;
-  u32 unsettled_ = 0;  // bytes
+  u32 unsettled_ = 0;  // in bytes
   bool is_host_awake_ = true;
 };
 
@@ -170,8 +171,10 @@ constinit const NodeProperties MicrophoneNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            writable_from_start<&MicrophoneNode::settings_, &MicrophoneNode::use_settings>(kMicrophoneSettings),
-            writable_from_start<&MicrophoneNode::better_clock_, &MicrophoneNode::note_better_clock>(kBetterClock),
+            writable_from_start<&MicrophoneNode::settings_, &MicrophoneNode::use_settings>(
+                kMicrophoneSettings),
+            writable_from_start<&MicrophoneNode::better_clock_, &MicrophoneNode::note_better_clock>(
+                kBetterClock),
             readable<&MicrophoneNode::interface>(203),
             readable<&MicrophoneNode::one>(205),
             figures_of<&MicrophoneSettings::turn_on_times>(kTurnOnTimes),

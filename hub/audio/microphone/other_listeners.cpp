@@ -1,4 +1,4 @@
-// Places for those who recognise voices, and for other coprocessors.
+// Listener nodes for speech recognition and for other coprocessors.
 #include "hub/audio/microphone/listener.h"
 
 namespace {

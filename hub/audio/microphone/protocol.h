@@ -1,13 +1,13 @@
-// What the host reads and sets of the microphone, by the numbers of its properties.
+// Properties of the microphone's nodes.
 #pragma once
 #include <array>
 
 #include "common/types.h"
 
-// Of 'pdm0'
+// Of node 'pdm0'
 enum MicrophoneProperty : u32 {
   kMicrophoneSettings = 200,
-  kBetterClock,  // for 'hpai'
+  kBetterClock,  // for the client 'hpai'
   kTurnOnTimes = 206,
   kSettleTimes,
   kSensitivities,
@@ -15,12 +15,12 @@ enum MicrophoneProperty : u32 {
   kBetterFilter,
 };
 
-struct [[gnu::packed]] MicrophoneFigures {  // one for each microphone
+struct [[gnu::packed]] MicrophoneFigures {  // one value for each microphone
   u32 count;
   std::array<u32, 5> values;
 };
 
-// Of 'dos0', which measures with the first microphone
+// Of chain 'dos0', which uses the first microphone
 enum ExposureChainProperty : u32 {
   kFirstTurnOnTime = 400,
   kFirstSettleTime,

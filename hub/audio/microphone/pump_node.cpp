@@ -1,5 +1,5 @@
-// 'in0 ': the pump. It moves the microphone's samples to everybody who takes them. By hand it switches the whole road, and so
-// does a raised wrist if the host wants that.
+// Node 'in0 ': the pump. It copies the microphone's samples to all nodes that use them. Manual switching of this node,
+// or a wrist raise if the host has enabled that, switches the whole path.
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/io_handler.h"
 #include "hub/audio/host_reports.h"
@@ -35,7 +35,7 @@ class PumpNode final : public IoHandlerNode {
   const NodeProperties& properties() const override { return kProperties; }
 
   static constexpr u64 kPeriod = 20'000;
-  static constexpr u32 kWorthwhile = 8;  // a part of the buffer
+  static constexpr u32 kWorthwhile = 8;  // fraction of the buffer
 
   bool leads_its_road() const override { return true; }
   IoStatus perform_state_change(AudioState from, AudioState to) override {
@@ -77,10 +77,10 @@ class PumpNode final : public IoHandlerNode {
     return IoStatus::ok;
   }
 
-  // Which microphones are heard is up to the host's chain.
+  // The host's chain selects the microphone channels.
   static AudioNodeBase& chain() { return *audio_record(AudioPlace::lpai).node(); }
   static IoStatus get_channel_control(const AudioNodeBase&, Writer& out) {
-    constexpr u32 kMasks = 16;  // bytes
+    constexpr u32 kMasks = 16;  // in bytes
     return out.left() < kMasks
                ? node_failure(Failed::condition, "!(sizeof(BEVChannelControl) > *outPropertySize)",
                               IoStatus::bad_argument)
@@ -88,7 +88,8 @@ class PumpNode final : public IoHandlerNode {
   }
 
   u32 unused_ = 0, may_listen_on_gesture_ = 0, listens_on_gesture_ = 0;
-  SystickTimerSource tick_{1 << kSensorsSuspended};  // the microphone needs none of them
+  // Continues while sensors are suspended, because the microphone does not depend on them.
+  SystickTimerSource tick_{1 << kSensorsSuspended};
 };
 
 constinit const NodeProperties PumpNode::kProperties{

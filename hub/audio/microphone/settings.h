@@ -1,4 +1,4 @@
-// How the microphones are driven. The host may replace it as a whole.
+// Settings of the microphones. The host can replace the whole record.
 #pragma once
 #include <bit>
 
@@ -8,7 +8,7 @@
 
 struct [[gnu::packed]] ClockSettings {
   u32 source = 'off ';  // four characters
-  u32 frequency = 0;    // Hz
+  u32 frequency = 0;    // in Hz
   bool operator==(const ClockSettings&) const = default;
 };
 
@@ -18,13 +18,13 @@ struct [[gnu::packed]] MicrophoneSettings {
   DecimatorFilter filter;
   PDMStream::Channels channels;
   u8 reserved2[12];
-  MicrophoneFigures turn_on_times, settle_times;  // ms
-  MicrophoneFigures sensitivities, calibrations;  // dB, of type float
+  MicrophoneFigures turn_on_times, settle_times;  // in ms
+  MicrophoneFigures sensitivities, calibrations;  // in dB, as floats
   u8 reserved3[5];
 };
 static_assert(offsetof(MicrophoneSettings, turn_on_times) == 530 && sizeof(MicrophoneSettings) == 631);
 
-// Both filters make 16 kHz, of 960 kHz and of the 2.4 MHz of a better clock.
+// Both filters produce 16 kHz: the normal one from 960 kHz, the other one from the better clock's 2.4 MHz.
 constexpr MicrophoneSettings default_microphone_settings() {
   return {.clock = {'plla', 960'000},
           .filter = flat_filter({5, 4, 3}),

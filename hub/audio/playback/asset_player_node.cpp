@@ -1,4 +1,4 @@
-// 'bhap': keeps the waveforms that the haptic motor can play, and gives the samples of those that are asked for.
+// Node 'bhap': stores the haptic motor's waveforms and provides the samples of a play request.
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
 #include "hub/audio/playback/mixer.h"
@@ -43,8 +43,8 @@ class AssetPlayerNode final : public AudioNode {
     return pump && pump->is_processing() && mixer_.will_read(assets_.resourceForId(waveform));
   }
 
-  // A waveform that is being played is replaced as soon as all of its samples have been read. Until then, the host's next
-  // commands to the audio service wait, too.
+  // A waveform that is being played is replaced as soon as all of its samples have been read. Until then, the host's
+  // next commands to the audio service wait, too.
   static IoStatus load(AudioNodeBase& node, Bytes packet) {
     auto& self = static_cast<AssetPlayerNode&>(node);
     Bytes asset;

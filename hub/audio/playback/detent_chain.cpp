@@ -1,5 +1,5 @@
-// 'aohp': taps the wearer. It is powered while somebody wishes it, runs while a request is played, and tells whoever asked
-// for it when it is over, however it ends. Each amplifier has a wish of its own, and so has the host.
+// Chain 'aohp': plays haptic waveforms. It is powered while a client wishes that, and runs while a request is played.
+// The client is notified of the end, whatever its reason. Each amplifier has its own wish, and so has the host.
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/chain.h"
 #include "hub/audio/playback/mixer.h"
@@ -52,7 +52,7 @@ class DetentChain final : public AudioChain {
     log_failed_call(node, "requestStateChange(id, inNewState, outPending)", status);
   }
 
-  // Who sets a property may be outside the image, so that no function is called.
+  // Properties can be set from outside the image, so the request's callback must not be called.
   static IoStatus set_play_request(AudioNodeBase& node, Bytes data) {
     ClientPlayHapticRequest request{};
     if (!read_play_request(data, request))
@@ -62,7 +62,7 @@ class DetentChain final : public AudioChain {
     return static_cast<DetentChain&>(node).play(request);
   }
 
-  // A request for power does not end what is being played; taking it away does.
+  // A power request does not end the current playback, unless it switches the power off.
   IoStatus follow_wishes() {
     const AudioState wanted = std::max(std::ranges::max(wishes_), AudioState::idle);
     if (!is_playing_) return request_state(wanted);
@@ -95,7 +95,7 @@ class DetentChain final : public AudioChain {
     return node_failure(Failed::call, "ioNode->processData()", audio_node(grdy)->processData());
   }
 
-  // Whoever asked may ask again at once.
+  // The client may send its next request from within the callback.
   void finish(IoStatus status) {
     is_playing_ = false;
     ignore(request_state(std::min(std::ranges::max(wishes_), AudioState::powered)));

@@ -1,5 +1,5 @@
-// 'grdy': moves samples to the output as soon as there is room for them, until their source has ended. Where the source or
-// the output stands still, it gives up after a while, and whoever plays hears of the end.
+// Node 'grdy': copies samples to the output whenever there is room, until the source has ended. If the source or the
+// output stalls, it gives up after a while and the client is notified of the end.
 #include "hub/audio/graph/io_handler.h"
 #include "hub/audio/trace.h"
 #include "kernel/power/power.h"
@@ -31,7 +31,7 @@ class GreedyNode final : public IoHandlerNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  static constexpr u64 kRefill = 5000, kPause = 125;  // microseconds
+  static constexpr u64 kRefill = 5000, kPause = 125;  // in microseconds
   static constexpr u32 kMostIdleRounds = 5;
 
   IoStatus perform_state_change(AudioState from, AudioState) override {
@@ -43,7 +43,7 @@ class GreedyNode final : public IoHandlerNode {
     return IoStatus::ok;
   }
 
-  // As every short wait for hardware, with the core awake.
+  // The core stays awake, as during every short wait for hardware.
   void pause(bool on) {
     if (on == (pause_began_ != 0)) return;
     _ksq_power_hold_update(on);
@@ -79,7 +79,7 @@ class GreedyNode final : public IoHandlerNode {
   }
 
   template <u32 GreedyNode::*counter>
-  static constexpr NodeProperty counts(u32 id) {  // writing it sets it to 0
+  static constexpr NodeProperty counts(u32 id) {  // writing the property resets the counter
     return readable<counter>(id, [](AudioNodeBase& node, Bytes) {
       static_cast<GreedyNode&>(node).*counter = 0;
       return IoStatus::ok;
@@ -89,7 +89,7 @@ class GreedyNode final : public IoHandlerNode {
 
   bool is_processing_ = false;
   u32 idle_rounds_in_a_row_ = 0;
-  u64 pause_began_ = 0;  // 0: it does not pause
+  u64 pause_began_ = 0;  // 0: not pausing
   TimerRunLoopEventSource next_round_{};
 };
 

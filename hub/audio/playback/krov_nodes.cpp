@@ -1,5 +1,5 @@
-// The audio processor in the graph: the processor itself, the ways of samples to and from it, and the clock and power of
-// the DMA that feeds them.
+// The audio processor in the graph: the processor itself, its data paths, and the clock and power of the DMA shim that
+// feeds them.
 #include "hub/audio/assets/firmware_node.h"
 #include "hub/audio/drivers/clocks.h"
 #include "hub/audio/drivers/component_table.h"
@@ -40,7 +40,7 @@ class ProcessorNode final : public SwitchedNode {
                         is_told ? IoStatus::ok : IoStatus::error));
   }
 
-  // Chains alone switch it. Whatever else is set is accepted, and forgotten.
+  // Only chains can switch the processor. Other properties are accepted and ignored.
   IoStatus setProperty(u32 id, Bytes) override {
     return id == kMostRecords || id == kNothing ? node_failure(IoStatus::not_writable) : IoStatus::ok;
   }
@@ -86,7 +86,7 @@ class ProcessorNode final : public SwitchedNode {
   u32 most_records() const { return krov::kMostRecords; }
   u32 nothing() const { return 0; }
 
-  u32 steps_ = 0, failures_ = 0;  // of the processor to start or stop
+  u32 steps_ = 0, failures_ = 0;  // `failures_`: failed starts and stops of the processor
 };
 constinit const NodeProperties ProcessorNode::kProperties{
     .inherited = &AudioNode::kProperties,

@@ -1,12 +1,12 @@
-// Makes frames of two samples, one for each amplifier, of the waveforms that a request names.
+// Mixes the waveforms of a play request into frames with two samples, one for each amplifier channel.
 #pragma once
 #include "hub/audio/assets/store.h"
 #include "hub/audio/protocol.h"
 
-// False: it is cut off, or has more entries than fit.
+// Returns false if the request is incomplete or has too many entries.
 bool read_play_request(Bytes data, ClientPlayHapticRequest& out);
 
-// What each channel plays: the last entry for its amplifier, or one without.
+// Returns the entry that each channel plays: the last one for its amplifier, or an empty one.
 using ChannelEntries = std::array<ClientPlayHapticRequest::Entry, ClientPlayHapticRequest::kMostEntries>;
 ChannelEntries entries_of_channels(const ClientPlayHapticRequest& request);
 
@@ -16,13 +16,13 @@ class HapticMixer {
   static constexpr u64 kFrameSize = kChannels * sizeof(s16);
 
   // A waveform never starts earlier than this, so that the hardware has settled.
-  u32 safety_offset = 0;  // frames
+  u32 safety_offset = 0;  // in frames
 
   IoStatus prepare(const ClientPlayHapticRequest& request, const AssetStore& assets);
   void restart() { next_ = 0; }
   u32 left() const { return frames_ - next_; }
-  bool will_read(const AudioResource* waveform) const;  // whether the frames that are left need it
-  // As many frames as there is room for.
+  bool will_read(const AudioResource* waveform) const;  // whether the remaining frames need it
+  // Fills the space with as many frames as fit, and returns them.
   std::span<std::byte> read(std::span<std::byte> space);
 
  private:

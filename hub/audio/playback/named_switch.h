@@ -1,4 +1,4 @@
-// Things that are switched on in an order, and off the other way round. The log says which one has failed.
+// Operations that are executed in order to switch on, and in reverse to switch off. The log shows which one has failed.
 #pragma once
 #include <span>
 
@@ -7,7 +7,7 @@
 #include "hub/audio/failure.h"
 
 struct NamedSwitch {
-  const char *on, *off;  // as the log calls it
+  const char *on, *off;  // texts for the log
   IoStatus (*enable)(bool on);
 };
 
@@ -19,7 +19,7 @@ inline IoStatus enable_all(std::span<const NamedSwitch> switches, bool on) {
   return enable_in_order(switches.size(), on, [&](u64 i, bool on) { return enable(switches[i], on); });
 }
 
-// Off goes what can, and the next time tries the rest again.
+// Switching off continues after a failure, and the next call repeats what has failed.
 template <u64 count>
 IoStatus use_all(std::array<Use, count>& uses, const NamedSwitch (&switches)[count], bool on) {
   return use_in_order(uses, on, [&](u64 i, bool on) { return enable(switches[i], on); });

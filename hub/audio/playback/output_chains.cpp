@@ -1,4 +1,4 @@
-// The haptic motor and the speaker for sounds that the audio processor gets from elsewhere.
+// Chains for the haptic motor, and for the speaker when the audio processor gets its samples from elsewhere.
 #include "hub/audio/graph/chain.h"
 
 namespace {

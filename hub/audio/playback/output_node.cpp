@@ -1,5 +1,5 @@
-// 'shim': what is played waits in a FIFO of the DMA shim, which the audio processor empties 48,000 times a second. When the last
-// frame has left it, the chains are told.
+// Node 'shim': writes samples to a FIFO of the DMA shim, from which the audio processor reads 48,000 frames per second.
+// It notifies the chains when the last frame has been read.
 #include <utility>
 
 #include "common/durations.h"
@@ -41,7 +41,7 @@ class OutputNode final : public SwitchedNode {
 
  private:
   static constexpr u32 kRate = 48'000, kChannels = 2, kFrame = 4;
-  static constexpr u64 kPause = 200;  // microseconds
+  static constexpr u64 kPause = 200;  // in microseconds
   static constexpr u32 kMostLooks = 30;
 
   IoStatus enable(bool on) override { return enable_shim(on); }
@@ -72,7 +72,7 @@ class OutputNode final : public SwitchedNode {
 
   static IoStatus start_channel() {
     constexpr ShimChannelConfig kTransfer{.burst = kChannels, .bits = 8 * kFrame / kChannels};
-    has_run_dry(KrovPath::detent);  // before does not count
+    has_run_dry(KrovPath::detent);  // ignore earlier underruns
     const IoStatus status = node_failure(Failed::call, "mShimChannel.configure()",
                                          output_shim_channel.reconfigure(bytes_of(kTransfer)));
     if (status != IoStatus::ok) return status;
@@ -85,12 +85,12 @@ class OutputNode final : public SwitchedNode {
     ignore(node_failure(Failed::call, "mShimChannel.reset()", output_shim_channel.reset()));
   }
 
-  // As every short wait for hardware, with the core awake.
+  // The core stays awake, as during every short wait for hardware.
   void pause(bool on) {
     if (std::exchange(pauses_, on) != on) _ksq_power_hold_update(on);
   }
 
-  // The hardware says that it has run dry. If it does not, that holds up nobody.
+  // The end is detected by the hardware's underrun. If that is not reported, playback ends after a time limit.
   void look_for_end() {
     if (state() != AudioState::running) return;
     const bool is_empty = !output_shim_channel.held();

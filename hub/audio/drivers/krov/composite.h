@@ -1,4 +1,4 @@
-// Connects that are set up and switched as one: whatever is done to it, is done to each of them in turn.
+// Several connects that are used as one: each operation is applied to all of them in turn.
 #pragma once
 #include "hub/audio/drivers/krov/connects.h"
 
@@ -37,7 +37,7 @@ class Composite final : public ConfiguredComponent<CompositeConfiguration> {
   const std::span<Connect> receivers_, senders_;
 };
 
-// Those of the amplifier's serial units
+// The connects of the amplifier's serial units
 extern Composite composite;
 extern const CompositeConfiguration kCompositeConfiguration;
 }  // namespace krov

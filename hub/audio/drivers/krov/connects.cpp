@@ -11,7 +11,7 @@ namespace krov {
 namespace {
 constexpr u32 kFrameGenerators = 20;
 
-// The first frame source of each mode
+// First frame source of each mode
 constexpr u8 kSerialSources[] = {18, 0}, kPdmSources[] = {30, 12, 32, 34};
 constexpr u32 kPulses = 3;
 
@@ -23,17 +23,17 @@ struct Connect::Group {
   struct Kind {
     u32 type;
     std::span<const u8> sources;
-    u32 enables;  // a register,
+    u32 enables;  // enable register
     EnableBits& enabled;
-    u8 per_enable;  // and connects that have a bit of it in common
+    u8 per_enable;  // number of connects that share an enable bit
     const char* refusal;
   };
 
   const Kind& kind;
   u32 first_name, tenth_name;
   u8 first_enable, first_event;
-  u32 events, interrupts;  // registers
-  u32 queues = 0;          // what is written there is sent first
+  u32 events, interrupts;  // register addresses
+  u32 queues = 0;          // 0, or the address where words can be queued that are sent first
 };
 
 constexpr Connect::Connect(const Group& group, u32 number)

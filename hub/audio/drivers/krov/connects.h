@@ -1,5 +1,5 @@
-// Ties the audio processor's FIFOs to serial units and to microphone interfaces (PDM): it says whose frames start theirs,
-// and hears what goes wrong with them.
+// Connects the audio processor's FIFOs to serial units and to microphone interfaces (PDM). A connect selects the source
+// of the frames, and handles errors of its FIFO.
 #pragma once
 #include "hub/audio/drivers/component.h"
 #include "hub/audio/drivers/krov/fifo_events.h"
@@ -8,24 +8,24 @@ namespace krov {
 struct FrameSource {
   static constexpr u32 kOwn = ~0u;
 
-  u32 frame_generator;  // which starts its frames,
-  u32 mode;             // and follows one of this group:
-  u32 number = kOwn;    // the connect's own; of PDM also another one
+  u32 frame_generator;  // starts the frames
+  u32 mode;             // selects a group of sources
+  u32 number = kOwn;    // index in that group; PDM connects can also use that of another connect
 
-  // Only for the last mode of PDM, whose frames come from a generator of pulses
+  // Only for the last mode of PDM connects, whose frames come from a pulse generator
   u16 starts_high = 0;
-  u16 pulse_width = 0;  // clocks
+  u16 pulse_width = 0;  // in clocks
   u32 pulse_generator = 0;
   u32 pulse_setting = 0;
 };
 
-// It is configured while it has power.
+// Can only be configured while it has power.
 class Connect final : public ConfiguredComponent<FrameSource>, public FifoEvents {
  public:
   struct Group;
   constexpr Connect(const Group& group, u32 number);
 
-  IoStatus primeFIFO();  // so that its first frames find something
+  IoStatus primeFIFO();  // fills the FIFO, so that the first frames have data
 
  private:
   bool is_counted() const override { return true; }

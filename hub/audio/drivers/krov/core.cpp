@@ -12,12 +12,12 @@ namespace krov {
 namespace {
 constexpr u32 kMemorySize = 0x100'0000;
 
-// Of each core
+// Memory of each core
 constexpr struct {
-  u32 first_memory, second_memory;  // words to clear
+  u32 first_memory, second_memory;  // numbers of words to clear
 } kCores[] = {{0, 0x80}};
 
-// Its registers, in groups of as many as it has channels
+// Groups of registers, with one register for each channel
 constexpr struct {
   u32 offset, step, count;
 } kChannelRegisters[] = {{0x8'0024, 0, 1},    {0x8'00AC, 0x20, 3}, {0x8'014C, 0x20, 2},

@@ -1,5 +1,5 @@
-// The core of the audio processor, with its power, its registers and its firmware. Control ports switch a part of that
-// firmware, each with a bit in a register.
+// The audio processor's core, with its power, registers and firmware. A control port switches a part of the firmware
+// through a bit in a register.
 #pragma once
 #include "hub/audio/drivers/component.h"
 
@@ -8,17 +8,17 @@ class Core final : public Component {
  public:
   constexpr Core() : Component('krov', 'krov') {}
 
-  IoStatus setMaxHeapSize(u64 size);  // of the register records in a firmware
+  IoStatus setMaxHeapSize(u64 size);  // for the register records of a firmware
   IoStatus loadFirmware(Bytes image);
 
-  // While it has firmware; else: not running.
+  // Only while the firmware runs; otherwise they return `not_running`.
   IoStatus readRegister(u64 offset, std::span<std::byte> data);
   IoStatus writeRegister(u64 offset, Bytes data);
 
  private:
   bool is_counted() const override { return true; }
   IoStatus perform_enable(bool on) override;
-  IoStatus perform_reset() override;  // to what its firmware expects to find
+  IoStatus perform_reset() override;  // sets the registers to the values that the firmware expects
 
   u64 most_records_ = 0;
   bool is_ready_ = false;

@@ -29,7 +29,7 @@ IoStatus stop(const DataWay& way) {
 }
 }  // namespace
 
-// Each of them, past what fails.
+// Calls the action for each way, even if one fails. Returns the first failure.
 template <typename Action>
 IoStatus DataControl::for_ways(Action action) const {
   IoStatus status = IoStatus::ok;

@@ -1,5 +1,5 @@
-// A way of samples between memory and the audio processor, or one there and one back, as one thing. Each has a FIFO, a
-// port of the processor's DMA, and a port by which its firmware knows that it is wanted.
+// One or two data paths between memory and the audio processor, used as one. Each consists of a FIFO, a port of the
+// processor's DMA, and a control port that tells the firmware to use it.
 #pragma once
 #include "hub/audio/drivers/krov/core.h"
 #include "hub/audio/drivers/krov/dma_port.h"
@@ -11,10 +11,10 @@ struct DataWay {
   DmaPort* dma;
   ControlPort* port;
   mca::FifoConfiguration fifo_configuration;
-  u32 words;  // that the DMA moves at once
+  u32 words;  // number of words that the DMA transfers at a time
 };
 
-// What did not go off last time is on, and is not counted twice.
+// A component that could not be switched off last time is still on, and must not be counted twice.
 inline IoStatus enable_power_of(Component& component, bool on) {
   return component.isPowered() == on ? IoStatus::ok : component.powerEnable(on);
 }
@@ -25,10 +25,10 @@ class DataControl {
 
   IoStatus powerEnable(bool on);
   IoStatus configure();
-  IoStatus enable(bool on);  // off past what fails, and without its configuration
+  IoStatus enable(bool on);  // switching off continues after a failure, and clears the configuration
   IoStatus flush();
   bool is_configured() const;
-  bool isPowered() const;  // all of it
+  bool isPowered() const;  // whether all components are powered
 
  private:
   template <typename Action>

@@ -9,13 +9,13 @@
 IoStatus krov::load(Bytes, u64) { return IoStatus::ok; }
 
 namespace {
-constexpr u32 kThere = 6, kBack = 7;  // their numbers
+constexpr u32 kThere = 6, kBack = 7;  // numbers of the FIFOs
 constexpr u32 kPorts = 0xF0'1000, kDma = 0x348;
 
 u32 memory(u32 offset) { return registers[{AudioWindow::krov_memory, offset}]; }
 u32 dma(u32 number) { return registers[{AudioWindow::krov_wrapper, kDma + 4 * number}]; }
 
-TEST(KrovDataControl, GoesThereAndBack) {
+TEST(KrovDataControl, CanCombineBothDirections) {
   const krov::DataWay ways[] = {{&mca::processor_fifos[kThere].sender,
                                  &krov::dma_senders[kThere],
                                  &krov::control_ports[0],
@@ -39,7 +39,7 @@ TEST(KrovDataControl, GoesThereAndBack) {
   EXPECT_EQ(dma(kBack), 0x47u);
   EXPECT_TRUE(memory(kPorts + 8 * 99) & memory(kPorts + 8 * 97) & 1);
 
-  stuck = 0x4000 * kThere + 4;  // a FIFO that does not empty itself
+  stuck = 0x4000 * kThere + 4;  // the FIFO does not flush
   EXPECT_EQ(control.enable(false), IoStatus::timed_out);
   EXPECT_EQ(dma(kThere) | dma(kBack) | memory(kPorts + 8 * 99) | memory(kPorts + 8 * 97), 0u);
   EXPECT_TRUE(control.is_configured()) << "until it is empty";

@@ -1,5 +1,5 @@
-// The ports of the audio processor's DMA, which move samples between its FIFOs and its memory: twelve in each direction,
-// with the number of words that they move at once as their configuration.
+// Ports of the audio processor's DMA, which transfer samples between its FIFOs and its memory. There are twelve in each
+// direction; their configuration is the number of words in a transfer.
 #pragma once
 #include "hub/audio/drivers/component.h"
 #include "hub/audio/drivers/krov/fifo_events.h"
@@ -18,10 +18,10 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
         number_(number),
         receives_(receives) {}
 
-  void flush();                                        // what is left in the processor's own buffer
-  bool has_run_dry() { return take(underflow) != 0; }  // since it was enabled, or since the last time
+  void flush();                                        // discards the rest in the processor's own buffer
+  bool has_run_dry() { return take(underflow) != 0; }  // since it was enabled, or since the last call
 
-  // A single one, told of the events that it asks for.
+  // Registers the only callback, with the events that it is called for.
   IoStatus registerCallback(u32 events, Callback callback, void* context);
   IoStatus enable_callback(bool on);
 

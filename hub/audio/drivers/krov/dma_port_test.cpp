@@ -37,7 +37,7 @@ TEST(DmaPort, SharesItsRegistersWithTheOtherDirection) {
   EXPECT_EQ(receiver.clearConfig(), IoStatus::ok);
 }
 
-TEST(DmaPort, TellsItsListenerWhatItAskedFor) {
+TEST(DmaPort, CallsItsListenerForSelectedEvents) {
   DmaPort& port = krov::dma_receivers[kPort];
   u32 heard = 0;
   const auto listen = [](u32 events, void* context) { *static_cast<u32*>(context) |= events; };

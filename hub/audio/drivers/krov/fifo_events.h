@@ -1,5 +1,5 @@
-// What goes wrong in a FIFO of the audio processor: it runs dry, or more comes than it holds. All of them share an
-// interrupt line, which is open while somebody listens to one.
+// Underflow and overflow events of the audio processor's FIFOs. All FIFOs share an interrupt line, which is enabled
+// while at least one of them uses it.
 #pragma once
 #include "common/io_status.h"
 #include "common/list.h"
@@ -14,14 +14,15 @@ class FifoEvents : public Link<FifoEvents> {
  public:
   enum Event : u32 { underflow = 1, overflow = 2, all_events = 3 };
 
-  // Two registers with a bit for each event. Others may have bits there, too.
+  // Two registers with a bit for each event; they may have bits of other FIFOs.
   struct Place {
     u32 status, interrupts;
     u8 underflow_bit, overflow_bit;
   };
   constexpr explicit FifoEvents(const Place& place) : place_(place) {}
 
-  u32 take(u32 events);  // which of them have struck since it was enabled, or since the last time
+  // Returns which of these events have occurred since the last call, or since the FIFO was enabled.
+  u32 take(u32 events);
 
   void maskInterrupt(u32 events, bool masked) const;
   void clearInterrupt(u32 events) const;
@@ -30,7 +31,7 @@ class FifoEvents : public Link<FifoEvents> {
  protected:
   ~FifoEvents() = default;
 
-  // Around what switches the FIFO
+  // Call these before and after the FIFO is switched.
   IoStatus listen(bool on, u32 events = all_events);
   void settle(bool on);
 

@@ -56,7 +56,7 @@ class Device final : public KSQFirmwareDevice {
   explicit Device(Mapper& mapper) : KSQFirmwareDevice(mapper, {}), mapper_(mapper) {}
 
  private:
-  // What lies outside ends a segment, but not the load.
+  // An invalid offset ends the segment, but not the load.
   KSQ_status didLoadSegment(KSQFirmwareSegment& segment) override {
     if (!mapper_.is_register_segment(segment)) return KSQ_ST_OK;
     for (Reader records({segment.destination, segment.file_size});

@@ -1,4 +1,4 @@
-// How the audio processor speaks to the amplifier: through serial units, which a clock and a frame generator drive.
+// The serial stream between the audio processor and the amplifier, with its clock and frame generators.
 #pragma once
 #include "hub/audio/drivers/mca/stream.h"
 

@@ -1,5 +1,5 @@
-// An interrupt line that several blocks share. It is open while one of them needs it, and served on a run loop; until
-// that is done it stays silent.
+// An interrupt line that several blocks share. It is enabled while it has users, and handled on a run loop; until that
+// is done, the line stays masked.
 #pragma once
 #include "hub/audio/drivers/use_count.h"
 #include "hub/framework/run_loops/run_loop.h"
@@ -9,7 +9,7 @@ class InterruptLine {
   constexpr InterruptLine(const u32& line, void (&serve)()) : line_(line), serve_(serve) {}
 
   void start(RunLoop& run_loop);
-  IoStatus enable(bool on);  // counted
+  IoStatus enable(bool on);  // users are counted
 
  private:
   static void strike(void* line);

@@ -1,4 +1,4 @@
-// What everything in the audio processor needs: its clock, and a power domain.
+// Switches the audio processor's clock together with a power domain.
 #pragma once
 #include "hub/audio/drivers/clocks.h"
 

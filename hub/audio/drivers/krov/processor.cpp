@@ -8,7 +8,7 @@
 #include "kernel/host/crashlog.h"
 
 namespace krov {
-// Step by step, as far as they succeed. The host sees when it begins and how it ends.
+// Executes steps until one fails. The start and the end of an operation are traced for the host.
 class AudioControl::Operation {
  public:
   static constexpr AudioEvent kUntold{};
@@ -133,7 +133,8 @@ IoStatus start(Bytes firmware) {
     return node_failure(Failed::condition, "lKROVAudioControlConfig._firmwareLength > 0",
                         IoStatus::not_ready);
   const LockGuard guard(audio_drivers_lock);
-  if (const IoStatus status = stop(); status != IoStatus::ok) return status;  // what the last time has left on
+  // Anything that the last stop has left on.
+  if (const IoStatus status = stop(); status != IoStatus::ok) return status;
   IoStatus status = node_failure(Failed::call, "mKROVAudioControl.configure(&lKROVAudioControlConfig)",
                                  audio_control.configure(firmware));
   if (status == IoStatus::ok)

@@ -1,25 +1,25 @@
-// KROV, the audio processor: it takes samples from memory, computes with them and gives them to the amplifier's serial port.
-// Its firmware comes from the host.
+// KROV, the audio processor. It reads samples from memory, processes them, and sends them to the amplifier's serial
+// port. The host provides its firmware.
 #pragma once
 #include "hub/audio/drivers/krov/core.h"
 #include "hub/audio/drivers/mca/stream.h"
 
 namespace krov {
-constexpr u32 kMostRecords = 9720;  // bytes of register records in a firmware
+constexpr u32 kMostRecords = 9720;  // maximum size of the register records in a firmware, in bytes
 
-// The way from the firmware to a running processor. Back goes a reset, from wherever it is: what does not go off keeps
-// nothing else on, and is left to the next reset.
+// The steps from loading the firmware to a running processor. reset() leads back from any state: it continues after
+// failures, and the next reset repeats what has failed.
 class AudioControl {
  public:
   constexpr explicit AudioControl(MCAStream& stream) : stream_(stream) {}
 
   IoStatus configure(Bytes firmware);
   IoStatus enable(bool on);
-  IoStatus enableSyncClocks(bool on);  // to the amplifier
+  IoStatus enableSyncClocks(bool on);  // clocks for the amplifier
   IoStatus reset();
 
-  bool is_on() const { return is_configured_ || is_enabled_ || has_clocks_; }  // any of it
-  void setIsDebugEnabled(bool on);  // then whatever fails stops the image, to see why
+  bool is_on() const { return is_configured_ || is_enabled_ || has_clocks_; }  // whether any part is on
+  void setIsDebugEnabled(bool on);  // true: a failure stops the image, for diagnosis
 
  private:
   class Operation;
@@ -32,7 +32,7 @@ class AudioControl {
 };
 extern AudioControl audio_control;
 
-IoStatus start(Bytes firmware);  // all of it, or nothing
+IoStatus start(Bytes firmware);  // starts everything, or leaves nothing on
 IoStatus stop();
 
 inline IoStatus read(u64 offset, std::span<std::byte> data) { return core.readRegister(offset, data); }

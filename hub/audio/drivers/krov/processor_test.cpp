@@ -36,7 +36,7 @@ struct AudioProcessor : testing::Test {
   krov::AudioControl& control = krov::audio_control;
 };
 
-TEST_F(AudioProcessor, GoesStepByStep) {
+TEST_F(AudioProcessor, AllowsStepsOnlyInTheirOrder) {
   EXPECT_EQ(control.enable(true), IoStatus::not_found);
   EXPECT_EQ(control.enableSyncClocks(true), IoStatus::not_found);
   EXPECT_EQ(control.reset(), IoStatus::bad_argument);
@@ -51,7 +51,7 @@ TEST_F(AudioProcessor, GoesStepByStep) {
   EXPECT_EQ(control.reset(), IoStatus::ok);
 }
 
-TEST_F(AudioProcessor, LeavesNothingOnIfItDoesNotStart) {
+TEST_F(AudioProcessor, LeavesNothingOnIfTheStartFails) {
   loaded = IoStatus::invalid_image;
   EXPECT_EQ(krov::start(kFirmware), IoStatus::invalid_image);
   EXPECT_EQ(krov::start({}), IoStatus::not_ready);
@@ -60,8 +60,8 @@ TEST_F(AudioProcessor, LeavesNothingOnIfItDoesNotStart) {
   EXPECT_EQ(krov::start(kFirmware), IoStatus::timed_out);
 }
 
-// Whoever needs the clock of the stream keeps it.
-TEST_F(AudioProcessor, HoldsTheClockThatIsThere) {
+// The stream's clock may have other users.
+TEST_F(AudioProcessor, SharesARunningClock) {
   ASSERT_EQ(haptic_stream.enableClockGen(true), IoStatus::ok);
   ASSERT_EQ(control.configure(kFirmware), IoStatus::ok);
   ASSERT_EQ(haptic_stream.enableClockGen(false), IoStatus::ok);
@@ -70,7 +70,7 @@ TEST_F(AudioProcessor, HoldsTheClockThatIsThere) {
   EXPECT_FALSE(haptic_stream.isClockGenEnabled());
 }
 
-TEST_F(AudioProcessor, StopsTheImageWhenItIsDebugged) {
+TEST_F(AudioProcessor, StopsTheImageOnAFailureInDebugMode) {
   loaded = IoStatus::invalid_image;
   control.setIsDebugEnabled(true);
   EXPECT_THROW(ignore(control.configure(kFirmware)), Stopped);

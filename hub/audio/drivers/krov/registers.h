@@ -1,4 +1,5 @@
-// The audio processor as its drivers see it: its memory, in which its controls lie, too, and the registers around it.
+// Register windows of the audio processor: its memory, which includes its control registers, and the registers around
+// it.
 #pragma once
 #include "hub/audio/drivers/windows.h"
 

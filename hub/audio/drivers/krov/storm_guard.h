@@ -1,4 +1,4 @@
-// Tells which events strike so often that serving them would hold up everything else.
+// Detects events that occur so often that handling them would block everything else.
 #pragma once
 #include <array>
 
@@ -11,7 +11,7 @@ class StormGuard {
     before_ = counts_;
   }
 
-  // Takes the events that have struck, a bit each, and returns those to be masked.
+  // Counts the events (one bit each), and returns those that should be masked.
   constexpr u32 count(u32 events, u64 now) {
     u32 storming = 0;
     for (u32 i = 0; i < counts_.size(); ++i) {
@@ -25,7 +25,7 @@ class StormGuard {
 
  private:
   static constexpr u32 kMany = 4;
-  static constexpr u64 kShort = 50'000;  // microseconds
+  static constexpr u64 kShort = 50'000;  // in microseconds
 
   std::array<u32, 2> counts_{}, before_{};
   u64 start_ = 0;

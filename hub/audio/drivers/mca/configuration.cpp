@@ -13,7 +13,7 @@ std::optional<u32> index_of(u32 id, u32 first, u32 count) {
   return id - first < count ? std::optional(id - first) : std::nullopt;
 }
 
-// Two of them, a and b, have the same number.
+// Units are named in pairs, a and b, with the same number.
 std::optional<u32> index_in_pairs(u32 id, u32 first, u32 count) {
   const u32 distance = id - first, letter = distance & 0xFF, index = 2 * (distance >> 8) + letter;
   return letter < 2 && index < count ? std::optional(index) : std::nullopt;
@@ -155,8 +155,8 @@ SyncGenConfig getSyncGenConfig(const Stream& stream) {
                                       : Source{Source::port, *get_port_index(frames.source)}};
 }
 
-// What is sent with a clock from outside starts one bit late. A receiver gets its masks in this order, whatever they
-// are called.
+// Converts a unit's configuration. If the clock comes from outside, transmitted data starts one bit later. For a
+// receiver, `sources` and `pins` are swapped in the hardware's registers.
 SerDesConfig getSerDesConfig(const Stream& stream, const StreamUnit& unit) {
   const bool is_late =
       unit.transmits && !is_master(stream) && unit.endian == stream.frame_generator->flags[0];

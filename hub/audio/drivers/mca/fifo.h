@@ -1,5 +1,5 @@
-// The FIFOs of the serial units that the ports have, and those of the audio processor. Of each number there are two, one
-// that receives and one that transmits.
+// FIFOs of the serial units, for the ports and for the audio processor. Each number has a receiving and a transmitting
+// FIFO.
 #pragma once
 #include "hub/audio/drivers/component.h"
 #include "hub/audio/drivers/windows.h"
@@ -22,8 +22,8 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
 
   u32 get_level() const;
   u32 get_depth() const;
-  IoStatus read(u32& word) const;  // only of one that receives
-  IoStatus write(u32 word) const;  // only to one that transmits
+  IoStatus read(u32& word) const;  // only for a receiving FIFO
+  IoStatus write(u32 word) const;  // only for a transmitting FIFO
 
  private:
   static constexpr u32 name_of(Owner owner, u32 number, bool transmits) {
@@ -53,6 +53,6 @@ struct FifoPair {
 
   Fifo receiver, sender;
 };
-extern std::array<FifoPair, 4> port_fifos;  // with the numbers of the serial units
+extern std::array<FifoPair, 4> port_fifos;  // indexed by the number of the serial unit
 extern std::array<FifoPair, 12> processor_fifos;
 }  // namespace mca

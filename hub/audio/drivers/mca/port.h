@@ -1,4 +1,5 @@
-// The two serial audio ports. Each has generators for its clock and its frames, and pins for them and for the data.
+// The two serial audio ports. Each has generators for its clock and its frames, and pins for these signals and for
+// data.
 #pragma once
 #include <array>
 
@@ -6,19 +7,19 @@
 
 namespace mca {
 constexpr u32 kPorts = 2;
-constexpr u32 kPortStep = 0x4000;  // between the registers of two ports
+constexpr u32 kPortStep = 0x4000;  // distance between the registers of two ports
 constexpr Block power_of_port(u32 port) { return port ? Block::mca1 : Block::mca0; }
 constexpr SoCBusHandler registers_of_port(u32 port, u32 start = 0) {
   return SoCBusHandler(AudioWindow::serial_audio, kPortStep * port + start);
 }
 
-// Where a clock comes from
+// Source of a clock
 struct Source {
   enum Kind : u32 {
     none = 0,
-    inside = 2,    // a master clock or a generator, by its number
-    port = 4,      // a pin of that port
-    external = 8,  // whatever is there
+    inside = 2,    // a master clock or generator, selected by `number`
+    port = 4,      // a pin of port `number`
+    external = 8,  // any external clock
   };
   Kind kind = none;
   u32 number = 0;
@@ -26,7 +27,7 @@ struct Source {
 
 struct ClockGenConfig {
   u32 divisor;
-  Source source;  // inside only the master clock with the generator's number
+  Source source;  // an internal source must be the master clock with the generator's number
 };
 class ClockGen final : public Unit<ClockGenConfig> {
  public:
@@ -42,7 +43,7 @@ class ClockGen final : public Unit<ClockGenConfig> {
 
 struct SyncGenConfig {
   std::array<u16, 2> flags;
-  std::array<u32, 2> phases;  // clocks
+  std::array<u32, 2> phases;  // in clocks
   Source source;
 };
 class SyncGen final : public Unit<SyncGenConfig> {
@@ -83,7 +84,7 @@ class SyncClockPins final : public ConfiguredComponent<Source> {
   const u32 port_;
 };
 
-// Any of the transmitters may be on it: the port's own, those of the audio processor, and one from outside.
+// Selects which transmitters use the data pin: the port's own, those of the audio processor, and an external one.
 class DataPin final : public Component {
  public:
   constexpr explicit DataPin(u32 port) : Component('idt0' + port, 'idat'), port_(port) {}

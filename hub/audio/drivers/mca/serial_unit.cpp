@@ -9,7 +9,7 @@
 
 namespace mca {
 namespace {
-constexpr u8 kBits[] = {8, 16, 20, 24, 32};  // of a channel; the position is the code
+constexpr u8 kBits[] = {8, 16, 20, 24, 32};  // per channel; the position is the hardware's code
 
 union UnitConfiguration {
   u32 word = 0;
@@ -20,7 +20,7 @@ union UnitConfiguration {
   Bit32<12> skips_masked;
   Bit32<13> restarts;
   Bit32<14> idles_off;
-  Field32<16, 18> frames;  // from 1: the generator that it follows
+  Field32<16, 18> frames;  // number of the frame generator, starting at 1
 };
 
 template <u32... number>

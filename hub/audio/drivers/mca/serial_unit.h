@@ -1,5 +1,5 @@
-// Sends or receives samples, in step with the frames: four units of the ports, and twelve of the audio processor. Of each
-// number there are two, one that receives and one that transmits.
+// Serial units transmit or receive samples in step with the frames. The ports have four, the audio processor twelve.
+// Each number has a receiving and a transmitting unit.
 #pragma once
 #include "hub/audio/drivers/mca/port.h"
 
@@ -7,12 +7,12 @@ namespace mca {
 constexpr u32 kPortUnits = 4, kSerialUnits = kPortUnits + 12;
 
 struct SerDesConfig {
-  u8 bits;  // of a channel
+  u8 bits;  // per channel
   u8 endian, edge, reserved = 0;
-  u32 delay;          // clocks
-  u32 sources, pins;  // of a receiver: masks of 2 and of 4 bits
-  u64 channels;       // a bit for each
-  Source frames;      // none, or a generator inside
+  u32 delay;          // in clocks
+  u32 sources, pins;  // only of a receiver: masks of 2 and 4 bits
+  u64 channels;       // a bit for each channel
+  Source frames;      // none, or an internal generator
 };
 
 class SerDes final : public Unit<SerDesConfig> {
@@ -46,5 +46,5 @@ struct SerDesPair {
 
   SerDes receiver, sender;
 };
-extern std::array<SerDesPair, kSerialUnits> serial_units;  // those of the ports come first
+extern std::array<SerDesPair, kSerialUnits> serial_units;  // units of the ports come first
 }  // namespace mca

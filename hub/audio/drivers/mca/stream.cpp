@@ -15,7 +15,7 @@ IoStatus for_pins(u32 pins, bool on, Enable enable) {
   });
 }
 
-// A transmitter on a pin. It keeps the pin's power while it is there.
+// Connects a transmitter to a pin. The pin stays powered while it has transmitters.
 IoStatus enable_output(DataPin& pin, u32 unit, bool on) {
   return enable_in_order(2, on, [&](u64 step, bool on) {
     if (!step) return pin.powerEnable(on);
@@ -124,7 +124,7 @@ IoStatus MCAStream::enable_frames(bool on) {
   });
 }
 
-// Data and clocks both need it.
+// Used by both data and clocks.
 IoStatus MCAStream::configure_frames(bool on) {
   const SyncGenConfig configuration = getSyncGenConfig(configuration_);
   SyncGen& generator = frame_generator();
@@ -136,7 +136,7 @@ IoStatus MCAStream::configure_frames(bool on) {
 }
 
 IoStatus MCAStream::await_last_frames(bool on) {
-  constexpr u32 kLastFrames = 200;  // microseconds
+  constexpr u32 kLastFrames = 200;  // in microseconds
   if (!on && !has_external_data(configuration_)) HMX_sleep_us(kLastFrames);
   return IoStatus::ok;
 }

@@ -1,5 +1,5 @@
-// A stream through the serial audio ports, in layers: each is counted and brings up what it needs below. Data starts before
-// the clocks.
+// A stream through the serial audio ports, in layers. Each layer counts its users and starts the layers below it. Data
+// has to be started before the clocks.
 #pragma once
 #include "hub/audio/drivers/mca/configuration.h"
 
@@ -12,7 +12,7 @@ class MCAStream {
   IoStatus enableSyncClocks(bool on);
   IoStatus startData(bool on);
 
-  void setIsDebugEnabled(bool on) { is_debugged_ = on; }  // then whatever fails stops the image
+  void setIsDebugEnabled(bool on) { is_debugged_ = on; }  // true: a failure stops the image, for diagnosis
 
   bool isMCLKEnabled() const { return master_clock_; }
   bool isClockGenEnabled() const { return clock_generator_; }

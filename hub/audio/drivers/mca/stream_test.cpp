@@ -34,7 +34,7 @@ struct McaStream : testing::Test {
   MCAStream stream{configuration};
 };
 
-TEST_F(McaStream, BringsUpAllThatItNeedsAndNothingStaysOn) {
+TEST_F(McaStream, StartsEverythingItNeedsAndStopsItAgain) {
   ASSERT_EQ(stream.startData(true), IoStatus::ok);
   EXPECT_EQ(port(1, 0x500), 1u);
   EXPECT_EQ(port(1, 0x504), 1u | 3 << 6 | 1 << 10 | 7 << 12 | 2 << 16);
@@ -69,7 +69,7 @@ TEST_F(McaStream, BringsUpAllThatItNeedsAndNothingStaysOn) {
   EXPECT_TRUE(is_off());
 }
 
-TEST_F(McaStream, AUnitThatFailsTakesTheOthersAlong) {
+TEST_F(McaStream, AFailingUnitStopsTheOthers) {
   stuck = record_of(Block::krov).offset;
   EXPECT_EQ(stream.startData(true), IoStatus::timed_out);
   EXPECT_FALSE(stream.isDataStarted());
@@ -79,7 +79,7 @@ TEST_F(McaStream, AUnitThatFailsTakesTheOthersAlong) {
   EXPECT_EQ(stream.startData(false), IoStatus::ok);
 }
 
-TEST_F(McaStream, RefusesWhatThePortsDoNotHave) {
+TEST_F(McaStream, RefusesUnsupportedConfigurations) {
   const auto refuses = [&](auto& field, u32 value) {
     const auto good = field;
     field = static_cast<std::remove_reference_t<decltype(field)>>(value);
@@ -101,7 +101,7 @@ TEST_F(McaStream, RefusesWhatThePortsDoNotHave) {
   EXPECT_EQ(stream.startData(false), IoStatus::underrun);
 }
 
-TEST_F(McaStream, UnitsKnowMoreThanStreams) {
+TEST_F(McaStream, UnitsSupportMoreThanStreams) {
   const auto is_valid = [&](u8 bits, u32 pins, bool transmits) {
     const mca::SerDesConfig unit{.bits = bits, .pins = pins, .channels = 1};
     return mca::serial_units[0].one(transmits).isValidConfig(bytes_of(unit));
@@ -113,15 +113,15 @@ TEST_F(McaStream, UnitsKnowMoreThanStreams) {
   EXPECT_FALSE(is_valid(16, 1, true));
 }
 
-TEST_F(McaStream, StopsTheImageWhenItIsDebugged) {
+TEST_F(McaStream, StopsTheImageOnAFailureInDebugMode) {
   master.source = 'xi1 ';
   EXPECT_EQ(stream.enableMCLK(true), IoStatus::not_found);
   stream.setIsDebugEnabled(true);
   EXPECT_THROW(ignore(stream.enableMCLK(true)), Stopped);
 }
 
-// Pins may carry what is made elsewhere on the chip.
-TEST_F(McaStream, PassesOnWhatComesFromElsewhere) {
+// Pins can output signals of other parts of the chip.
+TEST_F(McaStream, CanOutputExternalSignals) {
   master.clock = mca::kExternalMasterClock;
   clock.generator = mca::kExternalSyncClocks;
   configuration.frame_generator = nullptr;
@@ -140,7 +140,7 @@ TEST_F(McaStream, PassesOnWhatComesFromElsewhere) {
   EXPECT_TRUE(is_off());
 }
 
-TEST_F(McaStream, FollowsAClockFromOutside) {
+TEST_F(McaStream, CanUseAnExternalClock) {
   frames.source = 'i2s0';
   configuration.master_clock = nullptr;
   configuration.clock_generator = nullptr;

@@ -1,5 +1,5 @@
-// What the generators and the serial units have in common: their first register switches and resets them, the next ones
-// are set while they are off. The first user switches one on, the last one off.
+// Common part of the generators and serial units: the first register switches and resets the unit; the following ones
+// can only be written while it is off. The first user switches it on, the last one off.
 #pragma once
 #include "hub/audio/drivers/clocks.h"
 #include "hub/audio/failure.h"
