@@ -1,5 +1,5 @@
-// A chip's FIFO, which the sequencer empties into frames in memory each time the chip's pin says that enough has come
-// together. The driver is called on its run loop to take them, as soon as one is there or as many as it collects:
+// Reads a chip's FIFO: each time the chip's pin signals enough data, the sequencer copies it into a frame in memory.
+// The driver is then called on its run loop, after one frame or after as many as it collects:
 //
 //   fifo_.init<&Gyroscope::drain>(this);
 //   fifo_.attach(run_loop, port);
@@ -7,27 +7,28 @@
 //
 //   bool Gyroscope::drain() {
 //     while (fifo_.fetch(frame_, time)) ...
-//     return true;  // the same again; false: it has armed it anew, or stopped it
+//     return true;  // continue; false: drain() has armed it again, or stopped it
 //   }
 //
-// Whoever wakes the core has the others hand over what they have collected so far: then they need not wake it soon, too.
+// When one driver wakes the core, all others are called as well, so that they need not wake it soon after.
 //
-// The sequencer waits for the pin to rise. If a chip was silent for a while, nobody has emptied its FIFO, and the pin stays
-// up for good. Who has said how often frames come is therefore told when none does, to start the chip again.
+// The sequencer is triggered by the rising edge of the pin. If the chip did not answer for a while, its FIFO was not
+// emptied and the pin stays high forever. A driver that has set the expected period is therefore also called when no
+// frame arrives, so that it can restart the chip.
 #pragma once
 #include <algorithm>
 
 #include "hub/buses/register_port.h"
 #include "hub/framework/run_loops/run_loop.h"
 
-// What a chip seems to say that does not answer.
+// Returns whether the data looks as if the chip had not answered.
 inline bool is_silence(Bytes bytes) {
   return std::ranges::all_of(bytes, [](std::byte byte) { return byte == std::byte{0xFF}; });
 }
 
 class IOPeriodicIntr {
  public:
-  static constexpr u32 kFrames = 2;  // that may wait
+  static constexpr u32 kFrames = 2;  // that can be stored
 
   template <auto drain, typename Object>
   void init(Object* object) {
@@ -41,15 +42,17 @@ class IOPeriodicIntr {
   }
   void attach(RunLoop& run_loop, HMXRegisterPort& port);
 
-  void arm(HMXSequence sequence, u32 frames = kFrames, u32 trigger = 1);  // the sequence stays where it is
+  void arm(HMXSequence sequence, u32 frames = kFrames, u32 trigger = 1);  // `sequence` must stay valid
   void disarm();
-  void collect(u32 frames);  // before it is called; takes effect at once, until it is armed anew
-  void expect(u64 period);   // microseconds from one call to the next; 0: none comes
+  // Number of frames before the driver is called; takes effect immediately, until arm() is called again.
+  void collect(u32 frames);
+  void expect(u64 period);  // microseconds between two calls; 0: none are expected
   bool fetch(std::span<std::byte> frame, u64& time);
 
   bool is_armed() const { return is_armed_; }
-  bool has_woken_core() const { return has_woken_core_; }  // with this call
-  bool is_early() const { return is_early_; }              // there may be less than what it collects
+  bool has_woken_core() const { return has_woken_core_; }  // whether this call has woken the core
+  // Whether fewer frames may be available than collect() has requested.
+  bool is_early() const { return is_early_; }
 
  private:
   void onEvent();
@@ -64,11 +67,11 @@ class IOPeriodicIntr {
   RunLoopEventSource source_{};
   TimerRunLoopEventSource silence_{};
   u64 period_ = 0;
-  u32 collected_ = 1;  // frames
-  u32 restarts_ = 0;   // since it was heard
+  u32 collected_ = 1;  // in frames
+  u32 restarts_ = 0;   // since the last frame
   bool is_heard_ = false, has_woken_core_ = false;
   bool will_be_early_ = false, is_early_ = false;
-  IOPeriodicIntr* next_ = nullptr;  // of all that are attached
+  IOPeriodicIntr* next_ = nullptr;  // next attached object
   HMXSequence sequence_;
   bool is_armed_ = false;
 };

@@ -1,17 +1,18 @@
-// The registers of a chip behind a bus, whichever that is:
+// Access to the registers of a chip on any kind of bus:
 //
 //   u16 identity;
 //   if (const IoStatus status = HMX_register_read(port, 0x0F, writable_bytes_of(identity)); status != IoStatus::ok) ...
 //
-// A transfer blocks its caller until the bus has done it. Values come in the order of this processor's memory. A port belongs to one
-// run loop. Its first channel serves single transfers, its second one streams what the chip collects:
+// A transfer blocks the caller until the bus has completed it. Values are converted to this processor's byte order. A
+// port must be used on a single run loop. Its first channel is for single transfers, its second one streams data that
+// the chip collects:
 //
 //   port.startTriggered(HMXRegisterPort::kStream, drain, frames, has_frames);  // signals the event source `has_frames`
 //   ...
 //   while (port.fetchResult(drain, samples, &time)) ...
-//   port.recover(HMXRegisterPort::kStream);  // has the source signalled again
+//   port.recover(HMXRegisterPort::kStream);  // enables the next signal
 //
-// The ports of this board stand in board_ports.h.
+// The ports of this board are in board_ports.h.
 #pragma once
 #include "common/io_status.h"
 #include "hub/buses/scm_controller.h"
@@ -20,16 +21,17 @@
 struct HMXRegisterPortConfig {
   u32 tag = 0;
   u32 address_bytes = 1;  // 1, 2 or 4
-  u32 value_bytes = 1;    // 1, 2 or 4: a unit of what is read and written
+  u32 value_bytes = 1;    // unit of reads and writes: 1, 2 or 4
   bool big_endian = false;
-  u32 write_bits = 0, write_mask = 0;  // of the addresses of registers that are written; no mask: all bits
+  // How addresses are changed for a write and for a read; mask 0: all bits.
+  u32 write_bits = 0, write_mask = 0;
   u32 read_bits = 0, read_mask = 0;
-  u8 debug = 0;            // of DebugFlag
-  bool zero_fill = false;  // an SPI sends zeros while it reads
+  u8 debug = 0;            // flags from DebugFlag
+  bool zero_fill = false;  // SPI: transmit zeros during a read
 
   enum DebugFlag : u8 { kLogSequences = 1, kLogWords = 2 };
 
-  // As it is sent to the chip, which may tell reading from writing by it.
+  // Returns the address as it is sent to the chip, which may use some bits to distinguish reads from writes.
   u32 address(const HMXSequenceItem& item) const {
     return item.opcode == HMXSequenceItem::kAddressToRead ? read_bits | item.address()
                                                           : (item.address() & write_mask) | write_bits;
@@ -38,12 +40,12 @@ struct HMXRegisterPortConfig {
 
 class HMXRegisterPort {
  public:
-  static constexpr u32 kAccess = 0, kStream = 1;  // its channels
+  static constexpr u32 kAccess = 0, kStream = 1;  // channel numbers
 
   constexpr HMXRegisterPort(SCMController& controller, std::span<HMXBusChannel> channels,
                             const HMXRegisterPortConfig& configuration);
 
-  // Each does nothing if the port has no such channel.
+  // These functions have no effect if the port has no such channel.
   void configure(u32 channel);
   void apply_configuration(u32 channel, const scm_channel_config& configuration);
   void disable(u32 channel);
@@ -53,10 +55,11 @@ class HMXRegisterPort {
                       u32 trigger = 1);
   void stop(u32 channel);
   void recover(u32 channel);
-  void collect(u32 channel, u32 frames);  // the source is signalled when so many wait; 1 at first
-  bool is_pin_high(u32 channel);          // with which the chip starts runs
+  // Number of frames before the event source is signalled; 1 by default.
+  void collect(u32 channel, u32 frames);
+  bool is_pin_high(u32 channel);  // the pin with which the chip triggers the channel
 
-  // On the streaming channel.
+  // For the streaming channel.
   void startOneShot(HMXSequence sequence, RunLoopEventSource& source);
   void start();
   bool fetchResult(HMXSequence sequence, std::span<std::byte> result, u64* time = nullptr);
@@ -86,13 +89,14 @@ constexpr HMXRegisterPort::HMXRegisterPort(SCMController& controller, std::span<
     : configuration(with_defaults(configuration)), controller_(controller), channels_(channels) {}
 
 IoStatus HMX_register_read(HMXRegisterPort& port, u32 number, std::span<std::byte> buffer);
-IoStatus HMX_register_write(HMXRegisterPort& port, u32 number, Bytes data);  // no data: the address alone
+// Without data, only the address is sent.
+IoStatus HMX_register_write(HMXRegisterPort& port, u32 number, Bytes data);
 IoStatus HMX_register_port_transfer(HMXRegisterPort& port, HMXSequence sequence, std::span<std::byte> result);
-void HMX_register_port_attach(HMXRegisterPort& port);  // once; all others do it
+void HMX_register_port_attach(HMXRegisterPort& port);  // called once by every driver
 KSQ_status HMX_register_port_complete(
-    void* event_source);  // what the ports have called when frames are complete
+    void* event_source);  // completion handler of the ports; signals the event source
 
-// For drivers whose chip may be reached in other ways too.
+// For drivers whose chip can also be accessed in another way.
 class HMXRegisterDevice : public HMXRegisterPort {
  public:
   using HMXRegisterPort::HMXRegisterPort;

@@ -23,7 +23,7 @@ constexpr soc::Sequencer::Lines kLines{0x1'0019, 0x1'001B, 0x1'001D};
 constexpr u32 kBusLine = 0x1'0020, kAddress = 0x48;
 constexpr u16 kAccess = 3, kStream = 5;
 
-// Registers that keep what they are told, and a FIFO at 0x20 into which the time is counted.
+// A chip whose registers store what is written, with a FIFO at 0x20 that is filled with a counter.
 struct Clock : soc::FifoChip {
   Clock(soc::Surroundings& chip, const soc::RegisterLayout& layout) : FifoChip(chip, layout, 64) {}
   u32 read_register(u32 number) override { return number == kFifo ? take() : registers[number]; }
@@ -72,7 +72,7 @@ struct TwoWires : testing::Test {
   HMXRegisterPort port{controller, channels, {.value_bytes = 2, .big_endian = true}};
 };
 
-TEST_F(TwoWires, ReadsAndWritesValuesInTheOrderOfTheProcessor) {
+TEST_F(TwoWires, ConvertValuesToTheProcessorsByteOrder) {
   chip.registers = {{0x0F, 0x0117}, {0x10, 0x2233}};
   u16 values[2];
   EXPECT_EQ(HMX_register_read(port, 0x0F, std::as_writable_bytes(std::span(values))), IoStatus::ok);
@@ -82,7 +82,7 @@ TEST_F(TwoWires, ReadsAndWritesValuesInTheOrderOfTheProcessor) {
   EXPECT_EQ(chip.registers[0x05], 0xABCDu);
 }
 
-TEST_F(TwoWires, SaysWhenNobodyAnswersAndGoesOnAfterwards) {
+TEST_F(TwoWires, ReportAMissingChipAndContinueAfterwards) {
   chip.answers = false;
   u16 value = 1;
   EXPECT_EQ(HMX_register_read(port, 0, writable_bytes_of(value)), IoStatus::aborted);
@@ -96,7 +96,7 @@ TEST_F(TwoWires, SaysWhenNobodyAnswersAndGoesOnAfterwards) {
   EXPECT_EQ(value, 0x1234);
 }
 
-// A chip that fills its FIFO every two milliseconds, four values at a time.
+// A chip that adds a value to its FIFO every two milliseconds; it is read after four values.
 struct Stream : TwoWires {
   static constexpr u32 kValues = 4;
   static constexpr soc::Time kPeriod = 2 * soc::kMillisecond;
@@ -125,14 +125,14 @@ struct Stream : TwoWires {
   std::vector<u64> times;
 };
 
-TEST_F(Stream, FramesArriveWithTheTimeOfTheirPin) {
+TEST_F(Stream, FramesHaveTheTimeOfTheirTrigger) {
   board.run_for(3 * kValues * kPeriod + soc::kMillisecond);
   EXPECT_EQ(values, (std::vector<u32>{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
   ASSERT_EQ(times.size(), 3u);
   EXPECT_EQ(times[1] - times[0], 8000u);
 }
 
-TEST_F(Stream, GoesOnWhenTheChipWasGoneForAWhile) {
+TEST_F(Stream, ContinuesAfterTheChipWasMissing) {
   board.run_for(kValues * kPeriod + soc::kMillisecond);
   chip.answers = false;
   board.run_for(kValues * kPeriod);
@@ -143,7 +143,7 @@ TEST_F(Stream, GoesOnWhenTheChipWasGoneForAWhile) {
   EXPECT_EQ(values.size(), 2 * kValues);
 }
 
-TEST_F(Stream, IsSilentOnceItIsDisarmed) {
+TEST_F(Stream, StopsWhenItIsDisarmed) {
   board.run_for(kValues * kPeriod + soc::kMillisecond);
   fifo.disarm();
   board.run_for(3 * kValues * kPeriod);
@@ -151,7 +151,7 @@ TEST_F(Stream, IsSilentOnceItIsDisarmed) {
   EXPECT_EQ(model.statistics[kStream].runs, 1u);
 }
 
-// How the words of a program look.
+// Tests how sequences are encoded as program words.
 constexpr u16 kThree[] = {0x1122, 0x3344, 0x5566};
 struct Encoding {
   const char* name;
@@ -162,7 +162,7 @@ struct Encoding {
 void PrintTo(const Encoding& encoding, std::ostream* out) { *out << encoding.name; }
 
 class TwoWireEncoding : public testing::TestWithParam<Encoding> {};
-TEST_P(TwoWireEncoding, IsWhatTheBusExecutes) {
+TEST_P(TwoWireEncoding, MatchesTheBussFormat) {
   const auto& [name, configuration, sequence, expected] = GetParam();
   Sequencer none({}, {});
   I2CSCMController controller(none);
@@ -215,7 +215,7 @@ class SpiTest : public testing::Test {
   SPISCMController controller{none};
 };
 
-TEST_F(SpiTest, EncodesWholeWordsAndDecodesWhatCameForReads) {
+TEST_F(SpiTest, EncodesWholeWordsAndDecodesReads) {
   HMXBusChannel channel = make({});
   HMXRegisterPort port(controller, {&channel, 1},
                        {.address_bytes = 2, .value_bytes = 2, .read_bits = 0x8000});
@@ -240,7 +240,7 @@ TEST_F(SpiTest, EncodesWholeWordsAndDecodesWhatCameForReads) {
   delete channel.state;
 }
 
-TEST_F(SpiTest, RefusesClocksThatThereAreNot) {
+TEST_F(SpiTest, RefusesUnsupportedClocksAndModes) {
   for (const auto& [setup, text] : {std::pair(HMXBusSetup{0, 0, 8, 0}, "Invalid spi frequency"),
                                     std::pair(HMXBusSetup{8'000'000, 4, 8, 0}, "Invalid spi mode")}) {
     HMXBusChannel channel = make(setup);
@@ -254,7 +254,7 @@ TEST_F(SpiTest, RefusesClocksThatThereAreNot) {
   }
 }
 
-TEST(FailureCounts, AreKeptApartAndStopAtTheirLimit) {
+TEST(FailureCounts, CountEachKindUpToTheirLimit) {
   FailureCounts counts;
   for (const KSQ_status status : FailureCounts::kKinds) counts.count(status);
   counts.count(KSQ_ST_NO_KEY);

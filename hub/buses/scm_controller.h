@@ -1,5 +1,5 @@
-// A bus as register ports see it. Sequencers with an SPI or two wires, and the master that firmware drives itself, stand
-// behind this interface.
+// Interface of a bus controller for register ports. It is implemented by sequencers with SPI or I2C, and by the I2C
+// controller that the firmware drives itself.
 #pragma once
 #include "hub/buses/sequence.h"
 #include "kernel/devices/peripherals/dev_pins.h"
@@ -8,22 +8,22 @@
 class HMXRegisterPort;
 struct SCMChannelState;
 
-constexpr KSQ_status KSQ_ST_CHANNEL_FAILED{0x8000'0011};  // the bus has, in the middle of a run
+constexpr KSQ_status KSQ_ST_CHANNEL_FAILED{0x8000'0011};  // the bus has failed during a transfer
 
-// Of an SPI.
+// Settings of an SPI.
 struct HMXBusSetup {
-  u32 frequency;  // Hz
+  u32 frequency;  // in Hz
   u32 mode;       // 0 to 3
   u32 bits_per_word;
-  u32 is_inverted;  // the select line
+  u32 is_inverted;  // of the select line
 };
 
-// A port's way to its chip.
+// Connection of a port to its chip.
 struct HMXBusChannel {
-  u16 channel;      // of the sequencer; of a master without one: its slot
-  u16 bus_address;  // of two wires, or the SPI's select line
+  u16 channel;      // of the sequencer; for a controller without one: its slot
+  u16 bus_address;  // I2C address, or number of the SPI's select line
   PinController* pin_controller = nullptr;
-  u16 pin = 0;  // with which the chip starts runs
+  u16 pin = 0;  // the pin with which the chip triggers transfers
   u32 pin_function = 0;
   HMXBusSetup bus_setup{};
 
@@ -31,7 +31,7 @@ struct HMXBusChannel {
   SCMChannelState* state = nullptr;
 };
 
-// What is called, in interrupt context, when as many runs are complete as the channel collects, or it needs to recover.
+// Called in interrupt context when the channel has collected enough frames, or needs to be recovered.
 struct HMXCompletion {
   KSQ_status (*function)(void* context) = nullptr;
   void* context = nullptr;
@@ -47,27 +47,28 @@ class SCMController {
   virtual void configureBus(HMXBusChannel& channel, const HMXBusSetup* setup) = 0;
   virtual void applyBusConfig(HMXBusChannel& channel, const scm_channel_config* configuration) = 0;
 
-  // One run, and its results. Returns when it has ended, at the latest after 50 ms.
+  // Executes a single transfer. Returns when it has ended, at the latest after 50 ms.
   virtual KSQ_status transfer(HMXBusChannel& channel, HMXSequence sequence, std::span<std::byte> result) = 0;
 
-  // Runs that start by themselves, and whose results wait in a ring of so many frames.
+  // Transfers that start automatically. Their results are stored in a ring with `frames` entries.
   virtual void enableChannel(HMXBusChannel&, u32 /*trigger*/) {}
   virtual void disableChannel(HMXBusChannel&) {}
   virtual void setBuffers(HMXBusChannel&, std::span<std::byte> /*program*/,
                           std::span<std::byte> /*results*/) {}
   virtual void startOneShot(HMXBusChannel&, HMXSequence, HMXCompletion) {}
   virtual void startTriggered(HMXBusChannel&, HMXSequence, u32 /*frames*/, u32 /*trigger*/, HMXCompletion) {}
-  virtual void startTimed(HMXBusChannel&, HMXSequence, u32 /*period*/, HMXCompletion) {}  // microseconds
+  // Period in microseconds.
+  virtual void startTimed(HMXBusChannel&, HMXSequence, u32 /*period*/, HMXCompletion) {}
   virtual void startTimedRing(HMXBusChannel&, HMXSequence, u32 /*frames*/, u32 /*period*/, HMXCompletion) {}
   virtual void start(HMXBusChannel&) {}
   virtual void setEnabled(HMXBusChannel&, bool) {}
   virtual void stopTrigger(HMXBusChannel&) {}
   virtual void flush(HMXBusChannel&) {}
-  virtual void collect(HMXBusChannel&, u32 /*frames*/) {}  // so many complete it
-  virtual void recover(HMXBusChannel&) {}                  // also lets the completion be called again
+  virtual void collect(HMXBusChannel&, u32 /*frames*/) {}  // number of frames before the completion is called
+  virtual void recover(HMXBusChannel&) {}                  // also enables the next call of the completion
   virtual void stop(HMXBusChannel&) {}
 
-  // The oldest complete frame, if there is one, with the time in microseconds at which it was begun.
+  // Returns the oldest complete frame, if there is one, with its start time in microseconds.
   virtual u32 fetchResult(HMXBusChannel&, HMXSequence, std::span<std::byte>, u64* /*time*/ = nullptr) {
     return 0;
   }

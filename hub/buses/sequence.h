@@ -1,5 +1,5 @@
-// What a driver wants from its chip, independent of the bus: the address of a register, then what is read or written
-// there.
+// A transfer with a chip, independent of the bus: each item is the address of a register, or data that is read or
+// written there.
 //
 //   const HMXSequenceItem drain[] = {address_to_read(0x5A), read_bytes(320)};
 #pragma once
@@ -16,10 +16,10 @@ struct HMXSequenceItem {
     kOpcodes
   };
 
-  u64 data;  // the value itself, or where it lies
+  u64 data;  // the value itself, or its address
   u16 length;
   u8 opcode;
-  u8 flags;  // bit 0: data is the value
+  u8 flags;  // bit 0: `data` is the value itself
 
   u32 address() const { return flags & 1 ? static_cast<u32>(data) : *reinterpret_cast<const u32*>(data); }
   Bytes bytes() const {
@@ -39,6 +39,6 @@ constexpr HMXSequenceItem address_to_write(u32 number) {
 constexpr HMXSequenceItem read_bytes(std::size_t length) {
   return {0, static_cast<u16>(length), HMXSequenceItem::kRead, 0};
 }
-inline HMXSequenceItem write_bytes(Bytes data) {  // which stay where they are until the transfer has ended
+inline HMXSequenceItem write_bytes(Bytes data) {  // the data must stay valid until the transfer has ended
   return {reinterpret_cast<u64>(data.data()), static_cast<u16>(data.size()), HMXSequenceItem::kWrite, 0};
 }

@@ -10,6 +10,7 @@ void HMX_crashlog(u32 tag, KSQ_crashlog_writer writer, void* context) {
 }
 
 void HMX_crash_on_fault(void* context) {
-  constexpr u32 kKnownLine = 35;  // crash logs are sorted by it, so it stays when this file changes
+  // Crash logs are grouped by this number, so it must not change with the file.
+  constexpr u32 kKnownLine = 35;
   HMX_assert_fail(reinterpret_cast<u64>(context), "HMX_crashlog", kKnownLine);
 }

@@ -1,4 +1,4 @@
-// The always-on processor's devices, besides those that every image has, and the settings of its board.
+// Devices of the always-on processor, in addition to those of every image, and settings of the board.
 #pragma once
 #include <array>
 #include <span>
@@ -18,30 +18,30 @@ extern Mailbox sensing_inbox, sensing_outbox;
 extern Mailbox display_inbox, display_outbox;
 extern Mailbox bluetooth_inbox, bluetooth_outbox;
 
-// Each is powered by the one before it.
+// Each domain is powered by the previous one.
 extern PowerDomain power_domains[4];
 inline PowerDomain& dram_power_domain = power_domains[1];
-inline PowerDomain& display_power_domain = power_domains[2];  // of the display's coprocessor
+inline PowerDomain& display_power_domain = power_domains[2];  // powers the display's coprocessor
 
 extern PinController pins;
-extern PinController system_pins;  // of other processors; mapped by whoever needs one
+extern PinController system_pins;  // pins of other processors; mapped when needed
 
-// Sequencers 0 to 2 have an SPI each, 3 and 4 a bus of two wires, which are "i2cm0" and "i2cm1" to their users. "i2cm2" is
-// the one that firmware drives itself.
+// Sequencers 0 to 2 have an SPI each, 3 and 4 an I2C bus, named "i2cm0" and "i2cm1". "i2cm2" is driven by the firmware
+// itself.
 extern Sequencer sequencers[5];
 extern SerialInterface serial_interfaces[3];
 extern TwoWireInterface two_wire_interfaces[2];
 extern CommandBus command_bus;
 
-extern RegisterWindow power_gate_window;  // behind the register that the power domains share
+extern RegisterWindow power_gate_window;  // the registers that the power domains share
 extern RegisterWindow clock_window;
 extern RegisterWindow bluetooth_state_window, bluetooth_control_window;
-extern RegisterWindow controller_doorbells;  // of the system's management controller
+extern RegisterWindow controller_doorbells;  // of the system management controller
 
 extern const std::span<const RegisterPatch> HMX_register_tunables;
 
 struct ClockSetting {
-  u32 device;  // of the power manager
+  u32 device;  // number in the power manager
   u32 offset;  // in the clock window
   u32 mask, value;
 };
@@ -53,7 +53,7 @@ struct PinSetting {
 };
 std::span<const PinSetting> HMX_gpio_table_get();
 
-// It moves the data of UARTs and of audio, and is powered by whoever uses it (power_state_manager.h).
+// Transfers the data of UARTs and audio. Its users switch its power (power_state_manager.h).
 extern DmaShim dma_shim;
 
 extern Uart baseband_uart;

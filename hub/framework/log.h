@@ -1,19 +1,19 @@
-// What the services say when something goes wrong, and how they stop the image when it must not go on.
+// Log lines of the services, and functions that stop the image after a fatal error.
 #pragma once
 #include "common/io_status.h"
 #include "kernel/host/syslog.h"
 
 constexpr u32 kLogError = 5, kLogDebug = 7;
 
-// A line for the host, if it is awake. It waits for nobody: what finds no room is left out.
+// Writes a line to the system log while the host is awake. It never waits; a line that does not fit is dropped.
 #define HMX_log(level, ...) HMX_log_line(level, __FILE__, __LINE__, __VA_ARGS__)
 [[gnu::format(printf, 4, 5)]] void HMX_log_line(u32 level, const char* file, u32 line, const char* format,
                                                 ...);
 
-// Notes a failure and returns it: return HMX_failure(IoStatus::bad_argument);
+// Logs a failure and returns its status: return HMX_failure(IoStatus::bad_argument);
 IoStatus HMX_failure(IoStatus status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE());
 
-// The same for what a service does not take from another one, which may not have asked what became of it.
+// The same for a request of another service, which may ignore the result.
 IoStatus HMX_refusal(const char* service, const char* what, u32 number, IoStatus status);
 
 [[noreturn]] void HMX_assert_fail(u64 value, const char* file = __builtin_FILE(),

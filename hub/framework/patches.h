@@ -1,4 +1,4 @@
-// What the host's loader tells the always-on image, besides what it tells every image.
+// Values that the host's loader can set in the always-on image, in addition to those of every image.
 #pragma once
 #include <array>
 
@@ -6,19 +6,20 @@
 
 extern "C" {
 extern Patch<u32> hub_patch_nap_enable;            // the image may idle
-extern Patch<u32> hub_patch_board_target;          // of a second table of pins
-extern Patch<u32> hub_patch_acceleration_history;  // bytes that the accelerometer's endpoint keeps
-extern Patch<u8> hub_patch_calibrates;             // sensors correct their values
-extern Patch<u64> hub_patch_dram_code;             // physical, where the host has put __ETEXT
-extern Patch<u64> hub_patch_dram_data;             // and __EDATA
+extern Patch<u32> hub_patch_board_target;          // selects a second table of pins
+extern Patch<u32> hub_patch_acceleration_history;  // size of the accelerometer's history in bytes
+extern Patch<u8> hub_patch_calibrates;             // sensors apply their calibration
+extern Patch<u64> hub_patch_dram_code;             // physical address where the host has loaded __ETEXT
+extern Patch<u64> hub_patch_dram_data;             // the same for __EDATA
 extern Patch<std::array<u8, 32>> hub_patch_random_entropy;
-extern Patch<u64> hub_patch_chip_id;  // not 0
+extern Patch<u64> hub_patch_chip_id;  // must not be 0
 extern Patch<u64> hub_patch_random_nonce;
 extern Patch<u32> hub_patch_has_baseband;
 extern Patch<u32> hub_patch_radio_disabled;
-extern Patch<u32> hub_patch_audio_debug;  // bit 31 zombie mode, 3 and 4 haptic debugging off and on
-extern Patch<u32> hub_patch_converter;    // the analog-to-digital converter is used, and these inputs of it
+// Bit 31: all nodes disabled; bits 3 and 4: haptic debugging off and on.
+extern Patch<u32> hub_patch_audio_debug;
+extern Patch<u32> hub_patch_converter;  // inputs of the analog-to-digital converter that are used
 extern Patch<u32> hub_patch_battery_channel;
 extern Patch<u32> hub_patch_display_channel;
-extern Patch<u32> hub_patch_battery_log;  // each sample of the battery's current becomes a line
+extern Patch<u32> hub_patch_battery_log;  // logs each sample of the battery's current
 }

@@ -1,4 +1,4 @@
-// The always-on chip's devices and links, brought up before there are any threads.
+// Starts the always-on chip's devices and links, before there are any threads.
 #include "hub/framework/devices.h"
 #include "hub/framework/dram/access.h"
 #include "hub/framework/routes.h"

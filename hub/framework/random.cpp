@@ -11,14 +11,14 @@
 
 namespace {
 constexpr u32 kPoolSize = 128;
-u8 pool[kPoolSize + sizeof(u64) - 1];  // with room to read the last bytes as a whole number
+u8 pool[kPoolSize + sizeof(u64) - 1];  // the additional bytes allow reading the last ones as a u64
 u32 used = kPoolSize;
 _ksq_lock pool_lock;
 
 u32 lcg;
 
 struct Noise {
-  float next = 0;  // numbers come in pairs
+  float next = 0;  // numbers are generated in pairs
   bool has_next = false;
   _ksq_lock lock;
 } noise;
@@ -30,7 +30,7 @@ u32 bytes_below(u32 bound) {
   return bound < 1u << 24 ? 3 : 4;
 }
 
-// -1 to 1.
+// Returns a number from -1 to 1.
 float lcg_fraction() {
   constexpr double kUnit = 4.656612875245797e-10;
   return static_cast<float>(static_cast<s32>(HMX_lcg_next()) * kUnit);
@@ -55,7 +55,8 @@ u32 HMX_random_uniform(u32 bound) {
   const LockGuard guard(pool_lock);
   if (!bound) return static_cast<u32>(HMX_random_bytes(sizeof(u32)));
   const u32 count = bytes_below(bound);
-  const u64 limit = (u64{1} << 8 * count) / bound * bound;  // above it, small results would come more often
+  // Values above it are discarded, because they would make small results more frequent.
+  const u64 limit = (u64{1} << 8 * count) / bound * bound;
   u64 value;
   do value = HMX_random_bytes(count);
   while (value >= limit);

@@ -2,8 +2,9 @@
 #pragma once
 #include "common/types.h"
 
-u64 HMX_random_bytes(u32 count);    // 1 to 8, in the low bytes; for one thread
-u32 HMX_random_uniform(u32 bound);  // below the bound; 0: any
+// `count` is 1 to 8; the bytes are the lowest ones of the result; only for one thread.
+u64 HMX_random_bytes(u32 count);
+u32 HMX_random_uniform(u32 bound);  // less than `bound`; 0: any value
 
 void HMX_lcg_seed(u32 seed);
 u32 HMX_lcg_next();

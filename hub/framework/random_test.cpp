@@ -17,7 +17,7 @@ constinit Patch<u64> chip_id{.tag = 'ECID', .value = 77}, nonce{.tag = 'NONC', .
 constinit RandomGenerator _ksq_prng_device({.entropy = &entropy, .chip_id = &chip_id, .nonce = &nonce});
 
 namespace {
-// What the device's generator gives next, 128 bytes at a time.
+// Reproduces the output of the device's generator, 128 bytes at a time.
 class Pools {
  public:
   Pools() {
@@ -35,21 +35,21 @@ class Pools {
   HmacDrbg generator_;
 };
 
-TEST(Random, BytesComeFromAPoolWhoseRestIsNeverUsedForALongerRequest) {
+TEST(Random, BytesComeFromAPoolWhoseRestIsDiscardedIfTooShort) {
   EXPECT_EQ(_ksq_dev_control(&_ksq_prng_device, KSQ_DEV_INIT), KSQ_ST_OK);
   Pools pools;
   const auto first = pools.next(), second = pools.next();
   EXPECT_EQ(HMX_random_bytes(1), first[0]);
-  EXPECT_EQ(HMX_random_uniform(1), 0u);  // takes a byte all the same
+  EXPECT_EQ(HMX_random_uniform(1), 0u);  // also uses a byte
   EXPECT_EQ(HMX_random_bytes(2), u64{first[2]} | u64{first[3]} << 8);
   for (u32 used = 4; used < 126; ++used) HMX_random_bytes(1);
   EXPECT_EQ(HMX_random_bytes(3), u64{second[0]} | u64{second[1]} << 8 | u64{second[2]} << 16);
-  EXPECT_EQ(HMX_random_uniform(256), second[3]);  // of two bytes
+  EXPECT_EQ(HMX_random_uniform(256), second[3]);  // uses two bytes
   EXPECT_EQ(HMX_random_bytes(1), second[5]);
   EXPECT_THROW(HMX_random_bytes(9), Stopped);
 }
 
-TEST(Random, UniformValuesStayBelowTheirBoundAndReachAllOfIt) {
+TEST(Random, UniformValuesCoverTheWholeRange) {
   for (const u32 bound : {3u, 200u, 1000u}) {
     std::vector<u32> counts(bound);
     for (u32 i = 0; i < 100 * bound; ++i) ++counts.at(HMX_random_uniform(bound));
@@ -57,7 +57,7 @@ TEST(Random, UniformValuesStayBelowTheirBoundAndReachAllOfIt) {
   }
 }
 
-TEST(Random, RepeatableNumbersRepeat) {
+TEST(Random, RepeatableNumbersAreRepeatable) {
   HMX_lcg_seed(0);
   EXPECT_EQ(HMX_lcg_next(), 12345u);
   EXPECT_EQ(HMX_lcg_next(), 3554416254u);
@@ -73,7 +73,7 @@ TEST(Random, RepeatableNumbersRepeat) {
   EXPECT_NEAR(std::sqrt(squares / kDraws), 2, 0.1);
 }
 
-TEST(Random, TheDeviceRefusesWhatItCannotDo) {
+TEST(Random, TheDeviceRefusesInvalidRequests) {
   u8 output[4]{9, 9, 9, 9};
   u32 length = sizeof output;
   EXPECT_EQ(_ksq_prng_read(&_ksq_prng_device, 0, output, &length), KSQ_ST_INVALID);

@@ -1,4 +1,4 @@
-// The mailbox routes of the always-on processor: to the host, and to the coprocessors that it serves.
+// Mailbox routes of the always-on processor, to the host and to the coprocessors that it serves.
 #pragma once
 #include "kernel/devices/wrapper/mailbox.h"
 #include "kernel/host/endpoint.h"
@@ -14,11 +14,11 @@ enum class EndpointKind : u32 {
 
 struct MailboxRoute {
   EndpointKind kind;
-  u32 number;  // the one asked for; after the start the one that it got
+  u32 number;  // the requested route number; after the start, the assigned one
   const KSQ_endpoint_record* endpoints;
 };
 extern MailboxRoute HMX_mailbox_routes[];  // ends with kind `none`
 
-// Nobody greets on these routes, so all their endpoints are started at once. Null: the image has no such route, or it
-// cannot be opened; then the services on it find no peer.
+// There is no greeting on these routes, so all their endpoints are started immediately. Returns null if the image has
+// no such route or it cannot be opened; its services then have no peer.
 const MailboxRoute* HMX_open_route(EndpointKind kind, Mailbox& outbox, Mailbox& inbox);

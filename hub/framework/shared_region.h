@@ -1,4 +1,4 @@
-// Memory of another processor, as long as it is mapped here.
+// Memory of another processor that is mapped into this image.
 #pragma once
 #include "kernel/memory/mc.h"
 
@@ -9,4 +9,4 @@ struct SharedRegion {
 };
 
 [[nodiscard]] bool HMX_shared_region_map(SharedRegion& region, u64 address, u32 size, u32 flags = 0);
-void HMX_shared_region_release(SharedRegion& region);  // also without memory
+void HMX_shared_region_release(SharedRegion& region);  // allowed for an unmapped region

@@ -1,4 +1,4 @@
-// Waiting until hardware is ready, while the image does not idle; and who woke the core when it did.
+// Waits for hardware without letting the image idle, and detects whether the core has slept.
 #pragma once
 #include <utility>
 
@@ -11,7 +11,7 @@ inline void HMX_sleep_us(u32 microseconds) {
 }
 inline void HMX_sleep_ms(u32 milliseconds) { HMX_sleep_us(milliseconds * 1000); }
 
-// Whether it has since the last one asked: then it was woken for who asks now.
+// Returns whether the core has slept since the last call, which means that it was woken for the caller.
 inline bool HMX_core_has_slept() {
   static u32 naps = 0;
   const u32 now = _ksq_power_sleep_count();

@@ -1,5 +1,5 @@
-// From the start-up context to the main run loop. The start-up stack changes hands on the way: first it is that of the
-// thread "init", then, behind guard pages, that of the main run loop.
+// Creates the thread "init" and the main run loop. The start-up stack is first used by "init", and then, between guard
+// pages, by the main run loop.
 #include "hub/framework/run_loops/run_loop.h"
 #include "hub/framework/startup.h"
 #include "kernel/assert.h"

@@ -1,4 +1,4 @@
-// Time as the services count it: microseconds since the chip was started.
+// Time of the services: microseconds since the chip was started.
 #pragma once
 #include "kernel/time/timer.h"
 

@@ -1,4 +1,4 @@
-// For those who compare their clock with another chip's: drives a pin and tells when it changed.
+// Sets a pin and returns the time of the change, to synchronize this clock with that of another chip.
 #pragma once
 #include "hub/framework/devices.h"
 #include "hub/framework/time.h"

@@ -1,12 +1,12 @@
-// One of the amplifiers that drive the haptic motor. It is powered through the audio service, a little longer than it is
-// needed.
+// One channel of the amplifier that drives the haptic motor. It is powered through the audio service, and stays on a
+// little longer than necessary.
 #pragma once
 #include "hub/framework/run_loops/run_loop.h"
 #include "hub/haptics/protocol.h"
 
 class HapticsManager;
 
-enum AmplifierEvent : u32 { kPowerUp = 'pwrd', kGoIdle = 'idle' };  // as states of the audio service
+enum AmplifierEvent : u32 { kPowerUp = 'pwrd', kGoIdle = 'idle' };  // the audio service's state codes
 
 struct HapticsAmp {
   enum class State : u32 { off, going_idle, holding, powering, powered };
@@ -14,14 +14,14 @@ struct HapticsAmp {
   bool is_coming() const { return state == State::powering || state == State::powered; }
 
   const u32 channel;
-  const u32 selector;  // as the audio service knows it
+  const u32 selector;  // number of the channel in the audio service
   HapticsManager& manager;
 
   State state = State::off;
-  u32 pending = 0;  // requests that want it
-  u32 delay;        // milliseconds until it is powered down
+  u32 pending = 0;  // number of requests that need it
+  u32 delay;        // milliseconds until it is switched off
   u32 sequence =
-      0;  // of the last event that the audio service was sent; what it says of older ones is out of date
-  bool is_asked = false;  // and has not yet answered that one
+      0;  // number of the last event that was sent to the audio service; answers to older events are ignored
+  bool is_asked = false;  // the audio service has not answered that event yet
   TimerRunLoopEventSource power_down{};
 };

@@ -66,7 +66,7 @@ void HapticsManager::register_counters() {
   }
 }
 
-// The audio service says that it is there.
+// The audio service announces that it is available.
 void HapticsManager::notify(const Notification& notification) {
   if (notification.kind != Notification::audio_haptics) return HMXService::notify(notification);
   if (notification.code && audio_) is_active_ = true;
@@ -200,7 +200,7 @@ void HapticsManager::want_update() {
   update_.signal();
 }
 
-// Nothing is played before all amplifiers know what is wanted of them.
+// Playback starts only after all amplifiers have been updated.
 void HapticsManager::update_amplifiers() {
   if (std::exchange(is_updating_, true)) return;
   while (std::exchange(has_changed_, false))
@@ -267,12 +267,12 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
   take_answer(amplifier, sequence, event, static_cast<u32>(status));
 }
 
-// Who waits for an amplifier that does not come has to hear of it, too.
+// Requests that wait for this amplifier must also be notified of a failure.
 void HapticsManager::take_answer(HapticsAmp& amplifier, u32 sequence, AmplifierEvent event, u32 status) {
   using State = HapticsAmp::State;
   if (status && is_verbose_) HMX_log(kLogDebug, "Amp request failed: result:%d\n", status);
   if (sequence == amplifier.sequence) {
-    if (!std::exchange(amplifier.is_asked, false)) return;  // told by the call already
+    if (!std::exchange(amplifier.is_asked, false)) return;  // already handled when the call returned
     if (status || event == kGoIdle)
       amplifier.state = State::off;
     else if (amplifier.state == State::powering)
@@ -327,7 +327,7 @@ IoStatus HapticsManager::start_play(const HapticsPlayRequest& request) {
   return status;
 }
 
-// A play that fails is over when the call returns, and its completion is told, too.
+// If the play call fails, it returns an error and also calls its completion, which must be handled once.
 void HapticsManager::finish_play(u32 play) {
   if (play != plays_ || !std::exchange(is_playing_, false)) return;
   policy_.pop();

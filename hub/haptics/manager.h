@@ -1,5 +1,6 @@
-// "bev-haptics-manager": plays clicks and taps on the haptic motor, for the host and for the rotary input. The audio service
-// drives the amplifiers. It lives on its own run loop, and whenever it asks another service, its other events go on.
+// Service "bev-haptics-manager": plays clicks and taps on the haptic motor, for the host and for the rotary input. The
+// audio service drives the amplifier. The manager has its own run loop; while it waits for another service, it handles
+// other events.
 #pragma once
 #include "hub/audio/protocol.h"
 #include "hub/framework/services/registry.h"
@@ -21,7 +22,7 @@ class HapticsManager final : public HMXService {
   void notify(const Notification& notification) override;
 
  private:
-  // By client; they are also the host's hints about what has kept the image awake.
+  // Counted for each client, and sent to the host as hints about what has kept the image awake.
   enum Outcome : u32 { kReceived, kQueueWasFull, kFailed, kRefused, kOutcomes };
 
   IoStatus play_detent(Bytes data);
@@ -49,9 +50,9 @@ class HapticsManager final : public HMXService {
   HapticsPolicy policy_;
   bool is_playing_ = false;
   u32 plays_ = 0;
-  bool has_changed_ = false, is_updating_ = false;  // what the amplifiers are wanted for
+  bool has_changed_ = false, is_updating_ = false;  // the amplifiers have to be updated; an update is running
   u64 last_asked_ = 0;
-  u32 events_ = 0;  // that the audio service was sent
+  u32 events_ = 0;  // number of events that were sent to the audio service
 
   ServiceRecord* audio_ = nullptr;
   ServiceRecord* wake_hints_ = nullptr;

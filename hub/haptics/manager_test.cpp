@@ -19,7 +19,7 @@ void HMX_profile_short_data11(Profiler*, u32, const void*, u32) {}
 namespace {
 constexpr u32 kTwice = 2 << 16;
 
-// Answers after a while, if at all.
+// Simulated audio service that answers after a delay, or not at all.
 class PlayedAudio final : public HMXService {
  public:
   struct Play {
@@ -125,7 +125,7 @@ constexpr std::pair<u32, AmplifierEvent> kFirstUp{16, kPowerUp}, kSecondUp{1, kP
     kFirstIdle{16, kGoIdle}, kSecondIdle{1, kGoIdle};
 using Events = std::vector<std::pair<u32, AmplifierEvent>>;
 
-TEST_F(Haptics, PowersWhatItNeedsAndALittleLonger) {
+TEST_F(Haptics, SwitchOnWhatTheyNeedForALittleLonger) {
   EXPECT_EQ(play(kHapticsHost, 0, 20), IoStatus::ok);
   native_run_for(5'000);
   ASSERT_EQ(audio.plays.size(), 1u);
@@ -140,14 +140,14 @@ TEST_F(Haptics, PowersWhatItNeedsAndALittleLonger) {
 }
 
 TEST_F(Haptics, AreRefusedWithoutAnAudioService) {
-  HapticsManager alone;  // it has found nobody
+  HapticsManager alone;  // has not found the audio service
   alone.notify({.kind = Notification::audio_haptics, .code = 1});
   Writer none({});
   const PlayAssetRequest tap{.gains = {10, 20}, .assets = {5, 6}};
   EXPECT_EQ(alone.processCommand(kPlayAsset, bytes_of(tap), none), IoStatus::not_ready);
 }
 
-TEST_F(Haptics, ChoosesWhatMayWait) {
+TEST_F(Haptics, QueueRequestsByTheirPriority) {
   audio.delay = 3'000;
   EXPECT_EQ(turn(1, 10'000), IoStatus::ok);
   native_run_for(4'000);
@@ -162,7 +162,7 @@ TEST_F(Haptics, ChoosesWhatMayWait) {
   EXPECT_EQ(wake_hints.hints, (std::vector<u32>{58, 57, 58, 64, 57, 59, 57, 63}));
 }
 
-TEST_F(Haptics, AmplifiersThatDoNotComeHoldUpNobody) {
+TEST_F(Haptics, AFailedAmplifierDoesNotBlockOthers) {
   audio.power_status = 1;
   EXPECT_EQ(play(kHapticsDetent), IoStatus::ok);
   native_run_for(2'000);
@@ -178,7 +178,7 @@ TEST_F(Haptics, AmplifiersThatDoNotComeHoldUpNobody) {
   EXPECT_EQ(audio.plays.size(), 1u);
 }
 
-TEST_F(Haptics, ClicksFollowTheSpeedOfTheTurn) {
+TEST_F(Haptics, ClicksDependOnTheSpeedOfTheTurn) {
   struct Case {
     s16 steps;
     u32 duration;
@@ -203,7 +203,7 @@ TEST_F(Haptics, ClicksFollowTheSpeedOfTheTurn) {
   EXPECT_EQ(audio.plays.size(), 1u);
 }
 
-TEST_F(Haptics, ADetentFilterIsTakenWhole) {
+TEST_F(Haptics, ADetentFilterIsReplacedAsAWhole) {
   constexpr u32 kSetFilter = 214, kGetFilter = 215;
   const u32 too_high[8] = {3}, too_short[] = {2, 1, 1, 1, 1}, good[] = {2, 1 << 16, 0, 0, 1 << 15, 0};
   const auto get = [&] {

@@ -1,4 +1,4 @@
-// Which requests wait until the amplifiers can play them. While one is played it is the first.
+// Queue of requests that wait until the amplifiers can play them. The first one may already be playing.
 #pragma once
 #include <array>
 
@@ -11,20 +11,20 @@ struct HapticsPlayRequest {
   u32 assets[kHapticChannels];
   u16 silence[kHapticChannels];
   u32 client;
-  std::array<HapticsAmp*, kHapticChannels> amplifiers;  // that play it
+  std::array<HapticsAmp*, kHapticChannels> amplifiers;  // the amplifiers that play it
   u8 amplifier_count;
-  u32 word;  // the client and the request's number
+  u32 word;  // client and number of the request
   u64 time;
 };
 
 class HapticsPolicy {
  public:
-  static constexpr u32 kFirstValue = 12, kSecondValue = 50;              // only told to the host
-  static constexpr u32 powerDownDelay(u32 /*amplifier*/) { return 35; }  // milliseconds
+  static constexpr u32 kFirstValue = 12, kSecondValue = 50;  // values that are only reported to the host
+  static constexpr u32 powerDownDelay(u32 /*amplifier*/) { return 35; }  // in milliseconds
   static constexpr AmplifierEvent holdEvent() { return kPowerUp; }
 
-  // A detent plays only if nothing else does. The host's request waits behind a detent that is being played, and takes
-  // the place of everything that is not.
+  // A detent is only accepted if nothing else is queued. A request of the host waits behind a playing detent, and
+  // replaces everything that is not playing yet.
   IoStatus enqueue(const HapticsPlayRequest& request, bool is_playing);
   const HapticsPlayRequest* peek() const { return queue_.is_empty() ? nullptr : &queue_[0]; }
   HapticsPlayRequest pop();

@@ -1,16 +1,17 @@
-// What others ask of the haptics manager, and what it asks of the audio service. Gains have 16 bits of fraction where they
-// scale others; times are microseconds.
+// Requests to the haptics manager, and from it to the audio service. Gains have 16 fractional bits if they scale
+// others; times are in microseconds.
 #pragma once
 #include "common/types.h"
 
 constexpr u32 kHapticChannels = 2;
 constexpr u32 kNoAsset = 0xFFFF'FFFF;
 
-enum HapticsClient : u32 { kHapticsHost = 0, kHapticsDetent = 1, kHapticsClients = 3 };  // one is not used
+// The third client is unused.
+enum HapticsClient : u32 { kHapticsHost = 0, kHapticsDetent = 1, kHapticsClients = 3 };
 enum HapticsCommand : u32 { kPlayDetent = 32, kPlayAsset = 33 };
 enum HapticsProperty : u32 {
   kHapticsVerbose = 40,
-  kChannelSettings = 208,  // two of them, which detents choose from
+  kChannelSettings = 208,  // two records, from which detents select one
   kAmplifiers = 209,
   kGainOverride = 212,
   kPowerDownDelay = 213,
@@ -20,9 +21,9 @@ struct [[gnu::packed]] PlayAssetRequest {
   u32 client;
   u32 id;  // 28 bits
   u64 time;
-  s32 gains[kHapticChannels];  // below 1: not played
+  s32 gains[kHapticChannels];  // below 1: the channel is not played
   u32 assets[kHapticChannels];
-  u16 silence[kHapticChannels];  // before it
+  u16 silence[kHapticChannels];  // before the asset
   u32 priority;
 };
 static_assert(sizeof(PlayAssetRequest) == 40);
@@ -31,8 +32,8 @@ struct [[gnu::packed]] PlayDetentRequest {
   u32 client;
   u32 id;
   u64 time;
-  u32 settings;                 // which
-  u32 scales[kHapticChannels];  // of the settings' gains
+  u32 settings;                 // index of the settings
+  u32 scales[kHapticChannels];  // multiplied with the settings' gains
   u32 unused;
 };
 static_assert(sizeof(PlayDetentRequest) == 32);

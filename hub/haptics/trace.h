@@ -1,24 +1,25 @@
-// What happens to haptic requests, for the host that wants to know: a class of events of the profiler that audio has, too.
+// Profiler events of haptic requests. They belong to the same event class as those of the audio service. The comments
+// list the values of each event.
 #pragma once
 #include "hub/framework/profile/profiler.h"
 #include "hub/haptics/policy.h"
 
 enum class HapticsEvent : u32 {
-  detent_asked = 1,         // client, request, settings, whether there are any
-  asset_asked = 2,          // client, request, whether haptics are active, microseconds since the last one
-  command_failed = 3,       // status, code
-  queued = 4,               // request, status, how many wait, whether one plays
-  hold_begins = 6,          // channel, milliseconds
-  hold_ends = 7,            // channel: it is wanted again
-  time_is_up = 8,           // channel
-  amplifier_asked = 9,      // channel, state wanted, sequence
-  amplifier_failed = 10,    // the same, status
-  amplifier_answered = 11,  // the same
-  looks_for_next = 12,      // 1, whether one plays
+  detent_asked = 1,     // client, request, settings, whether they are valid
+  asset_asked = 2,      // client, request, whether haptics are available, microseconds since the last request
+  command_failed = 3,   // status, command code
+  queued = 4,           // request, status, number of waiting requests, whether one is playing
+  hold_begins = 6,      // channel, milliseconds
+  hold_ends = 7,        // channel: it is needed again
+  time_is_up = 8,       // channel
+  amplifier_asked = 9,  // channel, requested state, sequence
+  amplifier_failed = 10,    // channel, requested state, sequence, status
+  amplifier_answered = 11,  // channel, requested state, sequence, status
+  looks_for_next = 12,      // 1, whether a request is playing
   play_failed = 13,         // request
   play_begins = 14,         // request
   play_refused = 15,        // request, status
-  play_ended = 16,          // request, or 0; status
+  play_ended = 16,          // request or 0, status
 };
 constexpr u32 kHapticsProfiler = 11;
 

@@ -1,4 +1,5 @@
-// Registers of the audio blocks as a map, for tests: domains reach their level at once, and what is pending is done.
+// Simulated registers of the audio blocks for unit tests: power domains reach their state immediately, and pending
+// changes are done.
 #pragma once
 #include <map>
 
@@ -8,7 +9,7 @@
 #include "kernel/threads/thread.h"
 
 inline std::map<std::pair<AudioWindow, u32>, u32> registers;
-inline u32 stuck = 0;  // the offset of one that is never done
+inline u32 stuck = 0;  // offset of a register whose changes never complete
 
 inline bool is_power_state(AudioWindow window, u32 offset) {
   return window == AudioWindow::power_manager && offset >= 0x8'0000;

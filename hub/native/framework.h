@@ -1,5 +1,5 @@
-// The framework around a service in unit tests: real run loops on the kernel's real threads, all services that the test
-// defines, and an endpoint that keeps what they tell their host. Its first lines:
+// Environment for unit tests of services: real run loops on the kernel's real threads, all services that the test
+// defines, and an endpoint that records their reports. A test begins like this:
 //
 //   constinit Played accelerometer;
 //   SERVICE(bmi284_accelerometer, accelerometer);
@@ -15,10 +15,10 @@
 
 #include "hub/framework/services/reports.h"
 
-// Once for all tests of a program: every service is started and connected to the endpoint. The test is a thread above the
-// main run loop.
+// Call it once in a test program: starts every service and connects it to the endpoint. The test becomes a thread with
+// a higher priority than the main run loop.
 void native_start_services();
-void native_run_for(u64 microseconds);  // the services do what they want to do in this time
+void native_run_for(u64 microseconds);  // lets the services run for this time
 
 struct NativeReport {
   std::string service;

@@ -1,4 +1,4 @@
-// The interrupt line of the audio processor, for tests that serve the interrupts themselves.
+// Interrupt line of the audio processor, for tests that call the interrupt handlers themselves.
 #pragma once
 #include "hub/audio/drivers/krov/interrupt_line.h"
 #include "hub/audio/drivers/windows.h"

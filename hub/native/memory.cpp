@@ -1,4 +1,4 @@
-// The host's memory is the test's own: a physical address is a pointer.
+// Replaces the host's memory with the test's own: a physical address is a pointer.
 #include "kernel/memory/mc.h"
 
 KSQ_status KSQ_mc_register_remote(u64 physical, u64, void** address, KSQ_mc_cookie* cookie, u32) {

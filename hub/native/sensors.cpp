@@ -1,4 +1,4 @@
-// What sensors need besides the framework.
+// Definitions that sensors need in addition to the framework.
 #include "hub/framework/patches.h"
 #include "hub/framework/random.h"
 #include "kernel/host/io_reporting.h"

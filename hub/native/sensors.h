@@ -1,4 +1,4 @@
-// A chip that measures as often as it is told, for tests of sensors. What it measures is the test's.
+// Simulated sensor chip for unit tests; it delivers samples of the test at the requested rate.
 #pragma once
 // needs: hub/sensors/base hub/sensors/kinds
 #include <gtest/gtest.h>
@@ -48,7 +48,7 @@ class PlayedChip : public Kind {
     bool operator==(const Asked&) const = default;
   } asked{};
   bool is_on = false;
-  IoStatus status = IoStatus::ok;  // that the chip answers
+  IoStatus status = IoStatus::ok;  // status that the chip returns
   std::array<std::byte, 64> registers{};
 
  protected:
@@ -60,7 +60,7 @@ class PlayedChip : public Kind {
   TimerRunLoopEventSource timer_{};
 };
 
-// Another service or the host, as a client.
+// Sets a property on behalf of another service or the host.
 template <typename T>
 IoStatus set_property(ServiceRecord* service, u32 key, const T& value, Client client) {
   return HMX_service_set_property(service, key, bytes_of(value), client);

@@ -1,19 +1,19 @@
-// What a sequencer's controller keeps for each channel: its memory, what it is doing, and what went wrong.
+// State of a sequencer's channel: buffers, current operation, and error counters.
 #pragma once
 #include <array>
 
 #include "hub/buses/scm_controller.h"
 
-// Memory that a sequencer reads or writes by itself: what the channel's user has supplied, or else from the heap.
+// Memory that a sequencer accesses itself: supplied by the channel's user, or allocated from the heap.
 class ChannelBuffer {
  public:
   ChannelBuffer() = default;
   ChannelBuffer(const ChannelBuffer&) = delete;
   ~ChannelBuffer() { release(); }
 
-  void supply(std::span<std::byte> memory);  // none: the heap again
-  std::span<u32> prepare(
-      u64 bytes);  // filled with 0xCC and cleaned from the cache; stops the image without room
+  void supply(std::span<std::byte> memory);  // without memory: uses the heap again
+  // Filled with 0xCC and cleaned from the cache; stops the image if there is not enough memory.
+  std::span<u32> prepare(u64 bytes);
   void release();
 
   std::span<u32> words() const { return words_; }
@@ -23,7 +23,7 @@ class ChannelBuffer {
   std::span<u32> words_;
 };
 
-// Failures by their kind, for whoever looks at a memory dump. No count goes beyond 255.
+// Error counters by status, for the analysis of memory dumps. Each stops at 255.
 class FailureCounts {
  public:
   static constexpr KSQ_status kKinds[] = {
@@ -32,7 +32,7 @@ class FailureCounts {
   };
   void count(KSQ_status status);
   u8 all() const { return all_; }
-  u8 of(KSQ_status status) const { return counts_[place(status)]; }  // all others are one kind
+  u8 of(KSQ_status status) const { return counts_[place(status)]; }  // all other statuses share a counter
 
  private:
   static std::size_t place(KSQ_status status);
@@ -44,7 +44,7 @@ class FailureCounts {
 struct SCMChannelState {
   enum Mode : u8 { kIdle = 0, kOneShot = 1, kTimedRing = 2, kTimed = 3, kTriggered = 4 };
   struct Snapshot {
-    std::array<std::byte, 16> sequence;  // how the one that failed begins
+    std::array<std::byte, 16> sequence;  // beginning of the failed sequence
     u64 time;
   };
   struct Recovery {
@@ -53,16 +53,16 @@ struct SCMChannelState {
 
   void recordError(KSQ_status status, HMXSequence sequence);
 
-  u32 transmit_unit = 4, receive_unit = 1;  // bytes
+  u32 transmit_unit = 4, receive_unit = 1;  // in bytes
   bool is_configured = false;
 
   Mode mode = kIdle;
-  bool is_enabled = false;  // as its user wishes
+  bool is_enabled = false;  // requested state
   ChannelBuffer program, results;
   u32 frames = 0, frame_units = 0;
-  u32 collected = 1;  // frames that complete it
+  u32 collected = 1;  // number of frames before the completion is called
   u32 trigger = 0;
-  u32 period = 0;  // microseconds
+  u32 period = 0;  // in microseconds
   HMXCompletion completion;
 
   volatile bool needs_recovery = false;

@@ -1,4 +1,4 @@
-// Sequencers with a bus of two wires.
+// Sequencers with an I2C bus.
 #pragma once
 #include "hub/buses/sequencer/sequencer_controller.h"
 

@@ -12,11 +12,11 @@
 #include "kernel/threads/semaphore.h"
 
 namespace {
-constexpr s64 kTransferLimit = 50'000;  // microseconds
+constexpr s64 kTransferLimit = 50'000;  // in microseconds
 constexpr u32 kTimeWords = 2, kTimeHighBits = 0x3F'FFFF;
 constexpr u32 kPinInUse = 0x800, kPinIsOff = 0x80B;
 
-// What the device refuses is a fault of this code.
+// The device only refuses invalid calls, which are a bug in this code.
 void require(KSQ_status status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE()) {
   if (KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status, file, line);
 }
@@ -47,7 +47,7 @@ u32 SequencerController::logDeviceEvent(Sequencer*, u32 channel, void* controlle
   return 0;  // an error that the sequencer cannot recover from stops the image
 }
 
-// Loading.
+// Buffers and programs
 void SequencerController::setBuffers(HMXBusChannel& channel, std::span<std::byte> program,
                                      std::span<std::byte> results) {
   channel.state->program.supply(program);
@@ -105,7 +105,7 @@ void SequencerController::failed(Sequencer*, u32, void* channel) {
   state.completion();
 }
 
-// Ways to start.
+// Starting
 void SequencerController::startOneShot(HMXBusChannel& channel, HMXSequence sequence,
                                        HMXCompletion completion) {
   load(channel, sequence, SCMChannelState::kOneShot, 1, completion);
@@ -151,7 +151,7 @@ void SequencerController::start(HMXBusChannel& channel) {
   require(_ksq_scm_run(&sequencer_, channel.channel));
 }
 
-// While a channel is used.
+// Channels in use
 void SequencerController::enableChannel(HMXBusChannel& channel, u32 trigger) {
   if (!channel.pin_controller) return;
   if (!channel.state->is_configured) configureBus(channel, &channel.bus_setup);
@@ -168,7 +168,7 @@ void SequencerController::disableChannel(HMXBusChannel& channel) {
   require(_ksq_scm_enable_channel(&sequencer_, channel.channel, false));
 }
 
-// A channel that has failed is switched on when it recovers.
+// A channel that has failed is enabled later, when it is recovered.
 void SequencerController::setEnabled(HMXBusChannel& channel, bool on) {
   channel.state->is_enabled = on;
   if (on && channel.state->needs_recovery) return;
@@ -204,7 +204,7 @@ void SequencerController::stop(HMXBusChannel& channel) {
 
 void SequencerController::recover(HMXBusChannel& channel) {
   SCMChannelState& state = *channel.state;
-  if (state.mode == SCMChannelState::kIdle) return;  // its user has stopped it meanwhile
+  if (state.mode == SCMChannelState::kIdle) return;  // the user has stopped it meanwhile
   const InterruptsOff off;
   if (state.needs_recovery) {
     const u64 start = HMX_get_time();

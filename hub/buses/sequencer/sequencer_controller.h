@@ -1,5 +1,5 @@
-// Ports behind a sequencer. It executes programs of words that depend on the bus; how they look is up to the variant:
-// spi_controller.h, i2c_controller.h.
+// Base class for buses behind a sequencer, which executes programs of words. The format of the words depends on the
+// bus: spi_scm_controller.h, i2c_scm_controller.h.
 #pragma once
 #include <optional>
 
@@ -9,7 +9,7 @@
 class SequencerController : public SCMController {
  public:
   struct Event {
-    u64 time;  // microseconds
+    u64 time;  // in microseconds
     KSQ_status status;
     u32 channel;
     u64 detail;
@@ -42,10 +42,10 @@ class SequencerController : public SCMController {
                   u64* time) override;
   u32 resultFrameBytes(HMXBusChannel& channel, HMXSequence sequence) override;
 
-  u32 events = 0;  // of the sequencer: errors of the bus, and its recoveries
+  u32 events = 0;  // number of bus errors and recoveries
   Event last_events[10]{};
 
-  // The variant's own.
+  // Implemented for each type of bus.
   virtual u32 programWordCount(const HMXBusChannel& channel, HMXSequence sequence) const = 0;
   virtual u32 resultWordCount(const HMXBusChannel& channel, HMXSequence sequence) const = 0;
   virtual void encodeProgram(const HMXBusChannel& channel, HMXSequence sequence,
@@ -78,7 +78,7 @@ class SequencerController : public SCMController {
 
 void DumpSequence(const HMXRegisterPort& port, HMXSequence sequence);
 
-// Writes a program, and stops the image when it does not fit.
+// Writes words of a program, and stops the image if they do not fit.
 class ProgramWriter {
  public:
   explicit ProgramWriter(std::span<u32> words) : words_(words) {}

@@ -18,7 +18,7 @@ u32 count_words(const HMXSequenceItem& item, u32 unit) {
   }
 }
 
-// The lower half of each word. Whole FIFOs come by here, so it takes four at a time.
+// Copies the lower half of each word, four at a time, because whole FIFOs are read this way.
 void copy_halves(std::span<const u32> words, std::byte* to) {
   using Four [[gnu::vector_size(16)]] = u32;
   using Halves [[gnu::vector_size(8)]] = u16;
@@ -41,8 +41,8 @@ void SPISCMController::configureBus(HMXBusChannel& channel, const HMXBusSetup* s
     if (!setup->frequency) HMX_assert_fail_str("Invalid spi frequency");
     if (setup->mode >= kModes) HMX_assert_fail_str("Invalid spi mode");
     configuration.serial.frequency = setup->frequency;
-    configuration.serial.option_a = setup->mode / 2;  // the clock's polarity
-    configuration.serial.option_b = setup->mode % 2;  // and phase
+    configuration.serial.option_a = setup->mode / 2;  // clock polarity
+    configuration.serial.option_b = setup->mode % 2;  // clock phase
     configuration.serial.word_width = setup->bits_per_word;
     configuration.serial.option_c = setup->is_inverted != 0;
   }

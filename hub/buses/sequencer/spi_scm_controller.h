@@ -1,4 +1,4 @@
-// Sequencers with an SPI, which brings a word back for each one that is sent. The chip's select line belongs to the
+// Sequencers with an SPI, which receives a word for each transmitted one. The chip's select line is determined by the
 // sequencer's channel.
 #pragma once
 #include "hub/buses/sequencer/sequencer_controller.h"
@@ -18,5 +18,6 @@ class SPISCMController : public SequencerController {
                      std::span<u32> program) const override;
   void decodeResults(const HMXBusChannel& channel, HMXSequence sequence, std::span<const u32> words,
                      std::span<std::byte> result) const override;
-  void installErrorHandler(HMXBusChannel&, scm_handler, void*) override {}  // an SPI answers always
+  // An SPI cannot detect a missing answer.
+  void installErrorHandler(HMXBusChannel&, scm_handler, void*) override {}
 };

@@ -9,7 +9,7 @@
 #include "kernel/power/power.h"
 
 namespace {
-constexpr u32 kJammedEvents = 7 << 24, kErrorEvents = 0x07A0'0040;  // of the master
+constexpr u32 kJammedEvents = 7 << 24, kErrorEvents = 0x07A0'0040;  // events of the controller
 
 RunLoop& worker() {
   constexpr u64 kStack = 2048;
@@ -18,7 +18,7 @@ RunLoop& worker() {
   return *run_loop;
 }
 
-// Complete transfers that bring `expected` bytes at most.
+// Returns whether the words are complete transfers that read at most `expected` bytes.
 bool are_valid(std::span<const u32> commands, std::size_t expected) {
   constexpr u32 kNoCommand = 0xFF00'0000;
   bool begins = true;
@@ -64,7 +64,7 @@ void I2CController::report_counters() {
   ignore(_ksq_ioreport_add_array(&channel, read, this));
 }
 
-// Any slot is the last one that is free.
+// kAnySlot takes the last free slot.
 I2CController::Slot* I2CController::take(u32 number) {
   const LockGuard guard(lock_);
   if (number != kAnySlot && number >= kSlots) HMX_assert_fail(number);

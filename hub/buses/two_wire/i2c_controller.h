@@ -1,5 +1,5 @@
-// A master of two wires that firmware drives itself. Any thread may have it exchange words with chips; one at a time, its
-// worker does so, and the caller waits. The master has power while somebody needs it.
+// An I2C controller that the firmware drives itself. Any thread can submit transfers; the caller waits while a worker
+// thread executes them one at a time. The controller is powered while it has work.
 #pragma once
 #include "common/io_status.h"
 #include "hub/framework/power/state_time.h"
@@ -9,14 +9,14 @@
 class I2CController {
  public:
   static constexpr u32 kSlots = 16, kAnySlot = 0xFF;
-  static constexpr u32 kMostBytes = 64;  // that may be read at once
+  static constexpr u32 kMostBytes = 64;  // maximum number of bytes in a read
 
   constexpr I2CController(CommandBus& bus, const char* name) : bus_(bus), name_(name) {}
 
-  void start(bool stops_after_timeout);  // the image, to see why
+  void start(bool stops_after_timeout);  // true: a time-out stops the image, for diagnosis
 
-  // Words as in common/two_wire_word.h: complete transfers, which together read as many bytes as there is room for. Who
-  // waits in a lower slot comes first.
+  // `commands` are words as in common/two_wire_word.h: complete transfers, which together read as many bytes as
+  // `result` has. Waiting transfers in lower slots come first.
   IoStatus submit(std::span<const u32> commands, std::span<std::byte> result, u32 slot = kAnySlot);
 
  private:
@@ -47,13 +47,13 @@ class I2CController {
   void serve();
   void switch_power(bool on);
   IoStatus execute(const Slot& slot);
-  IoStatus explain(KSQ_status status);  // and counts
+  IoStatus explain(KSQ_status status);  // converts a status and counts errors
 
   CommandBus& bus_;
   const char* const name_;
   bool stops_after_timeout_ = false;
   RunLoopEventSource has_work_{};
-  _ksq_lock lock_;  // guards who has which slot, and who is ready
+  _ksq_lock lock_;  // protects the slots
   std::array<Slot, kSlots> slots_{};
   std::array<u32, kCounters> counters_{};
   HMXStateTime power_{};

@@ -21,12 +21,12 @@ void I2CRawController::applyBusConfig(HMXBusChannel& channel, const scm_channel_
   channel.state->receive_unit = channel.owner ? channel.owner->configuration.value_bytes : 1;
 }
 
-// Values that come with their highest byte first.
+// Converts values from big-endian.
 static void reverse_values(std::span<std::byte> result, u32 size) {
   for (; result.size() >= size; result = result.subspan(size)) std::ranges::reverse(result.first(size));
 }
 
-// An address, and what is read or written there. What fails is tried once more.
+// The sequence is an address, and data that is read or written there. A failed transfer is repeated once.
 KSQ_status I2CRawController::transfer(HMXBusChannel& channel, HMXSequence sequence,
                                       std::span<std::byte> result) {
   if (!channel.owner) return KSQ_ST_INVALID;

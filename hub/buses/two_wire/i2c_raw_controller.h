@@ -1,4 +1,4 @@
-// Register ports behind a master of two wires that firmware drives itself. It knows single transfers only.
+// Connects register ports to the I2C controller that the firmware drives itself. It supports only single transfers.
 #pragma once
 #include "hub/buses/scm_controller.h"
 #include "hub/buses/two_wire/i2c_controller.h"

@@ -14,7 +14,7 @@
 #include "soc/command_bus.h"
 #include "soc/register_chip.h"
 
-// The image has guarded stacks, sleeps and reports its counters.
+// Replacements for guarded stacks, power management and reports of the image.
 u64 _ksq_stack_guard_remap(u64 stack, u64) { return stack; }
 void _ksq_power_hold_update(bool) {}
 KSQ_status _ksq_ioreport_add_state(const KSQ_ioreport_channel*, KSQ_ioreport_state_value, void*) {
@@ -64,14 +64,14 @@ struct Board {
 
 struct RawTwoWires : testing::Test {
   static Board& board() {
-    static Board& only = *new Board;  // its worker never ends
+    static Board& only = *new Board;  // never destroyed, because its worker thread does not end
     return only;
   }
   HMXRegisterPort& port = board().port;
   Memory& chip = board().chip;
 };
 
-TEST_F(RawTwoWires, ReadAndWriteRegisters) {
+TEST_F(RawTwoWires, CanReadAndWrite) {
   const std::array<u8, 5> written{1, 2, 3, 4, 5};
   std::array<u8, 5> read{};
   EXPECT_EQ(HMX_register_write(port, 0x1234'5678, bytes_of(written)), IoStatus::ok);
@@ -80,7 +80,7 @@ TEST_F(RawTwoWires, ReadAndWriteRegisters) {
   EXPECT_EQ(read, written);
 }
 
-TEST_F(RawTwoWires, TryTwiceAndGoOnAfterwards) {
+TEST_F(RawTwoWires, RepeatOnceAndContinueAfterwards) {
   u8 value = 0;
   chip.answers = false;
   chip.starts = 0;
@@ -92,7 +92,7 @@ TEST_F(RawTwoWires, TryTwiceAndGoOnAfterwards) {
   EXPECT_EQ(value, 77);
 }
 
-TEST_F(RawTwoWires, RefuseWhatIsNoCompleteTransfer) {
+TEST_F(RawTwoWires, RefuseIncompleteTransfers) {
   constexpr u32 kStart = 0x100, kStop = 0x200, kRead = 0x400, kWrites = kAddress << 1, kReads = kWrites | 1;
   const struct {
     std::vector<u32> commands;
@@ -113,6 +113,6 @@ TEST_F(RawTwoWires, RefuseWhatIsNoCompleteTransfer) {
     std::vector<std::byte> result(room);
     EXPECT_EQ(board().master.submit(commands, result), status) << commands.size() << ' ' << room;
   }
-  EXPECT_EQ(HMX_register_write(port, 0, {}), IoStatus::error);  // an address alone
+  EXPECT_EQ(HMX_register_write(port, 0, {}), IoStatus::error);  // the address alone
 }
 }  // namespace

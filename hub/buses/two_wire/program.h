@@ -1,12 +1,11 @@
-// How a sequence is told to a chip on two wires, as words for whichever master of the bus (common/two_wire_word.h). A read
-// goes on where the one before it has ended; everything else begins with a start condition, and what comes after data has
-// been moved, behind a stop.
+// Encodes a sequence as I2C transfer words (common/two_wire_word.h). Consecutive reads are one transfer; everything
+// else begins with a start condition, after a stop condition if data was transferred before.
 #pragma once
 #include "hub/buses/sequence.h"
 
 struct HMXRegisterPortConfig;
 
 u32 count_two_wire_words(const HMXRegisterPortConfig& port, HMXSequence sequence);
-u32 count_two_wire_bytes(HMXSequence sequence);  // that are read
+u32 count_two_wire_bytes(HMXSequence sequence);  // number of bytes that are read
 void encode_two_wire_words(const HMXRegisterPortConfig& port, u32 address, HMXSequence sequence,
-                           std::span<u32> program);  // as many as counted
+                           std::span<u32> program);  // `program` must have the counted size

@@ -1,4 +1,4 @@
-// "smc": reads and writes keys of the system's management controller on behalf of other services.
+// Service "smc": reads and writes keys of the system management controller for other services.
 //
 //   const SMCKeyRequest request{.completion = take_charge, .context = this, .key = 'BUIC', .length = 1};
 //   ignore(HMX_smc_request(request));
@@ -7,23 +7,24 @@
 
 #include "hub/framework/services/registry.h"
 
-// It lies in a command of the service, which copies it.
+// The data of a command to the service, which copies it.
 struct SMCKeyRequest {
   static constexpr u32 kCommand = 32, kLongest = 32;
 
-  // On the run loop of "smc", exactly once for each request; what was read, if the status is ok. May be null.
+  // Called exactly once for each request, on the run loop of "smc". `data` is what was read, if the status is ok. Can
+  // be null.
   using Completion = void (*)(void* context, IoStatus status, const void* data, u64 length);
 
   Completion completion = nullptr;
   void* context = nullptr;
   u32 key;
   u32 is_write = 0;
-  std::array<std::byte, kLongest> data = {};  // to write
+  std::array<std::byte, kLongest> data = {};  // for a write
   u64 length;
 };
 static_assert(sizeof(SMCKeyRequest) == 64);
 
-// From any thread. Not found: the image has no such service.
+// Can be called from any thread. Returns `not_found` if the image has no such service.
 inline IoStatus HMX_smc_request(const SMCKeyRequest& request) {
   Writer no_answer({});
   return HMX_service_call(HMX_service_find_by_name("smc"), SMCKeyRequest::kCommand, bytes_of(request),

@@ -1,5 +1,5 @@
-// A value that the system's management controller is to have under some key. While it is busy or does not listen, it is told
-// again, until it has taken the newest one.
+// A value that is written to a key of the system management controller. While the controller is busy or does not
+// answer, the write is repeated until the newest value has been accepted.
 //
 //   SMCSetting measures_{'BMST', sizeof(u8)};
 //   ignore(measures_.write(true));
@@ -11,7 +11,8 @@ class SMCSetting {
  public:
   constexpr SMCSetting(u32 key, u32 length) : key_(key), length_(length) {}
 
-  // From any thread. Who gives a completion hears how it went, and tries again himself.
+  // Can be called from any thread. A caller that passes a completion gets the result, and has to repeat a failed write
+  // itself.
   IoStatus write(u32 value, SMCKeyRequest::Completion completion = nullptr, void* context = nullptr) {
     value_ = value;
     return completion ? send(completion, context) : send(take_answer, this);
@@ -23,6 +24,6 @@ class SMCSetting {
   static void take_answer(void* self, IoStatus status, const void*, u64);
 
   const u32 key_, length_;
-  volatile u32 value_ = 0;  // the newest, whoever wants it
+  volatile u32 value_ = 0;  // the newest value
   TimerRunLoopEventSource again_{};
 };

@@ -1,4 +1,4 @@
-// The pin that keeps the chips of this board awake: it is high while anybody asks for that.
+// The pin that keeps the board's chips awake: it is high while there is at least one request.
 #pragma once
 #include "common/types.h"
 

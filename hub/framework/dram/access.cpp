@@ -12,9 +12,9 @@ extern "C" char __hmx_dram_code_start[], __hmx_dram_code_end[], __hmx_dram_data_
     __hmx_dram_data_end[];
 
 namespace {
-constinit _ksq_lock mapping_lock;  // guards the references and what they map
+constinit _ksq_lock mapping_lock;  // protects the reference counter and the mapping
 u32 references = 0;
-bool was_on = false;  // touched by the power thread alone
+bool was_on = false;  // only used by the power thread
 
 struct Range {
   const char* start;
@@ -44,7 +44,7 @@ void DRAMAccess::release() {
   if (--references == 0) setMapped(false);
 }
 
-// The host may have written the data, and wants to read what was written here.
+// Synchronizes the cache with the host, which writes the data before and reads it afterwards.
 void DRAMAccess::setMapped(bool on) {
   if (on) {
     kCode.map(hub_patch_dram_code.read(), kMapCode);

@@ -1,5 +1,5 @@
-// The overlay: code and data of the image that lie in the system's DRAM, which is powered only while somebody needs it.
-// They may be used only while a reference is held.
+// The overlay: code and data of the image in the system's DRAM, which is powered only when needed. They must only be
+// used while a reference is held.
 #pragma once
 #include "kernel/power/power.h"
 
@@ -12,7 +12,7 @@ class DRAMAccess {
   static void acquire();  // the first reference maps the overlay
   static void release();  // the last one unmaps it
 
-  // A power callback: holds a reference while the processor is on.
+  // Power callback that holds a reference while the processor is on.
   static void powerStateChanged(void* context, const KSQ_power_change& change);
 
  private:

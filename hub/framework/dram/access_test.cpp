@@ -10,7 +10,7 @@
 #include "kernel/native/stopped.h"
 #include "kernel/power/power.h"
 
-// An overlay of two pages of code and one of data.
+// An overlay with two pages of code and one of data.
 asm(R"(
   .pushsection .data
   .balign 4096
@@ -40,7 +40,7 @@ const VirtualPage kCode = virtual_page(__hmx_dram_code_start), kData = virtual_p
 constexpr u64 kDataSize = 300;
 
 struct Dram : testing::Test {
-  Dram() { _ksq_lower_space.pages = u64{1} << 47 >> kPageShift; }  // the test lies anywhere
+  Dram() { _ksq_lower_space.pages = u64{1} << 47 >> kPageShift; }  // accept the test's own addresses
 
   static void expect_mapped() {
     ASSERT_EQ(native_pages.size(), 3u);
@@ -84,7 +84,7 @@ TEST_F(Dram, IsHeldWhileTheProcessorIsOn) {
   }
 }
 
-TEST_F(Dram, IsNotMappedFromWhereTheHostPutNothing) {
+TEST_F(Dram, StopsTheImageIfTheHostHasNotLoadedIt) {
   hub_patch_dram_code.value = 0;
   EXPECT_THROW(DRAMAccess::acquire(), Stopped);
 }

@@ -6,7 +6,7 @@
 #include "hub/framework/trace/stream.h"
 
 namespace {
-constexpr u32 kTick = 500'000;  // microseconds
+constexpr u32 kTick = 500'000;  // in microseconds
 
 class DramClients {
  public:
@@ -32,8 +32,8 @@ class DramClients {
     if (--active_ == 0) tick_.stop();
   }
 
-  _ksq_lock lock;                    // guards the list and all clients
-  HMX_dram_client* first = nullptr;  // the newest one
+  _ksq_lock lock;                    // protects the list and all clients
+  HMX_dram_client* first = nullptr;  // the newest client
 
  private:
   template <typename Use>

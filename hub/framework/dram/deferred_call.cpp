@@ -8,8 +8,8 @@ struct Call {
   void* context;
   bool finishes_itself;
 };
-constinit _ksq_lock pending_lock;  // guards the call that waits
-constinit Call pending{};          // without a function: none
+constinit _ksq_lock pending_lock;  // protects the waiting call
+constinit Call pending{};          // without a function: none is waiting
 constinit DRAMRunLoopEventSource source;
 
 Call take_pending() {
@@ -24,7 +24,7 @@ u32 _hmx_dram_call_handler(void*) {
   return 0;
 }
 
-// One that still waits for the DRAM has nothing left to do when it gets it.
+// Replaces a call that still waits for the DRAM by an empty one.
 bool cancel_pending() {
   const LockGuard guard(pending_lock);
   if (!pending.function) return false;
@@ -34,7 +34,7 @@ bool cancel_pending() {
 }  // namespace
 
 void _hmx_dram_call_init() {
-  source.finishes_itself = false;  // that is up to each call
+  source.finishes_itself = false;  // each call sets this itself
   source.init(_hmx_dram_call_handler, nullptr, HMX_main_runloop);
 }
 

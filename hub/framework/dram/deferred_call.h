@@ -1,5 +1,5 @@
-// Calls a function on the main run loop while the system's DRAM can be used. There is one such call at a time: another one
-// is ignored, so whoever needs his to happen asks again.
+// Calls a function on the main run loop while the system's DRAM is available. There can be one such call at a time;
+// another one is ignored, so a caller has to repeat a request that must not be lost.
 #pragma once
 
 using HMX_dram_function = void (*)(void* context);
@@ -8,6 +8,6 @@ bool HMX_dram_call_once(HMX_dram_function function, void* context, bool finishes
 inline bool HMX_dram_call(HMX_dram_function function, void* context) {
   return HMX_dram_call_once(function, context, true);
 }
-void HMX_dram_call_finish();  // of a call that does not finish itself: gives the DRAM up
+void HMX_dram_call_finish();  // ends a call with `finishes_itself` = false, and releases the DRAM
 
-void _hmx_dram_call_init();  // while the image starts
+void _hmx_dram_call_init();  // called during the start of the image

@@ -1,13 +1,13 @@
-// Event sources whose actions need the overlay or the host's memory, both of which lie in the system's DRAM. Until it is
-// powered, they wait.
+// Event sources whose actions need the overlay or the host's memory, which are in the system's DRAM. The action runs
+// when the DRAM is powered.
 #pragma once
 #include "hub/framework/devices.h"
 #include "hub/framework/dram/access.h"
 #include "hub/framework/run_loops/wakeup_source.h"
 
-constexpr u32 kDramTimeLimit = 500'000;  // microseconds
+constexpr u32 kDramTimeLimit = 500'000;  // in microseconds
 
-// Acts once for all requests since the last time.
+// Runs the action once for all requests since the last time.
 class DRAMRunLoopEventSource2 {
  public:
   template <auto function, typename Object>
@@ -26,13 +26,14 @@ class DRAMRunLoopEventSource2 {
   IOPWakeupRunLoopEventSource wake_{dram_power_domain, kDramTimeLimit};
 };
 
-// Acts once, and may keep the DRAM for longer than that. Meanwhile it takes no other request, and the image stays awake.
+// Runs the action once; it can keep the DRAM powered afterwards. Until finish(), no other request is accepted and the
+// image stays awake.
 class DRAMRunLoopEventSource {
  public:
   void init(u32 (*action)(void* context), void* context, RunLoop& run_loop);
 
-  bool request();  // from any thread; false: it is busy
-  void finish();   // gives the DRAM up
+  bool request();  // can be called from any thread; returns false if it is busy
+  void finish();   // releases the DRAM
 
   bool finishes_itself = true;
 
@@ -48,4 +49,4 @@ class DRAMRunLoopEventSource {
   RunLoopEventSource awake_{};
   _ksq_timer_call limit_{};
 };
-extern u32 HMX_dram_timeouts;  // how often the DRAM has kept them waiting for too long
+extern u32 HMX_dram_timeouts;  // number of times that switching the DRAM on took too long

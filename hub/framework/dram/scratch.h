@@ -1,5 +1,5 @@
-// Large memory in the system's DRAM, all zeros at first. Mapping it takes some time, so it is there only for those who
-// say so, while the DRAM is powered:
+// Large buffers in the system's DRAM, initialized to zero. Mapping them takes some time, so they are only accessible
+// while a DRAMScratch object exists. The DRAM must be powered:
 //
 //   DRAM_SCRATCH constinit Rings rings;
 //   ...
@@ -9,7 +9,7 @@
 
 #define DRAM_SCRATCH [[gnu::section(".bss.dram_scratch")]]
 
-class DRAMScratch {  // one at a time
+class DRAMScratch {  // there can be one at a time
  public:
   DRAMScratch();
   ~DRAMScratch();

@@ -1,4 +1,4 @@
-// Between the services of an endpoint and what travels through it.
+// Converts between an endpoint's messages and the services that use it.
 #pragma once
 #include "common/link/iop_ringbuffer.h"
 #include "common/link/packet.h"
@@ -12,13 +12,14 @@ class EndpointAdapter {
  public:
   EndpointAdapter(const EndpointAdapter&) = delete;
 
-  void connect(ServiceRecord& service, u32 connection);  // while the image starts
+  void connect(ServiceRecord& service, u32 connection);  // called during the start of the image
   void ready();
   virtual void stateChanged(EndpointState state);
 
-  virtual void receive(u32 connection, Bytes message) = 0;  // on the endpoint's run loop
-  virtual void send_answers() {}                            // that wait until the other side has read
-  // A report's header and payload, from any thread. False: it is lost.
+  virtual void receive(u32 connection, Bytes message) = 0;  // called on the endpoint's run loop
+  virtual void send_answers() {}                            // sends answers that were waiting for room
+  // Sends a report that consists of a header and its payload. Can be called from any thread. Returns false if the
+  // report is lost.
   [[nodiscard]] virtual bool sendReport(const ServiceRecord& service, u32 reason, u32 flags,
                                         std::span<const RingPart> parts) = 0;
 
@@ -27,7 +28,7 @@ class EndpointAdapter {
     ServiceRecord& service;
     u32 id;
     Connection* next = nullptr;
-    u32 commands = 0;  // of the other side that it has no answers to yet
+    u32 commands = 0;  // number of unanswered commands
   };
 
   constexpr explicit EndpointAdapter(HMXEndpoint& endpoint) : endpoint_(endpoint) {}
@@ -40,13 +41,13 @@ class EndpointAdapter {
   void tell_services(EndpointEvent event, HostPower power = {});
 };
 
-// For messages of packets, as they travel through rings (common/link/packet.h). Each command has its answer, whatever
-// happens to it, and as soon as there is room for it.
+// For messages that consist of packets, as in rings (common/link/packet.h). Every command is answered as soon as there
+// is room for the answer, whatever happens to the command.
 class PacketAdapter final : public EndpointAdapter {
  public:
   constexpr explicit PacketAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
 
-  bool has_room() const;  // else commands wait in the ring
+  bool has_room() const;  // false: new commands stay in the ring
   void send_answers() override;
   void stateChanged(EndpointState state) override;
   void receive(u32 connection, Bytes message) override;
@@ -63,7 +64,7 @@ class PacketAdapter final : public EndpointAdapter {
   u32 connection_of(const ServiceRecord& service) const;
   bool send(u32 connection, u64 time, std::span<const RingPart> parts, u32 flags, u32 reason);
 
-  // Guarded by the endpoint's lock.
+  // Protected by the endpoint's lock.
   u16 sequence_ = 0;
   RunLoopTask* first_answer_ = nullptr;
   RunLoopTask** last_answer_ = &first_answer_;

@@ -23,7 +23,7 @@ void SharedControlBlockEndpoint::offer_kept() {
 }
 
 bool SharedControlBlockEndpoint::write_kept(u32, std::span<const RingPart> parts, u32) {
-  constexpr u32 kSequence = 2;  // where a record has it
+  constexpr u32 kSequence = 2;  // offset of the sequence number in a record
   if (!canSend()) return false;
   std::array<u32, kLongestRecord / sizeof(u32)> words{};
   Writer record({reinterpret_cast<u8*>(words.data()), std::min(kLongestRecord, capacity_)});

@@ -1,5 +1,5 @@
-// An endpoint that exchanges one short record at a time through a few registers. Who is behind them, and how he is told of
-// a record, is up to the class that derives from it.
+// An endpoint that exchanges one short record at a time through a few registers. Subclasses define how the other side
+// is notified.
 #pragma once
 #include "hub/framework/endpoints/endpoint.h"
 
@@ -21,10 +21,10 @@ class SharedControlBlockEndpoint : public HMXEndpoint {
     capacity_ = size;
   }
 
-  virtual bool canSend() const = 0;          // the last record was taken
-  virtual void signalPeer(u8 sequence) = 0;  // there is a new one
+  virtual bool canSend() const = 0;          // whether the other side has read the last record
+  virtual void signalPeer(u8 sequence) = 0;  // notifies the other side of a new record
 
   volatile u32* block_ = nullptr;
-  u32 capacity_ = 0;  // bytes
+  u32 capacity_ = 0;  // in bytes
   u16 sent_ = 0, dropped_ = 0;
 };

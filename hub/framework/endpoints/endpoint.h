@@ -1,6 +1,5 @@
-// The hub's end of a conversation with another processor. Services see neither rings nor mailboxes: the other side's
-// requests come to them as messages, and what they publish goes out. Who is behind an endpoint and how it is reached
-// differs; table.cpp has them all.
+// The hub's side of the communication with another processor. Services do not depend on rings or mailboxes: they get
+// requests as messages and publish reports. table.cpp lists all endpoints.
 #pragma once
 #include "common/link/iop_ringbuffer.h"
 #include "hub/framework/endpoints/adapter.h"
@@ -8,31 +7,31 @@
 #include "hub/framework/run_loops/run_loop.h"
 #include "hub/framework/services/reports.h"
 
-// A report's flag beside those that services know (services/reports.h): the answer to a command. It is written whether the
-// other side reads or not, but is for nobody who has begun anew meanwhile.
+// Flag of a report, in addition to those for services (services/reports.h): an answer to a command. It is written even
+// if the other side does not read, but discarded if the other side has restarted.
 constexpr u32 kAnswer = 1 << 5;
 
 enum class EndpointState : u32 { stopped = 1, running, starting, stopping, quiescing, quiesced };
 
 enum EndpointOption : u32 {
-  kKeepsReports = 1 << 0,      // while the other side does not read; for urgent ones it is woken
-  kHasHistory = 1 << 1,        // a third ring, which the other side reads later
-  kAlwaysWrites = 1 << 2,      // whether the other side reads or not
-  kWakesForAll = 1 << 8,       // all reports are urgent
-  kStartedByOwner = 1 << 9,    // not with the image
-  kIsNotAwaited = 1 << 10,     // when the image starts
-  kNeedsSession = 1 << 12,     // nothing goes out directly (session.h)
-  kFineRings = 1 << 16,        // by 4 bytes instead of 64, and past the cache
-  kOtherLayout = 1 << 17,      // of records: 6 instead of 7
-  kTransientBuffer = 1 << 18,  // the other side's memory is cacheable only while it is used
-  kIsSpokenTo = 1 << 24,       // the other side begins
-  kHandsRingsOver = 1 << 25,   // and says when it is ready for them
+  kKeepsReports = 1 << 0,    // keeps reports while the other side does not read, and wakes it for urgent ones
+  kHasHistory = 1 << 1,      // has a third ring that the other side reads later
+  kAlwaysWrites = 1 << 2,    // writes reports even if the other side does not read
+  kWakesForAll = 1 << 8,     // treats all reports as urgent
+  kStartedByOwner = 1 << 9,  // is started by its owner instead of with the image
+  kIsNotAwaited = 1 << 10,   // the start of the image does not wait for it
+  kNeedsSession = 1 << 12,   // messages are only sent through a session (session.h)
+  kFineRings = 1 << 16,      // ring records are aligned to 4 instead of 64 bytes, and not cached
+  kOtherLayout = 1 << 17,    // record headers have layout 6 instead of 7
+  kTransientBuffer = 1 << 18,  // the other side's memory is cached only while it is used
+  kIsSpokenTo = 1 << 24,       // the other side sends the first message
+  kHandsRingsOver = 1 << 25,   // the other side also reports when it is ready for the rings
 };
 
-// Bytes of the rings. 0 is the usual size, or no history.
+// Sizes of the rings in bytes; 0: default size, or no history.
 struct EndpointSizes {
   u32 transmit = 0, receive = 0, history = 0;
-  u32 percent = 0;  // of the history, from which on the other side is told to read it; 0: half
+  u32 percent = 0;  // fill level of the history at which the other side is asked to read it; 0: half
 };
 
 struct EndpointSetup {
@@ -43,7 +42,7 @@ struct EndpointSetup {
 };
 
 struct EndpointStatistics {
-  u16 written = 0, kept = 0, replays = 0;  // attempts
+  u16 written = 0, kept = 0, replays = 0;  // numbers of attempts
   u16 not_written = 0, not_kept = 0, not_replayed = 0;
 };
 
@@ -51,27 +50,28 @@ class HMXEndpoint {
  public:
   HMXEndpoint(const HMXEndpoint&) = delete;
 
-  // While the image starts, all are made ready to take reports; then one after the other is started.
+  // During the start of the image, first all endpoints are initialized so that they accept reports, then they are
+  // started one after another.
   virtual void init(RunLoop& run_loop);
-  virtual void start(RunLoop& run_loop) = 0;  // which will serve it
-  void startAndWait(RunLoop& run_loop);       // until the other side has answered
+  virtual void start(RunLoop& run_loop) = 0;  // `run_loop` will handle the endpoint's events
+  void startAndWait(RunLoop& run_loop);       // returns when the other side has answered
 
-  // A message of several parts, from any thread; the flags are those of reports. False: it is lost. The reason is what the
-  // other side is told if it is woken.
+  // Sends a message that consists of several parts. Can be called from any thread; the flags are those of reports.
+  // `reason` is sent if the other side has to be woken. Returns false if the message is lost.
   virtual bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) = 0;
   virtual bool writeHistory(u32, std::span<const RingPart>) { return false; }
-  // The same for one that was kept. False: there is no room for it now.
+  // Sends a stored report. Returns false if there is no room yet.
   virtual bool write_kept(u32, std::span<const RingPart>, u32) { return false; }
-  virtual void offer_kept() {}                         // all that was kept, wherever it is to go
-  virtual void serve_reader() {}                       // with what still finds no room, if he reads
-  virtual void kick(u32) {}                            // asks a sleeping peer to read, for this reason
-  virtual void setNotifyCoalescing(u16) {}             // how many reports ring its bell once
-  virtual void read_on() {}                            // what there was no room for; from any thread
-  virtual void flushNotify() {}                        // rings it now if it does not know of all reports
-  virtual void setQueueSizes(const EndpointSizes&) {}  // before it is started
+  virtual void offer_kept() {}              // sends all stored reports to their destinations
+  virtual void serve_reader() {}            // repeats what had no room, if the other side reads
+  virtual void kick(u32) {}                 // asks a sleeping peer to read, with this reason
+  virtual void setNotifyCoalescing(u16) {}  // number of reports after which the other side is notified
+  virtual void read_on() {}      // handles messages that had to wait for room; can be called from any thread
+  virtual void flushNotify() {}  // notifies the other side of all reports immediately
+  virtual void setQueueSizes(const EndpointSizes&) {}  // only before the endpoint is started
   virtual bool getStatistics(EndpointStatistics&) const { return false; }
 
-  // Another one each time the other side begins anew, which knows nothing of what it has asked for before.
+  // Changes each time the other side restarts, because it then does not expect answers to earlier commands.
   u32 life() const { return life_; }
   EndpointState state() const { return state_; }
   bool is_running() const { return state_ == EndpointState::running; }
@@ -80,14 +80,14 @@ class HMXEndpoint {
   const EndpointKind kind;
   const char* const name;
   EndpointAdapter& adapter;
-  _ksq_lock lock;  // of the state, and of the order in which messages go out
+  _ksq_lock lock;  // protects the state and the order of messages
 
  protected:
   constexpr HMXEndpoint(const EndpointSetup& setup, EndpointAdapter& adapter)
       : kind(setup.kind), name(setup.name), adapter(adapter), options_(setup.options) {}
   ~HMXEndpoint() = default;
 
-  // And tells the services. What the new state begins with is done while nothing else goes out.
+  // Changes the state and notifies the services. `first` runs before any other message can be sent in the new state.
   template <typename First>
   void set_state(EndpointState state, First first) {
     if (change_state(state, first)) adapter.stateChanged(state);
@@ -95,7 +95,7 @@ class HMXEndpoint {
   void set_state(EndpointState state) {
     set_state(state, [] {});
   }
-  void become_ready();  // from now on the services' reports go out
+  void become_ready();  // from now on, reports of the services are sent
   void begin_life();
   _ksq_endpoint_handle find_handle() const;
 
@@ -114,13 +114,13 @@ class HMXEndpoint {
   bool is_ready_ = false;
 };
 
-// What a service's reports go through on their way to the other side: a callback with the endpoint as its context.
+// Report callback that forwards a service's reports; the context is the endpoint.
 void HMX_endpoint_forward_report(void* endpoint, const HMX_report& report);
 
-// Tells the other side of a service that it reaches here.
+// Announces a service to the other side.
 void HMX_endpoint_send_service_descriptor(HMXEndpoint& endpoint, ServiceRecord& service, u32 extra = 0);
 inline void HMX_endpoint_send_record_descriptor(HMXEndpoint& endpoint, ServiceRecord& service) {
   HMX_endpoint_send_service_descriptor(endpoint, service, service.id);
 }
-// A report's header and payload.
+// Sends a report that consists of a header and its payload.
 IoStatus HMX_endpoint_send(HMXEndpoint& endpoint, ServiceRecord& service, std::span<const RingPart> parts);

@@ -1,5 +1,5 @@
-// An endpoint whose other side is told of new records by a register, and tells so by an interrupt line. Its owner gives it
-// the rings and starts it.
+// An endpoint with rings whose other side is notified through a register, and notifies the image through an interrupt
+// line. Its owner provides the rings and starts it.
 #pragma once
 #include "hub/framework/endpoints/shared_memory_endpoint.h"
 
@@ -10,9 +10,9 @@ class InterruptSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   constexpr explicit InterruptSharedMemoryEndpoint(const EndpointSetup& setup)
       : SharedMemoryEndpoint(setup, {.flow = LinkFlow::always}) {}
 
-  // Either ring may be missing, but not both.
+  // One of the rings can be missing.
   IoStatus setBuffers(std::span<std::byte> transmit, std::span<std::byte> receive);
-  IoStatus set_interrupt(u32 line, Doorbell doorbell, void* context);  // there may be no such line
+  IoStatus set_interrupt(u32 line, Doorbell doorbell, void* context);  // fails if the line does not exist
 
   void start(RunLoop& run_loop) override;
   void setActive(bool on);

@@ -17,7 +17,7 @@ void MailboxSharedMemoryEndpoint::start(RunLoop& run_loop) {
   KSQ_require(attach(handle, run_loop));
 }
 
-// The upper half of a report's flags says why it wakes the host; other reasons are small numbers.
+// The upper half of a report's flags is its reason to wake the host; all other reasons are small numbers.
 void MailboxSharedMemoryEndpoint::notifyPeer(u32 reason) {
   const u32 reason_of_report = reason >> 16;
   say(link_word(kLinkOwnerHasWritten, reason_of_report ? reason_of_report : reason));
@@ -58,8 +58,9 @@ LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
   return part_;
 }
 
-// The other side may read what was kept as soon as it is told that reports flow again. What is published in that moment
-// is kept, too, and goes out with the change that ends it; if it is while it stops, it is asked to read again.
+// The other side may read the stored reports as soon as it is notified of the restart. Reports that are published at
+// that moment are stored, too, and sent when the state changes to `running`. If reports are stored while the link
+// stops, the other side is asked to read again.
 void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::starting: set_state(EndpointState::starting); return replay();

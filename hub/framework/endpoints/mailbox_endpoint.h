@@ -1,4 +1,4 @@
-// An endpoint whose other side is told of new records through the mailbox.
+// An endpoint with rings whose other side is notified through the mailbox.
 #pragma once
 #include "hub/framework/endpoints/memory.h"
 #include "hub/framework/endpoints/session.h"
@@ -6,7 +6,7 @@
 
 class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
  public:
-  // Without memory of its own it asks the other side for some. The session is for a peer that sleeps most of the time.
+  // Without `memory`, the endpoint asks the other side for it. The session is for a peer that sleeps most of the time.
   constexpr explicit MailboxSharedMemoryEndpoint(const EndpointSetup& setup,
                                                  EndpointSharedMemoryAllocator* memory = nullptr,
                                                  EndpointSession* session = nullptr)
@@ -17,11 +17,11 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
         session_(session) {}
 
   void init(RunLoop& run_loop) override;
-  void start(RunLoop& run_loop) override;  // also again, for a peer that has been started again
+  void start(RunLoop& run_loop) override;  // is called again after the peer has restarted
   void kick(u32 reason) override;
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
 
-  // For the session, past which nothing else goes.
+  // For the session, which handles all messages of such an endpoint.
   void sendRaw(LinkWord word) { SharedMemoryEndpoint::say(word); }
   void read_ring_now() { SharedMemoryEndpoint::read_ring(); }
 
@@ -38,5 +38,5 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
 
   EndpointSharedMemoryAllocator* const memory_;
   EndpointSession* const session_;
-  LinkMemory part_ = {};  // of the memory, which stays the same
+  LinkMemory part_ = {};  // the endpoint's part of the shared memory, which does not change
 };

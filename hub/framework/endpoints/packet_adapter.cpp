@@ -13,8 +13,9 @@
 #include "kernel/memory/malloc.h"
 
 namespace {
-constexpr u64 kNoMeaning = sizeof(u32);  // in front of a command's data
-constexpr u32 kMostCommands = 16;  // of a service that are begun or wait for it; one message may bring more
+constexpr u64 kNoMeaning = sizeof(u32);  // size of an unused word before a command's data
+// Maximum number of waiting or running commands per service; one message can exceed it.
+constexpr u32 kMostCommands = 16;
 constexpr u64 kMostParts = 8;
 constexpr u16 kAnswers = 0x80;
 constexpr u16 kWokeReader = 0x8000;
@@ -24,8 +25,8 @@ struct Free {
 };
 }  // namespace
 
-// A packet from its arrival until its service has dealt with it, on whatever run loop that happens; a command until its
-// answer is written.
+// A packet from its arrival until its service has handled it, on any run loop. A command exists until its answer has
+// been written.
 struct PacketAdapter::Delivered : RunLoopTask {
   Delivered(PacketAdapter& adapter, Connection& connection, const Packet& packet);
 
@@ -38,7 +39,7 @@ struct PacketAdapter::Delivered : RunLoopTask {
   PacketAdapter& adapter;
   Connection& connection;
   Packet packet;
-  const u32 life;  // of the endpoint
+  const u32 life;  // of the endpoint when the packet arrived
   std::unique_ptr<std::byte[], Free> data;
   std::array<u8, kLongestAnswer> answer;
   PeerBuffer reply;
@@ -121,7 +122,7 @@ u32 PacketAdapter::connection_of(const ServiceRecord& service) const {
   return 0;
 }
 
-// The other side learns from a report that it was woken for it.
+// The report's header says whether the other side was woken for it.
 bool PacketAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 flags,
                                std::span<const RingPart> parts) {
   if (parts.empty() || parts.size() > kMostParts || parts[0].size() < sizeof(HMX_report_header)) return false;
@@ -150,7 +151,7 @@ bool PacketAdapter::has_room() const {
   return true;
 }
 
-// Nothing in a message is trusted: what does not fit its own lengths ends it.
+// Handles the packets of a message. Messages are not trusted: a packet with a wrong length ends the message.
 void PacketAdapter::receive(u32 connection, Bytes message) {
   Connection* to = connections_;
   while (to && to->id != connection) to = to->next;
@@ -190,7 +191,7 @@ void PacketAdapter::answer(Delivered& delivered) {
   send_answers();
 }
 
-// In their order. Those that find no room wait for it.
+// Sends the waiting answers in order until one does not fit.
 void PacketAdapter::send_answers() {
   bool has_room_again = false;
   {
@@ -211,14 +212,15 @@ void PacketAdapter::send_answers() {
 }
 
 bool PacketAdapter::send_answer(const Delivered& delivered) {
-  if (delivered.life != endpoint_.life()) return true;  // nobody has asked in this one
+  // The other side has restarted and does not expect this answer.
+  if (delivered.life != endpoint_.life()) return true;
   const Packet& command = delivered.packet;
   const HMX_report_header header =
       HMX_report_header_init(command.type | kAnswers, sizeof delivered.status + delivered.answered.size(),
                              PacketCategory::response, command.sequence);
   const RingPart parts[] = {bytes_of(header), bytes_of(delivered.status), delivered.answered};
   const bool is_sent = send(delivered.connection.id, 0, parts, kRingNow | kAnswer, 0);
-  if (!is_sent) --sequence_;  // it is tried again
+  if (!is_sent) --sequence_;  // it will be sent again
   if (!is_sent && !waits_for_room_)
     HMX_os_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "_sendResponse",
                static_cast<int>(endpoint_.kind), endpoint_.name, delivered.connection.id, 0);

@@ -1,4 +1,4 @@
-// Memory of another processor, while it is used here.
+// Memory of another processor that is mapped while it is used.
 #pragma once
 #include <span>
 
@@ -11,9 +11,9 @@ class PeerBuffer {
   ~PeerBuffer() { give_back(); }
 
   [[nodiscard]] bool map(u64 address, u32 size, u32 flags = 0);
-  void give_back();  // with what was written
+  void give_back();  // unmaps it and writes changes back from the cache
 
-  std::span<std::byte> bytes() const { return {region_.memory, region_.size}; }  // none until it is mapped
+  std::span<std::byte> bytes() const { return {region_.memory, region_.size}; }  // empty until it is mapped
 
  private:
   SharedRegion region_;

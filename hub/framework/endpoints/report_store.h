@@ -1,4 +1,4 @@
-// Reports that wait for somebody to read them, in the order in which they came. All endpoints share the room.
+// Reports that wait until the other side reads, in the order of their arrival. All endpoints share the memory.
 #pragma once
 #include <memory>
 #include <span>
@@ -11,7 +11,7 @@ class HMXEndpoint;
 
 class ReportStore {
  public:
-  enum class Goal : u8 { reader, history };  // where a report goes in the end
+  enum class Goal : u8 { reader, history };  // destination of a report
 
   struct Report {
     HMXEndpoint* endpoint;
@@ -19,10 +19,11 @@ class ReportStore {
     u32 connection, flags;
   };
 
-  [[nodiscard]] bool keep(const Report& report, std::span<const RingPart> parts);  // false: no room
+  // Returns false if there is no room.
+  [[nodiscard]] bool keep(const Report& report, std::span<const RingPart> parts);
 
-  // All that were kept, the oldest first; under the endpoint's lock. False: one found no room. For a reader it waits for the
-  // next time, and so do those behind it; a full history loses it.
+  // Sends all stored reports of an endpoint, the oldest first. Must be called with the endpoint's lock. Returns false
+  // if one does not fit: for a reader, it and the following ones stay stored; for the history, it is lost.
   bool offer(HMXEndpoint& endpoint, Goal goal);
   void forget(const HMXEndpoint& endpoint, bool only_answers);
 
@@ -32,7 +33,7 @@ class ReportStore {
   static constexpr u32 kRoom = 16384, kNearlyFull = kRoom / 4 * 3;
 
   struct Entry : Report {
-    u32 size;  // of what follows
+    u32 size;  // size of the report after this header
 
     u64 length() const { return round_up(sizeof(Entry) + size, alignof(Entry)); }
     std::byte* payload() { return reinterpret_cast<std::byte*>(this + 1); }
@@ -50,7 +51,7 @@ class ReportStore {
   bool copy_oldest(const HMXEndpoint& endpoint, Goal goal, Copy& copy);
   void remove(Entry& entry);
 
-  _ksq_lock lock_;  // guards the rest
+  _ksq_lock lock_;  // protects all members
   u32 end_ = 0, count_ = 0;
   alignas(Entry) std::byte room_[kRoom] = {};
 };

@@ -34,7 +34,7 @@ struct Endpoint final : HMXEndpoint {
   std::size_t room = 1000;
 };
 
-TEST(ReportStore, LeavesReportsToWhoTakesOneAtATime) {
+TEST(ReportStore, KeepsReportsForAReaderThatTakesOneAtATime) {
   Endpoint ring, registers;
   registers.room = 0;
   const u32 payload = 7;
@@ -51,7 +51,7 @@ TEST(ReportStore, LeavesReportsToWhoTakesOneAtATime) {
   EXPECT_EQ(registers.taken, (std::vector<u32>{0, 1, 2}));
 }
 
-TEST(ReportStore, HasRoomForOthersWhileOneIsNotTaken) {
+TEST(ReportStore, HasRoomForOthersWhileOneReaderIsSlow) {
   Endpoint ring, registers;
   const std::array<std::byte, 1000> payload{};
   const std::array<RingPart, 1> parts{payload};
@@ -69,7 +69,7 @@ TEST(ReportStore, HasRoomForOthersWhileOneIsNotTaken) {
   EXPECT_EQ(registers.taken, std::vector<u32>{5});
 }
 
-TEST(ReportStore, ForgetsAnswersForWhoHasBegunAnew) {
+TEST(ReportStore, DiscardsAnswersWhenTheOtherSideRestarts) {
   Endpoint ring;
   const u32 payload = 7;
   const std::array<RingPart, 1> parts{bytes_of(payload)};

@@ -8,7 +8,7 @@
 
 namespace {
 constinit std::array<EventDispatcher, 5> dispatchers;
-constinit _ksq_lock lock;  // guards the dispatchers and their clients
+constinit _ksq_lock lock;  // protects the dispatchers and their clients
 }  // namespace
 
 EventDispatcher& EventDispatcher::of(RunLoop& run_loop) {
@@ -36,7 +36,7 @@ void EventDispatcher::Client::arm() {
   if (!std::exchange(is_armed_, true)) KSQ_timer_call_after(&call_, u64{delay} * 1000);
 }
 
-// Those that are due a little later are done as well.
+// Clients that are due a little later are also executed now.
 EventDispatcher::Client* EventDispatcher::take_armed() {
   const LockGuard guard(lock);
   for (Client& client : clients_) {
@@ -91,7 +91,7 @@ void EndpointSession::serviceReceiveQueue() {
   flush_.arm();
 }
 
-// What finds no room in the ring is lost, and the log says so.
+// Reports that do not fit into the ring are lost, which is logged.
 void EndpointSession::flushEpStore() {
   const auto count_lost = [this] {
     EndpointStatistics statistics;

@@ -1,5 +1,5 @@
-// For a peer that sleeps most of the time: reports to it are kept and go out together a little later, and it is woken
-// before anything is said to it.
+// For a peer that sleeps most of the time: its reports are stored and sent together a little later, and it is woken
+// before each message.
 #pragma once
 #include <memory>
 
@@ -10,7 +10,7 @@
 
 class MailboxSharedMemoryEndpoint;
 
-// Runs what several clients of one run loop want to have done soon in one go, while the system's DRAM can be used.
+// Executes the work of several clients of a run loop together, while the system's DRAM is available.
 class EventDispatcher {
  public:
   class Client : public Link<Client> {
@@ -21,10 +21,10 @@ class EventDispatcher {
       object_ = object;
       join(run_loop);
     }
-    void arm();  // from any thread; until it has run, further calls change nothing
+    void arm();  // can be called from any thread; has no further effect until the client has run
 
     bool is_enabled = true;
-    u16 delay = 0;  // milliseconds
+    u16 delay = 0;  // in milliseconds
 
    private:
     friend class EventDispatcher;
@@ -47,16 +47,16 @@ class EventDispatcher {
   List<Client, Client> clients_;
 };
 
-// Words for a mailbox that wait until their receiver is awake.
+// Mailbox messages that wait until their receiver is awake.
 class EndpointForceWakeSession {
  public:
   constexpr explicit EndpointForceWakeSession(PowerDomain& peer) : wake_(peer, kTimeLimit) {}
 
   void open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_loop);
-  void post(LinkWord word);  // from any thread
+  void post(LinkWord word);  // can be called from any thread
 
  private:
-  static constexpr u32 kTimeLimit = 500'000;  // microseconds
+  static constexpr u32 kTimeLimit = 500'000;  // in microseconds
 
   struct Waiting : Link<Waiting> {
     explicit Waiting(LinkWord word) : word(word) {}
@@ -67,7 +67,7 @@ class EndpointForceWakeSession {
 
   IOPWakeupRunLoopEventSource wake_;
   MailboxSharedMemoryEndpoint* endpoint_ = nullptr;
-  _ksq_lock lock_;  // guards the words
+  _ksq_lock lock_;  // protects the messages
   List<Waiting, Waiting> words_;
 };
 

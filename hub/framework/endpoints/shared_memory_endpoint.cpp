@@ -7,7 +7,7 @@
 #include "hub/framework/log.h"
 #include "hub/framework/logging/packed_log.h"
 
-// They may come from the host's loader. The other side is told of each ring with a word that has room for a few megabytes.
+// The host's loader can set the sizes. The message that describes a ring limits its size to a few megabytes.
 void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
   if (LinkEndpoint::state() != waits_for_greeting) return;
   set_sizes(sizes);
@@ -20,16 +20,16 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
   }
 }
 
-// What becomes of a report, by what its sender wants:
+// What happens to a report depends on its flags:
 //
 //                               while the other side reads    while it does not
-//   nothing                     written                       refused
-//   kWakeHost                   written                       kept, and the other side is woken
-//   kKeepForHost                written                       kept for the history, if there is one
-//   kWriteNow                   written                       written; with kKeepForHost into the history, if there is one
+//   no flag                     written                       refused
+//   kWakeHost                   written                       stored, and the other side is woken
+//   kKeepForHost                written                       stored for the history, if there is one
+//   kWriteNow                   written                       written; with kKeepForHost into the history, if any
 //   kAnswer                     written                       written
 //
-// While reports that were kept still find no room, urgent ones wait behind them, and others are refused.
+// While stored reports still do not fit into the ring, urgent reports are stored behind them, and others are refused.
 SharedMemoryEndpoint::Way SharedMemoryEndpoint::way_of(u32 flags) const {
   const bool keeps = flags & kKeepForHost, is_now = flags & kWriteNow;
   const bool is_urgent =
@@ -92,7 +92,7 @@ bool SharedMemoryEndpoint::writeHistory(u32 connection, std::span<const RingPart
 }
 
 bool SharedMemoryEndpoint::write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) {
-  if (has(kNeedsSession)) {  // a peer that sleeps would take all the room there is if its reports waited
+  if (has(kNeedsSession)) {  // reports for a sleeping peer would otherwise fill the store
     if (is_open()) (void)write(connection, parts, flags);
     return true;
   }

@@ -1,4 +1,4 @@
-// Endpoints with rings in shared memory. Whether a report goes out now, later or not at all is decided here.
+// Endpoints with rings in shared memory. This class decides whether a report is written now, stored or refused.
 #pragma once
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/endpoints/report_store.h"
@@ -30,13 +30,13 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   }
   ~SharedMemoryEndpoint() = default;
 
-  // What the size of each ring is rounded up to. Memory that the other side is asked for is mapped by pages.
+  // Ring sizes are rounded up to this. Memory of the other side is mapped in pages.
   virtual u64 ring_unit() const { return kPageSize; }
 
-  bool write(u32 connection, std::span<const RingPart> parts, u32 flags);  // to the ring, now
+  bool write(u32 connection, std::span<const RingPart> parts, u32 flags);  // writes to the ring immediately
   bool keep(ReportStore::Goal goal, u32 connection, std::span<const RingPart> parts, u32 flags);
-  bool has_kept() const { return has_kept_; }  // for the reader
-  void replay();                               // what was kept, since he begins to read
+  bool has_kept() const { return has_kept_; }  // whether reports are stored for the reader
+  void replay();  // sends stored reports after the other side has started to read
   void drop_memory() override {
     begin_life();
     LinkEndpoint::drop_memory();
@@ -67,5 +67,5 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   PacketAdapter adapter_;
   EndpointStatistics statistics_;
   bool has_told_of_overflow_ = false;
-  bool has_kept_ = false;  // guarded by the endpoint's lock
+  bool has_kept_ = false;  // protected by the endpoint's lock
 };

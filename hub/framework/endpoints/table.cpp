@@ -8,7 +8,8 @@
 #include "kernel/memory/cache.h"
 
 extern HMXEndpoint* const bluetooth_endpoint [[gnu::weak]];
-alignas(kPageSize) constinit std::byte HMX_sensing_region[12288] = {};  // which the sensing coprocessor maps
+// The sensing coprocessor maps this memory.
+alignas(kPageSize) constinit std::byte HMX_sensing_region[12288] = {};
 
 namespace {
 constexpr u32 kPlain = kTransientBuffer, kKeeps = kKeepsReports | kTransientBuffer,
@@ -100,7 +101,7 @@ u32 serve_readers(void*) {
   return 0;
 }
 
-// Who is reached through an endpoint that is not called like its service.
+// Services that use an endpoint with another name.
 constexpr struct {
   std::string_view endpoint;
   u32 connection;
@@ -130,7 +131,7 @@ void connect_services(HMXEndpoint& endpoint) {
     if (service && !(service->flags & kNoEndpoint)) connect(endpoint, *service, connection);
   }
   if (is_listed) return;
-  // Of two drivers with equally good chips the first one has it.
+  // if two drivers have found equally suitable chips, the first one is used
   ServiceRecord* const service = HMX_service_find_by_name(endpoint.name);
   if (service && !(service->flags & kNoEndpoint)) connect(endpoint, *service, service->id);
 }
@@ -145,14 +146,14 @@ HMXEndpoint* HMX_endpoint_find(EndpointKind kind, std::string_view name) {
 }
 
 void HMX_endpoints_serve_readers_later() {
-  constexpr u64 kPause = 10'000;  // microseconds
+  constexpr u64 kPause = 10'000;  // in microseconds
   if (!__atomic_exchange_n(&will_serve_readers, true, __ATOMIC_ACQ_REL)) room_may_have_come.after(kPause);
 }
 
 void _hmx_endpoints_init() {
   constexpr u64 kStack = 4096;
   constexpr u32 kPriority = 20;
-  // Where rings were, the sensing coprocessor finds nothing any more, and so learns that this side has started again.
+  // The sensing coprocessor notices from the empty rings that this side has restarted.
   KSQ_cache_clean(HMX_sensing_region, sizeof HMX_sensing_region);
   HMX_sensing_runloop.init("sensing", nullptr, kStack, kPriority);
   room_may_have_come.init(serve_readers, nullptr);

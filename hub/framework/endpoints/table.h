@@ -6,22 +6,24 @@
 std::span<HMXEndpoint* const> all_endpoints();
 HMXEndpoint* HMX_endpoint_find(EndpointKind kind, std::string_view name);  // null if there is none
 
-// Those with kept reports or answers that found no room try again soon: the other side does not say when it has read. From
-// any thread.
+// Endpoints whose stored reports or answers did not fit try again soon, because the other side does not report when it
+// has read. Can be called from any thread.
 void HMX_endpoints_serve_readers_later();
 
-void _hmx_endpoints_init();  // from now on they are found
-// Each is opened when the other side has answered for the one before it.
+void _hmx_endpoints_init();  // makes the endpoints available
+// Opens the endpoints one after another; each waits for the other side's answer.
 void _hmx_endpoints_attach_services();
 
-// Of the links to the sensing coprocessor, which waits until its DMA has power. The main one may be busy with a sensor.
+// Run loop of the links to the sensing coprocessor, which waits until its DMA has power. The main run loop could be
+// busy with a sensor.
 extern RunLoop HMX_sensing_runloop;
 
 extern InterruptSharedMemoryEndpoint controller_endpoint;  // "smc"
 extern MailboxSharedMemoryEndpoint display_endpoint;       // "pyx"
-extern EndpointSharedMemoryAllocator display_memory;       // its owner has to fill it before the start
+extern EndpointSharedMemoryAllocator display_memory;  // its owner has to provide the memory before the start
 
-// "pelmo-bluetooth", if some file of the image has it:
+// The endpoint "pelmo-bluetooth". The file that implements it defines it like this; without that file it does not
+// exist:
 //
 //   constinit BluetoothEndpoint endpoint;
 //   constinit HMXEndpoint* const bluetooth_endpoint = &endpoint;

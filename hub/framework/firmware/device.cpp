@@ -79,7 +79,7 @@ std::byte* find_record(std::span<std::byte> area, u32 tag, u32 size) {
 }
 }  // namespace
 
-// However a load ends, nothing stays open or mapped.
+// Closes the source and unmaps the memory at the end of a load, whatever its result.
 class KSQFirmwareDevice::Loading {
  public:
   Loading(KSQFirmwareSource& source, KSQSegmentMapper& mapper) : source_(source), mapper_(mapper) {}

@@ -1,4 +1,4 @@
-// A processor that gets its firmware from the hub. Its driver derives from this and says what is special about it.
+// A processor whose firmware is loaded by the hub. Its driver derives from this class and overrides what is special:
 //
 //   KSQMemorySource source(image);
 //   if (dsp.powerUp() == KSQ_ST_OK) status = dsp.load(source);
@@ -11,7 +11,7 @@
 
 class KSQFirmwareDevice {
  public:
-  struct Domains {  // of the power manager; 0: none
+  struct Domains {  // numbers in the power manager; 0: none
     u32 main, second;
   };
 
@@ -19,12 +19,13 @@ class KSQFirmwareDevice {
       : mapper_(mapper), domains_(domains) {}
   KSQFirmwareDevice(const KSQFirmwareDevice&) = delete;
 
-  virtual KSQ_status load(KSQFirmwareSource& source);  // it runs when its driver lets it
+  // Only loads the firmware; the driver starts the processor.
+  virtual KSQ_status load(KSQFirmwareSource& source);
   virtual KSQ_status powerUp();
   virtual KSQ_status powerDown();
   virtual KSQ_status reset();
 
-  // What the last image says of itself.
+  // Identification of the last loaded image.
   const char* name() const { return name_; }
   const char* second_name() const { return second_name_; }
   const std::array<u8, 16>& uuid() const { return uuid_; }
@@ -32,15 +33,15 @@ class KSQFirmwareDevice {
  protected:
   ~KSQFirmwareDevice();
 
-  // Each may end the load with a status.
+  // Hooks for the driver. An error status ends the load.
   virtual KSQ_status willLoad(KSQFirmwareSource&) { return KSQ_ST_OK; }
   virtual KSQ_status didLoad() { return KSQ_ST_OK; }
   virtual KSQ_status willLoadSegment(KSQFirmwareSegment&) { return KSQ_ST_OK; }
   virtual KSQ_status didLoadSegment(KSQFirmwareSegment&) { return KSQ_ST_OK; }
   virtual KSQ_status processRecords(std::span<std::byte>, u64) {
     return KSQ_ST_OK;
-  }                                                        // of the image, in place
-  virtual KSQ_status identify(u64&) { return KSQ_ST_OK; }  // a number for the firmware; 0: none
+  }                                                        // the image's records, in place
+  virtual KSQ_status identify(u64&) { return KSQ_ST_OK; }  // returns a number for the firmware; 0: none
 
  private:
   class Loading;

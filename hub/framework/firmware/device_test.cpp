@@ -10,7 +10,7 @@
 #include "kernel/devices/power/dev_pmgr.h"
 #include "kernel/memory/vm.h"
 
-// Physical memory is the test's own.
+// Physical memory is the test's own memory.
 u64 _ksq_vm_map_device_memory(u64 physical, u64) { return physical; }
 u32 _ksq_vm_unmap_memory(u64, u64) { return 0; }
 KSQ_status _ksq_pmgr_set_target_state(u32, u32) { return KSQ_ST_OK; }
@@ -61,7 +61,7 @@ struct Firmware : testing::Test {
             .flags = 0,
             .attribute = 0};
   }
-  // The first segment says who it is; what is in the second one does not matter.
+  // The first segment contains the identification; the content of the second one does not matter.
   static Image make(std::vector<FirmwareTableEntry> table, u32 version = FirmwareTrailer::kVersion) {
     Image image(0x400, std::byte{0xEE});
     put(image, kName, std::array<char, 4>{"dsp"});
@@ -100,7 +100,7 @@ struct Firmware : testing::Test {
   Device device{mapper, KSQFirmwareDevice::Domains{1, 2}};
 };
 
-TEST_F(Firmware, IsPlacedBySegmentsAndSaysWhoItIs) {
+TEST_F(Firmware, IsLoadedBySegmentsAndIdentified) {
   ASSERT_EQ(load(make({segment(kFirst, 0, 0x200), segment(kSecond + 8, 0x200, 7, 0x100)})), KSQ_ST_OK);
   EXPECT_STREQ(device.name(), "dsp");
   EXPECT_STREQ(device.second_name(), "?");
@@ -114,14 +114,14 @@ TEST_F(Firmware, IsPlacedBySegmentsAndSaysWhoItIs) {
   EXPECT_EQ(memory[1][8 + 4], std::byte{}) << "only whole words";
 }
 
-TEST_F(Firmware, WithoutATrailerIsCopiedWhole) {
+TEST_F(Firmware, WithoutATrailerIsCopiedAsAWhole) {
   const Image image(0x80, std::byte{0x11});
   ASSERT_EQ(load(image), KSQ_ST_OK);
   EXPECT_EQ(std::memcmp(memory[1], image.data(), image.size()), 0);
   EXPECT_STREQ(device.name(), "?");
 }
 
-TEST_F(Firmware, ThatMakesNoSenseIsRefused) {
+TEST_F(Firmware, IsRefusedIfItIsInvalid) {
   const struct {
     const char* what;
     Image image;

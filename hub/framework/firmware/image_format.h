@@ -1,5 +1,5 @@
-// Images for processors that the hub starts. A plain one is copied as it is; one that ends with a trailer has segments.
-// Values in the image stay as they are, so tags are numbers whose bytes lie in the order of their characters.
+// Format of images for processors that the hub starts. A plain image is copied as a whole; an image that ends with a
+// trailer has segments. Tags are numbers whose bytes in memory are the characters in order.
 #pragma once
 #include "common/types.h"
 
@@ -13,7 +13,7 @@ struct FirmwareTrailer {
   static constexpr u32 kTag = firmware_tag("fwsg"), kVersion = 1;
 
   u32 tag, version;
-  u32 table, segments;  // where the FirmwareTableEntry records are, and how many
+  u32 table, segments;  // offset of the FirmwareTableEntry records, and their number
   u8 unused[16];
 };
 static_assert(sizeof(FirmwareTrailer) == 32);
@@ -21,13 +21,13 @@ static_assert(sizeof(FirmwareTrailer) == 32);
 struct FirmwareTableEntry {
   u64 address;  // as the device sees it
   u32 offset, file_size;
-  u32 memory_size;  // 0: the same
+  u32 memory_size;  // 0: the same as file_size
   u32 flags;
   u64 attribute;
 };
 static_assert(sizeof(FirmwareTableEntry) == 32);
 
-// Somewhere in the first segment. Offsets count from its start.
+// Identification, at one of kPlaces in the first segment. Offsets are relative to the start of that segment.
 struct FirmwareIdentity {
   static constexpr u32 kTag = firmware_tag("uuid"), kVersion = 4;
   static constexpr u32 kPlaces[] = {0x20, 0xC0, 0x204, 0xC00, 0x1020, 0x1204, 0x4020, 0x4204};
@@ -37,11 +37,11 @@ struct FirmwareIdentity {
   u8 uuid[16];
   u32 records, records_size;
   u8 unused[16];
-  u64 identifier;  // which the loader fills in
+  u64 identifier;  // written by the loader
 };
 static_assert(sizeof(FirmwareIdentity) == 64);
 
-struct FirmwareRecord {  // its data follow
+struct FirmwareRecord {  // followed by its data
   static constexpr u32 kLoaderTag = firmware_tag("LRSD");
 
   u32 tag, size;

@@ -1,4 +1,4 @@
-// The memory of another processor, as far as the hub can write it: windows that are mapped while an image is loaded.
+// Memory of another processor that the hub can write: windows that are mapped while an image is loaded.
 #pragma once
 #include "hub/framework/firmware/source.h"
 
@@ -14,7 +14,7 @@ class KSQMemoryWindow {
     return start >= address && start - address <= size && length <= size - (start - address);
   }
 
-  const u64 address, size;  // as the device sees it
+  const u64 address, size;  // `address` as the device sees it
 
  private:
   const u64 physical_;
@@ -25,12 +25,12 @@ class KSQSegmentMapper {
  public:
   constexpr explicit KSQSegmentMapper(std::span<KSQMemoryWindow> windows) : windows_(windows) {}
 
-  // Gives each segment its destination; until they are unmapped, addresses in them can be looked up.
+  // Maps the memory and sets the destination of each segment. Addresses can be translated until unmap().
   virtual KSQ_status map(std::span<KSQFirmwareSegment> segments);
   void unmap();
 
   KSQ_status translateAddress(u64 address, std::byte** out) const;
-  char* copyString(u64 address) const;  // from the heap; null: there is none
+  char* copyString(u64 address) const;  // allocated from the heap; null if the address is not mapped
 
  private:
   const KSQFirmwareSegment* find(u64 address) const;

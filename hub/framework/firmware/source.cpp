@@ -3,7 +3,7 @@
 #include <cstring>
 
 namespace {
-// A rest of less than a word stays behind.
+// Copies only whole words.
 void copy_words(std::byte* to, std::span<const std::byte> from) {
   for (u64 at = 0; at + sizeof(u32) <= from.size(); at += sizeof(u32)) {
     u32 word;

@@ -1,15 +1,15 @@
-// Where the image of another processor is read from.
+// Source from which the image of another processor is read.
 #pragma once
 #include <span>
 
 #include "kernel/status.h"
 
 struct KSQFirmwareSegment {
-  static constexpr u32 kWordsOnly = 1;  // the destination takes whole words alone
+  static constexpr u32 kWordsOnly = 1;  // the destination accepts only accesses by words
 
   u64 address = 0;  // as the device sees it
   u64 offset = 0, file_size = 0;
-  u64 memory_size = 0;  // 0: the same
+  u64 memory_size = 0;  // 0: the same as file_size
   u64 attribute = 0;
   std::byte* destination = nullptr;
   u32 flags = 0;
@@ -24,7 +24,7 @@ class KSQFirmwareSource {
 
   virtual KSQ_status open() { return KSQ_ST_OK; }
   virtual void close() {}
-  virtual KSQ_status begin() { return KSQ_ST_OK; }  // before the first segment
+  virtual KSQ_status begin() { return KSQ_ST_OK; }  // called before the first segment is read
   virtual KSQ_status finish() { return KSQ_ST_OK; }
 
  protected:

@@ -1,5 +1,5 @@
-// Collects short records from everywhere, also from interrupt handlers, until somebody takes them in one go. Writers take no
-// lock: each reserves its place, and its entry is there as soon as its first byte is.
+// Collects short records from all contexts, including interrupt handlers, until a consumer reads them together. Writers
+// need no lock: each reserves its space, and its entry becomes valid when its first byte is written.
 #pragma once
 #include "hub/framework/logging/cyclic_bytes.h"
 #include "hub/framework/logging/log_format.h"
@@ -7,18 +7,18 @@
 
 struct LogCoalescer;
 
-// Who takes the records.
+// Reads the collected records.
 class LogConsumer {
  public:
   virtual KSQ_status attach(LogCoalescer& coalescer) = 0;
-  virtual void notify() = 0;  // enough has come together; from any context
+  virtual void notify() = 0;  // called from any context when enough records have been collected
 
  protected:
   ~LogConsumer() = default;
 };
 extern LogConsumer& KSQ_log_consumer;
 
-// Takes each record at once instead.
+// Gets each record immediately instead of collecting it.
 class LogSink {
  public:
   virtual KSQ_status take(const LogCoalescer& coalescer, const PackedLogEntry& entry,
@@ -35,18 +35,18 @@ struct LogCoalescer {
   struct Entries {
     u32 start, size, count;
   };
-  Entries written() const;               // those that are complete, the oldest first
-  void release(const Entries& entries);  // they were taken
+  Entries written() const;               // returns complete entries, the oldest first
+  void release(const Entries& entries);  // frees entries that the consumer has read
   u32 fill() const;
 
   CyclicBytes bytes;
   u32 read_index = 0, write_index = 0;
   u8 type = 0, subtype = 1, minimum_level = kLowestLevel;
-  u32 threshold = 0;  // the fill at which the consumer is told
+  u32 threshold = 0;  // fill level at which the consumer is notified
   LogSink* sink = nullptr;
-  LogCoalescer* next = nullptr;  // of the consumer's
+  LogCoalescer* next = nullptr;  // next coalescer of the same consumer
 };
 
-// Without a buffer it gets one from the heap.
+// Without a buffer, one is allocated from the heap.
 KSQ_status _ksq_log_coalescer_init(LogCoalescer* coalescer, u8 type, u32 size, void* buffer);
 KSQ_status _ksq_log_coalescer_write(LogCoalescer* coalescer, u8 level, u32 size, const void* record);

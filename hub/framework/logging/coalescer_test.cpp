@@ -39,7 +39,7 @@ struct Coalescer : testing::Test {
   LogCoalescer log;
 };
 
-TEST_F(Coalescer, TakesWhatIsImportantAndShortEnough) {
+TEST_F(Coalescer, AcceptsImportantAndShortRecordsOnly) {
   log.minimum_level = 3;
   const struct {
     u32 size;
@@ -52,7 +52,7 @@ TEST_F(Coalescer, TakesWhatIsImportantAndShortEnough) {
   EXPECT_EQ(log.written().count, 2u);
 }
 
-TEST_F(Coalescer, RefusesWhatFindsNoRoomAndTellsItsConsumerInTime) {
+TEST_F(Coalescer, RefusesRecordsWhenFullAndNotifiesItsConsumer) {
   consumer.notices = 0;
   u32 written = 0;
   while (write(93) == KSQ_ST_OK) ++written;
@@ -62,7 +62,7 @@ TEST_F(Coalescer, RefusesWhatFindsNoRoomAndTellsItsConsumerInTime) {
   EXPECT_EQ(write(93), KSQ_ST_OK);
 }
 
-TEST_F(Coalescer, GivesEntriesInOrderAcrossTheEndOfItsRing) {
+TEST_F(Coalescer, ReturnsEntriesInOrderAcrossTheEndOfTheRing) {
   for (u32 i = 0; i < 1000; ++i) {
     for (const u32 size : {100u, i % 400}) ASSERT_EQ(write(size), KSQ_ST_OK);
     ASSERT_EQ(log.written().count, 2u);
@@ -72,8 +72,8 @@ TEST_F(Coalescer, GivesEntriesInOrderAcrossTheEndOfItsRing) {
   }
 }
 
-// A writer that was interrupted holds back those after it.
-TEST_F(Coalescer, HoldsBackWhatIsStillBeingWritten) {
+// If a writer is interrupted, later entries have to wait for it.
+TEST_F(Coalescer, HidesEntriesThatAreStillBeingWritten) {
   ASSERT_EQ(write(10), KSQ_ST_OK);
   const std::byte first = std::exchange(log.bytes.data[0], std::byte{});
   ASSERT_EQ(write(10), KSQ_ST_OK);

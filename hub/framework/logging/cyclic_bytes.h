@@ -1,4 +1,4 @@
-// Bytes whose end is followed by their beginning.
+// A ring buffer of bytes.
 #pragma once
 #include <algorithm>
 #include <cstring>

@@ -50,7 +50,7 @@ void LogFlusher::flush() {
   KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint_, log_.tell().word, KSQ_WAIT_FOREVER));
 }
 
-// What finds no room waits where it is until the host has read.
+// Records that do not fit stay in their coalescer until the host has read.
 void LogFlusher::move_records() {
   for (LogCoalescer* from = coalescers_; from; from = from->next)
     if (const auto entries = from->written(); entries.count && log_.write(*from, entries) == KSQ_ST_OK)

@@ -1,4 +1,4 @@
-// Takes the records out of all coalescers to the host's memory, and tells the host.
+// Moves the records of all coalescers to the host's memory and notifies the host.
 #pragma once
 #include "hub/framework/dram/event_source.h"
 #include "hub/framework/logging/persistent_log.h"
@@ -6,11 +6,12 @@
 
 class LogFlusher final : public LogConsumer {
  public:
-  void start(RunLoop& run_loop, _ksq_endpoint_handle endpoint);  // until the host has provided the memory
+  // Waits until the host has provided the memory.
+  void start(RunLoop& run_loop, _ksq_endpoint_handle endpoint);
 
   KSQ_status attach(LogCoalescer& coalescer) override;
   void notify() override { has_records_.request(); }
-  void setPaused(bool on);  // the host is not told meanwhile
+  void setPaused(bool on);  // the host is not notified while this is paused
 
  private:
   static constexpr u32 kNoNews = ~u32{0};
@@ -23,7 +24,7 @@ class LogFlusher final : public LogConsumer {
   PersistentLog log_;
   LogCoalescer* coalescers_ = nullptr;
   _ksq_endpoint_handle endpoint_ = 0;
-  u32 host_has_read_ = kNoNews;  // up to where, since the last look
+  u32 host_has_read_ = kNoNews;  // position up to which the host has read, since the last check
   bool is_paused_ = false;
 };
 extern LogFlusher HMX_log_flusher;

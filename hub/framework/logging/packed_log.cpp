@@ -9,8 +9,8 @@
 
 namespace {
 constexpr u32 kEndpoint = 8, kRoom = 8192;
-constexpr u32 kPatience = 1'000'000;     // microseconds
-constexpr u64 kQuietStart = 30'000'000;  // microseconds
+constexpr u32 kPatience = 1'000'000;     // in microseconds
+constexpr u64 kQuietStart = 30'000'000;  // in microseconds
 
 constinit LogCoalescer coalescer;
 constinit bool is_ready = false;
@@ -23,7 +23,7 @@ struct Resumption {
 };
 constinit Resumption resumption;
 
-constinit _ksq_lock lock;  // guards the levels
+constinit _ksq_lock lock;  // protects the levels
 constinit LogLevels levels;
 constinit bool is_host_awake = true;
 

@@ -1,12 +1,12 @@
-// The log of the services: their records go to the host packed, and only it has the texts. They may be written from
-// everywhere, cost little, and wait until the host is awake or many have come together. Lines of text for the system log:
-// hub/framework/log.h.
+// The log of the services. Its records are sent to the host without their texts, which only the host has. They can be
+// written from any context, cost little, and wait until the host is awake or many have been collected. For complete
+// text lines in the system log, use hub/framework/log.h.
 //
 //   HMX_os_log(kLogError, "%s: queue is full (%d)", name, id);
 #pragma once
 #include "hub/framework/logging/packed_record.h"
 
-// A format as printf has it, whose strings are copied. Not for inline functions and templates.
+// `format` is a printf format; strings are copied. Cannot be used in inline functions and templates.
 #define HMX_os_log(level, format, ...)                                                               \
   do {                                                                                               \
     [[gnu::section(".log_strings")]] static constexpr char _text[] = format;                         \
@@ -17,9 +17,9 @@
 
 LogCoalescer* HMX_log_coalescer();  // null until the log has started
 
-void BEV_oslog_init();  // waits for the host, who provides the memory
+void BEV_oslog_init();  // waits for the host, which provides the memory
 
-// The lowest level that is written, while the host is awake and while it sleeps.
+// Lowest levels that are written while the host is awake and asleep.
 struct LogLevels {
   u8 awake = 3, asleep = 4;
 };

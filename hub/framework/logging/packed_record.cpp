@@ -11,7 +11,7 @@
 extern "C" const char __hmx_log_strings[];
 
 namespace {
-// First the items, then the strings of those that have one.
+// Writes the items, followed by their strings.
 class Packer {
  public:
   explicit Packer(const u8* arguments) : arguments_(arguments) {}

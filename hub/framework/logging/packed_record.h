@@ -1,4 +1,4 @@
-// A log record without its text: where the text stands, and the arguments.
+// A log record without its text: the offset of the text, and the arguments.
 //
 //   _ksq_os_log_write(&coalescer, 5, text, log_arguments("accel", 7u).bytes());
 #pragma once
@@ -8,7 +8,7 @@
 
 #include "hub/framework/logging/coalescer.h"
 
-// The arguments as they are handed on: summary, count, and for each its kind, size and value, or where it is.
+// Arguments of a log call: summary, count, and for each argument its kind, size, and value or address.
 template <u32 count>
 class LogArguments {
  public:
@@ -49,5 +49,5 @@ class LogArguments {
 template <typename... Values>
 LogArguments(const Values&...) -> LogArguments<sizeof...(Values)>;
 
-// The format lies in the section of texts, which only the host has. A coalescer of null writes nothing.
+// `format` is in the section of texts, which only the host has. A null coalescer writes nothing.
 KSQ_status _ksq_os_log_write(LogCoalescer* coalescer, u8 level, const char* format, const u8* arguments);

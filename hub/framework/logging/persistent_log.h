@@ -1,19 +1,19 @@
-// The ring in the host's memory to which the records go. What the host has not been told of makes room for newer batches;
-// what it has been told of stays until it has read it.
+// The ring in the host's memory. Batches that the host has not been notified of are overwritten by newer ones; the
+// others stay until the host has read them.
 #pragma once
 #include "hub/framework/logging/coalescer.h"
 
 class PersistentLog {
  public:
-  void use(std::span<std::byte> memory);  // the host's
+  void use(std::span<std::byte> memory);  // `memory` of the host
 
-  // Only those of an important enough level. Full: the host has to read first.
+  // Writes entries with a sufficient level. Returns `full` if the host has to read first.
   KSQ_status write(const LogCoalescer& from, const LogCoalescer::Entries& entries);
 
   bool has_news() const { return write_ != told_; }
   bool is_being_read() const { return read_ != told_; }
-  PackedLogWord tell();    // the host may read from now on
-  void was_read(u32 end);  // by the host, whom nobody believes
+  PackedLogWord tell();    // returns the message that lets the host read
+  void was_read(u32 end);  // `end` comes from the host and is validated
 
   u8 minimum_level = 0;
 

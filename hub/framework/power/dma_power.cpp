@@ -1,4 +1,4 @@
-// The DMA shim is powered while somebody moves data through it.
+// Power of the DMA shim, which is on while it has users.
 #include <utility>
 
 #include "hub/framework/devices.h"
@@ -7,7 +7,7 @@
 #include "kernel/devices/KSQ_device_methods.h"
 
 namespace {
-constexpr u32 kFabric = 63, kShim = 77;  // of the power manager
+constexpr u32 kFabric = 63, kShim = 77;  // numbers in the power manager
 
 IoStatus HMX_dma_power(bool on) {
   static bool was_on = false;

@@ -1,11 +1,11 @@
-// The media blocks of the system sleep while somebody asks for it, which no service of this image does.
+// Requests that the system's media blocks sleep. At present, no service of this image makes them.
 #pragma once
 #include "hub/framework/devices.h"
 #include "hub/framework/power/power_votes.h"
 
 class PowerStateArbiter : public PowerVotes {
  public:
-  struct Listener {  // who wants to know when the power has changed, perhaps in interrupt context
+  struct Listener {  // is notified when the power has changed, possibly in interrupt context
     void (*function)(void* context) = nullptr;
     void* context = nullptr;
   };
@@ -13,7 +13,7 @@ class PowerStateArbiter : public PowerVotes {
   constexpr explicit PowerStateArbiter(IoStatus (*switch_power)(bool on, const Listener& listener))
       : PowerVotes("PSMA"), switch_power_(switch_power) {}
 
-  // Only the listener of the first request hears of it.
+  // Only the listener of the first request is notified.
   IoStatus request(u8 client, bool on, const Listener& listener) {
     return vote(client, on, [&] {
       if (on) listener_ = listener;

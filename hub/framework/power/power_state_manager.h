@@ -17,4 +17,4 @@ class PowerStateManager : public PowerVotes {
   IoStatus (*const switch_power_)(bool on);
 };
 
-extern PowerStateManager dma_power;  // of the DMA shim and of what it moves data for
+extern PowerStateManager dma_power;  // powers the DMA shim and the devices that it serves

@@ -1,4 +1,4 @@
-// Counts who needs something powered: it is switched on for the first one, and off after the last.
+// Counts the clients that need something powered: it is switched on for the first one, and off after the last.
 #pragma once
 #include <array>
 
@@ -9,7 +9,7 @@
 class PowerVotes {
  public:
   static constexpr u8 kClients = 3;
-  struct Durations {  // of the last times, in microseconds
+  struct Durations {  // durations of the last periods, in microseconds
     u64 on, off;
   };
 
@@ -20,7 +20,7 @@ class PowerVotes {
  protected:
   constexpr explicit PowerVotes(const char* initials) : initials_(initials) {}
 
-  // Who takes back more than he has asked for stops the image. `switch_power` is called under the lock.
+  // A client that releases more than it has requested stops the image. `switch_power` is called while the lock is held.
   template <typename Switch>
   IoStatus vote(u8 client, bool on, Switch switch_power) {
     const LockGuard guard(lock_);
@@ -31,11 +31,11 @@ class PowerVotes {
   }
 
  private:
-  bool count_vote(u8 client, bool on);  // whether it changes anything
+  bool count_vote(u8 client, bool on);  // returns whether the vote changes the power state
   void note_change(bool on);
 
-  const char* const initials_;  // in messages
-  _ksq_lock lock_;              // guards the rest
+  const char* const initials_;  // used in messages
+  _ksq_lock lock_;              // protects all members
   std::array<u8, kClients> counts_{};
   u8 count_ = 0;
   u64 on_since_ = 0, off_since_ = 0;

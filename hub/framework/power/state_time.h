@@ -1,4 +1,4 @@
-// How long something has been in each of its states, and how often it entered them. Any thread may ask.
+// Measures how long something was in each of its states, and how often it entered them. Can be read from any thread.
 #pragma once
 #include <array>
 
@@ -9,25 +9,26 @@
 class HMXStateTime {
  public:
   struct State {
-    u64 time = 0;  // microseconds
+    u64 time = 0;  // in microseconds
     u32 entries = 0;
   };
 
-  // The host knows most times as 32 bits, which wrap after an hour.
+  // The host gets most times as 32 bits, which wrap around after an hour.
   constexpr explicit HMXStateTime(bool wraps = true) : wraps_(wraps) {}
 
   State read(u32 state);
-  IoStatus report(const char* name, u64 id, const char* group = "BEV Sensors");  // to the host, from now on
+  // Adds the times to the host's reports.
+  IoStatus report(const char* name, u64 id, const char* group = "BEV Sensors");
 
-  // Forgets all but the current state, which counts as entered now.
+  // Resets everything; the current state counts as entered now.
   friend void _hmx_state_time_reset(HMXStateTime& times);
-  friend void _hmx_state_time_accumulate(HMXStateTime& times, u32 state);  // it is in this one now
+  friend void _hmx_state_time_accumulate(HMXStateTime& times, u32 state);  // the state has changed to `state`
 
  private:
   void add_time();
 
   const bool wraps_;
-  _ksq_lock lock_;  // guards the rest
+  _ksq_lock lock_;  // protects all members
   u64 last_change_ = 0;
   u32 current_ = 0;
   std::array<State, 2> states_{};  // off, on

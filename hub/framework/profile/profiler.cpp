@@ -21,7 +21,7 @@ ProfileRecord new_record(u32 code) {
   return record;
 }
 
-// Whoever has interrupts masked cannot ask for the host.
+// While interrupts are masked, the host cannot be notified.
 void look_at_fill() {
   if (HMX_profile_records.filled && KSQ_are_interrupts_enabled()) HMX_profile_records.filled();
 }
@@ -92,7 +92,7 @@ void HMX_profile_event6(Profiler* profiler, u32 identifier, u32 event_class, u32
                {subclass, event_class, first, second, third, fourth});
 }
 
-// In pieces. No data at all are one piece, too.
+// Splits the data into several records. Empty data also needs one.
 void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, const void* data,
                        u32 length) {
   struct Piece {

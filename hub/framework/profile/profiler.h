@@ -1,4 +1,4 @@
-// Notes what happens, for the host that wants to know: the bits of a profiler's slots say what it notes.
+// Records events for the host. The bits of a profiler's slots select which events are recorded.
 //
 //   if (Profiler* const profiler = HMX_profiler_get(6)) HMX_profile_event6(profiler, 0, 3, 60, bytes, 0, 0, 0);
 #pragma once
@@ -16,7 +16,7 @@ class Profiler {
 
   void reset() { values_ = {}; }
   IoStatus configure(const ProfileConfiguration& wanted);
-  bool list(Writer& out) const;  // false: no room
+  bool list(Writer& out) const;  // returns false if there is no room
   bool is_enabled() const;
   bool notes(u32 slot, u32 bit) const { return slot < slots_ && bit < 32 && values_[slot] >> bit & 1; }
 
@@ -27,30 +27,30 @@ class Profiler {
   std::array<u32, kMostSlots> values_{};
 };
 
-Profiler* HMX_profiler_get(u32 index);  // null: there is none
+Profiler* HMX_profiler_get(u32 index);  // null if there is none
 
-// For images that note something from the start on: a text as the host may send it (protocol.h). Entries with a plus sign
-// in front count before the services are ready.
-const char* HMX_profile_text();  // null: none
+// Configuration for images that record events from the start on: a text in the host's format (protocol.h). Entries that
+// begin with a plus sign apply before the services are ready.
+const char* HMX_profile_text();  // null if there is none
 
-// Of what the host was woken for. The hub has none of them at present.
+// Records why the host was woken. At present, no code in the hub records such events.
 class WakeProfiler final : public Profiler {
  public:
   static constexpr u32 kIndex = 10, kReasons = 64;
 
   constexpr WakeProfiler() : Profiler(kIndex, 1) {}
 
-  std::array<u32, kReasons> wakes{};  // by their reasons
+  std::array<u32, kReasons> wakes{};  // counted by reason
 };
 void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint);
 
-// Of the baseband's link.
+// For the link to the baseband.
 void HMX_profile_event6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, u32 first,
                         u32 second, u32 third, u32 fourth);
 void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, const void* data,
                        u32 length);
 
-// Of haptics and motion.
+// For haptics and motion.
 void HMX_profile_event11(Profiler* profiler, u32 event_class, u32 first, u32 second, u32 third, u32 fourth,
                          u32 fifth);
 void HMX_profile_short_data11(Profiler* profiler, u32 type, const void* data, u32 length);

@@ -24,7 +24,7 @@ void set(u32 profiler, u32 slot, u32 value) {
             IoStatus::ok);
 }
 
-TEST(Profiler, NotesWhatItsSlotsSay) {
+TEST(Profiler, RecordsTheEventsThatItsSlotsSelect) {
   Profiler* const six = HMX_profiler_get(6);
   Profiler* const eleven = HMX_profiler_get(11);
   EXPECT_EQ(HMX_profiler_get(10), nullptr);
@@ -47,7 +47,7 @@ TEST(Profiler, NotesWhatItsSlotsSay) {
   EXPECT_EQ(records[1].bytes[2], 9);
 }
 
-TEST(Profiler, CountsWhatTheHostWasWokenFor) {
+TEST(Profiler, CountsTheReasonsForWakingTheHost) {
   WakeProfiler profiler;
   const auto set_mode = [&](u32 value) {
     EXPECT_EQ(profiler.configure({WakeProfiler::kIndex, 0, ProfileMode::set, value, {}}), IoStatus::ok);
@@ -70,7 +70,7 @@ TEST(Profiler, CountsWhatTheHostWasWokenFor) {
   EXPECT_EQ(endpoint, &profiler);
 }
 
-TEST(Profiler, SplitsData) {
+TEST(Profiler, SplitsLongData) {
   set(6, 0, 1);
   std::vector<u8> data(50);
   for (u8 i = 0; i < data.size(); ++i) data[i] = i;

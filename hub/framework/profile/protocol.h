@@ -1,11 +1,12 @@
-// What the host says to "profile", and what it gets: records of 48 bytes, in answers or through a queue in its memory.
+// Interface of the service "profile". The host gets records of 48 bytes, as answers or through a queue in its own
+// memory.
 #pragma once
 #include "common/types.h"
 
 struct ProfileRecord {
-  u32 code;  // the profiler in the highest byte
+  u32 code;  // number of the profiler in the highest byte
   u32 sequence;
-  u64 time;  // microseconds, like that of reports
+  u64 time;  // in microseconds, like the time of reports
   union {
     u32 words[8];
     u8 bytes[32];
@@ -27,8 +28,8 @@ static_assert(sizeof(ProfileConfiguration) == 52);
 enum ProfileProperty : u32 {
   kProfileConfiguration = 208,
   kProfileRecords = 209,
-  kProfileSession = 210,  // u32, microseconds until it ends; then the host gets all records
-  kProfileQueue = 212,    // ProfileQueuePlace; answers u8, whether there is one
+  kProfileSession = 210,  // u32, remaining microseconds of the session; at its end the host gets all records
+  kProfileQueue = 212,    // ProfileQueuePlace; reading returns u8, whether there is a queue
   kProfileEnabled = 213,
   kProfileSequence = 214,
 };
@@ -39,21 +40,21 @@ enum ProfileCommand : u32 {
   kProfileEnd = 34,
   kProfileFlush = 35,
   kProfileConfigure = 36,
-  kProfileConfigureByText = 37,  // "6:1:ff,b:0:1": profiler, slot and value
-  kProfileKeepNewest = 38,       // u32 records
+  kProfileConfigureByText = 37,  // for example "6:1:ff,b:0:1": profiler, slot and value
+  kProfileKeepNewest = 38,       // u32 number of records
 };
 
 struct ProfileQueuePlace {
   u32 is_enabled, size;
   u64 address;
 };
-// Each of its indices has a cache line of its own, and one record always stays free.
+// A queue in the host's memory. Each index has its own cache line, and one record always stays free.
 struct ProfileQueue {
-  u32 read;  // by the host; bytes
+  u32 read;  // in bytes; written by the host
   u32 unused[15];
   u32 written;
   u32 unused_too[15];
-  u32 size;  // of what follows
+  u32 size;  // of the records in bytes
   u32 unused3[15];
 };
 static_assert(sizeof(ProfileQueue) == 192);

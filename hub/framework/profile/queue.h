@@ -1,4 +1,5 @@
-// The records that wait for the host. They come from anywhere, also from interrupt handlers; the oldest ones make room.
+// Records that wait for the host. They can be added in any context, including interrupt handlers; new records replace
+// the oldest ones.
 #pragma once
 #include <span>
 
@@ -17,7 +18,7 @@ class ProfileRecords {
   static u32 next_sequence();
   static u32 last_sequence();
 
-  void (*filled)() = nullptr;  // somebody may want to see whether there are many
+  void (*filled)() = nullptr;  // called when the number of records should be checked
  private:
   ValueRing<ProfileRecord, kRoom> records_;
 };

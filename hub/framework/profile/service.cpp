@@ -1,4 +1,4 @@
-// "profile": what the profilers note, for the host.
+// Service "profile": gives the host access to the profilers' records.
 #include <algorithm>
 #include <memory>
 
@@ -22,7 +22,7 @@ void for_all_profilers(Use use) {
     if (Profiler* const profiler = HMX_profiler_get(index)) use(*profiler);
 }
 
-// One number of a text, up to the first character that is none.
+// Parses a hexadecimal number up to the first other character.
 u32 parse_number(std::string_view text) {
   u32 value = 0;
   for (const char c : text) {
@@ -147,7 +147,7 @@ class ProfileService final : public HMXService {
     return result;
   }
 
-  // The host may leave the terminator out.
+  // The text need not end with a zero.
   static IoStatus configure_by_text(Bytes data) {
     const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
     clear();
@@ -157,7 +157,7 @@ class ProfileService final : public HMXService {
     for_all_profilers([](Profiler& profiler) { profiler.reset(); });
   }
 
-  // All or nothing. Entries with a plus sign are those for the start.
+  // Applies all entries or none. Entries with a plus sign are for the phase `starting`.
   enum class Phase { starting, ready };
   static IoStatus apply(std::string_view text, Phase phase) {
     while (!text.empty()) {
@@ -236,7 +236,7 @@ class ProfileService final : public HMXService {
     if (host_memory_) to_host_.request();
   }
 
-  // What stands in the host's memory decides only how many go there.
+  // The indices in the host's memory are not trusted; they only limit how many records are copied.
   void copy_to_host() {
     if (!host_memory_) return;
     std::byte* const memory = host_memory_->bytes().data();
@@ -263,7 +263,7 @@ class ProfileService final : public HMXService {
   TimerRunLoopEventSource session_{};
   u64 session_end_ = kNever;
   PeerBuffer* host_memory_ = nullptr;
-  u32 slots_ = 0, next_ = 0;  // of the host's queue
+  u32 slots_ = 0, next_ = 0;  // in slots of the host's queue
   u32 threshold_ = ProfileRecords::kRoom / 2;
   u8 is_enabled_ = false;
 };

@@ -1,5 +1,5 @@
-// Acts on a run loop when words of another processor wait at a mailbox endpoint. For those who speak without rings; all
-// others have their endpoint (endpoints/endpoint.h).
+// Runs an action on a run loop when messages wait at a mailbox endpoint. Only for communication without rings;
+// everything else uses endpoints/endpoint.h.
 #pragma once
 #include "hub/framework/run_loops/run_loop.h"
 #include "kernel/host/endpoint.h"
@@ -8,10 +8,10 @@ class EndpointRunLoopEventSource : public RunLoopEventSource {
  public:
   constexpr EndpointRunLoopEventSource() : RunLoopEventSource{} {}
 
-  // In interrupt context. Whether the word is dealt with.
+  // Called in interrupt context. Returns true if it has handled the message.
   using Filter = bool (*)(void* context, u64 word);
 
-  // After it was added to its run loop. Waits until the other side has started the endpoint.
+  // Call it after the source was added to its run loop. It waits until the other side has started the endpoint.
   void attach(_ksq_endpoint_handle handle, Filter filter = nullptr, void* context = nullptr);
 
   bool receive(u64& word) const { return KSQ_mbi_endpoint_receive_msg(handle_, &word, 0) == KSQ_ST_OK; }

@@ -1,16 +1,16 @@
-// What makes a run loop act. A source is made once, added to a run loop, and calls a member function there, once for all
-// signals since the last call:
+// Event sources trigger actions on a run loop. A source is initialized once with a member function and added to a run
+// loop, which calls the function once for all signals since the last call:
 //
 //   drain_.init<&Gyroscope::drain>(this);
 //   run_loop.addEventSource(drain_);
 //   ...
 //   drain_.signal();
 //
-// A function that returns something other than 0 or false is called again.
+// If the function returns a value other than 0 or false, it is called again.
 #pragma once
 #include "kernel/threads/workloop.h"
 
-// The kernel's sources with their times: how often and how long each has run.
+// Initializes a kernel event source that also records how often and how long it runs.
 inline void _hmx_event_source_init(KSQ_event_source& source, u32 (*action)(void* context), void* context,
                                    KSQ_event_timing& times) {
   _ksq_event_source_init(&source, action, context);
@@ -21,12 +21,12 @@ inline void _hmx_event_source_init(KSQ_timer_event_source& source, u32 (*action)
   _ksq_timer_event_source_init(&source, action, context);
   _ksq_event_source_attach_timing(&source, &times);
 }
-// It acts at once if it was signalled meanwhile.
+// Runs the action immediately if the source was signalled while it was disabled.
 inline void HMX_event_source_enable(KSQ_event_source& source) {
   _ksq_event_source_set_enabled(&source, true);
 }
 
-// What all sources of the services share.
+// Common part of the services' event sources.
 template <typename KernelSource>
 class EventSource : public KernelSource {
  public:
@@ -38,8 +38,9 @@ class EventSource : public KernelSource {
     _hmx_event_source_init(*this, function, context, times);
   }
 
-  void signal() { ignore(_ksq_event_source_signal(this)); }       // from anywhere
-  void disable() { _ksq_event_source_set_enabled(this, false); }  // it keeps in mind that it was signalled
+  void signal() { ignore(_ksq_event_source_signal(this)); }  // can be called from any context
+  // Signals are remembered while it is disabled.
+  void disable() { _ksq_event_source_set_enabled(this, false); }
   void clear() { _ksq_event_source_clear(this); }
 
   KSQ_event_timing times{};
@@ -47,17 +48,17 @@ class EventSource : public KernelSource {
 
 using RunLoopEventSource = EventSource<KSQ_event_source>;
 
-// Microseconds. With a period it signals regularly, else once.
+// `once` and `period` are in microseconds; with a period, the source is signalled regularly.
 void _hmx_small_timer_arm(KSQ_timer_event_source& source, u64 once, u64 period);
 void _hmx_timer_source_stop(KSQ_timer_event_source& source);
 
-// Calls when a time has passed, or regularly. Durations are microseconds; 0 calls at once.
+// Calls its function after a duration, or regularly. Times are in microseconds; 0 calls it immediately.
 class TimerRunLoopEventSource : public EventSource<KSQ_timer_event_source> {
  public:
   void after(u64 duration) { arm(duration, false); }
   void every(u64 period) { arm(period, true); }
-  void arm() { arm(interval, periodic); }  // as the last time
-  void cancel();                           // if the time has passed already, the next arm() calls at once
+  void arm() { arm(interval, periodic); }  // repeats the last setting
+  void cancel();  // if the time has already passed, the next arm() calls the function immediately
   void stop();
 
   u64 interval = 0;

@@ -1,4 +1,4 @@
-// Acts on a run loop when a pin changes, in the way that its configuration says:
+// Triggers an action on a run loop when a pin changes. The pin's configuration selects the kind of change:
 //
 //   GpioRunLoopEventSource data_ready_(34, 0x804);
 //   data_ready_.init<&Compass::drain>(this);
@@ -11,8 +11,8 @@
 class GpioRunLoopEventSource : public RunLoopEventSource {
  public:
   struct Options {
-    u8 mode = 0;       // 1: a pin that bounces
-    u32 settling = 0;  // for how long, in microseconds
+    u8 mode = 0;       // 1: debounces the pin
+    u32 settling = 0;  // debounce time in microseconds
     bool is_one_shot = false;
   };
 
@@ -21,16 +21,16 @@ class GpioRunLoopEventSource : public RunLoopEventSource {
   constexpr GpioRunLoopEventSource(u16 pin, u32 configuration, const Options& options)
       : RunLoopEventSource{}, pin_(pin), configuration_(configuration), options_(options) {}
 
-  // In interrupt context. Whether the run loop has to act.
+  // Called in interrupt context. The action only runs if the filter returns true.
   void set_filter(bool (*filter)(void* context), void* context) {
     filter_ = filter;
     filter_context_ = context;
   }
 
-  void enable();  // a one-shot source again after each time
+  void enable();  // a one-shot source has to be enabled again after each event
   void disable();
-  bool is_high() const;                         // the pin, now
-  u64 last_time() const { return last_time_; }  // microseconds
+  bool is_high() const;                         // current level of the pin
+  u64 last_time() const { return last_time_; }  // in microseconds
 
  private:
   static void take_interrupt(void* source);
@@ -44,4 +44,5 @@ class GpioRunLoopEventSource : public RunLoopEventSource {
   bool is_armed_ = false;
 };
 
-void HMX_event_source_enable(GpioRunLoopEventSource& source) = delete;  // it would not hear its pin
+// It would not enable the pin's interrupt.
+void HMX_event_source_enable(GpioRunLoopEventSource& source) = delete;

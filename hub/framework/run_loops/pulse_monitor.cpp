@@ -3,7 +3,7 @@
 #include "kernel/host/crashlog.h"
 
 namespace {
-constexpr u64 kPeriod = 100'000;  // microseconds
+constexpr u64 kPeriod = 100'000;  // in microseconds
 
 struct Listener {
   explicit Listener(RunLoop& run_loop) : run_loop(run_loop) { pulse.init<&Listener::answer>(this); }
@@ -15,13 +15,13 @@ struct Listener {
   Listener* next = nullptr;
 };
 
-constinit _ksq_lock lock;  // of those who change the listeners or pause
+constinit _ksq_lock lock;  // protects the list of listeners and the pause counter
 constinit Listener* first_listener = nullptr;
 constinit u32 pauses = 0;
 
 void check(void*);
-constinit _ksq_timer_call timer{.callback = check,
-                                .lets_sleep = true};  // nobody is stuck who waits for the next interrupt
+// While the core sleeps until the next interrupt, no run loop can be blocked.
+constinit _ksq_timer_call timer{.callback = check, .lets_sleep = true};
 
 void ask_all() {
   for (Listener* listener = first_listener; listener; listener = listener->next) {

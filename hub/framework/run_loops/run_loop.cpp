@@ -6,7 +6,7 @@
 constinit RunLoop HMX_main_runloop;
 
 namespace {
-constinit RunLoop* first_run_loop = nullptr;  // only ever grows, at the front
+constinit RunLoop* first_run_loop = nullptr;  // run loops are added at the front and never removed
 }
 
 void RunLoop::init(const char* name, void* stack, u64 stack_size, u32 priority) {
@@ -67,7 +67,7 @@ RunLoopTask* RunLoop::take_task() {
   return task;
 }
 
-// One in each pass, so that a crowd of them does not keep others waiting.
+// Runs one task in each pass, so that many tasks do not block other events.
 bool RunLoop::run_task() {
   RunLoopTask* const task = take_task();
   if (!task) return false;
@@ -82,7 +82,7 @@ void RunLoop::give_way() {
   runUntil([&] { return std::exchange(is_over, true); });
 }
 
-// A pass inside another one does not wait, so the waiting is done here, with the gate open for others.
+// A nested pass of the run loop does not wait, so this function waits, and opens the gate for other threads meanwhile.
 void RunLoop::await_event() {
   if (!KSQ_workloop_in_gate(this)) return;
   const u32 depth = _ksq_workloop_gate_release_all(this);

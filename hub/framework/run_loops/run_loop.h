@@ -1,11 +1,11 @@
-// A run loop is a thread that runs the actions of its event sources, one after the other. Whatever belongs to one run
-// loop needs no lock. Others reach it by signalling one of its sources, from anywhere, also from interrupt handlers, or
-// by giving it something to do.
+// A run loop is a thread that executes the actions of its event sources one after another. Everything that is only used
+// on one run loop needs no lock. Other contexts, including interrupt handlers, can signal an event source or pass a
+// task.
 //
-// An action may ask another run loop and wait for the answer. Its own one goes on meanwhile with other events and with
-// what it is asked itself, so two may ask each other: what the action knew of its state may have changed afterwards. But
-// nothing begins again before it has ended, and a host's command begins when the one before has ended. So no stack grows
-// with what comes in at once.
+// An action can call another run loop and wait for the result. Meanwhile its own run loop continues with other events
+// and with calls from other run loops, so two can call each other; the action has to expect that its state has changed
+// afterwards. But an event is not started again before it has ended, and a host's command waits for the previous
+// command. This limits the use of the stack.
 #pragma once
 #include <new>
 #include <utility>
@@ -13,13 +13,13 @@
 #include "hub/framework/run_loops/event_source.h"
 #include "hub/framework/time.h"
 
-// Something to be done once on some run loop. It must stay where it is until then.
+// A task that is executed once on a run loop. It must stay valid until then.
 struct RunLoopTask {
-  // Whether it begins while the run loop waits in the middle of something.
+  // Determines whether the task can start while an action of the run loop waits.
   enum Kind : u8 {
-    question,  // at once: somebody waits for it
-    event,     // one after the other
-    command,   // of a host: not before that has ended
+    question,  // starts immediately, because a thread waits for it
+    event,     // starts after the previous event
+    command,   // of a host; starts after the previous command
   };
 
   void (*function)(RunLoopTask& task);
@@ -29,23 +29,23 @@ struct RunLoopTask {
 
 class RunLoop : public KSQ_workloop {
  public:
-  // Without a stack it gets one from the heap. There are guard pages around it. What cannot be created or added stops the
-  // image.
+  // Without a stack, one is allocated from the heap, with guard pages around it. The image stops if the run loop cannot
+  // be created, or a source cannot be added.
   void init(const char* name, void* stack, u64 stack_size, u32 priority);
   static RunLoop* create(const char* name, void* stack, u64 stack_size, u32 priority);
 
   void addEventSource(KSQ_event_source& source);
   void removeEventSource(KSQ_event_source& source) { _ksq_workloop_remove_event_source(this, &source); }
 
-  // Now if this is the caller's run loop, else later; in order.
+  // Runs the task immediately if this is the caller's run loop, otherwise later; tasks are executed in order.
   void run(RunLoopTask& task);
   template <typename Function>
   void run(Function function);
-  // The same, and returns when it is done.
+  // The same, but returns when the function has returned.
   template <typename Function>
   void call(Function function);
 
-  // Waits until the condition holds. Who makes it hold on another thread wakes the run loop.
+  // Waits until the condition is true. A thread that changes the condition has to wake the run loop.
   template <typename Condition>
   void runUntil(Condition holds) {
     const bool waited = std::exchange(is_waiting_, true);
@@ -54,14 +54,14 @@ class RunLoop : public KSQ_workloop {
       if (!run_task() && !holds()) await_event();
     }
     is_waiting_ = waited;
-    if (first_task_) has_tasks_.signal();  // a command
+    if (first_task_) has_tasks_.signal();  // a command that had to wait
   }
 
-  void give_way();  // within something long: events have their turn
+  void give_way();  // lets other events run during a long action
 
   bool is_current() const { return _ksq_event_source_on_current_thread(this); }
-  static RunLoop& getCurrent();      // the main one on a thread that has none
-  static RunLoop* of_this_thread();  // null on such a thread
+  static RunLoop& getCurrent();      // returns the main run loop on a thread without one
+  static RunLoop* of_this_thread();  // returns null on such a thread
 
  private:
   bool run_task();
@@ -69,22 +69,22 @@ class RunLoop : public KSQ_workloop {
   bool may_begin(const RunLoopTask& task) const;
   void await_event();
 
-  RunLoop* next_ = nullptr;  // of all that there are
+  RunLoop* next_ = nullptr;  // next run loop of the image
   bool is_waiting_ = false, is_in_event_ = false;
   RunLoopEventSource has_tasks_{};
-  _ksq_lock lock_;  // guards the tasks
+  _ksq_lock lock_;  // protects the tasks
   RunLoopTask* first_task_ = nullptr;
   RunLoopTask** last_link_ = &first_task_;
 };
 
-// On it services are started, and all run that have none of their own.
+// Services are started on this run loop, and use it unless they have their own.
 extern RunLoop HMX_main_runloop;
 
-// What one thread waits for and another one brings about, or the same one on its run loop.
+// Lets a thread wait for an event that another thread, or its own run loop, signals.
 class Outcome {
  public:
-  void set();   // once; then this may be gone
-  void wait();  // by the thread that made it
+  void set();   // once; the object may be destroyed right after it
+  void wait();  // only on the thread that created the object
 
  private:
   RunLoop* const waiting_ = RunLoop::of_this_thread();

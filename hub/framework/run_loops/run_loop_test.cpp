@@ -17,8 +17,8 @@ struct RunLoops : testing::Test {
   static inline RunLoop lower, upper;
 };
 
-// What arrives while a run loop waits in the middle of a command.
-TEST_F(RunLoops, GoOnWithAllButCommandsWhileTheyWait) {
+// Tasks of all kinds arrive while a command waits for another run loop.
+TEST_F(RunLoops, ExecuteEverythingExceptCommandsWhileWaiting) {
   static std::string ran;
   struct Note : RunLoopTask {
     std::string what;
@@ -45,8 +45,8 @@ TEST_F(RunLoops, GoOnWithAllButCommandsWhileTheyWait) {
   EXPECT_EQ(ran, "first event question end second ");
 }
 
-// Each waits in its middle. Begun inside one another they would fill any stack.
-TEST_F(RunLoops, BeginEventsOneAfterTheOther) {
+// Each event waits in its middle. If they were nested, they would fill any stack.
+TEST_F(RunLoops, DoNotNestEvents) {
   static int depth = 0, deepest = 0, ended = 0;
   static const auto wait = [] {
     deepest = std::max(deepest, ++depth);
@@ -63,10 +63,10 @@ TEST_F(RunLoops, BeginEventsOneAfterTheOther) {
   }
   KSQ_scheduler_pause(20'000);
   EXPECT_GE(ended, 21);
-  EXPECT_LE(deepest, 2);  // a task and the source
+  EXPECT_LE(deepest, 2);  // one task and the event source
 }
 
-TEST_F(RunLoops, MayAskEachOtherInACircle) {
+TEST_F(RunLoops, CanCallEachOtherInACycle) {
   static int answer = 0;
   upper.call([] { lower.call([] { upper.call([] { lower.call([] { answer = 4; }); }); }); });
   EXPECT_EQ(answer, 4);

@@ -1,4 +1,4 @@
-// Acts on a run loop as soon as something is powered, which it asks for, and gives it up afterwards:
+// Runs an action on a run loop while something is powered: requests the power, and releases it afterwards.
 //
 //   IOPWakeupRunLoopEventSource wake_(display_power_domain, 500'000);
 //   wake_.attach<&Session::send_waiting>(this, run_loop);
@@ -9,7 +9,7 @@
 
 class IOPWakeupRunLoopEventSource {
  public:
-  // What takes longer than so many microseconds (0: any time) stops the image.
+  // If the power needs more than `time_limit` microseconds (0: no limit), the image stops.
   constexpr IOPWakeupRunLoopEventSource(PowerDomain& domain, u32 time_limit)
       : domain_(domain), time_limit_(time_limit) {}
 
@@ -19,7 +19,8 @@ class IOPWakeupRunLoopEventSource {
   }
   void attach(u32 (*function)(void* context), void* context, RunLoop& run_loop);
 
-  void request() { request_.signal(); }  // from anywhere; once for all until it acts
+  // Can be called from any context; the action runs once for all requests.
+  void request() { request_.signal(); }
 
  private:
   void ask();

@@ -10,7 +10,7 @@
 namespace {
 constexpr struct {
   AggregateCommand code;
-  AggregateEntry::Kind kind;  // free: notes nothing
+  AggregateEntry::Kind kind;  // `free`: the command records nothing
   bool sends_now;
 } kCommands[] = {
     {kAggregateCount, AggregateEntry::first_count, true},
@@ -67,7 +67,7 @@ void AggregateDictionaryExtension::note(AggregateEntry::Kind kind, u8 key, u32 v
   }
 }
 
-// Several reports in one message.
+// Sends several reports in one message.
 void AggregateDictionaryExtension::offer() {
   struct [[gnu::packed]] Report {
     HMX_report_header header;

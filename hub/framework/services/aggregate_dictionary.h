@@ -1,5 +1,5 @@
-// Statistics for the host, who gets them a few at a time. Those that he does not take now stay for the next time. Any
-// service can have this extension:
+// Service extension that collects statistics for the host, which gets a few at a time. Entries that do not fit now are
+// sent later.
 //
 //   IoStatus init(RunLoop& main) override { extensions.append(&statistics_); ... }
 //   void endpointPowerChanged(HMXEndpoint&, bool on) override { if (on) statistics_.offer(); }
@@ -16,7 +16,7 @@ class AggregateDictionaryExtension final : public HMXServiceExtension {
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
   IoStatus getPropertyByName(std::string_view name, Writer& out, HMXServiceClient* client) override;
-  void offer();  // all that there are, if the host wants any
+  void offer();  // sends all entries if the host has enabled this
 
  private:
   static constexpr u32 kRoom = 16, kWorthSending = 8;

@@ -49,7 +49,7 @@ struct AggregateDictionary : testing::Test {
   }
 };
 
-TEST_F(AggregateDictionary, CountsAndAddsUntilItIsWorthAReport) {
+TEST_F(AggregateDictionary, CollectsEntriesUntilThereAreEnoughForAReport) {
   const auto note = [](u32 code, u32 value) { EXPECT_EQ(command(code, 5, value), IoStatus::ok); };
   for (u32 i = 0; i < 3; ++i) {
     note(kAggregateCountLater, 70);

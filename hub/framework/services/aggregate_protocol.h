@@ -1,23 +1,25 @@
-// What is counted for the host, and how he is told.
+// Commands that record statistics, and the records that the host gets.
 #pragma once
 #include "common/types.h"
 
-enum AggregateCommand : u32 {  // u32 key, u32 value; those with "later" wait for others
-  kAggregateCount = 5,         // how often this value comes
+// payload: u32 key, u32 value; entries of commands with "Later" wait for others.
+enum AggregateCommand : u32 {
+  kAggregateCount = 5,  // counts how often the value occurs
   kAggregateSum = 8,
-  kAggregateSend = 9,  // no data
+  kAggregateSend = 9,  // without payload
   kAggregateMark = 19,
   kAggregateSet = 20,
   kAggregateMarkLater = 21,
   kAggregateSetLater = 22,
   kAggregateSumLater = 23,
   kAggregateCountLater = 24,
-  kAggregateEnable = 30,  // no data; nothing is sent before
+  kAggregateEnable = 30,  // without payload; nothing is sent before this
 };
 
 constexpr u16 kAggregateReport = 212;
 struct [[gnu::packed]] AggregateEntry {
-  enum Kind : u8 { free, mark, value, sum, first_count = 6, last_count = 254 };  // a count is the kind less 5
+  // Of a count: the counter plus 5.
+  enum Kind : u8 { free, mark, value, sum, first_count = 6, last_count = 254 };
 
   u8 start = 'J';
   u8 kind = free;

@@ -14,7 +14,7 @@ struct [[gnu::packed]] RecordHeader {
   u32 length;
 };
 
-// Copies as much as there is room for.
+// Copies as much as fits.
 void gather(std::span<std::byte> to, std::span<const Bytes> parts) {
   for (const Bytes part : parts) {
     const u64 size = std::min(part.size(), to.size());
@@ -23,7 +23,7 @@ void gather(std::span<std::byte> to, std::span<const Bytes> parts) {
   }
 }
 
-// Ownership of a part of memory that the host reads.
+// Makes a part of the memory writable for the firmware, and then releases it to the host.
 class Written {
  public:
   Written(KSQ_mc_cookie cookie, u64 offset, u64 size) : cookie_(cookie), offset_(offset), size_(size) {

@@ -13,7 +13,7 @@ std::vector<int> to_ints(std::span<const std::byte> bytes) {
   return values;
 }
 
-TEST(PingPongBuffer, WritesWhatTheReaderDoesNotRead) {
+TEST(PingPongBuffer, WritesToTheHalfThatIsNotRead) {
   constexpr u32 kLongest = 52, kHalf = 64, kSize = 64 + 2 * kHalf;
   alignas(64) std::array<std::byte, kSize> memory{};
   PingPongBuffer buffer;
@@ -35,7 +35,7 @@ TEST(PingPongBuffer, WritesWhatTheReaderDoesNotRead) {
   }
   const std::array<std::byte, 2 * kHalf> too_long{};
   memory.back() = std::byte{1};
-  buffer.write(0, std::array{Bytes(too_long)});  // into the first half
+  buffer.write(0, std::array{Bytes(too_long)});  // writes to the first half
   EXPECT_EQ(memory.back(), std::byte{1});
 }
 

@@ -1,4 +1,4 @@
-// A message to a service, from the host or from another service.
+// A command to a service, from the host or from another service.
 #pragma once
 #include "common/bytes.h"
 #include "common/io_status.h"
@@ -8,24 +8,26 @@
 
 using Bytes = std::span<const std::byte>;
 
-// Who asks: the host's endpoint or another service. Sensors keep the wishes of each.
+// Identifies the client of a request: the host's endpoint, or another service. Sensors store a separate request for
+// each client.
 using Client = const void*;
 
-// Codes of packets that other processors than the host send, and that are no commands; `packet` tells more.
+// Message types of other processors, which are not commands; see `packet` for details.
 enum PeerMessage : u32 { kRecord = 267, kReport = 274, kResponse = 275 };
 
-// It is completed exactly once: when `handleMessage` returns, or later, from any thread. Until then its data stay.
+// Must be completed exactly once: at the end of `handleMessage`, or later from any thread. Until then its data stays
+// valid.
 struct HMX_command {
   u32 code;
   Bytes data;
   Writer reply;
   Client client;
-  void (*completion)(HMX_command& command, IoStatus status);  // null once it is completed
+  void (*completion)(HMX_command& command, IoStatus status);  // null after the command has been completed
   void* context;
-  const Packet& packet;  // that it has come in
+  const Packet& packet;  // the packet that contained the command
 };
 
-// The answer is what stands in `reply`, if the status is ok.
+// The content of `reply` is the answer if the status is ok.
 void HMX_command_complete(HMX_command& command, IoStatus status);
-// With an answer that stands elsewhere. What finds no room in the reply is left out.
+// With an answer in another buffer. What does not fit into `reply` is left out.
 void HMX_command_complete_buffer(HMX_command& command, IoStatus status, Bytes answer);

@@ -1,17 +1,17 @@
-// What services and their host say to each other in packets (common/link/packet.h).
+// Packets between services and their host (common/link/packet.h).
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kLongestAnswer = 228;  // that fits into a packet
+constexpr u32 kLongestAnswer = 228;  // largest answer that fits into a packet
 
-enum ServiceCommand : u32 {  // the others are the services' own
+enum ServiceCommand : u32 {  // other command codes are specific to a service
   kGetReportDescriptor = 1,
-  kSetProperty = 4,  // u32 key, data
+  kSetProperty = 4,  // payload: u32 key, data
   kGetReport = 6,
   kSetReport = 7,
-  kGetProperty = 10,        // u32 key
-  kSetPropertyByName = 16,  // u64 client, u32 length of the name, name, data
-  kGetPropertyByName = 17,  // u64 client, name
+  kGetProperty = 10,        // payload: u32 key
+  kSetPropertyByName = 16,  // payload: u64 client, u32 length of the name, name, data
+  kGetPropertyByName = 17,  // payload: u64 client, name
   kClientOpen = 25,
   kClientClose = 26,
 };
@@ -23,14 +23,14 @@ enum ReportType : u16 {
   kGyroscopeSample = 193,
   kAccelerationSample = 194,
   kMagneticSample = 195,
-  kSensorData = 196,  // of all services whose reports have a single form
+  kSensorData = 196,  // of all services that have only one kind of report
   kScheduledWake = 208,
-  kInternalAccelerationSample = 211,  // these never leave for the host
+  kInternalAccelerationSample = 211,  // this and the next type are never sent to the host
   kInternalPressureSample = 213,
   kSideband = 244,
 };
 
-// By which a service introduces itself.
+// Announces a service to the host.
 struct [[gnu::packed]] ServiceDescriptor {
   char name[32];
   u32 id;
@@ -38,7 +38,7 @@ struct [[gnu::packed]] ServiceDescriptor {
   u32 extra;
 };
 
-// Of a command that has more data, or is answered with more, than fits into a packet: where they are.
+// Addresses of a command's data or answer, if they do not fit into a packet.
 struct [[gnu::packed]] CommandBuffers {
   u32 unused;
   u64 reply, request;
@@ -46,5 +46,5 @@ struct [[gnu::packed]] CommandBuffers {
 };
 struct [[gnu::packed]] BufferAnswer {
   u64 address, unused;
-  u32 size, unused_too;  // what was written
+  u32 size, unused_too;  // number of written bytes
 };

@@ -27,7 +27,7 @@ ServiceRecord* find(Condition holds) {
   return nullptr;
 }
 
-// On the run loop that the service lives on.
+// Runs the function on the service's run loop.
 template <typename Question>
 IoStatus ask(ServiceRecord* service, Question question) {
   if (!service) return HMX_failure(IoStatus::not_found);
@@ -37,7 +37,7 @@ IoStatus ask(ServiceRecord* service, Question question) {
   return status;
 }
 
-// What is refused regularly is told once.
+// Logs a refused request only once, because some are repeated regularly.
 IoStatus hear(const ServiceRecord& service, const char* what, u32 number, IoStatus status) {
   struct Refusal {
     const ServiceRecord* service;

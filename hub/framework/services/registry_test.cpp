@@ -54,7 +54,7 @@ struct Services : testing::Test {
   static inline std::vector<std::string> starts;
 };
 
-TEST_F(Services, OfOneNameTheOneWithTheBestChipStarts) {
+TEST_F(Services, OfSeveralWithTheSameNameTheBestOneStarts) {
   EXPECT_EQ(starts, (std::vector<std::string>{"start application", "start best", "start compass",
                                               "start equal compass", "ready best", "ready compass",
                                               "ready equal compass", "ready application"}));
@@ -64,7 +64,7 @@ TEST_F(Services, OfOneNameTheOneWithTheBestChipStarts) {
   EXPECT_EQ(score, 110u);
   EXPECT_FALSE(HMX_service_find_by_name("gyro"));
 
-  // The ids don't depend on what the image has.
+  // The IDs do not depend on which services the image contains.
   EXPECT_EQ(HMX_service_find_by_name("HMXApp")->id, 0x1000'0000u);
   EXPECT_EQ(HMX_service_find_by_name("compass")->id, 0x1000'0012u);
   const auto services = all_services();
@@ -72,8 +72,8 @@ TEST_F(Services, OfOneNameTheOneWithTheBestChipStarts) {
   EXPECT_EQ(services.back().id, 0x1000'0029u);
 }
 
-// Most who tell others something do not care for the answer.
-TEST_F(Services, AreHeardOnceIfTheyRefuseSomething) {
+// Services that send properties to others often ignore the result.
+TEST_F(Services, LogARefusedPropertyOnce) {
   native_log.clear();
   for (int i = 0; i < 2; ++i)
     EXPECT_EQ(HMX_service_set_property(HMX_service_find_by_name("compass"), 5, bytes_of(u32{1}), nullptr),

@@ -1,5 +1,5 @@
-// Publishers take no lock. A new callback is linked behind the others, where a running publisher finds it or not; one
-// that is removed stays readable until all publishers have left.
+// Publishers take no lock. A new callback is appended to the list; a publisher that is just running may or may not call
+// it. A removed callback stays readable until all current publishers have finished.
 #include "hub/framework/services/reports.h"
 
 #include <algorithm>
@@ -33,10 +33,10 @@ struct ServiceCallback {
 namespace {
 constexpr u64 kLongestReport = 232;
 
-constinit _ksq_lock lock;  // of those who change a chain
+constinit _ksq_lock lock;  // protects changes of a callback list
 constinit _ksq_semaphore everybody_left;
 constinit u32 publishers = 0;
-constinit bool is_awaited = false;  // somebody waits until they have left
+constinit bool is_awaited = false;  // a thread waits until all publishers have finished
 
 ServiceCallback* follow(ServiceCallback* const& link) { return __atomic_load_n(&link, __ATOMIC_ACQUIRE); }
 
@@ -46,7 +46,7 @@ void for_each(const ServiceRecord& service, Use use) {
     if (!use(*at)) return;
 }
 
-// The link that leads to it, or the last one.
+// Returns the link that points to the callback, or the last link.
 ServiceCallback** find(ServiceRecord& service, const ServiceCallback& wanted) {
   ServiceCallback** link = &service.callbacks;
   while (*link && !(*link)->is_same(wanted)) link = &(*link)->next;
@@ -61,7 +61,7 @@ ServiceCallback* unlink(ServiceRecord& service, const ServiceCallback& wanted) {
   return found;
 }
 
-// Without the lock of the chains: a callback that runs may register others.
+// Does not hold the lock of the lists, because a running callback may register others.
 void wait_for_publishers() {
   static constinit _ksq_lock one_at_a_time;
   const LockGuard guard(one_at_a_time);
@@ -70,7 +70,7 @@ void wait_for_publishers() {
   __atomic_store_n(&is_awaited, false, __ATOMIC_RELAXED);
 }
 
-// Audio and the like, which nobody copies into a message.
+// Audio and similar data, which is never copied into a message.
 bool may_be_long(u16 type) { return type == 224 || type == 238 || type == 244 || type == 247; }
 }  // namespace
 

@@ -1,14 +1,14 @@
-// Reports are how data leaves a service: to other services, which have registered a callback, and to the host.
+// Services send data as reports: to other services that have registered a callback, and to the host.
 #pragma once
 #include "common/link/packet.h"
 #include "hub/framework/services/registry.h"
 
 enum ReportFlag : u32 {
-  kKeepForHost = 1 << 0,  // if it does not read
-  kWakeHost = 1 << 1,     // bits 16-31: why
+  kKeepForHost = 1 << 0,  // store it if the host does not read
+  kWakeHost = 1 << 1,     // wake the host; bits 16-31 are the reason
   kRingNow = 1 << 3,
-  kWriteNow = 1 << 4,  // though it does not read
-  kSampled = 1 << 7,   // types from 192 on
+  kWriteNow = 1 << 4,  // even if the host does not read
+  kSampled = 1 << 7,   // for types from 192 on
 };
 constexpr u32 wake_host_for(u16 reason) { return kWakeHost | u32{reason} << 16; }
 
@@ -26,14 +26,15 @@ struct HMX_report {
   u32 flags;
 };
 
-// On the publisher's thread, which may be any. It may publish and register in turn, but neither unregister nor wait.
+// Called on the publisher's thread. It can publish reports and register callbacks, but must neither unregister a
+// callback nor wait.
 using HMX_report_callback = void (*)(void* context, const HMX_report& report);
-enum class CallbackKind : u16 { data, state };  // who hears of samples, and of how a sensor delivers them
+enum class CallbackKind : u16 { data, state };  // data: samples; state: changes in how a sensor delivers them
 
-// Registering the same again changes nothing. The owner is whoever the callback works for.
+// Registering the same callback again has no effect. `owner` identifies the client that the callback belongs to.
 IoStatus HMX_service_register_callback(ServiceRecord* service, CallbackKind kind,
                                        HMX_report_callback callback, void* context, Client owner);
-// When it returns, the callback does not run any more.
+// After it has returned, the callback is not running anymore.
 IoStatus HMX_service_unregister_callback(ServiceRecord* service, CallbackKind kind,
                                          HMX_report_callback callback, void* context, Client owner);
 inline IoStatus HMX_service_register_data_callback(ServiceRecord* service, HMX_report_callback callback,
@@ -45,17 +46,18 @@ inline IoStatus HMX_service_unregister_data_callback(ServiceRecord* service, HMX
   return HMX_service_unregister_callback(service, CallbackKind::data, callback, context, owner);
 }
 
-// To every data callback.
+// Sends the report to all data callbacks.
 void HMX_service_publish(ServiceRecord* service, u16 type, u32 flags, u64 time, Bytes payload);
 inline void HMX_service_publish_data(ServiceRecord* service, u32 flags, u64 time, Bytes payload) {
   HMX_service_publish(service, kSensorData, flags, time, payload);
 }
-// To those whose owners the filter lets pass.
+// Sends the report to callbacks whose owner is accepted by the filter.
 using HMX_owner_filter = bool (*)(HMXService& service, Client owner);
 void HMX_service_publish_filtered(ServiceRecord* service, u16 type, u32 flags, u64 time, Bytes payload,
                                   HMX_owner_filter filter);
 
-// For services that choose themselves who gets which report. No callback is removed while a delivery is there.
+// For services that select the receivers of each report themselves. While a Delivery object exists, no callback is
+// removed.
 class Delivery {
  public:
   Delivery();
@@ -63,14 +65,14 @@ class Delivery {
   Delivery(const Delivery&) = delete;
 
   void to_all(CallbackKind kind, const HMX_report& report, HMX_owner_filter filter = nullptr) const;
-  bool to_owner(Client owner,
-                const HMX_report& report) const;  // to his first data callback; false: he has none
+  // Calls the owner's first data callback; returns false if there is none.
+  bool to_owner(Client owner, const HMX_report& report) const;
 };
 
-// How often and how long a callback has run, in ticks.
+// Number of calls of a callback and their durations in ticks.
 struct CallbackLatency {
   u32 calls, longest;
   u64 total, start, end;
 };
-// Of the service's callbacks, the oldest first. How many of them there are.
+// Writes the latencies of the service's callbacks, the oldest first. Returns the number of callbacks.
 u32 HMX_service_callback_latencies(const ServiceRecord& service, std::span<CallbackLatency> out);

@@ -30,7 +30,7 @@ struct Listener {
   }
 
   u32 heard = 0;
-  std::function<void()> act;  // once
+  std::function<void()> act;  // called once
 };
 
 struct Reports : testing::Test {
@@ -57,7 +57,7 @@ TEST_F(Reports, ReachEachListenerOnce) {
   EXPECT_EQ(of_states.heard + unwanted.heard + gone.heard, 0u);
 }
 
-TEST_F(Reports, AreShortUnlessTheyAreSound) {
+TEST_F(Reports, AreLimitedInLengthUnlessTheyContainAudio) {
   constexpr u16 kSound = 238;
   constexpr u64 kLongest = 232;
   Listener listener;
@@ -68,8 +68,8 @@ TEST_F(Reports, AreShortUnlessTheyAreSound) {
   EXPECT_THROW(publish(kSensorData, kLongest + 1), Stopped);
 }
 
-// Who leaves waits for a callback that runs, which goes on as it likes.
-TEST_F(Reports, EndWithTheLastCallback) {
+// Unregistering a callback waits until it has returned; the callback itself can continue normally.
+TEST_F(Reports, CanBeStoppedDuringACallback) {
   std::vector<std::string> events;
   Listener leaving, joining;
   EXPECT_EQ(leaving.listen(), IoStatus::ok);
@@ -78,7 +78,7 @@ TEST_F(Reports, EndWithTheLastCallback) {
       EXPECT_EQ(leaving.leave(), IoStatus::ok);
       events.push_back("gone");
     });
-    publish();  // which it does not hear any more
+    publish();  // the leaving listener does not get it
     EXPECT_EQ(joining.listen(), IoStatus::ok);
     events.push_back("done");
   };

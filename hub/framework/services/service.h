@@ -1,13 +1,12 @@
-// Everything that the always-on processor does is a service: an object that others find by name, ask for properties, send
-// commands to, and hear reports from. The host uses the same operations through an endpoint.
+// Every function of the always-on processor is a service: an object that others find by name. It has properties,
+// accepts commands and publishes reports. The host uses the same operations through an endpoint.
 //
-// Each service has a run loop, the main one unless it brings its own, and lives on it: whatever others want of it arrives
-// there, whoever asks, and its events are served there. So its members need no lock. Two things run elsewhere:
-//   - init, probe, start, systemReady and announce, on the main run loop, while the image starts.
-//   - A callback that it registers for another service's reports, on the run loop that publishes them. It only copies
-//     what it needs and signals an event source of its own, unless both live on the same one.
-// Who waits for another service's answer goes on meanwhile with events and with what others ask, but with no other command
-// of the host: its members may have changed after the call.
+// Each service has a run loop, the main one unless it creates its own. All requests and events are handled there, so
+// its members need no lock. Two things run elsewhere:
+//   - init, probe, start, systemReady and announce run on the main run loop during the start of the image.
+//   - A callback for another service's reports runs on the publisher's run loop. It should only copy what it needs and signal an event source, unless both services use the same run loop.
+// While a service waits for the answer of another one, it continues to handle events and requests of other services,
+// but no other command of the host. Its members may have changed after such a call.
 #pragma once
 #include <string_view>
 
@@ -22,10 +21,10 @@ class HMXEndpoint;
 class HMXServiceClient;
 struct ServiceRecord;
 
-// What a service tells all others at once. The data is copied.
+// A message to all services. The data is copied.
 struct Notification {
   enum Kind : u32 {
-    general = 1,  // for `handleNotification`, by its code
+    general = 1,  // passed to `handleNotification`, identified by `code`
     sample_time = 2,
     motion = 4,
     audio_haptics = 7,
@@ -33,7 +32,8 @@ struct Notification {
     controller_link = 10,
     lockup = 11,
   };
-  enum Code : u64 { rate = 0, batch_period = 64 };  // of the general ones: hertz, microseconds
+  // Codes of general notifications; their data is a rate in hertz and a period in microseconds.
+  enum Code : u64 { rate = 0, batch_period = 64 };
 
   template <typename T>
   T as() const {
@@ -46,7 +46,7 @@ struct Notification {
   const ServiceRecord* source = nullptr;
 };
 
-// Whom to tell of the answer to written data, later and on the answering service's run loop.
+// Callback for the answer to written data; it is called later, on the run loop of the answering service.
 struct WriteReply {
   void (*function)(void* context, u64 argument, Bytes answer, u32 flags);
   void* context;
@@ -56,7 +56,7 @@ struct WriteReply {
 enum class EndpointEvent { attached, opened, power };
 enum class HostPower : u32 { off = 0, on = 1, goes_to_sleep = 2, wakes = 3 };
 
-// A part of a service that answers some of its properties and commands.
+// A part of a service that handles some of its properties and commands.
 class HMXServiceExtension : public Link<HMXServiceExtension> {
  public:
   virtual IoStatus init(RunLoop&) { return IoStatus::ok; }
@@ -79,18 +79,18 @@ class HMXService {
   constexpr HMXService() = default;
   HMXService(const HMXService&) = delete;
 
-  // In this order while the image starts. A service that fails is left out, and so is one whose namesake has found a
-  // better chip: the highest score stays.
+  // Called in this order during the start of the image. A service that fails is not used. Of several services with the
+  // same name, the one with the highest score is started.
   virtual IoStatus init(RunLoop& main);
   virtual IoStatus probe(u32& score);
   virtual IoStatus start(RunLoop& main);
-  virtual void systemReady(RunLoop& main);  // all others can be found now
-  virtual void announce();                  // to the host
+  virtual void systemReady(RunLoop& main);  // all other services are available
+  virtual void announce();                  // announces the service to the host
 
-  // Data and answers of the following are read and written in place.
+  // The following functions read their data and write their answers in place.
   virtual IoStatus getProperty(u32 key, Writer& out, Client client);
   virtual IoStatus setProperty(u32 key, Bytes data, Client client);
-  // The same from another service, which does not ask again if it comes at a bad time.
+  // The same from another service, which does not repeat the request if it is refused temporarily.
   virtual IoStatus take_wish(u32 key, Bytes data, Client client) { return setProperty(key, data, client); }
   virtual IoStatus getPropertyByName(std::string_view name, Writer& out, HMXServiceClient* client);
   virtual IoStatus setPropertyByName(std::string_view name, Bytes data, HMXServiceClient* client);
@@ -101,31 +101,32 @@ class HMXService {
   virtual IoStatus writeData(u32 selector, Bytes data, Client client, const WriteReply* reply);
   virtual bool matchesUsage(u32 page, u32 usage);
 
-  // A host's process that reads from shared memory instead of the ring (client.h). It is gone after clientClose.
+  // A process of the host that reads from shared memory instead of the ring (client.h). The object is destroyed after
+  // clientClose.
   virtual IoStatus clientOpen(HMXServiceClient& client);
   virtual IoStatus clientClose(HMXServiceClient& client);
 
   virtual void notify(const Notification& notification);
-  virtual void handleNotification(const Notification& notification);  // the general ones
+  virtual void handleNotification(const Notification& notification);  // gets only general notifications
 
   virtual void endpointNotificationCallback(HMXEndpoint& endpoint, EndpointEvent event, HostPower power);
-  virtual void endpointPowerChanged(HMXEndpoint& endpoint, bool on);  // whether the host reads
+  virtual void endpointPowerChanged(HMXEndpoint& endpoint, bool on);  // `on`: whether the host reads
   virtual IoStatus setSuspended(bool on);
 
-  // Calls one of the operations above and completes the command. A service that answers later, or that takes packets of
-  // another processor, overrides this for the codes in question.
+  // Calls one of the operations above and completes the command. Override it for commands that are answered later, or
+  // for packets of another processor.
   virtual void handleMessage(HMX_command& command);
 
-  RunLoop* run_loop = &HMX_main_runloop;  // one of its own is set in init
+  RunLoop* run_loop = &HMX_main_runloop;  // a service with its own run loop sets this in init()
   ServiceRecord* record = nullptr;
-  HMXEndpoint* endpoint = nullptr;  // to the host; null if it has none
+  HMXEndpoint* endpoint = nullptr;  // to the host; null if the service has none
 
  protected:
   ~HMXService() = default;
 
   HMXServiceClient* findClient(u64 id) const;
 
-  List<HMXServiceExtension, HMXServiceExtension> extensions;  // they answer in this order
+  List<HMXServiceExtension, HMXServiceExtension> extensions;  // asked in this order
   List<HMXServiceClient, HMXServiceClient> clients;
 
  private:

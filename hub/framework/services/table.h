@@ -1,17 +1,18 @@
-// All services of the image, in the order in which they are started and found; the order also gives them their ids, by
-// which the host knows them. A file that has a service defines it for its place here:
+// All services of the image, in the order in which they are started and searched. The order also determines their IDs,
+// which the host uses. The file that implements a service assigns it to its place here:
 //
 //   constinit Gyroscope gyroscope;
 //   SERVICE(bmi284_gyroscope, gyroscope);
 //
-// A place for which no file has a service stays empty, so that a test or another image does with those it needs.
+// A place without an implementation stays empty, so tests and other images can contain only the services that they
+// need.
 #pragma once
 #include "common/places.h"
 #include "hub/framework/services/service.h"
 
 #define SERVICE(place, object) TAKE_PLACE(hub_services, place, object)
 
-// place, name, flags, tag, id (0: by the order)
+// place, name, flags, tag, ID (0: determined by the order)
 #define ALL_SERVICES(PLACE)                                         \
   PLACE(application, "HMXApp", kInternal, 0, 0)                     \
   PLACE(bmi262_accelerometer, "accel", 0, 0, 0)                     \

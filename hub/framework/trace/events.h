@@ -1,4 +1,4 @@
-// Numbered events of the services in the kernel's trace, where the host finds them between the switches of the threads.
+// Numbered events of the services in the kernel's trace, together with the thread switches.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -11,22 +11,22 @@ union TraceEventCode {
   Field32<20, 25> event_class;
 };
 
-// Its arguments follow.
+// Followed by its arguments.
 struct [[gnu::packed]] TraceEvent {
   static constexpr u32 kMostArguments = 8;
 
   u32 event, sequence;
-  u64 time;  // ticks
+  u64 time;  // in ticks
   u32 count;
   u32 arguments[kMostArguments];
 };
 
-// Which events are wanted: a word for each class, a bit of it for each subclass modulo 32.
+// Selected events: a word for each class, with a bit for each subclass modulo 32.
 extern std::array<u32, 64> HMX_trace_wanted;
 
 void HMX_trace_write_event(TraceEventCode code, TraceEvent& event);
 
-// Only those of level 7 are written. Time 0: now.
+// Writes only events of level 7. Time 0 stands for the current time.
 template <typename... Arguments>
 void HMX_trace_event_filtered(u32 level, u32 code, u64 time, u32 count, Arguments... arguments) {
   constexpr u32 kLevel = 7, kGiven = sizeof...(arguments);

@@ -1,8 +1,8 @@
-// The trace of the threads as it goes to the host: records in the packed log (hub/framework/logging/log_format.h).
+// Format of the thread trace for the host: records in the packed log (hub/framework/logging/log_format.h).
 #pragma once
 #include "common/types.h"
 
-// Endpoint 10: the host says whether it wants the stream.
+// On endpoint 10, the host starts and stops the stream.
 enum TraceRequest : u64 { kTraceOff = 0, kTraceOn = 1 };
 
 enum TraceRecordType : u32 { kTraceWords = 0, kTraceThread = 1, kTraceHeader = 2 };

@@ -21,7 +21,7 @@ constexpr u8 kLevel = 7;
 constinit LogCoalescer coalescer;
 constinit bool is_ready = false, is_streaming = false;
 
-// Whom the kernel tells when enough words have come together.
+// The kernel notifies this device when enough words have been collected.
 extern const KSQ_dev_method kListenerMethods[1];
 struct TraceListener : KSQ_dev_handle {
   constexpr TraceListener() : KSQ_dev_handle({}, kListenerMethods) {}

@@ -106,7 +106,7 @@ void UartBasebandLink::handle(Event event) {
   tell(BasebandLinkEvent::has_handled);
 }
 
-// What a state does not know does not concern it.
+// Events that a state does not handle are ignored.
 void UartBasebandLink::pass_on(Event event) {
   switch (state_) {
     case State::asleep: return when_asleep(event);
@@ -279,7 +279,7 @@ void UartBasebandLink::power_on() {
   stream_.openReceive();
 }
 
-// A link command that has not gone out yet would reach the peer at the wrong time.
+// A link command that has not been sent yet would arrive at the wrong time, so it is removed.
 void UartBasebandLink::shut_down() {
   if (command_) {
     const InterruptsOff off;
@@ -305,7 +305,7 @@ void UartBasebandLink::send_command(BasebandCommand command, bool is_urgent,
   serve();
 }
 
-// Unless the link was quiesced meanwhile, which is what ended the command.
+// Does nothing if the link was quiesced meanwhile, because that has ended the command.
 template <UartBasebandLink::State state>
 void UartBasebandLink::enter_when_sent(void* context, IoStatus, UartBasebandPacket&) {
   UartBasebandLink& link = *static_cast<UartBasebandLink*>(context);
@@ -347,7 +347,7 @@ void UartBasebandLink::abandon_first() {
   if (packet) packet->complete(IoStatus::aborted);
 }
 
-// The next step of the current packet: it waits for its time, is written, or has left.
+// Executes the next step of the current packet: wait for its time, write it, or complete it.
 void UartBasebandLink::transmit(IoStatus status) {
   if (!current_) return;
   trace(BasebandLinkEvent::transmits, static_cast<u32>(status));

@@ -1,7 +1,7 @@
-// The wire to the baseband, which both sides switch off between bursts. Whoever has something to say wakes the other one
-// with a link command, which is answered; after a quiet time one of them sends both to sleep in the same way.
+// The link to the baseband, which both sides switch off between bursts. A side that has something to send wakes the
+// other one with a link command, which is answered; after a quiet time, one of them puts both to sleep in the same way.
 //
-// It lives on the main run loop. Only `send` may be called from anywhere.
+// It must be used on the main run loop; only `send` can be called from any thread.
 #pragma once
 #include "hub/links/baseband/packet.h"
 #include "hub/links/baseband/uart_stream.h"
@@ -10,14 +10,14 @@ class UartBasebandLink final : UartStreamClient {
  public:
   enum Option : u32 { kStartsQuiesced = 1 << 0, kHoldsNoPower = 1 << 1 };
 
-  // Others belong to the stream.
+  // Other properties belong to the stream.
   enum Property : u32 {
-    kWakeTimeout = 0x102'0000,  // these are microseconds
-    kPeerWakeDelay,             // from its first sign until it listens
+    kWakeTimeout = 0x102'0000,  // in microseconds, as all times here
+    kPeerWakeDelay,             // time from the peer's wake signal until it can receive
     kTransmitGap,               // between two packets
     kPeerAwakeTime,
-    kAwakeWindow,     // after that the link sleeps, even if there is more to send
-    kQuickIdleDelay,  // behind a packet with a flag
+    kAwakeWindow,     // after this time the link sleeps, even if there is more to send
+    kQuickIdleDelay,  // after a packet with a flag
     kIdleDelay,
     kWakeRetries,
 
@@ -33,19 +33,21 @@ class UartBasebandLink final : UartStreamClient {
   constexpr UartBasebandLink(UartDevice& device, u32 options, u32 rate)
       : options_(options), stream_(device, rate) {}
 
-  bool isUsable() const { return true; }  // as a wire always is
+  bool isUsable() const { return true; }  // a UART is always usable
   void start(RunLoop& run_loop);
-  // What arrives is collected in the first one, and completes it again and again; without them the link stays asleep.
-  // The prefix goes out with each wake command.
+  // Received data is collected in `received`, which is completed for each frame; without the packets, the link stays
+  // asleep. `prefix` is sent with each wake command.
   void attach(UartBasebandPacket& received, UartBasebandPacket& command, const Bytes& prefix);
 
-  void send(UartBasebandPacket& packet);  // a sealed one; it is completed when it has left, or never will
-  // One that has not begun to leave is completed, too; others are not touched.
+  // `packet` must be sealed; it is completed when it has been sent, or when that has failed.
+  void send(UartBasebandPacket& packet);
+  // Completes a packet if its transmission has not started; otherwise it has no effect.
   void withdraw(UartBasebandPacket& packet);
 
   IoStatus setProperty(u32 key, u32 value);
   IoStatus getProperty(u32 key, u32* value) const;
-  IoStatus setPropertyData(u32, Bytes) { return IoStatus::bad_argument; }  // no UART here has any
+  // The UARTs here have no such properties.
+  IoStatus setPropertyData(u32, Bytes) { return IoStatus::bad_argument; }
   IoStatus getPropertyData(u32, Writer&) const { return IoStatus::bad_argument; }
 
   void reset() { enter(State::asleep); }
@@ -77,12 +79,12 @@ class UartBasebandLink final : UartStreamClient {
     sleep_command_sent
   };
 
-  class Queue {  // used with interrupts masked
+  class Queue {  // must be used with interrupts masked
    public:
     UartBasebandPacket* first() const { return first_; }
     void append(UartBasebandPacket& packet);
     void put_first(UartBasebandPacket& packet);
-    bool remove(UartBasebandPacket& packet);  // false: it is not there
+    bool remove(UartBasebandPacket& packet);  // returns false if the packet is not in the queue
     UartBasebandPacket* take();
 
    private:
@@ -101,12 +103,12 @@ class UartBasebandLink final : UartStreamClient {
   void when_going_to_sleep(Event event);
   void when_peer_goes_to_sleep(Event event);
   void when_quiesced(Event event);
-  void leave_for(State state);  // nothing is awaited any more
+  void leave_for(State state);  // cancels all awaited events
 
   u32 setting(Property key) const { return settings_[key - kWakeTimeout]; }
   void count(Property key) { ++counters_[key - kWakeAttempts]; }
   void await(std::initializer_list<Event> events);
-  bool has_come(Event event);  // and was the last one that is awaited
+  bool has_come(Event event);  // whether it was the last awaited event
   bool is_awaited(Event event) const { return awaited_ >> static_cast<u32>(event) & 1; }
 
   void power_on();
@@ -144,9 +146,9 @@ class UartBasebandLink final : UartStreamClient {
   const Bytes* prefix_ = nullptr;
 
   State state_ = State::asleep;
-  u32 awaited_ = 0;  // events, a bit each
+  u32 awaited_ = 0;  // awaited events, one bit each
   u32 retries_left_ = 0;
-  u64 idle_deadline_ = 0, next_transmission_ = 0;  // not before
+  u64 idle_deadline_ = 0, next_transmission_ = 0;  // earliest time of the next transmission
   std::array<u32, kSettings> settings_{50'000, 2'000, 500, 50'000, 40'000, 0, 5'000, 0};
   std::array<u32, kCounters> counters_{};
 
@@ -154,7 +156,7 @@ class UartBasebandLink final : UartStreamClient {
   UartBasebandPacket* current_ = nullptr;
   Bytes to_write_;
   bool idles_quickly_ = true;
-  bool has_missed_bytes_ = false;  // a frame that was cut off never ends
+  bool has_missed_bytes_ = false;  // an incomplete frame must be discarded
 
   RunLoopEventSource queued_{}, peer_wakes_{};
   TimerRunLoopEventSource transmit_timer_{}, state_timer_{};

@@ -18,12 +18,12 @@ int power_holds = 0;
 void _ksq_power_hold_update(bool take) { power_holds += take ? 1 : -1; }
 
 namespace {
-constexpr u64 kByteTime = 7;  // microseconds
+constexpr u64 kByteTime = 7;  // in microseconds
 
-// A wire with a peer that answers link commands at once, if at all.
+// Simulated UART with a peer that answers link commands immediately, or not at all.
 struct PlayedUart final : UartDevice {
   struct Sent {
-    u8 type, first;  // byte of the payload
+    u8 type, first;  // first byte of the payload
     u64 time;
   };
 
@@ -77,7 +77,7 @@ struct World {
   StoredPacket<64> command;
   Bytes prefix;
 };
-std::deque<World> worlds;  // the run loop keeps their sources
+std::deque<World> worlds;  // never destroyed, because the run loop keeps their event sources
 
 struct BasebandLink : testing::Test {
   BasebandLink() {
@@ -89,7 +89,7 @@ struct BasebandLink : testing::Test {
       link.attach(world.received, world.command, world.prefix);
     });
   }
-  // Nothing of it may stay behind for the next test.
+  // The next test must find nothing of this one.
   ~BasebandLink() override {
     act([this] { link.setQuiesced(true); });
     EXPECT_FALSE(uart.is_powered);
@@ -112,7 +112,7 @@ struct BasebandLink : testing::Test {
     packet.seal(number);
     link.send(packet);
   }
-  std::vector<int> sent() const {  // link commands as negative numbers
+  std::vector<int> sent() const {  // link commands are represented by negative numbers
     std::vector<int> result;
     for (const auto& [type, first, time] : uart.sent)
       result.push_back(type == kBasebandLinkCommand ? -1 - first : first);
@@ -132,7 +132,7 @@ struct BasebandLink : testing::Test {
   std::vector<IoStatus> completions;
 };
 
-TEST_F(BasebandLink, WakesThePeerSendsEverythingAndSleepsAgain) {
+TEST_F(BasebandLink, WakesThePeerAndSleepsAfterSending) {
   send(first, 1);
   send(second, 2);
   native_run_for(4'000);
@@ -147,13 +147,13 @@ TEST_F(BasebandLink, WakesThePeerSendsEverythingAndSleepsAgain) {
   EXPECT_EQ(uart.uses[UartDevice::kReceivePin], UartDevice::PinUse::told_of_rise);
 }
 
-TEST_F(BasebandLink, SleepsAtOnceBehindAFlaggedPacket) {
+TEST_F(BasebandLink, SleepsImmediatelyAfterAFlaggedPacket) {
   send(first, 1, true);
   native_run_for(2'000);
   EXPECT_EQ(sent(), (std::vector<int>{kWake, 1, kSleep}));
 }
 
-TEST_F(BasebandLink, GivesUpOnASilentPeerAfterItsRetries) {
+TEST_F(BasebandLink, GivesUpAfterRetriesIfThePeerIsSilent) {
   uart.answers = false;
   EXPECT_EQ(link.setProperty(UartBasebandLink::kWakeRetries, 2), IoStatus::ok);
   send(first, 1);
@@ -169,7 +169,7 @@ TEST_F(BasebandLink, GivesUpOnASilentPeerAfterItsRetries) {
   EXPECT_EQ(uart.sent.back().first, 2);
 }
 
-TEST_F(BasebandLink, ListensWhenThePeerWakesIt) {
+TEST_F(BasebandLink, ReceivesWhenThePeerWakesIt) {
   uart.call(UartDevice::kPeerWakes);
   native_run_for(1'900);
   EXPECT_FALSE(uart.receives);
@@ -185,7 +185,7 @@ TEST_F(BasebandLink, ListensWhenThePeerWakesIt) {
   EXPECT_EQ(count(UartBasebandLink::kPeerWakes), 1u);
 }
 
-TEST_F(BasebandLink, AfterItsWindowMoreToSendWaitsForTheNextWake) {
+TEST_F(BasebandLink, ContinuesAfterTheNextWakeIfItsTimeIsOver) {
   EXPECT_EQ(link.setProperty(UartBasebandLink::kAwakeWindow, 100), IoStatus::ok);
   send(first, 1);
   send(second, 2);
@@ -195,7 +195,7 @@ TEST_F(BasebandLink, AfterItsWindowMoreToSendWaitsForTheNextWake) {
   EXPECT_EQ(uart.sent.back().type, kBasebandLinkCommand);
 }
 
-// Whatever it is doing: nothing moves while it is quiesced, and what waited goes out afterwards.
+// While the link is quiesced, nothing is sent; waiting packets are sent afterwards.
 TEST_F(BasebandLink, CanBeQuiescedAtAnyMoment) {
   for (u64 moment = 0; moment < 8'000; moment += 37) {
     uart.sent.clear();

@@ -19,7 +19,7 @@ void UartBasebandPacket::init(u8 type, bool is_flagged) {
   is_flagged_ = is_flagged;
 }
 
-// What does not fit is only counted.
+// Data that does not fit is only counted, so that fits() returns false.
 void UartBasebandPacket::append(Bytes data) {
   const u64 at = sizeof(BasebandFrame) + payload_size_;
   payload_size_ += data.size();
@@ -64,7 +64,7 @@ u16 UartBasebandPacket::check_value(u64 frame_size) const {
   return check;
 }
 
-// Brings the next frame to the front. Behind the last bytes its rest may still come.
+// Moves the next frame to the start of the buffer. The last bytes may be an incomplete sync sequence.
 bool UartBasebandPacket::find_sync() {
   constexpr u64 kSize = sizeof BasebandFrame::kSync;
   if (size_ < kSize) return false;
@@ -99,7 +99,7 @@ void UartBasebandPacket::look_at_frame(const BasebandFrame& header) {
   state_ = State::complete;
 }
 
-// Of a frame that is none only the header goes: another one may begin behind it.
+// If the frame is invalid, only its header is discarded, because another frame may begin after it.
 void UartBasebandPacket::consume() {
   if (state_ != State::complete && state_ != State::invalid) HMX_assert_fail(static_cast<u64>(state_));
   const u64 used = state_ == State::complete ? payload_size_ + kAround : sizeof(BasebandFrame);

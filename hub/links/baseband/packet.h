@@ -1,4 +1,4 @@
-// A frame for the baseband that is being built, or what has arrived from it.
+// A frame for the baseband that is being built, or a buffer for received frames.
 #pragma once
 #include <array>
 #include <span>
@@ -17,18 +17,18 @@ class UartBasebandPacket {
   constexpr explicit UartBasebandPacket(std::span<std::byte> storage) : buffer_(storage) {}
   UartBasebandPacket(const UartBasebandPacket&) = delete;
 
-  // Who has claimed it builds it and hands it over, or collects frames in it; completing it lets it go.
+  // The thread that has claimed the packet builds and sends it, or collects frames in it; completing it releases it.
   [[nodiscard]] bool claim() { return !__atomic_exchange_n(&is_busy_, true, __ATOMIC_ACQUIRE); }
   void complete(IoStatus status);
 
   void init(u8 type, bool is_flagged);
   void append(Bytes data);
   bool fits() const { return payload_size_ + kAround <= buffer_.size(); }
-  void seal(u8 sequence);  // nothing can be appended any more
+  void seal(u8 sequence);  // nothing can be appended afterwards
   void buildLinkCommand(BasebandCommand command, Bytes prefix, Completion completion);
 
-  // Bytes that arrive go into the rest and are counted by `received`. A frame stays until it is consumed; whatever else
-  // has arrived is looked at afterwards.
+  // Received bytes are written to rest() and reported with received(). A frame stays until it is consumed; then the
+  // following data is parsed.
   std::span<std::byte> rest() const { return buffer_.subspan(size_); }
   void received(u64 size) { size_ += size; }
   void clear() {
@@ -64,7 +64,7 @@ class UartBasebandPacket {
   u8 type_ = 0, sequence_ = 0;
   bool is_flagged_ = false;
   u64 payload_size_ = 0;
-  u64 size_ = 0;  // of the frame; while it arrives, of everything that is there
+  u64 size_ = 0;  // size of the frame; during reception, of all data in the buffer
   State state_ = State::hunting;
 };
 

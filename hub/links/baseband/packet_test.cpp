@@ -31,7 +31,7 @@ Text frame(u8 type, u8 sequence, Bytes payload) {
   return {packet.frame().begin(), packet.frame().end()};
 }
 
-TEST(BasebandPacket, LooksAsTheBasebandExpectsIt) {
+TEST(BasebandPacket, HasTheBasebandsFormat) {
   u16 check = 0xFFFF;
   HMX_crc16_update(std::as_bytes(std::span("123456789")).data(), 9, &check);
   EXPECT_EQ(check, 0x4B37);
@@ -48,7 +48,7 @@ struct Received {
   bool operator==(const Received&) const = default;
 };
 
-// As the link does, with so many bytes at a time.
+// Parses a stream like the link does, `at_once` bytes at a time.
 std::vector<Received> receive(Bytes stream, u64 at_once, int* invalid = nullptr) {
   StoredPacket<256> packet;
   std::vector<Received> frames;
@@ -69,13 +69,13 @@ std::vector<Received> receive(Bytes stream, u64 at_once, int* invalid = nullptr)
   return frames;
 }
 
-TEST(BasebandPacket, FramesAreFoundHoweverTheyArrive) {
+TEST(BasebandPacket, FramesAreFoundInAnyFragments) {
   std::mt19937 random{1};
   for (const u64 at_once : {1, 3, 7, 64, 256}) {
     Text stream;
     std::vector<Received> sent;
     for (u8 i = 0; i < 50; ++i) {
-      stream.resize(stream.size() + random() % 5, std::byte{'O'});  // what is none
+      stream.resize(stream.size() + random() % 5, std::byte{'O'});  // bytes between the frames
       Text payload(random() % 246);
       for (std::byte& byte : payload) byte = std::byte(random() % 256);
       const Text text = frame(i, static_cast<u8>(i + 1), payload);
@@ -86,7 +86,7 @@ TEST(BasebandPacket, FramesAreFoundHoweverTheyArrive) {
   }
 }
 
-TEST(BasebandPacket, DamagedFramesAreToldAndTheNextOneIsFound) {
+TEST(BasebandPacket, DamagedFramesAreReportedAndSkipped) {
   const Text good = frame(32, 1, bytes({1, 2, 3}));
   const struct {
     const char* what;
@@ -105,7 +105,7 @@ TEST(BasebandPacket, DamagedFramesAreToldAndTheNextOneIsFound) {
   }
 }
 
-TEST(BasebandPacket, TellsWhatALinkCommandAnswers) {
+TEST(BasebandPacket, ContainsTheResultOfALinkCommand) {
   const Text prefix = bytes({1, 2, 3, 4, 5});
   StoredPacket<64> command;
   command.buildLinkCommand(BasebandCommand::wake, prefix, {});

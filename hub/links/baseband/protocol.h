@@ -1,5 +1,5 @@
-// What the always-on processor and the cellular baseband say to each other on their UART: frames of a header, a payload and
-// a check value (common/crc16.h, from 0xFFFF) over both.
+// Frames between the always-on processor and the cellular baseband on their UART: a header, a payload, and a CRC
+// (common/crc16.h, initial value 0xFFFF) of both.
 #pragma once
 #include "common/types.h"
 
@@ -10,7 +10,7 @@ struct [[gnu::packed]] BasebandFrame {
   char sync[3] = {'O', 'C', 'P'};
   u8 type = 0;
   u16 length = 0;  // of the whole frame
-  u8 flags = 0;    // bit 0: as its sender wants it
+  u8 flags = 0;    // bit 0 can be used by the sender
   u8 sequence = 0;
 };
 static_assert(sizeof(BasebandFrame) == 8);
@@ -22,7 +22,7 @@ enum BasebandType : u8 {
   kBasebandMotionAnswer = 160,
   kBasebandReport = 196,
   kBasebandDiagnostics = 226,
-  kBasebandLinkCommand = 227,  // its first byte is a BasebandCommand; each is answered with the same one
+  kBasebandLinkCommand = 227,  // its first byte is a BasebandCommand; each is answered with the same command
   kBasebandCoexistence = 228,
 };
 enum class BasebandCommand : u8 { wake = 0, sleep = 1, none = 4 };

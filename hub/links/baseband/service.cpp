@@ -1,4 +1,5 @@
-// "baseband": frames to and from the cellular baseband, for the services that speak with it and for tests of the link.
+// Service "baseband": frames to and from the cellular baseband, for the services that communicate with it and for tests
+// of the link.
 #include <algorithm>
 #include <cstring>
 
@@ -49,7 +50,7 @@ class UartBasebandService final : public HMXService {
   enum Command : u32 { kProbe = 0, kNothing = 29, kSend = 32, kTakeAnswer = 33 };
   static constexpr u32 kChannelKey = 0x101'0000;
 
-  // A service that speaks with the baseband, and whom it wants to be told of the answer.
+  // A service that communicates with the baseband, and its callback for the next answer.
   struct Partner {
     ServiceRecord* service = nullptr;
     WriteReply reply{};
@@ -58,13 +59,14 @@ class UartBasebandService final : public HMXService {
     bool answer(const UartBasebandPacket& packet);
   };
 
-  // What the motion service has told last of one thing. It waits until it has left, or a newer one takes its place.
+  // The latest value of one kind of the motion service's reports. It waits until it has been sent, or is replaced by a
+  // newer one.
   struct State {
     struct Told {
       Bytes payload() const { return bytes_of(packet).first(size); }
 
       SidebandPacket packet{};
-      u64 size = 0;  // 0: nothing yet
+      u64 size = 0;  // 0: no value yet
       bool is_flagged = false;
     };
 
@@ -73,7 +75,7 @@ class UartBasebandService final : public HMXService {
     StoredPacket<64> packet;
   };
 
-  UartBasebandPacket* claim_packet();  // null: all are on their way
+  UartBasebandPacket* claim_packet();  // null if all packets are in use
   template <typename... Parts>
   IoStatus send(UartBasebandPacket* packet, UartBasebandPacket::Completion completion, u8 type,
                 bool is_flagged, const Parts&... parts);
@@ -107,13 +109,13 @@ class UartBasebandService final : public HMXService {
   StoredPacket<256> received_;
   StoredPacket<64> link_command_;
   StoredPacket<256> sent_[2];
-  StoredPacket<256> answer_;  // so that there is one whoever else speaks
+  StoredPacket<256> answer_;  // reserved for answers, so that other traffic cannot block them
   State states_[3];
   std::array<std::byte, kLongestPrefix> prefix_storage_{};
   Bytes prefix_;
 
   Partner motion_, ranging_;
-  BasebandStatistics statistics_{};  // those of packets are changed with interrupts masked
+  BasebandStatistics statistics_{};  // packet counters are changed with interrupts masked
 
   const bool has_line_;
   GpioRunLoopEventSource line_;
@@ -159,11 +161,11 @@ void UartBasebandService::systemReady(RunLoop&) {
   HMX_log(kLogDebug, "%s ready!!", "UartBasebandService");
 }
 
-// The baseband switches itself off and on.
+// The line shows whether the baseband is switched on.
 void UartBasebandService::lineChanged() { line_.is_high() ? resume() : quiesce(); }
 void UartBasebandService::quiesce() {
   link_.setQuiesced(true);
-  // When it is back, it wants to know how things are then.
+  // When it is back, it needs the state of that time, so waiting packets are discarded.
   link_.withdraw(answer_);
   for (State& state : states_) link_.withdraw(state.packet);
   motion_.reply = ranging_.reply = {};
@@ -231,7 +233,7 @@ IoStatus UartBasebandService::set_prefix(Bytes data) {
   return IoStatus::ok;
 }
 
-// With a line the baseband itself decides.
+// If there is a line, the baseband itself controls this.
 IoStatus UartBasebandService::set_quiesced(bool on) {
   if (has_line_) return IoStatus::ok;
   on ? quiesce() : resume();
@@ -271,7 +273,7 @@ UartBasebandPacket* UartBasebandService::claim_packet() {
   return packet == std::end(sent_) ? nullptr : packet;
 }
 
-// From any thread, without waiting. The packet has been claimed.
+// Can be called from any thread and does not wait. `packet` has been claimed.
 template <typename... Parts>
 IoStatus UartBasebandService::send(UartBasebandPacket* packet, UartBasebandPacket::Completion completion,
                                    u8 type, bool is_flagged, const Parts&... parts) {
@@ -301,7 +303,7 @@ IoStatus UartBasebandService::writeData(u32 flags, Bytes data, Client client, co
   return IoStatus::unsupported;
 }
 
-// A question that the baseband never gets, or forgets because it leaves, does not keep the next one from it.
+// A request that is lost, because it was not sent or the baseband was switched off, must not block the next one.
 IoStatus UartBasebandService::ask(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply) {
   if (link_.isQuiesced()) return IoStatus::offline;
   if (partner.reply.function) return IoStatus::busy;
@@ -334,7 +336,7 @@ void UartBasebandService::take_packet(void* context, IoStatus status, UartBaseba
   else
     ++service.statistics_.receive_errors;
   service.await_packet();
-  service.tell_states();  // it may have been deaf before
+  service.tell_states();  // the baseband may not have received earlier values
 }
 
 void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
@@ -373,7 +375,7 @@ void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
   }
 }
 
-// A baseband that has left does not wait for it any more.
+// After the baseband was switched off, it does not expect the answer anymore.
 template <typename... Parts>
 void UartBasebandService::send_answer(u8 type, bool is_flagged, const Parts&... parts) {
   if (link_.isQuiesced()) return;
@@ -384,7 +386,7 @@ void UartBasebandService::answerQvra(void* context, u64, Bytes answer, u32 flags
   static_cast<UartBasebandService*>(context)->send_answer(kBasebandMotionAnswer, flags & kFlagged, answer);
 }
 
-// On the motion service's run loop.
+// Called on the motion service's run loop.
 void UartBasebandService::forwardQvraReport(void* context, const HMX_report& report) {
   if (report.header.type != kSideband) return;
   if (report.payload.size() > sizeof(SidebandPacket)) return ignore(HMX_failure(IoStatus::bad_argument));
@@ -414,7 +416,7 @@ void UartBasebandService::tell_states() {
   }
 }
 
-// It waits again if it has not left, and a newer one may wait since.
+// If sending has failed, the value waits again; a newer one may have replaced it.
 void UartBasebandService::take_told_state(void* context, IoStatus status, UartBasebandPacket& packet) {
   UartBasebandService& service = *static_cast<UartBasebandService*>(context);
   if (status == IoStatus::ok) return service.tell_states();

@@ -1,15 +1,16 @@
-// What the "baseband" service has counted, as its host reads it. Times are microseconds.
+// Counters of the service "baseband" for the host. Times are in microseconds.
 #pragma once
 #include "common/types.h"
 
 struct [[gnu::packed]] BasebandStatistics {
   u32 quiesces;
   u64 last_quiesce;
-  u32 sent, sent_by_type[3];  // below 128, below 192, above
+  u32 sent, sent_by_type[3];  // by type: below 128, below 192, others
   u64 last_sent;
   u32 received, receive_errors, received_by_type[3];
   u64 last_received;
-  u32 link[6];  // wakes: attempted, completed, timed out, abandoned, ended by a quiesce, of the peer
+  // wake-ups: attempted, completed, timed out, abandoned, ended by a quiesce, started by the peer.
+  u32 link[6];
 };
 static_assert(sizeof(BasebandStatistics) == 88);
 

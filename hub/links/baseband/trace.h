@@ -1,36 +1,36 @@
-// What happens on the way to the baseband, for the host that wants to know. Each layer is a class of events of the profiler,
-// and some events have bytes, in records of their own.
+// Profiler events of the link to the baseband. Each layer has its own event class; some events have raw bytes in
+// records of their own. The comments list the values of each event.
 #pragma once
 #include "common/bytes.h"
 #include "hub/framework/profile/profiler.h"
 
 enum class BasebandLinkEvent : u32 {
-  handles = 1,      // state, event, what is awaited, retries left
-  has_handled = 2,  // the same afterwards
+  handles = 1,      // state, event, awaited events, remaining retries
+  has_handled = 2,  // the same after the event was handled
   frame_received = 3,
   frame_refused = 4,
-  wake_command = 5,    // bytes: the frame
-  sleep_command = 6,   // the same
-  command_queued = 6,  // which
-  packet_started = 8,  // bytes: the frame
-  packet_queued = 14,  // the same
+  wake_command = 5,    // raw bytes: the frame
+  sleep_command = 6,   // raw bytes: the frame
+  command_queued = 6,  // the command
+  packet_started = 8,  // raw bytes: the frame
+  packet_queued = 14,  // raw bytes: the frame
   starts = 30,
   transmits = 31,  // status
   finishes = 32,   // status
 };
 enum class BasebandStreamEvent : u32 {
-  received = 9,  // bytes
+  received = 9,  // raw bytes
   transmitted = 10,
-  statistics = 50,  // 1 of the transmitter, 2 of the receiver; three counters, which no UART here has
-  receiver = 60,    // whether a thread does it, on
+  statistics = 50,  // 1: transmitter, 2: receiver; three counters, which the UARTs here do not have
+  receiver = 60,    // whether a thread receives, whether it is on
   transmitter = 61,
   power = 62,
-  transmitter_stops = 63,  // state of the UART's power
+  transmitter_stops = 63,  // power state of the UART
 };
 enum class BasebandPacketEvent : u32 {
-  received = 3,    // type; bytes: the frame
-  failed = 4,      // the same
-  diagnostic = 4,  // the first two bytes of what the baseband tells
+  received = 3,    // type; raw bytes: the frame
+  failed = 4,      // type; raw bytes: the frame
+  diagnostic = 4,  // the first two bytes of the baseband's diagnostic data
   diagnostic_frame = 11,
   sent = 40,
   probe = 41,       // type, sequence number
@@ -40,7 +40,7 @@ enum class BasebandPacketEvent : u32 {
 constexpr u32 baseband_trace_class(BasebandLinkEvent) { return 1; }
 constexpr u32 baseband_trace_class(BasebandStreamEvent) { return 3; }
 constexpr u32 baseband_trace_class(BasebandPacketEvent) { return 5; }
-constexpr u32 kBasebandProfiler = 6, kBasebandWire = 0;  // there is one
+constexpr u32 kBasebandProfiler = 6, kBasebandWire = 0;  // there is only one wire
 
 template <typename Event>
 void trace(Event event, u32 first = 0, u32 second = 0, u32 third = 0, u32 fourth = 0) {

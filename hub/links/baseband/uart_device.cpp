@@ -11,7 +11,7 @@ void ShimUartDevice::init() {
   KSQ_require(receive_.start());
 }
 
-// Its interrupt stays silent while it has no power.
+// The interrupt is disabled while the UART has no power.
 void ShimUartDevice::setLinkPower(bool on) {
   if (on) {
     ignore(dma_power.setClientActive(PowerStateManager::uart, true));
@@ -35,7 +35,7 @@ void ShimUartDevice::setSubdomainPower(Pin pin, PinUse use, Pull pull) {
   if (use != PinUse::told_of_rise && use != PinUse::told_of_fall)
     return KSQ_require(::pins.configure(number, word.word, nullptr));
   if (pin != kReceivePin) HMX_assert_fail_str("unsupported");
-  const auto tell = [](void* context) {  // once
+  const auto tell = [](void* context) {  // called once
     const ShimUartDevice& device = *static_cast<ShimUartDevice*>(context);
     ignore(::pins.set_interrupt_mode(device.pins_[kReceivePin].pin, true));
     device.callbacks_[kPeerWakes]();
@@ -59,7 +59,7 @@ void ShimUartDevice::startTransmit() {
   set({KSQ_UART_TRANSMITTER, KSQ_UART_TRANSMIT_REQUESTS}, true);
 }
 void ShimUartDevice::stopTransmit() {
-  constexpr u32 kTimeLimit = 100;  // milliseconds
+  constexpr u32 kTimeLimit = 100;  // in milliseconds
   u32 power = 0;
   ignore(KSQ_dev_pmgr.get_state(power_device_, &power));
   trace(BasebandStreamEvent::transmitter_stops, power);
@@ -87,7 +87,7 @@ void ShimUartDevice::stopReceive() {
       false);
   receive_.disable();
 }
-// What the shim has not fetched waits in the UART.
+// The UART's own FIFO may contain bytes that the shim has not read.
 u64 ShimUartDevice::read(std::span<std::byte> out) {
   const std::span bytes(reinterpret_cast<u8*>(out.data()), out.size());
   const u32 count = receive_.read(bytes);

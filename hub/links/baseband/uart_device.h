@@ -1,4 +1,4 @@
-// A UART whose data others move, and whose pins change their use while nobody speaks.
+// A UART whose data is transferred by another device, and whose pins have other functions while the link sleeps.
 #pragma once
 #include <array>
 
@@ -10,7 +10,8 @@ class UartDevice {
  public:
   enum Event : u32 { kLineReceives = 1, kHasReceived = 2, kHasTransmitted = 3, kPeerWakes = 4, kEvents };
   enum Pin : u32 { kReceivePin, kTransmitPin, kPins };
-  enum class PinUse : u32 { off, uart, told_of_rise, told_of_fall, low, high };  // told: as an event
+  // `told_of_rise` and `told_of_fall` report an edge as an event.
+  enum class PinUse : u32 { off, uart, told_of_rise, told_of_fall, low, high };
   enum class Pull : u32 { none, up, down, as_it_was };
 
   virtual void init() = 0;
@@ -19,15 +20,16 @@ class UartDevice {
   virtual void configure(u32 rate, u32 option) = 0;
 
   virtual void startTransmit() = 0;
-  virtual void stopTransmit() = 0;  // when everything has left
-  // How many bytes it takes; the event tells that they are on their way. Repeated is a single one.
+  virtual void stopTransmit() = 0;  // waits until everything has been sent
+  // Returns the number of accepted bytes; an event reports that they are being sent. With `is_repeated`, a single byte
+  // is repeated.
   virtual u64 write(Bytes data, bool is_repeated) = 0;
 
   virtual void startReceive() = 0;
   virtual void stopReceive() = 0;
   virtual u64 read(std::span<std::byte> out) = 0;
 
-  // Called in interrupt context.
+  // `function` is called in interrupt context.
   void setCallback(Event event, void (*function)(void* context), void* context) {
     callbacks_[event] = {function, context};
   }
@@ -41,7 +43,7 @@ class UartDevice {
   std::array<Uart::Callback, kEvents> callbacks_{};
 };
 
-// A DMA shim moves the data.
+// A UART whose data is transferred by a DMA shim.
 class ShimUartDevice final : public UartDevice {
  public:
   constexpr ShimUartDevice(Uart& uart, u32 power_device, DmaShimChannel& transmit, DmaShimChannel& receive,
@@ -66,6 +68,6 @@ class ShimUartDevice final : public UartDevice {
   const u32 power_device_;
   DmaShimChannel& transmit_;
   DmaShimChannel& receive_;
-  const std::array<PinSetting, kPins>& pins_;  // as the UART uses them
+  const std::array<PinSetting, kPins>& pins_;  // pin settings for use by the UART
   bool was_powered_ = false;
 };

@@ -109,7 +109,7 @@ void UartStream::finish(IoStatus status) {
   client_->transmitComplete(status);
 }
 
-// The client may wait for others, and meanwhile this is called again.
+// The client may wait for other services; meanwhile this function can be called again.
 void UartStream::receive() {
   if (std::exchange(is_reading_, true)) return;
   std::byte bytes[256];

@@ -1,4 +1,4 @@
-// The bytes of a UART, which has power only while somebody sends or receives. It lives on the run loop of its client.
+// The data stream of a UART, which is powered only while it is in use. It must be used on the client's run loop.
 #pragma once
 #include "hub/links/baseband/uart_device.h"
 
@@ -21,14 +21,14 @@ class UartStream {
   IoStatus setProperty(u32 key, u32 value);
   IoStatus getProperty(u32 key, u32* value) const;
 
-  // One write at a time; the data stay where they are until the client is told that they have left.
+  // One write at a time. The data must stay valid until the client is notified that it has been sent.
   IoStatus write(Bytes data, bool is_repeated = false);
 
-  // These are counted. While a direction is open the image does not idle, unless that is switched off.
+  // Users are counted. While a direction is open, the image does not idle, unless that is disabled.
   void openReceive();
   void closeReceive();
   void openTransmit();
-  void closeTransmit();  // what is being written is aborted
+  void closeTransmit();  // aborts the current write
 
   UartDevice& device;
 

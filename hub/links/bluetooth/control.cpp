@@ -1,4 +1,5 @@
-// "bev-pelmo-bt-control": the host switches the Bluetooth controller's link on and off, and the controller tests it.
+// Service "bev-pelmo-bt-control": lets the host switch the Bluetooth controller's link on and off, and answers the
+// controller's link test.
 #include "common/crc16.h"
 #include "hub/framework/log.h"
 #include "hub/framework/services/table.h"
@@ -19,7 +20,7 @@ class PelmoBTControl final : public HMXService {
     if (from.kind != EndpointKind::bluetooth) HMXService::endpointNotificationCallback(from, event, power);
   }
 
-  // Only the link has checked its records, so a host's command with the code of a record is none.
+  // Accepts records only from the link, which has validated them, not from the host.
   void handleMessage(HMX_command& command) override {
     const HMXEndpoint& link = HMX_bluetooth_link;
     if (command.code != kRecord || command.client != &link) return HMXService::handleMessage(command);

@@ -13,7 +13,7 @@
 constinit MailboxSharedControlBlockEndpoint HMX_bluetooth_link;
 extern constinit HMXEndpoint* const bluetooth_endpoint = &HMX_bluetooth_link;
 
-// The longer window is the controller's, the shorter one ours.
+// The longer window is written by the controller, the shorter one by this processor.
 void MailboxSharedControlBlockEndpoint::start(RunLoop& run_loop) {
   set_block(reinterpret_cast<volatile u32*>(bluetooth_state_window.base),
             static_cast<u32>(bluetooth_state_window.size));
@@ -46,7 +46,7 @@ void MailboxSharedControlBlockEndpoint::switch_link(bool on) {
   conversation_ = on ? awaits_start : idle;
   waits_for_taking_ = false;
   set_state(on ? EndpointState::running : EndpointState::stopped);
-  if (!on) report_store.forget(*this, false);  // their numbers would be those of before
+  if (!on) report_store.forget(*this, false);  // after a restart, the sequence numbers begin again
 }
 
 void MailboxSharedControlBlockEndpoint::signalPeer(u8 sequence) {
@@ -80,7 +80,7 @@ void MailboxSharedControlBlockEndpoint::follow(BluetoothWord word) {
   }
 }
 
-// A start counts at any time: the controller may have been started again, and then it takes nothing from before.
+// A start message is accepted at any time: the controller may have restarted, and does not expect anything from before.
 void MailboxSharedControlBlockEndpoint::converse(BluetoothWord word) {
   const u32 command = static_cast<u32>(word.command);
   if (conversation_ != awaits_start && command == PELMO_BEV_START) {

@@ -1,10 +1,10 @@
-// The endpoint of the Bluetooth controller's link. It is off until the host wants it.
+// The endpoint for the Bluetooth controller. It is off until the host enables it.
 #pragma once
 #include "hub/framework/endpoints/control_block_endpoint.h"
 #include "hub/framework/run_loops/endpoint_source.h"
 #include "hub/links/bluetooth/protocol.h"
 
-// Checks and numbers the records, and gives those of the controller to both services.
+// Validates and numbers the records, and passes those of the controller to both services.
 class PelmoBTSCBEndpointAdapter final : public EndpointAdapter {
  public:
   constexpr explicit PelmoBTSCBEndpointAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}

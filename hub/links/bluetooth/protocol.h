@@ -1,14 +1,14 @@
-// What the always-on processor and the Bluetooth controller say to each other: words through their mailbox, and records in
-// a few registers, one at a time in each direction.
+// Communication between the always-on processor and the Bluetooth controller: messages through their mailbox, and
+// records in a few registers, one at a time in each direction.
 #pragma once
 #include "common/fields.h"
 
 enum BluetoothCommand : u32 {
-  PELMO_BEV_START = 1,  // value: the version
+  PELMO_BEV_START = 1,  // value: version
   PELMO_BEV_TRANSPORT_READY = 2,
-  kBluetoothRecord = 3,    // value: its sequence
-  kBluetoothTaken = 4,     // the same
-  kBluetoothLoopback = 5,  // value: whether received records are answered
+  kBluetoothRecord = 3,    // value: sequence number
+  kBluetoothTaken = 4,     // value: sequence number
+  kBluetoothLoopback = 5,  // value: whether received records are sent back
 };
 constexpr u32 kBluetoothVersion = 2;
 
@@ -27,7 +27,7 @@ struct BluetoothRecordHeader {
   u8 type, size, sequence, unused;
 };
 
-constexpr u8 kLoopbackRecord = 9;  // the header of the received one, and the CRC of its payload
+constexpr u8 kLoopbackRecord = 9;  // contains the header of the received record and the CRC of its payload
 
-// A command of "bev-pelmo-bt-control": u8, whether the link is on.
+// Command of "bev-pelmo-bt-control"; payload: u8, whether the link is on.
 constexpr u32 kSwitchBluetoothLink = 32;

@@ -101,7 +101,7 @@ class PYXControl final : public HMXService {
                                                                      : HMX_failure(IoStatus::no_space);
   }
 
-  // One that comes while all are complete has no place.
+  // Ignores an echo if all records are complete.
   void take(Bytes data) {
     if (echo_count_ == kMostEchoes) return;
     DisplayEcho& echo = echoes_[echo_count_++];
@@ -145,9 +145,9 @@ class PYXControl final : public HMXService {
   }
 
   bool is_enabled_ = false;
-  std::array<DisplayEcho, kMostEchoes> echoes_{};  // the complete ones, then the one under way
+  std::array<DisplayEcho, kMostEchoes> echoes_{};  // complete echoes, then the current one
   u32 echo_count_ = 0;
-  u64 answered_ = 0;  // when the echo was sent that is being taken
+  u64 answered_ = 0;  // time at which the current echo was answered
   DisplayRepetition repetition_{};
   TimerRunLoopEventSource repetition_timer_{};
 };

@@ -1,4 +1,4 @@
-// "cvl_comm": the sensing coprocessor switches the DMA that it shares with this one.
+// Service "cvl_comm": lets the sensing coprocessor switch the DMA that it shares with this processor.
 #include <algorithm>
 #include <array>
 
@@ -46,14 +46,14 @@ class CVLComm final : public HMXService {
     const IoStatus status = dma_power.setClientActive(PowerStateManager::sensing, request.on);
     const u64 now = HMX_get_time();
     request.unused = now;
-    const u64 latency = now - std::min(request.time, now);  // its clock may be a little ahead
+    const u64 latency = now - std::min(request.time, now);  // the other side's clock may be slightly ahead
     history_[next_++ % history_.size()] = {request.on, latency, now};
     longest_latency_ = std::max(longest_latency_, latency);
     out.write(request);
     return status;
   }
 
-  // Who was started again begins without a vote.
+  // A restarted coprocessor has no requests.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     while (!on && dma_power.clientCount(PowerStateManager::sensing) > test_votes_)
       ignore(dma_power.setClientActive(PowerStateManager::sensing, false));
@@ -64,7 +64,7 @@ class CVLComm final : public HMXService {
     kLongestLatency = 214,
     kStatistics = 215,
     kHistory = 216,
-    kSwitchOn = 217,  // these test it
+    kSwitchOn = 217,  // for tests
     kSwitchOff = 219,
   };
 
@@ -88,7 +88,7 @@ class CVLComm final : public HMXService {
 
   std::array<DmaSwitch, 8> history_{};
   u32 next_ = 0;
-  u32 test_votes_ = 0;  // the host's; the others are the coprocessor's
+  u32 test_votes_ = 0;  // requests of the host's tests; the others are the coprocessor's
   u64 longest_latency_ = 0;
 };
 

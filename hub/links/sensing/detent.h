@@ -1,4 +1,4 @@
-// "cvl_detent": whoever turns the rotary input feels a click for each step, weaker ones when he turns faster.
+// Service "cvl_detent": plays a click for each step of the rotary input, weaker ones when it is turned faster.
 #pragma once
 #include <array>
 
@@ -24,7 +24,7 @@ class CVLDetent final : public HMXService {
     kIsSmoothing = 213,
     kSetFilter = 214,
     kGetFilter = 215,
-    kSetting216 = 216,  // only kept
+    kSetting216 = 216,  // stored without effect
     kSetting217 = 217,
   };
   enum Direction : u32 { forwards, backwards, kDirections };
@@ -37,9 +37,9 @@ class CVLDetent final : public HMXService {
   void use_filter();
 
   enum class TraceEvent : u32 {
-    measured = 21,  // steps, whether backwards, their duration, speed
-    clicked = 23,   // request, speed, the scales of both channels
-    came = 24,      // how many have, its time
+    measured = 21,  // steps, whether backwards, duration, speed
+    clicked = 23,   // request, speed, scales of both channels
+    came = 24,      // number of steps so far, time
   };
   static void trace(TraceEvent event, u32 first, u32 second, u32 third = 0, u32 fourth = 0);
   void take_step(const DetentEvent& step);

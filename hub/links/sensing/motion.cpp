@@ -1,4 +1,4 @@
-// "cvl_motion": the sensing coprocessor gets the accelerometer's samples, and what services write for it.
+// Service "cvl_motion": sends the accelerometer's samples, and data of other services, to the sensing coprocessor.
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -56,7 +56,7 @@ class CVLMotion final : public HMXService {
     return IoStatus::ok;
   }
 
-  // A sensing coprocessor that starts again has not asked for samples. The accelerometer also keeps a request that it has
+  // A restarted sensing coprocessor has not requested samples. The accelerometer also keeps a request that it has
   // refused, and fulfils it as soon as it can.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     if (on) return;
@@ -67,7 +67,7 @@ class CVLMotion final : public HMXService {
  private:
   enum Property : u32 { kEnabled = 208, kCounters = 227 };
 
-  // Nobody has to look at samples more often than he wants them.
+  // The other side is notified only as often as the latency requires.
   IoStatus set_latency(u32 latency) {
     const u32 samples = interval_ && latency > interval_ ? latency / interval_ : 1;
     if (endpoint) endpoint->setNotifyCoalescing(static_cast<u8>(samples));
@@ -82,7 +82,7 @@ class CVLMotion final : public HMXService {
     return HMX_service_set_property(source_, kLatency, bytes_of(u32{1}), this);
   }
 
-  // On the accelerometer's run loop.
+  // Called on the accelerometer's run loop.
   static void forward_sample(void* context, const HMX_report& report) {
     constexpr u16 kNoEvent = 0xFF00;
     if (report.header.type != kAccelerationSample || report.payload.size() != sizeof(HMX_motion_sample))
@@ -105,10 +105,10 @@ class CVLMotion final : public HMXService {
   }
 
   ServiceRecord* source_ = nullptr;
-  u32 interval_ = 0;        // that the accelerometer has accepted
-  bool has_asked_ = false;  // the accelerometer for an interval, accepted or not
+  u32 interval_ = 0;        // the interval that the accelerometer has accepted
+  bool has_asked_ = false;  // an interval was requested, accepted or not
   bool is_enabled_ = false;
-  _ksq_lock lock_;  // guards the counters, and keeps what is sent in their order
+  _ksq_lock lock_;  // protects the counters and the order of messages
   u32 tag_ = 0, samples_ = 0, writes_ = 0;
 };
 

@@ -1,8 +1,8 @@
-// What the always-on processor and the sensing coprocessor say to each other as services. Times are microseconds.
+// Messages between services of the always-on processor and the sensing coprocessor. Times are in microseconds.
 #pragma once
 #include "common/types.h"
 
-// "cvl_detent": a step of the rotary input.
+// Service "cvl_detent": steps of the rotary input.
 enum DetentCommand : u32 { kDetentStep = 32, kGetDetentCurve = 33, kDetentStepToo = 246 };
 
 struct [[gnu::packed]] DetentEvent {
@@ -12,7 +12,7 @@ struct [[gnu::packed]] DetentEvent {
 };
 static_assert(sizeof(DetentEvent) == 14);
 
-// How strongly a click is played, by the speed in steps per second.
+// Strength of a click, depending on the speed in steps per second.
 struct [[gnu::packed]] DetentCurve {
   float slope, base;
   u32 low, high;
@@ -23,11 +23,11 @@ struct [[gnu::packed]] DetentCurveSetting {
 };
 static_assert(sizeof(DetentCurveSetting) == 24);
 
-// "cvl_comm": the DMA is to be switched on or off.
+// Service "cvl_comm": switches the DMA on or off.
 constexpr u32 kSwitchDma = 32;
 struct [[gnu::packed]] DmaSwitchRequest {
   u64 time;
-  u64 unused;  // in the answer: when it was switched
+  u64 unused;  // in the answer: the time of the change
   u8 on;
 };
 static_assert(sizeof(DmaSwitchRequest) == 17);

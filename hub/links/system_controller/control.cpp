@@ -1,4 +1,4 @@
-// "smc-control": through it the host connects the image with the system's management controller.
+// Service "smc-control": lets the host connect the image to the system management controller.
 #include <algorithm>
 #include <memory>
 
@@ -26,7 +26,7 @@ class SMCControl final : public HMXService {
     HMX_log(kLogDebug, "%s service ready!!\n", "smc-control");
   }
 
-  // There are no buffers of the image's own to tell of.
+  // The image has no buffers of its own that it could report.
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
     if (key != kControllerLink) return HMXService::getProperty(key, out, client);
     return is_started_ ? IoStatus::error : IoStatus::no_memory;
@@ -75,7 +75,7 @@ class SMCControl final : public HMXService {
     return IoStatus::ok;
   }
 
-  // Neighbours may share a page, which is mapped once.
+  // If the two buffers are adjacent, they are mapped together, because they may share a page.
   static IoStatus share(const Range& transmit, const Range& receive) {
     auto first = std::make_unique<PeerBuffer>(), second = std::make_unique<PeerBuffer>();
     std::span<std::byte> transmitted, received;
@@ -90,7 +90,7 @@ class SMCControl final : public HMXService {
       transmitted = first->bytes();
       received = second->bytes();
     }
-    first.release();  // both stay mapped for good
+    first.release();  // both stay mapped permanently
     second.release();
     return controller_endpoint.setBuffers(transmitted, received);
   }

@@ -1,4 +1,4 @@
-// One request at a time is under way to the controller; up to three more wait behind it.
+// Sends one request at a time to the system management controller; up to three more can wait.
 #include "common/value_ring.h"
 #include "hub/framework/board/smc_keys.h"
 #include "hub/framework/devices.h"
@@ -13,7 +13,8 @@
 
 namespace {
 constexpr u32 kMostRequests = 4;
-constexpr u64 kAnswerTime = 500'000, kReadyTime = 60'000'000, kTemperaturePeriod = 1'000'000;  // microseconds
+// In microseconds.
+constexpr u64 kAnswerTime = 500'000, kReadyTime = 60'000'000, kTemperaturePeriod = 1'000'000;
 
 enum CompassProperty : u32 { kChargeCurrent = 213, kChargeVoltage = 218, kTemperature = 225 };
 
@@ -48,7 +49,7 @@ class SMCLink final : public HMXService {
     if (event != EndpointEvent::opened) HMXService::endpointNotificationCallback(from, event, power);
   }
 
-  // A request for a key names a function to call, so it is not taken from other processors.
+  // Requests for a key contain the address of a callback, so they are not accepted from other processors.
   void handleMessage(HMX_command& command) override {
     if (command.code == SMCKeyRequest::kCommand && command.client)
       return HMX_command_complete(command, HMX_failure(IoStatus::not_permitted));
@@ -99,7 +100,7 @@ class SMCLink final : public HMXService {
     const HMX_report_header header =
         HMX_report_header_init(type, sizeof start + data.size(), PacketCategory::command, ++commands_);
     const RingPart parts[] = {bytes_of(header), bytes_of(start), data};
-    (void)endpoint->adapter.sendReport(*record, 0, 0, parts);  // what is not answered is given up in its time
+    (void)endpoint->adapter.sendReport(*record, 0, 0, parts);  // if there is no answer, the request times out
   }
 
   void give_up_waiting() {
@@ -108,7 +109,7 @@ class SMCLink final : public HMXService {
   }
 
   void take_answer(const Packet& response) {
-    if (!is_under_way_ || response.sequence != awaited_) return;  // it comes too late
+    if (!is_under_way_ || response.sequence != awaited_) return;  // the request has already timed out
     Reader reader(response.payload);
     const auto answer = reader.read<ControllerAnswer>();
     Bytes data;
@@ -119,7 +120,7 @@ class SMCLink final : public HMXService {
     complete(answer.result || reader.failed() ? IoStatus::error : IoStatus::ok, data);
   }
 
-  // Whoever asked may ask again at once.
+  // The completion may send the next request.
   void complete(IoStatus status, Bytes data = {}) {
     if (!is_under_way_) return;
     limit_.stop();

@@ -1,12 +1,12 @@
-// What the always-on processor and the system's management controller say to each other in packets (common/link/packet.h).
+// Packets between the always-on processor and the system management controller (common/link/packet.h).
 #pragma once
 #include "common/types.h"
 
 enum ControllerPacket : u16 {
-  kControllerKey = 32,  // a ControllerKeyHeader and data; answered by a ControllerAnswer
+  kControllerKey = 32,  // payload: ControllerKeyHeader and data; answered by a ControllerAnswer
   kControllerAcknowledge = 33,
 
-  // Reports of the controller.
+  // Reports of the controller
   kControllerChargePath = 232,
   kControllerReady = 233,
   kControllerState = 236,
@@ -23,11 +23,12 @@ struct ControllerKeyHeader {
 };
 static_assert(sizeof(ControllerKeyHeader) == 8);
 
-// What was read follows: up to four bytes at once, more of them behind a gap. The answer to a written key ends here.
+// The data that was read follows: up to four bytes directly, longer data after a gap. The answer to a write has no
+// data.
 struct ControllerAnswer {
   static constexpr u32 kShort = 4, kGap = 4;
 
-  u8 result;  // 0: done
+  u8 result;  // 0: success
   u8 unused;
   u8 size;
   u8 unused_too;
@@ -50,12 +51,12 @@ struct [[gnu::packed]] ControllerState {
   u8 state;
 };
 
-// How the host tells where the two meet: property 209 of "smc-control".
+// The host sets the addresses of the link with property 209 of "smc-control".
 struct ControllerLinkDescriptor {
   u64 unused;
-  u64 doorbell;  // addresses are physical
+  u64 doorbell;  // all addresses are physical
   u32 doorbell_value, unused2;
-  u64 transmit;  // to the controller
+  u64 transmit;  // buffer for messages to the controller
   u32 transmit_size, unused3[4];
   u32 interrupt;
   u64 receive;
@@ -64,11 +65,11 @@ struct ControllerLinkDescriptor {
 static_assert(sizeof(ControllerLinkDescriptor) == 72);
 
 enum ControllerControlProperty : u32 {
-  kControllerEnable = 208,  // u8
+  kControllerEnable = 208,  // value: u8
   kControllerLink = 209,
-  kControllerOutput = 210,  // ControllerOutput
+  kControllerOutput = 210,  // value: ControllerOutput
 };
 struct ControllerOutput {
   u32 value;
-  u16 output, unused;  // 0 or 1
+  u16 output, unused;  // `output` is 0 or 1
 };

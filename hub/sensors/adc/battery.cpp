@@ -1,4 +1,4 @@
-// "batt-adc": the current of the battery, for the compass, which it disturbs, and for the host.
+// Service "batt-adc": measures the battery's current, for the host and for the compass, which it disturbs.
 #include "hub/framework/devices.h"
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/log.h"
@@ -30,7 +30,7 @@ class BattADC final : public HMXService {
       case kAdcSenseParameters: return HMX_reply(out, kSenseParameters);
       case kAdcMostCounts:
       case kAdcLargestFullScale:
-      case kAdcLargestStep:  // the compass asks before this service is ready
+      case kAdcLargestStep:  // the compass reads it before this service is ready
         return HMX_service_get_property(HMX_service_find_by_name("batt-channel"), key, out, this);
       default: return HMXService::getProperty(key, out, client);
     }
@@ -51,7 +51,7 @@ class BattADC final : public HMXService {
   }
 
  private:
-  // The resistor that shows the current is only connected while somebody looks.
+  // The resistor that is used for measuring the current is only connected during measurements.
   IoStatus run(u32 interval) {
     constexpr u32 kPin = 70, kConnected = 0x301, kDisconnected = 0x401;
     const IoStatus status = HMX_service_set_property(channel_, kReportInterval, bytes_of(interval), this);
@@ -73,8 +73,8 @@ class BattADC final : public HMXService {
   }
 
   ServiceRecord *channel_ = nullptr, *compass_ = nullptr;
-  u32 host_interval_ = 0, compass_interval_ = 0;  // as they want it; 0: not at all
-  bool forwards_ = true;                          // unless the host has had enough
+  u32 host_interval_ = 0, compass_interval_ = 0;  // requested intervals; 0: none
+  bool forwards_ = true;                          // false while the host has stopped the reports
 };
 constinit BattADC battery;
 }  // namespace

@@ -1,5 +1,5 @@
-// An input of the analog-to-digital converter, as its clients see it: a sensor of its own, though only one of them can be
-// measured at a time. The converter takes the one whose priority number is lowest.
+// An input of the analog-to-digital converter as a sensor of its own. Only one input can be measured at a time; the one
+// with the lowest priority number is used.
 #pragma once
 #include "hub/sensors/adc/protocol.h"
 #include "hub/sensors/base/sensor.h"

@@ -1,4 +1,4 @@
-// "disp-adc": what the display draws, for the host: sample by sample, or on average for each frame.
+// Service "disp-adc": measures the display's current for the host, as single samples or as an average for each frame.
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/log.h"
 #include "hub/framework/run_loops/pin_source.h"
@@ -37,7 +37,7 @@ class DispADC final : public HMXService {
   static constexpr u32 kFramePin = 102, kFramePinConfiguration = 0x805;
 
   IoStatus update_interval() {
-    const u32 interval = is_sampling_ || has_client_;  // as fast as it can
+    const u32 interval = is_sampling_ || has_client_;  // in microseconds; as fast as possible
     return HMX_service_set_property(channel_, kReportInterval, bytes_of(interval), this);
   }
 
@@ -86,10 +86,10 @@ class DispADC final : public HMXService {
 
   ServiceRecord* channel_ = nullptr;
   GpioRunLoopEventSource frame_{kFramePin, kFramePinConfiguration};
-  _ksq_lock lock_;  // guards the samples
+  _ksq_lock lock_;  // protects the samples
   FrameAverage average_;
   bool is_sampling_ = false, has_client_ = false;
-  u64 complained_of_ = 0;  // a frame's start
+  u64 complained_of_ = 0;  // start of the last frame that was logged as incomplete
 };
 constinit DispADC display;
 }  // namespace

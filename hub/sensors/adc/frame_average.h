@@ -1,4 +1,4 @@
-// What an input shows on average while the display shows a frame.
+// Averages an input over each frame of the display.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -20,14 +20,14 @@ class FrameAverage {
     samples_.clear();
   }
 
-  // False: more have come since the frame began than can be kept.
+  // Returns false if the frame has more samples than can be stored.
   bool add(u64 time, s16 value) {
     const bool has_room = !samples_.is_full() || samples_[0].time <= start_;
     samples_.push({time, value});
     return has_room;
   }
 
-  // A new frame begins.
+  // Call it at the start of a new frame.
   void end_frame(u64 time) {
     s32 sum = 0, count = 0;
     for (u32 i = 0; i < samples_.count(); ++i) {
@@ -51,7 +51,7 @@ class FrameAverage {
   };
 
   ValueRing<Sample, 20> samples_;
-  u64 start_ = 0;  // 0: there was none yet
+  u64 start_ = 0;  // 0: no frame has started yet
   u32 count_ = 0;
   std::array<Frame, kMostFrames> frames_{};
 };

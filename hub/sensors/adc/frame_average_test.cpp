@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(FrameAverage, TakesTheSamplesBetweenTwoFrames) {
+TEST(FrameAverage, UsesTheSamplesBetweenTwoFrames) {
   FrameAverage average;
   average.begin();
   for (u64 time = 1; time <= 60; ++time) {
