@@ -108,7 +108,7 @@ struct [[gnu::packed]] SubrateRequest {
   u8 subrate;
 };
 
-// In ticks, microseconds, and microseconds.
+// The radio's clock counts ticks, the other two count microseconds.
 enum class RangingClock : u8 { radio = 1, bluetooth = 2, hub = 3 };
 struct [[gnu::packed]] ConvertTimeCommandPacket {
   RangingClock from, to;

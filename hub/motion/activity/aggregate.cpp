@@ -77,7 +77,7 @@ void QVRActivityAggregate::classify() {
 }
 
 void QVRActivityAggregate::count_steps() {
-  constexpr u32 kFastest = 16'667, kSlowest = 25'000;  // microseconds
+  constexpr u32 kFastest = 16'667, kSlowest = 25'000;  // in microseconds
   const u32 period = 2 * mean_interval_;
   if (period >= kFastest && period < kSlowest)
     sample_period50_ = period;

@@ -31,7 +31,7 @@ void QVRActivityStartDetector::set_start(u64 time) {
     start_ = 0;
     repeats_ = 0;
   } else if (!start_) {
-    // 1 if the lookback would reach before time 0, since 0 means no start.
+    // The earliest start is 1, since 0 means that there is no start.
     start_ = time > rule_.lookback ? time - rule_.lookback : 1;
   }
 }
@@ -50,7 +50,7 @@ void QVRPaceSessionDetector::configure(const Rule& rule) {
 }
 
 void QVRPaceSessionDetector::update(u64 time, const PaceHistory& pace) {
-  // Epoch in seconds; a mile an hour in metres a second.
+  // The interval is in seconds; the other constant is a mile an hour in metres a second.
   constexpr float kInterval = 10.24f, kMetresPerSecond = 0.447039f;
   if (!rule_.is_valid()) return;
   const u32 entries = static_cast<u32>(rule_.windowSeconds / kInterval + 1);

@@ -12,7 +12,7 @@ constexpr ActivityCode Resting = kResting, Still = kStill, Moving = kMoving, Wal
 constexpr struct {
   ActivityCode from, next[ActivitySmoothing::kEvents];
 } kTransitions[] = {
-    // epoch: moving walking running still gentle cycling exercise fast
+    // columns: moving, walking, running, still, gentle, cycling, exercise, fast
     {Resting, {Moving, Moving, Moving, Resting, Moving, Moving, Moving, Fast}},
     {Still, {Moving, Moving, Moving, Resting, Moving, Moving, Moving, Fast}},
     {Moving, {Moving, Walking, Running, Still, Gentle, Cycling, Exercise, Fast}},

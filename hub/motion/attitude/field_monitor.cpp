@@ -54,8 +54,8 @@ FieldMonitor::Swing FieldMonitor::measure_swing() {
   return swing;
 }
 
-// Returns the tolerated disturbance. It is raised after three minutes without a disturbance, since the calibration may
-// then have a larger error than the field.
+// Returns the tolerated disturbance. It is raised when the disturbance has lasted for three minutes, since the
+// calibration is then more likely to be wrong than the field.
 float FieldMonitor::tolerance_at(u64 time, float highest) {
   constexpr float kMost = 0.3f, kGrowth = 1e-6f / 1800;  // growth in a microsecond
   constexpr u64 kLongQuiet = 180'000'000;

@@ -7,7 +7,7 @@
 
 class QVRGyroBiasEstimator {
  public:
-  // In microseconds since the last sample; after a long break, all measurements are discarded.
+  // `elapsed`: microseconds since the last sample. After a long break, all measurements are discarded.
   void reset(u64 elapsed);
   void biasFitReset();
   void setTemperatureBias(Vector3 bias, bool may_be_worst, float worst_uncertainty);

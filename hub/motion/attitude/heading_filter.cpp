@@ -64,7 +64,7 @@ void QVRHeadingFilter::applyHeadingCorrection(const Correction& correction, bool
 
 bool QVRHeadingFilter::correct_by_field(Vector3 field, u64 time) {
   constexpr u64 kLocalizationHolds = 60'000'000;
-  // Disturbance as a fraction of the field's strength; level in microtesla.
+  // The first one is a fraction of the field's strength, the second one is in microtesla.
   constexpr float kMostDisturbance = 0.2f, kLeastLevel = 4;
   if (!is_compass_usable()) {
     if (!is_initialized_) QVRAttitudeFilter::initialize();

@@ -53,7 +53,7 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
 
   const HeadingInputs& inputs_;
   bool knows_north_ = false;
-  // Whether there was a visual localisation since the last correction by the compass.
+  // Set by a visual localisation, and cleared by the next correction by the compass.
   bool was_localized_ = false;
   bool was_corrected_ = false;  // whether the compass's last sample corrected the heading
   bool has_restarted_ = false;
@@ -64,7 +64,7 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
   u64 course_time_ = 0;
   float course_ = -1, course_accuracy_ = -1;  // in radians; -1: unknown
   bool follows_course_ = false;
-  // Whether the attitude may be set again at once if the course is far from the heading.
+  // If the course is far from the heading, the attitude may be replaced once instead of being corrected gradually.
   bool may_start_anew_ = false;
   bool is_stopped_ = false;
   bool calibration_changed_ = false;

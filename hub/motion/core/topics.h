@@ -23,7 +23,8 @@ struct PressureBiasFit;
 struct OnBodyDetection;
 struct VisualLocalization;
 
-namespace channels {  // of samples; the comments give the samples a second and the size of the ring
+// Channels of samples. The comments show the number of samples a second, if it is constant, and the size of the ring.
+namespace channels {
 extern QVREventChannel<AccelerometerEntry> accelerometer;            // 100, 128
 extern QVREventChannel<AccelerometerEntry> fast_accelerometer;       // 800, 864
 extern QVREventChannel<GyroscopeEntry> gyroscope;                    // 50, 128: filtered
@@ -48,9 +49,10 @@ extern Topic<TimedMotionState> epochGroup;   // before each classification
 extern Topic<Vector3> varianceGroup;         // variance of the acceleration, after each classification
 extern Topic<StepRecord> stepGroup;          // every 2.56 seconds
 extern Topic<u8> tickGroup;                  // whether the wearer is quiet, with each batch
-// The same results for subscribers that must not keep the classification running:
+// The same results for subscribers that must not keep the classification running: a subscription to these two topics is
+// no demand for it.
 extern Topic<ActivityResult> activity;
-extern Topic<StepRecord> steps;  // a subscription to these two does not count as demand
+extern Topic<StepRecord> steps;
 
 extern Topic<GyroBiasRecord> gyro_bias;
 extern Topic<CompassCalibration> compass_calibration;

@@ -6,7 +6,7 @@
 #include "hub/motion/maths/covariance.h"
 
 namespace {
-constexpr u32 kTerms = 5;  // a constant, the time, and the three axes
+constexpr u32 kTerms = 5;  // of the regression: a constant, the time, and the three axes
 constexpr u64 kDries = 720'000'000;
 using Terms = std::array<float, kTerms>;
 
@@ -84,7 +84,7 @@ float predict(const Terms& weights, const Terms& terms) {
 
 bool QVRBarometerWetDetector::vote(const QVRPressureSmoother& pressure, const Movement& movement,
                                    bool& is_wet) const {
-  // The last one in pascals for 1 g.
+  // `kLeastWeight` is in pascals for 1 g.
   constexpr float kExplained = 0.73f, kSignificant = 147, kLeastWeight = 12.83f;
   const Pairing pairs{pressure, movement};
   Regression regression;

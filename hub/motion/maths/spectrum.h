@@ -22,9 +22,9 @@ inline void QVR_spectrum_magnitude(Spectrum& out, const QVRAxisWindows::Window& 
   QVR_spectrum_magnitude(out, full.samples().storage());
 }
 
+const std::array<float, kSpectrumSamples>& QVR_blackman256();
 // Computes the spectrum of the samples minus their mean, divided by the mean if that is at least 1, and multiplied by
 // the window function `fade`.
-const std::array<float, kSpectrumSamples>& QVR_blackman256();
 void QVR_windowed_spectrum(const QVRAxisWindows::Window& full,
                            const std::array<float, kSpectrumSamples>& fade, Spectrum& out);
 

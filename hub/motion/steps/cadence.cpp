@@ -283,7 +283,7 @@ StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const Q
   return std::any_of(list.begin(), list.end(), is_odd_harmonic) ? kEachSwing : kNone;
 }
 
-// Uses the samples at 50 Hz if the same frequency was present in the last epochs, since they are more reliable then.
+// Classifies the peaks at 25 Hz, which are more reliable if the same frequency was already present in the last epoch.
 StepCadence::Result StepCadence::classify_by_memory() const {
   if (mode_ != 1 && mode_ != 2) return kNone;
   const float frequency = newer(best_axis_).frequency;

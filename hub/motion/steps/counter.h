@@ -22,7 +22,7 @@ class StepCounter {
     bout_start_ = bout_end_;
   }
   void restart();  // the next step is the first of a new sequence
-  // A wearer who has run may walk now.
+  // Resets the required strength of a step, since the wearer may walk after a run.
   void forget_strength() { amplitude_threshold_ = cadence_.peakThreshold(); }
   void forget_axis();  // discards what the filter has learnt from the samples
   void reset();        // discards everything, and processes the last samples again

@@ -14,7 +14,7 @@ struct StepTotals {
   u32 new_steps = 0;
   float new_seconds = 0, new_distance = 0;  // distance in metres
   s32 stride_sum = 0;                       // in centimetres
-  // In microseconds; start of the new steps, and of those that were taken before, if any.
+  // In microseconds: start of the new steps, and start of the previous ones (0: there were none).
   u64 first_step = 0, previous_start = 0;
   u8 stride_average = 0;  // in centimetres
   u8 epochs = 0;

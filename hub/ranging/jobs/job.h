@@ -79,8 +79,8 @@ class BEVRhuneJob {
   std::optional<u64> radio_time_in(u64 microseconds);
   bool ranges_on() const;  // returns whether the session ranges and has not been requested to stop
 
-  // Common handling of the radio's messages. `mark` identifies the kind of job in the log.
-  // Reports an error to the host if the radio refuses to stop.
+  // Common handling of the radio's messages. `mark` identifies the kind of job in the log. judge_stop() reports an
+  // error to the host if the radio refuses to stop.
   IoStatus judge_stop(const RhunePacketRecord& response);
   IoStatus judge_measurement(u16 status, const char* mark) const;
   // Handle the end of a session, and report its reason to the host. Standard sessions have more reasons, and reject

@@ -38,7 +38,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   void report_statistics(u8 reason) override {
     const auto report = RhuneHostReport::of(HostReportKind::session_statistics, reason, request.ticket,
                                             monitor_.statistics());
-    // 0: requested by the host, otherwise urgent.
+    // The report is urgent unless the host has requested it (reason 0).
     setting_.delegate.publishReport(HMX_get_time(), report, reason != 0);
   }
 

@@ -90,7 +90,7 @@ namespace {
 struct RadioField {
   u32 key;
   u16 index;
-  u8 first_bit, bits;  // position in the register; properties of several registers contain them completely
+  u8 first_bit, bits;  // position in the register; longer properties contain whole registers
   u8 size;             // size of the property in bytes
 };
 constexpr RadioField kFields[] = {

@@ -36,7 +36,7 @@ void VelkoBEVRhuneSupervisor::systemReady(RunLoop& run_loop) {
   baseband_ = HMX_service_find_by_name("baseband");
   if (!baseband_) RHUNE_ERROR("#uwb-bb Failed to find baseband service.");
   const auto write = [](void* context, Bytes packet) {
-    // In microseconds; meanwhile, other clients' packets to the baseband can leave.
+    // In microseconds. Meanwhile, the baseband's service can send the packets of other clients.
     constexpr u64 kPause = 1000;
     VelkoBEVRhuneSupervisor& self = *static_cast<VelkoBEVRhuneSupervisor*>(context);
     if (!self.baseband_) return IoStatus::not_found;

@@ -1,4 +1,4 @@
-// A host that remembers what it was told about falls.
+// A host that stores all reports about falls.
 #pragma once
 #include <cstring>
 #include <vector>
