@@ -5,7 +5,7 @@
 #include "hub/framework/log.h"
 
 namespace {
-// The history moves on by one while it is weighed: this runs for every sample.
+// Calculates the weighted sum and shifts the history in one pass, because this runs for every sample.
 template <typename Values, std::size_t size>
 Values push(const std::array<float, size>& weights, std::array<Values, size>& history, Values newest) {
   Values sum{};

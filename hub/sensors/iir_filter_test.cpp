@@ -12,10 +12,10 @@ namespace {
 constexpr s32 kOne = 1 << 16;
 constexpr float kNumerator[] = {0.5f, 0.25f, 0.125f}, kDenominator[] = {-0.5f, 0.25f};
 
-TEST(IIRFilter, WeighsWhatWasBefore) {
+TEST(IIRFilter, HasTheExpectedImpulseResponse) {
   IIRFilter filter;
   filter.init({kNumerator, kDenominator, 3});
-  constexpr s32 kAnswer[] = {kOne / 2, kOne / 2, kOne / 4, 0, -kOne / 16};  // to a single one
+  constexpr s32 kAnswer[] = {kOne / 2, kOne / 2, kOne / 4, 0, -kOne / 16};  // response to a single input
   for (u32 i = 0; i < 5; ++i) {
     EXPECT_EQ(filter.step(i ? 0 : kOne), kAnswer[i]) << i;
     EXPECT_EQ(filter.has_settled(), i >= 3);
@@ -25,7 +25,7 @@ TEST(IIRFilter, WeighsWhatWasBefore) {
   EXPECT_EQ(filter.step(0), 0);
 }
 
-TEST(IIRFilter, RefusesADesignThatDoesNotFit) {
+TEST(IIRFilter, RefusesAnInvalidDesign) {
   IIRFilter filter;
   EXPECT_THROW(filter.init({kNumerator, std::span(kDenominator).first(1), 0}), Stopped);
 }

@@ -1,10 +1,10 @@
-// What sensors report. Numbers with a fraction have it in their lower 16 bits.
+// Records that sensors publish. Fixed-point numbers have 16 fractional bits.
 #pragma once
 #include <array>
 
 #include "common/types.h"
 
-constexpr u32 kSensorPage = 0xFF00;  // of usages, by which a sensor is found
+constexpr u32 kSensorPage = 0xFF00;  // usage page, by which a sensor is found
 enum SensorUsage : u32 {
   kAccelerometerUsage = 3,
   kLightUsage = 4,
@@ -19,40 +19,40 @@ enum EnvironmentUsage : u32 { kPressureUsage = 0x31, kOrientationUsage = 0x8A };
 constexpr float from_q16(s32 value) { return static_cast<float>(value) / 65536; }
 constexpr s32 to_q16(double value) { return static_cast<s32>(value * 65536); }
 
-// Of accelerometer, gyroscope and magnetometer.
+// Sample of an accelerometer, gyroscope or magnetometer.
 struct [[gnu::packed]] HMX_motion_sample {
-  u16 number;  // of the sensor's samples; those that nobody wanted are counted, too
-  u32 event;   // 1: the accelerometer has passed a threshold
+  u16 number;  // counts all samples of the sensor, including those without a client
+  u32 event;   // 1: an accelerometer's threshold was exceeded
   s32 x, y, z;
-  s32 temperature;  // degrees Celsius
+  s32 temperature;  // in degrees Celsius
 };
 static_assert(sizeof(HMX_motion_sample) == 22);
 
 struct [[gnu::packed]] HMX_pressure_sample {
   u16 number;
-  u32 pressure;     // kilopascal
-  s32 temperature;  // degrees Celsius
+  u32 pressure;     // in kilopascal
+  s32 temperature;  // in degrees Celsius
 };
 static_assert(sizeof(HMX_pressure_sample) == 10);
 
 struct [[gnu::packed]] HMX_temperature_sample {
   u16 number;
-  s32 temperature;  // degrees Celsius
-  u64 time;         // microseconds
+  s32 temperature;  // in degrees Celsius
+  u64 time;         // in microseconds
 };
 static_assert(sizeof(HMX_temperature_sample) == 14);
 
 struct [[gnu::packed]] HMX_light_sample {
-  u32 channels;  // as the chip has read them
+  u32 channels;  // raw values of the chip
   u16 lux;
 };
 static_assert(sizeof(HMX_light_sample) == 6);
 
 using HMX_adc_sample = u16;
 
-enum HMX_orientation_report : u8 {  // along which axis of the device gravity pulls
+enum HMX_orientation_report : u8 {  // the device's axis along which gravity pulls
   kUnknownOrientation = 0,
-  kNoAxis = 1,  // or the y axis
+  kNoAxis = 1,  // no dominant axis, or the y axis
   kAgainstX = 4,
   kAlongX = 5,
   kAgainstZ = 6,
@@ -65,12 +65,12 @@ struct HMX_wake_report {
 
 struct [[gnu::packed]] HMX_temperature_batch {
   struct [[gnu::packed]] Entry {
-    u32 time;  // ticks since the first one
+    u32 time;  // in ticks since the first entry
     u32 value;
   };
   u8 source;
-  u64 start;       // ticks
-  u32 has_errors;  // bit 0
+  u64 start;       // in ticks
+  u32 has_errors;  // in bit 0
   u16 number;
   u8 is_fast;
   u8 count;
@@ -78,13 +78,13 @@ struct [[gnu::packed]] HMX_temperature_batch {
 };
 static_assert(sizeof(HMX_temperature_batch) == 145);
 
-// Of state reports.
+// Value of a state report.
 enum HMX_sensor_state : u32 { kSingleSamples = 1, kBatches = 2 };
 
-// In the memory that the accelerometer shares with a client of the host.
+// A record in the memory that the accelerometer shares with a process of the host.
 struct [[gnu::packed]] HMX_sample_ring_record {
   u32 type;
-  u64 time;  // microseconds
+  u64 time;  // in microseconds
   HMX_motion_sample sample;
 };
 static_assert(sizeof(HMX_sample_ring_record) == 34);

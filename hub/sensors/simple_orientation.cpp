@@ -1,4 +1,4 @@
-// "simple_orientation": along which axis of the device gravity pulls, told whenever that changes.
+// Service "simple_orientation": reports along which axis of the device gravity pulls, whenever that changes.
 #include <cmath>
 
 #include "hub/framework/services/reports.h"
@@ -28,13 +28,13 @@ class SimpleOrientation final : public HMXService {
   bool matchesUsage(u32 page, u32 usage) override {
     return page == kEnvironmentPage && usage == kOrientationUsage;
   }
-  // Who has slept is told again with the next sample.
+  // A host that has slept gets the orientation again with the next sample.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     if (on) exchange(kUnknownOrientation);
   }
 
  private:
-  // On the accelerometer's run loop.
+  // Called on the accelerometer's run loop.
   static void take_sample(void* self, const HMX_report& report) {
     Reader reader(report.payload);
     const auto sample = reader.read<HMX_motion_sample>();

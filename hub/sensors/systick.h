@@ -1,5 +1,6 @@
-// "systick": the clock of services that act regularly. While a sensor delivers its samples in batches often enough, their clock
-// ticks with these, so that the core wakes once for all of them; otherwise, and when the sensor falls silent, each has a timer.
+// Service "systick": clock for services with periodic work. While a sensor delivers its samples in sufficiently
+// frequent batches, the clocks tick together with these, so that the core wakes only once for all of them. Otherwise,
+// or when the sensor stops, each client uses a timer.
 //
 //   tick_.init<&Player::play>(this);
 //   run_loop.addEventSource(tick_);
@@ -8,7 +9,7 @@
 #include "common/list.h"
 #include "hub/framework/services/service.h"
 
-enum SystickPauseReason : u32 { kSensorsSuspended, kHostsTest = 2 };  // the numbers of their bits
+enum SystickPauseReason : u32 { kSensorsSuspended, kHostsTest = 2 };  // bit numbers
 
 class SystickWatchdogClient : public Link<SystickWatchdogClient> {
  public:
@@ -16,15 +17,15 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
   constexpr explicit SystickWatchdogClient(RunLoopEventSource& ticked, u32 ignored_pauses)
       : ticked_(ticked), ignored_pauses_(ignored_pauses) {}
 
-  // All on the run loop of "systick".
+  // These functions must be called on the run loop of "systick".
   void attach(RunLoop& run_loop);
   void activate(u64 period, u32 batch_period);
   void deactivate();
-  void setWatchdog(bool on);  // stops the image if it no longer ticks
-  void setRunning(bool on);   // it may be paused while it is active
+  void setWatchdog(bool on);  // stops the image if the clock no longer ticks
+  void setRunning(bool on);   // pauses or resumes an active clock
   void pause_for(u32 reasons) { setRunning(!(reasons & ~ignored_pauses_)); }
   void setInterval(u32 batch_period);  // of the sensor; 0: it does not deliver batches
-  void sampleSeen(u64 time);           // by the sensor
+  void sampleSeen(u64 time);           // called for each batch of the sensor
   void tick(u64 time);
 
  private:
@@ -35,18 +36,19 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
   void update_timers();
   void update_watchdog();
   bool is_ticking() const { return is_active_ && is_running_; }
-  bool has_batches() const { return batch_period_ && batch_period_ <= period_; }  // often enough
+  // Whether the batches are frequent enough.
+  bool has_batches() const { return batch_period_ && batch_period_ <= period_; }
 
   RunLoopEventSource& ticked_;
   const u32 ignored_pauses_;
   TimerRunLoopEventSource timer_{}, watchdog_{};
-  u64 period_ = 0, deadline_ = 0;  // microseconds
+  u64 period_ = 0, deadline_ = 0;  // in microseconds
   u32 batch_period_ = 0;
   bool is_active_ = false, is_running_ = true, has_watchdog_ = false;
   bool follows_sensor_ = false, ticks_with_next_sample_ = false;
 };
 
-// Signals itself regularly.
+// An event source that is signalled regularly.
 class SystickTimerSource : public RunLoopEventSource {
  public:
   constexpr explicit SystickTimerSource(u32 ignored_pauses = 0)
@@ -66,18 +68,18 @@ class SystickService final : public HMXService {
   void notify(const Notification& notification) override;
   void handleNotification(const Notification& notification) override;
 
-  void pause(bool run, SystickPauseReason reason);  // from any thread
+  void pause(bool run, SystickPauseReason reason);  // can be called from any thread
   void attach(SystickWatchdogClient& client);
-  u32 batch_period() const;  // of the sensor that all follow
+  u32 batch_period() const;  // of the sensor that the clocks follow
 
-  bool has_watchdogs = false;  // stops the image when somebody's clock stands still, to see why
+  bool has_watchdogs = false;  // stops the image when a clock stands still, for diagnosis
 
  private:
   void pause_clients();
 
   ServiceRecord* sensor_ = nullptr;
   List<SystickWatchdogClient, SystickWatchdogClient> clients_;
-  u32 paused_ = 0;  // one bit for each reason
+  u32 paused_ = 0;  // a bit for each reason
 };
 
-SystickService& HMX_systick_service();  // without it the image stops
+SystickService& HMX_systick_service();  // stops the image if the service does not exist

@@ -2,7 +2,7 @@
 
 #include "hub/framework/services/registry.h"
 
-// Channels that the host's loader has switched off are left out.
+// Skips channels that the host's loader has disabled.
 void ADCScheduler::systemReady(RunLoop& main) {
   PortSensor::systemReady(main);
   if (channels_.empty()) HMX_assert_fail_str("No virtual channels specified");

@@ -1,4 +1,4 @@
-// Gives the converter to the channel that needs it most. It then runs with that channel's clients, as if it were theirs alone.
+// Assigns the converter to the channel with the highest priority, whose clients then determine its interval.
 #pragma once
 #include "hub/sensors/adc/channel.h"
 #include "hub/sensors/base/port_sensor.h"
@@ -8,7 +8,7 @@ class ADCScheduler : public PortSensor<FervonSensor, u16> {
   struct VirtualChannel {
     u8 input;
     const char* name;
-    u32 full_scale;  // millivolts
+    u32 full_scale;  // in millivolts
     ADCChannel* sensor = nullptr;
     u32 priority = 0;
   };
@@ -22,7 +22,7 @@ class ADCScheduler : public PortSensor<FervonSensor, u16> {
   ~ADCScheduler() = default;
 
   virtual IoStatus choose_input(const VirtualChannel& channel) = 0;
-  void notify_rate(u32 interval);  // as the chip runs now
+  void notify_rate(u32 interval);  // notifies the clients of the current interval
 
  private:
   IoStatus reschedule();

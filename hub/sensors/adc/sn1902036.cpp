@@ -32,7 +32,7 @@ IoStatus SN1902036::configure(Change change) {
   return status;
 }
 
-// Finding the chip.
+// Identification
 
 IoStatus SN1902036::init(RunLoop&) {
   if (hub_patch_converter.read<u8>() >= 1) return IoStatus::ok;
@@ -68,13 +68,13 @@ IoStatus SN1902036::start(RunLoop& main) {
   return set_thresholds();
 }
 
-// Like this its pin tells of every conversion.
+// With these thresholds, the pin signals every conversion.
 IoStatus SN1902036::set_thresholds() {
   const IoStatus status = write(kLowThreshold, 0);
   return status == IoStatus::ok ? write(kHighThreshold, 0x8000) : HMX_failure(status);
 }
 
-// Running it.
+// Operation
 
 IoStatus SN1902036::setEnabled(bool on) {
   constexpr u16 kOff = 3;
@@ -109,7 +109,7 @@ IoStatus SN1902036::configureRate(u32 interval, u32, u32, u32) {
   return IoStatus::ok;
 }
 
-// The chip was silent. It may have forgotten what it was told.
+// Configures the chip again after it did not answer, because it may have lost its settings.
 void SN1902036::restart() {
   if (set_thresholds() != IoStatus::ok) return;
   conversions_.arm(kReadResult, 1, 0);
@@ -134,7 +134,7 @@ bool SN1902036::drain() {
   return true;
 }
 
-// What clients ask.
+// Properties
 
 IoStatus SN1902036::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {

@@ -1,4 +1,4 @@
-// "adc": the analog-to-digital converter SN1902036.
+// Service "adc": the analog-to-digital converter SN1902036.
 #pragma once
 #include "hub/buses/periodic_interrupt.h"
 #include "hub/sensors/adc/registers.h"
@@ -26,5 +26,5 @@ class SN1902036 final : public ADCScheduler {
   void restart();
 
   IOPeriodicIntr conversions_;
-  sn1902036::Configuration configuration_;  // as last written
+  sn1902036::Configuration configuration_;  // last written value
 };

@@ -1,5 +1,5 @@
-// Objects that follow a sensor: stages of its pipeline, and those that want every sample as the chip gives it. Each is
-// attached for an owner; the driver that turns out to have the chip keeps only its own.
+// Objects that are attached to a sensor: stages of its pipeline, and objects that need every sample of the chip. Each
+// has an owner; the driver that has found its chip keeps only the objects of that owner.
 #pragma once
 #include "common/list.h"
 #include "hub/framework/run_loops/run_loop.h"

@@ -1,5 +1,5 @@
-// What has happened to a sensor, for whoever examines a watch: when it was switched on and off, by whom, and whether its
-// samples stopped coming. Some sensors have one, which they find by their name.
+// Records events of a sensor for diagnosis: when and by which client it was switched on and off, and whether its
+// samples stopped. Only some sensors have a component check, which they find by name.
 #pragma once
 #include <array>
 #include <string_view>
@@ -14,15 +14,16 @@ class ComponentCheck {
 
   constexpr explicit ComponentCheck(std::string_view name) : name(name) {}
 
-  static ComponentCheck* find(std::string_view name, FervonSensor& sensor);  // now this sensor's; null: none
+  // Assigns the check to this sensor; null if there is none.
+  static ComponentCheck* find(std::string_view name, FervonSensor& sensor);
 
   void record(Event event, u64 time);
   void sampleSeen(u64 time);
   void print(Event event, TaggedWriter& out) const;
-  void snapshot_registers();  // for a debugger
+  void snapshot_registers();  // copies the chip's registers, for a memory dump
 
   const std::string_view name;
-  bool ignores_gaps = false;  // somebody has changed the flow of data
+  bool ignores_gaps = false;  // a client has changed the data flow, so gaps are expected
 
  private:
   struct Entry {
@@ -37,5 +38,5 @@ class ComponentCheck {
   std::array<u16, 16> registers_{};
 };
 
-// Every sensor that has a check notes its chip's registers, before something stops the image.
+// Copies the chip's registers of every sensor with a component check, before the image is stopped.
 void HMX_request_register_snapshot();

@@ -6,7 +6,8 @@
 #include "hub/sensors/base/sensor.h"
 
 namespace {
-// Never before the start of time, which stays where it is: who has had no sample yet gets the first one.
+// Adjusts a time to a changed interval. 0 stays 0: a client without a sample so far gets the next one. The result is
+// never negative.
 u64 moved(u64 time, u64 later, u64 earlier) {
   return time && time + later > earlier ? time + later - earlier : 0;
 }
@@ -117,7 +118,8 @@ u32 SensorController::latency() {
   return latency_of_clients();
 }
 
-// Clients without a wish take no part; if there are no others, samples come as often as somebody wants them.
+// Returns the smallest latency that a client has requested. If there is none, samples are delivered at the smallest
+// requested interval.
 u32 SensorController::latency_of_clients() {
   u32 smallest = 0;
   for (const SensorClient& client : known_clients())
@@ -126,7 +128,7 @@ u32 SensorController::latency_of_clients() {
   return smallest ? smallest : clientMinimum(SensorClient::kInterval, true);
 }
 
-// A host that sleeps reads later anyway.
+// A sleeping host reads the samples later anyway.
 u32 SensorController::patience_of(const SensorClient& client) const {
   constexpr u32 kSleepersPatience = 80'000;
   const bool sleeps = host_sleeps && client.identity == counted_client;
@@ -195,10 +197,10 @@ void SensorController::send_to_clients(std::span<SensorReport> reports, bool for
   }
 }
 
-// What a finger on the chip might feel like; the noise test also delivers it alone.
+// Adds noise to motion samples; in the noise test, the noise can also replace them.
 void SensorController::add_noise(std::span<SensorReport> reports) const {
   if (sensor.output_mode != OutputMode::processed || !is_motion(reports[0].header.type)) return;
-  constexpr u32 kLargest = 1u << 31;  // of which twice less one is a number
+  constexpr u32 kLargest = 1u << 31;  // twice this value minus one must fit into 32 bits
   const u32 amplitude = std::min(sensor.noiseAmplitude(noise_level), kLargest);
   const bool is_test = test_mode == SensorTestMode::noise;
   if (!amplitude || (is_test && noise_kind > kRandomNoise)) return;

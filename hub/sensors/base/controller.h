@@ -1,5 +1,5 @@
-// Knows what the clients of a sensor want and hands them its reports: to each client when it is due. Whoever derives from
-// it filters, corrects or adds reports on the way.
+// Manages the requests of a sensor's clients, and delivers reports to each client when they are due. Subclasses can
+// filter, correct or add reports.
 #pragma once
 #include <algorithm>
 #include <span>
@@ -9,7 +9,7 @@
 
 class FervonSensor;
 
-// Of two wishes, of which 0 is none.
+// Returns the smaller of two values, where 0 stands for "not set".
 constexpr u32 smallest_but_0(u32 a, u32 b) { return a && b ? std::min(a, b) : a | b; }
 
 struct SensorClient {
@@ -19,30 +19,31 @@ struct SensorClient {
     kLatency = 3,
     kSecondaryInterval = 4,
     kMode = 5,
-    kThreshold = 256,  // of an accelerometer's motion
+    kThreshold = 256,  // for the accelerometer's motion detection
     kDuration = 257,
   };
 
   bool is_used() const { return identity; }
   bool is_streaming() const { return is_used() && interval; }
-  // How long its samples may wait while the core sleeps. Who says nothing wants them as soon as the chip hands them out.
+  // Returns how long samples may wait while the core sleeps. Without a requested latency, they are delivered as soon as
+  // the chip provides them.
   u32 patience() const {
     if (!is_streaming() || !is_active) return ~0u;
     return latency ? std::max(interval, latency) : 0;
   }
-  void follow(u32 new_sensor_interval);  // samples come at other times now
+  void follow(u32 new_sensor_interval);  // the sensor's interval has changed
 
   Client identity = nullptr;
-  u64 next_due = 0;         // time of the first sample that it wants
-  u32 sensor_interval = 0;  // when that was decided
+  u64 next_due = 0;         // time of the next sample that the client should get
+  u32 sensor_interval = 0;  // the sensor's interval when next_due was calculated
   u32 interval = 0, latency = 0, secondary_interval = 0;
   u32 threshold = 0, duration = 0;
-  u32 wakeups = 0;  // of the core, for its samples
+  u32 wakeups = 0;  // number of times that the core was woken for its samples
   u8 mode = 0;
   bool is_active = true;
 };
 
-// By the number of the property. One that there isn't is 0 and ignored.
+// Access a client's value by property number. An unknown property reads as 0 and is ignored when written.
 u32 HMX_bus_param_get(const SensorClient& client, u32 property);
 void HMX_bus_param_set(SensorClient& client, u32 property, u32 value);
 
@@ -62,37 +63,39 @@ class SensorController {
   virtual IoStatus setProperty(u32, Bytes) { return IoStatus::unsupported; }
   virtual IoStatus getProperty(u32, Writer&) { return IoStatus::unsupported; }
 
-  // What the clients want together. 0: nothing.
+  // Combined requests of all clients; 0: none.
   virtual u32 secondaryInterval();
   virtual u32 requestedInterval();
   virtual u32 latency();
-  u32 patience() const;  // of the least patient client
+  u32 patience() const;  // of the client that can wait the shortest time
   virtual void patience_changed() {}
-  void note_wakeup();  // the core was woken for it
+  void note_wakeup();  // call this when the core was woken for this sensor
   virtual void setModeRequest(u8 mode, Client client);
   virtual u32 modeRequest();
-  virtual u32 clientMinimum(u32 property, bool only_streaming) const;  // the smallest but 0
+  virtual u32 clientMinimum(u32 property, bool only_streaming) const;  // the smallest value that is not 0
 
-  virtual void interval_chosen(u32) {}  // what the clients want together is this now
+  virtual void interval_chosen(u32) {}  // the combined interval of all clients has changed
   virtual void sensorIntervalChanged(u32 interval);
   virtual void outputModeChanged(u32) {}
 
   virtual bool isDue(u64 time, bool force = false);
-  // True: nobody gets this sample, and it needs no report.
+  // Returns true if no client needs this sample, so that no report has to be created.
   virtual bool passes_by(u64 /*time*/, const std::array<s32, 3>& /*values*/) { return false; }
-  // Forced reports go to everybody. The flags are those of reports; kWakeHost also passes by who is not due.
+  // Forced reports are sent to every client. `flags` are those of a report; with kWakeHost, clients that are not due
+  // are also skipped.
   virtual void deliverReport(const SensorReport& report, bool force, u32 flags);
 
-  // The same report in different forms, to whoever is due for the first. `more` comes behind its payload.
+  // Sends a report that exists in several forms to the clients that are due for the first one. `more` is appended to
+  // its payload.
   void send_to_clients(std::span<SensorReport> reports, bool force, u32 flags, Bytes more = {});
 
-  // They take a new client, too. False: there is no room for it.
+  // These functions also accept a new client. They return false if there is no room for it.
   bool set(Client identity, u32 property, u32 value);
   bool request(Client identity,
-               u32 interval);  // the same for the interval; its samples are due at other times now
+               u32 interval);  // sets the interval and recalculates when samples are due
   void remove(Client identity);
-  SensorClient* find(Client identity) const;            // null: a stranger
-  u32 request_of(Client identity, u32 property) const;  // 0 for a stranger
+  SensorClient* find(Client identity) const;            // null for an unknown client
+  u32 request_of(Client identity, u32 property) const;  // 0 for an unknown client
 
   bool has(Flag flag) const { return flags & flag; }
   void set(Flag flag, bool on) { flags = static_cast<u8>(on ? flags | flag : flags & ~flag); }
@@ -100,14 +103,14 @@ class SensorController {
   FervonSensor& sensor;
   const std::span<SensorClient> clients;
   Client counted_client = nullptr;  // the host
-  u32 count = 0;                    // of deliveries to it
+  u32 count = 0;                    // number of samples that were delivered to it
   bool host_sleeps = false;
   SensorTestMode test_mode = SensorTestMode::off;
   u8 flags;
   enum NoiseKind : u32 { kSteadyNoise, kRandomNoise };
   static constexpr u32 kUsualNoiseLevel = 32768;
   u32 noise_kind = kSteadyNoise;       // only used by the noise test
-  u32 noise_level = kUsualNoiseLevel;  // the noise test may change it until it ends
+  u32 noise_level = kUsualNoiseLevel;  // the noise test can change it temporarily
 
  protected:
   ~SensorController() = default;
@@ -117,10 +120,10 @@ class SensorController {
  private:
   u32 patience_of(const SensorClient& client) const;
   SensorClient& least_patient() const;
-  SensorClient* claim(Client identity);  // also a new one; null if there is no room
+  SensorClient* claim(Client identity);  // also creates a new entry; null if there is no room
   static constexpr u64 kUnknown = ~0ull;
 
-  // Without the records at the end that nobody has needed yet. There is always one, which may be free.
+  // Returns all clients, without the unused entries at the end. There is always at least one entry, which may be free.
   std::span<SensorClient> known_clients() const { return clients.first(ever_used_); }
   void add_noise(std::span<SensorReport> reports) const;
   bool takes(const SensorClient& client, u64 time, bool force, u32 report_flags) const;
@@ -129,7 +132,7 @@ class SensorController {
   u32 ever_used_ = 1;
 };
 
-// For chips whose mode 2 is the usual one.
+// For chips whose normal mode is 2.
 class DefaultModeController : public SensorController {
  public:
   using SensorController::SensorController;
@@ -139,7 +142,7 @@ class DefaultModeController : public SensorController {
   }
 };
 
-// With room for its clients:
+// A controller with storage for its clients:
 //
 //   ControllerFor<SensorController, 8> controller_{*this};
 template <u32 count>

@@ -83,7 +83,7 @@ void PipelineManager::run(PipelineEvent& event) {
   finish(event);
 }
 
-// From the last stage to the first, so that each event finds the next stage as empty as possible.
+// Starts with the last stage, so that each stage has as much room as possible for the events of the previous one.
 bool PipelineManager::move_waiting() {
   bool has_moved = false;
   for (Stage* stage = stages_.last_or_null(); stage; stage = stages_.before(stage))

@@ -1,12 +1,12 @@
-// The stages that a sensor's reports pass before they are delivered. A stage that is busy keeps those that come meanwhile,
-// and the oldest are lost when there are too many. Without stages an event costs no memory but its sender's.
+// Stages that process a sensor's reports before they are delivered. Reports wait in front of a busy stage; if there are
+// too many, the oldest ones are dropped. Without stages, an event needs only the sender's memory.
 #pragma once
 #include <span>
 
 #include "common/list.h"
 #include "common/types.h"
 
-// Space for reports, each with room for what the stages add to it.
+// Layout of a buffer for several reports, including the space that the stages need.
 struct HMX_buffer_geometry {
   constexpr HMX_buffer_geometry(u32 count, u32 header_size, u32 payload_size)
       : count(count), header_size(header_size), payload_size(payload_size) {}
@@ -20,7 +20,7 @@ struct HMX_buffer_geometry {
 
 class PipelineEvent : public Link<PipelineEvent> {
  public:
-  struct Part {  // of an entry: where it lies in the data, its room and what of it is used
+  struct Part {  // a part of an entry: offset in the data, capacity and used size
     u32 offset, size, used;
   };
   struct Entry {
@@ -30,20 +30,21 @@ class PipelineEvent : public Link<PipelineEvent> {
   PipelineEvent(const HMX_buffer_geometry& geometry, std::span<std::byte> buffer) : geometry_(geometry) {
     useBuffer(buffer);
   }
-  void useBuffer(std::span<std::byte> buffer);  // of the caller, who keeps it as long as this; 4-byte aligned
+  // Uses a 4-byte aligned buffer of the caller, which must stay valid.
+  void useBuffer(std::span<std::byte> buffer);
 
   std::span<Entry> entries() const { return {reinterpret_cast<Entry*>(buffer_.data()), geometry_.count}; }
   std::span<std::byte> bytes_of(const Part& part) const { return data().subspan(part.offset, part.size); }
 
-  void put(std::span<const std::byte> report);  // into the first entry
+  void put(std::span<const std::byte> report);  // writes the report to the first entry
   template <typename Use>
   void for_each_report(Use use) const {
     for (const Entry& entry : entries())
       if (entry.header.used) use(std::span<const std::byte>(bytes_of(entry.header).first(entry.header.used)));
   }
 
-  PipelineEvent* keep();  // itself, or a copy if it lies in its sender's buffer
-  void release();         // `_hmx_buffer_release`
+  PipelineEvent* keep();  // returns the event itself, or a copy if it uses its sender's buffer
+  void release();         // implements `_hmx_buffer_release`
 
  private:
   std::span<std::byte> data() const { return buffer_.subspan(geometry_.count * sizeof(Entry)); }
@@ -55,9 +56,9 @@ class PipelineEvent : public Link<PipelineEvent> {
 
 class PipelineConsumer {
  public:
-  virtual HMX_buffer_geometry needs() const = 0;  // of the events that it takes
-  virtual u32 queue_limit() const = 0;            // more may not wait for it
-  virtual bool offer(PipelineEvent& event) = 0;   // false: it is busy
+  virtual HMX_buffer_geometry needs() const = 0;  // layout of the events that it can process
+  virtual u32 queue_limit() const = 0;            // maximum number of waiting events
+  virtual bool offer(PipelineEvent& event) = 0;   // returns false if it is busy
 
  protected:
   ~PipelineConsumer() = default;
@@ -74,17 +75,18 @@ class PipelineManager {
     sink_ = sink;
     context_ = context;
   }
-  void append(PipelineConsumer& consumer);  // as the last stage
+  void append(PipelineConsumer& consumer);  // adds the last stage
   void run(PipelineEvent& event);
 
   bool has_stages() const { return stages_.first_or_null(); }
   const HMX_buffer_geometry& event_geometry() const { return geometry_; }
 
-  // Before events pass, when there are other stages or reports.
+  // Call these after the stages or the reports have changed, before the next event.
   friend void HMX_pipeline_drop_queued(PipelineManager& pipeline);
-  friend void HMX_pipeline_summarize(PipelineManager& pipeline);  // what the stages need of an event
+  // Calculates the layout that all stages need.
+  friend void HMX_pipeline_summarize(PipelineManager& pipeline);
 
-  u32 report_size;  // 0: it has no reports yet
+  u32 report_size;  // 0: the sensor has no reports yet
 
  private:
   struct Stage : Link<Stage> {

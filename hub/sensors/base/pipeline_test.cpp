@@ -11,7 +11,7 @@
 void HMX_assert_fail(u64 value, const char*, u32) { throw Stopped(std::to_string(value)); }
 
 namespace {
-TEST(PipelineEvent, LaysItsReportsOut) {
+TEST(PipelineEvent, HasTheExpectedLayout) {
   constexpr HMX_buffer_geometry geometry(2, 6, 10);
   static_assert(geometry.size == 88 && HMX_buffer_geometry(4, 5, 10).entry_size == 44);
   alignas(4) std::array<std::byte, geometry.size> buffer;
@@ -34,7 +34,7 @@ struct Stage final : PipelineConsumer {
   bool is_busy = false;
 };
 
-// Pipelines are as lasting as their sensors.
+// Pipelines are never destroyed, like their sensors.
 Stage first{2}, second{3};
 PipelineManager pipeline{1};
 std::string out;
@@ -61,12 +61,12 @@ struct Pipeline : testing::Test {
     const std::byte report[] = {static_cast<std::byte>(name)};
     event.put(report);
     pipeline.run(event);
-    buffer.fill({});  // it was only lent
+    buffer.fill({});  // the event must not use the buffer after run() has returned
     return out;
   }
 };
 
-TEST_F(Pipeline, HasRoomForWhatTheStagesAdd) {
+TEST_F(Pipeline, HasRoomForTheDataThatStagesAdd) {
   EXPECT_EQ(pipeline.event_geometry().header_size, 2u);
   EXPECT_EQ(pipeline.event_geometry().payload_size, 8u);
 }
@@ -82,7 +82,7 @@ TEST_F(Pipeline, KeepsTheOrderWhileStagesAreBusy) {
   EXPECT_EQ(send('e'), "de");
 }
 
-TEST_F(Pipeline, LosesTheOldestWhenTooManyWait) {
+TEST_F(Pipeline, DropsTheOldestReportsWhenTooManyWait) {
   first.is_busy = true;
   for (const char name : {'a', 'b', 'c', 'd'}) EXPECT_EQ(send(name), "");
   first.is_busy = false;

@@ -1,4 +1,4 @@
-// A sensor, of some kind, whose chip has its registers behind a port. `Value` is what one of them holds.
+// A sensor whose chip is accessed through a register port. `Value` is the type of a register.
 #pragma once
 #include <utility>
 

@@ -12,16 +12,16 @@
 namespace {
 enum PowerState : u32 { kOff, kOn };
 
-constinit u32 suspended_sensors = 0;  // of all
+constinit u32 suspended_sensors = 0;  // number of suspended sensors
 
-// Some endpoint's, not only this sensor's.
+// Returns whether the client is the host's endpoint of any service, not only of this sensor.
 bool is_any_host(Client client) {
   return client && std::ranges::any_of(HMX_lookup_table(), [client](const ServiceRecord* service) {
            return service->object->endpoint == client;
          });
 }
 
-// A chip that is always on has nothing to switch.
+// `unsupported` means that the chip is always on.
 IoStatus or_always_on(IoStatus status) { return status == IoStatus::unsupported ? IoStatus::ok : status; }
 }  // namespace
 
@@ -37,7 +37,7 @@ u32 FervonSensor::roundInterval(u32 interval) {
   return interval && !intervals_.empty() ? lookupInterval(interval).value : interval;
 }
 
-// Becoming ready.
+// Start-up
 
 void FervonSensor::systemReady(RunLoop& main) {
   controller->init();
@@ -65,12 +65,12 @@ void FervonSensor::keepAttachmentsOf(const void* owner) {
   stages.keep(owner);
 }
 
-// What the clients want.
+// Requests of clients
 
 IoStatus FervonSensor::updateReportState(u32 interval, Client client) {
   if (client && !controller->request(client, interval)) return HMX_failure(IoStatus::no_resources);
   if (is_suspended_ || controller->test_mode == SensorTestMode::paused)
-    return IoStatus::ok;  // until it resumes
+    return IoStatus::ok;  // the change is applied when the sensor resumes
 
   const Streams before = streams();
   const u32 requested = controller->requestedInterval();
@@ -111,10 +111,10 @@ IoStatus FervonSensor::run() {
   return set_rate();
 }
 
-// Its clients have said what they want, and most of them would not ask again. What is broken for good is tried less and less
-// often.
+// If configuring the chip has failed, it is repeated, because most clients would not repeat their requests. The
+// intervals between the attempts increase.
 IoStatus FervonSensor::settled(IoStatus status) {
-  constexpr u64 kFirstPause = 100'000, kLongestPause = 60'000'000;  // microseconds
+  constexpr u64 kFirstPause = 100'000, kLongestPause = 60'000'000;  // in microseconds
   const bool may_change = status != IoStatus::ok && status != IoStatus::unsupported;
   if (!may_change) {
     if (std::exchange(pause_, 0)) retry_.stop();
@@ -178,7 +178,7 @@ void FervonSensor::deactivate() {
   if (const IoStatus status = setActive(false); status != IoStatus::ok) ignore(HMX_failure(status));
 }
 
-// Suspension.
+// Suspension
 
 IoStatus FervonSensor::suspend(bool on) {
   if (controller->test_mode != SensorTestMode::off) return HMX_failure(IoStatus::busy);
@@ -200,7 +200,7 @@ IoStatus FervonSensor::take_wish(u32 key, Bytes data, Client client) {
   return IoStatus::ok;
 }
 
-// It may be suspended again before it has come to the last one.
+// Applies the requests that arrived during the suspension. The sensor may be suspended again meanwhile.
 void FervonSensor::fulfil_wishes() {
   while (!is_suspended_ && !wishes_.is_empty()) {
     const std::unique_ptr<Wish> wish(wishes_.first());
@@ -225,7 +225,7 @@ IoStatus FervonSensor::resume() {
   return updateReportState();
 }
 
-// What the chip does.
+// Changes of the chip's state
 
 void FervonSensor::notifyStateChange(u32 report, u32 sample, HMX_sensor_state state) {
   if (std::exchange(state_, state) != state) {
@@ -258,7 +258,7 @@ void FervonSensor::announceBatchPeriod(u32 period) {
                                       .source = record});
 }
 
-// The host is told of whole batches, as many as its latency allows.
+// The host is notified after whole batches, as many as its latency allows.
 void FervonSensor::update_watermark() {
   if (!endpoint) return;
   const u32 interval = controller->request_of(endpoint, SensorClient::kInterval);
@@ -286,7 +286,7 @@ void FervonSensor::set_data_flow(u32 flow) {
   if (component_check) component_check->ignores_gaps = flow;
 }
 
-// Samples.
+// Samples
 
 bool FervonSensor::shouldEmit(u64 time) {
   if (!rates.report && controller->test_mode == SensorTestMode::off) return false;
@@ -305,7 +305,7 @@ void FervonSensor::pass_event_to_sink(void* context, const PipelineEvent& event)
   event.for_each_report([&](Bytes report) { sensor.sink_(sensor.sink_context_, SensorReport(report)); });
 }
 
-// Most have no stages, and come often.
+// Most sensors have no stages, and this function is called for every sample.
 void FervonSensor::submitReport(const SensorReport& report) {
   if (pipeline_.has_stages() || !pipeline_.report_size) return run_pipeline(report.whole());
   if (sink_) sink_(sink_context_, report);

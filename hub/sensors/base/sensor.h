@@ -1,16 +1,16 @@
-// What all sensors share. Their clients are services, the host and its processes; each asks for an interval, a latency and
-// more. The sensor runs as fast as the most demanding of them needs, and is off if there is none.
+// Base class of all sensors. Their clients are services, the host and its processes; each can request an interval, a
+// latency and more. The sensor runs at the fastest requested rate, and is off without requests.
 //
-// A chip's driver derives from a kind of sensor (kinds/) and overrides what its chip can do:
+// A chip's driver derives from a kind of sensor (kinds/) and overrides what its chip supports:
 //
-//   start          setDeviceInfo, set_intervals, and the kind's setDriverDefaults
-//   configureRate  programs the chip, then notifyStateChange; with a FIFO also setBatchPeriod, announceBatchPeriod
-//   for a sample   the kind's processSample
+//   start          calls setDeviceInfo, set_intervals, and the kind's setDriverDefaults
+//   configureRate  configures the chip, then calls notifyStateChange; with a FIFO also setBatchPeriod, announceBatchPeriod
+//   for a sample   call the kind's processSample
 //
-// A sample is asked three times whether it is wanted: at all, by this sensor (shouldEmit); by any client by now, before a
-// report is made of it (the controller's isDue); and by each client, since each has an interval of its own.
+// Three checks decide whether a sample is needed: by the sensor at all (shouldEmit); by any client at this time, before
+// a report is created (the controller's isDue); and by each client according to its own interval.
 //
-//   processSample -> submitReport -> stages -> sink -> the controller's deliverReport -> its clients
+//   processSample -> submitReport -> stages -> sink -> the controller's deliverReport -> clients
 //
 // Everything runs on the sensor's run loop.
 #pragma once
@@ -26,17 +26,18 @@
 
 class ComponentCheck;
 
-enum class OutputMode : u32 { uncorrected = 0, raw = 1, processed = 2 };  // the first of pressure only
+// `uncorrected` is only used by pressure sensors.
+enum class OutputMode : u32 { uncorrected = 0, raw = 1, processed = 2 };
 
-struct SensorRates {  // microseconds
-  u32 requested = 0;  // 0: it is not needed
-  u32 report = 0;     // between two reports, as it runs now; 0: it does not
-  u32 sample = 0;     // between two samples of the chip, of which it may leave out some
+struct SensorRates {  // times in microseconds
+  u32 requested = 0;  // 0: no client needs the sensor
+  u32 report = 0;     // current time between two reports; 0: the sensor is off
+  u32 sample = 0;     // time between two samples of the chip, some of which may be skipped
   u32 secondary = 0;
-  u32 latency = 0;          // how late samples may come
-  u32 patience = 0;         // how long they may wait while the core sleeps
-  u32 applied_latency = 0;  // what the chip was told
-  u32 batch_period = 0;     // that a reading of the FIFO covers
+  u32 latency = 0;          // how long samples may be delayed
+  u32 patience = 0;         // how long samples may wait while the core sleeps
+  u32 applied_latency = 0;  // the latency that the chip was configured for
+  u32 batch_period = 0;     // time that one read of the FIFO covers
   u32 announced_batch_period = 0;
 };
 
@@ -47,16 +48,16 @@ struct SensorDevice {
 
 struct RegisterList {
   std::span<const u16> addresses;
-  u32 width = 0;  // bytes of each; at most 2
+  u32 width = 0;  // size of each in bytes, at most 2
 };
 
 class FervonSensor : public HMXService {
  public:
-  // With a size of reports they can be submitted to the pipeline.
+  // With a report size, reports can be submitted to the pipeline.
   constexpr explicit FervonSensor(SensorController& controller, u32 report_size = 0)
       : controller(&controller), pipeline_(report_size) {}
 
-  // What a chip can do. Who leaves out setPower has a chip that is always on.
+  // Functions that a driver overrides if its chip supports them. A chip without setPower is always on.
   virtual bool canChangeOperatingMode(u32) { return true; }
   virtual IoStatus setOperatingMode(u8 mode);
   virtual void clearOperatingMode();
@@ -87,35 +88,37 @@ class FervonSensor : public HMXService {
   void notify(const Notification& notification) override;
   void endpointPowerChanged(HMXEndpoint& endpoint, bool on) override;
 
-  // For drivers.
+  // Functions for drivers.
   void setDeviceInfo(u8 id, const char* vendor, const char* model, const char* version);
   void set_intervals(ChipSettings table) { intervals_ = table; }
-  const ChipSetting& lookupInterval(u32 interval) const;  // the chip's, which must have been set
+  // The chip's setting; set_intervals must have been called.
+  const ChipSetting& lookupInterval(u32 interval) const;
   void notifyStateChange(u32 report, u32 sample,
-                         HMX_sensor_state state);          // the chip runs at these intervals now
-  void setBatchPeriod(u32 period);                         // that a reading of the FIFO covers
-  void announceBatchPeriod(u32 period);                    // to all services
-  void notifySampleTime(u64 time);                         // of the last one in the FIFO
-  void discard_until(u64 time) { discard_until_ = time; }  // while the chip finds its balance
-  void set_data_flow(u32 flow);                            // not 0: without calibration, too
-  bool shouldEmit(u64 time);                               // whether somebody wants this sample
+                         HMX_sensor_state state);          // the chip now runs at these intervals
+  void setBatchPeriod(u32 period);                         // time that one read of the FIFO covers
+  void announceBatchPeriod(u32 period);                    // notifies all services
+  void notifySampleTime(u64 time);                         // of the last sample in the FIFO
+  void discard_until(u64 time) { discard_until_ = time; }  // ignores samples until the chip has settled
+  void set_data_flow(u32 flow);                            // not 0: deliver samples even without calibration
+  bool shouldEmit(u64 time);                               // whether any client needs this sample
 
-  // Reports pass the pipeline on their way to the sink, which the driver installs.
+  // Reports pass the pipeline and then go to the sink, which the driver sets.
   using ReportSink = void (*)(void* context, const SensorReport& report);
-  void initPipeline(u32 report_size);  // of a sensor that was made without
+  void initPipeline(u32 report_size);  // for a sensor that was constructed without a report size
   void setReportSink(ReportSink sink, void* context);
   void submitReport(const SensorReport& report);
   bool has_stages() const { return pipeline_.has_stages(); }
-  void submit_nothing() { run_pipeline({}); }  // has the stages go on with what they keep
+  void submit_nothing() { run_pipeline({}); }  // lets the stages process the events that they have stored
 
-  AttachmentList<SensorFollower> followers, raw_followers;  // when it is ready; with each frame of the chip
+  // Notified when the sensor is ready; with each frame of the chip.
+  AttachmentList<SensorFollower> followers, raw_followers;
   AttachmentList<PipelineConsumer> stages;
   void keepAttachmentsOf(const void* owner);
   void notifyRawFrame(u64 time, s32 x, s32 y, s32 z, bool is_valid) const;
 
-  // Decides anew how the chip has to run. With a client: this is its interval now.
+  // Recalculates and applies the chip's configuration. With a client, first sets its interval.
   IoStatus updateReportState(u32 interval = 0, Client client = nullptr);
-  // The host's requests are refused meanwhile, those of services are kept until it resumes.
+  // While suspended, requests of the host are refused, those of services are stored until the sensor resumes.
   IoStatus suspend(bool on);
 
   bool is_running() const { return is_running_; }
@@ -123,10 +126,11 @@ class FervonSensor : public HMXService {
   u8 operating_mode() const { return operating_mode_; }
   HMX_sensor_state state() const { return state_; }
   bool is_suspended() const { return is_suspended_; }
-  bool sends_diagnostics() const { return setting88_; }  // with its samples, if the chip's driver has some
+  // Adds diagnostic data to samples if the chip's driver supports that.
+  bool sends_diagnostics() const { return setting88_; }
   u32 sample_counter() const { return samples_; }
 
-  SensorController* controller;  // may change if several share a chip
+  SensorController* controller;  // can change if several sensors share a chip
   ComponentCheck* component_check = nullptr;
   SensorRates rates;
   OutputMode output_mode = OutputMode::processed;
@@ -135,10 +139,11 @@ class FervonSensor : public HMXService {
  protected:
   ~FervonSensor() = default;
 
-  IoStatus initReporting(const char* name);  // and the component check of this name, if there is one
+  IoStatus initReporting(const char* name);  // also assigns the component check of this name, if there is one
   IoStatus replyRegisterDump(Writer& out);
+  // For a function that the chip may not support.
   template <typename Kind>
-  IoStatus reply_number(Writer& out, IoStatus (Kind::*ask)(u32&)) {  // which the chip may not have
+  IoStatus reply_number(Writer& out, IoStatus (Kind::*ask)(u32&)) {
     u32 value = 0;
     const IoStatus status = (static_cast<Kind*>(this)->*ask)(value);
     return status == IoStatus::ok ? HMX_reply_u32(out, value) : status;
@@ -187,7 +192,7 @@ class FervonSensor : public HMXService {
   void update_watermark();
 
   IoStatus set_latency(u32 latency, Client client);
-  bool agree_on_latency();  // false: it is as before
+  bool agree_on_latency();  // returns false if the latency has not changed
   IoStatus set_secondary_interval(u32 interval, Client client);
   IoStatus set_controller_flag(SensorController::Flag flag, bool on);
   IoStatus update_mode();
@@ -219,6 +224,6 @@ class FervonSensor : public HMXService {
   void* sink_context_ = nullptr;
   HMXStateTime power_log_;
   TimerRunLoopEventSource retry_{};
-  u64 pause_ = 0;            // before it is tried again to have the chip as it is wanted; 0: it is
-  List<Wish, Wish> wishes_;  // that have come while it is suspended
+  u64 pause_ = 0;            // before the next attempt to configure the chip; 0: it is configured
+  List<Wish, Wish> wishes_;  // requests that arrived during the suspension
 };

@@ -1,4 +1,4 @@
-// What the host and other services ask of a sensor and set.
+// Properties and commands of every sensor.
 #include <algorithm>
 #include <cstdio>
 
@@ -12,7 +12,7 @@ constexpr u16 kVendorNumberOfAll = 0, kProductNumberOfAll = 0;
 
 void copy_name(std::string_view name, SensorClientInfo& info) { name.copy(info.name, sizeof info.name - 1); }
 
-// A client is a service, or the endpoint of one, or a process of the host.
+// A client is a service, an endpoint of a service, or a process of the host.
 void name_client(Client client, SensorClientInfo& info) {
   const auto is_it = [&](const ServiceRecord* record) {
     return client && (record->object == client || record->object->endpoint == client);
@@ -150,7 +150,7 @@ IoStatus FervonSensor::setProperty(u32 key, Bytes data, Client client) {
   }
 }
 
-// What changes while the chip runs is told to it at once.
+// If the chip is running, the change is applied immediately.
 
 IoStatus FervonSensor::set_latency(u32 latency, Client client) {
   if (!controller->set(client, SensorClient::kLatency, latency)) return HMX_failure(IoStatus::no_resources);
@@ -241,7 +241,7 @@ IoStatus FervonSensor::reply_clients(Bytes request, Writer& out) {
   for (const SensorClient& client : controller->clients)
     if (out.left() >= sizeof(SensorClientInfo))
       out.write(describe(client));
-    else if (client.is_used())  // nobody misses a free place
+    else if (client.is_used())  // unused entries are left out
       return HMX_failure(IoStatus::no_memory);
   return IoStatus::ok;
 }

@@ -33,7 +33,7 @@ class PlayedSensor final : public PlayedChip<FervonSensor> {
 };
 constinit PlayedSensor sensor;
 
-// Hears what sensors tell about themselves.
+// Records the sensor's notifications.
 struct Listener final : HMXService {
   void handleNotification(const Notification& notification) override {
     if (notification.source == sensor.record) heard.emplace_back(notification.code, notification.as<u32>());
@@ -41,7 +41,7 @@ struct Listener final : HMXService {
   std::vector<std::pair<u64, u32>> heard;
 } listener;
 
-// A service that wants samples.
+// A service that requests samples.
 struct Service {
   Service() { EXPECT_EQ(HMX_service_register_data_callback(sensor.record, take, this, this), IoStatus::ok); }
   ~Service() {
@@ -70,7 +70,7 @@ struct Sensor : testing::Test {
   static IoStatus set(u32 key, u32 value) { return set_property(sensor.record, key, value, sensor.endpoint); }
 };
 
-TEST_F(Sensor, RunsAsFastAsItsClientsNeed) {
+TEST_F(Sensor, RunsAtTheFastestRequestedRate) {
   Service first, second;
   struct {
     u32 first, second, interval;
@@ -85,12 +85,12 @@ TEST_F(Sensor, RunsAsFastAsItsClientsNeed) {
   }
 }
 
-TEST_F(Sensor, DeliversToEachWhatIsDue) {
+TEST_F(Sensor, DeliversSamplesWhenTheyAreDue) {
   Service fast, slow, idle;
   EXPECT_EQ(fast.set(kReportInterval, u32{20'000}), IoStatus::ok);
   EXPECT_EQ(slow.set(kReportInterval, u32{100'000}), IoStatus::ok);
   native_run_for(1'050'000);
-  EXPECT_EQ(fast.times.size(), 51u);  // after 30 ms to warm up
+  EXPECT_EQ(fast.times.size(), 51u);  // the sensor needs 30 ms to warm up
   EXPECT_EQ(slow.times.size(), 11u);
   EXPECT_TRUE(idle.times.empty());
   for (u64 i = 1; i < slow.times.size(); ++i) EXPECT_EQ(slow.times[i] - slow.times[i - 1], 100'000u);
@@ -102,11 +102,11 @@ TEST_F(Sensor, DeliversToEachWhatIsDue) {
   EXPECT_EQ(slow.set(kDeliversWhenDue, 1), IoStatus::ok);
 }
 
-TEST_F(Sensor, CountsSamplesThatNobodyGets) {
+TEST_F(Sensor, CountsSamplesWithoutReceivers) {
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
   native_run_for(55'000);
   ASSERT_FALSE(native_reports.empty());
-  EXPECT_EQ(native_reports[0].header.sequence, 4);  // the first three came while it warmed up
+  EXPECT_EQ(native_reports[0].header.sequence, 4);  // the first three samples came during the warm-up
   hub_patch_calibrates.value = 0;
   native_reports.clear();
   native_run_for(50'000);
@@ -119,13 +119,13 @@ TEST_F(Sensor, CountsSamplesThatNobodyGets) {
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
 }
 
-TEST_F(Sensor, TellsTheChipHowLateSamplesMayBe) {
+TEST_F(Sensor, ConfiguresTheChipForTheRequestedLatency) {
   Service first, second;
   EXPECT_EQ(first.set(kLatency, 100'000), IoStatus::ok);
   EXPECT_EQ(first.set(kReportInterval, 10'000), IoStatus::ok);
   EXPECT_EQ(second.set(kReportInterval, 40'000), IoStatus::ok);
   EXPECT_EQ(sensor.asked, (PlayedSensor::Asked{10'000, 100'000, 0, 0}));
-  EXPECT_EQ(second.set(kLatency, 20'000), IoStatus::ok);  // not below its interval
+  EXPECT_EQ(second.set(kLatency, 20'000), IoStatus::ok);  // the latency cannot be smaller than the interval
   EXPECT_EQ(sensor.asked, (PlayedSensor::Asked{10'000, 40'000, 0, 0}));
   EXPECT_EQ(second.set(kModeRequest, 3), IoStatus::ok);
   EXPECT_EQ(first.set(kSampleInterval, 1'000), IoStatus::ok);
@@ -148,7 +148,7 @@ TEST_F(Sensor, HasNoWatermarkForTheHostWhileItIsOff) {
   EXPECT_EQ(set(kClientActive, 1), IoStatus::ok);
 }
 
-TEST_F(Sensor, RefusesMoreClientsThanItHasRoomFor) {
+TEST_F(Sensor, RefusesTooManyClients) {
   Service first, second, third;
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
   EXPECT_EQ(first.set(kReportInterval, 10'000), IoStatus::ok);
@@ -157,7 +157,7 @@ TEST_F(Sensor, RefusesMoreClientsThanItHasRoomFor) {
   EXPECT_EQ(get(kReportInterval), 10'000u);
 }
 
-TEST_F(Sensor, StartsAnewWhenTheChipHasFailed) {
+TEST_F(Sensor, CanBeStartedAgainAfterTheChipHasFailed) {
   Service service;
   sensor.status = IoStatus::io_error;
   EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::io_error);
@@ -167,7 +167,7 @@ TEST_F(Sensor, StartsAnewWhenTheChipHasFailed) {
   EXPECT_TRUE(sensor.is_running());
 }
 
-TEST_F(Sensor, TellsEverybodyHowItRuns) {
+TEST_F(Sensor, NotifiesClientsOfItsStateAndRate) {
   Service service;
   std::vector<u32> states;
   const auto note = [](void* list, const HMX_report& report) {
@@ -189,8 +189,8 @@ TEST_F(Sensor, TellsEverybodyHowItRuns) {
   ignore(HMX_service_unregister_callback(sensor.record, CallbackKind::state, note, &states, &states));
 }
 
-// The host is told to come again. Services are not, and may change their minds.
-TEST_F(Sensor, KeepsItsClientsWishesWhileSuspended) {
+// The host has to repeat a refused request. Requests of services are stored, and can change meanwhile.
+TEST_F(Sensor, KeepsRequestsDuringASuspension) {
   Service service, newcomer;
   EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::ok);
   EXPECT_EQ(set(kSuspended, 1), IoStatus::ok);
@@ -218,7 +218,7 @@ struct SensorTests : Sensor {
   }
 };
 
-TEST_F(SensorTests, OneEndsBeforeAnotherBegins) {
+TEST_F(SensorTests, MustEndBeforeAnotherBegins) {
   EXPECT_EQ(begin(4), IoStatus::ok);
   EXPECT_EQ(get(kReportInterval), 10'000u);
   EXPECT_EQ(begin(8), IoStatus::exclusive);
@@ -235,7 +235,7 @@ TEST_F(SensorTests, OneEndsBeforeAnotherBegins) {
   EXPECT_EQ(get(kTestMode), 5u) << "a request that is too short does not end the test";
 }
 
-TEST_F(SensorTests, HoldTheSensorIdleOrServeTheHostAlone) {
+TEST_F(SensorTests, StopTheSensorOrServeOnlyTheHost) {
   Service service;
   EXPECT_EQ(service.set(kReportInterval, 5'000), IoStatus::ok);
   for (const u32 idle : {2, 5}) {
@@ -253,7 +253,7 @@ TEST_F(SensorTests, HoldTheSensorIdleOrServeTheHostAlone) {
   EXPECT_FALSE(sensor.is_on);
 }
 
-// What the host reads to examine a watch.
+// Diagnostic functions for the host
 
 TEST_F(Sensor, ListsItsClients) {
   Service service;
@@ -273,7 +273,7 @@ TEST_F(Sensor, ListsItsClients) {
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
 }
 
-TEST_F(Sensor, ReadsAndWritesRegisters) {
+TEST_F(Sensor, ReadsAndWritesTheChipsRegisters) {
   struct [[gnu::packed]] {
     SensorRegisters registers{5, 2};
     u8 values[2] = {0x11, 0x22};
@@ -314,7 +314,7 @@ std::string check_text(u32 section) {
   return readable;
 }
 
-TEST_F(Sensor, RemembersWhenItsSamplesStoppedComing) {
+TEST_F(Sensor, RecordsWhenItsSamplesStopped) {
   EXPECT_EQ(set(kReportInterval, 20'000), IoStatus::ok);
   native_run_for(100'000);
   EXPECT_TRUE(check_text(2).starts_with("lockup: ts=0 "));
@@ -330,8 +330,8 @@ TEST_F(Sensor, RemembersWhenItsSamplesStoppedComing) {
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
 }
 
-// Services that act regularly do so when samples come anyway.
-TEST_F(Sensor, GivesOthersTheirClock) {
+// Services with periodic work are called when samples arrive anyway.
+TEST_F(Sensor, TriggersPeriodicWorkOfOthers) {
   static std::vector<u64> ticks;
   static constinit SystickTimerSource tick;
   tick.RunLoopEventSource::init([](void*) { return ticks.push_back(HMX_get_time()), 0u; }, nullptr);

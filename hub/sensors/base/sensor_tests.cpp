@@ -1,4 +1,4 @@
-// Modes for the factory and for those who examine a watch. One ends before another begins.
+// Test modes for production and diagnosis. A mode has to be ended before another one can be started.
 #include "hub/framework/log.h"
 #include "hub/sensors/base/sensor.h"
 

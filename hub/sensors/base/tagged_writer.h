@@ -1,5 +1,5 @@
-// Text and numbers for the host, which puts them together: each item is a byte that tells its kind, then its bytes. What
-// does not fit is left out.
+// Writes text and numbers that the host joins: each item is a byte with its kind, followed by its data. Items that do
+// not fit are left out.
 #pragma once
 #include <cstring>
 
@@ -20,7 +20,7 @@ class TaggedWriter {
   Writer& out_;
 };
 
-// The end is that of a line.
+// Appends a number; its kind also ends the line.
 inline TaggedWriter& _hmx_tlv_append_u32(TaggedWriter& out, u32 number) {
   return out.append(0, &number, sizeof number);
 }

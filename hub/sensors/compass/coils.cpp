@@ -1,4 +1,4 @@
-// How a TLD3170TE00 tests the coils with which it balances its axes.
+// Coil test of the TLD3170TE00, which uses the coils to balance its axes.
 #include "hub/framework/sleep.h"
 #include "hub/framework/time.h"
 #include "hub/sensors/compass/tld3170.h"
@@ -16,7 +16,7 @@ IoStatus Tld3170::processCommand(u32 code, Bytes data, Writer& out) {
   const auto answer = [&](IoStatus status) {
     return HMX_reply(out, status == IoStatus::ok ? kDone : kNotDone);
   };
-  u32 least = 1;  // bytes of data, also where their values don't count
+  u32 least = 1;  // minimum size of the command's data, even if its content is ignored
   switch (code) {
     case kTestCoils:
     case kTestCoil:
@@ -82,7 +82,7 @@ IoStatus Tld3170::test_coils(u8 first, u8 last) {
   return status == IoStatus::ok && !is_sound ? HMX_failure(IoStatus::error) : status;
 }
 
-// Afterwards it measures as before, whatever the result is.
+// Continues measuring as before the test, whatever its result.
 void Tld3170::resume() {
   const bool was_on = is_running();
   if (const IoStatus status = wake(); status != IoStatus::ok) ignore(HMX_failure(status));

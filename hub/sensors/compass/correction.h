@@ -1,5 +1,5 @@
-// What disturbs a compass inside the watch, and how it is taken away: currents, the chip's own axes that are not square,
-// warmth. The host knows the coefficients and tells what flows. Fields are in microtesla.
+// Corrections for disturbances of the compass inside the watch: electric currents, non-orthogonal axes, and
+// temperature. The host provides the coefficients and the currents. Fields are in microtesla.
 #pragma once
 #include <array>
 
@@ -10,14 +10,14 @@ using FieldMatrix = std::array<Field3, 3>;  // rows
 constexpr FieldMatrix kIdentity3{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
 
 Field3 operator*(const FieldMatrix& matrix, const Field3& field);
-FieldMatrix inverse(const FieldMatrix& matrix);  // which has one
+FieldMatrix inverse(const FieldMatrix& matrix);  // the matrix must be invertible
 
 inline void add(Field3& field, const Field3& coefficients, float amount) {
   for (u32 i = 0; i < field.size(); ++i) field[i] += coefficients[i] * amount;
 }
 
 struct ChargerCorrection {
-  u8 version = 0;  // 2 has an effect
+  u8 version = 0;  // only version 2 has an effect
   Field3 coefficients{};
   float input = 0;
 
@@ -26,7 +26,7 @@ struct ChargerCorrection {
   }
 };
 
-// A current that flows both ways, with coefficients for each.
+// For a current that can flow in both directions, with coefficients for each.
 struct CurrentCorrection {
   u8 mode = 0;  // above 1: off
   Field3 negative{}, positive{};

@@ -1,4 +1,4 @@
-// How the host and the compasses exchange numbers with a fraction.
+// Fixed-point conversions for the values that the host and the compasses exchange.
 #pragma once
 #include <algorithm>
 
@@ -27,7 +27,7 @@ IoStatus reply_all(Writer& out, const Values&... values) {
   return (out.write(values) && ...) ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
 }
 
-// What flows, which counts only while its correction is on.
+// Returns the current, which is only valid while its correction is on.
 inline IoStatus reply_input(Writer& out, bool is_on, float input) {
   constexpr float kLargest = 0x1p62f;
   if (!is_on) return HMX_failure(IoStatus::unsupported);

@@ -27,7 +27,7 @@ constexpr Magnetometer::Model Hscdtd602a::kModel{.name = "HSCDTD602A",
                                                  .warmth_at_0 = 0,
                                                  .logs_tag = true};
 
-// How far its axes are from square is known from the factory.
+// Reads the factory's calibration of the non-orthogonal axes.
 IoStatus Hscdtd602a::read_cross_axis() {
   constexpr float kStep = 0.0005f;
   std::array<s8, 6> steps{};
@@ -65,7 +65,7 @@ void Hscdtd602a::systemReady(RunLoop& main) {
   report_counter("Sample_Saturation", counters_.saturated);
 }
 
-// Running it.
+// Operation
 
 IoStatus Hscdtd602a::setEnabled(bool on) {
   control_.word &= 0xF0;
@@ -75,7 +75,8 @@ IoStatus Hscdtd602a::setEnabled(bool on) {
     forget_last();
     return status;
   }
-  IoStatus status = write_settings();  // nobody hears that it was without power at rest
+  // A power loss at rest is not noticed, so the settings are always written.
+  IoStatus status = write_settings();
   if (status == IoStatus::ok) status = write(kFifoControl, fifo_control());
   if (status != IoStatus::ok) return status;
   control_.rate = expected_rate_;
@@ -105,7 +106,7 @@ IoStatus Hscdtd602a::checkOperatingMode(SensorTestMode from, u32 to, Bytes confi
   return Magnetometer::checkOperatingMode(from, to, configuration);
 }
 
-// Samples.
+// Samples
 
 Field3 Hscdtd602a::correct(Field3 field, s16 temperature) {
   constexpr float kDegree = 32, kWarmthOfBuiltIn = 20;
@@ -123,7 +124,7 @@ Field3 Hscdtd602a::correct(Field3 field, s16 temperature) {
   return field;
 }
 
-// Whoever looks for the reason finds the chip's registers in the memory dump.
+// Stops the image after ten bad frames; the memory dump contains the chip's registers.
 void Hscdtd602a::bad_frame() {
   constexpr u32 kMost = 10;
   Magnetometer::bad_frame();
@@ -138,7 +139,7 @@ RegisterList Hscdtd602a::getRegisterList() {
   return {kDumped, sizeof(u8)};
 }
 
-// What clients ask.
+// Properties
 
 IoStatus Hscdtd602a::getProperty(u32 key, Writer& out, Client client) {
   if (key != kHostOffset) return Magnetometer::getProperty(key, out, client);

@@ -1,4 +1,4 @@
-// The compass HSCDTD602A.
+// Driver of the compass HSCDTD602A.
 #pragma once
 #include "hub/sensors/compass/magnetometer.h"
 
@@ -28,7 +28,7 @@ class Hscdtd602a final : public Magnetometer {
   void bad_frame() override;
   void good_frame() override { bad_in_a_row_ = 0; }
 
-  float warmth_ = 0;  // that the host has measured
+  float warmth_ = 0;  // temperature that the host has measured
   bool has_warmth_ = false;
   struct {
     u32 is_on = 0;

@@ -1,5 +1,6 @@
-// What the drivers of the compasses HSCDTD602A and TLD3170TE00 have in common. The chip collects frames in its FIFO; each is
-// examined, corrected for what disturbs it inside the watch, and handed to the Compass, which applies the host's calibration.
+// Common part of the drivers for the compasses HSCDTD602A and TLD3170TE00. The chip collects frames in its FIFO. Each
+// frame is checked, corrected for disturbances inside the watch, and passed to the Compass, which applies the host's
+// calibration.
 #pragma once
 #include "hub/buses/periodic_interrupt.h"
 #include "hub/sensors/base/port_sensor.h"
@@ -33,14 +34,14 @@ class Magnetometer : public PortSensor<Compass, u8> {
     kHasCoarseSteps = 216,
     kCurrentCoefficients = 217,
     kCurrentInput = 218,
-    kHostMatrixOn = 219,  // these four are the host's own correction, which it can lock
+    kHostMatrixOn = 219,  // this and the next three are the host's own correction, which it can lock
     kHostChargerOn = 220,
     kHostMatrix = 221,
     kHostChargerCoefficients = 222,
     kHostLock = 223,
-    kWarmth = 224,      // by what the host measures
-    kHostWarmth = 225,  // which it tells here
-    kChipWarmth = 226,  // by what the chip measures
+    kWarmth = 224,      // correction by the temperature that the host measures
+    kHostWarmth = 225,  // that temperature
+    kChipWarmth = 226,  // correction by the temperature that the chip measures
     kHostOffset = 227,
     kBatteryCurrent = 229,
   };
@@ -49,11 +50,11 @@ class Magnetometer : public PortSensor<Compass, u8> {
   struct Model {
     const char *name, *vendor, *product, *version;
     u8 identity, other_identity;
-    u32 fifo;    // register
-    u32 status;  // bytes before the frames
-    s32 warmth;  // of each count, with 16 bits of fraction
+    u32 fifo;    // register address
+    u32 status;  // number of bytes before the frames
+    s32 warmth;  // temperature per count, with 16 fractional bits
     s32 warmth_at_0;
-    bool logs_tag;  // whether the line that the probe logs shows the service's tag
+    bool logs_tag;  // whether the log line of the probe contains the service's tag
   };
   struct Counters {
     u64 wrong_rates, invalid, jumps, longest_jump, reserved, spikes, saturated;
@@ -63,11 +64,11 @@ class Magnetometer : public PortSensor<Compass, u8> {
       : PortSensor(port, controller_), model_(model) {}
   ~Magnetometer() = default;
 
-  // The chip's own.
+  // Implemented for each chip.
   virtual IoStatus wake() = 0;
-  virtual IoStatus write_settings() = 0;  // that nobody changes
+  virtual IoStatus write_settings() = 0;  // settings that never change
   virtual IoStatus write_control() { return write(compass::kControl, control_.word); }
-  virtual void stop_fifo() = 0;  // before its watermark changes
+  virtual void stop_fifo() = 0;  // needed before the watermark can change
   virtual void mode_changed(u32 /*interval*/) {}
   virtual Field3 correct(Field3 field, s16 temperature) = 0;
   virtual void before_output() {}
@@ -82,11 +83,11 @@ class Magnetometer : public PortSensor<Compass, u8> {
   s32 temperature_of(const compass::Frame& frame) const;
 
   const Model& model_;
-  compass::Control control_;  // as last written
+  compass::Control control_;  // last written value
   u8 expected_rate_ = 0;
   u8 watermark_ = 4;
   u8 identity_ = 0, revision_ = 0;
-  float sensitivity_ = 0;  // microtesla of a count
+  float sensitivity_ = 0;  // microtesla per count
   bool has_coarse_steps_ = false;
   FieldMatrix cross_axis_ = kIdentity3;
   ChargerCorrection charger_;
@@ -120,7 +121,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
 
   ControllerFor<SensorController, 8> controller_{*this};
   HostCorrection host_;
-  Field3 last_{};  // good sample, by which jumps are seen
+  Field3 last_{};  // last valid sample, for the detection of jumps
   s32 last_temperature_ = 0;
   bool has_last_ = false;
   u16 fifo_status_ = 0;

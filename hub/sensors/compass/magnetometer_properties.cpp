@@ -1,4 +1,4 @@
-// What the host tells of the things that disturb the compass.
+// Properties with which the host describes disturbances of the compass.
 #include "hub/sensors/compass/fixed_point.h"
 #include "hub/sensors/compass/magnetometer.h"
 

@@ -1,4 +1,4 @@
-// The registers that the compasses HSCDTD602A and TLD3170TE00 have in common, of a byte each, and what their FIFOs hold.
+// Registers of one byte that the compasses HSCDTD602A and TLD3170TE00 have in common, and the format of their FIFOs.
 #pragma once
 #include <array>
 
@@ -16,7 +16,7 @@ enum Register : u32 {
   kSetting15 = 0x15,
   kFifoControl = 0x16,
   kControl = 0x17,
-  kFifoStatus = 0x25,  // two bytes before the frames
+  kFifoStatus = 0x25,  // two bytes, followed by the frames
   kFifo = 0x27,
   kCoilResult = 0x30,
   kCoilSettings = 0x33,  // of three coils
@@ -29,18 +29,18 @@ union Control {
   Field<u8, 2, 3> mode;
   Field<u8, 4, 4> tests_coils;
 };
-constexpr u8 kKeptBits = 0x20;  // of the control register
+constexpr u8 kKeptBits = 0x20;  // bits of the control register that must not change
 enum Mode : u8 { kOff = 0, kMode1 = 1, kMode2 = 2 };
 
 constexpr u8 kFifoOn = 0x40, kFifoReset = 0x80;
 constexpr u32 kWatermarkMask = 0x3F;
-constexpr u8 kNoFrame = 0x7F;  // the first byte
+constexpr u8 kNoFrame = 0x7F;  // value of the first byte if there is no frame
 
 struct Frame {
   u8 marker;
   u8 status;
   u16 unexamined;
-  u16 ones, pattern;  // always the same
+  u16 ones, pattern;  // constant values for the frame check
   s16 temperature;
   std::array<s16, 3> field;
 };

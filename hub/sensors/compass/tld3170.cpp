@@ -10,7 +10,7 @@
 using namespace compass;
 
 namespace {
-constexpr u32 kStartTime = 21'500, kStopTime = 2'000, kModeTime = 24'500;  // microseconds
+constexpr u32 kStartTime = 21'500, kStopTime = 2'000, kModeTime = 24'500;  // in microseconds
 
 bool is_host_awake() { return KSQ_power_remote_state() == KSQ_POWER_ON; }
 }  // namespace
@@ -34,7 +34,7 @@ IoStatus Tld3170::write_and_wait(u32 number, u32 value) {
   return status;
 }
 
-// Waking it.
+// Start of the chip
 
 IoStatus Tld3170::write_first_settings() {
   const IoStatus status = write_and_wait(kSetting14, 7);
@@ -104,7 +104,7 @@ IoStatus Tld3170::setEnabled(bool on) {
 
 void Tld3170::mode_changed(u32) { discard_for(kModeTime); }
 
-// Samples.
+// Samples
 
 void Tld3170::before_output() {
   if (battery_ && is_battery_streaming_ != is_host_awake()) stream_battery(!is_battery_streaming_);
@@ -123,7 +123,7 @@ Field3 Tld3170::correct(Field3 field, s16 temperature) {
   return field;
 }
 
-// The battery's current.
+// Battery current
 
 void Tld3170::systemReady(RunLoop& main) {
   Magnetometer::systemReady(main);
@@ -171,7 +171,7 @@ IoStatus Tld3170::set_battery_current(Bytes data) {
   return IoStatus::ok;
 }
 
-// What clients ask.
+// Properties
 
 IoStatus Tld3170::getProperty(u32 key, Writer& out, Client client) {
   return key == kBatteryCurrent ? reply_input(out, current_.is_on(), battery_current_)

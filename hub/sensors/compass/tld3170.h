@@ -1,5 +1,5 @@
-// The compass TLD3170TE00. It needs some time after each setting, can test its coils, and is corrected by the current of the
-// battery, which "batt-adc" measures while the host is awake.
+// Driver of the compass TLD3170TE00. The chip needs some time after each setting and can test its coils. Its values are
+// corrected by the battery's current, which "batt-adc" measures while the host is awake.
 #pragma once
 #include "hub/sensors/compass/magnetometer.h"
 
@@ -7,9 +7,9 @@ class Tld3170 final : public Magnetometer {
  public:
   enum Command : u32 {
     kTestCoils = 32,
-    kTestCoil = 34,        // u8 coil, from 1 on
+    kTestCoil = 34,        // u8 coil, starting at 1
     kCoilTestResult = 35,  // u8
-    kReadCoil = 36,        // u8 coil; its setting
+    kReadCoil = 36,        // u8 coil; returns its setting
     kWriteCoil = 37,       // u8 coil, u8 setting
   };
 
@@ -40,19 +40,19 @@ class Tld3170 final : public Magnetometer {
   void before_output() override;
   Field3 positive_of_mode_0() const override { return current_.negative; }
 
-  // The battery's current.
+  // Battery current
   void stream_battery(bool on);
   void ask_battery_scale();
   IoStatus set_battery_current(Bytes data);
 
-  // The coils (coils.cpp).
+  // Coils (coils.cpp)
   IoStatus test_coils(u8 first, u8 last);
   IoStatus magnetize(u8 first, u8 last);
   void resume();
 
   ServiceRecord* battery_ = nullptr;
   bool is_battery_streaming_ = false;
-  std::array<float, 3> sense_{};  // its gain is the second by the product of the others
+  std::array<float, 3> sense_{};  // the gain is the second value divided by the product of the others
   float volts_of_count_ = 0;
   float battery_current_ = 0;
   u8 coil_result_ = 0;

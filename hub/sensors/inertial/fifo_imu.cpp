@@ -2,7 +2,7 @@
 
 #include "hub/framework/log.h"
 
-// Settings.
+// Settings
 
 IoStatus FifoImu::getProperty(u32 key, Writer& out, Client) {
   return key == kTimeBase ? time_base_.reply(out) : IoStatus::unsupported;
@@ -43,7 +43,7 @@ IoStatus FifoImu::reply(const ImuModel::Setting& setting, Writer& out) {
   return write_values(out, setting.codes) ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
 }
 
-// Calibrations are made for a range, which is the one that the chip has chosen.
+// Calibrations are made for a certain range, so the range that the chip has selected is stored.
 IoStatus FifoImu::setRange(u32 part, u32 range) {
   const ImuModel::Setting& setting = model_.parts[part].range;
   const IoStatus status = set(part, setting, range);
@@ -66,9 +66,9 @@ void FifoImu::detach_parts() {
   gyroscope_.detach();
 }
 
-// Power.
+// Power
 
-// The chip's power is back, or about to go.
+// `on`: the chip is powered again; otherwise its power is about to be switched off.
 IoStatus FifoImu::setSuspended(bool on) {
   if (on) {
     has_lost_registers_ = true;
@@ -81,7 +81,7 @@ IoStatus FifoImu::setSuspended(bool on) {
   return IoStatus::ok;
 }
 
-// Nobody hears that a chip at rest was without power.
+// Returns whether the chip has lost its registers. A power loss at rest is not noticed otherwise.
 bool FifoImu::has_forgotten() {
   u32 watermark = 0;
   const IoStatus status =
@@ -89,7 +89,7 @@ bool FifoImu::has_forgotten() {
   return status == IoStatus::ok && watermark != registers_[model_.watermark];
 }
 
-// The part that comes first does it for both, unless it fails.
+// Restores the registers for both parts; the first part that is switched on does this, unless it fails.
 IoStatus FifoImu::restoreRegisters(u32, bool on) {
   if (!on) return IoStatus::ok;
   if (!powered_) has_lost_registers_ |= has_forgotten();
@@ -113,7 +113,8 @@ IoStatus FifoImu::switch_power(u32 parts) {
   if (parts) {
     if (powered_) return IoStatus::ok;
     fifo_.arm();
-    return restart_fifo();  // the chip may have collected samples that nobody wanted, and tells only once that it has
+    // The chip may have collected old samples, and would not signal the watermark again.
+    return restart_fifo();
   }
   const IoStatus status = restart_fifo();
   fifo_.disarm();
@@ -144,7 +145,7 @@ IoStatus FifoImu::setDataInterrupt(u32 part, bool on) {
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
-// Rates.
+// Rates
 
 void FifoImu::update_intervals(u32 value) {
   for (std::size_t code = 0; code < intervals_.size(); ++code)
@@ -152,7 +153,7 @@ void FifoImu::update_intervals(u32 value) {
         value * time_base_.values.percentage / model_.rates[code < model_.rates.size() ? code : 0];
 }
 
-// How many of its samples a part leaves out, in the steps that the chip has.
+// Returns the factor by which a part's samples are decimated, in the steps that the chip supports.
 u32 FifoImu::divisor(u32 interval) const {
   if (!base_interval_) HMX_assert_fail(base_interval_);
   const u32 ratio = interval / base_interval_;
@@ -228,7 +229,7 @@ IoStatus FifoImu::getInterval(u32 part, u32& interval) {
 
 IoStatus FifoImu::readChipState(u32 part, Writer& out) { return HMX_reply_u32(out, sensor(part).state()); }
 
-// The FIFO.
+// FIFO
 
 void FifoImu::attach_fifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results) {
   fifo_.attach<&FifoImu::drainFifo, &FifoImu::wake_fifo>(this, run_loop, port_, program, results);
@@ -253,7 +254,7 @@ bool FifoImu::apply_watermark() {
   return is_new;
 }
 
-// The chip was silent. What it still has in its registers is unknown.
+// Called when the chip did not send any frames. The content of its registers is unknown.
 void FifoImu::wake_fifo() {
   drain();
   has_lost_registers_ = true;
@@ -279,13 +280,13 @@ FifoImu::Entry FifoImu::read_entry(u32 index) const {
   return is_silence(bytes) ? Entry{.is_padding = true} : decode(bytes);
 }
 
-// The frame's time is that of its last entry.
+// Returns the entries of all waiting frames. A frame's time is that of its last entry.
 FifoImu::Drained FifoImu::drain() {
-  constexpr s32 kRoomTemperature = 25 << 16, kCount = 1 << 7;  // 512 counts for each degree
+  constexpr s32 kRoomTemperature = 25 << 16, kCount = 1 << 7;  // 512 counts per degree
   Drained drained;
   const u32 count = fifo_.watermark();
   const auto step = [this](const Entry& entry) { return u64{fifo_divisor_} * intervals_[entry.rate]; };
-  static constinit std::array<Entry, FifoReader::kMostEntries> entries{};  // too much for a stack
+  static constinit std::array<Entry, FifoReader::kMostEntries> entries{};  // too large for the stack
   for (u64 frame_time; fifo_.fetch(frame_time);) {
     u64 time = frame_time;
     for (u32 i = 0; i < count; ++i) {

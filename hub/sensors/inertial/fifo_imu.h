@@ -1,11 +1,11 @@
-// What the drivers of chips with an accelerometer, a gyroscope and one FIFO for both have in common. Both sensors wish for an
-// interval and a latency; the chip runs as fast as the faster one needs, may leave out samples of the other, and collects
-// as many as the latency allows.
+// Common part of the drivers for chips with an accelerometer, a gyroscope and a shared FIFO. Each sensor has a
+// requested interval and latency; the chip runs at the faster rate, may decimate the samples of the other sensor, and
+// collects as many samples as the latency allows.
 //
-//   its pin -> a frame with its time -> drain -> decode each entry -> deliver it to the parts that are on
+//   interrupt pin -> frame with its time -> drain -> decode each entry -> deliver it to the active parts
 //
-// An ImuModel tells the registers and their codes. A driver adds how its chip is woken, what an entry looks like and by
-// which rule the rates are chosen.
+// An ImuModel describes the registers and their codes. A driver adds the start of its chip, the format of an entry, and
+// the rule for selecting the rates.
 #pragma once
 #include "hub/sensors/inertial/fifo_reader.h"
 #include "hub/sensors/inertial/fifo_registers.h"
@@ -14,21 +14,21 @@
 #include "hub/sensors/kinds/imu_parts.h"
 
 struct ImuModel {
-  struct Setting {  // some bits of a register, and what they mean
+  struct Setting {  // some bits of a register, and the meaning of their values
     u32 number = 0, mask = 0;
-    ChipSettings codes = {};  // none: the chip has no such setting
+    ChipSettings codes = {};  // empty: the chip has no such setting
   };
   struct Part {
     Setting range, filter, mode;
   };
 
   FifoReader::Layout fifo;
-  u32 register_size;                 // bytes
-  u32 watermark, power, decimation;  // registers
-  u32 data_interrupt = 0;            // 0: it has none
+  u32 register_size;                 // in bytes
+  u32 watermark, power, decimation;  // register addresses
+  u32 data_interrupt = 0;            // 0: the chip has none
   std::span<const u16> shadowed, dumped;
   ChipSettings intervals;
-  std::span<const u32> rates;  // hertz, by the codes that entries carry; all others are like the first
+  std::span<const u32> rates;  // in hertz, by the code in each entry; unknown codes stand for the first one
   ChipSettings divisors;
   Part parts[HMXImuDriver::kParts];
 };
@@ -72,7 +72,7 @@ class FifoImu : public HMXImuDriver {
     bool is_doubtful = false;
     bool has_temperature = false;
     s16 temperature = 0;
-    u32 rate = 0;  // code
+    u32 rate = 0;  // rate code
     std::array<Sample, kParts> samples{};
   };
   template <typename Header, typename RawEntry>
@@ -83,7 +83,7 @@ class FifoImu : public HMXImuDriver {
             .samples = {{{header.acceleration != 0, widened(raw.acceleration)},
                          {header.rotation != 0, widened(raw.rotation)}}}};
   }
-  struct Wishes {  // 0: nobody has one
+  struct Wishes {  // 0: no client has requested a value
     u32 interval, secondary, latency;
   };
 
@@ -98,17 +98,18 @@ class FifoImu : public HMXImuDriver {
         time_base_(time_base) {}
   ~FifoImu() = default;
 
-  // The chip's own.
+  // Implemented for each chip.
   virtual Entry decode(Bytes entry) const = 0;
   virtual void hand_out(const Entry& entry, u64 time, bool is_last) = 0;
-  virtual IoStatus write_fixed_settings() { return IoStatus::ok; }  // what nobody changes later
+  virtual IoStatus write_fixed_settings() { return IoStatus::ok; }  // settings that never change
   virtual void switch_parts(ImuPower& power, u32 parts) const;
-  virtual u32 entry_interval() const { return base_interval_; }  // on which the watermark counts
+  // Interval for which the watermark is calculated.
+  virtual u32 entry_interval() const { return base_interval_; }
   virtual bool accepts_time_base(const TimeBase::Values& values) const {
     return values.a && values.c && values.percentage;
   }
   virtual void time_base_changed();
-  // Tells a part's clients its report interval and its sample interval.
+  // Notifies a part's clients of its report interval and sample interval.
   virtual void tell_intervals(InertialSensor& sensor, u32 divisor) const {
     sensor.notifyStateChange(divisor * base_interval_, base_interval_, state_of(divisor));
   }
@@ -125,11 +126,11 @@ class FifoImu : public HMXImuDriver {
       if (is_on(part)) use(sensor(part), part);
   }
 
-  void detach_parts();  // the chip is not there, or not sound
+  void detach_parts();  // called if the chip is missing or damaged
   void attach_fifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results);
   IoStatus switchPart(u32 part, bool on);
 
-  // The steps of `configureRates`.
+  // Steps of `configureRates`.
   template <typename SecondaryCounts>
   Wishes wishes(SecondaryCounts counts) {
     Wishes all{};
@@ -141,18 +142,18 @@ class FifoImu : public HMXImuDriver {
     }
     return all;
   }
-  void update_intervals(u32 value);  // as the chip's clock goes
+  void update_intervals(u32 value);  // calibrates the intervals by the chip's clock
   u32 divisor(u32 interval) const;
-  IoStatus apply_rates(u32 code, u32 latency);  // with the base interval and the divisors
+  IoStatus apply_rates(u32 code, u32 latency);  // uses the base interval and the divisors
 
   IoStatus restart_fifo();
-  void begin_frames();     // of as many entries as the watermark tells now
-  bool apply_watermark();  // whether there was a new one
+  void begin_frames();     // from now on, a frame has as many entries as the watermark
+  bool apply_watermark();  // returns whether there was a new watermark
   void tell_batch_period();
 
   struct Drained {
-    u64 first_frame = 0;  // 0: there was none
-    u64 next = 0;         // when the sample behind the last one is due
+    u64 first_frame = 0;  // 0: no frame was waiting
+    u64 next = 0;         // when the sample after the last one is due
   };
   virtual void tell_sample_time(const Drained& drained);
 
@@ -164,15 +165,15 @@ class FifoImu : public HMXImuDriver {
   FifoReader fifo_;
   TimeBase time_base_;
 
-  // A bit for each part.
+  // Bit masks of the parts.
   u32 enabled_ = 0;
-  u32 powered_ = 0;  // where the chip needs time to switch, it follows later
+  u32 powered_ = 0;  // follows later if the chip needs time to switch
   std::array<u32, kParts> divisors_{1, 1};
   u32 fifo_divisor_ = 1;
   u32 interrupt_users_ = 0;
   u32 base_interval_ = 0;
-  std::array<u32, 8> intervals_{};  // by the code that each entry carries
-  u32 temperature_ = 0;             // degrees, with 16 bits of fraction
+  std::array<u32, 8> intervals_{};  // by the rate code in each entry
+  u32 temperature_ = 0;             // in degrees with 16 fractional bits
   bool tells_batch_period_ = false;
   bool has_lost_registers_ = false;
 
@@ -184,7 +185,7 @@ class FifoImu : public HMXImuDriver {
   void tell_parts();
   bool drainFifo();
   void wake_fifo();
-  Drained drain();  // all frames that wait
+  Drained drain();  // reads all waiting frames
   Entry read_entry(u32 index) const;
   IoStatus set(u32 part, const ImuModel::Setting& setting, u32 value);
   IoStatus get(const ImuModel::Setting& setting, u32& value);

@@ -1,7 +1,8 @@
-// The FIFO of an inertial chip. The chip says when as many entries wait as its watermark tells, and a frame of just so many
-// arrives. A new watermark takes effect once the frames of the old one have been taken.
+// Reads the FIFO of an inertial sensor. The chip signals when the watermark is reached, and a frame with exactly that
+// number of entries is read. A new watermark takes effect after all frames of the old one have been processed.
 //
-// The chip has room for a few entries only. If everybody can wait longer, whole frames wait in memory while the core sleeps.
+// The chip can hold only a few entries. If all clients accept a longer latency, several frames are stored in memory
+// while the core sleeps.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -11,16 +12,16 @@
 
 class FifoReader {
  public:
-  static constexpr u32 kMostEntries = 32;  // in a frame of any chip
+  static constexpr u32 kMostEntries = 32;  // maximum for any chip
   struct Layout {
-    u32 number;        // of the register where it is read
-    u32 entry_size;    // bytes
-    u32 most_entries;  // in a frame
-    u32 frames;        // for which the sequencer's buffer has room
+    u32 number;        // register number of the FIFO
+    u32 entry_size;    // in bytes
+    u32 most_entries;  // maximum number of entries in a frame
+    u32 frames;        // number of frames that fit into the sequencer's buffer
   };
   constexpr explicit FifoReader(const Layout& layout) : layout_(layout) {}
 
-  // The buffers are the sequencer's.
+  // `program` and `results` are the sequencer's buffers.
   template <auto drain, auto restart, typename Driver>
   void attach(Driver* driver, RunLoop& run_loop, HMXRegisterPort& port, std::span<std::byte> program,
               std::span<std::byte> results) {
@@ -38,18 +39,19 @@ class FifoReader {
     return std::span(frame_).subspan(index * layout_.entry_size, layout_.entry_size);
   }
 
-  // At most what fits a frame. `take_watermark`: whether there is a new one now.
+  // The number is limited to the size of a frame. take_watermark() returns whether a new one has taken effect.
   void request_watermark(u32 entries);
   bool take_watermark() { return HMX_pending_call_run(new_watermark_); }
   u32 watermark() const { return watermark_; }
 
-  // The driver is called for so many entries at once, if they are more than a frame. Whether that changes anything.
+  // Sets how many entries are collected before the driver is called, if that is more than a frame. Returns whether this
+  // has changed anything.
   bool collect(u32 entries);
-  void expect(u32 interval);  // an entry so often, microseconds
+  void expect(u32 interval);  // interval between two entries in microseconds
   u32 collected() const { return frames_at_once() * watermark_; }
 
  private:
-  // At most half of what there is room for: the rest is for what comes while the core is busy.
+  // Uses at most half of the buffer; the rest is for frames that arrive while the core is busy.
   u32 frames_at_once() const { return std::clamp(wanted_ / watermark_, 1u, layout_.frames / 2); }
   void update();
   u32 frame_size() const { return watermark_ * layout_.entry_size; }
@@ -58,7 +60,7 @@ class FifoReader {
   IOPeriodicIntr interrupt_;
   HMXSequenceItem sequence_[2]{};
   u32 watermark_ = 1;
-  u32 wanted_ = 0;  // entries at once
+  u32 wanted_ = 0;  // requested number of entries
   u32 interval_ = 0;
   HMXPendingCall new_watermark_{
       [](void* reader, u32 entries) { static_cast<FifoReader*>(reader)->watermark_ = entries; }, this};

@@ -1,8 +1,8 @@
-// What the chips of this family have in common: how their FIFO is switched.
+// FIFO registers that this family of chips has in common.
 #pragma once
 #include "common/fields.h"
 
-constexpr u32 kFifoRuns = 1 << 6;  // beside the watermark, which counts entries
+constexpr u32 kFifoRuns = 1 << 6;  // in the same register as the watermark, which is a number of entries
 
 union ImuPower {
   u16 word = 0;
@@ -12,7 +12,7 @@ union ImuPower {
   Field<u16, 6, 6> accelerometer_decimated;
   Field<u16, 7, 7> gyroscope_decimated;
 };
-union ImuDecimation {  // 0: 2, 1: 4, and so on
+union ImuDecimation {  // 0: factor 2, 1: factor 4, and so on
   u16 word = 0;
   Field<u16, 0, 1> gyroscope;
   Field<u16, 4, 5> accelerometer;

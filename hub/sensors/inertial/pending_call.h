@@ -1,4 +1,4 @@
-// A call that waits for the right moment. Whoever asks for it again meanwhile only changes its argument.
+// A function call that waits for the right moment. Requesting it again only changes its argument.
 #pragma once
 #include "common/types.h"
 
@@ -9,7 +9,7 @@ struct HMXPendingCall {
   u32 argument = 0;
 };
 
-// Whether there was one. What the function asks for itself is dropped.
+// Returns whether a call was waiting. A call that the function itself requests is dropped.
 inline bool HMX_pending_call_run(HMXPendingCall& call) {
   if (!call.is_pending) return false;
   call.function(call.context, call.argument);

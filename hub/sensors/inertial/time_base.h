@@ -1,20 +1,21 @@
-// How long the periods of a chip's own clock are. The factory has measured it, and the host passes the result on; a later
-// version of it never gives way to an earlier one.
+// Periods of a chip's own clocks. They are measured in production and set by the host; a record with a later version is
+// never replaced by an earlier one.
 #pragma once
 #include "hub/sensors/base/sensor.h"
 
-constexpr u32 kTimeBase = 25;  // the property: u32 version, then what the version has
+constexpr u32 kTimeBase = 25;  // property: u32 version, followed by the values of that version
 
 class TimeBase {
  public:
-  // Of `percentage` hundredths each. The gyroscope has a clock of its own, so chips differ in which value counts when.
+  // In units of `percentage` / 100. The gyroscope has a separate clock; which value is used when depends on the chip.
   struct Values {
     u32 a = 10'000, b = 10'000, c = 10'000, percentage = 100;
   };
   constexpr explicit TimeBase(const Values& values) : values(values) {}
 
   IoStatus reply(Writer& out) const;
-  // `accepts`: whether the chip's clock can be like that. Nothing changes unless the answer is that it did.
+  // `accepts` returns whether the chip's clock can have these periods. The values only change if the result is
+  // `changed`.
   enum class Update { refused, known, changed };
   template <typename Accepts>
   Update update(Bytes data, Accepts accepts) {
@@ -32,7 +33,7 @@ class TimeBase {
 
  private:
   struct Request {
-    u32 version;  // 0: none that is known
+    u32 version;  // 0: unknown version
     Values values;
   };
   Request parse(Bytes data) const;

@@ -1,4 +1,4 @@
-// The sum over the words that a chip's factory has written into it: CRC-16 with the polynomial 0x1021, a word at a time.
+// Checksum of a chip's factory data: CRC-16 with the polynomial 0x1021, calculated word by word.
 #pragma once
 #include <span>
 

@@ -17,7 +17,7 @@ IoStatus Accel::setDriverDefaults(u32 full_scale, u32 warm_up, u32 calibration_s
   return set_defaults(full_scale, warm_up, calibration_scale, group_delay);
 }
 
-// Samples.
+// Samples
 
 void Accel::processSample(u64 time, u32 temperature, const Axes& counts, bool is_last_of_batch) {
   const u64 when = time - group_delay_;
@@ -32,7 +32,7 @@ void Accel::processSample(u64 time, u32 temperature, const Axes& counts, bool is
   if (is_last_of_batch) watch_latency(when);
 }
 
-// Somebody who needs samples soon can have the image stop when they come late, to see why.
+// The host can set a limit for the latency; if a sample exceeds it, the image stops for diagnosis.
 void Accel::watch_latency(u64 time) {
   constexpr u32 kWorthTelling = 1001;
   const u64 now = HMX_get_time();
@@ -45,7 +45,7 @@ void Accel::watch_latency(u64 time) {
   if (latency_limit_ && longest_latency_ > latency_limit_) KSQ_abort("latency too large");
 }
 
-// Motion.
+// Motion detection
 
 void Accel::detect_motion(u64 time, u32 temperature, const Axes& values) {
   const auto is_below = [&](s32 value) { return std::abs(s64{value}) < motion_.threshold; };
@@ -58,7 +58,7 @@ void Accel::detect_motion(u64 time, u32 temperature, const Axes& values) {
     emitSampleDirect(kAccelerationSample, time, temperature, values, true);
 }
 
-// The most sensitive client decides.
+// The most sensitive client determines the threshold.
 IoStatus Accel::set_threshold(const MotionThreshold& request, Client client) {
   if (request.is_on > 1) return HMX_failure(IoStatus::unsupported);
   if (request.is_on) {
@@ -77,7 +77,7 @@ IoStatus Accel::set_threshold(const MotionThreshold& request, Client client) {
   return motion_.is_on && !is_running() ? IoStatus::ok : updateReportState();
 }
 
-// Processes of the host.
+// Processes of the host
 
 Accel::Process* Accel::find(const HMXServiceClient* client) {
   const auto found = std::ranges::find(processes_, client, &Process::client);
@@ -139,7 +139,7 @@ void Accel::write_shared_memory(u64 time, u32 temperature, const Axes& values) c
     if (client && !ring) client->buffer.write(time, std::array{bytes_of(record)});
 }
 
-// For whoever examines a watch.
+// Diagnosis
 
 void Accel::describeClient(const SensorClient& client, std::span<u8> out) {
   if (!client.threshold) return;

@@ -1,5 +1,5 @@
-// An accelerometer. Besides what all sensors do for their clients, it writes its samples into memory that processes of the host read, and
-// tells when the wrist moves.
+// An accelerometer. In addition to the functions of all sensors, it writes samples into memory that processes of the
+// host read, and detects motion.
 #pragma once
 #include "hub/sensors/kinds/accel_controller.h"
 #include "hub/sensors/kinds/motion_sensor.h"
@@ -9,18 +9,18 @@ class HMXServiceClient;
 enum AccelProperty : u32 {
   kMotion = 9,  // u32 threshold, u32 duration
   kScaleFactors = 25,
-  kRecordSize = 81,      // in the memory for the host's processes
-  kMotionDetector = 85,  // set: MotionThreshold, get: MotionDetector
+  kRecordSize = 81,      // size of a record for the host's processes
+  kMotionDetector = 85,  // write: MotionThreshold, read: MotionDetector
   kSharedRecordSize = 86,
   kSteepFilter = 208,
   kLatencyLimit = 225,
 };
-constexpr u32 kReadClientRing = 58;  // a command: u64 client
+constexpr u32 kReadClientRing = 58;  // command; payload: u64 client
 
 struct MotionThreshold {
   u32 is_on;
-  u32 threshold = 0;  // of any axis, with 16 bits of fraction
-  u32 duration = 0;   // microseconds above it
+  u32 threshold = 0;  // for any axis, with 16 fractional bits
+  u32 duration = 0;   // microseconds above the threshold
 };
 struct MotionDetector {
   MotionThreshold threshold;
@@ -32,7 +32,7 @@ class Accel : public InertialSensor {
  public:
   constexpr explicit Accel(SensorController& controller) : InertialSensor(controller, kAccelerometerUsage) {}
 
-  // For drivers.
+  // Functions for drivers.
   IoStatus setDriverDefaults(u32 full_scale, u32 warm_up, u32 calibration_scale, u64 group_delay);
   void setScaleFactors(u32 a, u32 b) { scale_factors_ = {a, b}; }
   void set_range_table(ChipSettings ranges) { ranges_ = ranges; }
@@ -52,11 +52,11 @@ class Accel : public InertialSensor {
   IoStatus clientClose(HMXServiceClient& client) override;
 
  protected:
-  static constexpr u32 kMostProcesses = 16;  // of the host
+  static constexpr u32 kMostProcesses = 16;  // maximum number of host processes
 
   ~Accel() = default;
 
-  u32 motion_samples_ = 0, raw_motion_samples_ = 0;  // that a chip's own detector has seen
+  u32 motion_samples_ = 0, raw_motion_samples_ = 0;  // samples that the chip's own detector has reported
 
  private:
   struct Process {
@@ -82,5 +82,5 @@ class Accel : public InertialSensor {
   u64 motion_start_ = 0;  // 0: no axis is above the threshold
   u32 longest_latency_ = 0, reported_latency_ = 0, latency_limit_ = 0;
   std::array<Process, kMostProcesses> processes_{};
-  u32 sharing_processes_ = 0;  // of them without a ring
+  u32 sharing_processes_ = 0;  // number of processes without a ring
 };

@@ -1,12 +1,12 @@
-// Delivers the accelerometer's samples twice: as they are to services, and filtered to whoever wants few of them. The chip
-// runs at least as fast as the filter needs.
+// Delivers the accelerometer's samples in two forms: unfiltered to services, and filtered to clients that request a low
+// rate. The chip runs at least as fast as the filter needs.
 #pragma once
 #include "hub/sensors/base/controller.h"
 #include "hub/sensors/iir_filter.h"
 
 class AccelController : public SensorController {
  public:
-  static constexpr u32 kFilterChoice = 0x1000'0005;  // a property; 0: the steep filter
+  static constexpr u32 kFilterChoice = 0x1000'0005;  // property; 0: the steep filter
   enum Filters : u8 { kFixedFilter, kSelectableFilters };
 
   constexpr AccelController(FervonSensor& sensor, std::span<SensorClient> clients, Filters filters)
@@ -20,21 +20,21 @@ class AccelController : public SensorController {
   IoStatus setProperty(u32 key, Bytes data) override;
   IoStatus getProperty(u32 key, Writer& out) override;
   u32 requestedInterval() override;
-  void interval_chosen(u32 interval) override;  // it filters from some rate on
+  void interval_chosen(u32 interval) override;  // the filter is only used from a certain rate on
   bool isDue(u64, bool) override { return true; }
   bool passes_by(u64 time, const std::array<s32, 3>& values) override;
   void deliverReport(const SensorReport& report, bool force, u32 flags) override;
 
  private:
   void choose(bool steep);
-  bool filter(HMX_motion_sample& sample);  // false: not settled yet
+  bool filter(HMX_motion_sample& sample);  // returns false until the filter has settled
 
   const bool can_choose_;
   bool is_steep_;
   IIRFilter filter_;
 };
 
-// A gyroscope beside such an accelerometer.
+// Controller of a gyroscope that shares a chip with such an accelerometer.
 class ImuGyroController : public SensorController {
  public:
   constexpr ImuGyroController(FervonSensor& sensor, std::span<SensorClient> clients, u32 secondary_interval,

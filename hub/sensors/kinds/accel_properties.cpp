@@ -22,7 +22,7 @@ IoStatus Accel::getProperty(u32 key, Writer& out, Client client) {
   }
 }
 
-// Records for two sensors name each by its tag.
+// A record for two sensors identifies each by its tag.
 IoStatus Accel::set_scale_factors(Reader data) {
   enum Form : u32 { kFirst = 1, kBoth, kTagged };
   struct Part {

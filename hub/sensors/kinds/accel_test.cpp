@@ -53,8 +53,8 @@ struct Accelerometer : testing::Test {
   }
 };
 
-// Services get samples as they are; the host's are filtered, and begin when the filter has seen enough.
-TEST_F(Accelerometer, DeliversSamplesTwice) {
+// Services get unfiltered samples. The host gets filtered ones, which begin when the filter has settled.
+TEST_F(Accelerometer, DeliversSamplesUnfilteredAndFiltered) {
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
   EXPECT_EQ(accel.asked.interval, 1'250u);
   native_run_for(305'000);
@@ -66,7 +66,7 @@ TEST_F(Accelerometer, DeliversSamplesTwice) {
   EXPECT_NEAR(from_q16(filtered.back().x), 1, 0.01);
 }
 
-TEST_F(Accelerometer, RunsSlowlyOnRequestAndThenDoesNotFilter) {
+TEST_F(Accelerometer, DoesNotFilterAtALowChipRate) {
   EXPECT_EQ(set(kIntervalCapped, 0), IoStatus::ok);
   EXPECT_EQ(set(kReportInterval, 20'000), IoStatus::ok);
   EXPECT_EQ(accel.asked.interval, 20'000u);
@@ -79,7 +79,7 @@ TEST_F(Accelerometer, RunsSlowlyOnRequestAndThenDoesNotFilter) {
   EXPECT_EQ(accel.asked.interval, 1'250u) << "which the filter is made for";
 }
 
-TEST_F(Accelerometer, TellsWhenItIsMoved) {
+TEST_F(Accelerometer, DetectsMotion) {
   constexpr u32 kThreshold = 2 * kOne, kDuration = 24'000;
   EXPECT_EQ(set(kMotionDetector, MotionThreshold{1, kThreshold, kDuration}), IoStatus::ok);
   EXPECT_EQ(get_property<MotionDetector>(accel.record, kMotionDetector).threshold.duration, kDuration);
@@ -92,7 +92,7 @@ TEST_F(Accelerometer, TellsWhenItIsMoved) {
   };
   EXPECT_EQ(events(), 0);
   accel.counts = {0, -3000, 0};
-  EXPECT_EQ(events(), 20);  // from 24 ms after the first sample on, each
+  EXPECT_EQ(events(), 20);  // one for each sample, starting 24 ms after the first one
   accel.counts = {0, -1999, 0};
   EXPECT_EQ(events(), 0);
   EXPECT_EQ(set(kMotionDetector, MotionThreshold{2}), IoStatus::unsupported);
@@ -101,7 +101,7 @@ TEST_F(Accelerometer, TellsWhenItIsMoved) {
   EXPECT_EQ(events(), 0);
 }
 
-TEST_F(Accelerometer, DoesNotDetectMotionForAClientThatFindsNoRoom) {
+TEST_F(Accelerometer, DoesNotDetectMotionForARefusedClient) {
   std::array<u8, 18> others{};
   for (u8& other : others) ignore(set_property(accel.record, kLatency, 0u, &other));
   const MotionThreshold request{1, kOne, 0};
@@ -127,7 +127,7 @@ IoStatus call(u32 code, Bytes data, std::span<u8> answer = {}, u64* used = nullp
 
 using Transport = HMXServiceClient::Transport;
 
-TEST_F(Accelerometer, KeepsTheNewestSamplesForProcessesOfTheHost) {
+TEST_F(Accelerometer, StoresTheNewestSamplesForHostProcesses) {
   constexpr u64 kRecord = sizeof(HMX_sample_ring_record);
   for (const u64 id : {1, 2}) {
     const HMXServiceClient::Request request{id, Transport(id), 4, kRecord, 0, 0};
@@ -181,8 +181,8 @@ TEST_F(Accelerometer, RefusesClientsWithoutDisturbingOthers) {
   for (u64 id = 1; id <= 16; ++id) EXPECT_EQ(call(kClientClose, bytes_of(id)), IoStatus::ok);
 }
 
-// A calibration from a later stage stays.
-TEST_F(Accelerometer, IsCalibratedInStages) {
+// A calibration of a later stage is not replaced by one of an earlier stage.
+TEST_F(Accelerometer, CanBeCalibratedInStages) {
   struct {
     u32 version, full_scale;
     Matrix3 matrix;
@@ -228,7 +228,7 @@ struct AccelerometerTests : Accelerometer {
   }
 };
 
-TEST_F(AccelerometerTests, AddNoiseOrDeliverItAlone) {
+TEST_F(AccelerometerTests, CanAddNoiseOrReplaceSamplesByIt) {
   constexpr s32 kLevel = 100, kUsualLevel = 32768;
   accel.has_noise = true;
   const struct {
@@ -247,7 +247,7 @@ TEST_F(AccelerometerTests, AddNoiseOrDeliverItAlone) {
   }
 }
 
-TEST_F(AccelerometerTests, PutOtherValuesInPlace) {
+TEST_F(AccelerometerTests, CanReplaceMeasuredValues) {
   struct [[gnu::packed]] Value {
     u32 kind, operation;
     s32 a, b;
@@ -256,9 +256,9 @@ TEST_F(AccelerometerTests, PutOtherValuesInPlace) {
     u32 mode = 7;
     u8 has_seed = 1;
     u32 seed = 1;
-    Value time{5, 0, 100 * kOne, 0};       // microseconds later
-    Value axes[3] = {{5, 2, kOne / 2, 0},  // half
-                     {3, 1, 0, kOne},      // and something between -1/2 and 1/2
+    Value time{5, 0, 100 * kOne, 0};       // adds 100 microseconds
+    Value axes[3] = {{5, 2, kOne / 2, 0},  // multiplies by one half
+                     {3, 1, 0, kOne},      // adds uniform noise between -1/2 and 1/2
                      {2, 0, 0, 0}};
   } request;
   EXPECT_EQ(set(kTestMode, 7), IoStatus::bad_argument);

@@ -37,7 +37,8 @@ IoStatus Compass::setProperty(u32 key, Bytes data, Client client) {
   switch (key) {
     case kSmallMatrix: {
       reader.read<u32>();
-      const auto rows = reader.read<std::array<std::array<s8, 4>, 3>>();  // the last of each is unused
+      // The last element of each row is unused.
+      const auto rows = reader.read<std::array<std::array<s8, 4>, 3>>();
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
       for (u32 i = 0; i < 3; ++i)
         for (u32 j = 0; j < 3; ++j) transform_.matrix[i][j] = rows[i][j];

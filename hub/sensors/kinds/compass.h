@@ -1,11 +1,11 @@
-// A magnetometer. What the watch itself adds to the field is taken away: metal that is magnetic (hard iron) and metal that
-// bends the field (soft iron).
+// A magnetometer. It removes the watch's own influence on the field: magnetized material (hard iron) and material that
+// distorts the field (soft iron).
 #pragma once
 #include "hub/sensors/kinds/motion_sensor.h"
 
 enum CompassProperty : u32 {
   kHardIron = 215,
-  kCompassStatus = 228,  // u8 of the driver
+  kCompassStatus = 228,  // u8, specific to the driver
 };
 
 class Compass : public VelkoImuSensor {
@@ -15,7 +15,7 @@ class Compass : public VelkoImuSensor {
 
   virtual Axes postProcess(const Axes& values) { return values; }
 
-  // For drivers.
+  // Functions for drivers.
   void resetOrientation() { transform_ = HMX_transform3_init(1); }
   void processSample(u64 time, u32 temperature, const Axes& counts, Bytes diagnostics = {});
 
@@ -23,7 +23,7 @@ class Compass : public VelkoImuSensor {
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
 
  protected:
-  enum SoftIron : u32 { kTransposed = 1, kPlain = 2 };  // others have no effect
+  enum SoftIron : u32 { kTransposed = 1, kPlain = 2 };  // other forms have no effect
 
   ~Compass() = default;
 

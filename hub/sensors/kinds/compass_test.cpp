@@ -33,7 +33,7 @@ Axes measure(const Axes& counts) {
   return {sample.x, sample.y, sample.z};
 }
 
-TEST(Compass, TakesAwayWhatTheWatchAdds) {
+TEST(Compass, RemovesTheWatchsInfluence) {
   native_start_services();
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
   EXPECT_EQ(compass.asked.mode, 2u);
@@ -58,7 +58,7 @@ TEST(Compass, TakesAwayWhatTheWatchAdds) {
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
 }
 
-TEST(Compass, TakesAMatrixOfSmallNumbers) {
+TEST(Compass, AcceptsAMatrixOfSmallNumbers) {
   native_start_services();
   const std::array<s8, 16> request{0, 0, 0, 0, 0, -1, 0, 99, 1, 0, 0, 99, 0, 0, 1, 99};
   EXPECT_EQ(set(kSmallMatrix, request), IoStatus::ok);

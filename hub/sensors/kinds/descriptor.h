@@ -1,4 +1,4 @@
-// How a sensor describes its reports to the host: so many bytes of one usage.
+// Describes the format of a sensor's reports to the host: a number of bytes with a single usage.
 #pragma once
 #include <array>
 

@@ -10,12 +10,12 @@ class Gyro : public InertialSensor {
 
   constexpr explicit Gyro(SensorController& controller) : InertialSensor(controller, kGyroscopeUsage) {}
 
-  // For drivers.
+  // Functions for drivers.
   IoStatus setDriverDefaults(u32 full_scale, u32 calibration_scale, u64 group_delay) {
     constexpr u32 kWarmUp = 40'000;
     return set_defaults(full_scale, kWarmUp, calibration_scale, group_delay);
   }
-  // Somebody needs the chip to stay awake.
+  // Sets the function that is called when clients start or stop to need the chip awake.
   void on_hold_changed(HoldChanged function) { hold_changed_ = function; }
   void processSample(u64 time, u32 temperature, const Axes& counts);
 
@@ -28,5 +28,5 @@ class Gyro : public InertialSensor {
 
  private:
   HoldChanged hold_changed_ = nullptr;
-  u32 holds_ = 0;  // one bit for each reason
+  u32 holds_ = 0;  // a bit for each reason
 };

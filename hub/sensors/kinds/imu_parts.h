@@ -1,5 +1,5 @@
-// The accelerometer and the gyroscope of a chip that has both. They serve their clients; what concerns the chip they leave to
-// its driver, which lets go of them if its chip is not there.
+// The accelerometer and the gyroscope of a combined chip. They handle their clients and call the driver for everything
+// that concerns the chip. If its chip is missing, the driver detaches them.
 #pragma once
 #include "hub/sensors/inertial/imu_driver.h"
 #include "hub/sensors/kinds/accel.h"
@@ -16,7 +16,7 @@ class ImuPart : public Kind {
   IoStatus probe(u32&) override {
     return ask([&] { return driver_->readIdentity(); });
   }
-  // What the driver does not know the kind does.
+  // If the driver does not support a property, the base class handles it.
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
     const IoStatus status = ask([&] { return driver_->getProperty(key, out, client); });
     return status == IoStatus::unsupported ? Kind::getProperty(key, out, client) : status;
@@ -102,7 +102,8 @@ class ImuAccelPart final : public ImuPart<Accel, HMXImuDriver::kAccelerometer> {
       : ImuPart(driver, controller_), controller_(*this, filters) {}
 
  private:
-  static constexpr u32 kServices = 12;  // of the image and its host; so none is refused for a process
+  // Maximum number of clients that are services or the host's endpoint; processes have room in addition.
+  static constexpr u32 kServices = 12;
   ControllerFor<AccelController, kMostProcesses + kServices> controller_;
 };
 

@@ -6,7 +6,7 @@
 namespace {
 constexpr ChipSetting kIntervals[] = {{10'000, 1}, {5'000, 2}, {1'250, 3}};
 
-// A chip whose two parts run at the same time.
+// Simulated driver whose parts can both be active.
 class PlayedDriver final : public HMXImuDriver {
  public:
   IoStatus readIdentity() override { return IoStatus::ok; }
@@ -54,7 +54,7 @@ IoStatus PlayedDriver::configureRates(u32 part, u32 interval, u32, u32 mode, u32
   return IoStatus::ok;
 }
 
-TEST(ImuParts, LeaveTheirChipToTheDriver) {
+TEST(ImuParts, UseTheirDriverForTheChip) {
   lost_gyro.detach();
   native_start_services();
   ASSERT_EQ(HMX_service_find(kSensorPage, kGyroscopeUsage), gyro.record)
@@ -89,7 +89,7 @@ TEST(ImuParts, LeaveTheirChipToTheDriver) {
   EXPECT_EQ(set(accel.record, kTestMode, 6), IoStatus::unsupported);
 }
 
-TEST(ImuParts, TellWhenTheGyroscopeIsHeld) {
+TEST(ImuParts, ReportWhetherTheGyroscopeIsNeeded) {
   native_start_services();
   static std::vector<bool> changes;
   gyro.on_hold_changed([](bool is_held) { changes.push_back(is_held); });

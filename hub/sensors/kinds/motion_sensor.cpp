@@ -19,7 +19,7 @@ IoStatus VelkoImuSensor::getReportDescriptor(Writer& out) {
 }
 bool VelkoImuSensor::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == usage_; }
 
-// Samples.
+// Samples
 
 Axes VelkoImuSensor::convertSample(const Axes& counts, s32 divisor) const {
   if (output_mode == OutputMode::raw) return counts;
@@ -39,7 +39,7 @@ void VelkoImuSensor::perturb(Axes& values, u64& time) const {
   time += static_cast<u64>(std::fmax(HMX_test_value_apply(time_perturbation_, 0), 0.0f));
 }
 
-// The chip measures faster than anybody listens, so that there is something to filter.
+// For filtering, the chip measures faster than clients need. Returns whether the sample can be skipped.
 bool VelkoImuSensor::is_passed_by(u64 time, const Axes& values) {
   const bool is_examined = has_stages() || keeps_statistics_ || controller->test_mode != SensorTestMode::off;
   if (is_examined || !controller->passes_by(time, values)) return false;
@@ -94,7 +94,7 @@ void VelkoImuSensor::count(const Axes& values, u64 time, bool is_event) {
   ++(is_event ? all.events : all.samples);
 }
 
-// Calibration.
+// Calibration
 
 IoStatus VelkoImuSensor::calibrate(Stage stage, s32 version, u32 full_scale, const Matrix3& matrix) {
   if (stage < stage_ || version <= version_) {
@@ -124,7 +124,7 @@ IoStatus VelkoImuSensor::set_calibration(Reader data) {
   const u32 version = data.read<u32>();
   Part part{};
   switch (version) {
-    case 0:  // the version is the first number of the matrix, too
+    case 0:  // in this format, the version is the first number of the matrix
       part.matrix = whole.read<Matrix3>();
       if (whole.failed()) return HMX_failure(IoStatus::bad_argument);
       break;
@@ -144,13 +144,13 @@ IoStatus VelkoImuSensor::set_calibration(Reader data) {
 }
 
 IoStatus VelkoImuSensor::apply_orientation_scale(u32 level, u32 full_scale) {
-  constexpr u32 kUsualRange = 8, kBoardRange = 32;  // this board's accelerometers measure more
+  constexpr u32 kUsualRange = 8, kBoardRange = 32;  // this board's accelerometers have a wider range
   const bool is_usual = level == 0 && full_scale == kUsualRange && std::string_view(record->name) == "accel";
   const IoStatus status = full_scale ? setFullScale(is_usual ? kBoardRange : full_scale) : IoStatus::ok;
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
-// Turns the axes after everything else.
+// The orientation is applied after all other calibrations.
 IoStatus VelkoImuSensor::set_orientation(Reader data, bool has_full_scale) {
   const u32 level = data.read<u32>();
   const u32 full_scale = has_full_scale ? data.read<u32>() : 0;
@@ -195,7 +195,7 @@ IoStatus VelkoImuSensor::set_offsets(Reader data) {
   return IoStatus::ok;
 }
 
-// Properties.
+// Properties
 
 IoStatus VelkoImuSensor::reply_calibration(Writer& out) {
   u32 full_scale = 0;
@@ -255,7 +255,7 @@ namespace {
 struct [[gnu::packed]] HostTestValue {
   enum Kind : u32 { kOff = 2, kUniform, kGaussian, kConstant };
 
-  // Unknown kinds leave the setting as it is, but for the operation.
+  // An unknown kind only changes the operation.
   void apply_to(HMX_test_value& setting) const {
     setting.operation = operation;
     const float first_value = from_q16(first), second_value = from_q16(second);

@@ -1,5 +1,5 @@
-// What accelerometers, gyroscopes and magnetometers share: samples with three axes, which a calibration corrects, and
-// which the host may download in several steps.
+// Base class of accelerometers, gyroscopes and magnetometers: samples with three axes and a calibration, which the host
+// can load in several steps.
 #pragma once
 #include "hub/sensors/base/sensor.h"
 #include "hub/sensors/kinds/perturbation.h"
@@ -7,7 +7,7 @@
 
 enum MotionProperty : u32 {
   kFilter = 4,
-  kRange = 6,  // of the chip; the full scale is what clients count on
+  kRange = 6,  // range of the chip; clients use the full scale
   kMatrix = 11,
   kSmallMatrix = 24,
   kOffsets = 26,
@@ -20,7 +20,7 @@ enum MotionProperty : u32 {
   kKeepStatistics = 82,
   kStatistics = 83,
   kChipMode = 226,
-  kGroupDelay = 227,  // u64 microseconds between what happens and the chip's sample of it
+  kGroupDelay = 227,  // u64 microseconds between an event and the chip's sample of it
 };
 
 struct MotionStatistics {
@@ -30,7 +30,7 @@ struct MotionStatistics {
 
   u32 samples;
   std::array<Range, 3> axes;
-  u32 shortest_spacing, longest_spacing;  // microseconds
+  u32 shortest_spacing, longest_spacing;  // in microseconds
   u32 least_latency, most_latency;
   u32 unused;
   u32 events;
@@ -44,7 +44,7 @@ class VelkoImuSensor : public FervonSensor {
 
   virtual IoStatus setFullScale(u32 /*range*/) { return IoStatus::unsupported; }
   virtual IoStatus getFullScale(u32& /*range*/) { return IoStatus::unsupported; }
-  // From the chip's counts to calibrated values.
+  // Converts the chip's counts to calibrated values.
   virtual Axes convertSample(const Axes& counts, s32 divisor) const;
 
   void systemReady(RunLoop& main) override;
@@ -55,8 +55,8 @@ class VelkoImuSensor : public FervonSensor {
   IoStatus checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) override;
 
   SensorReport buildSampleReport(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event);
-  void emitSample(u16 type, u64 time, u32 temperature, const Axes& values);  // through the pipeline
-  void use_sink(bool on) { uses_pipeline_ = on; }  // usual samples take the way of emitSample
+  void emitSample(u16 type, u64 time, u32 temperature, const Axes& values);  // uses the pipeline
+  void use_sink(bool on) { uses_pipeline_ = on; }  // true: normal samples use the pipeline as well
   void emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event = false);
 
   u32 full_scale() const { return full_scale_; }
@@ -66,7 +66,7 @@ class VelkoImuSensor : public FervonSensor {
     if (stage_ == kNone) transform_.matrix = diagonal(static_cast<s32>(scale));
   }
 
-  u32 calibration_full_scale = 0;  // the range whose counts the calibration expects; the driver keeps it
+  u32 calibration_full_scale = 0;  // range that the calibration was made for; set by the driver
 
  protected:
   ~VelkoImuSensor() = default;
@@ -81,7 +81,7 @@ class VelkoImuSensor : public FervonSensor {
   u32 full_scale_ = 0;
 
  private:
-  // Where a calibration comes from: later ones overrule earlier ones, never the other way round.
+  // Source of a calibration. A later stage replaces an earlier one, but not the other way round.
   enum Stage : s32 { kNone = -1, kFromMatrix = 1, kFromRecord = 2, kFromOrientation = 3 };
 
   IoStatus calibrate(Stage stage, s32 version, u32 full_scale, const Matrix3& matrix);
@@ -104,7 +104,7 @@ class VelkoImuSensor : public FervonSensor {
   HMX_test_value time_perturbation_{};
 };
 
-// What accelerometers and gyroscopes have besides: chips with ranges, filters and modes to choose from.
+// Common part of accelerometers and gyroscopes, whose chips have selectable ranges, filters and modes.
 class InertialSensor : public VelkoImuSensor {
  public:
   using VelkoImuSensor::VelkoImuSensor;

@@ -1,4 +1,4 @@
-// Noise or constants that a test puts in place of what a sensor measures, or on top.
+// Noise or constants that a test adds to the measured values, or uses instead of them.
 #pragma once
 #include "common/types.h"
 
@@ -8,12 +8,12 @@ struct HMX_test_value {
 
   Source source = none;
   Operation operation = replace;
-  float value = 0;  // the middle of the noise
+  float value = 0;  // mean value of the noise
   union {
-    u32 range = 0;  // of uniform noise, with 16 bits of fraction
+    u32 range = 0;  // of uniform noise, with 16 fractional bits
     float sigma;
   };
 };
 
 float HMX_test_value_apply(const HMX_test_value& setting, float value);
-s32 HMX_test_value_apply_fixed(const HMX_test_value& setting, s32 value);  // with 16 bits of fraction
+s32 HMX_test_value_apply_fixed(const HMX_test_value& setting, s32 value);  // with 16 fractional bits

@@ -19,7 +19,7 @@ void Pressure::emitSample(u64 time, s32 temperature, u32 pressure) {
 }
 
 namespace {
-// Of the controller, as the host knows it.
+// Converts the host's property number to the controller's.
 u32 controller_key(u32 key) {
   switch (key) {
     case kCompensation: return PressureController::kConfiguration;

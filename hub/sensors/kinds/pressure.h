@@ -7,10 +7,10 @@ enum PressureProperty : u32 {
   kPressureSetting4 = 4,
   kUncorrected = 10,
   kPressureCalibration = 11,
-  kPressureChipRecord = 208,  // also as 32
+  kPressureChipRecord = 208,  // property 32 returns the same
   kPressureSetting209 = 209,
   kPressureSetting210 = 210,
-  kCompensation = 211,  // and the controller's other properties
+  kCompensation = 211,  // followed by the controller's other properties
   kCompensationEnabled = 213,
   kCompensationExists = 214,
   kCompensationWanted = 215,
@@ -20,7 +20,7 @@ class Pressure : public FervonSensor {
  public:
   constexpr explicit Pressure(SensorController& controller) : FervonSensor(controller) {}
 
-  // What a chip may have.
+  // Functions that a chip may support.
   virtual IoStatus getChipRecord(Writer&) { return IoStatus::unsupported; }
   virtual IoStatus getChipValue209(u32&) { return IoStatus::unsupported; }
   virtual IoStatus setChipValue209(u32) { return IoStatus::unsupported; }
@@ -30,7 +30,7 @@ class Pressure : public FervonSensor {
   virtual IoStatus setChipValue4(u32) { return IoStatus::unsupported; }
   virtual IoStatus setCalibrationRecord(Bytes) { return IoStatus::unsupported; }
 
-  // For drivers. The temperature has 16 bits of fraction, and so has the pressure in kilopascal.
+  // Functions for drivers. The temperature (in degrees) and the pressure (in kilopascal) have 16 fractional bits.
   void emitSample(u64 time, s32 temperature, u32 pressure);
 
   void systemReady(RunLoop& main) override;

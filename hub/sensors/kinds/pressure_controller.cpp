@@ -8,10 +8,10 @@
 namespace {
 constexpr u32 kAccelerationInterval = 10'000;
 
-unsigned long long now() { return HMX_get_time(); }  // as it is printed
+unsigned long long now() { return HMX_get_time(); }  // type for printing
 }  // namespace
 
-// Settings.
+// Settings
 
 IoStatus PressureController::setProperty(u32 key, Bytes data) {
   Reader reader(data);
@@ -49,7 +49,7 @@ IoStatus PressureController::configure(const PressureCompensation& configuration
   return IoStatus::ok;
 }
 
-// What is collected for longer than accelerations are kept could not be corrected.
+// Pressure samples that arrive later than accelerations are stored could not be corrected.
 u32 PressureController::latency() {
   const u32 latency = latency_of_clients();
   return is_wanted() ? std::min(latency, kLongestBatch) : latency;
@@ -74,15 +74,15 @@ void PressureController::sensorIntervalChanged(u32 interval) {
   if (is_wanted()) run(interval);
 }
 
-// It runs while pressure is measured, and is then a client of the accelerometer.
+// While pressure is measured, the controller is a client of the accelerometer.
 
 void PressureController::run(bool on) {
   if (!accelerometer_ || on == is_running_) return;
   on ? start() : stop();
 }
 
-// Accelerations may come as late as who waits for the pressure allows. An accelerometer that fails keeps the wish, and may
-// give samples later.
+// Requests accelerations with the latency that the clients of the pressure accept. If the accelerometer fails, it keeps
+// the request and may deliver samples later.
 void PressureController::ask_for_samples(u32 interval) const {
   const u32 latency = std::clamp(patience(), kAccelerationInterval, kLongestBatch);
   ignore(HMX_service_set_property(accelerometer_, kLatency, bytes_of(latency), this));
@@ -110,7 +110,7 @@ void PressureController::stop() {
   HMX_log(kLogDebug, "PressureAccelCompensator stopped @ %llu", now());
 }
 
-// Samples.
+// Samples
 
 void PressureController::take_acceleration(void* self, const HMX_report& report) {
   if (report.header.type != kAccelerationSample) return;
@@ -140,7 +140,7 @@ void PressureController::note_delay() {
   HMX_log(kLogError, "Pressure queue blocked : num delayed samples = %u @ %llu", delayed_, now());
 }
 
-// The accelerometer may be late, off or broken: then pressure goes on without it.
+// If the accelerometer is late, off or broken, pressure samples are delivered without correction.
 bool PressureController::has_waited_enough(u64 time) const {
   return waiting_.is_full() || waiting_[0].report.header.time + 3 * kLongestBatch < time;
 }
@@ -150,7 +150,8 @@ void PressureController::match_all() {
   }
 }
 
-// The oldest sample with the last acceleration before it. False: there may still come a later one.
+// Corrects the oldest pressure sample with the last acceleration before it. Returns false if a later acceleration may
+// still arrive.
 bool PressureController::match() {
   const u64 time = waiting_[0].report.header.time;
   bool has_later = false;

@@ -1,11 +1,11 @@
-// Moving the wrist presses on the air in front of the pressure sensor. With coefficients from the host each sample is corrected
-// by the acceleration just before it, and so waits until a later acceleration has come.
+// Movements of the wrist change the air pressure at the sensor. With coefficients from the host, each pressure sample
+// is corrected by the last acceleration before it, so it has to wait until a later acceleration has arrived.
 #pragma once
 #include "common/value_ring.h"
 #include "hub/sensors/base/controller.h"
 #include "hub/sensors/kinds/transform.h"
 
-struct PressureCompensation {  // as the host sends it
+struct PressureCompensation {  // record of the host
   u32 unused;
   Axes coefficients;
   std::array<u32, 3> unused_too;
@@ -15,8 +15,8 @@ static_assert(sizeof(PressureCompensation) == 28);
 class PressureController : public SensorController {
  public:
   enum Property : u32 {
-    kConfiguration = 0x1000'0001,  // PressureCompensation
-    kIsEnabled,                    // by hand
+    kConfiguration = 0x1000'0001,  // value: PressureCompensation
+    kIsEnabled,                    // manual switch
     kExists,
     kIsWanted,
   };
@@ -56,10 +56,11 @@ class PressureController : public SensorController {
   PressureCompensation configuration_{};
   ServiceRecord* accelerometer_ = nullptr;
   bool is_requested_ = true, is_enabled_ = true, is_running_ = false;
-  u32 delayed_ = 0;  // samples that have waited for nothing
+  u32 delayed_ = 0;  // samples that waited for an acceleration in vain
 
-  // Both chips hand out what they have collected; the queues hold a whole batch of each, and what comes meanwhile.
-  static constexpr u32 kLongestBatch = 80'000;  // microseconds
+  // Both chips deliver samples in batches; the queues can hold a whole batch of each, and the samples that arrive
+  // meanwhile.
+  static constexpr u32 kLongestBatch = 80'000;  // in microseconds
   ValueRing<SensorReport, 31> accelerations_;
   ValueRing<Waiting, 63> waiting_;
 };

@@ -6,7 +6,7 @@
 
 namespace {
 constexpr s32 kOne = 1 << 16;
-constexpr u32 kAir = 100 * kOne;  // kilopascal
+constexpr u32 kAir = 100 * kOne;  // in kilopascal
 
 class PlayedPressure final : public PlayedChip<Pressure> {
  public:
@@ -51,7 +51,7 @@ struct Compensation : testing::Test {
     HMX_main_runloop.call(
         [&] { HMX_service_publish(accel.record, kAccelerationSample, 0, start + time, bytes_of(sample)); });
   }
-  // Corrected and as measured, in kilopascal above the usual, since the last time.
+  // Returns the corrected and uncorrected values since the last call, in kilopascal above normal.
   static std::vector<std::pair<int, int>> take() {
     std::vector<std::pair<int, int>> found;
     int corrected = 0;
@@ -68,7 +68,7 @@ struct Compensation : testing::Test {
 };
 using Samples = std::vector<std::pair<int, int>>;
 
-TEST_F(Compensation, CorrectsByTheAccelerationJustBefore) {
+TEST_F(Compensation, UsesTheLastAccelerationBeforeTheSample) {
   EXPECT_EQ(accel.asked.interval, 1'250u) << "it needs samples";
   press(100'000);
   move(200'000, kOne);
@@ -84,7 +84,7 @@ TEST_F(Compensation, CorrectsByTheAccelerationJustBefore) {
   EXPECT_EQ(take(), (Samples{{9, 0}, {9, 0}}));
 }
 
-// Both chips collect for 80 ms.
+// Both chips collect samples for 80 ms.
 TEST_F(Compensation, CorrectsWholeBatches) {
   EXPECT_EQ(set(kReportInterval, 2'500), IoStatus::ok);
   for (int batch = 0; batch < 10; ++batch) {
@@ -97,7 +97,7 @@ TEST_F(Compensation, CorrectsWholeBatches) {
   EXPECT_EQ(samples, Samples(samples.size(), {1, 0}));
 }
 
-TEST_F(Compensation, GoesOnWithoutAnAccelerometerThatIsSilent) {
+TEST_F(Compensation, ContinuesIfTheAccelerometerIsSilent) {
   for (u64 i = 0; i < 4'000; ++i) press(i * 16'666);
   EXPECT_GE(take().size(), 3'980u);
   EXPECT_EQ(set(kReportInterval, 1'000'000), IoStatus::ok);
@@ -108,7 +108,7 @@ TEST_F(Compensation, GoesOnWithoutAnAccelerometerThatIsSilent) {
   EXPECT_EQ(native_reports[0].header.time, start + 71'000'000) << "the last but one";
 }
 
-TEST_F(Compensation, LosesNoSampleWhenItStopsOrTheAccelerometerIsLate) {
+TEST_F(Compensation, LosesNoSampleWhenItStops) {
   for (u32 i = 0; i < 4; ++i) press(1'000 + i * 10'000);
   EXPECT_EQ(take().size(), 0u);
   EXPECT_EQ(set(kRawOutput, 1), IoStatus::ok);
@@ -127,7 +127,7 @@ TEST_F(Compensation, LosesNoSampleWhenItStopsOrTheAccelerometerIsLate) {
   EXPECT_FALSE(accel.is_on);
 }
 
-TEST_F(Compensation, LeavesAnAccelerometerThatHasFailedWhenItBegan) {
+TEST_F(Compensation, ReleasesAnAccelerometerThatFailedAtTheStart) {
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
   accel.status = IoStatus::io_error;
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
@@ -136,7 +136,7 @@ TEST_F(Compensation, LeavesAnAccelerometerThatHasFailedWhenItBegan) {
   EXPECT_EQ(accel.controller->requestedInterval(), 0u);
 }
 
-TEST_F(Compensation, BeginsAndEndsWhileTheAccelerometerIsSuspended) {
+TEST_F(Compensation, CanStartAndStopWhileTheAccelerometerIsSuspended) {
   const auto suspend = [](u32 on) {
     EXPECT_EQ(set_property(accel.record, kSuspended, on, accel.endpoint), IoStatus::ok);
   };

@@ -1,4 +1,4 @@
-// Three axes as whole numbers, and how a calibration corrects them.
+// Vectors with three integer axes, and the calibration that is applied to them.
 #pragma once
 #include <array>
 
@@ -26,7 +26,7 @@ constexpr Matrix3 transposed(const Matrix3& matrix) {
   return result;
 }
 
-// matrix * (values - offsets), in numbers that wrap.
+// matrix * (values - offsets), with wrap-around arithmetic.
 struct Transform3 {
   Matrix3 matrix;
   Axes offsets{};

@@ -1,5 +1,5 @@
-// "als": what the drivers of light sensors have in common. The host that has sent the calibration is the primary client;
-// others have an interval each, and get a reading when they are due. Without anybody who listens the chip is off.
+// Service "als": common part of the light sensors' drivers. The host that has sent the calibration is the primary
+// client. Other clients each have an interval and get a reading when it is due. Without clients the chip is off.
 #pragma once
 #include <array>
 
@@ -13,7 +13,7 @@ struct HMX_report;
 enum LightProperty : u32 {
   kAllowedGains = 7,  // a bit for each
   kLightRawMode = 10,
-  kLightCalibration = 11,  // LightCalibration
+  kLightCalibration = 11,  // value: LightCalibration
   kGainControl = 13,
   kLightVendor = 15,
   kLightChip = 17,
@@ -24,19 +24,19 @@ enum LightProperty : u32 {
   kFirstSharedWord = 218,
   kSecondSharedWord = 219,
   kLogLevel = 225,
-  kLuxOverride = 239,  // LuxOverride::Record
+  kLuxOverride = 239,  // value: LuxOverride::Record
 };
 
 class AmbientLight : public HMXService {
  public:
-  // The chip's own. Intervals are milliseconds where they are set, and microseconds where they are asked for.
+  // Implemented for each chip. Intervals are set in milliseconds and returned in microseconds.
   virtual bool handleData() = 0;
   virtual u32 currentInterval() = 0;
   virtual IoStatus applyCalibration(Bytes record) = 0;
   virtual IoStatus enable(u32 on) = 0;
   virtual IoStatus setInterval(u32 interval) = 0;
   virtual void applyGain() = 0;
-  virtual void wakeHint() = 0;  // somebody may be about to look
+  virtual void wakeHint() = 0;  // the wearer may be about to look at the watch
 
   IoStatus init(RunLoop& main) override;
   void systemReady(RunLoop& main) override;
@@ -45,7 +45,7 @@ class AmbientLight : public HMXService {
   bool matchesUsage(u32 page, u32 usage) override;
 
  protected:
-  struct SharedWord {  // that the host may read without asking
+  struct SharedWord {  // the host can read it at any time
     u16 value;
     bool has_changed;
   };
@@ -57,7 +57,7 @@ class AmbientLight : public HMXService {
   void updatePowerAccounting(bool is_on) { _hmx_state_time_accumulate(power_log_, is_on); }
   void publish(u64 time, const HMX_light_sample& reading);
 
-  IoStatus set_client_interval(Client client, u32 interval);  // 0: it has gone
+  IoStatus set_client_interval(Client client, u32 interval);  // 0: removes the client
   bool has_clients() const;
   bool is_primary(Client client) const { return client && client == primaryClient; }
   bool logs_all() const { return logLevel >= 7; }
@@ -97,7 +97,7 @@ class AmbientLight : public HMXService {
   HMXStateTime power_log_{false};
 };
 
-// Lines for whoever wants to know everything.
+// Logs details, for diagnosis only.
 #define ALS_LOG(...) \
   if (!logs_all()) { \
   } else             \

@@ -1,6 +1,6 @@
-// When a change of the light is worth telling the display.
+// Decides when a change of the ambient light is reported to the display.
 #pragma once
 #include "common/brightness.h"
 
-// Whether somebody would see the difference.
+// Returns whether the difference is visible.
 bool is_visible_change(float from_level, float to_level);

@@ -17,7 +17,7 @@ void LightCrosstalk::systemReady(RunLoop&) {
   if (display_) display_->adapter.connect(*record, record->id);
 }
 
-// Both the display and the host hear the readings that are told. A display that was started again knows of no light yet.
+// Both the display and the host get the readings. A restarted display needs the current one.
 void LightCrosstalk::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) {
   if (&from != display_ || event != EndpointEvent::opened)
     return HMXService::endpointNotificationCallback(from, event, power);
@@ -26,7 +26,7 @@ void LightCrosstalk::endpointNotificationCallback(HMXEndpoint& from, EndpointEve
   tells_next_ = is_enabled_ == 1;
 }
 
-// What clients ask.
+// Properties
 
 IoStatus LightCrosstalk::getProperty(u32 key, Writer& out, Client client) {
   return key == kTag ? HMX_reply_u32(out, record->tag) : HMXService::getProperty(key, out, client);
@@ -40,7 +40,7 @@ IoStatus LightCrosstalk::setProperty(u32 key, Bytes data, Client client) {
   return IoStatus::ok;
 }
 
-// The display reports its light instead of commanding something.
+// Messages of the display are reports of its own light, not commands.
 void LightCrosstalk::handleMessage(HMX_command& command) {
   if (command.code != kReport) return HMXService::handleMessage(command);
   const bool is_light = command.packet.type == kStatistics;
@@ -103,7 +103,7 @@ IoStatus LightCrosstalk::take_curves(Bytes data) {
   return IoStatus::ok;
 }
 
-// Readings.
+// Readings
 
 void LightCrosstalk::take_light(void* self, const HMX_report& report) {
   LightCrosstalk& crosstalk = *static_cast<LightCrosstalk*>(self);

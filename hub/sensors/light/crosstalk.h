@@ -1,5 +1,6 @@
-// "alsxtalk": the light sensor lies under the display, so part of what it measures is the display's own. The display's
-// coprocessor tells how much, frame by frame, and hears in turn when the light around has changed so that one would see it.
+// Service "alsxtalk": removes the display's own light from the light sensor's readings, because the sensor is behind
+// the display. The display's coprocessor reports its light for each frame, and is notified when the ambient light has
+// visibly changed.
 #pragma once
 #include "hub/framework/services/service.h"
 #include "hub/sensors/light/brightness.h"
@@ -13,19 +14,19 @@ struct HMX_report;
 class LightCrosstalk final : public HMXService {
  public:
   enum Command : u32 {
-    kCorrect = 32,       // CrosstalkRequest; answers HMX_light_sample
-    kCurves = 2686,      // three curves
-    kStatistics = 5514,  // DisplayLight; also as a report
+    kCorrect = 32,       // payload: CrosstalkRequest; returns HMX_light_sample
+    kCurves = 2686,      // payload: three curves
+    kStatistics = 5514,  // payload: DisplayLight; can also be a report
   };
-  static constexpr u32 kEnabled = 232;  // a property; 1: also tell the display of the next reading
+  static constexpr u32 kEnabled = 232;  // property; 1 also sends the next reading to the display
 
   struct CrosstalkRequest {
     u32 channels;
     u16 lux, unused;
-    u64 start, end;  // ticks
+    u64 start, end;  // in ticks
   };
   struct [[gnu::packed]] DisplayLight {
-    s32 lux;  // with 16 bits of fraction
+    s32 lux;  // with 16 fractional bits
     u64 time;
   };
 
@@ -46,9 +47,9 @@ class LightCrosstalk final : public HMXService {
   HMXEndpoint* display_ = nullptr;
   u32 is_enabled_ = 0;
   bool tells_next_ = false;
-  std::array<BrightnessCurve, 3> curves_{{{}, kUsualCurve, {}}};  // the second one counts
+  std::array<BrightnessCurve, 3> curves_{{{}, kUsualCurve, {}}};  // only the second curve is used
   float last_level_ = 0;
-  _ksq_lock lock_;  // guards the display's light
+  _ksq_lock lock_;  // protects the display's light
   WindowAverage<1, 120> display_light_;
 };
 

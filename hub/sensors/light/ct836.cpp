@@ -22,7 +22,7 @@ IoStatus Ct836::change(u32 number, u8 clear, u8 set) {
   return status == IoStatus::ok ? write(number, (value & ~clear) | set) : status;
 }
 
-// Finding the chip.
+// Identification
 
 IoStatus Ct836::probe(u32&) {
   port_.configure(HMXRegisterPort::kAccess);
@@ -46,7 +46,7 @@ IoStatus Ct836::start(RunLoop& main) {
   return IoStatus::ok;
 }
 
-// Running it.
+// Operation
 
 IoStatus Ct836::request(u8 mode) {
   HMX_log(kLogDebug, "%s: REQUEST: mode = %d _enabled = %d, _current = %d", kName, mode, is_on_, mode_);
@@ -76,7 +76,7 @@ IoStatus Ct836::turn_on(u8 mode) {
   const IoStatus status =
       begin(mode == kBurst ? calibration_.hint_interval : calibration_.reference_interval);
   if (status == IoStatus::ok) return status;
-  mode_ = kOff;  // whoever asks next tries it again
+  mode_ = kOff;  // the next request repeats the start
   expect_samples();
   return HMX_failure(status);
 }
@@ -95,12 +95,12 @@ IoStatus Ct836::begin(u32 interval) {
   return status;
 }
 
-// In mode M it measures when it is told to.
+// In mode M, the chip measures only on request.
 void Ct836::expect_samples() {
   samples_.expect(mode_ == kOff || is_mode_m_ ? 0 : light_period(period_code_));
 }
 
-// The chip was silent. It may have forgotten what it was told.
+// Starts the chip again after it did not answer, because it may have lost its settings.
 void Ct836::restart() {
   if (const IoStatus status = begin(interval_ / 1000); status != IoStatus::ok) ignore(HMX_failure(status));
 }
@@ -112,7 +112,7 @@ IoStatus Ct836::setInterval(u32 interval) {
   return write(kPeriod, period_code_);
 }
 
-// Somebody may be about to look: the display should know how bright it is.
+// The display may be needed soon, so its brightness has to match the light.
 void Ct836::wakeHint() {
   if (!is_calibrated_ || is_in_burst_ || mode_ != kOff) return;
   is_in_burst_ = true;
@@ -125,10 +125,10 @@ void Ct836::end_burst() {
   is_in_burst_ = false;
   if (!burst_start_ || sample_time_ < burst_start_ + kLength) return;
   burst_start_ = 0;
-  ignore(request(kOff));  // unless somebody listens now
+  ignore(request(kOff));  // has no effect if there are clients now
 }
 
-// Readings.
+// Readings
 
 bool Ct836::handleData() {
   std::array<std::byte, kSampleSize> sample;
@@ -175,7 +175,7 @@ void Ct836::report() {
   end_burst();
 }
 
-// The display has shone into the sensor while it measured.
+// Removes the light of the display during the measurement.
 void Ct836::remove_own_light() {
   const u64 start = sample_time_ - std::min<u64>(interval_, sample_time_);
   if (crosstalk_) {
@@ -193,7 +193,7 @@ void Ct836::remove_own_light() {
   }
 }
 
-// What clients ask.
+// Properties
 
 IoStatus Ct836::applyCalibration(Bytes record) {
   constexpr float kMostCover = 10;
@@ -218,7 +218,7 @@ IoStatus Ct836::getProperty(u32 key, Writer& out, Client client) {
   }
 }
 
-// The primary client's interval is milliseconds as u16, that of others microseconds. It ends with a 0 of either size.
+// The primary client sets milliseconds (u16), other clients microseconds. A 0 of either size stops the sensor.
 IoStatus Ct836::set_interval_of(Client client, Bytes data) {
   Reader reader(data);
   if (is_primary(client)) {
@@ -258,7 +258,7 @@ IoStatus Ct836::start_in_mode_m() {
 
 IoStatus Ct836::set_gain(Bytes data) {
   if (data.size() != sizeof(u32)) return HMX_failure(IoStatus::bad_argument);
-  constexpr u8 kCodes[] = {3, 0, 1, 1, 2};  // the chip's, for the gains 0 to 3, and for higher ones
+  constexpr u8 kCodes[] = {3, 0, 1, 1, 2};  // codes of the chip for the gains 0 to 3, and for higher ones
   const u32 gain = Reader(data).read<u32>();
   gain_ = kCodes[std::min<u64>(gain, std::size(kCodes) - 1)];
   ALS_LOG("Setting gain=%u", gain_);

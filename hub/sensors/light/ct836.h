@@ -1,4 +1,5 @@
-// The light sensor CT836. It measures regularly while somebody listens, and for a second when somebody may be about to look.
+// Driver of the light sensor CT836. It measures regularly while there are clients, and for a second when the watch may
+// be about to be used.
 #pragma once
 #include <optional>
 
@@ -16,13 +17,13 @@ class Ct836 final : public AmbientLight {
     kRequestedMode = 215,
     kCrosstalkMode = 232,
     kSetupByte = 234,
-    kGain = 235,            // u32, of 1, 2 and 4; 0: the lowest
-    kCorrectedLight = 236,  // HMX_light_sample
-    kLocalCrosstalk = 237,  // LocalCrosstalk
+    kGain = 235,            // u32: 1, 2 or 4; 0: the lowest
+    kCorrectedLight = 236,  // value: HMX_light_sample
+    kLocalCrosstalk = 237,  // value: LocalCrosstalk
   };
   struct LocalCrosstalk {
     std::array<float, 2> factors;
-    u64 time;  // nanoseconds
+    u64 time;  // in nanoseconds
   };
 
   constexpr Ct836(HMXRegisterPort& port, LightCrosstalk* crosstalk) : port_(port), crosstalk_(crosstalk) {}
@@ -37,10 +38,10 @@ class Ct836 final : public AmbientLight {
   bool handleData() override;
   u32 currentInterval() override { return interval_; }
   IoStatus applyCalibration(Bytes record) override;
-  // Nobody listens any more. A burst goes on: it is for somebody who doesn't yet.
+  // Called when there are no clients anymore. A burst continues, because its client does not exist yet.
   IoStatus enable(u32 on) override { return on & 1 || burst_start_ ? IoStatus::ok : request(kOff); }
   IoStatus setInterval(u32 interval) override;
-  void applyGain() override {}  // kGain does that
+  void applyGain() override {}  // done by kGain
   void wakeHint() override;
   void computeLux(u64 time, Bytes sample);
 
@@ -77,8 +78,8 @@ class Ct836 final : public AmbientLight {
   u8 gain_ = 1, gain_register_ = 1, period_code_ = 0;
   u8 mode_ = kOff;
   bool is_on_ = false, is_in_burst_ = false;
-  u64 burst_start_ = 0;  // 0: there is none, or it is over
-  u32 interval_ = 0;     // microseconds
+  u64 burst_start_ = 0;  // 0: no burst, or it has ended
+  u32 interval_ = 0;     // in microseconds
   u32 crosstalk_mode_ = 0;
 
   u64 sample_time_ = 0;

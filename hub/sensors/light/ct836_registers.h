@@ -1,4 +1,4 @@
-// The registers of the light sensor CT836, of a byte each.
+// 8-bit registers of the light sensor CT836.
 #pragma once
 #include "common/types.h"
 
@@ -8,19 +8,19 @@ enum Register : u32 {
   kControl = 0x02,
   kSetting4 = 0x04,
   kSetting5 = 0x05,
-  kPeriod = 0x06,  // cycles, counted up to 256
+  kPeriod = 0x06,  // in cycles, counted up to 256
   kGain = 0x07,
   kMode = 0x08,
-  kDiscarded = 0x11,  // read before the chip's name
+  kDiscarded = 0x11,  // has to be read before kChip
   kChip = 0x12,
-  kSample = 0x17,  // a status, then both channels
+  kSample = 0x17,  // a status, followed by both channels
 };
 constexpr u8 kChipCode = 0x34, kChipMask = 0xBF;
-constexpr u8 kMeasures = 0x01, kStartMeasuring = 0x0D;  // of the control
+constexpr u8 kMeasures = 0x01, kStartMeasuring = 0x0D;  // bits of kControl
 constexpr u8 kGainBits = 0xDC,
-             kGainAgain = 0x20;  // the latter after the chip has taken the lowest one by itself
+             kGainAgain = 0x20;  // kGainAgain: used after the chip has selected the lowest gain itself
 constexpr u8 kModeE = 'E', kModeM = 'M', kModeMBit = 0x08;
-constexpr u8 kStartOnce = 0xC3;  // a command: no register
+constexpr u8 kStartOnce = 0xC3;  // a command, not a register
 constexpr u32 kSampleSize = 5;
 
 }  // namespace ct836

@@ -12,7 +12,7 @@ HMX_light_sample LightMedian::add(const HMX_light_sample& reading, u16 last_lux)
   ++next_;
   std::array<HMX_light_sample, kReadings> sorted = readings_;
   const auto end = sorted.begin() + count_;
-  for (auto next = sorted.begin(); next != end; ++next)  // readings of the same lux keep their order
+  for (auto next = sorted.begin(); next != end; ++next)  // readings with equal lux keep their order
     std::rotate(std::upper_bound(sorted.begin(), next, *next,
                                  [](const auto& a, const auto& b) { return a.lux < b.lux; }),
                 next, next + 1);

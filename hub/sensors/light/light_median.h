@@ -1,4 +1,4 @@
-// Smooths what flickers: the median of the last 25 readings. When it becomes much brighter, that counts at once.
+// Smooths flickering light by the median of the last 25 readings. A strong increase takes effect immediately.
 #pragma once
 #include "hub/sensors/samples.h"
 

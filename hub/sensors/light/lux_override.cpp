@@ -21,7 +21,7 @@ void LuxOverride::apply(const Record& record) {
   if (is_active_) current_ = record;
 }
 
-// At once, or when its delay has passed.
+// Applies the next record immediately, or after its delay.
 void LuxOverride::apply_next() {
   for (; !waiting_.is_empty(); apply(waiting_.take_oldest()))
     if (const float delay = waiting_[0].delay; delay > 0)

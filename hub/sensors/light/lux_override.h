@@ -1,4 +1,5 @@
-// Light that tests play instead of what is measured: records, each with its delay after the one before it.
+// Simulated light for tests, used instead of the measured light: a list of records, each with a delay after the
+// previous one.
 #pragma once
 #include "common/value_ring.h"
 #include "hub/framework/run_loops/run_loop.h"
@@ -7,19 +8,19 @@ class LuxOverride {
  public:
   struct Record {
     u32 id;
-    float lux;    // 65535: what is measured counts again
-    float delay;  // seconds
+    float lux;    // 65535: ends the simulation
+    float delay;  // in seconds
     u32 unused;
   };
 
   void attach(RunLoop& run_loop);
-  bool add(const Record& record);  // false: too many wait
+  bool add(const Record& record);  // returns false if there are too many
 
   bool is_active() const { return is_active_; }
   float lux() const { return current_.lux; }
 
  private:
-  void play();  // the one whose delay has passed
+  void play();  // applies the record whose delay has passed
   void apply(const Record& record);
   void apply_next();
 

@@ -1,4 +1,4 @@
-// Lux, their median, the display's share and its brightness.
+// Lux values, their median, removal of the display's light, and display brightness.
 #include "hub/sensors/light/lux.h"
 
 #include <gtest/gtest.h>
@@ -11,8 +11,8 @@ namespace {
 constexpr LightCalibration kCalibration{
     .coefficients = {0.5f, 1}, .gains = {{{1, 2, 4, 0.25f}, {1, 2, 4, 0.25f}}}, .dark = {10, 0}};
 
-TEST(Lux, FollowFromCountsTimeAndGain) {
-  constexpr u8 kReference = 241;  // 15 cycles
+TEST(Lux, DependOnCountsTimeAndGain) {
+  constexpr u8 kReference = 241;  // duration code of 15 cycles
   const struct {
     const char* what;
     LightMeasurement measurement;
@@ -35,13 +35,13 @@ TEST(Lux, FollowFromCountsTimeAndGain) {
   EXPECT_EQ(measure_light(behind_glass, cases[0].measurement).lux, 800u);
 }
 
-TEST(LightPeriod, IsCountedInTheChipsCycles) {
+TEST(LightPeriod, IsCountedInCyclesOfTheChip) {
   EXPECT_EQ(light_period_code(43), 241);
   EXPECT_EQ(light_period_code(59), 235);
   EXPECT_EQ(light_period_code(800), 1);
 }
 
-TEST(LightMedian, SmoothsButFollowsWhenItBecomesMuchBrighter) {
+TEST(LightMedian, SmoothsExceptForStrongIncreases) {
   LightMedian median;
   u16 last = 300;
   const auto add = [&](u16 lux) { return last = median.add({.channels = 0, .lux = lux}, last).lux; };
@@ -52,7 +52,7 @@ TEST(LightMedian, SmoothsButFollowsWhenItBecomesMuchBrighter) {
   EXPECT_EQ(add(2000), 500) << "it was not dim";
 }
 
-TEST(WindowAverage, CountsEachValueAsLongAsItHeld) {
+TEST(WindowAverage, WeightsValuesByTheirDuration) {
   WindowAverage<1, 120> light;
   EXPECT_EQ(light.take(0, 100)[0], 0);
   light.add({2}, 150);
@@ -65,7 +65,7 @@ TEST(WindowAverage, CountsEachValueAsLongAsItHeld) {
   EXPECT_EQ(taken, 120u);
 }
 
-TEST(Brightness, FeelsTheSameInEqualSteps) {
+TEST(Brightness, HasPerceptuallyEqualSteps) {
   const struct {
     float lux, nits, level;
   } cases[] = {{0, 2, 0}, {30, 16.5f, 0.3395f}, {280, 50.75f, 0.5203f}, {25000, 500, 0.8885f}};

@@ -1,4 +1,4 @@
-// Values that others tell from time to time, each of which holds until the next one, and their average over a window of time.
+// Averages values over a time window; each value is valid until the next one.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -12,7 +12,8 @@ class WindowAverage {
 
   bool add(const Values& what, u64 time) { return entries_.add({what, time}); }
 
-  // What was told before the window counts only from the last window. All that is older than its end is forgotten.
+  // The last value before the window is used only up to the first one in the window. All values before its end are
+  // removed.
   Values take(u64 start, u64 end) {
     if (entries_.is_empty()) return last_.values;
     Values sum{};

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 namespace {
-constexpr u64 kRetryTime = 4000;  // microseconds
+constexpr u64 kRetryTime = 4000;  // in microseconds
 }
 
 void Bap482Family::attach(RunLoop& run_loop) {
@@ -13,7 +13,7 @@ void Bap482Family::attach(RunLoop& run_loop) {
   run_loop.addEventSource(retry_);
 }
 
-// Settings.
+// Settings
 
 IoStatus Bap482Family::setEnabled(bool on) {
   if (on) return state_ == kResting ? wake() : IoStatus::ok;
@@ -53,14 +53,14 @@ IoStatus Bap482Family::begin_again() {
   return apply(wanted_);
 }
 
-// The chip may have forgotten all that it was told.
+// Configures the chip again, because it may have lost all settings.
 void Bap482Family::restart() {
   if (state_ == kStopping) return;
   const IoStatus status = wake();
   ignore(status == IoStatus::ok ? begin_again() : HMX_failure(status));
 }
 
-// A chip that does not answer is not waited for.
+// Also returns true if the chip does not answer.
 bool Bap482Family::has_stopped() {
   const IoStatus status = stop_measuring(measurement_);
   if (status != IoStatus::ok) ignore(HMX_failure(status));
@@ -122,7 +122,7 @@ IoStatus Bap482Family::getProperty(u32 key, Writer& out, Client client) {
   return out.write(number) ? IoStatus::ok : HMX_failure(IoStatus::no_space);
 }
 
-// Samples.
+// Samples
 
 bool Bap482Family::drain() {
   if (frames_.has_woken_core()) controller_.note_wakeup();

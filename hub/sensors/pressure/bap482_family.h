@@ -1,5 +1,5 @@
-// What the drivers of the BAP482 and of its early samples have in common. The chip takes new settings only while it rests,
-// and it may take a while until it does; then the last of the requests that came meanwhile counts.
+// Common part of the drivers for the BAP482 and its early samples. The chip accepts new settings only while it is
+// stopped, and stopping it may take a while; then the latest request is applied.
 #pragma once
 #include <array>
 
@@ -27,11 +27,11 @@ class Bap482Family : public PortSensor<Pressure, u8> {
 
   enum State : u32 { kResting, kRunning, kStopping };
   struct Request {
-    u32 interval = 0;  // 0: to rest
+    u32 interval = 0;  // 0: stop
     u32 latency = 0;
-    u32 code = 0;  // of the interval
+    u32 code = 0;  // register code of the interval
   };
-  struct Change {  // of the settings, for the crash log
+  struct Change {  // a change of the settings, for the crash log
     u64 batch_period, time;
     u32 interval, latency;
     u8 watermark, measurement, unused[2];
@@ -43,23 +43,24 @@ class Bap482Family : public PortSensor<Pressure, u8> {
       : PortSensor(port, controller_), vendor_(vendor), product_(product) {}
   ~Bap482Family() = default;
 
-  // The chip's own.
+  // Implemented for each chip.
   virtual IoStatus wake() = 0;
-  virtual IoStatus stop_measuring(u8& measurement) = 0;  // not 0: it still runs
+  // A result other than 0 means that it is still running.
+  virtual IoStatus stop_measuring(u8& measurement) = 0;
   virtual IoStatus start_measuring(const Request& request) = 0;
   virtual u32 watermark(const Request&) const { return 1; }
   virtual u32 batch_period(const Request& request) const = 0;
   virtual void take_frames() = 0;
 
   void attach(RunLoop& run_loop);
-  void emit(u64 time, s32 temperature, u32 pressure);  // pascals with 6 bits of fraction
+  void emit(u64 time, s32 temperature, u32 pressure);  // `pressure` in pascal with 6 fractional bits
 
   static u32 number_of(std::span<const u8, 3> bytes) {
     return bytes[0] | u32{bytes[1]} << 8 | u32{bytes[2]} << 16;
   }
 
   State state_ = kResting;
-  Request current_;  // while it runs
+  Request current_;  // while it is running
   IOPeriodicIntr frames_;
   std::array<Change, 10> changes_{};
 
@@ -78,7 +79,7 @@ class Bap482Family : public PortSensor<Pressure, u8> {
   ControllerFor<PressureController, 8> controller_{*this};
   TimerRunLoopEventSource retry_{};
   Request wanted_;
-  double offset_ = 0;  // pascals that the chip shows too much
+  double offset_ = 0;  // in pascal; subtracted from the measured pressure
   u32 next_change_ = 0;
-  u8 measurement_ = 0;  // as last read
+  u8 measurement_ = 0;  // last value read from the chip
 };

@@ -1,5 +1,5 @@
-// "temp-service": collects slow temperatures, so that its host need not wake for each. The host chooses by reports which
-// streams run, and how fast.
+// Service "temp-service": collects slowly changing temperatures, so that the host need not wake for each value. The
+// host selects the streams and their rates.
 #include <algorithm>
 
 #include "hub/framework/log.h"

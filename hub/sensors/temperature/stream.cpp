@@ -4,10 +4,10 @@
 
 #include "hub/framework/log.h"
 
-// Batches.
+// Batches
 
 void TemperatureStream::add(u64 time, u32 value, bool is_error) {
-  if (time - batch_.start > ~u32{0}) flush();  // the sensor has rested for minutes
+  if (time - batch_.start > ~u32{0}) flush();  // the sensor was off for minutes
   if (!batch_.count) {
     batch_.source = report_;
     batch_.start = time;
@@ -25,7 +25,7 @@ void TemperatureStream::flush() {
   batch_ = {};
 }
 
-// Chips.
+// Temperatures of sensors
 
 IoStatus ChipTemperatureStream::probe() {
   source_ = HMX_service_find_by_name(name_);
@@ -47,7 +47,7 @@ void ChipTemperatureStream::take_sample(void* self, const HMX_report& report) {
                                                  static_cast<u32>(sample.temperature));
 }
 
-// The management controller.
+// Temperatures of the system management controller
 
 void SmcValueStream::init(RunLoop& run_loop) {
   timer_.init<&SmcValueStream::ask>(this);
@@ -62,7 +62,7 @@ IoStatus SmcValueStream::probe() {
 
 void SmcValueStream::enable(bool on, u8 mode) {
   mode_ = mode;
-  if (!std::exchange(is_on_, on) && !on) return;  // the controller may not even be there
+  if (!std::exchange(is_on_, on) && !on) return;  // the controller may not be connected
   timer_.stop();
   if (on) timer_.every(interval_of(mode));
   ignore(measures_.write(on));
@@ -76,7 +76,7 @@ void SmcValueStream::ask() {
 
 void SmcValueStream::take_value(void* self, IoStatus status, const void* data, u64 length) {
   SmcValueStream& stream = *static_cast<SmcValueStream*>(self);
-  if (!stream.is_on_) return;  // the batch has left without it
+  if (!stream.is_on_) return;  // the batch has already been sent
   u32 value = 0;
   const bool is_there = status == IoStatus::ok && length >= sizeof value;
   if (is_there) std::memcpy(&value, data, sizeof value);

@@ -1,4 +1,4 @@
-// Where "temp-service" gets temperatures from. Sixteen at a time leave together.
+// Sources of the temperatures for "temp-service". Sixteen values are sent together.
 #pragma once
 #include "hub/framework/board/smc_setting.h"
 #include "hub/framework/run_loops/run_loop.h"
@@ -10,18 +10,18 @@ class TemperatureStream {
   enum Mode : u8 { kSlow = 0, kFast = 1, kModes };
 
   virtual void init(RunLoop&) {}
-  virtual IoStatus probe() = 0;  // ok: it is available
+  virtual IoStatus probe() = 0;  // returns ok if the source is available
   virtual void enable(bool on, u8 mode) = 0;
 
-  ServiceRecord* service = nullptr;  // that publishes its batches
+  ServiceRecord* service = nullptr;  // the service that publishes its batches
 
  protected:
   constexpr explicit TemperatureStream(u8 report) : report_(report) {}
   ~TemperatureStream() = default;
 
   static u32 interval_of(u8 mode) { return mode == kFast ? 1'000'000 : 5'000'000; }
-  void add(u64 time, u32 value, bool is_error = false);  // ticks
-  void flush();                                          // what has come so far
+  void add(u64 time, u32 value, bool is_error = false);  // `time` in ticks
+  void flush();                                          // sends the values that have been collected so far
 
   u8 mode_ = kSlow;
 
@@ -45,7 +45,7 @@ class ChipTemperatureStream final : public TemperatureStream {
   ServiceRecord* source_ = nullptr;
 };
 
-// A value that the system's management controller knows.
+// A value that is read from the system management controller.
 class SmcValueStream final : public TemperatureStream {
  public:
   constexpr explicit SmcValueStream(u8 report) : TemperatureStream(report) {}

@@ -19,8 +19,8 @@ struct Source final : TemperatureStream {
   using TemperatureStream::add, TemperatureStream::flush;
 };
 
-// Also when its chip has rested for minutes between two of them.
-TEST(TemperatureStream, TellsWhenEachSampleWasTaken) {
+// Also if the sensor was off for minutes between two samples.
+TEST(TemperatureStream, ReportsTheTimeOfEachSample) {
   constexpr u64 kSecond = 24'000'000;
   native_start_services();
   Source source;

@@ -16,7 +16,7 @@ void pass_to_controller(void* sensor, const SensorReport& report) {
 }
 }  // namespace
 
-// Finding the chip.
+// Identification
 
 IoStatus Tmp117::set_mode(u16 mode) {
   Configuration wanted = configuration_;
@@ -27,7 +27,7 @@ IoStatus Tmp117::set_mode(u16 mode) {
   return status;
 }
 
-// Whatever its memory may have been told to do at the start, it does it now.
+// Restarts the chip, whose stored settings could make it measure continuously, and applies the settings again.
 IoStatus Tmp117::reset() {
   constexpr u16 kUnlocked = 1 << 15;
   constexpr u32 kResetTime = 2000;
@@ -75,7 +75,7 @@ IoStatus Tmp117::start(RunLoop& main) {
   return status == IoStatus::ok ? set_mode(kShutdown) : HMX_failure(status);
 }
 
-// Running it.
+// Operation
 
 IoStatus Tmp117::setEnabled(bool on) {
   if (on) return set_mode(kOneShot);
@@ -85,7 +85,7 @@ IoStatus Tmp117::setEnabled(bool on) {
 }
 
 u32 Tmp117::roundInterval(u32 interval) {
-  constexpr u32 kConversion = 17'500;  // at most, without averaging
+  constexpr u32 kConversion = 17'500;  // maximum duration without averaging
   return interval ? std::max(interval, kConversion) : 0;
 }
 
@@ -97,25 +97,26 @@ IoStatus Tmp117::configureRate(u32 interval, u32, u32, u32) {
   return IoStatus::ok;
 }
 
-// Who reads the chip's registers meanwhile takes the sign that it is ready, and what was measured with it.
+// Reading the configuration register clears its ready flag, so a diagnostic read by another client can cost a
+// measurement.
 void Tmp117::collect() {
   const u64 now = HMX_get_time();
   if (const IoStatus status = read_configuration(); status != IoStatus::ok) {
     ignore(HMX_failure(status));
     return;
   }
-  if (!configuration_.ready && configuration_.mode == kOneShot) return;  // the next time
+  if (!configuration_.ready && configuration_.mode == kOneShot) return;  // try again later
   if (configuration_.ready) {
     s16 counts = 0;
     const IoStatus status = readRegisters(kResult, writable_bytes_of(counts));
     status == IoStatus::ok ? publish(counts, now) : ignore(HMX_failure(status));
   }
-  if (configuration_.mode == kAfterReset) configuration_.averaging = 0;  // its power was gone
+  if (configuration_.mode == kAfterReset) configuration_.averaging = 0;  // the chip has lost its power
   ignore(set_mode(kOneShot));
 }
 
 void Tmp117::publish(s16 counts, u64 time) {
-  constexpr s16 kNothingMeasured = -0x8000;  // it has restarted since it was ready
+  constexpr s16 kNothingMeasured = -0x8000;  // the chip has restarted since the conversion
   constexpr s32 kCount = 1 << 9;             // 1/128 degree
   if (counts == kNothingMeasured) return;
   if (!shouldEmit(time)) return;
@@ -126,7 +127,7 @@ void Tmp117::publish(s16 counts, u64 time) {
   submitReport({kSensorData, time, sample_counter(), sample});
 }
 
-// What clients ask.
+// Properties
 
 IoStatus Tmp117::getProperty(u32 key, Writer& out, Client client) {
   return key == kCalibration ? HMX_reply(out, calibration_) : FervonSensor::getProperty(key, out, client);

@@ -1,4 +1,4 @@
-// The temperature sensor TMP117. It converts once for each report, and sleeps between.
+// Driver of the temperature sensor TMP117. The chip measures once for each report, and sleeps in between.
 #pragma once
 #include "common/fields.h"
 #include "hub/sensors/base/port_sensor.h"
@@ -8,8 +8,8 @@ class Tmp117 final : public PortSensor<FervonSensor, u16> {
  public:
   static constexpr u32 kCalibration = 11;  // a property
   struct Calibration {
-    u32 version;  // 1
-    s16 offset;   // what the chip shows too much: 1/128 degree
+    u32 version;  // must be 1
+    s16 offset;   // subtracted from the measured value, in 1/128 degree
     u16 unused;
   };
 
@@ -50,7 +50,7 @@ class Tmp117 final : public PortSensor<FervonSensor, u16> {
   enum Mode : u16 { kAfterReset = 0, kShutdown = 1, kOneShot = 3 };
 
   ControllerFor<SensorController, 8> controller_{*this};
-  Configuration configuration_;  // as last read or written
+  Configuration configuration_;  // last read or written value
   Calibration calibration_{};
   TimerRunLoopEventSource timer_{};
   bool is_armed_ = false;

@@ -1,5 +1,5 @@
-// "bev-vadde": wakes the host when the wearer's movement says that the watch is about to be used. It hears the accelerometer
-// at the rate that its host chooses, and its model sees a hundred points a second.
+// Service "bev-vadde": wakes the host when the wearer's movement suggests that the watch is about to be used. It gets
+// the accelerometer's samples at a rate that the host selects; its model uses a hundred points per second.
 #include <algorithm>
 #include <cmath>
 
@@ -17,22 +17,22 @@ constexpr const char* kSource = "Accel";
 
 enum Property : u32 {
   kEnabled = 208,
-  kRate = 209,    // hertz
-  kWakeIn = 210,  // seconds
+  kRate = 209,    // in hertz
+  kWakeIn = 210,  // in seconds
   kReset = 211,
   kDebug = 212,
-  kWrist = 213,  // Side
+  kWrist = 213,  // value: Side
   kCrown = 214,
   kLastSample = 215,
   kLastResult = 216,
   kLowerThreshold = 217,
   kUpperThreshold = 218,
-  kDelay = 219,  // float seconds
+  kDelay = 219,  // float in seconds
   kHistory = 220,
 };
 enum Side : u32 { kLeft = 0, kRight = 1 };
 
-// What the host reads when it wants to know why it was woken.
+// Diagnostic data that explains why the host was woken.
 struct [[gnu::packed]] LastSample {
   u64 time = 0, count = 0;
   std::array<float, 3> acceleration{};
@@ -101,7 +101,7 @@ class VaddeBEVService final : public HMXService {
   bool is_running_ = false, debugs_ = false;
   u32 wrist_ = kLeft, crown_ = kRight;
   u32 rate_ = kModelRate;
-  u32 wake_countdown_ = 0;  // samples
+  u32 wake_countdown_ = 0;  // in samples
   u64 samples_ = 0;
   u64 last_told_ = 0;
   std::array<float, 3> previous_{};
@@ -112,7 +112,7 @@ class VaddeBEVService final : public HMXService {
   History history_;
 };
 
-// Running it.
+// Operation
 
 void VaddeBEVService::begin() {
   if (is_running_ || !accelerometer_) return;
@@ -168,7 +168,7 @@ void VaddeBEVService::set_rate(u32 rate) {
   HMX_log(kLogDebug, "[VQXBEV] Rate set to: %d Hz", rate_);
 }
 
-// Samples, as the chip measures them.
+// Handles unfiltered samples.
 
 void VaddeBEVService::take_acceleration(void* self, const HMX_report& report) {
   if (report.header.type != kInternalAccelerationSample || report.payload.size() != sizeof(HMX_motion_sample))
@@ -218,7 +218,7 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
   ++samples_;
 }
 
-// Between two samples the wrist is taken to move evenly.
+// Interpolates linearly between two samples.
 void VaddeBEVService::resample(const std::array<float, 3>& acceleration) {
   const u32 points = kModelRate / rate_;
   for (u32 point = 1; point <= points; ++point) {
@@ -267,7 +267,7 @@ void VaddeBEVService::wake_host() {
   HMX_service_publish_data(record, wake_host_for(kWakeCode), HMX_get_time(), bytes_of(HMX_wake_report{}));
 }
 
-// What the host asks.
+// Properties
 
 IoStatus VaddeBEVService::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {

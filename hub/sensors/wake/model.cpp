@@ -6,14 +6,14 @@ namespace {
 struct Tree {
   struct Node {
     u8 feature;
-    s16 threshold;  // above it the right branch goes on
+    s16 threshold;  // values above it continue with the right branch
   };
-  std::array<Node, 7> nodes;  // the root, then each left branch before its right one
+  std::array<Node, 7> nodes;  // in preorder: each node, its left branch, its right branch
   std::array<s16, 8> leaves;  // from left to right
 
   s16 evaluate(const MotionStatistics150::Features& features) const {
     u32 node = 0, leaf = 0;
-    for (u32 below = 4; below; below /= 2) {  // leaves of a branch
+    for (u32 below = 4; below; below /= 2) {  // number of leaves below the current node
       const bool is_right = features[nodes[node].feature] > nodes[node].threshold;
       leaf += is_right ? below : 0;
       node += is_right ? below : 1;
@@ -31,7 +31,7 @@ constexpr Tree kTrained[] = {
 };
 }  // namespace
 
-// The ensemble has room for more trees than were trained. Until there are more, these take all places in turn.
+// The model was designed for more trees than were trained, so the trained trees are used repeatedly.
 float wake_probability(const MotionStatistics150::Features& features) {
   constexpr double kLeaf = 1.0 / 4096, kLearningRate = 0.1;
   std::array<s16, std::size(kTrained)> leaves;

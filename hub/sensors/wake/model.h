@@ -1,22 +1,22 @@
-// Whether a movement is one that ends with a look at the watch.
+// Estimates whether a movement ends with a look at the watch.
 #pragma once
 #include "hub/sensors/wake/statistics.h"
 
-// From 0 to 1.
+// Returns the probability from 0 to 1.
 float wake_probability(const MotionStatistics150::Features& features);
 
-// The wish to wake somebody grows with time: the movement has to be likely for a while.
+// Decides when to wake the host: the movement has to stay probable for a while.
 struct WakePolicy {
   enum State : u32 { kIdle, kActive };
 
-  bool decide(float probability, u64 now);  // whether to wake now
+  bool decide(float probability, u64 now);  // returns whether to wake the host now
   void reset() {
     became_active = became_idle = 0;
     state = kIdle;
   }
 
   float upper = 0.85f, lower = 0.75f;
-  float delay = 2'000'000;  // microseconds
+  float delay = 2'000'000;  // in microseconds
   u64 became_active = 0, became_idle = 0;
   State state = kIdle;
 };

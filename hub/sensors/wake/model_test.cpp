@@ -12,7 +12,7 @@
 namespace {
 using Point = std::array<float, 3>;
 
-// Against the plain definitions.
+// Compares the incremental calculation with the definitions.
 TEST(MotionStatistics, DescribeTheLastPoints) {
   MotionStatistics150 statistics;
   std::vector<s16> x;
@@ -40,7 +40,7 @@ TEST(MotionStatistics, DescribeTheLastPoints) {
   EXPECT_EQ(features[156], -4096);
 }
 
-TEST(WakeModel, KnowsTheMovementsItWasTrainedWith) {
+TEST(WakeModel, RecognizesMovementsItWasTrainedWith) {
   const auto probability = [](float z, float jolt) {
     MotionStatistics150 statistics;
     for (int i = 0; i < 300; ++i) statistics.add({i % 50 ? 0.1f : jolt, 0, z});
@@ -51,7 +51,7 @@ TEST(WakeModel, KnowsTheMovementsItWasTrainedWith) {
   EXPECT_LT(probability(1, 4), 0.1f);
 }
 
-TEST(WakePolicy, WakesWhatStaysLikely) {
+TEST(WakePolicy, WakesTheHostIfAMovementStaysProbable) {
   WakePolicy policy;
   EXPECT_FALSE(policy.decide(0.85f, 0)) << "not above the threshold";
   EXPECT_EQ(policy.state, WakePolicy::kIdle);

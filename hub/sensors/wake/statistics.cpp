@@ -6,7 +6,7 @@
 namespace {
 constexpr float kOne = 4096;
 
-// In the order in which the features have them.
+// In the order of the features.
 enum WindowIndex : u32 { k10, k100, k120, k150, k20, k50, k80 };
 constexpr u32 kLengths[] = {10, 100, 120, 150, 20, 50, 80};
 constexpr u32 kByLength[] = {k10, k20, k50, k80, k100, k120, k150};
@@ -15,7 +15,7 @@ constexpr struct {
 } kPairs[] = {{k100, k150}, {k10, k100}, {k10, k150}, {k10, k20},  {k10, k50},
               {k20, k100},  {k20, k150}, {k20, k50},  {k50, k100}, {k50, k150}};
 
-// Where the features of an axis begin.
+// First feature of each axis.
 constexpr u32 kMeans[] = {0, 7, 14}, kMagnitude = 21, kMaxima[] = {22, 29, 36}, kMeanRatios[] = {43, 63, 83},
               kMinima[] = {103, 110, 117}, kDeviationRatios[] = {124, 134, 144}, kPoint = 154;
 
@@ -60,7 +60,7 @@ void MotionStatistics150::describe_sums(const Axis& axis, u32 number) {
     const double count = std::min(axis.count, kLengths[i]);
     means[i] = axis.windows[i].sum / count;
     features_[kMeans[number] + i] = saturated(means[i]);
-    if (i == k80 || i == k120) continue;  // these are compared with none
+    if (i == k80 || i == k120) continue;  // not compared with the others
     mean_logarithms[i] = std::log(std::fabs(static_cast<float>(means[i])) + kLeast);
     const double variance =
         count < 2 ? 0 : (axis.windows[i].squares - count * means[i] * means[i]) / (count - 1);

@@ -1,5 +1,5 @@
-// What the last second and a half of an accelerometer's samples look like: how large they are, how far they reach, and how
-// that changes from short windows to long ones. Numbers have 12 bits of fraction.
+// Features of the last 1.5 seconds of acceleration: mean, extremes and deviation, and their changes from short to long
+// windows. Numbers have 12 fractional bits.
 #pragma once
 #include <array>
 
@@ -10,7 +10,7 @@ class MotionStatistics150 {
   static constexpr u32 kFeatures = 157;
   using Features = std::array<s16, kFeatures>;
 
-  void add(const std::array<float, 3>& acceleration);  // g
+  void add(const std::array<float, 3>& acceleration);  // in g
   const Features& features() const { return features_; }
 
  private:
@@ -19,7 +19,7 @@ class MotionStatistics150 {
     double sum = 0, squares = 0;
   };
   struct Axis {
-    std::array<s16, kLongest> history{};  // the newest first
+    std::array<s16, kLongest> history{};  // newest first
     u32 count = 0;
     std::array<Window, kWindows> windows{};
 

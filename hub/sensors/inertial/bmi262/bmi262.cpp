@@ -12,15 +12,15 @@
 using namespace bmi262;
 
 namespace {
-constexpr u32 kPowerUp = 10'000;  // microseconds
+constexpr u32 kPowerUp = 10'000;  // in microseconds
 
 enum Property : u32 {
   kFilterBank = 224,
-  kClientTest = 240,  // u32 part, u32 interval, for each of them
+  kClientTest = 240,  // u32 part, u32 interval; can be repeated
 };
 constexpr u32 kControllersFilterBank = 0x1000'0000;
 
-constexpr u32 kScale = 2'000;  // of the accelerometer's counts, for each g of its range
+constexpr u32 kScale = 2'000;  // counts of the accelerometer per g of its range
 
 constexpr u16 kShadowed[] = {kDataInterrupt,   kPower,          kAccelerometerFilter, kAccelerometerRange,
                              kGyroscopeFilter, kGyroscopeRange, kDecimation,          kWatermark};
@@ -69,7 +69,7 @@ constexpr ImuModel kModel{
 };
 }  // namespace
 
-// Finding the chip.
+// Identification
 
 IoStatus Bmi262::readIdentity() {
   constexpr u8 kVariant = 4;
@@ -150,7 +150,7 @@ IoStatus Bmi262::boot() {
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
-// Properties.
+// Properties
 
 IoStatus Bmi262::getProperty(u32 key, Writer& out, Client client) {
   if (key == kFilterBank) return accelerometer_.controller->getProperty(kControllersFilterBank, out);
@@ -165,7 +165,7 @@ IoStatus Bmi262::setProperty(u32 key, Bytes data, Client client) {
   }
 }
 
-// Plays a client of each sensor.
+// Simulates a client of each sensor.
 IoStatus Bmi262::test_clients(Reader requests) {
   do {
     const u32 part = requests.read<u32>(), interval = requests.read<u32>();
@@ -177,7 +177,7 @@ IoStatus Bmi262::test_clients(Reader requests) {
 }
 
 bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
-  constexpr u32 kLeast = 800'100, kMost = 1'199'999;  // hundredths of a microsecond, of 10 ms
+  constexpr u32 kLeast = 800'100, kMost = 1'199'999;  // length of 10 ms in 1/100 microsecond
   const auto is_likely = [&](u64 value) {
     const u64 product = value * values.percentage;
     return product >= kLeast && product <= kMost;
@@ -185,7 +185,7 @@ bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
   return is_likely(values.a) && is_likely(values.c);
 }
 
-// The newest records belong to calibrations of a wider range.
+// The newest calibration records are made for a wider range.
 void Bmi262::time_base_changed() {
   constexpr u32 kVersionForWideRange = 4, kWideRange = 16;
   FifoImu::time_base_changed();
@@ -196,19 +196,19 @@ void Bmi262::time_base_changed() {
     accelerometer_.scale_until_calibrated(kScale * range);
 }
 
-// Power and rates.
+// Power and rates
 
 void Bmi262::switch_parts(ImuPower& power, u32 parts) const {
   power.gyroscope = parts >> kGyroscope & 1;
   power.on = parts && !power.gyroscope;
 }
 
-// The accelerometer alone has a clock of its own.
+// While only the accelerometer is on, it uses its own clock.
 u32 Bmi262::period() const {
   return enabled_ == 1u << kAccelerometer ? time_base_.values.c : time_base_.values.b;
 }
 
-// The host is told the clock that counts now first, then both.
+// The host gets the period of the active clock first, followed by both.
 IoStatus Bmi262::setPartEnabled(u32 part, bool on) {
   const IoStatus status = FifoImu::setPartEnabled(part, on);
   if (status != IoStatus::ok) return status;
@@ -250,7 +250,7 @@ u32 Bmi262::scaleSample(u32 part, u32 counts) {
   return static_cast<u32>(u64{counts} * (found == std::end(kScales) ? kLargestScale : found->second) >> 16);
 }
 
-// Samples.
+// Samples
 
 Bmi262::Entry Bmi262::decode(Bytes entry) const {
   const auto raw = Reader(entry).read<RawEntry>();
@@ -278,7 +278,7 @@ void Bmi262::tell_sample_time(const Drained& drained) {
   for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.first_frame); });
 }
 
-// For whoever examines a watch.
+// Diagnosis
 
 void Bmi262::report_counters() {
   const auto add = [](const char* name, u64& counter) {

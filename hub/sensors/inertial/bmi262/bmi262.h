@@ -1,9 +1,10 @@
-// The inertial chip BMI262 and its variant BMI282. If it is there, it serves "accel" and "gyro" whichever others are.
+// Driver of the inertial sensor BMI262 and its variant BMI282. If this chip is present, it is used for "accel" and
+// "gyro" even if there are others.
 #pragma once
 #include "hub/sensors/inertial/bmi262/registers.h"
 #include "hub/sensors/inertial/fifo_imu.h"
 
-// The accelerometer's ranges depend on the chip that is found.
+// The accelerometer's ranges depend on the detected chip.
 struct Bmi262Model {
   ImuModel own_model;
 };
@@ -35,12 +36,12 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   IoStatus write_fixed_settings() override;
   IoStatus boot();
   IoStatus setUpParts(u32 full_scale);
-  u32 period() const;  // of its clock, which depends on what is on
+  u32 period() const;  // period of its clock, which depends on the active parts
 
   void switch_parts(ImuPower& power, u32 parts) const override;
   bool accepts_time_base(const TimeBase::Values& values) const override;
   void time_base_changed() override;
-  // Unlike with other chips, the report interval is the chip's, and the sample interval is the part's own.
+  // Unlike with other chips, the report interval is that of the chip, and the sample interval is that of the part.
   void tell_intervals(InertialSensor& sensor, u32 divisor) const override {
     sensor.notifyStateChange(base_interval_, divisor * base_interval_, state_of(divisor));
   }

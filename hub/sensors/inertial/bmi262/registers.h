@@ -1,4 +1,4 @@
-// The registers of the BMI262 and the BMI282, of 8 bits each.
+// 8-bit registers of the BMI262 and the BMI282.
 #pragma once
 #include "common/fields.h"
 
@@ -22,9 +22,9 @@ enum Register : u32 {
 };
 constexpr u8 kManufacturerCode = 0xE4, kBmi262 = 8, kBmi282 = 12;
 
-// Which range the codes of the accelerometer mean has changed over time.
+// The meaning of the accelerometer's range codes depends on the revision.
 enum Revision : u8 { kWideRanges = 16, kDoubledRanges = 33, kDoubledRangesToo = 49 };
 
-constexpr u8 kNoEntry = 0x7F;  // instead of one; twice: nothing was missed
+constexpr u8 kNoEntry = 0x7F;  // replaces a missing entry; twice in a row: no entry was lost
 
 }  // namespace bmi262

@@ -1,4 +1,4 @@
-// The inertial chip BMI284 and its variant BMI286.
+// Driver of the inertial sensor BMI284 and its variant BMI286.
 #pragma once
 #include "hub/sensors/inertial/bmi284/family.h"
 #include "hub/sensors/inertial/bmi284/registers.h"
@@ -21,7 +21,7 @@ class Bmi284 final : public Bmi284Family {
 
   const char* model() const override;
 
-  // Waking the chip (boot.cpp).
+  // Start of the chip (boot.cpp)
   IoStatus boot() override;
   IoStatus write_fixed_settings() override;
   IoStatus check_factory_words();
@@ -34,7 +34,7 @@ class Bmi284 final : public Bmi284Family {
   Entry decode(Bytes entry) const override;
   void hand_out(const Entry& entry, u64 time, bool is_last) override;
 
-  // Testing it (tests.cpp).
+  // Self-tests (tests.cpp)
   IoStatus test_gyroscope();
   IoStatus test_accelerometer();
   std::array<s32, 3> read_acceleration();

@@ -1,11 +1,11 @@
-// How the chip is woken. It is only used if the words that its factory has written into it are sound.
+// Start of the chip. The chip is only used if its factory data is valid.
 #include "hub/framework/sleep.h"
 #include "hub/sensors/inertial/bmi284/bmi284.h"
 
 using namespace bmi284;
 
 namespace {
-constexpr u32 kPowerTime = 100;  // microseconds
+constexpr u32 kPowerTime = 100;  // in microseconds
 constexpr u16 kPowered = 0x10;
 }  // namespace
 
@@ -43,7 +43,7 @@ IoStatus Bmi284::check_factory_words() {
   return check_trim(words, expected);
 }
 
-// The first revision needs another setting, which lies in the register of the check sum on a page of its own.
+// The first revision needs an additional setting, in the register of the checksum on a page of its own.
 void Bmi284::patch() {
   constexpr u16 kSetting = 0x2F;
   write(kPower, kPowered);

@@ -1,4 +1,4 @@
-// What the revisions of the BMI284 share: registers of 16 bits, how the chip is found and how it is woken.
+// Common part of the drivers for the BMI284's revisions: 16-bit registers, identification and start.
 #pragma once
 #include "hub/sensors/inertial/fifo_imu.h"
 
@@ -17,12 +17,12 @@ class Bmi284Family : public FifoImu {
   virtual IoStatus boot() = 0;
   IoStatus wake(RunLoop& main, std::span<std::byte> program, std::span<std::byte> results);
 
-  // These speak to registers that nobody keeps in mind, or that hide.
+  // For registers that are not stored in the shadow copy, or that are hidden.
   void write(u32 number, u16 value);
   u16 read(u32 number);
-  u16 read_hidden(u32 number);  // they answer with the second of two words
+  u16 read_hidden(u32 number);  // hidden registers are returned in the second of two words
 
-  // Whether the words that the factory has written into the chip are sound.
+  // Verifies the checksum of the factory data.
   IoStatus check_trim(std::span<const u16> words, u16 expected) const;
 
   void hand_out(const Entry& entry, u64 time, bool is_last) override;

@@ -1,4 +1,4 @@
-// The registers of the BMI284 and the BMI286, of 16 bits each.
+// 16-bit registers of the BMI284 and the BMI286.
 #pragma once
 #include <array>
 
@@ -18,7 +18,7 @@ enum Register : u32 {
   kAccelerometer = 0x20,
   kGyroscope = 0x22,
   kDecimation = 0x24,
-  kData = 0x40,  // the last sample: its temperature and the accelerometer's axes
+  kData = 0x40,  // the last sample: temperature and the accelerometer's axes
   kSetting50 = 0x50,
   kDataInterrupt = 0x52,
   kFifo = 0x5A,
@@ -40,7 +40,7 @@ union SelfTest {
 };
 enum Test : u16 { kNoTest = 0, kGyroscopeTest = 1, kPushOneWay = 2, kPushOtherWay = 6 };
 
-// The factory's words and the pages behind them are opened by keys, one after the other.
+// Writing these keys in order unlocks the factory data and the hidden pages.
 constexpr u16 kKeys[] = {0x5A17, 0xC3E8, 0x19B4, 0x7D62}, kPatchKeys[] = {0x5A17, 0x2E9D};
 constexpr u16 kTrimPage = 0xC001, kTrimPageIsNext = 0xC000, kPatchPage = 0x8001, kPatchPageIsNext = 0x8000;
 constexpr u32 kTrimWords = 71;

@@ -1,4 +1,5 @@
-// How the chip examines itself: the gyroscope on its own, the accelerometer by pushing its masses one way and the other.
+// Self-tests of the chip: the gyroscope tests itself, the accelerometer is tested by deflecting its masses in both
+// directions.
 #include <cstdlib>
 
 #include "common/durations.h"
@@ -10,11 +11,11 @@
 using namespace bmi284;
 
 namespace {
-constexpr u32 kGyroscopeAlone = 1, kAccelerometerByHand = 6;  // modes
+constexpr u32 kGyroscopeAlone = 1, kAccelerometerByHand = 6;  // test modes
 
 using Push = std::array<s32, 3>;  // in thousandths of g
 struct Limits {
-  Push least, most;  // neither of them is good any more
+  Push least, most;  // both limits are exclusive
 };
 constexpr Limits kOneWay{{2999, -6501, -6001}, {7001, 2001, -2999}};
 constexpr Limits kOtherWay{{-7001, 1999, 2999}, {-2999, 6501, 6001}};
@@ -33,13 +34,13 @@ IoStatus Bmi284::runSelfTest(u32 part, SensorTestMode, u32 to, Bytes) {
   if (!is_gyroscopes && to == kGyroscopeAlone) return HMX_failure(IoStatus::unsupported);
   if (!is_gyroscopes && to != kAccelerometerByHand) return IoStatus::unsupported;
   if (enabled_) return HMX_failure(IoStatus::exclusive);
-  HMX_pulse_monitor_pause();  // it takes longer than a run loop may
+  HMX_pulse_monitor_pause();  // the test takes longer than a run loop may be blocked
   const IoStatus status = is_gyroscopes ? test_gyroscope() : test_accelerometer();
   HMX_pulse_monitor_resume();
   return status;
 }
 
-// What was set is still wanted afterwards.
+// The restart resets the chip's settings, so they are written again.
 void Bmi284::restart() {
   constexpr s64 kBalance = 50, kRestartTime = 6 * kMillisecond;
   for (u32 part = 0; part < kParts; ++part) sensor(part).discard_until(HMX_get_time() + kBalance);
@@ -71,7 +72,7 @@ IoStatus Bmi284::test_gyroscope() {
 
 Push Bmi284::read_acceleration() {
   constexpr s32 kRange = 32'000;
-  std::array<s16, 4> sample{};  // the temperature first
+  std::array<s16, 4> sample{};  // starts with the temperature
   ignore(HMX_register_read(port_, kData, writable_bytes_of(sample)));
   Push push;
   for (u32 axis = 0; axis < push.size(); ++axis) push[axis] = sample[axis + 1] * kRange / 32768;

@@ -1,5 +1,5 @@
-// The inertial chip BMI284TC, which came before the BMI284. Its gyroscope disturbs the accelerometer when it is switched
-// off, so that waits for a while.
+// Driver of the inertial sensor BMI284TC, the predecessor of the BMI284. Switching its gyroscope disturbs the
+// accelerometer, so the gyroscope is switched off with a delay.
 #pragma once
 #include "hub/sensors/inertial/bmi284/family.h"
 #include "hub/sensors/inertial/bmi284tc/merging_state_machine.h"
@@ -24,7 +24,7 @@ class Bmi284tc final : public Bmi284Family {
 
   const char* model() const override { return "BMI284TC"; }
 
-  // Waking the chip (boot.cpp).
+  // Start of the chip (boot.cpp)
   IoStatus boot() override;
   IoStatus write_fixed_settings() override;
   void write_and_wait(u32 number, u16 value);
@@ -39,14 +39,14 @@ class Bmi284tc final : public Bmi284Family {
 
   Entry decode(Bytes entry) const override;
 
-  // Switching its gyroscope.
+  // Switching the gyroscope
   enum GyroscopeState : u32 { kIdle, kWanted, kWaiting, kSwitching };
   void enter_gyroscope_state(u32 state);
   bool has_rested() const;
   IoStatus switch_part(u32 part, bool on);
 
   SFMergingStateMachine gyroscope_switch_{{.idle = kIdle, .start = kWanted, .committing = kSwitching}};
-  u64 waits_since_ = 0;  // microseconds; 0: it does not
+  u64 waits_since_ = 0;  // in microseconds; 0: not waiting
 
   u32 sample_version_ = 0;
   u64 serial_number_ = 0;

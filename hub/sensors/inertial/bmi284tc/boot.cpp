@@ -1,5 +1,5 @@
-// How the chip is woken. It is only used if the words that its factory has written into it are sound; then it gets the
-// coefficients by which it corrects itself when its temperature changes.
+// Start of the chip. The chip is only used if its factory data is valid. Then it gets the coefficients for its
+// temperature compensation.
 #include "hub/framework/log.h"
 #include "hub/framework/run_loops/pulse_monitor.h"
 #include "hub/framework/sleep.h"
@@ -8,7 +8,7 @@
 using namespace bmi284tc;
 
 namespace {
-constexpr u32 kSettling = 10'000;  // microseconds
+constexpr u32 kSettling = 10'000;  // in microseconds
 constexpr u16 kPowered = 0x10;
 }  // namespace
 
@@ -21,7 +21,7 @@ void Bmi284tc::unlock() {
   for (const u16 key : kKeys) write_and_wait(kUnlock, key);
 }
 
-// Changes some bits of a hidden register.
+// Changes some bits of a hidden register and returns its new value.
 u16 Bmi284tc::change(u32 number, u16 mask, u32 value) {
   const u16 kept = static_cast<u16>(read_hidden(number) & ~mask);
   write(number, static_cast<u16>(kept | (value & mask)));
@@ -95,7 +95,7 @@ void Bmi284tc::correct_temperature() {
 
 void Bmi284tc::copy_temperature_coefficients() {
   constexpr u16 kNineBits = 0x1FF;
-  // A slope is spread over two of four words.
+  // The bits of a slope are distributed over two of four words.
   const auto slope = [this](u32 number, u32 low_bits) {
     std::array<u16, 4> words{};
     ignore(HMX_register_read(port_, number, writable_bytes_of(words)));
@@ -120,7 +120,8 @@ void Bmi284tc::copy_temperature_coefficients() {
           low(1), low(2), low(3), low(4), low(5), low(6), low(7), low(8));
 }
 
-// Again, to a chip that was without power. That takes longer than a run loop may. Who does not answer is woken again later.
+// Configures the chip again after a power loss. This takes longer than a run loop may be blocked. If the chip does not
+// answer, it is configured later.
 IoStatus Bmi284tc::write_fixed_settings() {
   if (read(kManufacturer) != kManufacturerCode) return IoStatus::ok;
   HMX_pulse_monitor_pause();

@@ -1,8 +1,8 @@
-// A procedure of several steps, each at its time, which somebody asks for again and again. What is wanted last counts: a new
-// wish takes the place of the one before until the machine commits itself, and later ones run the procedure once more.
+// A procedure with several timed steps that can be requested repeatedly. Until the machine reaches its committing
+// state, a new request replaces the previous one; a later request runs the procedure once more.
 //
-// Its owner has a handler that is called with each state that is entered. It requests the next one, until the machine is
-// idle again.
+// The owner's handler is called for each state that is entered, and requests the next state, until the machine is idle
+// again.
 #pragma once
 #include "hub/framework/run_loops/run_loop.h"
 
@@ -13,7 +13,7 @@ class SFMergingStateMachine {
   };
   constexpr explicit SFMergingStateMachine(const States& states) : states_(states), state_(states.idle) {}
 
-  // enter: void(u32 state)
+  // `enter` has the type void(u32 state).
   template <auto enter, typename Object>
   void init(Object* object, RunLoop& run_loop) {
     handler_ = [](void* owner, u32 state) { (static_cast<Object*>(owner)->*enter)(state); };
@@ -25,10 +25,10 @@ class SFMergingStateMachine {
   void want(u32 value);
   u32 wanted() const { return wanted_; }
 
-  void request(u32 state, u64 delay = 0);  // microseconds
+  void request(u32 state, u64 delay = 0);  // `delay` in microseconds
   void onTimer();
 
-  u64 hold_time = 0;  // that it rests at least before it starts again, in microseconds
+  u64 hold_time = 0;  // minimum idle time before the next start, in microseconds
 
  private:
   static constexpr u32 kNone = ~0u;

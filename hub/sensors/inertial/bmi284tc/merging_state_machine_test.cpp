@@ -7,7 +7,7 @@
 namespace {
 enum State : u32 { kIdle, kPrepare, kWait, kCommit };
 
-// Prepares for 5 ms, and needs 10 ms to do what is wanted.
+// A procedure with 5 ms of preparation and 10 ms of execution.
 struct Procedure {
   void enter(u32 state) {
     switch (state) {
@@ -22,7 +22,7 @@ struct Procedure {
   std::vector<u32> done;
 };
 
-TEST(MergingStateMachine, DoesWhatIsWantedLast) {
+TEST(MergingStateMachine, ExecutesTheLatestRequest) {
   native_start_services();
   static Procedure procedure;
   procedure.machine.init<&Procedure::enter>(&procedure, HMX_main_runloop);

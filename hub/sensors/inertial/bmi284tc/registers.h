@@ -1,5 +1,5 @@
-// The registers of the BMI284TC, of 16 bits each. Many hide behind a page that keys open; while it is open, every register
-// answers with the second of two words.
+// 16-bit registers of the BMI284TC. Many are hidden on a page that has to be unlocked with keys; while it is unlocked,
+// every register is returned in the second of two words.
 #pragma once
 #include <array>
 
@@ -31,16 +31,16 @@ enum Register : u32 {
   kUnlock = 0x7FC,
   kPage = 0x7FE,
 };
-constexpr u32 kNumbers = 0x7FE;  // the bits that name a register
+constexpr u32 kNumbers = 0x7FE;  // the bits that contain the register number
 constexpr u16 kManufacturerCode = 0xFF, kChipCode = 8, kChipOption = 4;
 
 constexpr u16 kKeys[] = {0x3B91, 0xA05E, 0x4C27, 0xD8F3};
 constexpr u16 kPageOpen = 0xC001, kPageClosed = 0xC000;
 
-// The factory's words lie one behind the other.
+// The factory data is in consecutive registers.
 constexpr u32 kTrimWords = 63, kTrimOfSettings = 21;
 constexpr u32 trim_register(u32 word) { return 0x300 + 2 * word; }
-// One of them also covers what two other registers are set to.
+// The factory word that also contains the expected values of two other registers.
 constexpr u16 trim_settings(u16 setting16, u16 restart) {
   return static_cast<u16>((setting16 & 0x1F) | (restart & 0x10));
 }

@@ -37,7 +37,7 @@ u32 write_changes(void* changes, u8* output, u32 room) {
 }
 }  // namespace
 
-// Finding the chip.
+// Identification
 
 IoStatus Bap482::identify() {
   IoStatus status = read(kChip, chip_);
@@ -78,7 +78,7 @@ IoStatus Bap482::start(RunLoop& main) {
   return setProperty(kTestMode, bytes_of(SensorTestMode::off), this);
 }
 
-// The chip moves its pin by hand.
+// Lets the chip set its pin to both levels, and checks the result.
 IoStatus Bap482::test_pin() {
   const auto level_after = [this](u8 setting, bool& level) {
     const IoStatus status = write(kInterruptPin, setting);
@@ -95,7 +95,7 @@ IoStatus Bap482::checkOperatingMode(SensorTestMode from, u32 to, Bytes configura
   return to == kPinTest ? test_pin() : Bap482Family::checkOperatingMode(from, to, configuration);
 }
 
-// Running it.
+// Operation
 
 IoStatus Bap482::wake() {
   IoStatus status = write(kSettings, kUsualSettings);
@@ -114,7 +114,7 @@ u32 Bap482::watermark(const Request& request) const {
   return request.interval ? std::clamp(request.latency / request.interval, 1u, kMostSamples) : 1;
 }
 
-// Frames wait for a tenth of a second.
+// Frames are collected for up to a tenth of a second.
 IoStatus Bap482::start_measuring(const Request& request) {
   constexpr u32 kLongestWait = 100'000;
   const u32 samples = watermark(request), waiting = (kLongestWait + request.interval - 1) / request.interval;
@@ -126,7 +126,7 @@ IoStatus Bap482::start_measuring(const Request& request) {
   return status == IoStatus::ok ? write(kMeasurement, kRuns) : status;
 }
 
-// A frame comes with the time of its last sample.
+// A frame has the time of its last sample.
 void Bap482::take_frames() {
   std::array<u8, kMostSamples * kSampleSize> frame;
   const u32 samples = watermark(current_);
@@ -135,12 +135,12 @@ void Bap482::take_frames() {
     for (u32 i = 0; i < samples && state_ == kRunning; ++i) {
       const std::span<const u8> sample = bytes.subspan(i * kSampleSize, kSampleSize);
       const u32 bits = number_of(sample.first<3>());
-      const s32 temperature = static_cast<s32>(bits << 8) >> 8;  // a signed number of 24 bits
+      const s32 temperature = static_cast<s32>(bits << 8) >> 8;  // sign-extends 24 bits
       emit(time - u64{samples - 1 - i} * current_.interval, temperature, number_of(sample.last<3>()));
     }
 }
 
-// What clients ask.
+// Properties
 
 IoStatus Bap482::getProperty(u32 key, Writer& out, Client client) {
   if (key != kHmxPropertyPressureHeaterTargetResistance) return Bap482Family::getProperty(key, out, client);

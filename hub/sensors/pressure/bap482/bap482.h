@@ -1,12 +1,13 @@
-// The barometer BAP482, which has a FIFO and a heater.
+// Driver of the barometer BAP482, which has a FIFO and a heater.
 #pragma once
 #include "hub/sensors/pressure/bap482/heater.h"
 #include "hub/sensors/pressure/bap482_family.h"
 
 class Bap482 final : public Bap482Family {
  public:
-  static constexpr u32 kHmxPropertyPressureHeaterTargetResistance = 212;  // u32 thousandths of an ohm
-  static constexpr u32 kHmxPacketTypePressureHeaterSetup = 59;            // a command: HeaterSetup, both ways
+  static constexpr u32 kHmxPropertyPressureHeaterTargetResistance = 212;  // u32 in milliohm
+  // command; HeaterSetup is both payload and answer.
+  static constexpr u32 kHmxPacketTypePressureHeaterSetup = 59;
   struct HeaterSetup {
     u8 is_on, lines, a, b;
   };
@@ -19,7 +20,7 @@ class Bap482 final : public Bap482Family {
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
   IoStatus checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) override;
-  IoStatus writeRegisters(u32 address, Bytes data) override;  // a single one
+  IoStatus writeRegisters(u32 address, Bytes data) override;  // only a single register
   RegisterList getRegisterList() override;
   IoStatus getChipValue210(u32& value) override {
     value = 24;

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Heater, HasTheLinesThatComeNearestToTheRequest) {
+TEST(Heater, UsesTheNumberOfLinesClosestToTheRequest) {
   constexpr u32 kNone = 0;
   const struct {
     u32 requested;
@@ -10,10 +10,10 @@ TEST(Heater, HasTheLinesThatComeNearestToTheRequest) {
     u8 trim;
     u32 lines;
   } cases[] = {
-      {0, kNone, 0, 0},     {10, kNone, 0, 10},    {10, kNone, 8, 10},   {100, kNone, 0, 42},
-      {255, kNone, 0, 0},   {255, 10'000, 0, 41},  {100, 10'000, 0, 41}, {1, 10'000, 8, 1},
-      {10, 10'000, 8, 7},   {20, 10'000, 15, 19},      {255, 100'000, 8, 2},
-      {2, 1'000'000, 0, 0}, {10, 10'000, 200, 10},
+      {0, kNone, 0, 0},      {10, kNone, 0, 10},   {10, kNone, 8, 10},   {100, kNone, 0, 42},
+      {255, kNone, 0, 0},    {255, 10'000, 0, 41}, {100, 10'000, 0, 41}, {1, 10'000, 8, 1},
+      {10, 10'000, 8, 7},    {20, 10'000, 15, 19}, {255, 100'000, 8, 2}, {2, 1'000'000, 0, 0},
+      {10, 10'000, 200, 10},
   };
   for (const auto& [requested, target, trim, lines] : cases)
     EXPECT_EQ(heater_lines(requested, target, heater_trim(trim)), lines)

@@ -1,4 +1,4 @@
-// The registers of the BAP482, of a byte each.
+// 8-bit registers of the BAP482.
 #pragma once
 #include "common/fields.h"
 
@@ -21,9 +21,9 @@ enum Register : u32 {
 };
 constexpr u8 kChipCode = 0xE4, kVariantCode = 0x30;
 
-constexpr u8 kPinIsHigh = 4, kPinIsLow = 5;  // while it has no source
-constexpr u8 kDataReady = 4;                 // a source
-constexpr u8 kRuns = 1;  // of the measurement; it still reads so until the chip has stopped
+constexpr u8 kPinIsHigh = 4, kPinIsLow = 5;  // levels of the pin while it has no interrupt source
+constexpr u8 kDataReady = 4;                 // an interrupt source
+constexpr u8 kRuns = 1;  // in the measurement register; stays set until the chip has stopped
 constexpr u8 kFifoOn = 0x40;
 
 union Heater {
@@ -33,6 +33,6 @@ union Heater {
   Field<u8, 4, 6> a;
 };
 
-constexpr u32 kSampleSize = 6;  // temperature, then pressure: three bytes each
+constexpr u32 kSampleSize = 6;  // temperature and pressure with three bytes each
 
 }  // namespace bap482

@@ -1,11 +1,11 @@
-// An early sample of the BAP482, which has other registers and gives each sample at once.
+// Driver of the BAP482's early samples, which have other registers and deliver each sample immediately.
 #pragma once
 #include "hub/sensors/pressure/bap482_family.h"
 
 class EarlyBap482 final : public Bap482Family {
  public:
-  struct Manner {                 // samples differ
-    bool has_dummy_byte = false;  // before what is read
+  struct Manner {                 // differences between the early samples
+    bool has_dummy_byte = false;  // before the data of a read
     u8 sample_size = 10;
     u8 trigger = 0;
   };

@@ -1,4 +1,4 @@
-// The registers of the BAP482's early samples, of a byte each.
+// 8-bit registers of the BAP482's early samples.
 #pragma once
 #include "common/types.h"
 
@@ -6,7 +6,7 @@ namespace early_bap482 {
 
 enum Register : u32 {
   kChip = 0x00,
-  kSample = 0x04,  // and the registers behind it
+  kSample = 0x04,  // and the following registers
   kSetting19 = 0x19,
   kRate = 0x1B,
   kFilter = 0x1C,
@@ -16,6 +16,6 @@ enum Register : u32 {
 constexpr u8 kChipCodes[] = {0x55, 0x57, 0x5D};
 constexpr u8 kRun = 0x1B, kStop = 0x03, kIsRunning = 0x18;
 constexpr u32 kSampleSize = 10;
-constexpr u8 kIsNew = 1 << 3;  // in its last byte
+constexpr u8 kIsNew = 1 << 3;  // in the last byte of the sample
 
 }  // namespace early_bap482
