@@ -16,7 +16,11 @@ void accel_svc_request_start(u8 client, u32 wanted_period, u8 option) {
   const LockGuard guard(request_lock);
   if (wanted_period) {
     requesters |= 1u << client;
-    if (!period) accel_svc_config(period = wanted_period, last_option = option);
+    if (!period) {
+      period = wanted_period;
+      last_option = option;
+      accel_svc_config(period, last_option);
+    }
   }
   accel_report_clients(0x46, requesters);
 }
@@ -27,6 +31,9 @@ u8 accel_svc_option() { return last_option; }
 void accel_svc_request_stop(u8 client) {
   const LockGuard guard(request_lock);
   requesters &= ~(1u << client);
-  if (period && !requesters) accel_svc_config(period = 0, 0);
+  if (period && !requesters) {
+    period = 0;
+    accel_svc_config(0, 0);
+  }
   accel_report_clients(0x46, requesters);
 }

@@ -78,7 +78,8 @@ bool tell_next() {
   last_told = static_cast<u32>(next - is_told);
   told_at = microseconds_now();
   const auto message = std::as_bytes(std::span(&settings[last_told], 1));
-  *next = awaits_answer = mbox_tl_send_hst_cmd(kMotionInterface, kSetProperty, message) == 0;
+  awaits_answer = mbox_tl_send_hst_cmd(kMotionInterface, kSetProperty, message) == 0;
+  *next = awaits_answer;
   if (!awaits_answer) ++accel_svc_stats.retries[last_told];
   return awaits_answer;
 }

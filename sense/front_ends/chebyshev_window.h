@@ -34,7 +34,9 @@ consteval std::array<u16, 256> chebyshev_window(double largest) {
       window[i] += spectrum[k] * cosines[k * (kOrder - 2 * i) % (2 * kSize)];
   }
   std::array<u16, kSize> words{};
-  for (u32 i = 0; i < kSize / 2; ++i)
-    words[i] = words[kSize - 1 - i] = static_cast<u16>(window[i] / window[kSize / 2 - 1] * largest + 0.5);
+  for (u32 i = 0; i < kSize / 2; ++i) {
+    words[i] = static_cast<u16>(window[i] / window[kSize / 2 - 1] * largest + 0.5);
+    words[kSize - 1 - i] = words[i];
+  }
   return words;
 }

@@ -30,7 +30,8 @@ u32 ChipRegisters::index(const ChipField& field, u32 block) const {
   if (const u32 at = known; at < map_.size() && map_[at].place() == place) return at;
   const auto found = std::ranges::lower_bound(map_, place, {}, &ChipRegister::place);
   if (found == map_.end() || found->place() != place) KSQ_abort("no chip register %#x", place);
-  return known = static_cast<u16>(found - map_.begin());
+  known = static_cast<u16>(found - map_.begin());
+  return known;
 }
 
 u16 ChipRegisters::get(const ChipField& field, u32 block) const {

@@ -19,6 +19,7 @@ bool SaturationHistory::add(bool is_saturated, u32 period, const SaturationLimit
   frames_[0] = is_saturated;
   total_ = static_cast<u32>(std::count(frames_, frames_ + frames, true));
   const u32 units = period >> 7;
-  const u32 most = !units ? 0 : units <= limits.limit ? limits.limit / units : 1;
+  u32 most = 0;
+  if (units) most = units <= limits.limit ? limits.limit / units : 1;
   return total_ && total_ >= most;
 }

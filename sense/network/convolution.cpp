@@ -1,5 +1,7 @@
 #include "sense/network/convolution.h"
 
+#include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "sense/network/activation.h"
@@ -69,15 +71,17 @@ void nn_convolution::convolve(const Weight* weights, const nn_blob& output, cons
     float* const out = output.data + std::size_t{item} * output.channels * output.width;
     for (u32 x = 0, step; x < output.width; x += step) {
       const u32 left = output.width - x;
-      step = left >= 4 ? 4 : left >= 2 ? 2 : 1;
+      step = std::min(std::bit_floor(left), 4u);
       for (u32 begin = 0, count; begin < row_length; begin += count) {
         count = std::min(row_length - begin, kPacked);
         for (u32 i = 0; i < step; ++i) columns.pack(i, static_cast<s32>(x + i) * stride - pad, begin, count);
         for (u32 channel = 0; channel < output.channels; channel += 4) {
           const FourRows<Weight> rows(weights, row_length, channel, output.channels);
-          const auto add = step == 4   ? add_to_output<4, Weight>
-                           : step == 2 ? add_to_output<2, Weight>
-                                       : add_to_output<1, Weight>;
+          auto add = add_to_output<1, Weight>;
+          if (step == 4)
+            add = add_to_output<4, Weight>;
+          else if (step == 2)
+            add = add_to_output<2, Weight>;
           add(rows, begin, count, columns, out + channel * output.width + x, output.width,
               std::min(output.channels - channel, 4u));
         }

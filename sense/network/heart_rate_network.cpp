@@ -199,7 +199,8 @@ nn_network* nn_network_build(void* memory) {
 nn_network* nn_instance_create(void* memory) {
   if (!memory) memory = std::malloc(sizeof(nn_network));
   if (!memory) return nullptr;
-  return current = nn_network_build(memory);
+  current = nn_network_build(memory);
+  return current;
 }
 
 nn_network* nn_instance_get() { return current; }

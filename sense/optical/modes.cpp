@@ -99,10 +99,10 @@ Refusal beside_hosts_own(u32 client) {
   constexpr u32 kHostsOwn = 12;
   const auto& [mode, requested, none] = optical_clients[kHeartRateClient];
   if (client == kHeartRateClient) return kDone;
-  const u32 next = current.client == kHeartRateClient ? kModes[current.index].mode
-                   : requested != none                ? requested
-                                                      : mode;
-  return next == kHostsOwn ? kNotPermitted : mode == kHostsOwn ? kBusy : kDone;
+  u32 next = requested != none ? requested : mode;
+  if (current.client == kHeartRateClient) next = kModes[current.index].mode;
+  if (next == kHostsOwn) return kNotPermitted;
+  return mode == kHostsOwn ? kBusy : kDone;
 }
 }  // namespace
 

@@ -18,10 +18,16 @@ void fill(MotionSample* motion, const accel_sample& sample) {
 // Whoever gets a frame asks for the motion at its time.
 MotionAt motion_at(u64 time, MotionSample* motion) {
   static accel_sample known;
-  if (known.flags && known.time == time) return fill(motion, known), MotionAt::known;
+  if (known.flags && known.time == time) {
+    fill(motion, known);
+    return MotionAt::known;
+  }
   const auto [before, after] = accel_svc_samples_around(time);
   if (!before.flags) return MotionAt::unknown;
-  if (before.time == time) return fill(motion, before), MotionAt::known;
+  if (before.time == time) {
+    fill(motion, before);
+    return MotionAt::known;
+  }
   if (!after.flags) return MotionAt::not_yet;
   const s64 distance = static_cast<s64>(after.time - before.time),
             passed = static_cast<s64>(time - before.time);

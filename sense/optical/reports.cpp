@@ -28,6 +28,8 @@ void optical_state_send(StateReport& state, const void* report, u32 length) {
 void optical_report_send(const void* report, u32 length) {
   constexpr u8 kWaking[] = {0x47, 0x48, 0x49, 0x60, 0x61, 0x99, 0x9A};
   const u8 number = *static_cast<const u8*>(report);
-  std::ranges::find(kWaking, number) == std::end(kWaking) ? optical_iface_send(report, length)
-                                                          : optical_iface_send_wake(report, length);
+  if (std::ranges::find(kWaking, number) == std::end(kWaking))
+    optical_iface_send(report, length);
+  else
+    optical_iface_send_wake(report, length);
 }

@@ -9,7 +9,10 @@ enum class [[nodiscard]] CommStatus : u32{
 constexpr bool operator!(CommStatus status) { return status != CommStatus::ok; }
 // Of several: what has gone wrong first.
 constexpr CommStatus operator|(CommStatus first, CommStatus second) { return !first ? first : second; }
-constexpr CommStatus& operator|=(CommStatus& first, CommStatus second) { return first = first | second; }
+constexpr CommStatus& operator|=(CommStatus& first, CommStatus second) {
+  first = first | second;
+  return first;
+}
 
 constexpr CommStatus ok_if(bool success) { return success ? CommStatus::ok : CommStatus::failed; }
 constexpr void ignore(CommStatus) {}

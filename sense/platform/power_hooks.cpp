@@ -28,7 +28,10 @@ void close_all_but_crash_log() {
 }  // namespace
 
 void cpu_power_state_changed(void*, const KSQ_power_change& change) {
-  change.to == KSQ_POWER_ON ? open_route() : close_all_but_crash_log();
+  if (change.to == KSQ_POWER_ON)
+    open_route();
+  else
+    close_all_but_crash_log();
 }
 
 // The coprocessor's own domain is on while the core works, whoever has it enabled.

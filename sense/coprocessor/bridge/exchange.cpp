@@ -77,7 +77,10 @@ void wqn_msg_received(u32 opcode, const void* payload, u32 length) {
 // Nobody has asked for these. The answer to a forwarded request may have the same number, but is longer.
 bool pass_on(u32 opcode, const void* payload, u32 length) {
   if (length == kForwardedMessage) return false;
-  if (opcode == kDetentCommand) return send_detent_command(payload, length), true;
+  if (opcode == kDetentCommand) {
+    send_detent_command(payload, length);
+    return true;
+  }
   const auto report = std::ranges::find(kReports, opcode, &Report::opcode);
   if (report == std::end(kReports)) return false;
   if (comm_iface_send(kMerva, payload, length, report->flags)) ++bridge_counters.failed_reports;

@@ -3,6 +3,7 @@
 #include <array>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "sense/heart_rate/device/reports.h"
 #include "sense/optical/algorithm.h"
@@ -16,8 +17,13 @@ class AlgorithmRun {
   explicit AlgorithmRun(FrameOutcome outcome, bool uses_last_frame = false)
       : outcome_(outcome), uses_last_frame_(uses_last_frame) {}
 
-  bool start() { return state_ == kStopped ? state_ = kStarted, true : false; }  // false: it runs already
-  bool stop() { return state_ == kStopped ? false : (state_ = kStopped, true); }
+  // Both return whether the state changes.
+  bool start() {
+    if (state_ != kStopped) return false;
+    state_ = kStarted;
+    return true;
+  }
+  bool stop() { return std::exchange(state_, kStopped) != kStopped; }
   State state() const { return state_; }
 
   // Nothing, or the result of a frame that isn't for the algorithm. Why, is recorded on request.

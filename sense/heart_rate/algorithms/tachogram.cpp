@@ -142,9 +142,11 @@ TachogramInput tachogram_read_input(const AlgorithmInput& input) {
 
 // Frames are counted in 16 bits, samples in 32. A slow front end leaves three of four samples out.
 u32 number_of(const AlgorithmInput& input, bool is_slow) {
-  const u16 frame = static_cast<u16>(input.head.number),
-            frames = static_cast<u16>(frame - std::exchange(last_frame, frame));
-  return has_last_input ? last_input.number + (is_slow ? 4 : frames) : frame;
+  const u16 frame = static_cast<u16>(input.head.number);
+  const u16 new_frames = static_cast<u16>(frame - last_frame);
+  last_frame = frame;
+  if (!has_last_input) return frame;
+  return last_input.number + (is_slow ? 4 : new_frames);
 }
 
 u32 tachogram_process(const AlgorithmInput& input) {

@@ -100,7 +100,10 @@ struct [[gnu::packed]] SpotDue {
 SpotDue spot_due() { return {scheduler.state.next_spot, scheduler.state.resyncs_spots}; }
 void resync_spots() { scheduler.state.resyncs_spots = 1; }
 void clear_refusals() { scheduler.state.gap_refusals = 0; }
-u8 spot_kind() { return scheduler.state.has_tachogram_spots ? 1 : scheduler.state.has_drossel_spots ? 2 : 0; }
+u8 spot_kind() {
+  if (scheduler.state.has_tachogram_spots) return 1;
+  return scheduler.state.has_drossel_spots ? 2 : 0;
+}
 IoStatus allow_checks(const u8& on) {
   scheduler.state.allows_checks = on != 0;
   return IoStatus::ok;
@@ -112,7 +115,10 @@ IoStatus switch_high_channel(const u8& on) {
   scheduler.telurix_channel_switch(0, on != 0);
   return IoStatus::ok;
 }
-u8 low_channel() { return history.channels[2].is_on ? 0 : history.channels[1].is_on ? 1 : 2; }
+u8 low_channel() {
+  if (history.channels[2].is_on) return 0;
+  return history.channels[1].is_on ? 1 : 2;
+}
 // The new one goes on first, so that it takes over what the other one has seen.
 IoStatus choose_low_channel(const u8& choice) {
   if (choice > 2) return IoStatus::error;

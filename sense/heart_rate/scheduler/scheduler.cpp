@@ -19,6 +19,11 @@ constexpr HeartRateAlgorithm kAlgorithms[kEpisodeKinds] = {kVarianceArbiter, kTa
                                                            kDrossel,         kDrossel,   kDrossel};
 
 bool is_spot(EpisodeKind kind) { return kind == kTachogramSpot || kind == kDrosselSpot; }
+// Returns the kind of spot measurement that the image has, or continuous measuring if it has none.
+EpisodeKind available_spot(const SchedulerState& state) {
+  if (state.has_tachogram_spots) return kTachogramSpot;
+  return state.has_drossel_spots ? kDrosselSpot : kContinuous;
+}
 EpisodeKind check_of(u32 channel) { return static_cast<EpisodeKind>(kFirstCheck + channel); }
 
 template <typename T>
@@ -82,7 +87,10 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
 
 bool HeartRateScheduler::step_episode(const Source& source) {
   if (is_spot(kind_)) return step_spot(source);
-  kind_ == kGapEpisode ? step_gap(source) : step_check(source);
+  if (kind_ == kGapEpisode)
+    step_gap(source);
+  else
+    step_check(source);
   return true;
 }
 
@@ -242,7 +250,7 @@ void HeartRateScheduler::choose_episode(const ArbiterResult& result) {
   else if (wants_check(1))
     request_check(1, result);
   else if (wants_spot(result))
-    next_ = state.has_tachogram_spots ? kTachogramSpot : state.has_drossel_spots ? kDrosselSpot : kContinuous;
+    next_ = available_spot(state);
   else if (is_forced(kGapEpisode) || (is_gap_ && time_ >= kSettled * sensing_second))
     request_gap_episode(result);
   else if (wants_check(2))

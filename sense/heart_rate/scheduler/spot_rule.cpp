@@ -21,7 +21,11 @@ const SpotRule::Published& SpotRule::judge(u64 time, u8 motion_count, bool is_fi
   const bool may_be_short = is_first && !kSchedulerManner.first_spot_needs_rest;
   if (sum < kMotionLimit && (motion_.is_full() || may_be_short)) {
     const bool is_due = time >= last_end + period_minutes * 60 * sensing_second;
-    trigger = !is_first ? kRegular : is_due ? kFirst : kNone;
+    if (!is_first)
+      trigger = kRegular;
+    else if (is_due)
+      trigger = kFirst;
   }
-  return published_ = {time, trigger, is_first, static_cast<u8>(sum)};
+  published_ = {time, trigger, is_first, static_cast<u8>(sum)};
+  return published_;
 }

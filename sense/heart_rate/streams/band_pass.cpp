@@ -12,7 +12,10 @@ constexpr float kSections[] = {1, 2,  1,  -1.828787684f, 0.830999434f,  //
 constexpr double kGain = 4.970742486574079e-6;
 constexpr float kOld = 0.95f, kNew = 0.05f;
 
-float smooth(float& old, float value) { return old = kNew * value + kOld * old; }
+float smooth(float& old, float value) {
+  old = kNew * value + kOld * old;
+  return old;
+}
 }  // namespace
 
 BandPassStream::Filter::Filter() : Biquads(kSections) {}

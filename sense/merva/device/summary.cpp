@@ -39,7 +39,10 @@ void merva_sync_irq(void*) {
 void merva_sync_irq_enable(bool on) {
   if (on == std::exchange(follows_display, on)) return;
   DisplaySync sync;
-  on ? sync.on = 1 : sync.done = 1;
+  if (on)
+    sync.on = 1;
+  else
+    sync.done = 1;
   write(display_sync, sync);
 }
 

@@ -30,10 +30,12 @@ u16 merva_exposure_code(u16 value) {
   };
   const u32 limit = merva_exposure.limit, exposure = std::min<u32>(value, limit);
   if (exposure > kMervaLongestExposure) return kLargestCode;
-  const auto [longest, bits] = limit >= 2731   ? Range{4095, 0}
-                               : limit >= 1366 ? Range{2730, 0x800}
-                                               : Range{1365, 0x1000};
-  return static_cast<u16>(exposure * kLargestCode / longest | bits);
+  Range range{1365, 0x1000};
+  if (limit > 2730)
+    range = {4095, 0};
+  else if (limit > 1365)
+    range = {2730, 0x800};
+  return static_cast<u16>(exposure * kLargestCode / range.longest | range.bits);
 }
 
 void merva_exposure_begin() {

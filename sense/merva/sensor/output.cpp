@@ -8,8 +8,9 @@ MervaOutput merva_output;
 void merva_set_output(const MervaOutput& output) {
   constexpr struct Change { u16 kept, set; } kOff{0xF7D4, 0x0801}, kLow{0xF5DF, 0}, kHigh{0xFFFC, 0x2A};
   merva_output = output;
-  const auto [kept, set] = !output.is_driven ? kOff : output.level ? kHigh : kLow;
-  merva_output_word = static_cast<u16>((merva_output_word & kept) | set);
+  Change change = kOff;
+  if (output.is_driven) change = output.level ? kHigh : kLow;
+  merva_output_word = static_cast<u16>((merva_output_word & change.kept) | change.set);
   merva_chip_write_reg(kMervaOutput, merva_output_word);
   if (!merva_is_streaming()) merva_chip_write_reg(kMervaRate, merva_rest_word(false));
 }

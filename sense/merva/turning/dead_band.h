@@ -10,7 +10,10 @@ class MervaDeadBand {
     u64 decay;  // microseconds
   };
   s16 pass(s16 step, bool is_turning, u64 now, const Limits& limits);  // what counts
-  void hold() { residual_ = 0, idle_ = 0; }
+  void hold() {
+    residual_ = 0;
+    idle_ = 0;
+  }
 
  private:
   s64 residual_ = 0;

@@ -44,7 +44,8 @@ void look_for_turn() {
   const auto& [threshold, is_inverted, filters, counts_both_ways] = merva_settings.orientation;
   const u64 now = microseconds_now();
   const s32 sum = counter.sum(filters);
-  const s32 compared = counts_both_ways ? std::abs(sum) : is_inverted ? -sum : sum;
+  const s32 forward = is_inverted ? -sum : sum;
+  const s32 compared = counts_both_ways ? std::abs(sum) : forward;
   if (compared >= threshold) return finish(counter.result(filters, counts_both_ways), now);
   if (const u64 last = std::exchange(last_tick, now)) idle += now - last;
   if (idle >= kPatience) merva_set_detect_mode(kMervaWaiting);

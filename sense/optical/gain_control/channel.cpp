@@ -90,7 +90,8 @@ bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_f
     case kAgcChecks: {
       const bool is_settled = agc_settle_check(channel, true),
                  is_single = agc_single_led(channel.rate_classes);
-      channel.state = !is_single ? kAgcChecked : is_settled ? kAgcSettled : kAgcSearches;
+      channel.state = is_settled ? kAgcSettled : kAgcSearches;
+      if (!is_single) channel.state = kAgcChecked;
       return is_single;
     }
     case kAgcSettled:
@@ -125,12 +126,18 @@ void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
 }
 
 u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool wants_readiness) {
-  if (channel.ticks > 2 * sensing_second) return agc_clear_averages(channel), 1;
+  if (channel.ticks > 2 * sensing_second) {
+    agc_clear_averages(channel);
+    return 1;
+  }
   if (!wants_readiness) return 0;
   for (u32 i = 0; i < samples.all.size(); ++i) {
     const u32 sub = samples.keys[i] % 4u;
     if (!channel.tunes(sub)) continue;
-    if (!optical_meas_type_active(samples.all[i].type)) return agc_clear_averages(channel), 0;
+    if (!optical_meas_type_active(samples.all[i].type)) {
+      agc_clear_averages(channel);
+      return 0;
+    }
     channel.sums[sub].dark += dark_value(samples.all[i]);
     channel.sums[sub].lit += lit_value(samples.all[i]);
   }

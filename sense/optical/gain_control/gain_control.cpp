@@ -86,7 +86,9 @@ void agc_client_enable(u32 client, u32 on) {
   const u32 bit = 1u << client;
   const bool was_on = active_clients & bit;
   active_clients = on ? active_clients | bit : active_clients & ~bit;
-  agc_arbitrate(client, !on ? kClientLeaves : was_on ? kClientTunesAgain : kClientJoins, active_clients);
+  AgcMode change = kClientLeaves;
+  if (on) change = was_on ? kClientTunesAgain : kClientJoins;
+  agc_arbitrate(client, change, active_clients);
   load_channels();
   agreement.begin(channels);
   if (agc_table_hook)

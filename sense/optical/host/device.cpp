@@ -150,9 +150,12 @@ void take_over(const GainTest& wanted) {
   for (u16 key = 0; key < kAgcKeys && agc_host_slot_count < std::size(agc_host_slots); ++key) {
     if (!agc_client_settings(wanted.client, key)) continue;
     const u32 light = te_quolla_get_optical_led_wl(key / 4);
-    agc_host_slots[agc_host_slot_count++] = {key, static_cast<u8>(light == kGreenLight ? 0
-                                                                  : light == kRedLight ? 1
-                                                                                       : 2)};
+    u8 sort = 2;
+    if (light == kGreenLight)
+      sort = 0;
+    else if (light == kRedLight)
+      sort = 1;
+    agc_host_slots[agc_host_slot_count++] = {key, sort};
   }
 }
 IoStatus test_gain_control(const GainTest& wanted) {

@@ -117,8 +117,12 @@ constexpr HidWriter writes(T& variable, u32 largest, IoStatus refusal = IoStatus
 }
 IoStatus write_each(u8* bytes, std::span<const u8> data, auto largest) {
   IoStatus status = IoStatus::ok;
-  for (std::size_t i = 0; i < data.size(); ++i)
-    data[i] <= largest(i) ? void(bytes[i] = data[i]) : void(status = IoStatus::error);
+  for (std::size_t i = 0; i < data.size(); ++i) {
+    if (data[i] <= largest(i))
+      bytes[i] = data[i];
+    else
+      status = IoStatus::error;
+  }
   return status;
 }
 template <std::size_t n>
@@ -152,8 +156,12 @@ template <const auto& bytes>
 constexpr HidWriter writes_bytes() {
   return {[](const HidWriter&, std::span<const u8> data) {
             IoStatus status = IoStatus::ok;
-            for (std::size_t i = 0; i < data.size(); ++i)
-              data[i] <= bytes[i].largest ? void(*bytes[i].place = data[i]) : void(status = IoStatus::error);
+            for (std::size_t i = 0; i < data.size(); ++i) {
+              if (data[i] <= bytes[i].largest)
+                *bytes[i].place = data[i];
+              else
+                status = IoStatus::error;
+            }
             return status;
           },
           nullptr, 1, std::size(bytes)};

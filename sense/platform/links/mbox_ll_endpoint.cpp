@@ -175,7 +175,10 @@ std::span<std::byte> mbox_ll_endpoint::map(u64 address, u64 size) {
 void mbox_ll_endpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
   if (which == kLinkOwnerKeeps) return;
   const bool transmits = which == kLinkOwnerReads;
-  transmits ? flags_.transmits = 1 : flags_.receives = 1;
+  if (transmits)
+    flags_.transmits = 1;
+  else
+    flags_.receives = 1;
   SharedRing& ring = transmits ? transmit_ : receive_;
   ring.pool = &pool_;
   ring.endpoint = this;

@@ -23,7 +23,10 @@ u32 exchange(const smc_msg& message) {
   constexpr u32 kPatience = 1'000'000;
   constexpr u64 kDone = 0xFF00;
   const _ksq_endpoint_handle handle = endpoint_handle(route, kEndpoint);
-  const auto fail = [](Saturating& reason) { return ++reason, 1; };
+  const auto fail = [](Saturating& reason) {
+    ++reason;
+    return 1;
+  };
   u64 answer;
   while (KSQ_mbi_endpoint_receive_msg(handle, &answer, 0) == KSQ_ST_OK) {
   }  // one that came too late

@@ -275,7 +275,9 @@ bool ContactDetector::second_fails(const ContactFrame& frame) {
 void ContactDetector::write_snapshot(Writer& to, bool with_blanks) const {
   constexpr u8 kZeros[42] = {};
   enum Evaluation : u8 { kGoesOn = 1, kFailed = 2, kPassed = 3 };
-  const u8 evaluation = result_ == kOn ? kPassed : result_ == kOff ? kFailed : kGoesOn;
+  u8 evaluation = kGoesOn;
+  if (result_ == kOn) evaluation = kPassed;
+  if (result_ == kOff) evaluation = kFailed;
   for (const u8 byte : {u8{result_}, reason_, u8{state_}, evaluation, phase_, u8{after_settling_},
                         u8{after_wait_}, u8{wants_modulation_}, retries_, u8{is_armed_}})
     to.write(byte);

@@ -167,7 +167,8 @@ void send_episode(const AlgorithmInput& input, bool begins) {
 }
 
 u32 pimbo_process(const AlgorithmInput& input) {
-  const u64 time = frame_time = input.head.time;
+  const u64 time = input.head.time;
+  frame_time = time;
   const u8 mode = pimbo_must_rest(input.context.running) ? u8{PimboSettings::kOff} : pimbo_settings.mode;
   if (mode != last_mode || pimbo_settings.client != last_client) stop(time);
   last_mode = mode;

@@ -24,7 +24,8 @@ u32 VandrelCycle::quota(u16 code) const {
   if (code < kPlainSamples || code >= kSecondRingCode) return 1;
   if (code >= kFirstRingCode) return 2;
   const bool is_pulse = std::ranges::find(kPulseCodes, code) != std::end(kPulseCodes);
-  return !is_pulse ? 0 : is_fast_ ? kMostAtOnce : 1;
+  if (!is_pulse) return 0;
+  return is_fast_ ? kMostAtOnce : 1;
 }
 
 void VandrelCycle::add(u16 code, const VandrelSample& sample, bool is_usable) {

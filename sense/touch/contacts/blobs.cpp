@@ -107,9 +107,10 @@ void climb(const TouchImage& hills, IsHighEnough is_high_enough, Node from, Touc
   while (slot == kFreeNodes && length < kLongestWay) {
     way[length++] = from;
     const Node next = uphill(hills, from);
-    slot = next != from           ? slot_of(contacts, next)
-           : is_high_enough(from) ? new_blob(hills[from], from, contacts)
-                                  : u32{kBackground};
+    if (next != from)
+      slot = slot_of(contacts, next);
+    else
+      slot = is_high_enough(from) ? new_blob(hills[from], from, contacts) : u32{kBackground};
     from = next;
   }
   if (slot != kFreeNodes)

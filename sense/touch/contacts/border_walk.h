@@ -26,10 +26,13 @@ constexpr void walk_border(s32 rows, s32 columns, Visit visit) {
   };
   BorderNode node{.at = {0, 3}, .along = {0, 1}, .place = BorderNode::straight};
   for (u32 i = 0; i < border_length(rows, columns); ++i) {
-    node.place = is_corner(node.at)                 ? BorderNode::corner
-                 : is_corner(node.at + node.along)  ? BorderNode::before_corner
-                 : is_corner(node.at + -node.along) ? BorderNode::after_corner
-                                                    : BorderNode::straight;
+    node.place = BorderNode::straight;
+    if (is_corner(node.at))
+      node.place = BorderNode::corner;
+    else if (is_corner(node.at + node.along))
+      node.place = BorderNode::before_corner;
+    else if (is_corner(node.at + -node.along))
+      node.place = BorderNode::after_corner;
     visit(i, node);
     if (node.place == BorderNode::corner) node.along = {node.along.column, -node.along.row};
     node.at = node.at + node.along;

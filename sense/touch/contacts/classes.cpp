@@ -112,7 +112,8 @@ ContactStatus status_of(u32 now, bool is_held_back, u32 fingers, TouchTrack& tra
       --track.wide_frames;
       track.wide_time = 0;
     }
-    return is_held_back ? held_back : fingers ? further_finger : first_finger;
+    if (is_held_back) return held_back;
+    return fingers ? further_finger : first_finger;
   }
   ++track.wide_frames;
   if (track.status == wide_for_long) return wide_for_long;

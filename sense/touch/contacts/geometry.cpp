@@ -18,7 +18,8 @@ s16 tulvo_edge_flags(const TouchGrid& grid, TouchPosition position, u16* flags) 
   if (flags) {
     const u32 side = right < left ? kNearRight : kNearLeft, end = top < bottom ? kNearTop : kNearBottom;
     const bool is_beyond_corner = x < kFarOutside && y < kFarOutside;
-    *flags = static_cast<u16>(*flags | (is_beyond_corner ? side | end : x < y ? side : end));
+    const u32 nearest = x < y ? side : end;
+    *flags = static_cast<u16>(*flags | (is_beyond_corner ? side | end : nearest));
   }
   return std::min(x, y);
 }

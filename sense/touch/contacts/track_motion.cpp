@@ -89,16 +89,19 @@ void reshape(const TouchBlob& blob, TouchTrack& track) {
   const s32 change = std::abs(before.major - now.major);
   track.shape_jumped = now.aspect + kRounder < before.aspect;
   const bool is_new = track.shape_jumped || change > before.major / 4;
-  const s32 weight = is_new ? 256 : change > before.major / 8 ? 179 : 102;
+  s32 weight = change > before.major / 8 ? 179 : 102;  // of the new shape, in 256ths
+  if (is_new) weight = 256;
   track.previous_major = before.major;
   track.previous_minor = before.minor;
   shape.major = static_cast<s16>(blend(weight, now.major, before.major));
   shape.minor = static_cast<s16>(blend(weight, now.minor, before.minor));
   shape.aspect = static_cast<s16>(blend(weight, now.aspect, before.aspect));
-  shape.orientation = now.aspect < kRound ? kUpright
-                      : before.aspect < kRound || is_new
-                          ? now.orientation
-                          : mean_orientation(before.orientation, now.orientation);
+  if (now.aspect < kRound)
+    shape.orientation = kUpright;
+  else if (before.aspect < kRound || is_new)
+    shape.orientation = now.orientation;
+  else
+    shape.orientation = mean_orientation(before.orientation, now.orientation);
 }
 
 // Whether only the edge of a finger shows, over its first frames and as long as it is not accepted.

@@ -114,10 +114,14 @@ Gesture state_of(const TouchTrack& track) { return static_cast<Gesture>(track.sc
 void set(TouchTrack& track, Gesture state) { track.screening.gesture = static_cast<u8>(state); }
 
 void tulvo_gesture_step(const ScreeningFrame& frame, TouchTrack& track) {
-  const Gesture state = state_of(track);
-  set(track, track.contact_class == ContactClass::now_accepted ? Gesture::touching
-             : track.contact_class == ContactClass::accepted   ? go_on(frame.grid, frame.now(), state, track)
-                                                               : end(frame.grid, frame.now(), state, track));
+  Gesture state = state_of(track);
+  if (track.contact_class == ContactClass::now_accepted)
+    state = Gesture::touching;
+  else if (track.contact_class == ContactClass::accepted)
+    state = go_on(frame.grid, frame.now(), state, track);
+  else
+    state = end(frame.grid, frame.now(), state, track);
+  set(track, state);
 }
 
 bool is_news(Gesture state) {

@@ -7,7 +7,10 @@ void watch_activity(u32 now, s32 level, s32 value, ScreeningRecord& record) {
   constexpr s32 kBusy = 25, kCalm = 11;
   constexpr u32 kShortest = 2001;
   record.activity_level = level;
-  record.quiet_since = level ? 0 : record.quiet_since ? record.quiet_since : now;
+  if (level)
+    record.quiet_since = 0;
+  else if (!record.quiet_since)
+    record.quiet_since = now;
   record.previous_activity = std::exchange(record.activity, static_cast<u8>(value));
   if (record.options & kAlwaysBusy || record.activity_level >= kBusy) {
     record.is_busy = 1;

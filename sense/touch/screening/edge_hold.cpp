@@ -22,9 +22,8 @@ void hold_for_good(TouchTrack& track) {
 
 void begin(const Suspicion& suspicion, TouchTrack& track) {
   TrackScreening& screening = track.screening;
-  screening.countdown = suspicion.is_touch_active || suspicion.is_covered ? 5
-                        : suspicion.is_uncertain                          ? 2
-                                                                          : 0;
+  screening.countdown = suspicion.is_uncertain ? 2 : 0;
+  if (suspicion.is_touch_active || suspicion.is_covered) screening.countdown = 5;
   screening.is_held = screening.countdown != 0;
   if (screening.is_held) track.status = ContactStatus::held_back;
 }

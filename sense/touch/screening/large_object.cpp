@@ -121,9 +121,8 @@ LargeObject screen_large_object(const ScreeningFrame& frame, const TouchImage& i
 }
 
 ReportedContact reported_large_object(const TouchGrid& grid, const LargeObject& object, u16 now, u16 before) {
-  const ContactClass state = !(now & kLargeObject)   ? ContactClass::lifted
-                             : before & kLargeObject ? ContactClass::accepted
-                                                     : ContactClass::now_accepted;
+  ContactClass state = ContactClass::lifted;
+  if (now & kLargeObject) state = before & kLargeObject ? ContactClass::accepted : ContactClass::now_accepted;
   return {.id = 1,
           .contact_class = static_cast<u8>(state),
           .status = ContactStatus::large_object,

@@ -48,17 +48,21 @@ bool TouchKind::tulvo_orientation_uncertain(const ClassEstimate& estimate) const
 
 void TouchKind::step(s32 motion, u8 forced, ClassEstimate& estimate) const {
   const bool is_touched = large_contacts_ >= kManyLargeContacts;
-  const Matrix& change = is_touched                 ? kTouched
-                         : estimate.countdown_a > 0 ? kStaysCovered
-                         : estimate.countdown_b > 0 ? kStaysUncertain
-                                                    : kUsual;
+  const Matrix* change = &kUsual;
+  if (is_touched)
+    change = &kTouched;
+  else if (estimate.countdown_a > 0)
+    change = &kStaysCovered;
+  else if (estimate.countdown_b > 0)
+    change = &kStaysUncertain;
   float sum = 0;
   std::ranges::copy(estimate.probabilities, estimate.previous);
   for (u32 kind = 0; kind < kKinds; ++kind) {
     float probability = 0;
     for (u32 before = 0; before < kKinds; ++before)
-      probability += change[before][kind] * estimate.previous[before];
-    sum += estimate.probabilities[kind] = probability * tulvo_class_likelihood(motion, kind);
+      probability += (*change)[before][kind] * estimate.previous[before];
+    estimate.probabilities[kind] = probability * tulvo_class_likelihood(motion, kind);
+    sum += estimate.probabilities[kind];
   }
   if (sum > 0)
     for (float& probability : estimate.probabilities) probability /= sum;

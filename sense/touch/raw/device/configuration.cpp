@@ -247,9 +247,8 @@ NodeImage common_mode_pattern(s32 rows) {
       0.1383f, 0.1687f, 0.1801f, 0.19f,   0.1649f, 0.1414f, 0.0916f, 0.1681f, 0.2061f, 0.2125f,
       0.1811f, 0.1091f, 0.0693f, 0.1462f, 0.1627f, 0.1465f, 0.1288f, 0.0753f};
   NodeImage pattern;
-  std::copy_n(has_calibration_map ? touch_state.parameters.calibration_map
-              : rows == 8         ? kOf8Rows
-                                  : kOfOthers,
-              kMostNodes, pattern.begin());
+  const float* map = rows == 8 ? kOf8Rows : kOfOthers;
+  if (has_calibration_map) map = touch_state.parameters.calibration_map;
+  std::copy_n(map, kMostNodes, pattern.begin());
   return pattern;
 }

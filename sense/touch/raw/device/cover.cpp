@@ -55,9 +55,13 @@ void Cover::judge(const Frame& frame, const Changes& changes, std::span<const s1
   stable_ = changes.stable + 1 >= frame.nodes ? next(stable_) : u8{0};
   const u8 enough = frame.is_wide ? 2 : 1;
   const u32 longest = std::max(touched_for, pressed_for);
-  const bool lasts = state == covered ? stable_ >= enough
-                     : frame.is_wide  ? longest > 9 && quiet_ >= enough && stable_ >= enough
-                                      : (touched_for && quiet_ && stable_) || (pressed_for && stable_);
+  bool lasts;
+  if (state == covered)
+    lasts = stable_ >= enough;
+  else if (frame.is_wide)
+    lasts = longest > 9 && quiet_ >= enough && stable_ >= enough;
+  else
+    lasts = stable_ && (pressed_for || (touched_for && quiet_));
   const bool is_touched =  // a finger must not become what the glass measures at rest
       std::ranges::any_of(std::span(contacts.tracks).subspan(1), [](const TouchTrack& track) {
         return tulvo_track_is_reported(track) && track.contact_class == ContactClass::accepted;

@@ -79,9 +79,12 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
     }
   }();
   if (!(touch_settings.mode.word & event.second)) return;
-  count(event.first == GestureEvent::kTap     ? kTapTold
-        : event.first == GestureEvent::kSwipe ? kSwipeTold
-                                              : kHoldTold);
+  if (event.first == GestureEvent::kTap)
+    count(kTapTold);
+  else if (event.first == GestureEvent::kSwipe)
+    count(kSwipeTold);
+  else
+    count(kHoldTold);
   count(kGestureTold);
   u8 bytes[sizeof(GestureEvent) + sizeof header + kMostContacts * sizeof(ReportedContact)] = {};
   Writer writer(bytes);

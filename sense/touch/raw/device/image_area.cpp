@@ -38,9 +38,8 @@ void put_images(std::span<const u8> packet) {
     const auto image = reader.read<RawImageHeader>();
     const auto values = reader.take(image.count * sizeof(s16));
     if (reader.failed()) return;
-    const u8 kind = image.kind >= kKinds        ? kDropped
-                    : touch_settings.remap == 1 ? kRemapped[image.kind]
-                                                : image.kind;
+    if (image.kind >= kKinds) continue;
+    const u8 kind = touch_settings.remap == 1 ? kRemapped[image.kind] : image.kind;
     if (kind != kDropped) put(kind, values);
   }
 }

@@ -39,7 +39,8 @@ IoStatus set_test_images(std::span<const u8> data) {
   }
   if (data[0] > 1) return IoStatus::error;
   test_images.are_used = data[0];
-  return tulvo_mode_write(data[0], data[0] ? kTestMode : 0) ? IoStatus::ok : IoStatus::error;
+  const bool is_written = tulvo_mode_write(data[0], data[0] ? kTestMode : 0);
+  return is_written ? IoStatus::ok : IoStatus::error;
 }
 
 ChosenKind kind_of_touch() { return chosen_kind(touch_state.contacts().screening.estimate); }

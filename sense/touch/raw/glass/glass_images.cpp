@@ -75,11 +75,15 @@ void GlassImages::subtract_drift(u32 now, const Conditions& conditions, Changes&
     return;
   }
   const TouchState& touch = conditions.touch;
-  const Drift::Pace& pace = touch.is_touched || touch.has_large_object ? Drift::kTouched
-                            : touch.is_active                          ? Drift::kActive
-                            : conditions.may_be_touched                ? Drift::kPossiblyTouched
-                                                                       : Drift::kUntouched;
-  const Drift::Pace* const followed = conditions.options & kFixedDrift ? nullptr : &pace;
+  const Drift::Pace* followed = &Drift::kUntouched;
+  if (conditions.options & kFixedDrift)
+    followed = nullptr;
+  else if (touch.is_touched || touch.has_large_object)
+    followed = &Drift::kTouched;
+  else if (touch.is_active)
+    followed = &Drift::kActive;
+  else if (conditions.may_be_touched)
+    followed = &Drift::kPossiblyTouched;
   const bool position_followed = drift.take_off(Drift::position, now, followed, positions());
   const bool force_followed = drift.take_off(Drift::force, now, followed, forces());
   changes.followed = static_cast<u8>(position_followed | force_followed << 1);

@@ -40,13 +40,20 @@ float mean(const float* values, u32 count) {
 }
 
 void count_in(float value, Saturating* histogram) {
-  ++histogram[value < -8    ? 0
-              : value < -5  ? 1
-              : value <= -2 ? 2
-              : value < 2   ? 3
-              : value <= 5  ? 4
-              : value <= 8  ? 5
-                            : 6];
+  if (value < -8)
+    ++histogram[0];
+  else if (value < -5)
+    ++histogram[1];
+  else if (value <= -2)
+    ++histogram[2];
+  else if (value < 2)
+    ++histogram[3];
+  else if (value <= 5)
+    ++histogram[4];
+  else if (value <= 8)
+    ++histogram[5];
+  else
+    ++histogram[6];
 }
 
 // How much of a node's change a touch makes: a quadratic equation, of whose roots the one nearer to what was expected holds.
@@ -144,8 +151,14 @@ void TouchModel::update_gain(const Frame& frame, float estimate, float largest_c
   const ProductLimits& limits = limits_of(parameters_, rows_);
   push(press.changes, largest_change);
   if (press.is_pressed) {
-    const float before = press.gain;
-    ++statistics[before <= 0.2f ? 0 : before <= 0.5f ? 1 : before <= 0.8f ? 2 : 3];
+    u32 range = 3;
+    if (press.gain <= 0.2f)
+      range = 0;
+    else if (press.gain <= 0.5f)
+      range = 1;
+    else if (press.gain <= 0.8f)
+      range = 2;
+    ++statistics[range];
     press.is_pressed = *std::ranges::max_element(press.changes) >= kStill;
   } else {
     press.is_pressed = *std::ranges::min_element(press.changes) > kPressed;
@@ -191,7 +204,8 @@ TouchModel::Activity TouchModel::apply(const Frame& frame, NodeImage& signal, No
   images = {.count = count};
   for (u32 i = 0; i < count; ++i) {
     const u32 rows = static_cast<u32>(rows_), columns = static_cast<u32>(columns_);
-    const u8 node = images.nodes[i] = static_cast<u8>((rows - 1 - i % rows) * columns + i / rows);
+    const u8 node = static_cast<u8>((rows - 1 - i % rows) * columns + i / rows);
+    images.nodes[i] = node;
     images.signal[i] = signal[node];
     images.reference[i] = reference[node];
     images.last_signal[i] = residuals.signal[node];

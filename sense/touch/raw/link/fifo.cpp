@@ -81,10 +81,15 @@ void finish_acknowledgement() {
 void acknowledge(const ZemblaPacket& packet) {
   enum : u8 { kGoesOn, kBegins };
   count(kAcknowledged);
-  if (packet.status == kBegins) last_acknowledged = last_plain = 0xFF;
-  count(packet.status == kGoesOn   ? kSequenceGoesOn
-        : packet.status == kBegins ? kSequenceBegins
-                                   : kUnknownAcknowledgement);
+  switch (packet.status) {
+    case kGoesOn: count(kSequenceGoesOn); break;
+    case kBegins:
+      last_acknowledged = 0xFF;
+      last_plain = 0xFF;
+      count(kSequenceBegins);
+      break;
+    default: count(kUnknownAcknowledgement); break;
+  }
   ZemblaPacket answer = packet;
   answer.status |= 0x80;
   constexpr u32 kFiller = 0x55'5555;

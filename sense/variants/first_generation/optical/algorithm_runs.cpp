@@ -68,9 +68,8 @@ void add_motion(OpticalFrame& frame) {
 bool has_rest_of_skin(const OpticalFrame& frame, u32 frames_since_due) {
   constexpr u32 kFramesBehind = 2, kFirstCode = sample_code(24, 0), kLastCode = sample_code(25, 3);
   const auto codes = std::span(frame.keys.codes).first(frame.keys.count);
-  return frames_since_due <= kFramesBehind && std::ranges::any_of(codes, [](u16 code) {
-           return code >= kFirstCode && code <= kLastCode;
-         });
+  return frames_since_due <= kFramesBehind &&
+         std::ranges::any_of(codes, [](u16 code) { return code >= kFirstCode && code <= kLastCode; });
 }
 
 void set_rate(OpticalFrame& frame, u32 rate) {
@@ -106,7 +105,8 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
     return;
   }
   // A companion without a rate of its own has that of its primary algorithm.
-  const u32 rate = own_rate ? own_rate : looks_on ? sequence_rate : primary_rates[group];
+  u32 rate = looks_on ? sequence_rate : primary_rates[group];
+  if (own_rate) rate = own_rate;
   set_rate(frame, rate);
   const u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
   frame.sample[0].status = static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |

@@ -82,8 +82,10 @@ void agc_describe_host_measurement(u32 number, u32 sort, bool is_watched) {
     measurement = other(kDark);
   else if (is_watched)
     measurement = sort < 4 ? red(position) : green(position);
+  else if (sort < 4)
+    measurement = infrared(position);
   else
-    measurement = sort < 4 ? infrared(position) : other(sort == 4 ? u8{3} : u8{kOtherLight});
+    measurement = other(sort == 4 ? u8{3} : u8{kOtherLight});
 }
 
 u64 agc_client_key(u32 client, u32 shared_rate) {

@@ -274,7 +274,9 @@ IoStatus set_second_measurement(const TimedSettings& wanted) {
 }
 u16 gain() {
   const u32 filter = registers.get(kAuxFirst.filter), shift = registers.get(kAuxFirst.shift);
-  const u32 sum = filter == 0 ? 128 : filter == 1 ? 134 : 128 << (filter - 1) & 0xFF80;
+  u32 sum = 128;
+  if (filter == 1) sum = 134;
+  if (filter > 1) sum = 128 << (filter - 1) & 0xFF80;
   return static_cast<u16>(sum >> shift);
 }
 u16 period() { return registers.get(kAuxPeriod); }

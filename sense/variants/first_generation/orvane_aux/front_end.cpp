@@ -108,7 +108,9 @@ CommStatus AuxiliaryFrontEnd::reg_read(u32 page, u32 address, std::span<u16> val
 
 CommStatus AuxiliaryFrontEnd::port_read(u32 port, std::span<u16> values) {
   constexpr u32 kSamplePort = 0xF0, kTailPort = 0xF1, kSampleWords = 112, kTailWords = 6;
-  const u32 most = port == kSamplePort ? kSampleWords : port == kTailPort ? kTailWords : kAuxCoefficients;
+  u32 most = kAuxCoefficients;
+  if (port == kSamplePort) most = kSampleWords;
+  if (port == kTailPort) most = kTailWords;
   if (values.empty() || values.size() > most) return CommStatus::failed;
   return checked(link_.read_port(port, values));
 }
@@ -157,7 +159,9 @@ void AuxiliaryFrontEnd::bring_up() {
 
 AuxiliaryFrontEnd::State AuxiliaryFrontEnd::next() const {
   switch (state_) {
-    case kIdle: return wanted_ == kAuxStream ? kStartsStream : wanted_ == kAuxSingle ? kSingle : kIdle;
+    case kIdle:
+      if (wanted_ == kAuxStream) return kStartsStream;
+      return wanted_ == kAuxSingle ? kSingle : kIdle;
     case kStreams: return wanted_ == kAuxStopped ? kStopsStream : kStreams;
     case kSingle: return wanted_ == kAuxStopped ? kStopsSingle : kSingle;
     default: return state_;

@@ -123,9 +123,11 @@ CommStatus te_quolla_state_set(u32 state) {
   if (state == quolla_state) return CommStatus::ok;
   if (state >= kQuollaStates) KSQ_abort("te_quolla_state_set unknown state %d", state);
   if (state == kQuollaOpen && quolla_state == kQuollaMeasures) return CommStatus::wrong_state;
-  const CommStatus result = state == kQuollaMeasures      ? measure()
-                            : quolla_state == kQuollaOpen ? commit()
-                                                          : CommStatus::ok;
+  CommStatus result = CommStatus::ok;
+  if (state == kQuollaMeasures)
+    result = measure();
+  else if (quolla_state == kQuollaOpen)
+    result = commit();
   if (!result) return result;
   if (state == kQuollaOpen) open_set_up();
   quolla_state = static_cast<u8>(state);

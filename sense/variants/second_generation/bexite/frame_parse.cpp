@@ -18,14 +18,16 @@ u8 kind_of(u32 resource, bool is_second) {
   if (!is_plain) return is_second ? 7 : 6;
   if (!is_second) return 1;
   const u32 light = resource ? 0u : bexite_regs.get({0, 0xC2, 8, 2});
-  return light == 2 ? 4 : light == 1 ? 2 : 3;
+  if (light == 2) return 4;
+  return light == 1 ? 2 : 3;
 }
 
 void copy_configuration() {
   for (u32 i = 0; i < kBexiteResources; ++i) {
     auto& resource = bexite_record.resources[i];
     resource.period = bexite_regs.get(kBexitePeriod[i]);
-    resource.slots = slots[i] = static_cast<u8>(bexite_regs.get(kBexiteSlotCount[i]));
+    slots[i] = static_cast<u8>(bexite_regs.get(kBexiteSlotCount[i]));
+    resource.slots = slots[i];
     resource.sample_mode = static_cast<u8>(bexite_regs.get(kBexiteSampleMode[i]));
     const u32 mode = bexite_regs.get(kBexiteMode[i]);
     resource.mode = static_cast<u8>(i ? !mode : mode);

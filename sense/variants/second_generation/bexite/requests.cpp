@@ -43,7 +43,8 @@ IoStatus apply(const u8& one) { return one == 1 ? done(bexite_pri_apply()) : IoS
 u8 measuring() {
   constexpr u8 kNeither = 0xFF;
   const BexiteFrontEnd::State state = bexite_pri.state();
-  return state == BexiteFrontEnd::kIdle ? 0 : state == BexiteFrontEnd::kRunning ? 1 : kNeither;
+  if (state == BexiteFrontEnd::kIdle) return 0;
+  return state == BexiteFrontEnd::kRunning ? 1 : kNeither;
 }
 IoStatus measure(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;

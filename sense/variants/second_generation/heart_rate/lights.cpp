@@ -41,7 +41,8 @@ const AlgorithmLights& drossel_lights() {
   if (contact.first_photodiode == kUnknownSide || contact.second_photodiode == kUnknownSide)
     KSQ_abort("[Drossel] Invalid Wrist/Merva Orientation");
   const bool is_turned = contact.first_photodiode != contact.second_photodiode;
-  return *(spot_lights = is_turned ? &kTurnedSpotLights : &kSpotLights);
+  spot_lights = is_turned ? &kTurnedSpotLights : &kSpotLights;
+  return *spot_lights;
 }
 
 bool optical_mode_fault_free(u64 status, u32 client) {

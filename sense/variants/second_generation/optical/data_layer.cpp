@@ -29,9 +29,9 @@ void optical_hal_report_send(u32 wake, const SecondOpticalFrame* frame) {
 constexpr bool is_of_skin(const OpticalSample& sample) { return sample.type >= 9 && sample.type <= 14; }
 
 u32 frequency_for(u8 group, const optical_alg_desc& algorithm, u64 key) {
-  const u32 owners = group == kFerraneGroup       ? u32{kSkinKeys}
-                     : algorithm.alg_id == kPimbo ? kHeartRateKeys | kPimboKeys
-                                                  : u32{kHeartRateKeys};
+  u32 owners = kHeartRateKeys;
+  if (algorithm.alg_id == kPimbo) owners |= kPimboKeys;
+  if (group == kFerraneGroup) owners = kSkinKeys;
   return highest_frequency(key, owners);
 }
 
@@ -86,8 +86,10 @@ void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalF
                            optical_settings.algorithm_reports >> algorithm.alg_id & 1;
   const u32 pending = std::exchange(algorithm.pending_flags, 0) & ~u32{kFrameUnstable};
   const u16 status = frame.sample[0].status, own = static_cast<u16>(pending | (status & kFrameUnstable));
-  frame.sample_section.number = frame.motion_section.number = frame.context_section.number =
-      algorithm.frame_seq++;
+  const auto number = algorithm.frame_seq++;
+  frame.sample_section.number = number;
+  frame.motion_section.number = number;
+  frame.context_section.number = number;
   if (!process && !is_reported) return;  // one that rests, or only wants the gains right
   const bool is_slower = frequency && frequency != rate;
   if (own != status) set_status(frame, own);

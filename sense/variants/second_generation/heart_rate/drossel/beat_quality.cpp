@@ -16,8 +16,10 @@ u32 take_recent(const BeatIntervals& newest_first, BeatIntervals& sorted) {
   constexpr float kWindow = 15 * DrosselBeats::kRate;
   sorted = {};
   u32 count = 0;
-  for (float sum = 0; count < newest_first.size() && newest_first[count] > 0 && sum < kWindow; ++count)
-    sum += sorted[count] = newest_first[count];
+  for (float sum = 0; count < newest_first.size() && newest_first[count] > 0 && sum < kWindow; ++count) {
+    sorted[count] = newest_first[count];
+    sum += sorted[count];
+  }
   insertion_sort_f32(count, sorted.data());
   return count;
 }
