@@ -250,14 +250,16 @@ void Formatter::put_double(double value, bool scientific) {
   if (rounded_at < 0) ++(scientific ? exponent : before_point);
 
   const bool point = precision || field_.alternate;
-  const int exponent_length = !scientific ? 0 : std::abs(exponent) < 100 ? 4 : 5;
+  int exponent_length = 0;
+  if (scientific) exponent_length = std::abs(exponent) < 100 ? 4 : 5;
   const int behind = begin(sign, before_point + point + precision + exponent_length);
   for (int i = 0; i < before_point + precision; ++i) {
     const unsigned digit = digits.next();
-    const unsigned rounded = rounded_at < 0    ? i == 0
-                             : i < rounded_at  ? digit
-                             : i == rounded_at ? digit + 1
-                                               : 0;
+    unsigned rounded = 0;
+    if (rounded_at < 0)
+      rounded = i == 0;  // rounding has made a 1 and zeros of all nines
+    else if (i <= rounded_at)
+      rounded = digit + (i == rounded_at);
     put(static_cast<char>('0' + rounded));
     if (point && i == before_point - 1) put('.');
   }

@@ -57,7 +57,10 @@ class List {
    public:
     explicit Iterator(Link* at) : at_(at), next_(at->next) {}
     T& operator*() const { return *static_cast<T*>(at_); }
-    Iterator& operator++() { return *this = Iterator(next_); }
+    Iterator& operator++() {
+      *this = Iterator(next_);
+      return *this;
+    }
     bool operator==(const Iterator& other) const { return at_ == other.at_; }
 
    private:

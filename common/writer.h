@@ -17,7 +17,10 @@ class Writer {
     return write(&value, sizeof value);
   }
   bool write(const void* bytes, std::size_t size) {
-    if (size > left()) return fits_ = false;
+    if (size > left()) {
+      fits_ = false;
+      return false;
+    }
     std::memcpy(space_.data() + used_, bytes, size);
     used_ += size;
     return true;
