@@ -102,9 +102,12 @@ Acknowledgement CQTXController::post(Event event) {
 }
 
 void CQTXController::CmdQuickCallback(void* controller, int status) {
-  static_cast<CQTXController*>(controller)->state_answer_ = status == kTransitionDone ? kDone
-                                                            : status == kNoTransition ? kRefused
-                                                                                      : kFailed;
+  auto& answer = static_cast<CQTXController*>(controller)->state_answer_;
+  switch (status) {
+    case kTransitionDone: answer = kDone; break;
+    case kNoTransition: answer = kRefused; break;
+    default: answer = kFailed; break;
+  }
 }
 
 int CQTXController::CmdProcessor(const Message& message, const HostMemory& buffer, u64& reply) {

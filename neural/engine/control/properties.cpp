@@ -29,14 +29,24 @@ void CQTXController::propertyWrite(u32 property, u32 value) {
   switch (property) {
     case 1:
     case 2:
-      if (!pServer) return void(ZQM_MESSAGE("pServer"));
-      return property == 1 ? pServer->ProgramInfo() : void(pServer->PropertyWrite(property, value));
+      if (!pServer)
+        ZQM_MESSAGE("pServer");
+      else if (property == 1)
+        pServer->ProgramInfo();
+      else
+        pServer->PropertyWrite(property, value);
+      return;
     case 0xA0: dummy_mode_ = value; return;
     case 0xB0:
       if (value == 1) KSQ_abort("the host has stopped the neural firmware");
       if (value == 2) KSQ_scheduler_pause(kPause);
       return;
-    case 0xC0: return value ? engine.powerUpQtx() : engine.powerDownQtx();
+    case 0xC0:
+      if (value)
+        engine.powerUpQtx();
+      else
+        engine.powerDownQtx();
+      return;
     case 0x1603:
     case 0x1604: return void(CRPCClient::instance->PropertyWrite(property, value));
     default: ZQM_ERROR(*this, "Unknown property");

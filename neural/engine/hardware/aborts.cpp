@@ -17,7 +17,12 @@ int CQtxEngineExeLoopY59::SendAbortRequest(u32 user, u32 number) {
     drop(request);
   }
   for (_sEngineRequest& request : job.waiting) drop(request);
-  if (job.count) modeConfig.abortMode ? handleAbort_abortRaisePriority(job) : handleAbort_raisePriority(job);
+  if (job.count) {
+    if (modeConfig.abortMode)
+      handleAbort_abortRaisePriority(job);
+    else
+      handleAbort_raisePriority(job);
+  }
   end_failed();
   rest_soon();
   trace_point(EngineTrace::kAbortEnds);

@@ -104,15 +104,21 @@ int CVrbTMDrvY59::Reset() {
 bool CVrbTMDrvY59::can_enqueue(const sQtxEngineRequest& request) {
   constexpr u64 kAlignment = 256, kBlock = 16 << 10, kMostWords = 256;
   const u64 address = request.tdAddress, size = request.tdSize;
-  const char* const obstacle = address % kAlignment ? "0 == (addr & 0xFF)"
-                               : !size || (address + size - 1) / kBlock != address / kBlock
-                                   ? "((addr + size) >> 14 << 14) == (addr >> 14 << 14)"
-                               : size % kWord || size / kWord > kMostWords ? "0 == (size & 0x3)"
-                               : size < sizeof(DescriptorHeader) ? "tdSize >= (sizeof(qtx_TD_HEADER_t) - 4)"
-                               : request.totTdNbr > kMostQueued  ? "tq_curr_td_count <= 0xFFFF"
-                                                                 : nullptr;
-  if (obstacle) ZQM_MESSAGE("%s", obstacle);
-  return !obstacle;
+  const char* obstacle;
+  if (address % kAlignment)
+    obstacle = "0 == (addr & 0xFF)";
+  else if (!size || (address + size - 1) / kBlock != address / kBlock)
+    obstacle = "((addr + size) >> 14 << 14) == (addr >> 14 << 14)";
+  else if (size % kWord || size / kWord > kMostWords)
+    obstacle = "0 == (size & 0x3)";
+  else if (size < sizeof(DescriptorHeader))
+    obstacle = "tdSize >= (sizeof(qtx_TD_HEADER_t) - 4)";
+  else if (request.totTdNbr > kMostQueued)
+    obstacle = "tq_curr_td_count <= 0xFFFF";
+  else
+    return true;
+  ZQM_MESSAGE("%s", obstacle);
+  return false;
 }
 
 void CVrbTMDrvY59::enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 slot, u32 network) const {

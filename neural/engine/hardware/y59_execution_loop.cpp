@@ -174,7 +174,10 @@ void CQtxEngineExeLoopY59::take_events() {
       return;
     }
     if (event.type == EngineEvent::kCommitted) request->isLastTDFetched = true;
-    if (event.type == EngineEvent::kAddressError) some_have_failed_ = request->has_failed = true;
+    if (event.type == EngineEvent::kAddressError) {
+      request->has_failed = true;
+      some_have_failed_ = true;
+    }
     if (event.type == EngineEvent::kFinished)
       finish(*request, request->has_failed ? kRequestAborted : kRequestDone);
   });
@@ -282,7 +285,10 @@ void CQtxEngineExeLoopY59::rest_if_idle() {
   constexpr u64 kPause = 10'000;
   if (isAllIdle) return;
   powerDownQtx();
-  isAllIdle ? ignore(_ksq_workloop_wakeup(&running_, 0)) : rest_soon(kPause);
+  if (isAllIdle)
+    ignore(_ksq_workloop_wakeup(&running_, 0));
+  else
+    rest_soon(kPause);
 }
 
 void CQtxEngineExeLoopY59::powerUpQtx() {

@@ -49,15 +49,27 @@ void CQtxProgramManager::msgHandler(_sMessage& message, u64) {
 }
 
 const CQtxProgramManager::ProgramEntry* CQtxProgramManager::GetProgInfo(u32 program) const {
-  if (program >= kPrograms) return REFUSED("progId < maxProg"), nullptr;
-  if (!programs_[program].is_used) return REFUSED("progList[progId].used == 1"), nullptr;
+  if (program >= kPrograms) {
+    TELL_REFUSAL("progId < maxProg");
+    return nullptr;
+  }
+  if (!programs_[program].is_used) {
+    TELL_REFUSAL("progList[progId].used == 1");
+    return nullptr;
+  }
   return &programs_[program];
 }
 
 CQtxProgramManager::Process* CQtxProgramManager::GetProcInfo(u32 process, u32 program) const {
-  if (process >= kProcesses) return REFUSED("procId < maxProc"), nullptr;
+  if (process >= kProcesses) {
+    TELL_REFUSAL("procId < maxProc");
+    return nullptr;
+  }
   Process* const found = processes_[process].get();
-  if (!found) return REFUSED("processList[procId].used == 1"), nullptr;
+  if (!found) {
+    TELL_REFUSAL("processList[procId].used == 1");
+    return nullptr;
+  }
   if (found->program == program) return found;
   ZQM_TELL("ERR: ", "processList[%d].progId %d vs. %d", process, found->program, program);
   ZQM_MESSAGE("Rsvd Inconsistent programId in QTX request.");
@@ -145,10 +157,16 @@ u32 room_for_descriptor(const CQtxProgram& program) {
   u64 longest = 0;
   for (u32 i = 0; i < program.operation_count(); ++i) {
     const u32 size = program.first_descriptor(i).size;
-    if (size == CQtxProgram::kUnknown) return REFUSED("tdIndex < pTdProp->tot"), 0;
+    if (size == CQtxProgram::kUnknown) {
+      TELL_REFUSAL("tdIndex < pTdProp->tot");
+      return 0;
+    }
     longest = std::max<u64>(longest, size);
   }
-  if (!longest || longest > program.sections().text.size()) return REFUSED("tdSize"), 0;
+  if (!longest || longest > program.sections().text.size()) {
+    TELL_REFUSAL("tdSize");
+    return 0;
+  }
   return static_cast<u32>(round_up(longest, kAlignment));
 }
 }  // namespace
@@ -162,7 +180,10 @@ u32 CQtxProgramManager::CreateProcess(u32 program) {
   const u32 room = room_for_descriptor(content);
   std::unique_ptr<Process> process(room ? new Process(program, host_, content.operation_count(), room)
                                         : nullptr);
-  if (!process || !process->descriptors.address()) return return_process(id, program), kNoId;
+  if (!process || !process->descriptors.address()) {
+    return_process(id, program);
+    return kNoId;
+  }
   process->copy_descriptors(content);
   {
     const CScopedLock guard(mutex);
@@ -177,7 +198,10 @@ u32 CQtxProgramManager::take_process(u32 program) {
   const CScopedLock guard(mutex);
   if (!GetProgInfo(program)) return kNoId;
   const u64 id = process_ids_.Get();
-  if (id == CIndexPool::invalidIndex) return REFUSED("Create Process failed to allocate from pool"), kNoId;
+  if (id == CIndexPool::invalidIndex) {
+    TELL_REFUSAL("Create Process failed to allocate from pool");
+    return kNoId;
+  }
   ++programs_[program].processes;
   return static_cast<u32>(id);
 }

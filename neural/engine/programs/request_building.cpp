@@ -34,7 +34,10 @@ _sEngineRequest* CQtxProgramManager::RunProcInternal(const ProcedureCall& call) 
   const ProgramEntry* const entry = GetProgInfo(call.program);
   Process* const process = entry ? GetProcInfo(call.process, call.program) : nullptr;
   if (!process || !is_right(entry->program, call)) return nullptr;
-  if (process->is_terminating) return REFUSED("pProc->state == eProcessState_running"), nullptr;
+  if (process->is_terminating) {
+    TELL_REFUSAL("pProc->state == eProcessState_running");
+    return nullptr;
+  }
   if (!process->free_calls) {
     ZQM_WARNING(*this, "No resource for new Procedure call.");
     return nullptr;
@@ -131,7 +134,8 @@ bool CQtxProgramManager::fill_bars(u32* bars, const CQtxProgram& program, const 
       NEURAL_TRACE(*this, "BarIndex %d is for Kernel", bar);
       bars[bar] = static_cast<u32>(record.kernel.address);
     } else {
-      return tell_missing_buffer(record, operation, i, buffers), false;
+      tell_missing_buffer(record, operation, i, buffers);
+      return false;
     }
     NEURAL_TRACE(*this, "Bar[%d] has bufIndex %d with value 0x%x", bar, index, bars[bar]);
   }

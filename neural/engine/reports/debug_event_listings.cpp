@@ -16,10 +16,12 @@ u32 microseconds(u64 ticks) { return ClockToMicroSecondConvert(static_cast<u32>(
 Tick tick(u64 time) { return static_cast<Tick>(time); }
 
 const char* name_of(u32 type) {
-  return type == EngineEvent::kStarted    ? "Start"
-         : type == EngineEvent::kFinished ? "End"
-         : type == EngineEvent::kSwitched ? "Switch"
-                                          : "";
+  switch (type) {
+    case EngineEvent::kStarted: return "Start";
+    case EngineEvent::kFinished: return "End";
+    case EngineEvent::kSwitched: return "Switch";
+    default: return "";
+  }
 }
 
 // Some may have been lost.

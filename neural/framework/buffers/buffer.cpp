@@ -34,7 +34,10 @@ void CBuffer::WriteBack() {
 
 bool CBuffer::Wire() {
   for (u32 i = 0; i < layout.planes; ++i)
-    if (!memory_[i].emplace(planes[i].address, layout.capacities[i])) return Unwire(), false;
+    if (!memory_[i].emplace(planes[i].address, layout.capacities[i])) {
+      Unwire();
+      return false;
+    }
   return true;
 }
 void CBuffer::Unwire() {

@@ -40,7 +40,10 @@ void CBufferPoolDynamicManager::End() {
 }
 
 void CBufferPoolDynamicManager::signalled(_ksq_semaphore* semaphore) {
-  semaphore == lent_ ? take_loans() : take_messages_back();
+  if (semaphore == lent_)
+    take_loans();
+  else
+    take_messages_back();
 }
 
 void CBufferPoolDynamicManager::take_loans() {

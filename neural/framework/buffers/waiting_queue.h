@@ -15,11 +15,7 @@ class WaitingQueue {
   // Waits for ever (-1) or so many milliseconds. Null: there was none.
   T* take(int milliseconds = -1) {
     T* free = nullptr;
-    const KSQ_status status = milliseconds < 0 ? zqmQueueDequeuew(&queue_, &free)
-                              : milliseconds == 0
-                                  ? zqmQueueDequeue(&queue_, &free)
-                                  : zqmQueueDequeuet(&queue_, &free, static_cast<u64>(milliseconds));
-    return status == KSQ_ST_OK ? free : nullptr;
+    return dequeue(queue_, &free, milliseconds) == KSQ_ST_OK ? free : nullptr;
   }
   u32 count() { return zqmQueueCount(&queue_); }
 

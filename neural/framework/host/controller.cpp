@@ -39,7 +39,10 @@ void CController::CmdInternal(u32 code) {
 void CController::signalled(_ksq_semaphore* semaphore) {
   if (semaphore == internal_) {
     const bool stops = internal_code_ == kStopCode;
-    stops ? leave() : CmdInternalProcessor(internal_code_);
+    if (stops)
+      leave();
+    else
+      CmdInternalProcessor(internal_code_);
     ignore(KSQ_semaphore_signal(internal_done_));
     if (!stops && std::exchange(waits_for_internal_command_, false)) CmdProcess();
   } else if (semaphore == commanded_) {

@@ -18,7 +18,10 @@ void CRealChannel::DoorBellRing(CChannelManager& channels) {
 }
 void CRealChannel::DoorBellRingThrottled(CChannelManager& channels) {
   auto& self = static_cast<CRealChannel&>(channels);
-  self.cadence() ? void(++self.pending_) : DoorBellRing(channels);
+  if (self.cadence())
+    ++self.pending_;
+  else
+    DoorBellRing(channels);
 }
 void CRealChannel::DoorBellCoalesce() {
   if (pending_.exchange(0)) DoorBellRing(*this);

@@ -1,6 +1,7 @@
 #include "neural/framework/memory/heap.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 #include <limits>
 #include <new>
@@ -51,10 +52,11 @@ void* _zqmMalloc(std::size_t size) {
 
 void* _zqmCalloc(std::size_t count, std::size_t size) {
   std::size_t bytes;
-  if (!__builtin_mul_overflow(count, size, &bytes))
-    if (void* const block = take([=] { return heap.allocateBlock(bytes); }))
-      return std::fill_n(static_cast<u8*>(block), bytes, u8{0}), block;
-  return calloc(count, size);
+  void* block = nullptr;
+  if (!__builtin_mul_overflow(count, size, &bytes)) block = take([=] { return heap.allocateBlock(bytes); });
+  if (!block) return calloc(count, size);
+  std::memset(block, 0, bytes);
+  return block;
 }
 
 void* _zqmAlignedAlloc(std::size_t alignment, std::size_t size) {

@@ -65,17 +65,18 @@ bool is_done(KSQ_status status, const void* address, u64 size) {
 // Changes every stretch of pages that have a single user.
 template <typename Change>
 bool for_single_users(const Pages& pages, Change change) {
+  if (!has_wiring) return true;
   const auto users = pages.users;
   const auto is_single = [](u16 now) { return (now & kUsers) == 1; };
   bool is_all_done = true;
-  for (auto first = users.begin();
-       has_wiring && (first = std::ranges::find_if(first, users.end(), is_single)) != users.end();) {
+  auto first = std::ranges::find_if(users, is_single);
+  while (first != users.end()) {
     const auto end = std::ranges::find_if_not(first, users.end(), is_single);
     const auto* const address =
         reinterpret_cast<const void*>(pages.start + static_cast<u64>(first - users.begin()) * kPageSize);
     const u64 size = static_cast<u64>(end - first) * kPageSize;
     is_all_done &= is_done(change(address, size), address, size);
-    first = end;
+    first = std::ranges::find_if(end, users.end(), is_single);
   }
   return is_all_done;
 }

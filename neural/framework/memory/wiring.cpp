@@ -65,5 +65,6 @@ void* _zqmMMUGetHeapVirtualAddress(void** base, std::size_t* length) {
             end = (address + *length) / kPageSize * kPageSize;
   if (start >= end) return nullptr;
   *length = end - start;
-  return *base = reinterpret_cast<void*>(start);
+  *base = reinterpret_cast<void*>(start);
+  return *base;
 }

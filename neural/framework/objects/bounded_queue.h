@@ -34,3 +34,10 @@ KSQ_status zqmQueueDequeuet(_zqm_queue* queue, void* element, u64 milliseconds);
 void zqmQueueRegisterSema(_zqm_queue* queue, _ksq_semaphore* semaphore, u32 event);
 u32 zqmQueueCount(_zqm_queue* queue);
 }
+
+// Takes an element. Waits for one as long as `milliseconds` says: 0 is not at all, a negative number is without a limit.
+inline KSQ_status dequeue(_zqm_queue& queue, void* element, int milliseconds) {
+  if (milliseconds < 0) return zqmQueueDequeuew(&queue, element);
+  if (milliseconds == 0) return zqmQueueDequeue(&queue, element);
+  return zqmQueueDequeuet(&queue, element, static_cast<u64>(milliseconds));
+}

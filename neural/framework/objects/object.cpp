@@ -86,11 +86,17 @@ void CObject::Info(Outputter out) const {
 void CObject::InfoRecursive(Outputter out) const {
   out = chosen(out);
   Info(out);
-  node_.find([out](const CObject& object) { return object.Info(out), false; });
+  node_.find([out](const CObject& object) {
+    object.Info(out);
+    return false;
+  });
 }
 
 int CObject::DbgRecursiveSet(int level) {
-  node_.find([level](CObject& object) { return object.DebugLevelSet(level), false; });
+  node_.find([level](CObject& object) {
+    object.DebugLevelSet(level);
+    return false;
+  });
   return DebugLevelSet(level);
 }
 

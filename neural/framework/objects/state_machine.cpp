@@ -87,10 +87,9 @@ class CFSM::Machine : public CDebugBase, public Link<CFSM> {
   }
 
   int fail(FSMStatus status, const sCFSMElem& transition, const sCFSMElem& next) const {
-    const char* const format =
-        status == kExitFailed     ? "%s: STATUS EXITING FAILED (%d, %s): [%d, %s]->[%d, %s]"
-        : status == kActionFailed ? "%s: ACTION FAILED (%d, %s): [%d, %s]->[%d, %s]"
-                                  : "%s: STATUS ENTERING FAILED (%d, %s): [%d, %s]->[%d, %s]";
+    const char* format = "%s: STATUS ENTERING FAILED (%d, %s): [%d, %s]->[%d, %s]";
+    if (status == kExitFailed) format = "%s: STATUS EXITING FAILED (%d, %s): [%d, %s]->[%d, %s]";
+    if (status == kActionFailed) format = "%s: ACTION FAILED (%d, %s): [%d, %s]->[%d, %s]";
     ZQM_ERROR(*this, format, static_cast<const char*>(name), static_cast<int>(transition.id),
               text(transition.name), static_cast<int>(state->id), text(state->name),
               static_cast<int>(next.id), text(next.name));

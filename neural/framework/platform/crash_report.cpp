@@ -76,7 +76,10 @@ u32 KSQ_platform_crashlog_complete() {
   out("CPU = %d\n", 0);
   out("\n\tCall stack:\n");
   for (u32 i = 0; i < count; ++i) out("  0x%08llX\n", static_cast<unsigned long long>(calls[i]));
-  frame ? tell_registers(out, *frame) : static_cast<void>(out("\n\tRegister frame unavailable\n"));
+  if (frame)
+    tell_registers(out, *frame);
+  else
+    out("\n\tRegister frame unavailable\n");
   tell_cache_error(out);
   return 0;
 }

@@ -18,7 +18,10 @@ u64 for_buffers(const zqmMsg& message, Action action) {
 }
 }  // namespace
 
-void CPipe::Traffic::enter(u64 count) { watermark = std::max(watermark, in_use += count); }
+void CPipe::Traffic::enter(u64 count) {
+  const u64 now_in_use = in_use.fetch_add(count) + count;
+  watermark = std::max(watermark, now_in_use);
+}
 void CPipe::Traffic::leave(u64 count) {
   exchanged += count;
   in_use -= count;
@@ -72,11 +75,7 @@ int CPipe::Post(const zqmMsg* message, int milliseconds) {
 }
 
 int CPipe::Pend(zqmMsg* message, int milliseconds) {
-  const KSQ_status status = milliseconds == 0 ? zqmQueueDequeue(queue_, message)
-                            : milliseconds < 0
-                                ? zqmQueueDequeuew(queue_, message)
-                                : zqmQueueDequeuet(queue_, message, static_cast<u64>(milliseconds));
-  if (status != KSQ_ST_OK) return -1;
+  if (dequeue(*queue_, message, milliseconds) != KSQ_ST_OK) return -1;
   buffers_.leave(for_buffers(*message, [](CBuffer& buffer) { buffer.Claim(false); }));
   messages_.leave(1);
   return 0;

@@ -4,7 +4,8 @@
 #pragma once
 #include "neural/framework/objects/logger.h"
 
-#define REFUSED(...) (ZQM_TELL("ERR: ", __VA_ARGS__), false)
+#define TELL_REFUSAL(...) ZQM_TELL("ERR: ", __VA_ARGS__)  // for functions that return something else
+#define REFUSED(...) (TELL_REFUSAL(__VA_ARGS__), false)
 #define IN_VERIFICATION "\033[31m[VERIFICATION]\033[39m "
 #define REFUSED_BY_CHECK(...) REFUSED(IN_VERIFICATION __VA_ARGS__)
 
