@@ -45,11 +45,12 @@ struct ControlEndpoint final : HostEndpoint {
     switch (request.opcode) {
       case kPing: return ep_reply(this, request, kAcknowledge);
       case kGetValue:
-        return request.parameter ? ep_reply_error(this, request, kBadParameter)
-                                 : ep_reply(this, request, kValue, kProtocolVersion);
+        if (request.parameter) return ep_reply_error(this, request, kBadParameter);
+        return ep_reply(this, request, kValue, kProtocolVersion);
       case kSetParameter:
-        return set_parameter(request.parameter, request.data) ? ep_reply(this, request, kAcknowledge)
-                                                              : ep_reply_error(this, request, kBadParameter);
+        if (!set_parameter(request.parameter, request.data))
+          return ep_reply_error(this, request, kBadParameter);
+        return ep_reply(this, request, kAcknowledge);
       default: return ep_reply_error(this, request, kUnsupported);
     }
   }

@@ -98,10 +98,15 @@ void DmaEndpoint::collect_pages() {
 }
 
 void DmaEndpoint::retire_buffers() {
-  for (BufferRecord* buffer; (buffer = segmented_.first()) && buffer->is_done();) {
+  while (BufferRecord* const buffer = segmented_.first()) {
+    if (!buffer->is_done()) return;
     segmented_.pop();
-    if (buffer->repeat) buffer->restart();
-    (buffer->repeat ? pending_ : completed_).push(buffer);
+    if (buffer->repeat) {
+      buffer->restart();
+      pending_.push(buffer);
+    } else {
+      completed_.push(buffer);
+    }
   }
 }
 

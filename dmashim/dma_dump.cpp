@@ -17,7 +17,10 @@ void print_all(const char* title, const Ring<T, slots>& ring, u32 first = 0) {
 }
 void print_one(const char* title, const BufferRecord* buffer) {
   dump_printf("%s\n", title);
-  buffer ? buffer->print() : dump_printf("Empty\n");
+  if (buffer)
+    buffer->print();
+  else
+    dump_printf("Empty\n");
 }
 }  // namespace
 

@@ -19,7 +19,10 @@ void apply(const RegisterTunable& entry, u64 base) {
   const u64 mask = is_wide ? entry.mask : static_cast<u32>(entry.mask);
   if (((old ^ entry.value) & mask) == 0) return;
   const u64 changed = (old & ~mask) | (entry.value & mask);
-  is_wide ? write_register64(address, changed) : write_register32(address, static_cast<u32>(changed));
+  if (is_wide)
+    write_register64(address, changed);
+  else
+    write_register32(address, static_cast<u32>(changed));
 }
 }  // namespace
 
