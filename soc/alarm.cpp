@@ -8,7 +8,8 @@ Alarm::Alarm(Surroundings& chip, std::function<void()> action) : chip_(chip), ac
 Alarm::~Alarm() = default;
 
 void Alarm::set(Time delay) {
-  chip_.after(delay, [this, setting = std::weak_ptr(setting_ = std::make_shared<int>())] {
+  setting_ = std::make_shared<int>();
+  chip_.after(delay, [this, setting = std::weak_ptr(setting_)] {
     if (setting.expired()) return;
     setting_.reset();
     action_();

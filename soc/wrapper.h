@@ -13,7 +13,10 @@ class Wrapper : public Storage {
     return is_interrupt(offset) ? interrupts_.read(offset, width) : Storage::read(offset, width);
   }
   void write(u64 offset, int width, u64 value) override {
-    is_interrupt(offset) ? interrupts_.write(offset, width, value) : Storage::write(offset, width, value);
+    if (is_interrupt(offset))
+      interrupts_.write(offset, width, value);
+    else
+      Storage::write(offset, width, value);
   }
 
  private:

@@ -75,7 +75,8 @@ bool Core::run_until(Time end, const std::function<bool()>& done) {
     if (now_ >= end) return false;
     const Time next = next_stop(pace ? std::min(end, pace()) : end);
     if (off_ || is_asleep()) {
-      waited_ = now_ = next;
+      now_ = next;
+      waited_ = next;
       vain_waits_ = 0;
     } else {
       run_firmware(next);

@@ -20,7 +20,11 @@ constexpr u64 kPlainPage = 0x7FF;  // normal memory, readable and writable, with
 // Marks lines of zero-filled memory until the core has cleaned them. No firmware writes this pattern.
 constexpr auto kNotZero = [] {
   std::array<std::byte, DataCache::kLine> line;
-  for (u32 word = 1; std::byte & byte : line) byte = std::byte((word = word * 747'796'405 + 1) >> 24);
+  u32 word = 1;
+  for (std::byte& byte : line) {
+    word = word * 747'796'405 + 1;
+    byte = std::byte(word >> 24);
+  }
   return line;
 }();
 constexpr std::array<std::byte, DataCache::kLine> kZero{};
@@ -64,8 +68,8 @@ std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
   if (!control.mmu) return Mapping{address, false, true};
   const bool upper = address >> 55 & 1;
   const u64 tcr = door_.translation_control;
-  // Pages of 16 KB or 4 KB.
-  const u64 shift = (upper ? (tcr >> 30 & 3) == 1 : (tcr >> 14 & 3) == 2) ? 14 : 12;
+  const bool has_large_pages = upper ? (tcr >> 30 & 3) == 1 : (tcr >> 14 & 3) == 2;
+  const u64 shift = has_large_pages ? 14 : 12;  // pages of 16 KB or 4 KB
   const u64 stride = shift - 3, bits = 64 - (upper ? tcr >> 16 & 63 : tcr & 63);
   constexpr u64 kAddress = 0x0000'FFFF'FFFF'F000;
   u64 table = (upper ? door_.upper_table : door_.lower_table) & kAddress;
@@ -246,7 +250,10 @@ void DataCache::operate() {
 
 void DataCache::evict_some() {
   if (random_ <= 1 || cached_.empty()) return;
-  const auto next = [this] { return (random_ = random_ * 6364136223846793005 + 1442695040888963407) >> 33; };
+  const auto next = [this] {
+    random_ = random_ * 6364136223846793005 + 1442695040888963407;
+    return random_ >> 33;
+  };
   if (next() % 8) return;
   const u64 page = cached_[next() % cached_.size()];
   for (u64 at = page; at < page + kPage; at += kLine)

@@ -135,7 +135,8 @@ void Emulator::pass_bells() {
       since = computed;
     else if (computed - since > kMostWithoutInstruction)
       return;
-    last = door_.time = door_.now;
+    door_.time = door_.now;
+    last = door_.now;
     resume();
     wait_for_exit();
   }

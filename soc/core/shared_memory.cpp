@@ -32,8 +32,9 @@ std::span<std::byte> SharedMemory::next_touched(u64 offset) const {
 // clearing it.
 void SharedMemory::clear(u64 offset) {
   constexpr u64 kKept = 64 << 20;
-  u64 kept = 0;
-  for (std::span<std::byte> touched; !(touched = next_touched(offset)).empty() && kept < kKept;) {
+  for (u64 kept = 0; kept < kKept;) {
+    const std::span<std::byte> touched = next_touched(offset);
+    if (touched.empty()) break;
     std::ranges::fill(touched, std::byte{0});
     offset = static_cast<u64>(touched.data() - base_) + touched.size();
     kept += touched.size();

@@ -66,7 +66,8 @@ Slot::Slot() : file_(slots_held++ ? -1 : take_idle()) {
   int turn = -1;
   while (file_ < 0) {
     if (turn < 0) turn = lock_file("next");
-    if (turn >= 0 && (file_ = lock_free_file()) >= 0) break;
+    if (turn >= 0) file_ = lock_free_file();
+    if (file_ >= 0) break;
     std::this_thread::sleep_for(std::chrono::milliseconds(turn < 0 ? 20 : 1));
     file_ = take_idle();
   }

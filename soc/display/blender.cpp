@@ -33,7 +33,10 @@ void Blender::lay(const PlacedLayer& layer, Mode mode, Image<Light>& onto) const
       if (right >= onto.width || below >= onto.height) continue;  // outside the panel
       const Pixel& pixel = image.at(x, y);
       // Adjacent pixels often have the same colour.
-      if (pixel.colour != colour) light = decode(colour = pixel.colour);
+      if (pixel.colour != colour) {
+        colour = pixel.colour;
+        light = decode(colour);
+      }
       Light& under = onto.at(right, below);
       if (mode == kOpaque) {
         under = light;

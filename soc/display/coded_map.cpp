@@ -44,7 +44,12 @@ void read_run(Bits bits, bool is_coded, u32 sample_bits, std::span<u32, kRun> va
     }
   }
   u32 value = 1u << (sample_bits - 1);
-  for (u32 i = 0; i < kRun; ++i) values[i] = value += codes[i] & 1 ? -(codes[i] / 2) : codes[i] / 2;
+  for (u32 i = 0; i < kRun;
+       ++i) {  // a code is twice the difference to the value before; odd codes are negative
+    const u32 difference = codes[i] / 2;
+    value += codes[i] & 1 ? -difference : difference;
+    values[i] = value;
+  }
 }
 }  // namespace
 

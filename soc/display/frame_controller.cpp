@@ -159,8 +159,11 @@ void FrameController::run_command(u64 address, u32 words) {
     }
     const u64 window = u64{word(kEngineWindows + 4 * (header >> 30))} >> 14 << 18;
     u64 place = window | (header & 0x3'FFFC);
-    for (u32 count = (header >> 18 & 0xFFF) + 1; count; --count, place += header & 1 ? 4 : 0)
+    const u32 step = header & 1 ? 4 : 0;  // 0: all values are for the same register
+    for (u32 count = (header >> 18 & 0xFFF) + 1; count; --count) {
       write_(place, take());
+      place += step;
+    }
   }
 }
 

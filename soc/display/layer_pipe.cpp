@@ -205,7 +205,10 @@ Image<Pixel> LayerPipe::fetch(const Core& core) const {
   if (!colours_.converts && !colours_.decodes && !colours_.changes_gamut && !colours_.encodes) return image;
   Light before = image.pixels.at(0).colour, after = convert(before);
   for (Pixel& pixel : image.pixels) {  // adjacent pixels often have the same colour
-    if (pixel.colour != before) after = convert(before = pixel.colour);
+    if (pixel.colour != before) {
+      before = pixel.colour;
+      after = convert(before);
+    }
     pixel.colour = after;
   }
   return image;

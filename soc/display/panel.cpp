@@ -105,8 +105,14 @@ void MipiPanel::change_register(const Command& command) {
   if (code == kMeasurement && !parameters.empty()) is_measurable_ = parameters[0] == 8;
   if (code == kSupplyVoltage && parameters.size() == 3) supply_voltage_ = parameters[2];
   if (parameters.size() < 4) return;
-  if (code == kColumns) window.first_column = pair(parameters, 0), window.last_column = pair(parameters, 2);
-  if (code == kRows) window.first_row = pair(parameters, 0), window.last_row = pair(parameters, 2);
+  if (code == kColumns) {
+    window.first_column = pair(parameters, 0);
+    window.last_column = pair(parameters, 2);
+  }
+  if (code == kRows) {
+    window.first_row = pair(parameters, 0);
+    window.last_row = pair(parameters, 2);
+  }
 }
 
 std::vector<u8> MipiPanel::answer(u8 address) const {

@@ -117,7 +117,7 @@ Pixel SurfacePlaneReader::read_rgb(u64 place) const {
 float SurfacePlaneReader::component(u64 row, u64 index) const {
   constexpr u32 kBits[] = {8, 10, 0, 12};
   const u32 size = kBits[format_.element_size];
-  const u32 container = size == 8 ? 8 : format_.is_tight ? size : 16;
+  const u32 container = size == 8 || format_.is_tight ? size : 16;
   const u64 bit = index * container;
   u32 word = 0;
   const auto found = bytes(row + bit / 8, (bit % 8 + container + 7) / 8);

@@ -27,7 +27,10 @@ class GpuBank {
     return instance == selected_ ? registers_.get(offset, 8) : hidden_[{instance, offset}];
   }
   void set(u32 instance, u64 offset, u64 value) {
-    instance == selected_ ? registers_.set(offset, value, 8) : void(hidden_[{instance, offset}] = value);
+    if (instance == selected_)
+      registers_.set(offset, value, 8);
+    else
+      hidden_[{instance, offset}] = value;
   }
 
  private:

@@ -15,7 +15,12 @@ class GpuBufferManager : public Storage {
   void give(u32 slot, u32 pages);
   u32 pages_in_use(u32 slot) const;
 
-  void hold(u32 slot, bool on) { on ? void(held_.insert(slot)) : void(held_.erase(slot)); }
+  void hold(u32 slot, bool on) {
+    if (on)
+      held_.insert(slot);
+    else
+      held_.erase(slot);
+  }
   bool is_held(u32 slot) const { return held_.contains(slot); }
   std::function<bool(u32 slot)> is_used;        // while this returns true, pages may be allocated at any time
   std::function<u32&(u64 gpu_address)> memory;  // gives access to the page lists

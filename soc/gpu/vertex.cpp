@@ -40,8 +40,12 @@ void GpuVertex::written(u64 offset, u64 value) {
   if (it.begin.takes(offset, value) || !(value & 1)) return;
   if (offset == kKick) kick(it);
   if (offset == kRestore) it.is_restored = true;
-  if (offset == kStop && it.has_begun && !it.job.hangs())
-    it.job.is_running() ? end(number, true) : void(it.has_to_stop = true);
+  if (offset == kStop && it.has_begun && !it.job.hangs()) {
+    if (it.job.is_running())
+      end(number, true);
+    else
+      it.has_to_stop = true;
+  }
   if (offset == kOutOfMemorySeen) gpu_.chip.after(kPauseTime, [=, this] { gpu_.raise(kPaused << number); });
   if (offset == kGoesOnEmpty) it.pages_taken = 0;
   if ((offset == kGoesOn || offset == kGoesOnEmpty) && it.has_begun && !it.job.is_running()) go_on(number);
@@ -93,7 +97,12 @@ void GpuVertex::take_page(u32 number) {
   gpu_.raise(kOutOfMemory << number);
 }
 
-void GpuVertex::go_on(u32 number) { instances_[number]->has_to_stop ? end(number, true) : take_page(number); }
+void GpuVertex::go_on(u32 number) {
+  if (instances_[number]->has_to_stop)
+    end(number, true);
+  else
+    take_page(number);
+}
 
 bool GpuVertex::takes_pages_of(u32 slot) const {
   for (const auto& it : instances_)

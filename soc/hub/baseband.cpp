@@ -94,7 +94,10 @@ void Baseband::take(u8 byte) {
   const bool is_good = std::ranges::equal(header.sync, BasebandFrame::kSync) &&
                        check == check_of(received_, received_.size() - sizeof check);
   const Payload frame = std::exchange(received_, {});
-  is_good ? take_frame(frame) : void(++damaged);
+  if (is_good)
+    take_frame(frame);
+  else
+    ++damaged;
 }
 
 void Baseband::take_frame(const Payload& frame) {

@@ -46,7 +46,9 @@ void Bmi262::update_power() {
 double Bmi262::acceleration_range() const {
   const u32 code = registers_[kAccelerometerRange] & 3;
   const bool is_doubled = is_bmi282 || revision == kDoubledRanges || revision == kDoubledRangesToo;
-  return (is_doubled ? 32.0 : revision == kWideRanges ? 26.0 : 16.0) / (1u << code);
+  double widest = revision == kWideRanges ? 26 : 16;
+  if (is_doubled) widest = 32;
+  return widest / (1u << code);
 }
 
 std::vector<u32> Bmi262::measure(Time now) {

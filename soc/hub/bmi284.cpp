@@ -104,9 +104,8 @@ u32 Bmi284::read_data(u32 number) const {
   if (number == kData) return static_cast<u16>(sample.temperature);
   const u32 axis = (number - kData) / 2 - 1;
   const u32 test = SelfTest{registers_[kSelfTest / 2]}.test;
-  const double push = !accelerometer_is_sound || test == kNoTest ? 0
-                      : test == kPushOneWay                      ? kPush[axis]
-                                                                 : -kPush[axis];
+  double push = 0;
+  if (accelerometer_is_sound && test != kNoTest) push = test == kPushOneWay ? kPush[axis] : -kPush[axis];
   return static_cast<u16>(sample.acceleration[axis] + std::lround(push / kRange * 32768));
 }
 

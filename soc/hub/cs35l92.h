@@ -21,7 +21,10 @@ class Cs35l92 : public RegisterChip {
   bool has_clock = true;
 
   // After the next `after` accesses, the chip refuses to acknowledge `count` accesses.
-  void refuse(u32 after, u32 count) { first_refused_ = accesses_ + after, refused_ = count; }
+  void refuse(u32 after, u32 count) {
+    first_refused_ = accesses_ + after;
+    refused_ = count;
+  }
   u32 accesses() const { return accesses_; }
 
   // Signals faults by their event bits. After some of them, the boost converter stays off until it is restarted.

@@ -46,7 +46,8 @@ const std::map<u32, Kind> kKinds = {
 // Returns the size that a command needs at least. Shorter commands are refused.
 u64 least_size(u32 id) {
   if (const auto kind = kKinds.find(id); kind != kKinds.end()) return kind->second.start + sizeof(u64);
-  return id == kRangeDisable ? sizeof(RangeDisable) : id == kRadioSleep ? sizeof(u32) + 1 : 0;
+  if (id == kRangeDisable) return sizeof(RangeDisable);
+  return id == kRadioSleep ? sizeof(u32) + 1 : 0;
 }
 }  // namespace
 

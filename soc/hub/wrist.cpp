@@ -24,7 +24,9 @@ Turn turn(Space rotation) {
 Space rotation_of(Turn q) {
   const Space axis{q.x, q.y, q.z};
   const double sine = norm(axis);
-  return sine > 0 ? (q.w < 0 ? -1 : 1) * 2 * std::atan2(sine, std::fabs(q.w)) / sine * axis : 2 * axis;
+  if (sine <= 0) return 2 * axis;
+  const double angle = 2 * std::atan2(sine, std::fabs(q.w));
+  return (q.w < 0 ? -angle : angle) / sine * axis;
 }
 Space rotate(Turn q, Space v) {
   const Turn turned = q * Turn{v.x, v.y, v.z, 0} * inverse(q);

@@ -163,7 +163,10 @@ bool NeuralEngine::begin_task(Network& network) {
   u64 address = network.next;
   if (network.tasks++) {  // the first descriptor is a copy at another address
     const u64 base = base_address(network.run, network.task.engine.next);
-    if (!base) return tell(kAddressError, network.run.network, network.tasks - 1), false;
+    if (!base) {
+      tell(kAddressError, network.run.network, network.tasks - 1);
+      return false;
+    }
     address += base;
   }
   network.run.accesses.push_back({EngineAccess::kFetched, address, network.next_size});
@@ -172,7 +175,10 @@ bool NeuralEngine::begin_task(Network& network) {
   std::memcpy(static_cast<void*>(&network.task), words.data(), sizeof network.task);
   load_registers(network, std::span(words).subspan(network.task.flags.is_long ? 8 : 7));
   const u32 task = network.task.identity.task;
-  if (!transfer(network)) return tell(kAddressError, network.run.network, task), false;
+  if (!transfer(network)) {
+    tell(kAddressError, network.run.network, task);
+    return false;
+  }
   set(kLastCommitted, network.run.network << 16 | task);
   if (network.task.events.log_events >> kCommitted & 1) tell(kCommitted, network.run.network, task);
   network.next = network.task.next;
@@ -201,9 +207,9 @@ bool NeuralEngine::transfer(Network& network) {
   for (u32 number = 0; number < EngineTransfer::kMost; ++number) {
     const auto& [control, offset, size] = network.transfers[number];
     const bool writes = number == EngineTransfer::kTileDestination;
-    const u32 selector = writes                                  ? +engine.destination
-                         : number == EngineTransfer::kTileSource ? +engine.source
-                                                                 : +engine.kernel;
+    u32 selector = engine.kernel;
+    if (writes) selector = engine.destination;
+    if (number == EngineTransfer::kTileSource) selector = engine.source;
     if (!(control & 1) || !(selector & kHasBase)) continue;
     const u64 base = base_address(network.run, selector);
     if (!base) return false;

@@ -29,7 +29,10 @@ class NeuralPowerDomains : public Storage {
   // Restores the state after the chip was off: all domains have power, and the engine has lost its registers.
   void restart() {
     engine_.set_power(false);
-    for (u32 domain = 0; domain < kDomains; ++domain) show(domain, is_on_[domain] = true);
+    for (u32 domain = 0; domain < kDomains; ++domain) {
+      is_on_[domain] = true;
+      show(domain, true);
+    }
     engine_.set_power(true);
   }
 

@@ -12,7 +12,11 @@ struct EngineTransfer {
   // The first eight transfers read kernels.
   static constexpr u32 kTileSource = 8, kTileDestination = 9, kMost = 10;
   static constexpr u32 registers(u32 number) {
-    return number == kTileSource ? 0xC800 : number == kTileDestination ? 0x1'0800 : 0x1'8800 + 0x80 * number;
+    switch (number) {
+      case kTileSource: return 0xC800;
+      case kTileDestination: return 0x1'0800;
+      default: return 0x1'8800 + 0x80 * number;
+    }
   }
 
   u32 control = 0;  // bit 0: enabled

@@ -42,7 +42,10 @@ void FrontEndChip::set_power(bool on) {
   frame_.cancel();
   frame_is_ready(false);
   registers_ = first_registers();
-  on ? start_.set(kStartTime) : start_.cancel();
+  if (on)
+    start_.set(kStartTime);
+  else
+    start_.cancel();
 }
 
 void FrontEndChip::select() {

@@ -18,7 +18,8 @@ constexpr double kContrast = 0.7;  // for each unit of the exposure
 // The upper bits of the code select one of three ranges.
 double exposure(u16 code) {
   constexpr u32 kLargestCode = 2046;
-  const double range = code & 0x1000 ? 1365 : code & 0x800 ? 2730 : 4095;
+  double range = code & 0x800 ? 2730 : 4095;
+  if (code & 0x1000) range = 1365;
   return (code & 0x7FF) * range / kLargestCode;
 }
 }  // namespace
@@ -48,7 +49,10 @@ void Merva::write(u32 address, u16 value) {
   if (address >= kRegisters) return;
   registers_[address] = value;
   if (address != kRate) return;
-  value > kSlowestRate ? frame_.cancel() : frame_.set(kSecond * (value + u64{1}) / 32768);
+  if (value > kSlowestRate)
+    frame_.cancel();
+  else
+    frame_.set(kSecond * (value + u64{1}) / 32768);
 }
 
 void Merva::look() {
