@@ -43,10 +43,11 @@ std::string management_from_host(const ManagementWord& word) {
       return print("version %lu accepted, options %#lx", +word.highest_version, +word.host_options);
     case kEchoRequest: return print("echo %#lx", +word.value);
     case kEndpointRun:
-      return named(word.value == kStartEndpoint  ? "start endpoint"
-                   : word.value == kStopEndpoint ? "stop endpoint"
-                                                 : "neither start nor stop of endpoint",
-                   word.endpoint);
+      switch (word.value) {
+        case kStartEndpoint: return named("start endpoint", word.endpoint);
+        case kStopEndpoint: return named("stop endpoint", word.endpoint);
+        default: return named("neither start nor stop of endpoint", word.endpoint);
+      }
     case kLocalPower: return power("wanted power state", word);
     case kEndpointMap: return "start endpoints" + endpoint_map(word);
     case kPowerHold: return word.release ? "power hold released" : "power hold taken";

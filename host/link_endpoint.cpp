@@ -98,7 +98,8 @@ void LinkEndpoint::drop_memory() {
 void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
   const bool is_kept = which == kLinkOwnerKeeps;
   const bool transmits = !is_kept && (which == kLinkOwnerWrites) == manner.is_owner();
-  Ring& ring = is_kept ? kept_ : transmits ? transmit_ : receive_;
+  Ring& shared = transmits ? transmit_ : receive_;
+  Ring& ring = is_kept ? kept_ : shared;
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
                       initialize, format_.layout, format_.geometry);
   if (transmits) bell_ = RingDoorbell(ring.room / 2);

@@ -87,7 +87,11 @@ void Session::boot(soc::Time patience) {
 
 bool Session::run_until(const std::function<bool()>& done, soc::Time patience) {
   bool is_done = false;
-  const auto is_over = [&] { return stop_code() || (is_done = done && done()); };
+  const auto is_over = [&] {
+    if (stop_code()) return true;
+    is_done = done && done();
+    return is_done;
+  };
   try {
     chip.core.run_for(patience, is_over);
   } catch (const std::runtime_error& error) {

@@ -15,7 +15,11 @@ const DisplaySession* AvSession::find(const DisplaySessions& sessions, std::stri
 }
 
 AvSession::AvSession(DisplaySessions& sessions, std::string_view name, u32 unit) : sessions_(sessions) {
-  if (!sessions.session.run_until([&] { return session_ = find(sessions, name, unit); }))
+  const auto is_found = [&] {
+    session_ = find(sessions, name, unit);
+    return session_ != nullptr;
+  };
+  if (!sessions.session.run_until(is_found))
     throw std::runtime_error("there is no session " + std::string(name));
 }
 

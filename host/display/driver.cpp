@@ -56,7 +56,8 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   // Memory
   link.answer(driver_calls::allocate_buffer, [this](u32, u64 capacity, u32, u32) {
     const u32 handle = lent_.empty() ? 1 : lent_.rbegin()->first + 1;
-    const Buffer& buffer = lent_[handle] = this->session.memory.allocate(capacity);
+    const Buffer buffer = this->session.memory.allocate(capacity);
+    lent_[handle] = buffer;
     return HostBuffer{0, {buffer.address, capacity, handle}};
   });
   link.answer(driver_calls::prepare_memory, [](u32, u32) { return HostCode(); });

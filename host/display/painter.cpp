@@ -70,9 +70,14 @@ const Format& format_of(u32 code) {
 float value_of(What what, const Colour& colour, u8 matrix) {
   const auto& [red, green, blue, alpha] = colour;
   if (what < kLuma) return std::array{red, green, blue, alpha}[what];
-  const auto [of_red, of_blue] = matrix == Canvas::kRec709    ? std::pair(0.2126f, 0.0722f)
-                                 : matrix == Canvas::kRec2020 ? std::pair(0.2627f, 0.0593f)
-                                                              : std::pair(0.299f, 0.114f);
+  float of_red = 0.299f, of_blue = 0.114f;
+  if (matrix == Canvas::kRec709) {
+    of_red = 0.2126f;
+    of_blue = 0.0722f;
+  } else if (matrix == Canvas::kRec2020) {
+    of_red = 0.2627f;
+    of_blue = 0.0593f;
+  }
   const float luma = of_red * red + (1 - of_red - of_blue) * green + of_blue * blue;
   if (what == Y) return luma;
   return what == Cb ? (blue - luma) / 2 / (1 - of_blue) : (red - luma) / 2 / (1 - of_red);

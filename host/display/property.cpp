@@ -56,7 +56,8 @@ std::string to_text(const Property& property) {
     std::string text = open;
     for (std::size_t i = 0; i < property.members.size(); ++i) {
       const bool is_value = property.type == kPropertyDictionary && i % 2;
-      text += (i == 0 ? "" : is_value ? ": " : ", ") + to_text(property.members[i]);
+      if (i > 0) text += is_value ? ": " : ", ";
+      text += to_text(property.members[i]);
     }
     return text + close;
   };

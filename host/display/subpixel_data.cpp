@@ -27,16 +27,22 @@ std::vector<u8> deflate(std::span<const u8> data) {
     }
   };
   const auto repeat = [&](u32 code, u32 bits) { put(code << 5, bits + 5); };  // repeats the previous byte
+  const auto put_byte = [&](u8 value) {
+    if (value < 144)
+      put(0x30 + value, 8);
+    else
+      put(0x100 + value, 9);
+  };
   put(0b110, 3);  // a single block with fixed codes
   while (!data.empty()) {
     const u8 value = data[0];
-    value < 144 ? put(0x30 + value, 8) : put(0x100 + value, 9);
+    put_byte(value);
     const auto other = std::ranges::find_if(data, [=](u8 each) { return each != value; });
     auto run = other - data.begin() - 1;
     data = data.subspan(static_cast<std::size_t>(run) + 1);
     for (; run >= 258; run -= 258) repeat(0xC5, 8);
     for (; run >= 3; run -= 3) repeat(1, 7);
-    for (; run > 0; --run) value < 144 ? put(0x30 + value, 8) : put(0x100 + value, 9);
+    for (; run > 0; --run) put_byte(value);
   }
   put(0, 7);
   return result;

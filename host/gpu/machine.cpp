@@ -108,10 +108,10 @@ void GpuMachine::describe_hardware() {
                                      kBufferManagerWindow, kMemoryControlWindow, kInterruptCauseWindow}) {
     const u64 address = chip::kGpuNeighbours + index * chip::kGpuNeighbourSize;
     configuration->windows[index] = {.physical = address, .size = chip::kGpuNeighbourSize, .is_written = 1};
-    soc::Storage& block = index == kPowerControllerWindow ? power_controller
-                          : index == kBufferManagerWindow ? gpu.buffers
-                                                          : neighbours[index];
-    chip.core.add_device(address, chip::kGpuNeighbourSize, block);
+    soc::Storage* block = &neighbours[index];
+    if (index == kPowerControllerWindow) block = &power_controller;
+    if (index == kBufferManagerWindow) block = &gpu.buffers;
+    chip.core.add_device(address, chip::kGpuNeighbourSize, *block);
   }
 }
 

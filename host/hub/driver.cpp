@@ -84,7 +84,10 @@ void HubService::receive(const Packet& packet) {
     return;
   }
   const HubReport report{packet.type, packet.sequence, packet.time, join(packet.payload), packet.flags};
-  on_report ? on_report(report) : reports.push_back(report);
+  if (on_report)
+    on_report(report);
+  else
+    reports.push_back(report);
 }
 
 HubDriver::HubDriver(Session& session) : session_(session) {

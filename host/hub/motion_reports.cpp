@@ -87,11 +87,10 @@ std::string describe(const TesselRecord& report) {
 std::string describe(const ImpactReport& report) {
   constexpr const char* kAlerts[] = {"", ", alert", ", alert cancelled", ", alert answered"};
   const FallImpactRecord& impact = report.impact;
-  return print("%s of %.1f g%s",
-               impact.isFall       ? "fall"
-               : impact.isNearFall ? "near fall"
-                                   : "impact",
-               impact.peakMagnitude(), kAlerts[static_cast<u8>(impact.alertStatus) & 3]);
+  const char* kind = impact.isNearFall ? "near fall" : "impact";
+  if (impact.isFall) kind = "fall";
+  return print("%s of %.1f g%s", kind, impact.peakMagnitude(),
+               kAlerts[static_cast<u8>(impact.alertStatus) & 3]);
 }
 std::string describe(const FallStatusReport& report) {
   constexpr struct {

@@ -59,7 +59,10 @@ std::string expand(std::string directive, const Argument& argument) {
   const bool is_signed = conversion == 'd' || conversion == 'i';
   const bool has_fraction = kWithFraction.find(conversion) != std::string_view::npos;
   if (conversion == 'c' || conversion == 's') return print("%#lx", argument.number);
-  directive += conversion == 'p' ? "#lx" : (has_fraction ? "" : "l") + std::string{conversion};
+  if (conversion == 'p')
+    directive += "#lx";
+  else
+    directive += (has_fraction ? "" : "l") + std::string{conversion};
   const std::string format = directive;
   char text[64];
   const u64 value = is_signed && argument.number >> 32 == 0

@@ -246,8 +246,11 @@ Message NeuralHost::exchange(ChannelIndex channel, const Message& question) {
   // The firmware itself gives a hanging network two seconds.
   constexpr soc::Time kPatience = 5 * soc::kSecond;
   std::optional<Message> reply;
-  if (!session_.run_until([&] { return (reply = rings_[channel].receive()).has_value(); }, kPatience))
-    throw std::runtime_error("no answer to a command");
+  const auto has_reply = [&] {
+    reply = rings_[channel].receive();
+    return reply.has_value();
+  };
+  if (!session_.run_until(has_reply, kPatience)) throw std::runtime_error("no answer to a command");
   session_.mailbox.note(false, kChannelEndpoint + channel, 1);
   return *reply;
 }

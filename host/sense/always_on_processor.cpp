@@ -56,7 +56,10 @@ void AlwaysOnProcessor::switch_dma(bool on) {
 
 void AlwaysOnProcessor::stream_every(u32 period) {
   period_ = period;
-  period_ ? next_sample_.set(period_ * soc::kMicrosecond) : next_sample_.cancel();
+  if (period_)
+    next_sample_.set(period_ * soc::kMicrosecond);
+  else
+    next_sample_.cancel();
 }
 
 bool AlwaysOnProcessor::is_up() const { return std::ranges::all_of(links, &LinkEndpoint::is_open); }

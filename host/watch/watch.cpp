@@ -89,7 +89,10 @@ void Watch::start_again(Machine& machine) {
     sensing->touch->restart(100 * soc::kMillisecond);
   }
   if (&machine == display.get()) display->driver.begin_anew();
-  &machine == &hub ? hub.restart() : machine.session.start();
+  if (&machine == &hub)
+    hub.restart();
+  else
+    machine.session.start();
 }
 
 void Watch::restart(Machine& machine) {
@@ -113,8 +116,7 @@ void Watch::use(Machine& machine) {
   if (!display || &machine == sensing.get()) return;
   HubService& control = hub.driver.service("pyx-control");
   // Sufficient once, but harmless if repeated.
-  ignore(control.set(kDisplayLinkMemory,
-                     DisplayLinkMemory{display_memory_.address, kDisplayMemory}));
+  ignore(control.set(kDisplayLinkMemory, DisplayLinkMemory{display_memory_.address, kDisplayMemory}));
   require(control.set(kDisplayLinkEnable, u8{1}), "the link to the display does not open");
 }
 
