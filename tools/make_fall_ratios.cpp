@@ -46,8 +46,10 @@ double unrest(u32 bin) { return kUnrest[std::min<u32>(bin, std::size(kUnrest) - 
 template <typename Ratio>
 void print(u32 count, Ratio ratio) {
   std::printf("{");
-  for (u32 bin = 0; bin < count; ++bin)
-    std::printf("%s%.4ff", !bin ? "" : bin % 12 ? ", " : ",\n     ", ratio(bin));
+  for (u32 bin = 0; bin < count; ++bin) {
+    if (bin > 0) std::printf(bin % 12 ? ", " : ",\n     ");
+    std::printf("%.4ff", ratio(bin));
+  }
   std::printf("}");
 }
 }  // namespace

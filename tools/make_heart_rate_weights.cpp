@@ -33,8 +33,10 @@ void print(const char* name, const std::vector<float>& values) {
     used = static_cast<u32>(i);
     break;
   }
-  for (u32 i = 0; i < used; ++i)
-    std::printf("%s%.9g", i == 0 ? "" : i % 32 ? ", " : ",\n        ", values[i]);
+  for (u32 i = 0; i < used; ++i) {
+    if (i > 0) std::printf(i % 32 ? ", " : ",\n        ");
+    std::printf("%.9g", values[i]);
+  }
   std::printf("},\n");
 }
 }  // namespace

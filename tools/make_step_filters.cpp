@@ -68,8 +68,10 @@ int main() {
       std::copy(std::begin(kInnermost), std::end(kInnermost), taps.end() - std::size(kInnermost));
     }
     std::printf("    {%g, {", edge);
-    for (u32 i = 0; i < kHalf; ++i)
-      std::printf("%s%.6ff", i == 0 ? "" : i % 8 ? ", " : ",\n        ", taps[i]);
+    for (u32 i = 0; i < kHalf; ++i) {
+      if (i > 0) std::printf(i % 8 ? ", " : ",\n        ");
+      std::printf("%.6ff", taps[i]);
+    }
     std::printf("}},\n");
   }
   std::printf("}};\n");

@@ -56,8 +56,10 @@ int main(int count, char** arguments) try {
   const auto options = parse_options({arguments + 1, arguments + count});
   if (!options.crash_log_file.empty())
     read_crash_log(options);
+  else if (options.images.size() > 1)
+    run_watch(options);
   else
-    options.images.size() > 1 ? run_watch(options) : run(options);
+    run(options);
   return 0;
 } catch (const std::exception& problem) {
   std::cout << std::flush;

@@ -62,8 +62,9 @@ class Stream {
 void write_tone(const host::Buffer& sound) {
   for (u32 i = 0; i < kFrames; ++i) {
     const double phase = 2 * std::numbers::pi * 440 * i / kFrames;
-    sound.at<s16>(i * kFrame) = sound.at<s16>(i * kFrame + 2) =
-        static_cast<s16>(std::lround(20'000 * std::sin(phase)));
+    const s16 value = static_cast<s16>(std::lround(20'000 * std::sin(phase)));
+    sound.at<s16>(i * kFrame) = value;  // left
+    sound.at<s16>(i * kFrame + 2) = value;
   }
 }
 
@@ -80,7 +81,8 @@ void play_and_record(host::ShimMachine& machine) {
   Bytes written;
   writer.give = [&written](std::span<u8> character) {
     constexpr std::string_view kText = "The quick brown fox jumps over the lazy dog.\n";
-    written.push_back(character[0] = static_cast<u8>(kText[written.size() % kText.size()]));
+    character[0] = static_cast<u8>(kText[written.size() % kText.size()]);
+    written.push_back(character[0]);
     return true;
   };
   Stream sound(machine, kAudioOut, kFrames * kFrame), text(machine, kUartIn, kCharacters);

@@ -114,7 +114,8 @@ void follow_heart(host::SensingMachine& machine) {
     machine.skin.daylight = scene.daylight;
     confirmed = beats = 0;
     meter = {};
-    const soc::Time begin = last_beat = machine.chip.now();
+    const soc::Time begin = machine.chip.now();
+    last_beat = begin;
     machine.session.run_for(kSceneLength);
     const double rate = meter.beats_per_minute();
     rows.push_back({scene.name, print("%.0f/min", scene.pulse), rate ? print("%.1f/min", rate) : "nothing",

@@ -92,7 +92,8 @@ host::Rows Wearer::compare(const Part& part, u32 steps_before) {
   if (watch_.sensing) {
     rows.push_back({"heart", print("beats %.0f times a minute", part.pulse),
                     pulse() ? print("measures %u", pulse()) : "has nothing to measure"});
-    const char* const known = !heard.is_worn ? "does not know" : *heard.is_worn ? "is worn" : "is not worn";
+    const char* known = "does not know";
+    if (heard.is_worn) known = *heard.is_worn ? "is worn" : "is not worn";
     rows.push_back({"wrist", part.is_worn ? "wears it" : "is bare", known});
   }
   if (watch_.sensing && part.touches) {
@@ -119,7 +120,12 @@ void Wearer::live(const Part& part) {
   time_ = part.time;
   watch_.set_light(part.lux);
   watch_.pulse = part.pulse;
-  if (watch_.sensing) part.is_worn ? watch_.put_on() : watch_.take_off();
+  if (watch_.sensing) {
+    if (part.is_worn)
+      watch_.put_on();
+    else
+      watch_.take_off();
+  }
   watch_.hub.board.wear({{part.movement, part.seconds}, {Wrist::raised, 0.8}});
   watch_.darken();
   watch_.run_for(static_cast<soc::Time>((part.seconds + 1) * soc::kSecond));
@@ -161,7 +167,10 @@ void Wearer::start_again(host::Machine* machine, const char* image, double lux) 
                          return watch_.detents_felt() > felt;
                        }});
   if (watch_.sensing) {
-    missing.push_back({"touches", [&] { return tap(1), watch_.heard.touches > 0; }});
+    missing.push_back({"touches", [&] {
+                         tap(1);
+                         return watch_.heard.touches > 0;
+                       }});
     missing.push_back({"the pulse", [&] { return is_pulse_right(); }});
   }
   while (!missing.empty() && now() - start < kPatience) {
