@@ -80,7 +80,10 @@ void leave_halt(KelsundStatus status, const KelsundClient& client) {
 
 void finish_waiting(KelsundStatus status, const KelsundClient& client) {
   watch(false);
-  status.can_be_set_up ? kls_reinit(client) : kls_stream_restart();
+  if (status.can_be_set_up)
+    kls_reinit(client);
+  else
+    kls_stream_restart();
 }
 
 CommStatus begin_run() {

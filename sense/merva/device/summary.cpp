@@ -71,7 +71,10 @@ void merva_summary_start() {
 void merva_summary_pace(bool on) {
   constexpr u64 kPeriod = 16'667;
   const bool by_timer = on && merva_settings.timer_paces_summaries;
-  by_timer ? KSQ_timer_call_every(&timer, kPeriod) : KSQ_timer_cancel(&timer);
+  if (by_timer)
+    KSQ_timer_call_every(&timer, kPeriod);
+  else
+    KSQ_timer_cancel(&timer);
   merva_sync_irq_enable(on && !by_timer);
 }
 

@@ -53,7 +53,10 @@ void take(merva_frame& frame) {
 void merva_thread_main(void*) {
   for (;;) {
     merva_frame frame;
-    merva_queue_take(frame) ? take(frame) : merva_chip_recover();
+    if (merva_queue_take(frame))
+      take(frame);
+    else
+      merva_chip_recover();
   }
 }
 }  // namespace

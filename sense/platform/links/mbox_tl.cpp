@@ -87,7 +87,10 @@ void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
   if (!packets.has_headers()) return drop(interface->log.short_ones);
   if (packets.version() != static_cast<u8>(PacketVersion::hub)) return drop(interface->log.wrong_kinds);
   const auto packet = packets.next();
-  packet ? deliver(*interface, *packet) : drop(interface->log.short_ones);
+  if (packet)
+    deliver(*interface, *packet);
+  else
+    drop(interface->log.short_ones);
 }
 
 MboxAnswer mbox_tl_tx(Interface& interface, RingPart headers, RingPart payload) {

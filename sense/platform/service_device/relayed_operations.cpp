@@ -14,7 +14,10 @@ IoStatus to_io_status(u32 hid_result) {
 
 void answer_device_request(u8 interface, hid_msg* message) {
   const hid_device* const device = comm_iface_device(interface);
-  device ? answer_hid_request(device->requests, message) : hid_req_unsupported(message);
+  if (device)
+    answer_hid_request(device->requests, message);
+  else
+    hid_req_unsupported(message);
 }
 
 u32 write_device_property(u8 interface, u16 selector, comm_iovec* value) {

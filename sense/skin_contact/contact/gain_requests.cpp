@@ -39,11 +39,17 @@ IoStatus command_client(const ClientCommand& wanted) {
   if (command > ClientCommand::start) return IoStatus::error;
   if (command == ClientCommand::start) {
     if (!(agc_clients() >> client & 1)) return IoStatus::error;
-    is_contact ? contact_tune_again() : contact_check_light();
+    if (is_contact)
+      contact_tune_again();
+    else
+      contact_check_light();
     return IoStatus::ok;
   }
   const bool holds = command == ClientCommand::hold;
-  is_contact ? contact_keep_undecided(holds) : contact_hold_light_check(holds);
+  if (is_contact)
+    contact_keep_undecided(holds);
+  else
+    contact_hold_light_check(holds);
   return IoStatus::ok;
 }
 

@@ -62,7 +62,10 @@ void OrvaneSaturation::follow(bool has_watched, bool measures) {
     if (has_watched) orvane_pri_control_event(false);
     return orvane_pri_sat_monitor_reset();
   }
-  trips ? orvane_pri_sat_monitor(is_saturated, measures) : orvane_pri_control_event(is_saturated);
+  if (trips)
+    orvane_pri_sat_monitor(is_saturated, measures);
+  else
+    orvane_pri_control_event(is_saturated);
 }
 
 // Too many saturated frames within a while, and the lights of the watched slots go out.

@@ -185,7 +185,12 @@ void AuxiliaryFrontEnd::follow(AuxStatus status) {
       state_ = kStreams;
       return write_back();
     case kStreams: return status.is_streaming ? kelsund_clients_call() : restart();
-    case kSingle: return status.is_single ? kelsund_clients_call() : restart();
+    case kSingle:
+      if (status.is_single)
+        kelsund_clients_call();
+      else
+        restart();
+      return;
     case kStopsStream:
     case kStopsSingle:
       if (is_last()) state_ = kIdle;
@@ -280,7 +285,8 @@ void AuxiliaryFrontEnd::take(const Frame& frame) {
     has_restarted_ = true;
     note_loss();
   }
-  if (state_ == kOff) return status.started && status.can_start ? bring_up() : restart();
+  if (state_ == kOff && status.started && status.can_start) return bring_up();
+  if (state_ == kOff) return restart();
   if (!is_good || !build_record(frame)) return restart();
   follow(status);
   tell_watch();

@@ -131,7 +131,12 @@ ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
 
 void contact_modulate(bool on) { hw_arbiter_slot_bit(kSignal, on); }
 
-void contact_switch_gain_control(bool on) { on ? light_check.ferrane_agc_reset() : fr_druv_light_agc(0); }
+void contact_switch_gain_control(bool on) {
+  if (on)
+    light_check.ferrane_agc_reset();
+  else
+    fr_druv_light_agc(0);
+}
 
 u8 contact_look_again(const AlgorithmInput& input) {
   const bool has_signal = optical_slot_find(input, sample_code(kSignal, photodiodes.first));

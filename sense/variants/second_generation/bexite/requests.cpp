@@ -49,8 +49,12 @@ u8 measuring() {
 IoStatus measure(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (!bexite_pri.is_up()) return IoStatus::error;
-  for (u32 resource = 0; resource < kBexiteResources; ++resource)
-    on ? bexite_pri.request_start(resource) : bexite_pri.request_stop(resource);
+  for (u32 resource = 0; resource < kBexiteResources; ++resource) {
+    if (on)
+      bexite_pri.request_start(resource);
+    else
+      bexite_pri.request_stop(resource);
+  }
   return on ? IoStatus::ok : done(bexite_pri_apply());
 }
 
