@@ -89,9 +89,11 @@ void DockChannel::serve_interrupt() {
   const u64 instance = displacement(instance_);
   const auto events = read<Events>(registers, instance);
   const auto notices = read<Notices>(registers, instance);
-  for (u32 channel = 0; channel < channel_count_; ++channel)
-    if (DockFifo* const fifo = fifos_[channel])
-      fifo->serve(events.word >> 4 * channel & (kHasRoom | kHasData), notices.word >> 2 * channel & 1);
+  for (u32 channel = 0; channel < channel_count_; ++channel) {
+    const u32 own_events = events.word >> 4 * channel & (kHasRoom | kHasData);
+    const u32 own_notice = notices.word >> 2 * channel & 1;
+    if (fifos_[channel]) fifos_[channel]->serve(own_events, own_notice);
+  }
   write(registers, events, instance);
   write(registers, notices, instance);
 }

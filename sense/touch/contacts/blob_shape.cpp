@@ -13,11 +13,15 @@ void for_each_touched(const TouchGrid& grid, const TouchImage& image, const Touc
   });
 }
 
+// Returns the square root. Of large numbers, only the upper bits count.
+s32 root_of(s64 square) {
+  if (square < s64{1} << 31) return static_cast<s32>(isqrt_u32(static_cast<u32>(square)));
+  return static_cast<s32>(isqrt_u32(static_cast<u32>(square >> 8)) * 16);
+}
+
 TouchShape ellipse(s32 xx, s32 xy, s32 yy) {
   const s32 sum = xx + yy;
-  const s64 square = s64{sum} * sum + 4 * (s64{xy} * xy - s64{xx} * yy);
-  const s32 root = static_cast<s32>(square < s64{1} << 31 ? isqrt_u32(static_cast<u32>(square))
-                                                          : isqrt_u32(static_cast<u32>(square >> 8)) * 16);
+  const s32 root = root_of(s64{sum} * sum + 4 * (s64{xy} * xy - s64{xx} * yy));
   const auto extent = [](s32 moment) { return static_cast<s16>(isqrt_u32(static_cast<u32>(moment) << 9)); };
   const s16 major = extent(sum + root), minor = extent(sum - root);
   return {.orientation = static_cast<u16>(tulvo_atan2_approx((sum + root) / 2 - xx, xy)),

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "kernel/host/crashlog.h"
+#include "sense/front_ends/signed_value.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/settings.h"
 #include "sense/variants/first_generation/optical/arbiter.h"
@@ -38,7 +39,7 @@ void fill(const OrvaneMeasuredSample& measured, u32 status, u16 rate, OpticalSam
   const OrvaneTag tag{measured.tag};
   constexpr u8 kModulated = 5;
   const bool is_modulated = measured.flag == kModulated;
-  const s64 value = static_cast<s64>(measured.value);
+  const u64 value = measured.value;
   sample = {
       .rate = rate,
       .status = static_cast<u16>(status),
@@ -51,9 +52,9 @@ void fill(const OrvaneMeasuredSample& measured, u32 status, u16 rate, OpticalSam
       .gain = kGains[measured.gain & 7],
       .offset = static_cast<s32>(measured.tag & 15),
       .type = static_cast<u8>(is_modulated ? 7 : 2),
-      .value = static_cast<s32>(value << 24 >> 40),
+      .value = signed_value<24>(value >> 16),
       .second_type = is_modulated ? modulation_code(measured.value5) : u8{4},
-      .second_value = static_cast<s32>(value >> 40)};
+      .second_value = signed_value<24>(value >> 40)};
 }
 
 void head(FrameSection& section, FrameSectionKind kind, const FrameSection& first, u32 length, u32 count) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <span>
 
+#include "sense/front_ends/signed_value.h"
 #include "sense/kelsund/entry_report.h"
 #include "sense/variants/first_generation/orvane_aux/orvane_aux.h"
 
@@ -33,12 +34,6 @@ enum Flag : u32 {
   kStepIsOn = 0x8000
 };
 enum Detail : u32 { kMark2 = 2, kMark4 = 4, kMark64 = 64, kTimeWasLost = 128 };
-
-template <u32 bits>
-s32 signed_value(u64 value) {
-  constexpr u32 kUnused = 32 - bits;
-  return static_cast<s32>(static_cast<u32>(value) << kUnused) >> kUnused;
-}
 
 Info info_of(const kelsund_record& record) {
   constexpr u8 kRanges[] = {7, 8, 0, 9, 1, 2, 3, 4};

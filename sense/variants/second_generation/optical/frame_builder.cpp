@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sense/front_ends/signed_value.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/settings.h"
@@ -70,12 +71,11 @@ void learn(const bexite_frame_record& record, u32 resource, u32 start, ResourceP
 }
 
 void fill(const BexiteSample& first, const BexiteSample& second, u16 status, OpticalSample& sample) {
-  constexpr u32 kOffsetBits = 10;
   const BexiteSampleWord word{first.word};
   sample.status = status;
   sample.flags = flags_of(first, word);
   sample.current = first.level;
-  sample.offset = static_cast<s32>(static_cast<u32>(word.offset) << (32 - kOffsetBits)) >> (32 - kOffsetBits);
+  sample.offset = signed_value<10>(word.offset);
   sample.value = static_cast<s32>(first.word);
   sample.second_value = static_cast<s32>(second.word);
 }
