@@ -34,20 +34,23 @@ Core::Core(Options options)
 
 void Core::add_device(u64 address, u64 size, Device& device) { devices_[address] = {size, &device}; }
 
-u64& Core::system_register(int op1, int crn, int crm, int op2) {
-  return system_registers_[3 << 20 | op2 << 17 | op1 << 14 | crn << 10 | crm << 1];
+u64& Core::system_register(u32 op1, u32 crn, u32 crm, u32 op2) {
+  return system_registers_[system_operation(3, op1, crn, crm, op2)];
 }
 
 void Core::adopt_code(std::span<std::byte> code) {
   constexpr u32 implementation = 0xD518'F000, fields = 0x27'0FFF, hypervisor_call = 0xD400'0002;
   constexpr u32 identification = 0xD539'00E0, target = 0x1F, wait = 0xD503'207F, monitor_call = 0xD400'0003;
   for (u32& word : std::span(reinterpret_cast<u32*>(code.data()), code.size() / 4))
-    if ((word & ~fields) == implementation)
-      word = hypervisor_call | (word >> 21 & 1) << 20 | (word >> 16 & 7) << 17 | (word & 0xFFF) << 5;
-    else if ((word & ~target) == identification)
+    if ((word & ~fields) == implementation) {
+      const u32 reads = word >> 21 & 1, op1 = word >> 16 & 7;
+      const u32 others = word & 0xFFF;  // crm, op2 and the general register
+      word = hypervisor_call | (reads << 15 | op1 << 12 | others) << 5;
+    } else if ((word & ~target) == identification) {
       word = monitor_call | (word & target) << 5;
-    else if (word == wait)
+    } else if (word == wait) {
       word = monitor_call | kWaitCall << 5;
+    }
 }
 
 Core::~Core() = default;

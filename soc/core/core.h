@@ -73,7 +73,7 @@ class Core {
   void adopt_zero_fill(std::span<const std::byte> bytes) {
     if (cache_) cache_->adopt_zero_fill(bytes);
   }
-  u64& system_register(int op1, int crn, int crm, int op2);
+  u64& system_register(u32 op1, u32 crn, u32 crm, u32 op2);
 
   void start(u64 entry, u64 argument = 0);  // for the first start, or after a power-down
   bool is_off() const { return off_; }

@@ -35,9 +35,24 @@ union Control {
   Bit64<2> cache;
 };
 
-// Encodes an instruction like the core's syndrome register.
+union TranslationControl {  // each for the lower and for the upper half of the address space
+  u64 word = 0;
+  Field64<0, 5> unused_lower_bits;
+  Field64<14, 15> lower_page_size;  // 2: 16 KB
+  Field64<16, 21> unused_upper_bits;
+  Field64<30, 31> upper_page_size;  // 1: 16 KB
+};
+
+union Descriptor {
+  u64 word = 0;
+  Bit64<0> is_valid;
+  Bit64<1> is_table;          // except at the last level
+  Field64<2, 4> memory_type;  // number of the attributes
+  Bit64<7> is_read_only;
+};
+
 constexpr u64 instruction(u64 op1, u64 crn, u64 crm, u64 op2) {
-  return 1 << 20 | op2 << 17 | op1 << 14 | crn << 10 | crm << 1;
+  return system_operation(1, op1, crn, crm, op2);
 }
 
 bool is_cacheable(u64 attributes) {
@@ -67,27 +82,27 @@ std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
   const Control control{door_.system_control};
   if (!control.mmu) return Mapping{address, false, true};
   const bool upper = address >> 55 & 1;
-  const u64 tcr = door_.translation_control;
-  const bool has_large_pages = upper ? (tcr >> 30 & 3) == 1 : (tcr >> 14 & 3) == 2;
-  const u64 shift = has_large_pages ? 14 : 12;  // pages of 16 KB or 4 KB
-  const u64 stride = shift - 3, bits = 64 - (upper ? tcr >> 16 & 63 : tcr & 63);
+  const TranslationControl translation{door_.translation_control};
+  const bool has_large_pages = upper ? translation.upper_page_size == 1 : translation.lower_page_size == 2;
+  const u64 shift = has_large_pages ? 14 : 12, stride = shift - 3;
+  const u64 bits = 64 - (upper ? +translation.unused_upper_bits : +translation.unused_lower_bits);
   constexpr u64 kAddress = 0x0000'FFFF'FFFF'F000;
   u64 table = (upper ? door_.upper_table : door_.lower_table) & kAddress;
   const u64 within = address & ((u64{1} << bits) - 1);
   for (u64 levels = (bits - shift + stride - 1) / stride; levels--;) {
     const u64 at = shift + stride * levels, place = table + (within >> at & ((u64{1} << stride) - 1)) * 8;
     const auto bytes = own_view(place, 8);
-    u64 descriptor = 0;
-    if (!bytes.empty()) std::memcpy(&descriptor, bytes.data(), 8);
-    if (!(descriptor & 1)) return std::nullopt;
-    if (levels && descriptor & 2) {
-      table = descriptor & kAddress & -(u64{1} << shift);
+    Descriptor descriptor;
+    if (!bytes.empty()) std::memcpy(&descriptor.word, bytes.data(), 8);
+    if (!descriptor.is_valid) return std::nullopt;
+    if (levels && descriptor.is_table) {
+      table = descriptor.word & kAddress & -(u64{1} << shift);
       continue;
     }
     const u64 mask = (u64{1} << at) - 1;
-    return Mapping{(descriptor & kAddress & ~mask) | (address & mask),
-                   control.cache && is_cacheable(door_.memory_attributes >> (descriptor >> 2 & 7) * 8),
-                   !(descriptor >> 7 & 1)};
+    const u64 physical = (descriptor.word & kAddress & ~mask) | (address & mask);
+    const u64 attributes = door_.memory_attributes >> 8 * descriptor.memory_type;
+    return Mapping{physical, control.cache && is_cacheable(attributes), !descriptor.is_read_only};
   }
   return std::nullopt;
 }

@@ -21,6 +21,11 @@ enum class ExitKind : u64 {
 constexpr std::size_t kRenewedPages = 256;
 constexpr u32 kWaitCall = 0x20;  // secure-monitor call that replaces a wait; others contain a register number
 
+// Encodes a system register or instruction like the core's syndrome register. `op0` is 3 for registers, 1 for instructions.
+constexpr u64 system_operation(u64 op0, u64 op1, u64 crn, u64 crm, u64 op2) {
+  return op0 << 20 | op2 << 17 | op1 << 14 | crn << 10 | crm << 1;
+}
+
 // Requests from the PC while the firmware is stopped. The monitor stops again at once after answering.
 enum class Question : u32 { none, where, renew_pages };
 

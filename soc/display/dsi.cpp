@@ -1,6 +1,7 @@
 #include "soc/display/dsi.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "chip/display.h"
@@ -51,9 +52,11 @@ bool DsiLink::is_fast() const { return is_up() && host.get(kClockLane) & 1; }
 
 double DsiLink::lane_rate() const {
   const u64 pll = clocks.get(kPll), dividers = clocks.get(kDividers);
-  const double multiplier = static_cast<double>((pll >> 4 & 0x3FF) | (pll >> 29 & 3) << 10);
-  constexpr int kDividersByCode[] = {2, 4, 1, 1};
-  return 24e6 * multiplier / static_cast<double>((pll & 0xF) + 1) / kDividersByCode[dividers >> 3 & 3];
+  constexpr u64 kDividersByCode[] = {2, 4, 1, 1};
+  const u64 multiplier = (pll >> 29 & 3) << 10 | (pll >> 4 & 0x3FF);
+  const u64 first_divider = (pll & 0xF) + 1, second_divider = kDividersByCode[dividers >> 3 & 3];
+  return 24e6 * static_cast<double>(multiplier) / static_cast<double>(first_divider) /
+         static_cast<double>(second_divider);
 }
 
 void DsiLink::Host::reset() {
@@ -152,15 +155,21 @@ void DsiLink::finish_read() {
   if (arriving_.empty()) return raise(kStatus1, kAnswerTimeout);
   if (const u32 wrong = std::exchange(errors, 0)) raise(kStatus1, wrong);
   arriving_.resize((arriving_.size() + 3) / 4 * 4);
-  for (std::size_t i = 0; i < arriving_.size(); i += 4)
-    answer_.push_back(arriving_[i] | arriving_[i + 1] << 8 | arriving_[i + 2] << 16 |
-                      static_cast<u32>(arriving_[i + 3]) << 24);
+  for (std::size_t i = 0; i < arriving_.size(); i += 4) {
+    u32 word;
+    std::memcpy(&word, &arriving_[i], sizeof word);
+    answer_.push_back(word);
+  }
   arriving_.clear();
 }
 
 u32 DsiLink::command_status() const {
-  const bool is_idle = chip_.now() >= idle_;
-  return (is_idle ? 0b101u : 0u) | (answer_.empty() ? 1u << 4 : 0u) | (answered_.is_set() ? 1u << 6 : 0u);
+  constexpr u32 kNothingToSend = 1 << 0 | 1 << 2, kNoAnswer = 1 << 4, kReads = 1 << 6;
+  u32 status = 0;
+  if (chip_.now() >= idle_) status |= kNothingToSend;
+  if (answer_.empty()) status |= kNoAnswer;
+  if (answered_.is_set()) status |= kReads;
+  return status;
 }
 
 void DsiLink::raise(u32 status, u32 bits) {

@@ -132,7 +132,8 @@ void FrameController::take_frame(u32 entry) {
   const u64 due = u64{word(kDueHigh)} << 32 | word(kDueLow),
             address = u64{word(kCommandHigh)} << 32 | word(kCommandLow);
   const u32 words = word(kPushWord) >> 8;
-  counts_ |= (entry >> 22 & 1) << (entry >> 16 & 0xF);
+  const u32 frame = entry >> 16 & 0xF, is_counted = entry >> 22 & 1;
+  counts_ |= is_counted << frame;
   const u64 ticks = due > now() ? due - now() : 0;
   chip_.core.after(ticks * kMicrosecond / 24 + 1, [=, this, start = starts_] {
     if (start == starts_) run_command(address, words);

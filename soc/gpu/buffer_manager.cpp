@@ -21,13 +21,15 @@ u32 GpuBufferManager::pages_in_use(u32 slot) const {
   const u64 state = u64{slot} * kStateSize;
   const u64 pages = get(state + kSize) & kPlaces, returned = get(state + kReturned);
   if (returned & kUsedUp) return static_cast<u32>(pages);
-  return pages ? static_cast<u32>(((get(state + kTaken) & kPlaces) + pages - (returned & kPlaces)) % pages)
-               : 0;
+  if (!pages) return 0;
+  const u64 next_to_take = get(state + kTaken) & kPlaces, next_to_return = returned & kPlaces;
+  return static_cast<u32>((next_to_take + pages - next_to_return) % pages);
 }
 
 u32& GpuBufferManager::listed(u32 slot, u64 place) const {
   const u64 state = u64{slot} * kStateSize;
-  const u64 list = get(state) << 4 | (get(state + kSize) >> 28) << 36;
+  const u64 lower = get(state), upper = get(state + kSize) >> 28;  // in units of 16 bytes
+  const u64 list = (upper << 32 | lower) << 4;
   return memory(list + place * sizeof(u32));
 }
 

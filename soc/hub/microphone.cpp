@@ -12,6 +12,7 @@ namespace {
 enum ClockRegister : u64 { kReference = 0x35020, kDouble = 0x3502C, kDivider = 0x3980C, kSource = 0x39810 };
 constexpr u64 kOutputs[] = {0x39824, 0x39828, 0x39834}, kDomains[] = {0x88040, 0x88088}, kGate = 0x500;
 constexpr u64 kOutputSource = 3 << 24;  // 0: the divider or a clock that is derived from it
+constexpr u64 kClockOn = 1u << 31, kDividerOn = 1 << 19;
 constexpr u64 kCrystal = 24'000'000, kReferences[16] = {48'000'000, 168'000'000, 84'000'000, 24'000'000};
 
 enum InterfaceRegister : u64 {
@@ -48,17 +49,19 @@ u64 Microphone::power(u64 offset) const { return chip_.power_manager.get(chip::i
 
 u64 Microphone::clock() const {
   const auto is_on = [this](u64 offset) {
-    return power(offset) >> 31 & 1 && !(power(offset) & kOutputSource);
+    return power(offset) & kClockOn && !(power(offset) & kOutputSource);
   };
   const auto is_powered = [this](u64 offset) {
     return PowerManager::PowerState{static_cast<u32>(power(offset))}.actual == 15;
   };
+  if (!std::ranges::all_of(kOutputs, is_on) || !std::ranges::all_of(kDomains, is_powered)) return 0;
+  if (!(chip_.window("always-on control").get(kGate) & 1)) return 0;
   const u64 divider = power(kDivider) & 0x3FF;
-  if (!std::ranges::all_of(kOutputs, is_on) || !std::ranges::all_of(kDomains, is_powered) || !divider ||
-      !(power(kDivider) >> 19 & 1) || !(chip_.window("always-on control").get(kGate) & 1))
-    return 0;
-  if (!(power(kDouble) >> 31 & 1) || !(uses_crystal() ? has_crystal : power(kReference) >> 31 & 1)) return 0;
-  return 2 * (uses_crystal() ? kCrystal : kReferences[power(kReference) >> 24 & 15]) / divider;
+  if (!divider || !(power(kDivider) & kDividerOn)) return 0;
+  const bool source_runs = uses_crystal() ? has_crystal : (power(kReference) & kClockOn) != 0;
+  if (!source_runs || !(power(kDouble) & kClockOn)) return 0;
+  const u64 source = uses_crystal() ? kCrystal : kReferences[power(kReference) >> 24 & 15];
+  return 2 * source / divider;
 }
 
 u64 Microphone::sample_rate() const { return clock() / decimator_.ratio(); }

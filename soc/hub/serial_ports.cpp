@@ -47,10 +47,11 @@ u64 SerialPorts::frame_rate(u32 port) const {
   if (clock >= frames_.size() || !(get(kFrameGenerator) & kOn)) return 0;
   const u64 master = chip_.power_manager.get(chip::in_power_manager(kMasterClocks + 4 * clock));
   const u64 selection = ports_.get(kStep * clock + kClockSource), divisor = selection >> 8 & 0x1F;
-  if (!(master >> 31 & 1) || !(ports_.get(kStep * clock + kClockGenerator) & kOn) ||
-      (selection & 7) != kMasterClock || !divisor)
-    return 0;
-  return kMasterFrequencies[master >> 24 & 15] / divisor / (get(kPhases) + 1 + get(kPhases + 4) + 1);
+  const bool master_runs = master >> 31 & 1,
+             generator_runs = ports_.get(kStep * clock + kClockGenerator) & kOn;
+  if (!master_runs || !generator_runs || (selection & 7) != kMasterClock || !divisor) return 0;
+  const u64 bits_per_frame = (get(kPhases) + 1) + (get(kPhases + 4) + 1);
+  return kMasterFrequencies[master >> 24 & 15] / divisor / bits_per_frame;
 }
 
 bool SerialPorts::reaches_pins(u32 port) const {
@@ -60,8 +61,8 @@ bool SerialPorts::reaches_pins(u32 port) const {
 }
 
 u32 SerialPorts::processor_outputs(u32 port) const {
-  return ports_.get(kStep * port + kPins) & kDataPin ? ports_.get(kStep * port + kProcessorOutputs) & 0xFFF
-                                                     : 0;
+  if (!(ports_.get(kStep * port + kPins) & kDataPin)) return 0;
+  return ports_.get(kStep * port + kProcessorOutputs) & 0xFFF;
 }
 
 u32 SerialPorts::in_unit(u32 unit, u64 offset) const {
@@ -85,10 +86,15 @@ void SerialPorts::send_frame(u32 number) {
   Unit& unit = units_[number];
   const u32 shift = fifos_.get(kStep * number) & 0x1F;
   const auto [channels, bits, _] = format_of(in_unit(number, kSenders + 4));
-  for (u32 i = 0; i < channels && !unit.to_send.empty(); ++i, unit.to_send.pop_front())
+  const auto reaches_port = [&](u32 port) {
+    return ports_.get(kStep * port + kOutputs) >> number & 1 && ports_.get(kStep * port + kPins) & kDataPin;
+  };
+  for (u32 i = 0; i < channels && !unit.to_send.empty(); ++i) {
+    const u32 sample = unit.to_send.front() << shift >> (32 - bits);
+    unit.to_send.pop_front();
     for (u32 port = 0; port < std::size(sent); ++port)
-      if (ports_.get(kStep * port + kOutputs) >> number & 1 && ports_.get(kStep * port + kPins) & kDataPin)
-        sent[port].push_back(unit.to_send.front() << shift >> (32 - bits));
+      if (reaches_port(port)) sent[port].push_back(sample);
+  }
 }
 
 // Receives a frame from the pins or units that the receiver is connected to. Without a connection it receives silence.
@@ -98,8 +104,10 @@ void SerialPorts::hear_frame(u32 number) {
   const u32 shift = fifos_.get(kStep * number) >> 8 & 0x1F;
   const bool is_connected = in_unit(number, kReceivers + 4);
   const auto [channels, bits, _] = format_of(in_unit(number, kReceivers + 8));
-  for (u32 i = 0; i < channels && unit.received.size() < kDepth; ++i)
-    unit.received.push_back((is_connected ? hear(number, unit.heard++) : 0) << (32 - bits) >> shift);
+  for (u32 i = 0; i < channels && unit.received.size() < kDepth; ++i) {
+    const u32 sample = is_connected ? hear(number, unit.heard++) : 0;
+    unit.received.push_back(sample << (32 - bits) >> shift);
+  }
 }
 
 void SerialPorts::Ports::write(u64 offset, int width, u64 value) {

@@ -1,6 +1,7 @@
 // The monitor runs an unmodified firmware image at EL1. It forwards accesses to device registers, waits for interrupts
 // and deadlines to the PC. It keeps the core's time exact by counting instructions, so the time that the PC takes to
 // answer is invisible to the firmware.
+#include "common/fields.h"
 #include "soc/core/monitor/bell.h"
 #include "soc/core/monitor/reset.h"
 #include "soc/core/monitor/system.h"
@@ -43,8 +44,10 @@ static void renew_pages() {
 
 static void set_interrupts() {
   const u64 before = READ(hcr_el2);
-  const u64 after = (before & ~(kIrqPending | kFiqPending)) | (door.irq ? kIrqPending : 0) |
-                    (door.fiq ? kFiqPending : 0) | (door.serror ? kAbortPending : 0);
+  u64 after = before & ~(kIrqPending | kFiqPending);
+  if (door.irq) after |= kIrqPending;
+  if (door.fiq) after |= kFiqPending;
+  if (door.serror) after |= kAbortPending;
   if (after != before) WRITE(hcr_el2, after);
   door.serror = 0;
 }
@@ -106,21 +109,28 @@ static void fault(u64 syndrome) {
   ask(ExitKind::fault);
 }
 
+union AccessSyndrome {
+  u64 word;
+  Bit64<6> is_write;
+  Bit64<15> has_wide_register;
+  Field64<16, 20> number;  // of the general register
+  Bit64<21> is_signed;
+  Field64<22, 23> width_log2;  // in bytes
+  Bit64<24> is_complete;       // unset for pairs, vectors and instructions that update the address register
+};
+
 static void access_device(u64 syndrome) {
-  const bool plain = syndrome & 1 << 24, write = syndrome & 1 << 6, is_signed = syndrome & 1 << 21,
-             wide = syndrome & 1 << 15;
-  // The syndrome does not describe pairs, vectors and forms that update the address register.
-  if (!plain) return fault(syndrome);
-  const u64 reg = syndrome >> 16 & 31, width = 1 << (syndrome >> 22 & 3), unused = 64 - 8 * width;
+  const AccessSyndrome access{syndrome};
+  if (!access.is_complete) return fault(syndrome);
+  const u64 width = 1 << access.width_log2, unused = 64 - 8 * width;
   door.address = guest_physical();
   door.width = width;
-  door.value = get(reg) << unused >> unused;
-  ask(write ? ExitKind::write : ExitKind::read);
-  if (!write) {
-    const u64 top = door.result << unused;
-    const u64 value = is_signed ? u64(s64(top) >> unused) : top >> unused;
-    set(reg, wide ? value : u32(value));
-  }
+  door.value = get(access.number) << unused >> unused;
+  ask(access.is_write ? ExitKind::write : ExitKind::read);
+  if (access.is_write) return;
+  const u64 top = door.result << unused;
+  const u64 value = access.is_signed ? u64(s64(top) >> unused) : top >> unused;
+  set(access.number, access.has_wide_register ? value : u32(value));
 }
 
 constexpr u64 kSetAndWay = 1 << 22;  // traps cache maintenance by set and way
@@ -128,11 +138,12 @@ constexpr u64 kSetAndWay = 1 << 22;  // traps cache maintenance by set and way
 // Executes cache and translation maintenance. Also handles writes to registers that control the translation, and to
 // registers that share their trap.
 static bool operate_on_cache(u64 value) {
-  constexpr u64 kOperation = 1 << 20, kKind = 3 << 20, kBySet = kOperation | 2 << 17 | 7 << 10;
+  constexpr u64 kOperation = system_operation(1, 0, 0, 0, 0), kKind = system_operation(3, 0, 0, 0, 0);
+  constexpr u64 kBySet = system_operation(1, 0, 7, 0, 2), kAllBySet = system_operation(3, 0, 15, 0, 7);
   door.value = value;
   switch (door.address) {
 #define REGISTER(name, crn, crm, op2) \
-  case 3 << 20 | op2 << 17 | crn << 10 | crm << 1: WRITE(name, value); break;
+  case system_operation(3, 0, crn, crm, op2): WRITE(name, value); break;
     REGISTER(sctlr_el1, 1, 0, 0)
     REGISTER(ttbr0_el1, 2, 0, 0)
     REGISTER(ttbr1_el1, 2, 0, 1)
@@ -140,7 +151,7 @@ static bool operate_on_cache(u64 value) {
     REGISTER(mair_el1, 10, 2, 0)
 #undef REGISTER
 #define REGISTER(name, crn, crm, op2) \
-  case 3 << 20 | op2 << 17 | crn << 10 | crm << 1: WRITE(name, value); return true;
+  case system_operation(3, 0, crn, crm, op2): WRITE(name, value); return true;
     REGISTER(afsr0_el1, 5, 1, 0)
     REGISTER(afsr1_el1, 5, 1, 1)
     REGISTER(esr_el1, 5, 2, 0)
@@ -153,7 +164,7 @@ static bool operate_on_cache(u64 value) {
   }
   ask_cache(ExitKind::cache);
   // The first instruction already does the work of a whole loop over sets and ways, so the others need not be trapped.
-  if ((door.address & (kKind | 7 << 17 | 15 << 10)) == kBySet) WRITE(hcr_el2, READ(hcr_el2) & ~kSetAndWay);
+  if ((door.address & kAllBySet) == kBySet) WRITE(hcr_el2, READ(hcr_el2) & ~kSetAndWay);
   return true;
 }
 
@@ -176,7 +187,7 @@ static void access_system_register(u64 syndrome) {
 static u64 syndrome_of_call(u64 call) {
   const u64 read = call >> 15 & 1, op1 = call >> 12 & 7, crm = call >> 8 & 15, op2 = call >> 5 & 7,
             reg = call & 31;
-  return 3 << 20 | op2 << 17 | op1 << 14 | 15 << 10 | reg << 5 | crm << 1 | read;
+  return system_operation(3, op1, 15, crm, op2) | reg << 5 | read;
 }
 
 // An abort ends the wait even if the firmware masks it.
@@ -191,7 +202,7 @@ static void wait() {
 // pending. It does the same with reads of the auxiliary identification register, because the emulator counts too much
 // time for them.
 static void serve_monitor_call(u64 syndrome) {
-  constexpr u64 kIdentification = 3 << 20 | 7 << 17 | 1 << 14 | 1;
+  constexpr u64 kIdentification = system_operation(3, 1, 0, 0, 7) | 1;  // a read
   if (syndrome & kWaitCall) return wait();
   access_system_register(kIdentification | (syndrome & 31) << 5);
   skip_instruction();

@@ -8,6 +8,18 @@ constexpr u64 kUnknown = 0x0BAD'0BAD'0BAD'0BAD;
 
 constexpr u64 kEl1Masked = 0x3C5;  // EL1 with its own stack pointer, all interrupts masked
 
+// HCR_EL2
+constexpr u64 kTranslates = 1 << 0, kTakesInterrupts = 1 << 3 | 1 << 4 | 1 << 5;
+constexpr u64 kTrapsWaits = 1 << 13, kTrapsIdentification = 1 << 16, kTrapsMonitorCalls = 1 << 19;
+constexpr u64 kTrapsImplementationDefined = 1 << 20, kIsAArch64 = 1u << 31;
+// Traps cache and translation maintenance, and the registers that control translation
+constexpr u64 kTrapsMaintenance = 0x1F << 22;
+
+// VTCR_EL2
+constexpr u64 kAddressBits = 40, kPhysicalAddressBits = 2 << 16;  // 40, too
+constexpr u64 kStartsAtLevel1 = 1 << 6, kReserved = 1u << 31;
+constexpr u64 kTablesAreCached = 1 << 8 | 1 << 10 | 3 << 12;
+
 // Fills registers that are undefined after a reset with a value that exposes firmware which does not set them.
 void forget_registers() {
   for (u64& reg : door.registers) reg = kUnknown;
@@ -34,8 +46,9 @@ void forget_registers() {
 
 void configure_core() {
   WRITE(vttbr_el2, soc::kMemory + soc::kTablesOffset);
-  // A 40-bit address space, whose first level consists of two adjacent tables
-  WRITE(vtcr_el2, 24 | 1 << 6 | 1 << 8 | 1 << 10 | 3 << 12 | 2 << 16 | 1u << 31);
+  // The first level consists of two adjacent tables.
+  WRITE(vtcr_el2,
+        (64 - kAddressBits) | kPhysicalAddressBits | kStartsAtLevel1 | kTablesAreCached | kReserved);
   WRITE(vmpidr_el2, 1u << 31);
   WRITE(cnthctl_el2, 0);                 // the PC simulates the physical counter and timer
   WRITE(cptr_el2, 0x33FF);               // the firmware may use floating point
@@ -52,11 +65,8 @@ void reset_core() {
   door.registers[0] = door.argument;
   WRITE(vpidr_el2, door.identification);
   WRITE(cntfrq_el0, door.counter_frequency);
-  // AArch64; trap implementation-defined and identification registers, secure-monitor calls and waits; take interrupts;
-  // enable translation
-  WRITE(hcr_el2, 1ull << 31 | 1 << 20 | 1 << 19 | 1 << 16 | 1 << 13 | 1 << 5 | 1 << 4 | 1 << 3 | 1);
-  // Trap cache and translation maintenance, and the registers that control translation
-  if (door.has_cache) WRITE(hcr_el2, READ(hcr_el2) | 0x1F << 22);
+  WRITE(hcr_el2, kIsAArch64 | kTrapsImplementationDefined | kTrapsMonitorCalls | kTrapsIdentification |
+                     kTrapsWaits | kTakesInterrupts | kTranslates | (door.has_cache ? kTrapsMaintenance : 0));
   WRITE(sctlr_el1, 0x30D0'0800);
   WRITE(tcr_el1, 0);
   WRITE(mair_el1, 0);
