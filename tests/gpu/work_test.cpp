@@ -154,6 +154,23 @@ TEST(GpuWork, StartsEvenIfTheMemoryOfAReachedStampIsRemoved) {
   }
 }
 
+// Work that was not accepted at first passes its barriers before it is accepted. From then on, the host may reuse the
+// barriers' words for other stamps.
+TEST(GpuWork, BeginsAfterTheWordsOfPassedBarriersChange) {
+  host::GpuMachine machine;
+  host::GpuQueue &first = machine.driver.add_queue(kPixel), &second = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  const host::GpuStamp awaited = first.submit({.duration = 50 * soc::kMicrosecond});
+  const host::GpuStamp busy = second.submit({.duration = soc::kMillisecond});
+  const host::GpuStamp waiting =
+      second.submit({.duration = soc::kMicrosecond, .after = {awaited}, .waits_unaccepted = true});
+  ASSERT_TRUE(machine.wait_for(awaited));
+  machine.session.run_for(100 * soc::kMicrosecond);
+  *awaited.word.record = awaited.value - kGpuStampStep;
+  EXPECT_TRUE(machine.wait_for(waiting));
+  EXPECT_TRUE(busy.is_reached());
+}
+
 TEST(GpuWork, CountsLostEvents) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kVertex);
