@@ -1,6 +1,8 @@
 // A ring of the host's work or commands, up to where it ended when all were looked at. What lies behind may name memory
 // that is not mapped yet.
 #pragma once
+#include <array>
+
 #include "gpu/memory/init_data.h"
 #include "kernel/memory/order.h"
 
@@ -10,7 +12,7 @@ class HostWork {
       : ring_(&kpqShared.work[number]), read_(ring_->control->read % kGpuWorkRingEntries), end_(end) {}
 
   bool is_empty() const { return read_ == end_; }
-  u64 places() const { return u64{read_} << 16 | end_; }
+  u64 places() const { return u64{read_} << 16 | end_; }  // both indices as an event reports them
 
   GpuWorkEntry next() const { return ring_->records[read_]; }  // a copy
   void drop() {                                                // it is the host's again
@@ -23,40 +25,44 @@ class HostWork {
   u32 read_, end_;
 };
 
-// A look at all rings. Mostly one of them has something.
+// The indices of all rings at one moment. Mostly one of them has new entries.
 class HostRings {
  public:
   HostRings() {
 #pragma GCC unroll 16
-    for (u32 i = 0; i < kGpuWorkRings; ++i) {
-      const GpuRing& control = *kpqShared.work[i].control;
-      const u32 place = place_of(i), shift = place % 8 * 8;
-      read_[place / 8] |= u64{low_byte(control.read)} << shift;
-      end_[place / 8] |= u64{low_byte(control.write)} << shift;
-    }
+    for (u32 level = 0; level < kGpuLevels; ++level)
+      for (u32 d = 0; d < kDataMasters; ++d) look_at(gpu_work_ring(level, d), level, d);
+    look_at(kGpuDeviceControlRing, 0, kDeviceControl);
     order_memory();
   }
-  bool is_empty() const { return read_[0] == end_[0] && read_[1] == end_[1]; }
-  // The data masters that have some, a bit each.
+  bool is_empty() const { return read_ == write_; }
+
+  // Returns the data masters that have new work of this level, as a mask.
   u32 waiting(u32 level) const {
-    const u64 difference = (read_[level / 2] ^ end_[level / 2]) >> level % 2 * 32;
-    return (difference & 0xFF ? 1 : 0) | (difference & 0xFF00 ? 2 : 0) | (difference & 0xFF'0000 ? 4 : 0);
+    u32 data_masters = 0;
+    if (read_[level] == write_[level]) return data_masters;
+    for (u32 d = 0; d < kDataMasters; ++d)
+      if (read_[level][d] != write_[level][d]) data_masters |= 1 << d;
+    return data_masters;
   }
   HostWork work(u32 level, u32 data_master) const {
-    return at(gpu_work_ring(level, data_master), level * 4 + data_master);
+    return {gpu_work_ring(level, data_master), write_[level][data_master]};
   }
-  HostWork device_control() const { return at(kGpuDeviceControlRing, kDataMasters); }
+  HostWork device_control() const { return {kGpuDeviceControlRing, write_[0][kDeviceControl]}; }
 
  private:
-  // A byte for each: a level takes four, and the first gap is that of the device control.
+  // A ring has 256 entries, so a byte holds an index. Each level takes a word, which is compared at once: a byte for each
+  // data master, and one more, which the first level uses for the commands to the firmware itself.
   static_assert(kGpuWorkRingEntries == 1 << 8);
-  static constexpr u32 place_of(u32 number) {
-    return number == kGpuDeviceControlRing ? kDataMasters : number + number / kDataMasters;
+  static constexpr u32 kDeviceControl = kDataMasters;
+  using Indices = std::array<std::array<u8, kDataMasters + 1>, kGpuLevels>;
+
+  void look_at(u32 ring, u32 level, u32 place) {
+    const GpuRing& control = *kpqShared.work[ring].control;
+    read_[level][place] = low_byte(control.read);
+    write_[level][place] = low_byte(control.write);
   }
   static u8 low_byte(const u32& index) { return *reinterpret_cast<const volatile u8*>(&index); }
-  HostWork at(u32 number, u32 place) const {
-    return {number, static_cast<u8>(end_[place / 8] >> place % 8 * 8)};
-  }
 
-  u64 read_[2]{}, end_[2]{};
+  Indices read_{}, write_{};
 };
