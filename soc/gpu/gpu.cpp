@@ -72,13 +72,12 @@ u64 Gpu::read_port() {
 
 void Gpu::fault(u32 data_master, u32 instance) {
   constexpr u64 kRequestors[] = {2, 4, 3}, kComputeContext = 0x10200;
-  u64 context;
-  switch (data_master) {
-    case 0: context = vertex.context(instance); break;
-    case 1: context = pixel.context(instance); break;
-    default: context = get(kComputeContext); break;
-  }
-  set(kPageFault, 1 | kRequestors[data_master] << 8 | (context >> 8 & 0x3F) << 16, 8);
+  u64 context = get(kComputeContext);
+  if (data_master == 0) context = vertex.context(instance);
+  if (data_master == 1) context = pixel.context(instance);
+  constexpr u64 kIsValid = 1;
+  const u64 translation_context = context >> 8 & 0x3F;
+  set(kPageFault, kIsValid | kRequestors[data_master] << 8 | translation_context << 16, 8);
   raise(kFaulted);
 }
 

@@ -1,7 +1,6 @@
 #include "soc/gpu/job.h"
 
 #include <stdexcept>
-#include <utility>
 
 #include "soc/gpu/gpu.h"
 
@@ -27,7 +26,8 @@ void GpuJob::end(const std::function<void()>& on_end) {
 void GpuJob::run(u64 identifier, Time duration) {
   if (is_running()) throw std::runtime_error("the GPU is to begin work while it still does other work");
   identifier_ = identifier;
-  begun_ = busy_since_ = gpu_.chip.now();
+  begun_ = gpu_.chip.now();
+  busy_since_ = begun_;
   ends_ = begun_ + duration;
   const Gpu::Fate fate = gpu_.fate(identifier);
   hangs_ = fate == Gpu::Fate::kHangs;
@@ -55,7 +55,8 @@ u64 GpuJob::take_busy() {
 
 void GpuJob::count_busy() {
   const Time now = gpu_.chip.now();
-  busy_cycles_ += (now - std::exchange(busy_since_, now)) * gpu_.megahertz / 1000;
+  busy_cycles_ += (now - busy_since_) * gpu_.megahertz / 1000;
+  busy_since_ = now;
 }
 
 void GpuJob::note(bool was_stopped) {

@@ -56,7 +56,9 @@ void GpuVertex::reset() {
     it->begin.cancel();
     it->page.cancel();
     if (it->job.is_running()) it->job.halt();
-    it->has_begun = it->is_restored = it->has_to_stop = false;
+    it->has_begun = false;
+    it->is_restored = false;
+    it->has_to_stop = false;
   }
 }
 
@@ -113,7 +115,8 @@ bool GpuVertex::takes_pages_of(u32 slot) const {
 void GpuVertex::end(u32 number, bool is_stopped) {
   Instance& it = *instances_[number];
   it.page.cancel();
-  it.has_begun = it.has_to_stop = false;
+  it.has_begun = false;
+  it.has_to_stop = false;
   if (it.job.is_running()) it.rest = it.job.halt();
   bank_.set(number, kStatus, is_stopped ? kHasStopped : 0);
   bank_.set(number, kGeometry, it.pages_taken);
