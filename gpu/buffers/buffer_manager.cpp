@@ -13,6 +13,13 @@ u32 request(u32 slot, bool is_on) {
   request.is_on = is_on;
   return request.word;
 }
+
+// The page list is a ring. Its pages between the last returned one and the last taken one are in use.
+u32 pages_in_use(u32 pages, u32 next_taken, const BufferReturned& returned) {
+  if (returned.is_used_up) return pages;
+  const u32 used = next_taken - returned.next + pages;
+  return pages ? used % pages : used;
+}
 }  // namespace
 
 void hold_slot(u32 slot) {
@@ -51,17 +58,17 @@ void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
 }
 
 void kpqBufferStateSync(GpuParameterBuffer& buffer) {
-  const u32 slot = slot_of(buffer), pages = buffer.pages;
+  const u32 slot = slot_of(buffer);
   write(kpqGpu, SyncBuffer{request(slot, true)});
   force_handshake([] { return !(read<SyncBuffer>(kpqGpu).word & 1); }, kPatience);
   const Registers states = gpu_window(kBufferManagerWindow);
   const u64 place = u64{slot} * kBufferStateSize;
   const auto returned = read<BufferReturned>(states, place);
-  const u32 taken = read<BufferTaken>(states, place).next, used = taken - returned.next + pages;
+  const u32 taken = read<BufferTaken>(states, place).next;
   buffer.next_taken = taken;
   buffer.next_returned = returned.next;
   buffer.is_used_up = returned.is_used_up;
-  buffer.pages_in_use = returned.is_used_up ? pages : pages ? used % pages : used;
+  buffer.pages_in_use = pages_in_use(buffer.pages, taken, returned);
 }
 
 void read_out_slot(GpuParameterBuffer& buffer) {

@@ -25,10 +25,12 @@ class PageList {
     const u32 end = ring ? ring->write : count_;
     u32 index = buffer_.blocks_taken, pages = 0;
     if (!list_ || !blocks_ || end >= count_ || index >= count_) return 0;
-    for (; index != end; buffer_.blocks_taken = index) {
-      if ((u64{place} + pages + pages_of_block()) * sizeof(u32) > size_) break;
+    while (index != end) {
+      const u64 listed = u64{place} + pages + pages_of_block();
+      if (listed * sizeof(u32) > size_) break;
       pages += add(blocks_.as<GpuBufferBlock>()[index], place + pages);
       index = (index + 1) % count_;
+      buffer_.blocks_taken = index;
     }
     return pages;
   }
@@ -62,7 +64,10 @@ void kpqParameterBufferRebuild(GpuParameterBuffer& buffer, u32 first_block, u32 
   if (first_block != buffer.blocks) buffer.first_block = first_block;
   buffer.blocks_taken = buffer.first_block;
   buffer.pages = PageList(buffer, context).take_blocks(0);
-  buffer.next_taken = buffer.next_returned = buffer.is_used_up = buffer.wants_rebuild = 0;
+  buffer.next_taken = 0;
+  buffer.next_returned = 0;
+  buffer.is_used_up = 0;
+  buffer.wants_rebuild = 0;
   write_buffer_state(buffer, slot_of(buffer));
 }
 

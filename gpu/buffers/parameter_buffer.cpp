@@ -49,7 +49,10 @@ void take_parameter_buffer(GpuParameterBuffer& buffer) {
 void bind_buffer(GpuDataMaster side, u32 instance, u32 id) {
   const GpuParameterBuffer* const buffer = parameter_buffer(id);
   const u32 slot = static_cast<u32>(buffer ? +buffer->hardware_slot : kNone);
-  side == kVertex ? write(kpqGpu, VertexBuffer{slot}) : write(kpqGpu, PixelBuffer{slot});
+  if (side == kVertex)
+    write(kpqGpu, VertexBuffer{slot});
+  else
+    write(kpqGpu, PixelBuffer{slot});
   binding(side, instance) = static_cast<s32>(id);
 }
 

@@ -64,7 +64,8 @@ void count_idle_passes() {
 }  // namespace
 
 void begin_checks() {
-  kpqIdlePasses = kpqSecondIdlePasses = 0;
+  kpqIdlePasses = 0;
+  kpqSecondIdlePasses = 0;
   if (kpqConfiguration.check_period) check_timer.every(_ksq_timer_ticks_to_us(kpqConfiguration.check_period));
 }
 

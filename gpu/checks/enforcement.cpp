@@ -53,8 +53,8 @@ void give_up(const Entry& entry) {
 
 ContextSwitch KPQASchedulerContextSwitchRequired(u32 data_master, u32 level) {
   if (data_master >= kDataMasters) KSQ_abort("Invalid DM %d in %s\n", data_master, __func__);
-  constexpr u64 kMostUrgent = 0xFFFF;
-  const u64 in_flight = levels_in_flight(data_master) & ~(data_master == kPixel ? kMostUrgent : 0);
+  u64 in_flight = levels_in_flight(data_master);
+  if (data_master == kPixel) in_flight &= ~count_of_level(0);
   const u32 running = in_flight ? highest_level(in_flight) : 0;
   if (running < level) return kMoreUrgentRuns;
   const ChannelMask ready = (kpqChannelSets.to_dispatch | kpqChannelSets.to_resume) - demoted_channels();

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <utility>
 
 #include "gpu/hardware/gpu.h"
 #include "gpu/memory/init_data.h"
@@ -37,7 +36,11 @@ constexpr Registers64 kSigns[kDataMasters][kMostRanges] = {
 struct Seen {
   u64 values[kMostValues];
 
-  bool update(u32 index, u64 value) { return std::exchange(values[index], value) != value; }
+  bool update(u32 index, u64 value) {  // returns whether the value has changed
+    const bool has_changed = values[index] != value;
+    values[index] = value;
+    return has_changed;
+  }
   void forget() { std::ranges::fill(values, ~u64{0}); }
 };
 Seen seen[kDataMasters][DataMaster::kMostGroups];
@@ -94,15 +97,18 @@ bool judge(const DataMaster& master, u32 group, GpuProgress& queue) {
 
 u32 period_of(const DataMaster& master) {
   const GpuStateArea& state = *kpqStateArea;
-  return master.number == kVertex  ? state.vertex_period
-         : master.number == kPixel ? state.pixel_period
-                                   : state.compute_period;
+  switch (master.number) {
+    case kVertex: return state.vertex_period;
+    case kPixel: return state.pixel_period;
+    default: return state.compute_period;
+  }
 }
 
 // After the GPU was off its counters say nothing.
 void forget_signs_of_last_time(const DataMaster& master) {
   const u32 power_ups = kpqShared.power->power_ups;
-  if (std::exchange(seen_power_ups[master.number], power_ups) == power_ups) return;
+  if (seen_power_ups[master.number] == power_ups) return;
+  seen_power_ups[master.number] = power_ups;
   for (Seen& it : seen[master.number]) it.forget();
 }
 
@@ -121,7 +127,9 @@ void count_ended_work() {
   u32 ended = 0;
   for (const DataMaster* const master : kpqDataMasters)
     ended += master->starts - static_cast<u32>(std::popcount(master->active));
-  if (std::exchange(last, ended) != ended) count_progress();
+  if (ended == last) return;
+  last = ended;
+  count_progress();
 }
 }  // namespace
 

@@ -21,15 +21,18 @@ constexpr u32 kChoices = 0x1F000;
 constexpr u64 kAddress = 0xFF'FFFF'FFF0, kIsWanted = u64{1} << 63;
 constexpr u32 kSlot = 16;
 
-// As counter groups say it.
+// Returns the sampling period in cycles, or 0 if the counter groups need none.
+u32 sample_period(const GpuSharedTable& shared) {
+  const u64 period = shared.sample_period;
+  if (shared.counter_groups & GpuCounterSource::kPeriodInCycles) return static_cast<u32>(period);
+  if (shared.counter_groups & GpuCounterSource::kPeriodInTicks) return static_cast<u32>(period * 1000 / 24);
+  return 0;
+}
+
 void set_period(const GpuSharedTable& shared) {
-  using Source = GpuCounterSource;
-  const u32 groups = shared.counter_groups, wanted = shared.sample_period;
-  const u32 period = groups & Source::kPeriodInCycles  ? wanted
-                     : groups & Source::kPeriodInTicks ? static_cast<u32>(u64{wanted} * 1000 / 24)
-                                                       : 0;
+  const u32 groups = shared.counter_groups, period = sample_period(shared);
   modify<SamplePeriod>(kpqGpu, [=](SamplePeriod& all) {
-    all.long_counters = groups & Source::kWithWork ? kAllLong : 0;
+    all.long_counters = groups & GpuCounterSource::kWithWork ? kAllLong : 0;
     if (!period) return;
     all.period = period;
     all.is_on = 1;
@@ -44,8 +47,11 @@ void kpqPerfCollectStart() {
   const u32 context = collection.translation_context;
   refresh_translation(context);
   write(kpqGpu, Target{collection.counter_set | u64{context} << 8});
-  for (u32 i = 0; i < 2; ++i)
-    write(kpqGpu, HostWord{(collection.host_words[i] & ~(kIsWanted | 0xF)) | kIsWanted}, i * sizeof(u64));
+  for (u32 i = 0; i < 2; ++i) {
+    constexpr u64 kFlags = kIsWanted | 0xF;  // the bits that hold no address
+    const u64 address = collection.host_words[i] & ~kFlags;
+    write(kpqGpu, HostWord{address | kIsWanted}, i * sizeof(u64));
+  }
   write(kpqGpu, Position{collection.positions[0] & kAddress});
   write(kpqGpu, ReadPosition{collection.positions[1] & kAddress});
   write(kpqGpu, SecondPosition{collection.positions[1] & kAddress});

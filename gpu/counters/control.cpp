@@ -23,8 +23,11 @@ void stop_counting() {
 }
 
 void forget_samples() {
-  kpqStateArea->samples_read = kpqStateArea->samples_written = 0;
-  kpqSharedTable->sample_mode = kpqSharedTable->counter_groups = kpqSharedTable->counter_flags = 0;
+  kpqStateArea->samples_read = 0;
+  kpqStateArea->samples_written = 0;
+  kpqSharedTable->sample_mode = 0;
+  kpqSharedTable->counter_groups = 0;
+  kpqSharedTable->counter_flags = 0;
   kpqSharedTable->sample_period = 0;
 }
 
@@ -38,7 +41,10 @@ void take_buffer(u32 index, const GpuSetCounterBuffers& command) {
   collection.translation_context = 0;
   collection.size = 0;
   collection.base = 0;
-  for (u32 i = 0; i < 2; ++i) collection.positions[i] = collection.host_words[i] = 0;
+  for (u32 i = 0; i < 2; ++i) {
+    collection.positions[i] = 0;
+    collection.host_words[i] = 0;
+  }
   if (!buffer || !buffer->base) return;
   collection.counter_set = command.counter_set;
   collection.translation_context = command.translation_context;

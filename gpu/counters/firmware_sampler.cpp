@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <utility>
 
 #include "gpu/counters/readings.h"
 #include "gpu/counters/register_sampler.h"
@@ -35,7 +34,10 @@ class Reader {
       case GpuRegisterDescriptor::kByFirmware: return firmware_counter(entry.value);
       case GpuRegisterDescriptor::kCounter: return counter(counter_of(entry), kAll);
       default:
-        if (!std::exchange(has_asked_, true)) is_counting_ = take_snapshot(kTries);
+        if (!has_snapshot_) {
+          has_snapshot_ = true;
+          is_counting_ = take_snapshot(kTries);
+        }
         return is_counting_ ? read_listed(entry, kAll) : kNotCounted;
     }
   }
@@ -44,10 +46,14 @@ class Reader {
   u64 firmware_counter(u32 number) {
     if (number <= kPartialRenderCount) return figure_of(work_, number);
     if (number > kUseOfCompute) return 0;
-    if (!std::exchange(knows_use_, true)) kpqArbiterSample(1);
+    if (!has_use_) {
+      has_use_ = true;
+      kpqArbiterSample(1);
+    }
     const u32 d = number - kUseOfVertex;
-    const u64 use = use_of(d);
-    return use - std::exchange(last_sample.uses[d], use);
+    const u64 before = last_sample.uses[d];
+    last_sample.uses[d] = use_of(d);
+    return last_sample.uses[d] - before;
   }
   static u64 counter(GpuCounterDescriptor counter, u32 all) {
     if (counter.way == GpuCounterDescriptor::kBehindSelector) return read_behind_selector(counter);
@@ -56,7 +62,8 @@ class Reader {
   }
 
   const GpuPixelWork* const work_;
-  bool knows_use_ = false, has_asked_ = false, is_counting_ = false;
+  bool has_use_ = false, has_snapshot_ = false;  // taken for this sample already
+  bool is_counting_ = false;                     // the snapshot has succeeded
 };
 
 bool is_due(const GpuCounterSource& source, u64 time, u64 cycles) {

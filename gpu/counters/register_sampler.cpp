@@ -1,7 +1,6 @@
 #include "gpu/counters/register_sampler.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "gpu/counters/readings.h"
 #include "gpu/counters/registers.h"
@@ -48,20 +47,30 @@ class Sample {
   u64 counter(GpuCounterDescriptor counter, u64 old);
 
   u64 gain(u64 value) {  // since the last sample
-    u64& before = scratch_.before[std::min<u64>(gains_++, std::size(scratch_.before) - 1)];
-    return value - std::exchange(before, value);
+    const u64 place = std::min<u64>(gains_, std::size(scratch_.before) - 1);
+    const u64 before = scratch_.before[place];
+    scratch_.before[place] = value;
+    ++gains_;
+    return value - before;
   }
 
   Scratch& scratch_;
   const GpuPixelWork* const work_;
   u64 gains_ = 0;
-  bool is_worth_it_ = false, knows_use_ = false;
+  bool is_worth_it_ = false;
+  bool has_use_ = false;  // taken for this sample already
 };
 
 u64 Sample::firmware_counter(u32 number) {
   if (number <= kPartialRenderCount) return figure_of(work_, number);
-  if (number > kUseOfCompute) return is_worth_it_ = true, 0;
-  if (!std::exchange(knows_use_, true)) kpqArbiterSample(1);
+  if (number > kUseOfCompute) {
+    is_worth_it_ = true;
+    return 0;
+  }
+  if (!has_use_) {
+    has_use_ = true;
+    kpqArbiterSample(1);
+  }
   const u32 d = number - kUseOfVertex;
   return gain(use_of(d) - uses_at_start[d]);
 }
@@ -74,8 +83,8 @@ u64 Sample::counter(GpuCounterDescriptor counter, u64 old) {
       HostRegister{counter.selector}.write32(kAllUnits);
       return source.read();
     case GpuCounterDescriptor::kOfSeveral: {
-      const u64 count = counter.instances ? +counter.instances : 256,
-                distance = counter.distance * sizeof(u32);
+      const u64 count = counter.instances ? +counter.instances : 256;
+      const u64 distance = counter.distance * sizeof(u32);
       u64 sum = 0;
       for (u64 i = 0; i < count; ++i) sum += gain(HostRegister{source.offset + i * distance}.read());
       return sum;
@@ -137,7 +146,10 @@ void append_units(RegisterRing& ring, u32 identifier, u32 cycles, u32 argument) 
 bool read_times(u32 count, u64& time, u64& cycles) {
   constexpr u32 kTries = 32;
   time = now();
-  if (!has_registers(count)) return cycles = read_gpu_counter(), true;
+  if (!has_registers(count)) {
+    cycles = read_gpu_counter();
+    return true;
+  }
   if (!take_snapshot(kTries)) return false;
   cycles = read<SnapshotCount>(kpqGpu).word;
   return true;
@@ -174,8 +186,10 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
   Scratch* const scratch = host_record(GpuPointer<Scratch>{shared.sample_scratch});
   const bool has_units = is_periodic && is_on && flags & kWithUnits;
   const u32 for_units = has_units ? SampleHead::kWords + most_unit_words() : 0;
-  if (!scratch || !ring.has_room(SampleHead::kWords + count + for_units))
-    return is_periodic ? void() : tell(kNothing);
+  if (!scratch || !ring.has_room(SampleHead::kWords + count + for_units)) {
+    if (!is_periodic) tell(kNothing);
+    return;
+  }
   if (is_periodic && now() - last_register_sample.time < shared.sample_period) return;
   if (has_units) append_units(ring, identifier, 0, argument);
 

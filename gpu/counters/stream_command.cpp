@@ -1,6 +1,5 @@
 // The command by which work lets its counters begin, or samples them at its end.
 #include <algorithm>
-#include <utility>
 
 #include "gpu/counters/firmware_sampler.h"
 #include "gpu/counters/power_samples.h"
@@ -15,6 +14,7 @@
 
 namespace {
 bool has_started;
+constexpr u32 kHasStarted = 1 << 4;  // in events, beside the kind
 
 struct Call {
   u32 kind, instance, high, low;
@@ -66,7 +66,8 @@ void begin(const Call& call) {
     kpqRegisterSampleTake(kWorkBegins, call.kind, call.instance, call.high, call.low, call.work);
   if (!(shared.counter_groups & GpuCounterSource::kRegularly)) return;
   has_started = true;
-  report(GpuEvent::kCounterStarted, call.kind | 0x10, call.high, call.low, reinterpret_cast<u64>(call.work));
+  report(GpuEvent::kCounterStarted, call.kind | kHasStarted, call.high, call.low,
+         reinterpret_cast<u64>(call.work));
   if (!(shared.counter_flags & kWithSamples)) return;
   kpqSamplerRunning = true;
   kpqPostEvent(kpqSampler, kTakeSample);
@@ -74,12 +75,13 @@ void begin(const Call& call) {
 
 void end(const Call& call) {
   kpqRegisterSampleTake(kWorkEnds, call.kind, call.instance, call.high, call.low, call.work);
-  report(GpuEvent::kCounterSampled, call.kind | u32{has_started} << 4, call.high, call.low,
+  report(GpuEvent::kCounterSampled, call.kind | (has_started ? kHasStarted : 0), call.high, call.low,
          reinterpret_cast<u64>(call.work));
 }
 
 void begin_in_session(const Call& call) {
-  const bool is_new = std::exchange(kpqCounterSession.is_begun, false);
+  const bool is_new = kpqCounterSession.is_begun;
+  kpqCounterSession.is_begun = false;
   for_each_source([&](u32 number, const GpuCounterSource& source) {
     if (is_new) kpqHALPerfCtrSourceSamplerEnableHW(number, source.first_buffer);
     if (kpqCounterSession.flags & GpuCounterSource::kWithWork)
@@ -108,9 +110,16 @@ Stream::Next count_performance(Stream& stream) {
   const u32* const work = stream.record(command.work, words);
   const Call call{word.source, stream.instance, command.arguments[0], command.arguments[1], work};
   if (word.is_start) set_limits(work);
-  if (kpqStateArea->sampling)
-    word.is_start ? begin_in_session(call) : end_in_session(call);
-  else if (kpqSharedTable->counters_enabled)
-    word.is_start ? begin(call) : end(call);
+  if (kpqStateArea->sampling) {
+    if (word.is_start)
+      begin_in_session(call);
+    else
+      end_in_session(call);
+  } else if (kpqSharedTable->counters_enabled) {
+    if (word.is_start)
+      begin(call);
+    else
+      end(call);
+  }
   return stream.go_on(sizeof command);
 }

@@ -3,15 +3,16 @@
 
 void set_up_triggers(u32 counters, u32 groups) {
   constexpr u32 kCounts[] = {0x1FA10, 0x1FA18};
-  constexpr u64 kEachCount = 0x0100'0100'0100'0100;  // every second byte
+  constexpr u64 kEveryCount = 0x0100'0100'0100'0100;  // a register has four counts, in every second byte
   constexpr struct {
     u32 offset, value;
   } kOfWork[] = {{0x10A88, 40},    {0x10A90, 20},     {0x10A98, 0xA80},
                  {0x10AA0, 0x540}, {0x10AA8, 0x2000}, {0x10AB0, 0x1000}};
   for (const u32 offset : kCounts) {
     const u64 address = kpqGpu.base + offset;
-    write_register64(address,
-                     (read_register64(address) & ~(kEachCount * 0xFF)) | kEachCount * (u8)(counters - 1));
+    const u64 others = read_register64(address) & ~(kEveryCount * 0xFF);
+    const u8 count = static_cast<u8>(counters - 1);
+    write_register64(address, others | kEveryCount * count);
   }
   if (groups & GpuCounterSource::kWithWork)
     for (const auto& [offset, value] : kOfWork) write_register64(kpqGpu.base + offset, value);

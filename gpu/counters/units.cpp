@@ -24,7 +24,9 @@ std::span<const u64> sample_units() {
     if (!read<First>(kpqGpu).word) continue;
     for (u32 i = 0; i < kUnitWords; ++i) {
       const u64 low = read<First>(kpqGpu, 2 * i * kDistance).word;
-      sampled[words++] = low | u64{read<First>(kpqGpu, (2 * i + 1) * kDistance).word} << 32;
+      const u64 high = read<First>(kpqGpu, (2 * i + 1) * kDistance).word;
+      sampled[words] = low | high << 32;
+      ++words;
     }
   }
   return {sampled, words};

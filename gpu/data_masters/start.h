@@ -16,6 +16,11 @@ void write_registers(const Stream& stream, GpuPointer<Word> values, const u32 (&
   }
 }
 
+// Returns the instance, the host's trace value and flags as events about the start of work contain them.
+inline u32 start_details(const Stream& stream, u32 trace, u32 flags) {
+  return stream.instance << 4 | trace << 8 | flags;
+}
+
 // Which page tables it uses.
 template <typename Command>
 u32 context_word(const Command& command) {

@@ -1,6 +1,4 @@
 // A channel belongs to the context of its first command until it has nothing left to do.
-#include <utility>
-
 #include "gpu/dispatch/dispatch.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/scheduling/time_slices.h"
@@ -68,7 +66,9 @@ void kpqSchedulerUnbind(Channel& channel) {
   leave_time_slice(channel);
   channel.context->channel = GpuChannelContext::kUnbound;
   channel = {.entries = channel.entries};
-  if (std::exchange(kpqChannelIsAwaited, false)) kpqPostEvent(kpqBackground, kKickAll);
+  if (!kpqChannelIsAwaited) return;
+  kpqChannelIsAwaited = false;
+  kpqPostEvent(kpqBackground, kKickAll);
 }
 
 void kpqDataMasterOpsInit() {
@@ -82,7 +82,8 @@ void kpqDataMasterOpsInit() {
   GpuSchedulerBlock& counts = kpqSharedTable->scheduler;
   for (u32 d = 0; d < kDataMasters; ++d) {
     counts.counts[d] = {};
-    counts.in_flight[d] = counts.in_flight_by_class[d] = 0;
+    counts.in_flight[d] = 0;
+    counts.in_flight_by_class[d] = 0;
   }
   for (u32 i = 0; i < 2; ++i) counts.compute_channels[i] = 0;
   kpqStateArea->reset_work = 0;

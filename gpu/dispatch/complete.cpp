@@ -15,7 +15,7 @@ namespace {
 // When only work is left that is less urgent than the channel's, the most urgent of it has waited long enough.
 void end_demotion(const Channel& channel) {
   const u64 left = levels_in_flight(channel.data_master);
-  if (!left || left & ~channel.context->outranked) return;
+  if (!is_all_outranked(left, channel.context->outranked)) return;
   const u32 level = highest_level(left);
   report(GpuEvent::kLevelDone, channel.data_master, left, channel.level, level);
   set_demoted(demoted_channels() - kpqChannelSets.level[level]);

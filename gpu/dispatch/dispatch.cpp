@@ -24,8 +24,12 @@ bool begin_next(const ChannelMask& channels, DataMaster& master) {
   if (ready.is_empty() || master.is_parked || master.has_ended_pass) return false;
   const ChannelMask demoted = demoted_channels(), busy = kpqChannelSets.in_flight;
   for (const ChannelMask& group : {ready - demoted, ready & demoted})
-    for (const ChannelMask& channels : {group - busy, group & busy})
-      if (Entry* const entry = kpqSchedulerPick(channels, master.number)) return begin(master, *entry), true;
+    for (const ChannelMask& candidates : {group - busy, group & busy}) {
+      Entry* const entry = kpqSchedulerPick(candidates, master.number);
+      if (!entry) continue;
+      begin(master, *entry);
+      return true;
+    }
   return false;
 }
 

@@ -50,9 +50,10 @@ bool is_needed(u32 window) {
 }
 
 u64 map(const GpuWindow& window, bool is_written) {
-  const u64 address = window.physical ? _ksq_vm_map_in_region(KSQ_VM_DEVICES, window.physical, window.size,
-                                                              is_written ? kMapDevice : kMapDeviceReadOnly)
-                                      : 0;
+  u64 address = 0;
+  if (window.physical)
+    address = _ksq_vm_map_in_region(KSQ_VM_DEVICES, window.physical, window.size,
+                                    is_written ? kMapDevice : kMapDeviceReadOnly);
   if (!address)
     KSQ_abort("Unable to map registers at PA_%llX size:%u", static_cast<unsigned long long>(window.physical),
               window.size);

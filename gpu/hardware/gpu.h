@@ -36,6 +36,7 @@ union WorkContext {
   u32 word = 0;
   Field32<0, 5> low;
   Field32<8, 31> high;
+  Field32<8, 13> translation_context;  // of `high`
 };
 
 // Registers of a single instance or unit are read through a port: the selector says which one, and of whom.

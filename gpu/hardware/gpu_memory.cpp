@@ -67,18 +67,27 @@ bool fill(Window& window, u64 start, u64 size) {
   }
   return true;
 }
+
+Window* find_free_window() {
+  for (Window& window : windows[current_context()])
+    if (!window.is_used) return &window;
+  return nullptr;
+}
 }  // namespace
 
 u64 kpqMapGpuRange(u64 gpu_address, u32 context, u64 size) {
-  const u64 page = kpqInitData.gpu_page_size, start = gpu_address & -page;
-  Window* const slots = windows[current_context()];
-  Window* const window = !slots[0].is_used ? &slots[0] : !slots[1].is_used ? &slots[1] : nullptr;
+  const u64 page = kpqInitData.gpu_page_size;
+  const u64 start = gpu_address & -page, offset = gpu_address - start;
+  Window* const window = find_free_window();
   if (!window || context >= kGpuTranslationContexts || size > kWindowSize || page < kGpuPageSize) return 0;
-  const u64 mapped = size ? (gpu_address - start + size + page - 1) & -page : 0;
+  const u64 mapped = size ? (offset + size + page - 1) & -page : 0;  // whole pages
   if (mapped > kWindowSize) return 0;
   *window = {true, context, gpu_address, 0};
-  if (!fill(*window, start, mapped)) return kpqUnmapGpuRange(gpu_address, context), 0;
-  return address_of(*window) + (gpu_address - start);
+  if (!fill(*window, start, mapped)) {
+    kpqUnmapGpuRange(gpu_address, context);
+    return 0;
+  }
+  return address_of(*window) + offset;
 }
 
 void kpqUnmapGpuRange(u64 gpu_address, u32 context) {

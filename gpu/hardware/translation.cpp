@@ -21,8 +21,15 @@ void forget(u32 request) {
 // The entries of the tables from this level on. `word` is the host's, read before that.
 void forget(u32 context, u32 level, u32 word) {
   report(GpuEvent::kSelectorProgrammed, context, 0, level);
-  forget(8 >> level | context << 3);
+  const u32 level_bit = 8 >> level;  // 4 for level 1, 1 for level 3
+  forget(level_bit | context << 3);
   kpqShared.known_selector_words[context] = word;
+}
+
+// Returns the first table level whose part of the host's word has changed.
+u32 first_changed_level(u32 changed) {
+  if (changed >> 22) return 1;
+  return changed >> 12 ? 2 : 3;
 }
 
 bool is_valid(u32 context) { return kpqStateArea->valid_contexts[context / 32] >> context % 32 & 1; }
@@ -59,5 +66,5 @@ void refresh_translation(u32 context) {
   const u32 changed = wanted ^ kpqShared.known_selector_words[context];
   if (!changed) [[likely]]
     return;
-  forget(context, changed >> 22 ? 1 : changed >> 12 ? 2 : 3, wanted);
+  forget(context, first_changed_level(changed), wanted);
 }

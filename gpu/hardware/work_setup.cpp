@@ -42,7 +42,8 @@ void begin_arbitration() {
   constexpr u32 kArbitration = 0x10918;
   if (kpqSettings.arbitration == kByHost) return set64(kArbitration, kpqSettings.arbitration_word);
   change32(kpqGpu, 0x11200, 7, 2);
-  set64(kArbitration, (0x7F1F'94C5 & ~0x7FFF) | 0x1123);
+  constexpr u64 kShares = 4 << 10 | 9 << 5 | 3;  // of vertex, pixel and compute work
+  set64(kArbitration, 0x7F1F'8000 | kShares);
 }
 
 void set_up_vertex(bool collects) {

@@ -52,7 +52,10 @@ constexpr EventHandler kBackgroundHandlers[] = {
 }  // namespace
 
 void kpqBackgroundLoop() {
-  kpqRingsPending() ? kpqPostEvent(kpqBackground, kKickAll) : kpqPostEvent(kpqPower, 1 << kNothingToPower);
+  if (kpqRingsPending())
+    kpqPostEvent(kpqBackground, kKickAll);
+  else
+    kpqPostEvent(kpqPower, 1 << kNothingToPower);
   for (;;) {
     const u32 events = kpqBackground.wait();
     kpqServiceMapRequests();

@@ -34,7 +34,8 @@ bool has_compute_ignored_stop(GpuRecovery& info) {
   if (compute.state != 1 || compute.stopping_passes < kPatience) return false;
   compute.stopping_passes = 0;
   info.reason = kIgnoredStop;
-  info.has_instance = info.has_data_master = 1;
+  info.has_instance = 1;
+  info.has_data_master = 1;
   info.instance = 0;
   info.data_master = kCompute;
   return true;
@@ -52,6 +53,9 @@ void kpqRecoveryThread(void*) {
   GpuRecovery& info = *kpqShared.recovery;
   for (;;) {
     const u32 events = wait_for_events(kpqRecovery);
-    events& kGpuFault ? recover_from_fault(info) : recover_if_needed(info, events);
+    if (events & kGpuFault)
+      recover_from_fault(info);
+    else
+      recover_if_needed(info, events);
   }
 }

@@ -33,7 +33,12 @@ namespace {
   const LockGuard guard(lock);
   while (ring.read != ring.write % kGpuMapRingEntries) {
     const GpuMemory memory = entries[ring.read % kGpuMapRingEntries];
-    if (!is_ours(start_of(memory))) memory.flags& GpuMemory::kMap ? kpqMapMemory(memory) : unmap(memory);
+    if (!is_ours(start_of(memory))) {
+      if (memory.flags & GpuMemory::kMap)
+        kpqMapMemory(memory);
+      else
+        unmap(memory);
+    }
     ring.read = (ring.read + 1) % kGpuMapRingEntries;
   }
 }

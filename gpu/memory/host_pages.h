@@ -30,7 +30,10 @@ class HostPages {
     if (address < kStart) return;
     for (u64 page = (address - kStart) / kGpuPageSize, left = size / kGpuPageSize; left; ++page, --left) {
       const u64 bit = u64{1} << page % 64;
-      on ? words_[page / 64] |= bit : words_[page / 64] &= ~bit;
+      if (on)
+        words_[page / 64] |= bit;
+      else
+        words_[page / 64] &= ~bit;
     }
   }
 

@@ -33,8 +33,9 @@ void account_counted(GpuPowerRecord& record) {
   }
   const u32 passed = static_cast<u32>(time - record.energy_time);
   record.energy_time = time;
-  account(record, u64{counted} * 10,
-          passed ? whole(static_cast<float>(counted) * 240 / static_cast<float>(passed)) : 0);
+  const u32 average_power =
+      passed ? whole(static_cast<float>(counted) * 240 / static_cast<float>(passed)) : 0;
+  account(record, u64{counted} * 10, average_power);
   report(GpuEvent::kEnergy, whole(record.total_energy), passed / 24, u64{counted} * 10);
 }
 

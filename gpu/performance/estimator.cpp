@@ -33,8 +33,11 @@ LeakageModel leakage_model() {
 // Degrees. What is told to the host is not limited to what the model covers.
 float temperature() {
   constexpr float kHottest = 125;
-  const u32 raw = read<Temperature>(gpu_window(kThermalWindow)).word << 17;
-  const float celsius = static_cast<float>(static_cast<s32>(raw)) * 1.1920929e-7f;
+  constexpr u32 kUnused = 17, kFraction = 6;  // bits above the value, and behind its point
+  constexpr float kUnit = 1.f / (1 << (kUnused + kFraction));
+  const u32 word = read<Temperature>(gpu_window(kThermalWindow)).word;
+  const s32 signed_value = static_cast<s32>(word << kUnused);  // the value's sign becomes that of the word
+  const float celsius = static_cast<float>(signed_value) * kUnit;
   kpqShared.power->temperature = static_cast<s32>(celsius);
   return celsius > 0 ? std::min(celsius, kHottest) : 0;
 }
@@ -84,7 +87,10 @@ void start() {
   modify<Options>(kpqGpu, [](Options& options) { options.word |= 0x40'0000; });
   for (const auto& [offset, width, value] : kStart) {
     const u64 address = kpqGpu.base + offset;
-    width == 8 ? write_register64(address, value) : write_register32(address, static_cast<u32>(value));
+    if (width == 8)
+      write_register64(address, value);
+    else
+      write_register32(address, static_cast<u32>(value));
   }
 }
 }  // namespace

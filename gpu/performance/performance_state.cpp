@@ -53,7 +53,8 @@ void wait_for(const Wait& wait, Condition is_met) {
 }  // namespace
 
 void set_current_state(u32 state) {
-  kpqShared.power->state = kpqPerformanceState = state;
+  kpqPerformanceState = state;
+  kpqShared.power->state = state;
   kpqFrequency = kpqConfiguration.frequencies[state % kGpuPerformanceStates];
 }
 

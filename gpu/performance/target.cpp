@@ -45,10 +45,16 @@ void choose_states(GpuPowerRecord& record) {
   constexpr u32 kFull = 100;
   const u32 target = record.target_level, lower = target / kFull;
   record.candidates[0] = lower;
-  record.candidates[1] = target < kFull || target % kFull ? lower + 1 : lower;
-  record.mode = target < kFull   ? GpuPowerRecord::kPartlyOff
-                : target % kFull ? GpuPowerRecord::kTwoStates
-                                 : GpuPowerRecord::kOneState;
+  if (target < kFull) {
+    record.candidates[1] = lower + 1;
+    record.mode = GpuPowerRecord::kPartlyOff;
+  } else if (target % kFull) {
+    record.candidates[1] = lower + 1;
+    record.mode = GpuPowerRecord::kTwoStates;
+  } else {
+    record.candidates[1] = lower;
+    record.mode = GpuPowerRecord::kOneState;
+  }
 }
 
 float share_of_upper(const GpuPowerRecord& record) {
@@ -103,8 +109,10 @@ void kpqSelectPerformanceTarget(GpuPowerRecord& record) {
   choose_states(record);
   record.transition = GpuPowerRecord::kOn;
   record.fraction = 1;
-  record.off_ticks = record.is_upper = 0;
-  record.switch_time = record.switched = 0;
+  record.off_ticks = 0;
+  record.is_upper = 0;
+  record.switch_time = 0;
+  record.switched = 0;
   report(GpuEvent::kTargetChosen, record.target_source, record.target_level, record.start, record.end);
 }
 

@@ -77,8 +77,10 @@ bool goes_off_when_idle() { return has_power_control() && kpqSettings.powers_dow
 void end_off_part() {
   if (kpqPowerState & kSleepWanted) return sleep();
   kpqPowerState = kGpuOff;
-  !is_anything_left() && goes_off_when_idle() ? have_done(kIdlePowerDown)
-                                              : kpqPostEvent(kpqBackground, kKickAll);
+  if (!is_anything_left() && goes_off_when_idle())
+    have_done(kIdlePowerDown);
+  else
+    kpqPostEvent(kpqBackground, kKickAll);
 }
 
 // Everything has stopped that was to stop.

@@ -1,6 +1,4 @@
 // The coprocessor's own power. Nothing of the GPU may be on while it sleeps.
-#include <utility>
-
 #include "gpu/hardware/gpu.h"
 #include "gpu/performance/performance_state.h"
 #include "gpu/performance/registers.h"
@@ -71,7 +69,7 @@ void nap() {
 }
 
 void kpqLocalPowerCallback(void*, const KSQ_power_change& change) {
-  const auto [from, to] = std::pair{change.from, change.to};
+  const u32 from = change.from, to = change.to;
   if (from == KSQ_POWER_SLEEP && to == KSQ_POWER_NAP)
     KSQ_abort("Transitioning from KSQ_POWER_SLEEP to KSQ_POWER_NAP directly");
   if (from == KSQ_POWER_NAP && to == KSQ_POWER_SLEEP)

@@ -1,7 +1,5 @@
 #include "gpu/power/sequence.h"
 
-#include <utility>
-
 #include "gpu/counters/counters.h"
 #include "gpu/performance/control.h"
 #include "gpu/performance/performance_state.h"
@@ -21,19 +19,27 @@ namespace {
 bool keeps_awake = true;  // the image starts with a hold
 
 void keep_awake() {
-  if (!std::exchange(keeps_awake, true)) _ksq_power_hold_update(true);
+  if (keeps_awake) return;
+  keeps_awake = true;
+  _ksq_power_hold_update(true);
 }
 
 void begin_control(GpuPowerRecord& record, u64 time) {
-  record.end = record.first_end = time + record.period;
-  record.energy_time = record.start = record.previous_start = time;
+  record.start = time;
+  record.previous_start = time;
+  record.energy_time = time;
+  record.end = time + record.period;
+  record.first_end = record.end;
   record.mode = GpuPowerRecord::kOneState;
-  record.candidates[0] = record.candidates[1] = kpqPerformanceState;
+  record.candidates[0] = kpqPerformanceState;
+  record.candidates[1] = kpqPerformanceState;
   record.transition = GpuPowerRecord::kOn;
   record.on_since = record.powered_on;
   record.residency_time = static_cast<u32>(time);
   record.residency_weight = 1;
-  record.off_since = record.on_time = record.is_off = 0;
+  record.off_since = 0;
+  record.on_time = 0;
+  record.is_off = 0;
   record.has_begun = 1;
 }
 
@@ -60,7 +66,10 @@ void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
   if (from_recovery) return note_on(record, time);
   if (time < record.start) record.start = time - record.period;  // the host has set the time back
   const u64 periods = record.period ? (time - record.start) / record.period : 0;
-  periods ? catch_up(record, periods) : go_on(record);
+  if (periods)
+    catch_up(record, periods);
+  else
+    go_on(record);
   arm_period_timer(record);
   tell_figures(record);
 }
@@ -84,7 +93,9 @@ void note_off(GpuPowerRecord& record) {
 }  // namespace
 
 void release_power_hold() {
-  if (std::exchange(keeps_awake, false)) _ksq_power_hold_update(false);
+  if (!keeps_awake) return;
+  keeps_awake = false;
+  _ksq_power_hold_update(false);
 }
 
 void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery) {

@@ -83,8 +83,15 @@ static_assert(offsetof(GpuControllerParameters, filter_periods) == 0x14 &&
               sizeof(GpuControllerParameters) == 0x34);
 
 // What the GPU was doing when it was restarted.
+union GpuInFlightFlags {
+  u32 word = 0;
+  Bit32<0> is_used;  // the entry of the report
+  Bit32<1> is_at_fault;
+  Bit32<2> is_of_same_group;  // as the work at fault
+  Field32<3, 9> channel;
+};
 struct [[gnu::packed]] GpuInFlightWork {
-  u32 flags;  // bit 0 there is one, 1 at fault, 2 of the same group; from bit 3 on the channel
+  u32 flags;  // GpuInFlightFlags
   u32 stamp;
 };
 static_assert(sizeof(GpuInFlightWork) == 0x8);

@@ -107,6 +107,19 @@ struct [[gnu::packed]] GpuTimestampCommand {
 };
 static_assert(offsetof(GpuTimestampCommand, context) == 0x1C && sizeof(GpuTimestampCommand) == 0x34);
 
+template <typename Value>  // u32 or u64
+struct [[gnu::packed]] GpuPollCommand {
+  u32 word;
+  Value mask, value;
+};
+static_assert(sizeof(GpuPollCommand<u32>) == 12 && sizeof(GpuPollCommand<u64>) == 20);
+
+struct [[gnu::packed]] GpuMemoryCommand {  // MemRead, MemWrite; an immediate operand follows
+  u32 word;
+  u64 address;
+};
+static_assert(sizeof(GpuMemoryCommand) == 12);
+
 struct [[gnu::packed]] GpuTraceCommand {
   u32 word;
   u64 arguments[4];

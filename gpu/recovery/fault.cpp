@@ -57,7 +57,7 @@ class SelectionsKept {
 u32 context_of(u32 data_master, u32 instance) {
   const auto& [select, context] = kRegisters[data_master];
   if (select) write_register32(kpqGpu.base + select, instance);
-  return WorkContext{read_register32(kpqGpu.base + context)}.high & Field32<0, 5>::mask;
+  return WorkContext{read_register32(kpqGpu.base + context)}.translation_context;
 }
 
 void blame(GpuRecovery& info, u32 data_master) {
@@ -102,7 +102,11 @@ void find_error(GpuRecovery& info) {
     blame(info, data_master);
 }
 
-void forget_culprit(GpuRecovery& info) { info.has_queue = info.has_data_master = info.has_instance = 0; }
+void forget_culprit(GpuRecovery& info) {
+  info.has_queue = 0;
+  info.has_data_master = 0;
+  info.has_instance = 0;
+}
 }  // namespace
 
 // Whoever was about to give the GPU more work does that first: it would be lost without having been named.

@@ -1,5 +1,3 @@
-#include <utility>
-
 #include "gpu/checks/progress.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/performance/performance_state.h"
@@ -16,7 +14,9 @@ struct Count {
 };
 
 void blame(GpuRecovery& info, const DataMaster& master, u32 group) {
-  info.has_queue = info.has_instance = info.has_data_master = 1;
+  info.has_queue = 1;
+  info.has_instance = 1;
+  info.has_data_master = 1;
   info.queue = 1;
   info.data_master = master.number;
   info.instance = ~u32{0};
@@ -24,7 +24,8 @@ void blame(GpuRecovery& info, const DataMaster& master, u32 group) {
   bool is_oldest = true;
   master.kpqRunningEntries(master.group(group), [&](u32 instance) {
     if (master.number == kVertex && needs_memory(kpqShared.vertex->instances[instance])) return;
-    if (std::exchange(is_oldest, false)) info.instance = instance;
+    if (is_oldest) info.instance = instance;
+    is_oldest = false;
   });
 }
 
@@ -59,7 +60,10 @@ void go_on() {
 
 bool is_hang(GpuRecovery& info) {
   const LockGuard lock(kpqWorkStateLock);
-  info.matches = info.has_queue = info.has_data_master = info.has_instance = 0;
+  info.matches = 0;
+  info.has_queue = 0;
+  info.has_data_master = 0;
+  info.has_instance = 0;
   clear_idle_suspects();  // some may have ended since they were looked at, and nobody looks at idle ones again
   if (!has_stalled_queue()) {
     go_on();

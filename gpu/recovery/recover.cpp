@@ -91,7 +91,9 @@ void forget_suspicions() {
 
 void say_how_little_it_waits() {
   static bool has_said_it;
-  if (!std::exchange(has_said_it, true)) kpqLog("%s is NOT Implemented for %s", "KPQHALWaitForIdle", "J44");
+  if (has_said_it) return;
+  has_said_it = true;
+  kpqLog("%s is NOT Implemented for %s", "KPQHALWaitForIdle", "J44");
 }
 
 void restart() {
@@ -147,7 +149,8 @@ void recover(GpuRecovery& info) {
   hold_doorbells();
   kpqDisableGpuInterrupts();
   const bool host_asked = info.host_asked;
-  info.drops_work = kpqRecoveryDropsWork = host_asked;
+  kpqRecoveryDropsWork = host_asked;
+  info.drops_work = host_asked;
   find_fault(info);
   if (kpqStateArea->settings.recovery_holds_threads || host_asked) {
     hold_everybody();
@@ -160,7 +163,10 @@ void recover(GpuRecovery& info) {
     report_recovery(info);
   }
   wait_for_host(host_asked);
-  host_asked ? drop_work() : restart();
+  if (host_asked)
+    drop_work();
+  else
+    restart();
   let_go_on();
   info.host_asked = 0;
   release_doorbells();

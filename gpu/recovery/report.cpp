@@ -35,9 +35,13 @@ class WorkList {
   void add(const Entry& entry, bool is_culprit, bool is_of_its_group) {
     if (count_ == std::size(report_.work)) return;
     const GpuCompletion completion = entry.completion();
-    report_.work[count_++] = {
-        .flags = 1u | is_culprit << 1 | is_of_its_group << 2 | (completion.channel & 0x7F) << 3,
-        .stamp = completion.stamp};
+    GpuInFlightFlags flags;
+    flags.is_used = 1;
+    flags.is_at_fault = is_culprit;
+    flags.is_of_same_group = is_of_its_group;
+    flags.channel = completion.channel;
+    report_.work[count_] = {.flags = flags.word, .stamp = completion.stamp};
+    ++count_;
   }
 
  private:
@@ -59,10 +63,14 @@ void list_work(GpuInFlightReport& report, const GpuRecovery& info, const Culprit
                  culprit.channel != kNone && channel_of(*entry).context->group == culprit.group);
 }
 
+// Returns a byte for each data master.
 u32 describe_data_masters() {
   u32 word = 0;
-  for (const DataMaster* const master : kpqDataMasters)
-    word |= (master->is_ready | master->is_parked << 1 | (master->waiting != 0) << 2) << 8 * master->number;
+  for (const DataMaster* const master : kpqDataMasters) {
+    const bool waits = master->waiting != 0;
+    const u32 state = master->is_ready | master->is_parked << 1 | waits << 2;
+    word |= state << 8 * master->number;
+  }
   return word;
 }
 }  // namespace

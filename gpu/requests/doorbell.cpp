@@ -16,7 +16,10 @@ struct {
 } bells;
 
 void tell_background(u32 events) {
-  bells.are_held ? void(bells.events |= events) : kpqPostEvent(kpqBackground, events);
+  if (bells.are_held)
+    bells.events |= events;
+  else
+    kpqPostEvent(kpqBackground, events);
 }
 
 void ask_for_recovery(GpuDoorbell bell) {
@@ -35,7 +38,10 @@ bool kpqHostMessageHandler(void*, u64 message) {
       return true;
     case GpuDoorbell::kMemory: tell_background(kWakeBackground); return true;
     case GpuDoorbell::kRecover:
-      bells.are_held ? void(bells.recovery = message) : ask_for_recovery(bell);
+      if (bells.are_held)
+        bells.recovery = message;
+      else
+        ask_for_recovery(bell);
       return true;
     default: KSQ_abort("Unknown msg type!");
   }

@@ -8,10 +8,11 @@ bool kpqHostMessageHandler(void* context, u64 message);  // of endpoint 33, in i
 void hold_doorbells();
 void release_doorbells();
 
-// How often the host has rung for work of each level. It counts over.
+// The number of times that the host has rung for work of each level. The counters wrap around.
 extern volatile u8 kpqKicks[kGpuLevels];
-inline u32 kicks_above(
-    u32 level) {  // for more urgent levels; the value means nothing but whether there are new ones
+
+// Returns a value that changes when the host rings for work of a more urgent level.
+inline u32 kicks_above(u32 level) {
   u32 kicks = 0;
   for (u32 i = 0; i < level; ++i) kicks = kicks << 8 | kpqKicks[i];
   return kicks;

@@ -10,8 +10,7 @@
 
 namespace {
 constexpr u32 kParts = 16;
-constexpr u32 kDivisors[kDataMasters] = {3, 5,
-                                         2};  // what a data master counts is not what it takes of the others
+constexpr u32 kDivisors[kDataMasters] = {3, 5, 2};  // the data masters count in different units
 
 union Shares {
   static constexpr u32 offset = 0x10918;
@@ -48,7 +47,8 @@ void share_by_chance() {
   constexpr struct {
     u32 vertex, pixel;
   } kOrders[3][2] = {{{9, 4}, {9, 2}}, {{2, 9}, {4, 9}}, {{4, 2}, {2, 4}}};
-  const u64 cycles = read_gpu_counter(), chance = cycles ^ cycles >> 8;
+  const u64 cycles = read_gpu_counter();
+  const u64 chance = cycles ^ cycles >> 8;
   const auto& [vertex, pixel] = kOrders[chance % 3][chance & 1];
   modify<Shares>(kpqGpu, [=](Shares& shares) {
     shares.vertex = vertex;
@@ -91,7 +91,10 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
     if (in_flight[d]) scores[d] = kMost - std::min(weights[d] - least, kMost);
     sum += scores[d];
   }
-  for (u32 d = 0; d < kDataMasters; ++d) given += shares[d] = sum ? scores[d] * kParts / sum : 0;
+  for (u32 d = 0; d < kDataMasters; ++d) {
+    if (sum) shares[d] = scores[d] * kParts / sum;
+    given += shares[d];
+  }
   set_shares(shares[kVertex], shares[kPixel] + kParts - given, shares[kCompute]);
 }
 
@@ -118,12 +121,15 @@ void arbitrate_end(const Channel& channel) {
 void vary_arbitration(u32 tick) {
   enum Mode : u32 { kByUse, kByChance, kToSet, kIsSet };
   constexpr u32 kAcknowledged = 2;
-  if (kpqSettings.keeps_running == 1)
-    kpqStateArea->settings.keeps_running = kpqSettings.keeps_running = kAcknowledged;
+  if (kpqSettings.keeps_running == 1) {
+    kpqSettings.keeps_running = kAcknowledged;
+    kpqStateArea->settings.keeps_running = kAcknowledged;
+  }
   const u32 word = kpqSettings.arbitration_word;
   if (kpqSettings.arbitration == kToSet) {
     write(kpqGpu, Shares{word});
-    kpqStateArea->settings.arbitration = kpqSettings.arbitration = kIsSet;
+    kpqSettings.arbitration = kIsSet;
+    kpqStateArea->settings.arbitration = kIsSet;
   } else if (kpqSettings.arbitration == kByChance && word && tick % word == 0) {
     share_by_chance();
   }

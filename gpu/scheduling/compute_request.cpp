@@ -41,9 +41,8 @@ void make_way(u32 level) {
 }  // namespace
 
 void kpqComputePreempt(u32 data_master, u64 outranked, u32 level) {
-  const u64 computing = levels_in_flight(kCompute);
-  if (kpqSharedTable->scheduler.compute_requested || !(computing & outranked) || computing & ~outranked)
-    return;
+  if (kpqSharedTable->scheduler.compute_requested) return;
+  if (!is_all_outranked(levels_in_flight(kCompute), outranked)) return;
   if (is_checked() && has_waiting(data_master, level + 1) && kpqMayStartWork()) make_way(level);
 }
 

@@ -32,7 +32,10 @@ void park_others() {
   for (const u32 d : kOthers) {
     if (kpqDataMasters[d]->is_parked != are_needed) continue;
     set_parked(d, !are_needed);
-    are_needed ? kpqRunWork() : stop(d);
+    if (are_needed)
+      kpqRunWork();
+    else
+      stop(d);
   }
 }
 

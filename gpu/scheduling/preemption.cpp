@@ -30,8 +30,7 @@ void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
     if (is_anything_active()) stop_all_others();
     return;
   }
-  const u64 in_flight = levels_in_flight(data_master), outranked = urgent.context->outranked;
-  if (!allow || !(in_flight & outranked) || in_flight & ~outranked) return;
+  if (!allow || !is_all_outranked(levels_in_flight(data_master), urgent.context->outranked)) return;
   report(GpuEvent::kLowerPreempted, data_master, context);
   const Channel* lowest = nullptr;
   const DataMaster& master = *kpqDataMasters[data_master];

@@ -26,10 +26,12 @@ void count_latency(u32 data_master, const Entry& entry) {
 void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* context, u32 reason) {
   DataMaster& master = *kpqDataMasters[data_master];
   u32 order[3], count = 0;
-  master.kpqRunningEntries(instances & ~master.being_stopped,
-                           [&](u32 instance) { order[count++] = instance; });
-  while (count) {  // the youngest has least to lose
-    const u32 instance = order[--count];
+  master.kpqRunningEntries(instances & ~master.being_stopped, [&](u32 instance) {
+    order[count] = instance;
+    ++count;
+  });
+  for (; count; --count) {  // the youngest first, since it has least to lose
+    const u32 instance = order[count - 1];
     Entry& entry = *master.instances[instance].entry;
     Channel& channel = kpqChannels[entry.channel];
     if ((context && channel.context != context) || !master.stop(instance, reason)) continue;

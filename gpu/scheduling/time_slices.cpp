@@ -35,7 +35,8 @@ void count_groups() {
 // What a context may use until the next period, in the units of the GPU's own counters.
 u32 budget_of(const TimeSlice& slice) {
   const u32 sharers = counts().groups * groups[slice.group].weight;
-  return sharers ? kpqFrequency * 16000 / 64512 * slice.weight * 8 / sharers : 0;
+  const u32 capacity = kpqFrequency * 16000 / 64512;  // of the GPU in its current performance state
+  return sharers ? capacity * slice.weight * 8 / sharers : 0;
 }
 
 GpuTimeSlice unknown_slice() {
@@ -64,13 +65,15 @@ void evict() {
 }
 
 TimeSlice& free_place() {
-  for (;; evict())
+  for (;;) {
     for (TimeSlice& slice : slices)
       if (!slice.address) return slice;
+    evict();
+  }
 }
 
 u32 group_for(u32 identifier) {
-  for (;; evict()) {
+  for (;;) {
     const auto is_it = [=](const Group& group) { return group.references && group.identifier == identifier; };
     if (const auto known = std::ranges::find_if(groups, is_it); known != std::end(groups))
       return static_cast<u32>(known - groups);
@@ -78,6 +81,7 @@ u32 group_for(u32 identifier) {
       *unused = {.identifier = identifier};
       return static_cast<u32>(unused - groups);
     }
+    evict();
   }
 }
 

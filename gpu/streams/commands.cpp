@@ -6,11 +6,12 @@
 
 Stream::Next wait_event(Stream& stream) {
   DataMaster& master = stream.data_master;
-  const u32 events = stream.word().events, raised = events << stream.instance & kpqIrqPending;
+  const u32 events = stream.word().events;
+  const u32 raised = events << stream.instance & kpqIrqPending;
   kpqIrqPending &= ~raised;
   if (raised) {
     master.waiting &= ~(1 << stream.instance);
-    return stream.go_on(4);
+    return stream.go_on();
   }
   return stream.wait_here(events);
 }
@@ -26,19 +27,19 @@ Stream::Next post_event(Stream& stream) {
     if (const u32 kicks = posted & kKickAll) kpqPostEvent(kpqBackground, kicks);
     if (posted & kSamplerBit) kpqPostEvent(kpqSampler, kTakeSample);
   }
-  return stream.go_on(4);
+  return stream.go_on();
 }
 
 Stream::Next set_condition(Stream& stream) {
   const GpuStreamWord word = stream.word();
   kpqStreamRegisters.condition = (kpqStreamRegisters.values[word.tested & 1] != 0) == word.is_not_zero;
-  return stream.go_on(4);
+  return stream.go_on();
 }
 
 Stream::Next calculate(Stream& stream) {
   enum Operation { kAnd, kOr, kXor, kRight, kLeft };
   const GpuStreamWord word = stream.word();
-  const Operand second(stream, word.second, 4, sizeof(u64));
+  const Operand second(stream, word.second, sizeof word, sizeof(u64));
   const u64 a = kpqStreamRegisters.values[word.first & 1], b = second.value;
   u64& result = kpqStreamRegisters.values[word.destination];
   switch (word.operation) {
@@ -54,13 +55,14 @@ Stream::Next calculate(Stream& stream) {
 Stream::Next add_immediate(Stream& stream) {
   const GpuStreamWord word = stream.word();
   kpqStreamRegisters.values[word.destination] = kpqStreamRegisters.values[word.source & 1] + word.addend;
-  return stream.go_on(4);
+  return stream.go_on();
 }
 
 Stream::Next branch(Stream& stream) {
   const GpuStreamWord word = stream.word();
-  const s32 distance = static_cast<s32>(word.word) >> 8;
-  return stream.go_on(word.is_conditional && !kpqStreamRegisters.condition ? 4 : distance);
+  if (word.is_conditional && !kpqStreamRegisters.condition) return stream.go_on();
+  const s32 distance = static_cast<s32>(word.word) >> 8;  // `distance` of the word, with its sign
+  return stream.go_on(distance);
 }
 
 Stream::Next trace(Stream& stream) {
@@ -77,7 +79,7 @@ Stream::Next retire(Stream& stream) {
     stream.data_master.has_ended_pass = true;
     kpqRunWork();
   }
-  stream.go_on(4);  // when it has another turn, if it only makes way
+  stream.go_on();  // when it has another turn, if it only makes way
   kpqStampRetire(stream.data_master, stream.instance, Retire::kWritesStamp);
   return Stream::kLeaves;
 }

@@ -27,7 +27,7 @@ Stream::Next write_register(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const bool is_long = word.type == KPQSKUCommandTypeRegWrite64;
   const u64 address = address_of_register(stream, word.register_offset);
-  const Operand operand(stream, word.written, 4, is_long ? 8 : 4);
+  const Operand operand(stream, word.written, sizeof word, is_long ? sizeof(u64) : sizeof(u32));
   if (is_long)
     write_register64(address, operand.value);
   else if (word.type == KPQSKUCommandTypeRegWrite32)
@@ -40,52 +40,60 @@ Stream::Next write_register(Stream& stream) {
 Stream::Next read_register(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const u64 address = address_of_register(stream, word.register_offset);
-  kpqStreamRegisters.values[word.read_into] =
-      word.type == KPQSKUCommandTypeRegRead64   ? read_register64(address)
-      : word.type == KPQSKUCommandTypeRegRead32 ? read_register32(address)
-                                                : read_register8(address);
-  return stream.go_on(4);
+  u64& destination = kpqStreamRegisters.values[word.read_into];
+  switch (word.type) {
+    case KPQSKUCommandTypeRegRead64: destination = read_register64(address); break;
+    case KPQSKUCommandTypeRegRead32: destination = read_register32(address); break;
+    default: destination = read_register8(address);
+  }
+  return stream.go_on();
 }
 
 Stream::Next poll_register(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const u64 address = address_of_register(stream, word.register_offset);
   if (word.type == KPQSKUCommandTypeRegPoll64) {
-    const auto mask = stream.command<u64>(4), value = stream.command<u64>(12);
-    poll([=] { return (read_register64(address) & mask) == value; });
-    return stream.go_on(20);
+    const auto command = stream.command<GpuPollCommand<u64>>();
+    poll([=, mask = +command.mask, value = +command.value] {
+      return (read_register64(address) & mask) == value;
+    });
+    return stream.go_on(sizeof command);
   }
-  const auto mask = stream.command<u32>(4), value = stream.command<u32>(8);
-  poll([=] { return (read_register32(address) & mask) == value; });
-  return stream.go_on(12);
+  const auto command = stream.command<GpuPollCommand<u32>>();
+  poll([=, mask = +command.mask, value = +command.value] {
+    return (read_register32(address) & mask) == value;
+  });
+  return stream.go_on(sizeof command);
 }
 
 Stream::Next write_memory(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const bool is_long = word.type == KPQSKUCommandTypeMemWrite64;
-  const auto address = stream.command<u64>(4);
-  const Operand operand(stream, word.stored, 12, is_long ? 8 : 4);
+  const auto command = stream.command<GpuMemoryCommand>();
+  const Operand operand(stream, word.stored, sizeof command, is_long ? sizeof(u64) : sizeof(u32));
   if (is_long)
-    *stream.record(GpuPointer<u64>{address}) = operand.value;
+    *stream.record(GpuPointer<u64>{command.address}) = operand.value;
   else
-    *stream.record(GpuPointer<u32>{address}) = static_cast<u32>(operand.value);
+    *stream.record(GpuPointer<u32>{command.address}) = static_cast<u32>(operand.value);
   return stream.go_on(operand.end);
 }
 
 Stream::Next read_memory(Stream& stream) {
   const GpuStreamWord word = stream.word();
-  const auto address = stream.command<u64>(4);
-  kpqStreamRegisters.values[word.destination] = word.type == KPQSKUCommandTypeMemRead64
-                                                    ? *stream.record(GpuPointer<u64>{address})
-                                                    : *stream.record(GpuPointer<u32>{address});
-  return stream.go_on(12);
+  const auto command = stream.command<GpuMemoryCommand>();
+  u64& destination = kpqStreamRegisters.values[word.destination];
+  if (word.type == KPQSKUCommandTypeMemRead64)
+    destination = *stream.record(GpuPointer<u64>{command.address});
+  else
+    destination = *stream.record(GpuPointer<u32>{command.address});
+  return stream.go_on(sizeof command);
 }
 
 Stream::Next copy_registers(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const u32 count = word.count;
   for (u32 i = 0; i < count; ++i) {
-    const auto copy = stream.command<GpuRegisterCopy>(4 + i * sizeof(GpuRegisterCopy));
+    const auto copy = stream.command<GpuRegisterCopy>(sizeof word + i * sizeof(GpuRegisterCopy));
     const u64 address = address_of_register(stream, copy.register_offset);
     u64* const memory = stream.record(copy.memory);
     if (word.from_registers)
@@ -93,5 +101,5 @@ Stream::Next copy_registers(Stream& stream) {
     else
       write_register64(address, *memory);
   }
-  return stream.go_on(4 + s64{count} * static_cast<s64>(sizeof(GpuRegisterCopy)));
+  return stream.go_on(sizeof word + u64{count} * sizeof(GpuRegisterCopy));
 }

@@ -38,7 +38,7 @@ struct Stream {
   }
 
   enum Next { kGoesOn, kLeaves };
-  Next go_on(s64 bytes) {
+  Next go_on(s64 bytes = sizeof(GpuStreamWord)) {
     entry.cursor += static_cast<u32>(bytes);
     return kGoesOn;
   }

@@ -21,7 +21,9 @@ void EventTimer::every(u64 microseconds) {
 }
 
 void EventTimer::cancel() {
-  if (std::exchange(is_armed_, false)) KSQ_timer_cancel(&call_);
+  if (!is_armed_) return;
+  is_armed_ = false;
+  KSQ_timer_cancel(&call_);
 }
 
 bool EventTimer::take() { return std::exchange(is_armed_, false); }

@@ -6,4 +6,7 @@ volatile u32 kpqRecoveryFlag, kpqHoldFlag;
 u32 kpqRecoveryState;
 bool kpqRecoveryDropsWork;
 
-void set_recovery_state(u32 state) { kpqShared.recovery->state = kpqRecoveryState = state; }
+void set_recovery_state(u32 state) {
+  kpqRecoveryState = state;
+  kpqShared.recovery->state = state;
+}

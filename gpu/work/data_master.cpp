@@ -34,8 +34,12 @@ void DataMaster::reset() {
     preferred &= ~aside;
   }
   if (!aside) aside = usual;
-  active = waiting = being_stopped = starts = 0;
-  is_ready = is_parked = false;
+  active = 0;
+  waiting = 0;
+  being_stopped = 0;
+  starts = 0;
+  is_ready = false;
+  is_parked = false;
   last_activity = 0;
   for (Instance& instance : instances) instance = {};
 }

@@ -14,16 +14,17 @@ bool is_any_in_flight() {
 }
 
 bool matters(u32 starts, u32 level) {
-  if (starts == 1 && level != kGpuLevels - 1) return true;
+  if (starts == 1 && level != kLowestLevel) return true;
   if (!is_any_in_flight()) return false;
-  constexpr u64 kLowestLevel = u64{0xFFFF} << 48;
-  u64 levels = starts == 1 ? u64{0xFFFF} << 16 * level : 0;
+  constexpr u64 kLowest = count_of_level(kLowestLevel);
+  u64 levels = starts == 1 ? count_of_level(level) : 0;
   u32 of_lower_classes = 0;
   for (u32 d = 0; d < kDataMasters; ++d) {
     levels |= levels_in_flight(d);
     of_lower_classes |= kpqSharedTable->scheduler.in_flight_by_class[d];
   }
-  return !(levels & kLowestLevel) || levels & ~kLowestLevel || of_lower_classes;
+  const bool is_all_of_lowest_level = is_all_outranked(levels, kLowest);
+  return !is_all_of_lowest_level || of_lower_classes;
 }
 }  // namespace
 
@@ -31,7 +32,10 @@ void kpqIdleAccounting(u32 starts, u32 level) {
   GpuPowerRecord& record = *kpqShared.power;
   const bool is_idle = !matters(starts, level);
   if (is_idle == (record.is_off != 0)) return;
-  is_idle ? note_idle(record, now()) : note_on(record, now());
+  if (is_idle)
+    note_idle(record, now());
+  else
+    note_on(record, now());
 }
 
 void kpqUsageTimersResume() {

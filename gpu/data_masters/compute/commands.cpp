@@ -11,7 +11,7 @@ Stream::Next start_compute(Stream& stream) {
   write(kpqGpu, ComputeContext{context_word(command)});
   write_registers(stream, command.long_words, kComputeLongWords);
   if (resumes) report(GpuEvent::kComputeContext, command.identifier, 1, 0, command.context.address);
-  report(GpuEvent::kComputeStarted, command.identifier, 0, stream.instance << 4 | command.trace << 8,
+  report(GpuEvent::kComputeStarted, command.identifier, 0, start_details(stream, command.trace, 0),
          command.context.address);
 
   GpuComputeInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];

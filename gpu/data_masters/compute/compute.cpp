@@ -44,7 +44,8 @@ bool kpqComputeSliceStop() {
 void Compute::lose(u32) {
   GpuComputeInstance& instance = kpqShared.compute->instance;
   instance.state = GpuComputeInstance::kDiscarded;
-  instance.stop_reason = instance.stop_requested = 0;
+  instance.stop_reason = 0;
+  instance.stop_requested = 0;
 }
 
 std::span<GpuProgress> Compute::progress() const { return {kpqShared.compute->progress, 1}; }

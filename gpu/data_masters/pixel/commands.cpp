@@ -63,7 +63,8 @@ void begin(GpuPixelInstance& instance, GpuPixelInstance::Kind kind, bool is_skip
 
 void end(Stream& stream, GpuPixelInstance& instance) {
   instance.context = 0;
-  instance.kind = instance.is_skipped = 0;
+  instance.kind = 0;
+  instance.is_skipped = 0;
   stream.data_master.waiting &= ~(1 << stream.instance);
 }
 
@@ -122,13 +123,14 @@ Stream::Next start_pixel(Stream& stream) {
   const bool is_part = *stream.record(command.partial_render_requested);
   const bool has_parts = is_part || *stream.record(command.partial_renders);
   const u32 was_skipped = is_skipped;
-  const bool is_aborted = geometry.is_aborted, runs = !was_skipped && !(command.may_skip && has_parts);
+  const bool is_aborted = geometry.is_aborted;
+  const bool runs = !was_skipped && !(command.may_skip && has_parts);
   if (!is_aborted)
     program(stream, command, geometry);
   else if (is_part)
     ++work.partial_renders;
   report(GpuEvent::kPixelStarted, command.identifier, is_part,
-         stream.instance << 4 | command.trace << 8 | was_skipped, command.context.address);
+         start_details(stream, command.trace, was_skipped), command.context.address);
   if (is_aborted) {
     if (!was_skipped) report(GpuEvent::kStartAborted, command.identifier, stream.instance);
     kpqIrqPending |= kPixelDone << stream.instance;
@@ -189,8 +191,11 @@ Stream::Next start_plain_pixel(Stream& stream) {
   write_progress_word(command.progress);
   restore(stream, command);
   report(GpuEvent::kPixelStarted, command.identifier, 0x10,
-         stream.instance << 4 | command.trace << 8 | command.is_skipped, command.context.address);
-  command.is_skipped ? skip(stream.instance) : kick();
+         start_details(stream, command.trace, command.is_skipped), command.context.address);
+  if (command.is_skipped)
+    skip(stream.instance);
+  else
+    kick();
   begin(stream.record(command.instances, stream.instance + 1)[stream.instance], GpuPixelInstance::kPlain,
         command.is_skipped, command.context.address);
   return stream.go_on(sizeof command);

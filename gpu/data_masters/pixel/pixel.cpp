@@ -31,7 +31,13 @@ void count_use(GpuGeometryState& geometry, const GpuParameterBuffer& buffer) {
   count_pages(geometry);
   GpuBufferUse* const use = host_record(geometry.use);
   if (!use) return;
-  if (use->start_anew) use->most_used = use->most_pages = use->resumed = use->grown = use->start_anew = 0;
+  if (use->start_anew) {
+    use->most_used = 0;
+    use->most_pages = 0;
+    use->resumed = 0;
+    use->grown = 0;
+    use->start_anew = 0;
+  }
   use->most_used = std::max<u32>(use->most_used, geometry.pages);
   use->most_pages = std::max<u32>(use->most_pages, buffer.pages_in_use);
 }

@@ -80,7 +80,8 @@ Stream::Next start_vertex(Stream& stream) {
   const auto command = stream.command<GpuVertexStart>();
   GpuParameterBuffer& buffer = *stream.record(command.buffer);
   GpuGeometryState& geometry = *stream.record(command.geometry);
-  const bool was_aborted = geometry.is_aborted, runs = !was_aborted && !command.is_skipped;
+  const bool was_aborted = geometry.is_aborted;
+  const bool runs = !was_aborted && !command.is_skipped;
   if (runs) program(stream, command, geometry);
   if (was_aborted) report(GpuEvent::kStartAborted, command.identifier, stream.instance);
   if (!runs) geometry.is_aborted = 1;
@@ -92,7 +93,7 @@ Stream::Next start_vertex(Stream& stream) {
   instance.rendered = buffer.rendered;
   ++buffer.filling;
   report(GpuEvent::kVertexStarted, command.identifier, 0,
-         stream.instance << 4 | command.trace << 8 | command.is_skipped, command.context.address);
+         start_details(stream, command.trace, command.is_skipped), command.context.address);
   if (runs)
     hand_over(kpqGpu, VertexKick{1});
   else
@@ -107,7 +108,8 @@ Stream::Next end_vertex(Stream& stream) {
   GpuVertexInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   report(GpuEvent::kVertexEnded, command.identifier, 0, stream.instance, command.trace);
   const Outcome outcome = outcome_of(stream, command, instance, geometry);
-  instance.state = instance.sub_state = 0;
+  instance.state = 0;
+  instance.sub_state = 0;
   instance.context = 0;
   --buffer.filling;
   if (outcome == Outcome::kStopped) return stream.stop(command.resume);

@@ -36,7 +36,10 @@ void forget_stall() {
   progress.state = GpuProgress::kProgressing;
 }
 
-u32 translation_context() { return read<VertexContext>(kpqGpu).word >> 8 & 0x3F; }
+u32 translation_context() {
+  const WorkContext context{read<VertexContext>(kpqGpu).word};
+  return context.translation_context;
+}
 }  // namespace
 
 struct Vertex::Waiting {
@@ -135,10 +138,14 @@ void Vertex::try_to_go_on(const Waiting& waiting) {
       (is_mine && question == GpuPartialRenderAnswer::kAsked))
     return;
   select(waiting.number);
-  if (waiting.grow()) return take_back_question(waiting.number), waiting.go_on();
+  if (waiting.grow()) {
+    take_back_question(waiting.number);
+    return waiting.go_on();
+  }
   if (const u32 rendered = buffer.rendered; rendered != instance.rendered) {
     instance.rendered = rendered;
-    return take_back_question(waiting.number), waiting.go_on_sampled();
+    take_back_question(waiting.number);
+    return waiting.go_on_sampled();
   }
   if (instance.rendered != buffer.filled && kpqPixel.will_return_memory(buffer)) return kpqRunWork();
   if (question && !is_mine) return;  // the host is asked about one at a time

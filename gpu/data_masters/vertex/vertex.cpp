@@ -54,8 +54,10 @@ void rebuild_if_attached(Entry& entry) {
     const u32 first_block = command->first_block, context = command->translation_context;
     report_buffer(GpuEvent::kBufferRebuilding, kBefore, command->buffer.address, first_block,
                   command->grow_only, buffer->pages);
-    command->grow_only ? static_cast<void>(kpqParameterBufferGrow(*buffer, context))
-                       : kpqParameterBufferRebuild(*buffer, first_block, context);
+    if (command->grow_only)
+      kpqParameterBufferGrow(*buffer, context);
+    else
+      kpqParameterBufferRebuild(*buffer, first_block, context);
     report_buffer(GpuEvent::kBufferRebuilding, kAfter, buffer->pages);
   }
   entry.attachment = 0;
@@ -88,8 +90,10 @@ bool Vertex::may_begin(Channel& channel, Entry& entry) {
     kpqParameterBufferRebuild(*buffer, buffer->first_block, context);
   }
   rebuild_if_attached(entry);
-  if (GpuGeometryState* const geometry = host_record(work.geometry))
-    geometry->is_aborted = geometry->pages = 0;
+  if (GpuGeometryState* const geometry = host_record(work.geometry)) {
+    geometry->is_aborted = 0;
+    geometry->pages = 0;
+  }
   return true;
 }
 
