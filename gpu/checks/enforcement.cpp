@@ -33,7 +33,8 @@ struct Current {
 };
 Current current_compute_work(u64& last) {
   const Entry* const entry = kpqCompute.instances[0].entry;
-  const u64 work = entry ? u64{entry->completion().stamp} << 8 | entry->channel : ~u64{0};
+  constexpr u64 kNone = ~u64{0};
+  const u64 work = entry ? u64{entry->completion().stamp} << 8 | entry->channel : kNone;  // stamp and channel
   const bool is_same = entry && work == last;
   last = work;
   return {entry, is_same};

@@ -116,7 +116,9 @@ bool check_queue(const DataMaster& master, u32 group, GpuProgress& queue) {
   if (!kpqInstanceGroupActive(master.number, group)) return false;
   if (master.number == kVertex && vertex_only_waits()) return false;
   if (queue.passes >= period_of(master)) queue.passes = 0;
-  if (queue.passes++) return false;
+  const bool is_due = queue.passes == 0;
+  ++queue.passes;
+  if (!is_due) return false;
   report(GpuEvent::kQueueChecked, master.number);
   forget_signs_of_last_time(master);
   return judge(master, group, queue);
@@ -142,8 +144,9 @@ u64 last_activity() {
 void check_progress() {
   bool is_suspicious = false;
   for (const DataMaster* const master : kpqDataMasters) {
-    u32 group = 0;
-    for (GpuProgress& queue : master->progress()) is_suspicious |= check_queue(*master, group++, queue);
+    const std::span<GpuProgress> queues = master->progress();
+    for (u32 group = 0; group < queues.size(); ++group)
+      is_suspicious |= check_queue(*master, group, queues[group]);
   }
   count_ended_work();
   order_memory();

@@ -21,9 +21,9 @@ void GpuKeptAwake::set(u64 on) {
   modify<UnitControl>(kpqGpu, [=](UnitControl& control) { control.awake = on; });
 }
 
-void flush_gpu(u32 request) {
+void flush_gpu(GpuFlush request) {
   using Answer = WordRegister<0x18038>;
-  write(kpqGpu, WordRegister<0x18030>{request});
+  write(kpqGpu, WordRegister<0x18030>{request.word});
   poll([] { return read<Answer>(kpqGpu).word & 1; });
 }
 

@@ -45,8 +45,14 @@ inline u64 read_selected(u64 selector) {
   return read<WordRegister<0x1EC08, u64>>(kpqGpu).word;
 }
 
-// What the GPU has written reaches memory: all, or what the request says.
-void flush_gpu(u32 request);
+// Asks the GPU to write its data to memory, and waits until it has.
+union GpuFlush {
+  u32 word = 0;
+  Field32<0, 16> kind;
+  Field32<17, 22> target_sequence;  // its low bits
+  Field32<24, 31> translation_context;
+};
+void flush_gpu(GpuFlush request);
 
 // A counter that never stands still.
 u64 read_gpu_counter();

@@ -24,10 +24,10 @@ u64 address_of(const Window& window) {
 
 // What the GPU itself has still to write to its tables.
 void finish_table_changes(u32 context) {
-  using Request = WordRegister<0x18030>;
-  using Answer = WordRegister<0x18038>;
-  write(kpqGpu, Request{context << 24 | 0xF000});
-  poll([] { return read<Answer>(kpqGpu).word & 1; });
+  GpuFlush request;
+  request.kind = 0xF000;
+  request.translation_context = context;
+  flush_gpu(request);
 }
 
 // Pages of the tables, each mapped while entries of it are read.

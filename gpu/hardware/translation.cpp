@@ -45,7 +45,9 @@ void kpqLoadTranslationContexts() {
 
 void kpqHALMaintenance() {
   constexpr u32 kAllContexts = 0x804;
-  flush_gpu(0x1'F73F);
+  GpuFlush everything;
+  everything.kind = 0x1'F73F;
+  flush_gpu(everything);
   report(GpuEvent::kSelectorProgrammed, 0, 1, 1);
   for (u32 context = 0; context < kGpuTranslationContexts; ++context)
     if (is_valid(context)) kpqShared.known_selector_words[context] = kpqShared.selector_words[context];

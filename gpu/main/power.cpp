@@ -80,7 +80,9 @@ void change_at_random() {
   constexpr u32 kPatience = 250;
   if (!kpqPerformanceState || !performance_states()) return;
   const u64 counter = read_gpu_counter();
-  kpqPollKlompReg(static_cast<u32>((counter ^ counter >> 8) % performance_states()) + 1, 2, kPatience);
+  const u64 chance = counter ^ counter >> 8;
+  const u32 state = static_cast<u32>(chance % performance_states()) + 1;
+  kpqPollKlompReg(state, 2, kPatience);
 }
 
 void power_down_to_sleep(Power& record) {

@@ -33,13 +33,14 @@ Count count_queues(GpuRecovery& info) {
   Count count{};
   const u64 newest = last_activity();
   for (const DataMaster* const master : kpqDataMasters) {
-    u32 group = 0;
-    for (const GpuProgress& queue : master->progress()) {
-      if (!kpqInstanceGroupActive(master->number, group++)) continue;
+    const std::span<const GpuProgress> queues = master->progress();
+    for (u32 group = 0; group < queues.size(); ++group) {
+      const GpuProgress& queue = queues[group];
+      if (!kpqInstanceGroupActive(master->number, group)) continue;
       ++info.matches;
       if (master->number == kVertex && queue.state == GpuProgress::kProgressing && vertex_only_waits())
         continue;
-      if (!info.has_queue) blame(info, *master, group - 1);
+      if (!info.has_queue) blame(info, *master, group);
       ++count.queues;
       count.stalled += queue.state == GpuProgress::kStalled;
       count.hung += queue.state == GpuProgress::kHung;

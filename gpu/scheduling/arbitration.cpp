@@ -83,7 +83,8 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
   u32 weights[kDataMasters], scores[kDataMasters]{}, shares[kDataMasters]{};
   for (u32 d = 0; d < kDataMasters; ++d) {
     const u32 level = last_levels[d];
-    weights[d] = in_flight[d] ? used[d][level] | level << 29 : kNone;
+    constexpr u32 kLevelShift = 29;  // a less urgent level counts more than any use
+    weights[d] = in_flight[d] ? used[d][level] | level << kLevelShift : kNone;
   }
   const u32 least = *std::min_element(weights, weights + kDataMasters);
   u32 sum = 0, given = 0;

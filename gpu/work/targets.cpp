@@ -56,7 +56,11 @@ bool is_due(const GpuTargetList& list, const GpuTarget& target, u32 done) {
 
 // What the GPU has written for the target reaches memory.
 void flush(const GpuTarget& target) {
-  flush_gpu(target.translation_context << 24 | (target.sequence & 0x3F) << 17 | 0x7000);
+  GpuFlush request;
+  request.kind = 0x7000;
+  request.target_sequence = target.sequence;
+  request.translation_context = target.translation_context;
+  flush_gpu(request);
 }
 
 ChannelMask notify(const GpuTarget& target, u32 tag) {
