@@ -1,17 +1,17 @@
-// How bright a display should be in some light, and how that feels.
+// The brightness that a display should have in a given ambient light, and how bright it appears to the eye.
 #pragma once
 #include <array>
 
 #include "common/types.h"
 
-// Nits by lux, in straight lines.
+// Display brightness in nits as a function of the ambient light in lux, interpolated linearly between points.
 struct BrightnessCurve {
   std::array<float, 6> lux{}, nits{};
-  u64 count = 0;  // of points; at most 6
+  u64 count = 0;  // number of points, at most 6
 
   float nits_in(float light) const;
 };
 constexpr BrightnessCurve kUsualCurve{{0, 30, 530, 4290, 20000}, {2, 16.5f, 85, 500, 500}, 5};
 
-// From 0 at 2 nits to 1 at 1000, in steps that feel alike.
+// Perceived brightness: 0 at 2 nits, 1 at 1000 nits, and logarithmic in between.
 float brightness_level(float nits);

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(BrightnessCurve, IsMadeOfLines) {
+TEST(BrightnessCurve, InterpolatesBetweenItsPoints) {
   constexpr BrightnessCurve kOne{{5}, {7}, 1}, kSteep{{10, 10}, {1, 2}, 2}, kRising{{10, 20}, {5, 10}, 2};
   const struct {
     const BrightnessCurve& curve;
@@ -15,7 +15,7 @@ TEST(BrightnessCurve, IsMadeOfLines) {
   EXPECT_EQ(BrightnessCurve{}.nits_in(3), 0);
 }
 
-TEST(BrightnessLevel, IsBetweenTheDarkestAndTheBrightest) {
+TEST(BrightnessLevel, RisesLogarithmicallyFromDarkestToBrightest) {
   for (const auto& [nits, level] : {std::pair{0.0f, 0.0f}, {2, 0}, {44.721f, 0.5f}, {1000, 1}, {5000, 1}})
     EXPECT_NEAR(brightness_level(nits), level, 1e-5);
 }

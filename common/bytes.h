@@ -1,4 +1,4 @@
-// A value as the bytes that it has in memory, for those who send or receive it.
+// Returns the bytes of a value as they are in memory, to send it or to receive into it.
 #pragma once
 #include <cstddef>
 #include <span>

@@ -1,5 +1,6 @@
-// Functions of <cmath> for tables that the compiler makes, for which C++ has none yet. They compute with more digits than
-// they return, so that even the last of these is nearly always right. While a program runs, <cmath> is much faster.
+// Functions of <cmath> for tables that are computed at compile time, where C++ does not offer them yet. They compute
+// with more digits than they return, so that even the last digit is nearly always right. At run time, <cmath> is much
+// faster.
 #pragma once
 
 namespace constant {
@@ -26,8 +27,8 @@ constexpr long double logarithm(long double x) {
   return twos * kLog2 + 2 * sum;
 }
 
-// The sine, as many right angles further. A right angle consists of two numbers, since its error would be that of the result
-// where this is nearly 0.
+// Returns sin(angle + right_angles * 90°). The right angle is the sum of two constants: the rounding error of a single
+// one would be as large as the result where that is nearly 0.
 constexpr long double sine(double angle, int right_angles) {
   constexpr long double kRightAngle = 0x1.921fb54442d18p0L, kRest = 6.12323399573676603586882014729198e-17L;
   const int nearest = static_cast<int>(static_cast<double>(angle / kRightAngle) + (angle < 0 ? -0.5 : 0.5));
@@ -45,7 +46,7 @@ constexpr double cos(double angle) { return static_cast<double>(precise::sine(an
 constexpr double tan(double angle) {
   return static_cast<double>(precise::sine(angle, 0) / precise::sine(angle, 1));
 }
-constexpr double pow(double base, double exponent) {  // of a base that is not negative
+constexpr double pow(double base, double exponent) {  // `base` must not be negative
   return base == 0 ? 0 : static_cast<double>(precise::exponential(exponent * precise::logarithm(base)));
 }
 }  // namespace constant

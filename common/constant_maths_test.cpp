@@ -6,9 +6,9 @@
 #include <numbers>
 
 namespace {
-TEST(ConstantMaths, ComputesWhatTheLibraryDoes) {
+TEST(ConstantMaths, AgreesWithTheLibrary) {
   for (int i = -1000; i <= 1000; ++i) {
-    const double angle = i * std::numbers::pi / 128;  // over many turns, and to each right angle
+    const double angle = i * std::numbers::pi / 128;  // several turns, including multiples of a right angle
     EXPECT_DOUBLE_EQ(constant::sin(angle), std::sin(angle)) << i;
     EXPECT_DOUBLE_EQ(constant::cos(angle), std::cos(angle)) << i;
     EXPECT_DOUBLE_EQ(constant::tan(angle), std::tan(angle)) << i;

@@ -1,4 +1,4 @@
-// CRC-16 over bytes with the lowest bit first and the polynomial 0x8005. The caller chooses the initial value.
+// CRC-16 with the polynomial 0x8005, least significant bit first. The caller chooses the initial value.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -6,7 +6,7 @@
 
 #include "common/types.h"
 
-// Returns where the data end. Without data or without a value to update it does nothing.
+// Updates `crc` and returns the end of the data. Does nothing if `data` or `crc` is null.
 constexpr const std::byte* HMX_crc16_update(const std::byte* data, u64 length, u16* crc) {
   constexpr std::array<u16, 256> kTable = [] {
     std::array<u16, 256> table{};
@@ -18,14 +18,14 @@ constexpr const std::byte* HMX_crc16_update(const std::byte* data, u64 length, u
     return table;
   }();
   if (!data || !crc) return data;
-  u32 value = *crc;  // which the data might overlap
+  u32 value = *crc;  // a copy, since `crc` may overlap the data
   for (const std::byte* const end = data + length; data != end; ++data)
     value = kTable[(value ^ std::to_integer<u32>(*data)) & 0xFF] ^ value >> 8;
   *crc = static_cast<u16>(value);
   return data;
 }
 
-// The other one that is common: highest bit first, polynomial 0x1021, from all ones.
+// The CCITT variant: polynomial 0x1021, most significant bit first, initial value 0xFFFF.
 constexpr u16 crc16_ccitt(std::span<const std::byte> data) {
   u32 crc = 0xFFFF;
   for (const std::byte byte : data) {

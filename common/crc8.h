@@ -1,4 +1,4 @@
-// The check code that SMBus puts behind a transfer: a CRC of eight bits with the polynomial x^8 + x^2 + x + 1.
+// The packet error code of SMBus: an 8-bit CRC with the polynomial x^8 + x^2 + x + 1.
 #pragma once
 #include <array>
 

@@ -1,21 +1,24 @@
-// The decimal digits of a number, one after the other and without a buffer.
+// Generates the decimal digits of a number one by one, without a buffer.
 #pragma once
 #include "common/types.h"
 
 class DecimalDigits {
  public:
-  explicit DecimalDigits(double value);  // finite and not negative
+  explicit DecimalDigits(double value);  // `value` must be finite and not negative
 
-  unsigned next();  // the digits before the point, the first of them 0 only below 1, then those behind it
-  int before_point() const { return left_; }  // digits still to come before the point, at first one or more
+  // Returns the next digit, first those before the decimal point; the first one is 0 only for values below 1.
+  unsigned next();
+  // Number of digits still to come before the decimal point; at first at least one.
+  int before_point() const { return left_; }
 
-  // Which one of the next `count` digits grows by one when the rest is rounded off, ties to even; the ones
-  // behind it become 0. `count`: none. -1: they all become 0 and a 1 comes before them.
+  // Tells how to round to the next `count` digits, ties to even. Returns the index of the digit that grows by one; the
+  // digits after it become 0. Returns `count` if no digit changes, and -1 if all digits become 0 and a 1 is put before
+  // them.
   int rounded_at(int count) const;
 
  private:
   u64 whole_;
-  u64 unit_ = 1;                // the value of the next digit in `whole_`, 0 behind its last one
-  unsigned __int128 fraction_;  // in 2^-128
+  u64 unit_ = 1;                // value of the next digit within `whole_`; 0 after its last digit
+  unsigned __int128 fraction_;  // in units of 2^-128
   int left_ = 1;
 };

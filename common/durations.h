@@ -1,4 +1,4 @@
-// Durations in microseconds, in which the images count time.
+// Durations in microseconds, the images' unit of time.
 #pragma once
 #include "common/types.h"
 

@@ -1,4 +1,4 @@
-// Named fields of a register or protocol word. A word is a union whose members all look at the same bits:
+// Named bit fields of a register or a protocol word. A word is a union whose members all refer to the same bits:
 //
 //   union OutboxControl {
 //     static constexpr u32 offset = 0x10C;
@@ -7,7 +7,7 @@
 //     Field32<18, 19> errors;
 //   };
 //
-// A word can be copied, but fields are assigned from plain values only: `a.errors = +b.errors`.
+// Words can be copied. To copy a single field, use its value: `a.errors = +b.errors`.
 #pragma once
 #include "common/types.h"
 
@@ -41,7 +41,7 @@ using Bit32 = Field<u32, bit>;
 template <unsigned bit>
 using Bit64 = Field<u64, bit>;
 
-// A register that is one figure.
+// A register without fields.
 template <u64 at, typename Word = u32>
 struct WordRegister {
   static constexpr u64 offset = at;

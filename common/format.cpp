@@ -21,7 +21,7 @@ class Formatter {
   int run(const char* text);
 
  private:
-  // What stands between a % and the letter of its conversion.
+  // What a conversion specifies between the % and its letter.
   enum Padding : u8 { kSpacesBefore, kSpacesBehind, kZeros };
   struct Field {
     int width = 0;
@@ -29,7 +29,7 @@ class Formatter {
     u8 bits = 32;
     Padding padding = kSpacesBefore;
     bool alternate = false;
-    std::string_view plus;  // what stands in the place of a minus
+    std::string_view plus;  // the sign of values that are not negative: empty, "+" or " "
 
     bool is_plain() const { return !width && precision < 0 && !alternate; }
   };
@@ -41,7 +41,8 @@ class Formatter {
   void put_integer(char kind);
   void put_digits(std::string_view prefix, u64 value, unsigned base, char ten);
   void write_digits(u64 value, int count, unsigned base, char ten);
-  [[gnu::noinline]] void put_double(double value, bool scientific);  // the others need no room for it
+  // Not inlined, so that the other conversions need no stack for its variables.
+  [[gnu::noinline]] void put_double(double value, bool scientific);
   void put_exponent(int exponent);
   void put_string(const char* text);
   void put_text(std::string_view prefix, std::string_view text);
@@ -62,7 +63,7 @@ class Formatter {
     const std::span<char> room = take(count);
     std::fill(room.begin(), room.end(), character);
   }
-  // Where so many characters go, as far as there is room for them.
+  // Returns the space for the next `count` characters, as far as there is room.
   std::span<char> take(std::size_t count) {
     const std::size_t start = std::min(length_, size_);
     length_ += count;
@@ -84,7 +85,8 @@ int Formatter::run(const char* text) {
       put({plain, text});
       if (!*text) break;
     }
-    if (const char plain = text[1]; plain == 'u' || plain == 'd') {  // as it mostly stands
+    // Fast path for the most common conversions.
+    if (const char plain = text[1]; plain == 'u' || plain == 'd') {
       put_plain_integer(va_arg(arguments_, u32), plain == 'd');
       text += 2;
       continue;
@@ -93,7 +95,7 @@ int Formatter::run(const char* text) {
     if (put_argument(*kind)) {
       text = kind + 1;
     } else {
-      put(*text++);  // what nobody knows is shown as it stands
+      put(*text++);  // unknown conversions are printed as they are
     }
   }
   if (size_) out_[std::min(length_, size_ - 1)] = 0;
@@ -103,7 +105,7 @@ int Formatter::run(const char* text) {
 const char* Formatter::parse_field(const char* text) {
   field_ = {};
   if (*text >= 'a' && *text != 'h' && *text != 'l' && *text != 'z')
-    return text;  // mostly the conversion itself
+    return text;  // fast path: there are no flags
   for (bool flags = true; flags; text += flags) switch (*text) {
       case '-': field_.padding = kSpacesBehind; break;
       case '0': field_.padding = field_.padding == kSpacesBehind ? kSpacesBehind : kZeros; break;
@@ -133,7 +135,7 @@ const char* Formatter::parse_number(const char* text, int& number) {
   return text;
 }
 
-// Whether there is such a conversion.
+// Returns false if there is no such conversion.
 bool Formatter::put_argument(char kind) {
   switch (kind) {
     case 'd':
@@ -156,7 +158,7 @@ bool Formatter::put_argument(char kind) {
   }
 }
 
-// The padding and the prefix in front of `length` characters. Returns how many spaces belong behind them.
+// Writes the padding and the prefix before `length` characters. Returns the number of spaces to write after them.
 int Formatter::begin(std::string_view prefix, int length) {
   const int prefix_length = static_cast<int>(prefix.size());
   const int padding = field_.width - prefix_length - length;
@@ -257,7 +259,7 @@ void Formatter::put_double(double value, bool scientific) {
     const unsigned digit = digits.next();
     unsigned rounded = 0;
     if (rounded_at < 0)
-      rounded = i == 0;  // rounding has made a 1 and zeros of all nines
+      rounded = i == 0;  // rounding has turned a row of nines into a 1 and zeros
     else if (i <= rounded_at)
       rounded = digit + (i == rounded_at);
     put(static_cast<char>('0' + rounded));

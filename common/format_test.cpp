@@ -31,7 +31,7 @@ Result run(Formatter formatter, std::size_t room, const char* text, std::va_list
   return result;
 }
 
-// The C library says what is right.
+// The expected result is that of the C library.
 void compare(const char* text, ...) {
   std::va_list arguments;
   va_start(arguments, text);
@@ -71,7 +71,7 @@ TEST(Format, AgreesWithTheCLibrary) {
   compare("[%f]", 1e22);
 }
 
-TEST(Format, ShowsConversionsThatNobodyKnows) {
+TEST(Format, PrintsUnknownConversionsUnchanged) {
   char text[16];
   const auto print = [&](const char* what, ...) {
     std::va_list arguments;
@@ -90,7 +90,7 @@ class RandomFormat : public testing::Test {
  protected:
   int below(int limit) { return static_cast<int>(random_() % limit); }
 
-  // % with any flags, width and precision.
+  // Returns a % with random flags, width and precision.
   std::string field(std::string_view flags) {
     std::string text = "%";
     for (const char flag : flags)

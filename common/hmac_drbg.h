@@ -1,5 +1,5 @@
-// A deterministic random bit generator: HMAC_DRBG of NIST SP 800-90A with SHA-256. Its output is as unpredictable as the
-// entropy that it is given.
+// A deterministic random bit generator: HMAC_DRBG of NIST SP 800-90A with SHA-256. Its output is as unpredictable as
+// the entropy that seeds it.
 #pragma once
 #include <array>
 #include <span>
@@ -9,14 +9,15 @@
 class HmacDrbg {
  public:
   static constexpr std::size_t kLeastEntropy = 32, kMostInput = 1 << 16, kMostOutput = 1 << 16;
-  static constexpr u64 kReseedInterval = u64{1} << 48;  // requests
+  static constexpr u64 kReseedInterval = u64{1} << 48;  // requests that one seed allows
 
   using Bytes = std::span<const u8>;
 
-  // False: the input is too short or too long, and nothing has changed.
+  // Both return false, and change nothing, if an input is too short or too long.
   bool instantiate(Bytes entropy, Bytes nonce, Bytes personalization);
   bool reseed(Bytes entropy, Bytes additional = {});
-  bool generate(std::span<u8> output);  // or it asks for too much, or wants new entropy first
+  // false: `output` is too long, or the generator needs a new seed first.
+  bool generate(std::span<u8> output);
 
  private:
   using Digest = Sha256::Digest;
@@ -25,7 +26,7 @@ class HmacDrbg {
   Digest mac(std::initializer_list<Bytes> text) const;
   void update(std::initializer_list<Bytes> input);
 
-  Sha256::State inner_{}, outer_{};  // the hashes behind the key, which many texts share
+  Sha256::State inner_{}, outer_{};  // hash states after the key's blocks, reused for all texts
   Digest value_{};
-  u64 requests_ = 0;  // since the last entropy; 0: there was none
+  u64 requests_ = 0;  // since the last seed; 0: not seeded yet
 };

@@ -24,8 +24,8 @@ std::string generate(HmacDrbg& generator, std::size_t size) {
   return text;
 }
 
-// The values come from another implementation, of a few lines over Python's hmac module.
-TEST(HmacDrbg, GeneratesWhatTheStandardSays) {
+// The expected values were computed independently with Python's hmac module.
+TEST(HmacDrbg, FollowsTheStandard) {
   HmacDrbg generator;
   ASSERT_TRUE(generator.instantiate(rising(32, 0), rising(8, 0x20), rising(8, 0x40)));
   EXPECT_EQ(generate(generator, 48),
@@ -36,7 +36,7 @@ TEST(HmacDrbg, GeneratesWhatTheStandardSays) {
   EXPECT_EQ(generate(generator, 16), "98c656b75459b764192bd82d8e19a18d");
 }
 
-TEST(HmacDrbg, RefusesWhatWouldWeakenIt) {
+TEST(HmacDrbg, RefusesWeakSeedsAndLongOutputs) {
   HmacDrbg generator;
   std::vector<u8> output(16);
   EXPECT_FALSE(generator.generate(output)) << "without entropy";

@@ -1,6 +1,7 @@
 #pragma once
 
-// The address of each member of a global object is made anew, unless the object's is kept in a register.
+// Makes the compiler keep the address of a global object in a register. Otherwise it computes the address of each
+// member anew.
 template <typename T>
 T& in_register(T& object) {
   T* address = &object;

@@ -1,5 +1,5 @@
-// Doubly linked rings through their own elements: adding and removing take a few instructions and cannot fail. An
-// element derives from one Link for each list that it can be in at the same time.
+// Intrusive doubly linked lists: adding and removing elements takes a few instructions and cannot fail. An element
+// derives from one Link for each list that it can be in at the same time.
 #pragma once
 
 template <typename Tag>
@@ -17,9 +17,9 @@ class List {
   List(const List&) = delete;
 
   bool is_empty() const { return ring_.next == &ring_; }
-  T* first() const { return &static_cast<T&>(*ring_.next); }  // not of an empty list
+  T* first() const { return &static_cast<T&>(*ring_.next); }  // the list must not be empty
 
-  // Null behind the last one.
+  // Return null at the end of the list.
   T* first_or_null() const { return at(ring_.next); }
   T* after(const T* element) const { return at(static_cast<const Link*>(element)->next); }
   T* last_or_null() const { return at(ring_.previous); }
@@ -28,7 +28,7 @@ class List {
   void append(T* element) { insert(link_of(element), &ring_); }
   void insert_before(T* later, T* element) { insert(link_of(element), link_of(later)); }
 
-  // Whether the list is empty now.
+  // Removes an element and returns whether the list is now empty.
   static bool remove(T* element) {
     Link* const link = link_of(element);
     Link* const next = link->next;
@@ -38,7 +38,8 @@ class List {
     return next == previous;
   }
 
-  // For elements whose removal shows. Whether it was in a list.
+  // Removes an element if it is in a list, and returns whether it was. For elements that are only removed with this
+  // function.
   [[gnu::always_inline]] static bool remove_visibly(T* element) {
     Link* const link = link_of(element);
     if (!link->next) return false;
@@ -52,7 +53,7 @@ class List {
     return link->next == link->previous;
   }
 
-  // The element that a loop stands on may be removed.
+  // The current element of a loop may be removed.
   class Iterator {
    public:
     explicit Iterator(Link* at) : at_(at), next_(at->next) {}
@@ -73,7 +74,7 @@ class List {
  private:
   static Link* link_of(T* element) {
     return &static_cast<Link&>(*element);
-  }  // never null, and never checked for that
+  }  // never null: avoids the compiler's null check
   T* at(Link* link) const { return link == &ring_ ? nullptr : static_cast<T*>(link); }
 
   static void insert(Link* link, Link* next) {

@@ -1,4 +1,4 @@
-// MD5, with which older data are sealed against damage.
+// MD5, which protects older data formats against damage.
 #pragma once
 #include <array>
 #include <initializer_list>
@@ -8,4 +8,4 @@
 
 using Md5Digest = std::array<u8, 16>;
 
-Md5Digest md5(std::initializer_list<std::span<const u8>> parts);  // one after the other
+Md5Digest md5(std::initializer_list<std::span<const u8>> parts);  // digest of all parts in sequence

@@ -1,4 +1,5 @@
-// Memory that somebody else may write at any time. It is only copied from: what is judged is what is used.
+// Memory that another processor may change at any time. Data is always copied before it is used, so that the values
+// that were checked are the values that are used.
 #pragma once
 #include <algorithm>
 #include <cstring>
@@ -13,12 +14,12 @@ class MemoryView {
   explicit operator bool() const { return size_; }
   u64 size() const { return size_; }
 
-  // There are zeros behind the end.
+  // Copies a range; bytes behind the end are read as 0.
   void read(u64 offset, void* to, u64 size) const {
     const u64 there = room(offset, size);
     if (there) std::memcpy(to, start_ + offset, there);
     std::memset(static_cast<u8*>(to) + there, 0, size - there);
-    asm volatile("" ::: "memory");  // the compiler must not look there again
+    asm volatile("" ::: "memory");  // prevents the compiler from reading the memory a second time
   }
   template <typename T>
   T read(u64 offset = 0) const {
@@ -26,14 +27,14 @@ class MemoryView {
     read(offset, &value, sizeof value);
     return value;
   }
-  // As much of it as there is.
+  // Returns a part of the memory, cut at its end.
   MemoryView part(u64 offset, u64 size) const {
     const u64 there = room(offset, size);
     return there ? MemoryView(start_ + offset, there) : MemoryView();
   }
 
  protected:
-  u64 room(u64 offset, u64 size) const {  // how much of it there is
+  u64 room(u64 offset, u64 size) const {  // number of available bytes of a range
     return offset < size_ ? std::min(size, size_ - offset) : 0;
   }
 
@@ -41,7 +42,7 @@ class MemoryView {
   u64 size_ = 0;
 };
 
-// A record of such memory, of which there is all.
+// Copies a record that lies completely in such memory.
 template <typename T>
 T copy_once(const T& record) {
   return MemoryView(&record, sizeof record).read<T>();

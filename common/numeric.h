@@ -1,9 +1,9 @@
-// Filters, medians and fixed-point numbers for whoever works on samples.
+// Filters, medians and fixed-point conversions for sample data.
 #pragma once
 #include "common/types.h"
 
-// Second-order sections one after the other, in transposed direct form II. Coefficients are b0, b1, b2, a1, a2 for each
-// section, of which the last two are subtracted; the state has two words for each.
+// A cascade of second-order sections in transposed direct form II. Each section has the coefficients b0, b1, b2, a1,
+// a2, of which a1 and a2 are subtracted, and two state values.
 struct biquad_cascade {
   u32 reserved;
   s32 sections;
@@ -11,13 +11,13 @@ struct biquad_cascade {
   float* state;
 };
 void biquad_cascade_reset(biquad_cascade* cascade);
-// The gain multiplies the output of every section. The output may be the input.
+// Multiplies the output of every section by `gain`. `output` may be the same array as `input`.
 void biquad_cascade_run(biquad_cascade* cascade, const float* input, float* output, s32 count, float gain);
 
-s32 float_to_q_sat(s32 fraction_bits, float value);  // rounded, and the nearest there is
+s32 float_to_q_sat(s32 fraction_bits, float value);  // rounds and saturates
 u32 float_to_uq_sat(s32 fraction_bits,
-                    float value);            // cut off instead of rounded; 0 if it is negative or no number
-float median_f32(float* values, s32 count);  // sorts them
+                    float value);            // truncates and saturates; 0 for negative values and NaN
+float median_f32(float* values, s32 count);  // sorts the values
 
 template <s32 kSections>
 class Biquads {

@@ -1,16 +1,16 @@
-// Lists whose entries stand in many files. The list names all places once, in its order, and a file that has something
-// takes its place there. A misspelt place does not compile, one that is taken twice does not link, and one that no file
-// takes is missing, so that an image or a test is made of those that it needs.
+// Lists whose entries are defined in many files. One header names all places of the list in order, and a file that
+// defines an entry takes its place. A misspelt place does not compile, and a place that two files take does not link. A
+// place that no file takes stays empty, so that each image or test contains only the entries that it needs.
 //
 //   #define ALL_PILOTS(PLACE) PLACE(captain, 'cptn') PLACE(mate, 'mate')          the list's header
 //   DECLARE_PLACES(pilots, Pilot, ALL_PILOTS)
 //   #define PILOT(place, object) TAKE_PLACE(pilots, place, object)
 //
-//   constinit Veteran veteran;                                                    a file that has one
+//   constinit Veteran veteran;                                                    a file with an entry
 //   PILOT(captain, veteran);
 //
-//   PLACES_MAY_BE_MISSING(pilots, ALL_PILOTS)                                     who goes through the list: &pilots::mate
-//                                                                                 is null if there is none
+//   PLACES_MAY_BE_MISSING(pilots, ALL_PILOTS)                                     the file that reads the list: &pilots::mate
+//                                                                                 is null if no file takes the place
 #pragma once
 
 #define DECLARE_PLACES(list, Type, ALL_PLACES) \
@@ -20,7 +20,7 @@
   }
 #define DECLARE_PLACE(place, ...) extern Taker* const place;
 
-// `::`, since the object may be called as its place.
+// `::`, since the object may have the same name as its place.
 #define TAKE_PLACE(list, place, object) constinit decltype(list::place) list::place = &::object
 
 #define PLACES_MAY_BE_MISSING(list, ALL_PLACES) \

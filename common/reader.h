@@ -1,5 +1,5 @@
-// Reads little-endian records one after the other out of bytes that come from outside. Past the end it gives zeros and
-// remembers it, so that a whole message can be read first and judged once.
+// Reads little-endian records from untrusted bytes, one after the other. Past the end it returns zeros and remembers
+// the failure, so that a complete message can be read first and checked once.
 #pragma once
 #include <cstring>
 #include <span>
@@ -19,7 +19,7 @@ class Reader {
     return value;
   }
 
-  // The next bytes, or none at all if there are fewer.
+  // Returns the next `size` bytes, or none if there are fewer.
   std::span<const std::byte> take(std::size_t size) {
     if (size > bytes_.size() || failed_) {
       failed_ = true;

@@ -4,7 +4,7 @@
 
 #include <array>
 
-TEST(Reader, GivesRecordsInOrderAndNothingPastTheEnd) {
+TEST(Reader, ReadsRecordsInOrderAndZerosPastTheEnd) {
   const std::array<u8, 7> bytes{1, 2, 0, 3, 4, 5, 6};
   Reader reader(std::as_bytes(std::span(bytes)));
   EXPECT_EQ(reader.read<u8>(), 1);

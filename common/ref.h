@@ -1,12 +1,11 @@
-// Objects that live as long as somebody holds them. Such an object counts its holders by `retain` and `release`; this is
-// the guard that calls them.
+// Reference-counted objects. Their class provides `retain` and `release`, which this guard calls.
 //
 //   const Ref<Lamp> lamp = make<Lamp>(40);
 #pragma once
 #include <cstddef>
 #include <utility>
 
-// Holds an object. Made of a plain pointer it is one more holder.
+// Holds one reference. The constructor from a plain pointer adds a reference.
 template <typename Kind>
 class Ref {
  public:
@@ -32,7 +31,7 @@ class Ref {
   Kind& operator*() const { return *object_; }
   explicit operator bool() const { return object_; }
 
-  static Ref adopt(Kind* object) {  // a new one, whose only holder this becomes
+  static Ref adopt(Kind* object) {  // takes over the only reference of a new object
     Ref ref;
     ref.object_ = object;
     return ref;
@@ -42,7 +41,7 @@ class Ref {
   Kind* object_ = nullptr;
 };
 
-// An object is only counted as one of its class when it is complete.
+// Creates an object. It is counted as alive only after its construction is complete.
 template <typename Kind, typename... Arguments>
 Ref<Kind> make(Arguments&&... arguments) {
   auto ref = Ref<Kind>::adopt(new Kind(std::forward<Arguments>(arguments)...));

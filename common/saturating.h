@@ -1,4 +1,4 @@
-// Counters that stay at their largest value instead of starting again.
+// Counters that stay at their maximum instead of wrapping around.
 #pragma once
 #include "common/types.h"
 
@@ -8,6 +8,6 @@ struct Saturating {
   u32 count = 0;
 
   void operator++() { count += count != ~u32{0}; }
-  void rise_to(u32 level) { count = level > count ? level : count; }  // of one that keeps the highest
+  void rise_to(u32 level) { count = level > count ? level : count; }  // for counters that keep a maximum
   operator u32() const { return count; }
 };

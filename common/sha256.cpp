@@ -26,7 +26,7 @@ bool has_instructions() {
   return features >> 12 & 15;
 }
 
-// Four rounds at a time, while the words for those sixteen later are computed.
+// Each iteration computes four rounds, and the message words for the rounds sixteen later.
 [[gnu::target("+crypto")]] void transform(u32* state, const u8* block) {
   uint32x4_t words[4], first = vld1q_u32(state), second = vld1q_u32(state + 4);
   const uint32x4_t first_before = first, second_before = second;
@@ -68,7 +68,7 @@ void Sha256::add(std::span<const u8> bytes) {
   }
 }
 
-// A bit that is 1, zeros, and the number of bits before them.
+// Pads the message with a 1 bit, zeros, and its length in bits.
 Sha256::Digest Sha256::finish() {
   static_assert(std::endian::native == std::endian::little);
   constexpr std::size_t kPlaceOfSize = kBlock - sizeof(u64);

@@ -1,4 +1,4 @@
-// SHA-256, by the processor's own instructions where it has them.
+// SHA-256. Uses the processor's instructions for it where they exist.
 #pragma once
 #include <array>
 #include <span>
@@ -16,7 +16,7 @@ class Sha256 {
 
   void add(std::span<const u8> bytes);
   Digest finish();
-  // Behind whole blocks, for texts that begin with the same ones.
+  // The state after complete blocks, to hash several texts with a common beginning.
   const State& state() const { return state_; }
 
  private:

@@ -1,4 +1,4 @@
-// Short names for the fixed-width integers that registers and protocols are made of.
+// Short names for the fixed-width integers of registers and protocols.
 #pragma once
 #include <cstddef>
 #include <cstdint>

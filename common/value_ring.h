@@ -1,8 +1,8 @@
-// The last values of something, the oldest first. Nothing is allocated.
+// A ring of the latest values, starting with the oldest, without heap memory.
 //
 //   ValueRing<float, 16> speeds;
-//   speeds.push(speed);                                      when it is full, the oldest one makes room
-//   if (!requests.add(request)) return IoStatus::no_space;   who must not lose any is refused instead
+//   speeds.push(speed);                                      replaces the oldest value when the ring is full
+//   if (!requests.add(request)) return IoStatus::no_space;   refuses new values instead, so that none is lost
 #pragma once
 #include <algorithm>
 #include <span>
@@ -36,7 +36,8 @@ class ValueRing {
     drop_oldest();
     return oldest;
   }
-  constexpr void keep_oldest(u32 count) { count_ = static_cast<u16>(count); }  // of at least as many
+  // `count` must not exceed the current number.
+  constexpr void keep_oldest(u32 count) { count_ = static_cast<u16>(count); }
 
   constexpr const T& operator[](u32 i) const { return values_[place(i)]; }
   constexpr T& operator[](u32 i) { return values_[place(i)]; }
@@ -47,13 +48,13 @@ class ValueRing {
   constexpr bool is_full() const { return count_ == kCapacity; }
   static constexpr u32 capacity() { return kCapacity; }
 
-  constexpr std::span<const T, kCapacity> storage() const { return values_; }  // as it lies there
-  constexpr void copy_to(T* out) const {  // all of a full one, the oldest first
+  constexpr std::span<const T, kCapacity> storage() const { return values_; }  // in storage order
+  constexpr void copy_to(T* out) const {  // only for a full ring; the oldest value first
     std::copy(values_, values_ + first_, std::copy(values_ + first_, values_ + kCapacity, out));
   }
 
  private:
-  constexpr u32 place(u32 i) const {  // at most one round further
+  constexpr u32 place(u32 i) const {  // `i` must be less than twice the capacity
     const u32 at = first_ + i;
     return at < kCapacity ? at : at - kCapacity;
   }

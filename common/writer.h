@@ -1,5 +1,5 @@
-// Writes little-endian records one after the other into a space of fixed size. What does not fit is left out whole,
-// and the writer remembers it.
+// Writes little-endian records into a space of fixed size. A record that does not fit is omitted completely, and the
+// writer remembers the failure.
 #pragma once
 #include <cstring>
 #include <span>
@@ -25,7 +25,7 @@ class Writer {
     used_ += size;
     return true;
   }
-  bool write_part(const void* bytes, std::size_t size) {  // as much of it as there is room for
+  bool write_part(const void* bytes, std::size_t size) {  // writes as many of the bytes as fit
     const bool is_whole = write(bytes, size);
     if (!is_whole) write(bytes, left());
     return is_whole;

@@ -7,7 +7,7 @@ struct LinkConversation::Step {
     never,
     while_open,
     on_request
-  };  // in any state with rings; the last if packets flow on request
+  };  // from any state with rings; the last one only if packets flow on request
 
   LinkCommand command;
   State state;
@@ -61,7 +61,7 @@ void LinkConversation::begin() {
   if (manner.is_owner()) agree_on_memory({});
 }
 
-// For its users it is as if the other side had shut down.
+// Users of the link see this as a shutdown by the other side.
 void LinkConversation::start_over() {
   if (activity_ != LinkActivity::shut_down) note(LinkActivity::shutting_down);
   forget();
@@ -75,7 +75,7 @@ void LinkConversation::forget() {
   drop_memory();
 }
 
-// An owner who was not there yet answers everybody who has wanted to go meanwhile, so the same client may hear it twice.
+// An owner that started late answers each earlier "go" of the client, so the client may receive the same answer twice.
 bool LinkConversation::begins(LinkWord word) const {
   switch (manner.opening) {
     case LinkOpening::greets: return false;
@@ -156,7 +156,7 @@ bool LinkConversation::hand_out_memory(LinkWord word) {
   return true;
 }
 
-// Size and address come in any order.
+// Size and address may arrive in either order.
 bool LinkConversation::note_memory(LinkWord word) {
   if (manner.is_owner()) return false;
   if (word.command == kLinkMemorySize) {
@@ -275,7 +275,7 @@ bool LinkConversation::take_start(LinkWord) {
 bool LinkConversation::take_started(LinkWord) {
   state_ = started;
   note(LinkActivity::running);
-  if (!wants_to_run_) ask_for_stop(kLinkStop);  // since he has asked
+  if (!wants_to_run_) ask_for_stop(kLinkStop);  // the user has asked for a stop meanwhile
   return true;
 }
 
@@ -293,11 +293,11 @@ bool LinkConversation::take_quiesce(LinkWord) {
 bool LinkConversation::take_stopped(LinkWord) {
   state_ = stopped;
   has_stopped();
-  if (wants_to_run_) start();  // since he has asked
+  if (wants_to_run_) start();  // the user has asked for a start meanwhile
   return true;
 }
 
-// What the other side has written before still counts.
+// Records that the other side wrote before its shutdown are still read.
 bool LinkConversation::take_shut_down(LinkWord) {
   if (manner.flow != LinkFlow::by_turns) return false;
   read_ring();

@@ -1,7 +1,8 @@
-// The words that two processors exchange about the memory that they share, for either side of every link: who greets whom,
-// whose memory it is and who lays out the rings in it, until packets may flow; then their start and stop.
+// The protocol by which two processors set up the memory that they share, for both sides of every link: which side
+// greets, which side provides the memory, and which side lays out the rings in it. Once packets may flow, it starts and
+// stops them.
 //
-//   owner, with the other's memory         client
+//   owner, uses the client's memory        client
 //     ready                            -->
 //                                      <-- go
 //     wants memory                     -->
@@ -10,17 +11,17 @@
 //                                      <-- start
 //     started                          -->
 //
-//   owner, with memory of its own          client, which says without a greeting that it is there
+//   owner, with its own memory             client, announces itself without a greeting
 //                                      <-- go
 //     memory: its size, its address    -->
 //     reads this ring, writes that one -->
-//     that was all                     -->
-//                                      <-- ready for it
+//     setup complete                   -->
+//                                      <-- client ready
 //
-// The parts of the two combine freely. Who derives from it says how words and memory get across.
+// The elements of the two can be combined freely. Derived classes transfer the words and map the memory.
 //
-// Either side may begin at any time: because it was started again, or because it finds the rings gone. The other one
-// hears the first word in whatever state it is, forgets all that was, and answers. There is no second way to begin.
+// Either side may begin at any time, because it was restarted or because the rings are gone. The other side accepts the
+// first word in any state, forgets the previous conversation, and answers. There is no separate way to reconnect.
 #pragma once
 #include <span>
 
@@ -29,19 +30,19 @@
 enum class LinkOpening : u8 {
   greets,
   is_greeted,
-  awaits_go,  // which comes by itself
-  goes,       // that is the other side of it
+  awaits_go,  // the client says "go" by itself
+  goes,       // the client's side of `awaits_go`
 };
 
-// What the two say once there are rings.
+// The messages that both sides exchange once the rings exist.
 enum class LinkFlow : u8 {
-  by_turns,    // start, stop and so on, each with its answer; in the end a shut-down
-  on_request,  // the client says start, stop or be quiet whenever it likes
+  by_turns,    // start, stop and so on, each with an answer; ends with a shutdown
+  on_request,  // the client requests start, stop or quiesce at any time
   always,      // packets flow as soon as the client is ready
 };
 
 struct LinkManner {
-  struct Rings {  // bytes, each a multiple of 64
+  struct Rings {  // sizes in bytes, each a multiple of 64
     u32 kept = 0, reads = 0, writes = 0;
 
     constexpr u32 total() const { return kept + reads + writes; }
@@ -49,18 +50,18 @@ struct LinkManner {
 
   LinkOpening opening = LinkOpening::greets;
   LinkFlow flow = LinkFlow::by_turns;
-  Rings rings = {};  // of the owner, who lays them out; a client has none here
+  Rings rings = {};  // used by the owner, which lays out the rings
 
   constexpr bool is_owner() const { return rings.total(); }
 };
 
 struct LinkMemory {
-  u64 address = 0;             // as the other side needs it; 0: there is none
-  std::span<std::byte> bytes;  // all of it, which several links may share
-  u64 offset = 0;              // of this link's part
+  u64 address = 0;             // as the other side addresses it; 0: no memory
+  std::span<std::byte> bytes;  // the complete memory, which several links may share
+  u64 offset = 0;              // of this link's part in `bytes`
 };
 
-// What the other side wants of the packets.
+// The state of the packet flow that the other side has requested.
 enum class LinkActivity : u8 {
   shut_down,
   stopped,
@@ -79,10 +80,10 @@ class LinkConversation {
     waits_for_go,
     waits_for_memory,
     waits_for_rings,
-    waits_for_client,  // the owner, until the client is ready
-    waits_for_owner,   // the client, until the owner says that this was all
-    waits_for_user,    // the client, until client_is_ready()
-    waits_for_start,   // there are rings from here on
+    waits_for_client,  // owner: until the client is ready
+    waits_for_owner,   // client: until the owner has completed the setup
+    waits_for_user,    // client: until client_is_ready() is called
+    waits_for_start,   // the rings exist from this state on
     waits_for_started,
     started,
     waits_for_stopped,
@@ -92,41 +93,45 @@ class LinkConversation {
   constexpr explicit LinkConversation(const LinkManner& manner) : manner(manner) {}
   LinkConversation(const LinkConversation&) = delete;
 
-  void begin();                               // at any time
-  [[nodiscard]] bool receive(LinkWord word);  // false: out of place or impossible, and nothing has changed
+  void begin();                               // may be called at any time
+  [[nodiscard]] bool receive(LinkWord word);  // false: the word is invalid in this state; nothing has changed
 
-  void client_is_ready();  // where packets flow from then on
+  void client_is_ready();  // client: lets packets flow, in links where they always do
   // Links start by themselves unless they are stopped before. `how` may be kLinkQuiesce.
   void start();
-  [[nodiscard]] bool stop(LinkCommand how = kLinkStop);  // false: has_stopped() tells later
-  void shut_down();                                      // while it is started
+  // false: the stop is not complete yet; has_stopped() reports its end.
+  [[nodiscard]] bool stop(LinkCommand how = kLinkStop);
+  void shut_down();  // only while the link is started
 
   State state() const { return state_; }
   bool is_open() const { return state_ >= waits_for_start; }
   LinkActivity activity() const { return activity_; }
 
-  LinkManner manner;  // may change until it begins
+  LinkManner manner;  // must not change after begin()
 
  protected:
   ~LinkConversation() = default;
 
   virtual void say(LinkWord word) = 0;
 
-  virtual LinkMemory own_memory(u64) { return {}; }             // of an owner who needs not ask for it
-  virtual LinkMemory provide_memory(u64) { return {}; }         // for an owner who asks
-  virtual std::span<std::byte> map(u64 address, u64 size) = 0;  // the other side's; empty: it cannot be used
-  virtual void drop_memory() = 0;                               // with the rings, after a shut-down
-  void know_memory(u64 address, u64 size) { known_ = {address, size}; }  // before the other side tells
+  virtual LinkMemory own_memory(u64) { return {}; }      // for owners that provide the memory themselves
+  virtual LinkMemory provide_memory(u64) { return {}; }  // for clients whose owner asks for memory
+  // Maps the other side's memory; empty: it cannot be used.
+  virtual std::span<std::byte> map(u64 address, u64 size) = 0;
+  virtual void drop_memory() = 0;  // after a shutdown, together with the rings
+  // Sets memory that is known before the other side announces it.
+  void know_memory(u64 address, u64 size) { known_ = {address, size}; }
 
-  // `which` is the word that tells the client of the ring.
+  // `which` is the word that announces the ring to the client.
   virtual void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) = 0;
-  virtual void read_ring() = 0;  // takes all that the other side has written
+  virtual void read_ring() = 0;  // processes all records that the other side has written
 
-  virtual void opened() {
-  }  // the rings may be used, and the other side knows nothing of what it was told before
-  virtual void changed(LinkActivity) {}  // the other side gets its answer between the two changes of a word
+  virtual void opened() {}  // called when the rings can be used; the other side has lost all earlier state
+  // Called for each change; the answer to the other side is sent between the two changes of a word.
+  virtual void changed(LinkActivity) {}
   virtual void has_stopped() {}
-  virtual void has_room() {}  // again, after the other side was told that there was none
+  // Called when there is room again after the other side was told that the ring is full.
+  virtual void has_room() {}
 
  private:
   struct Step;
@@ -168,7 +173,7 @@ class LinkConversation {
   LinkActivity activity_ = LinkActivity::shut_down;
   bool wants_to_run_ = true, is_ready_ = false;
 
-  // Of a client.
+  // Used by clients only.
   Place known_, told_;
   bool address_is_told_ = false, reads_ = false, writes_ = false;
   std::span<std::byte> memory_;

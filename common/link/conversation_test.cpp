@@ -1,4 +1,4 @@
-// Both sides of a link in one program: what one says, the other hears.
+// Runs both sides of a link in one program; each receives what the other one sends.
 #include "common/link/conversation.h"
 
 #include <gtest/gtest.h>
@@ -13,7 +13,7 @@ using enum LinkFlow;
 using Rings = std::map<LinkCommand, std::span<std::byte>>;
 
 constexpr LinkManner::Rings kRings{.kept = 64, .reads = 512, .writes = 1024};
-constexpr u64 kStart = 0x1000;  // of the memory
+constexpr u64 kStart = 0x1000;  // address of the shared memory
 
 struct Side : LinkConversation {
   Side(const LinkManner& manner, std::vector<std::byte>& memory) : LinkConversation(manner), memory(memory) {}
@@ -84,7 +84,7 @@ bool are_equal(const Rings& left, const Rings& right) {
   });
 }
 
-TEST(Conversation, EndsWithTheSameRingsInEveryManner) {
+TEST(Conversation, EndsWithEqualRingsInEveryManner) {
   for (const LinkOpening opening : {greets, is_greeted, awaits_go, goes})
     for (const LinkFlow flow : {by_turns, on_request, always})
       for (const bool has_memory : {false, true}) {
@@ -101,7 +101,8 @@ TEST(Conversation, EndsWithTheSameRingsInEveryManner) {
       }
 }
 
-// The words that the display, the always-on processor and the sensing coprocessor exchange with each other and their host.
+// The words that the display, the always-on processor and the sensing coprocessor exchange with each other and with
+// their host.
 TEST(Conversation, UsesTheWordsOfEachLink) {
   struct Case {
     const char* link;
@@ -170,7 +171,7 @@ TEST(Conversation, StopsAndStartsFromEitherSide) {
   }
 }
 
-TEST(Conversation, StopThatComesTooEarlyIsNotForgotten) {
+TEST(Conversation, RemembersStopsThatComeTooEarly) {
   Pair pair(greets, by_turns, false);
   pair.owner.begin();
   pair.client.begin();
@@ -182,7 +183,7 @@ TEST(Conversation, StopThatComesTooEarlyIsNotForgotten) {
   EXPECT_EQ(pair.owner.activity(), LinkActivity::stopped);
 }
 
-TEST(Conversation, SideThatDoesNotWantToRunStartsLater) {
+TEST(Conversation, StartsLaterIfOneSideDelaysIt) {
   Pair pair(greets, by_turns, false);
   EXPECT_TRUE(pair.owner.stop());
   pair.begin();
@@ -193,7 +194,7 @@ TEST(Conversation, SideThatDoesNotWantToRunStartsLater) {
   EXPECT_EQ(pair.owner.state(), LinkConversation::started);
 }
 
-TEST(Conversation, BeginsAnewAfterAShutDown) {
+TEST(Conversation, BeginsAgainAfterShutdown) {
   Pair pair(is_greeted, by_turns, false);
   for (int round = 1; round < 4; ++round) {
     pair.begin();
@@ -209,8 +210,8 @@ TEST(Conversation, BeginsAnewAfterAShutDown) {
   }
 }
 
-// One side was started again and remembers nothing. Who waits to be spoken to is spoken to when his user wants it.
-TEST(Conversation, BeginsAnewFromEitherSideAtAnyTime) {
+// One side was restarted and has lost its state. A side that waits for a greeting is greeted when its user wants it.
+TEST(Conversation, BeginsAgainFromEitherSideAtAnyTime) {
   for (const LinkOpening opening : {greets, is_greeted, awaits_go, goes})
     for (const LinkFlow flow : {by_turns, on_request, always})
       for (const bool has_memory : {false, true})
@@ -237,7 +238,7 @@ TEST(Conversation, BeginsAnewFromEitherSideAtAnyTime) {
         }
 }
 
-TEST(Conversation, StartRightBehindAStopCounts) {
+TEST(Conversation, ObeysStartsRightAfterStops) {
   for (const LinkFlow flow : {by_turns, on_request}) {
     Pair pair(greets, flow, false);
     pair.begin();
@@ -249,8 +250,8 @@ TEST(Conversation, StartRightBehindAStopCounts) {
   }
 }
 
-// It has spoken twice before the owner was there.
-TEST(Conversation, ClientTakesTheLastMemoryThatItIsTold) {
+// The client announces itself twice before the owner has started.
+TEST(Conversation, ClientUsesTheLastMemoryAnnounced) {
   Pair pair(awaits_go, always, true);
   pair.client.begin();
   pair.client.begin();
@@ -264,7 +265,7 @@ TEST(Conversation, ClientTakesTheLastMemoryThatItIsTold) {
   EXPECT_TRUE(are_equal(pair.owner.rings, pair.client.rings));
 }
 
-TEST(Conversation, WhoSleepsForRoomIsToldOfIt) {
+TEST(Conversation, WakesWritersThatWaitForRoom) {
   Pair pair(greets, by_turns, false);
   pair.begin();
   LinkWord full = link_word(kLinkIsFull, 100);
@@ -275,7 +276,7 @@ TEST(Conversation, WhoSleepsForRoomIsToldOfIt) {
   EXPECT_EQ(pair.owner.said[0].word, 0xA7'0001'0000'0000u);
 }
 
-TEST(Conversation, WordsOutOfPlaceChangeNothing) {
+TEST(Conversation, IgnoresWordsOutOfPlace) {
   for (const LinkFlow flow : {by_turns, on_request, always}) {
     Pair pair(greets, flow, false);
     const auto try_all = [&](Side& side) {
@@ -283,7 +284,7 @@ TEST(Conversation, WordsOutOfPlaceChangeNothing) {
       const auto state = side.state();
       for (u32 command = 0; command < 0x100; ++command) {
         if (side.is_open()) break;
-        const LinkWord word{u64{command} << 48};  // without a value even the right one makes no sense
+        const LinkWord word{u64{command} << 48};  // without a value, even the expected command is invalid
         if (command == kLinkGo || command == kLinkReady || command == kLinkSetUp ||
             command == kLinkClientReady || command == kLinkMemorySize || command == kLinkMemoryAddress)
           continue;
@@ -301,13 +302,14 @@ TEST(Conversation, WordsOutOfPlaceChangeNothing) {
   }
 }
 
-TEST(Conversation, ClientTakesNoRingOutsideOfTheMemory) {
+TEST(Conversation, ClientRefusesRingsOutsideTheMemory) {
   std::vector<std::byte> memory(4096);
   Side client({goes, always}, memory);
   client.begin();
   EXPECT_FALSE(client.receive(link_place(kLinkOwnerReads, 64, 0)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
-  EXPECT_FALSE(client.receive(link_word(kLinkMemorySize, 1000)));  // more than there is; then both again
+  // More than the memory's size; then both words must be sent again.
+  EXPECT_FALSE(client.receive(link_word(kLinkMemorySize, 1000)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemorySize, 1024 / LinkWord::kUnit)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
   EXPECT_FALSE(client.receive(link_place(kLinkOwnerReads, 64, 1024)));

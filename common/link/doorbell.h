@@ -1,5 +1,5 @@
-// When the writer of a ring tells the reader of his records: each time the ring was empty, or once for several records;
-// and when it begins to fill up.
+// Decides when the writer of a ring notifies the reader: for each record that was written to an empty ring, or once for
+// several records; and when the ring begins to fill up.
 #pragma once
 #include "common/link/iop_ringbuffer.h"
 
@@ -13,7 +13,7 @@ class RingDoorbell {
 
   constexpr explicit RingDoorbell(u32 threshold = 0) : threshold_(threshold) {}
 
-  // What to ring for after a record.
+  // Returns the reasons to notify the reader after a record was written.
   [[nodiscard]] Reasons note(const RingWrite& write) {
     Reasons reasons{};
     if (!(write.flags & kRingSilently) && coalesced != kNever) {
@@ -28,17 +28,17 @@ class RingDoorbell {
     return reasons;
   }
 
-  // Whether there are records that the reader has not been told of. Now he is.
+  // Returns whether there are records that the reader was not notified of, and counts them as notified.
   [[nodiscard]] bool flush() {
     const bool is_due = untold_;
     untold_ = 0;
     return is_due;
   }
 
-  u16 coalesced = 0;  // records for one ring of the bell
+  u16 coalesced = 0;  // number of records for one notification
 
  private:
-  u32 threshold_;  // bytes; 0: none
+  u32 threshold_;  // in bytes; 0: none
   u16 untold_ = 0;
   bool is_above_ = false;
 };

@@ -1,5 +1,5 @@
-// The memory: u32 size of the data; u32 format; then, each at its own alignment, the reader's index, the writer's index
-// and the data. Indices are offsets in the data, and equal when the ring is empty.
+// Layout of the memory: u32 size of the data; u32 format; then, each aligned, the read index, the write index and the
+// data. Indices are offsets into the data. They are equal when the ring is empty.
 #include "common/link/iop_ringbuffer.h"
 
 #include <cstring>
@@ -15,8 +15,8 @@ u32 smallest_record(const iop_ringbuffer& ring) {
   return static_cast<u32>(align(kHeader, ring.geometry.granule));
 }
 
-// Whether the other side still waits is decided by its index, read after one's own was written: in this order both
-// sides must see the two.
+// Sequentially consistent: each side writes its own index and then reads the other one, to find out whether the other
+// side still waits. In any other order both could miss each other's change.
 u32 load(const iop_ringbuffer& ring, u32 offset) {
   return __atomic_load_n(reinterpret_cast<const u32*>(ring.base + offset), __ATOMIC_SEQ_CST);
 }
@@ -67,7 +67,7 @@ struct Place {
   RingAnswer answer;
   u32 position = 0;
 };
-// The write index never catches up with the read index from behind.
+// The write index must never reach the read index by writing: equal indices mean an empty ring.
 Place find_place(const Control& at, u64 size) {
   const bool wraps = at.write >= at.read && at.write + size > at.size && at.read != 0;
   const u32 position = wraps ? 0 : at.write;
@@ -79,7 +79,7 @@ Place find_place(const Control& at, u64 size) {
 
 void clear_granule(std::byte* end, u32 granule) {
   if (granule == 64)
-    std::memset(end - 64, 0, 64);  // a few stores
+    std::memset(end - 64, 0, 64);  // constant size: compiles to a few stores
   else
     std::memset(end - granule, 0, granule);
 }
@@ -87,7 +87,8 @@ void clear_granule(std::byte* end, u32 granule) {
 void write_record(const iop_ringbuffer& ring, u32 position, u32 size, const Header& header,
                   std::span<const RingPart> parts) {
   std::byte* const start = ring.base + ring.data + position;
-  clear_granule(start + size, ring.geometry.granule);  // the last one, which the parts may not fill
+  // Clears the last granule, which the parts may not fill completely.
+  clear_granule(start + size, ring.geometry.granule);
   std::memcpy(start, &header, sizeof header);
   std::byte* to = start + sizeof header;
   for (const RingPart part : parts) {
@@ -157,7 +158,8 @@ RingAnswer iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> 
 
   const Header header = Header::make(at.layout, static_cast<u32>(length), interface, flags, tag);
   write_record(*ring, position, static_cast<u32>(size), header, parts);
-  // Behind the last record the reader finds that this one does not fit there, and goes on at the start.
+  // If the record had to start at 0, its header is repeated after the previous record. There the reader sees that the
+  // record does not fit before the end of the data, and continues at 0.
   const u32 smallest = smallest_record(*ring);
   if (position != at.write && u64{at.write} + smallest <= at.size)
     write_record(*ring, at.write, smallest, header, {});
@@ -182,7 +184,7 @@ bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record) {
   u32 position = u64{read} + kHeader > at.size ? 0 : read;
   const u32 data = ring->data;
   Header header;
-  u32 seen = smallest_record(*ring);  // bytes of the record
+  u32 seen = smallest_record(*ring);  // number of bytes of the record that were invalidated
   ring->callbacks->invalidate(ring->context, data + position, seen);
   std::memcpy(&header, ring->base + data + position, sizeof header);
   const u32 length = header.length(at.layout);

@@ -1,27 +1,27 @@
-// A ring of records in memory that two processors share: one writes it, the other reads it, and both run this code.
-// Neither believes the other: whatever stands in the memory, nothing outside of it is touched.
+// A ring of records in memory that two processors share: one writes, the other reads, and both run this code. Neither
+// side trusts the other: whatever the memory contains, no access goes outside it.
 //
-// A record is written and read as a whole. One of up to half the ring always finds room in an empty ring.
+// Records are written and read as a whole. A record of up to half the ring's size always fits into an empty ring.
 #pragma once
 #include <span>
 
 #include "common/types.h"
 
-using RingPart = std::span<const std::byte>;  // of a record's payload
+using RingPart = std::span<const std::byte>;  // a part of a record's payload
 
 struct RingRecord {
-  RingPart payload;  // in the ring, until it is released: the other side may still change it
-  u32 interface;     // whose record it is
+  RingPart payload;  // points into the ring until the record is released; the other side may still change it
+  u32 interface;     // the interface that the record belongs to
   u32 flags;
   u32 tag;
 };
 
-enum RingFlag : u32 { kRingSilently = 1 << 0, kRingAtOnce = 1 << 2 };  // of a record, for the doorbell
+enum RingFlag : u32 { kRingSilently = 1 << 0, kRingAtOnce = 1 << 2 };  // flags of a record for the doorbell
 
-// The ring as a record has left it.
+// The state of the ring after a record was written.
 struct RingWrite {
-  u32 old_write, new_write, read;  // indices; `read` is from after the reader could see the record
-  u32 size;                        // of the data
+  u32 old_write, new_write, read;  // indices; `read` was loaded after the record became visible to the reader
+  u32 size;                        // size of the data
   u32 flags;
 
   bool was_empty() const { return old_write == read; }
@@ -31,49 +31,51 @@ struct RingWrite {
 enum class RingAnswer : u8 {
   written,
   no_room,
-  too_large,  // it finds no room even in the empty ring
-  refused,    // too many or too long parts, nothing at all, or there is no ring
-  broken,     // by the other side
+  too_large,  // does not even fit into the empty ring
+  refused,    // too many or too long parts, an empty record, or no ring
+  broken,     // the other side has corrupted the ring
 };
 
-// What depends on where the memory lies and on who shares it. Offsets are those in the ring's memory.
+// Operations that depend on the memory and on the processors that share it. Offsets count from the start of the ring's
+// memory.
 struct iop_ringbuffer_callbacks {
-  void (*invalidate)(void* context, u32 offset, u32 size);  // before what the other side wrote is read
+  void (*invalidate)(void* context, u32 offset, u32 size);  // before reading what the other side has written
   void (*clean)(void* context, u32 offset, u32 size);       // after writing what the other side reads
-  void (*notify)(void* context, const RingWrite& write) = nullptr;  // a record was written
+  void (*notify)(void* context, const RingWrite& write) = nullptr;  // called after a record was written
   void (*barrier)(void* context) = nullptr;
-  // The other side has broken the rule of this number. Who returns from it gets no record, or writes none.
+  // Called when the other side has violated a rule; `line` is the rule's number. If it returns, the read or write
+  // fails.
   void (*abort)(void* context, const char* source, u32 line);
-  void (*publish_read)(void* context, u32 index) = nullptr;  // where messages tell the indices
+  void (*publish_read)(void* context, u32 index) = nullptr;  // for rings whose indices travel in messages
 };
 
 struct RingGeometry {
-  u8 alignment = 64;  // of the indices: each in a cache line of its own, or 4 in memory that nobody caches
-  u8 granule = 64;    // of the records
+  u8 alignment = 64;  // of the indices: 64 puts each into its own cache line, 4 is for uncached memory
+  u8 granule = 64;    // of the records' sizes
 };
 
-enum RingLayout : u32 { kTagLast = 6, kTagFirst = 7 };  // of the records' headers
+enum RingLayout : u32 { kTagLast = 6, kTagFirst = 7 };  // order of the fields in record headers
 enum RingTag : u32 { kHubTag = 0x2056'4542, kDisplayTag = 0x2050'4F49 };
 
-// What both sides of a ring must know of each other.
+// The properties that both sides of a ring must agree on.
 struct RingFormat {
   RingLayout layout = kTagFirst;
   RingGeometry geometry = {};
   u32 tag = kHubTag;
-  bool has_empty_records = false;  // which mean nothing; elsewhere they break the ring
+  bool has_empty_records = false;  // empty records are ignored; otherwise they count as corruption
 };
 
 struct iop_ringbuffer {
   std::byte* base = nullptr;
   const iop_ringbuffer_callbacks* callbacks = nullptr;
   void* context = nullptr;
-  u32 read_index = 0, write_index = 0, data = 0;  // where they lie in the memory
-  u32 room = 0;                                   // for data
+  u32 read_index = 0, write_index = 0, data = 0;  // offsets in the memory
+  u32 room = 0;                                   // bytes for data
   u32 local_read = 0;
   RingGeometry geometry;
   bool has_empty_records = false;
 
-  // For rings whose indices travel in messages. The peer's index is set when it is told.
+  // For rings whose indices travel in messages. The other side's index is set when its message arrives.
   bool has_told_indices = false;
   u32 told_read = 0, told_write = 0;
 };
@@ -82,12 +84,12 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
                          const iop_ringbuffer_callbacks* callbacks, bool initialize,
                          RingLayout layout = kTagFirst, RingGeometry geometry = {});
 
-// The parts become one payload.
+// Writes one record whose payload consists of the parts.
 [[nodiscard]] RingAnswer iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> parts,
                                               u32 interface, u32 flags, u32 tag = kHubTag);
 
-// The next record, if there is one. The other side gets the space of all that was read with the release.
+// Returns the next record, if there is one. The release returns the space of all records read so far to the other side.
 [[nodiscard]] bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record);
 void iop_ringbuffer_release(iop_ringbuffer* ring);
-// For a writer that drops old records: its next read begins where the other side has stopped reading.
+// For writers that drop old records: the next read begins where the other side has stopped reading.
 void iop_ringbuffer_follow_reader(iop_ringbuffer* ring);

@@ -18,7 +18,8 @@ struct Broken {
   u32 line;
 };
 
-// One side of a ring. It sees of the memory what it has invalidated, and the other side what it has cleaned.
+// One side of a ring with a simulated cache: it sees only what it has invalidated, and the other side sees only what it
+// has cleaned.
 struct Side : iop_ringbuffer {
   void copy(u32 offset, u32 size, bool out) {
     ASSERT_LE(offset + size, view.size());
@@ -29,7 +30,7 @@ struct Side : iop_ringbuffer {
   std::vector<std::byte>* memory;
   std::vector<std::byte> view;
   RingWrite last{};
-  std::function<void()> meanwhile;  // what the other side does whenever this one touches the memory
+  std::function<void()> meanwhile;  // simulates what the other side does at every memory access of this one
 };
 
 constexpr iop_ringbuffer_callbacks kCallbacks = {
@@ -44,7 +45,7 @@ struct Ring {
       : memory(size, std::byte{0xEE}) {
     for (Side* const side : {&writer, &reader}) {
       side->memory = &memory;
-      side->view = memory;  // nothing in the cache that is not in the memory
+      side->view = memory;  // the cache starts with the memory's content
       iop_ringbuffer_init(side, side, side->view.data(), size, &kCallbacks, side == &writer, layout,
                           geometry);
     }
@@ -69,7 +70,7 @@ struct Ring {
   Side writer, reader;
 };
 
-TEST(Ring, LiesInMemoryAsTheOtherSideExpects) {
+TEST(Ring, HasTheExpectedMemoryLayout) {
   struct Case {
     RingLayout layout;
     RingGeometry geometry;
@@ -92,7 +93,7 @@ TEST(Ring, LiesInMemoryAsTheOtherSideExpects) {
   }
 }
 
-TEST(Ring, EveryRecordArrivesOnceAndWhole) {
+TEST(Ring, DeliversEachRecordOnceAndComplete) {
   for (const RingLayout layout : {kTagFirst, kTagLast})
     for (const RingGeometry geometry : {RingGeometry{64, 64}, {4, 4}}) {
       Ring ring(1024 + 192, layout, geometry);
@@ -126,8 +127,9 @@ TEST(Ring, EveryRecordArrivesOnceAndWhole) {
     }
 }
 
-// A reader who has found nothing more sleeps until the bell rings, even if that was while the record was written.
-TEST(Ring, IsEmptyForAReaderWhoHasStoppedToLook) {
+// A reader that has found no more records sleeps until it is notified, even if it looked while the record was being
+// written.
+TEST(Ring, CountsAsEmptyForSleepingReaders) {
   u32 moments = 0;
   for (u32 moment = 0; moment <= moments; ++moment) {
     Ring ring;
@@ -144,7 +146,7 @@ TEST(Ring, IsEmptyForAReaderWhoHasStoppedToLook) {
   EXPECT_GT(moments, 3u);
 }
 
-TEST(Ring, IsNeverFilledSoThatItLooksEmpty) {
+TEST(Ring, NeverFillsUntilItLooksEmpty) {
   Ring ring(4 * 64 + 192);
   const Payload whole(4 * 64 - 16), slot(48);
   EXPECT_EQ(ring.write(whole), RingAnswer::too_large);
@@ -152,13 +154,13 @@ TEST(Ring, IsNeverFilledSoThatItLooksEmpty) {
   EXPECT_EQ(ring.write(slot), RingAnswer::no_room);
   ASSERT_TRUE(ring.read());
   ring.release();
-  ASSERT_EQ(ring.write(slot), RingAnswer::written);  // up to the end
+  ASSERT_EQ(ring.write(slot), RingAnswer::written);  // up to the end of the data
   EXPECT_EQ(ring.word(128), 0u);
   EXPECT_EQ(ring.write(slot), RingAnswer::no_room);
 }
 
-// In an empty ring nobody makes room any more.
-TEST(Ring, TellsWhatWillNeverFitFromWhatHasNoRoomNow) {
+// Releasing records does not help a record that does not fit into an empty ring.
+TEST(Ring, DistinguishesTooLargeRecordsFromMissingRoom) {
   Ring ring(8 * 64 + 192);
   const Payload large(6 * 64 - 16);
   for (int i = 0; i < 4; ++i) ASSERT_EQ(ring.write(Payload(48)), RingAnswer::written);
@@ -168,7 +170,7 @@ TEST(Ring, TellsWhatWillNeverFitFromWhatHasNoRoomNow) {
   EXPECT_EQ(ring.write(Payload(4 * 64 - 16)), RingAnswer::written);
 }
 
-TEST(Ring, RefusesWhatNoReaderTakes) {
+TEST(Ring, RefusesInvalidRecords) {
   Ring ring(16 << 10);
   const Payload byte(1), huge((4 << 20) + 1);
   const std::vector<RingPart> seventeen(17, byte), sixteen(16, byte);
@@ -181,11 +183,11 @@ TEST(Ring, RefusesWhatNoReaderTakes) {
   EXPECT_EQ(iop_ringbuffer_write(&none, sixteen, 0, 0), RingAnswer::refused);
 }
 
-TEST(Ring, NoticesWhichRuleTheOtherSideBreaks) {
+TEST(Ring, ReportsTheRuleThatTheOtherSideViolates) {
   constexpr u32 kSize = 0, kRead = 64, kWrite = 128, kLength = 192 + 4;
   const struct {
     const char* what;
-    u32 offset, value, writer, reader;  // the rules' numbers
+    u32 offset, value, writer, reader;  // numbers of the rules that writer and reader report
   } cases[] = {
       {"no size", kSize, 0, 566, 747},
       {"more than there is", kSize, 1 << 20, 566, 747},
@@ -213,8 +215,8 @@ TEST(Ring, NoticesWhichRuleTheOtherSideBreaks) {
   }
 }
 
-// With an owner who goes on, too.
-TEST(Ring, TouchesNothingElseWhateverStandsInIt) {
+// Also if the callback for violations returns.
+TEST(Ring, StaysInItsMemoryWhateverTheContent) {
   static constexpr iop_ringbuffer_callbacks kPatient = {.invalidate = kCallbacks.invalidate,
                                                         .clean = kCallbacks.clean,
                                                         .abort = [](void*, const char*, u32) {}};
@@ -238,7 +240,7 @@ TEST(Ring, TouchesNothingElseWhateverStandsInIt) {
     }
 }
 
-TEST(Ring, CanTellItsIndicesInMessages) {
+TEST(Ring, SendsIndicesInMessages) {
   static std::vector<u32> told;
   static constexpr iop_ringbuffer_callbacks kTelling = {
       .invalidate = kCallbacks.invalidate,
@@ -265,7 +267,7 @@ TEST(Ring, CanTellItsIndicesInMessages) {
 
 struct Rings {
   std::string of(std::initializer_list<u32> flags,
-                 bool reads = false) {  // n: new records, f: fills up, -: neither
+                 bool reads = false) {  // n: new records, f: fills up, -: no notification
     std::string rings;
     for (const u32 flag : flags) {
       EXPECT_EQ(ring.write(Payload(48), flag), RingAnswer::written);
@@ -279,7 +281,7 @@ struct Rings {
   RingDoorbell bell{8 * 64};
 };
 
-TEST(Doorbell, RingsWhenTheReaderMayHaveStoppedToLook) {
+TEST(Doorbell, RingsWhenTheReaderMaySleep) {
   Rings rings;
   EXPECT_EQ(rings.of({0, 0, 0, kRingAtOnce, 0, 0, 0, 0, 0, 0}), "n-------f-");
   while (rings.ring.read()) rings.ring.release();

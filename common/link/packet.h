@@ -1,5 +1,5 @@
-// What travels in the records of a ring: a message is a transport header and one packet or several, each a header and its
-// payload. The display's packets for its host have another order of fields than all others.
+// The content of a ring's records: a message is a transport header and one or more packets, each with a header and a
+// payload. Packets between the display and its host order the header's fields differently from all others.
 //
 //   const PacketHeaders headers({PacketCategory::report, 0x30}, payload.size(), ++messages, now, PacketVersion::hub);
 //   iop_ringbuffer_write(&ring, std::array{headers.bytes(), payload}, interface, 0);
@@ -16,29 +16,29 @@ struct [[gnu::packed]] TransportHeader {
   static constexpr u8 kVersion = 2;
 
   u8 version = kVersion;
-  u16 sequence = 0;  // of the messages of one sender
+  u16 sequence = 0;  // counts the messages of one sender
   u8 unused[5] = {};
   u64 time = 0;
 };
 static_assert(sizeof(TransportHeader) == 16);
 
 enum class PacketVersion : u8 {
-  hub = 2,       // the always-on processor and whoever speaks to it
-  display3 = 3,  // as the next, but for descriptors of buffers
+  hub = 2,       // the always-on processor and its peers
+  display3 = 3,  // like the next one, with other buffer descriptors
   display = 4,
 };
 
 enum class PacketCategory : u8 {
   report = 0,
-  command = 1,               // the payload begins with a word without meaning
-  response = 2,              // with the status
-  command_with_buffers = 3,  // with places in memory
+  command = 1,               // the payload begins with an unused word
+  response = 2,              // the payload begins with the status
+  command_with_buffers = 3,  // with descriptors of buffers in memory
 };
 
 struct [[gnu::packed]] PacketStart {
-  u32 size = 0;  // of the payload
+  u32 size = 0;  // size of the payload
   PacketVersion version;
-  u8 kind = 0;  // the category in the upper half
+  u8 kind = 0;  // the upper half is the category
   u16 type = 0;
 
   constexpr PacketCategory category() const { return PacketCategory(kind >> 4); }
@@ -60,14 +60,14 @@ static_assert(sizeof(HubPacketHeader) == 24 && sizeof(DisplayPacketHeader) == 24
 struct Packet {
   PacketCategory category;
   u16 type = 0;
-  u16 sequence = 0;  // a response has its command's
+  u16 sequence = 0;  // a response has the number of its command
   u64 time = 0;
-  u32 response_size = 0;  // that the sender of a command takes at most
+  u32 response_size = 0;  // largest response that the command's sender accepts
   u16 flags = 0;
   std::span<const std::byte> payload = {};
 };
 
-// What comes before the payload of a message with one packet.
+// The headers of a message with a single packet.
 class PacketHeaders {
  public:
   PacketHeaders(const Packet& packet, u64 payload_size, u16 message, u64 message_time, PacketVersion version);
@@ -83,16 +83,16 @@ class PacketHeaders {
 };
 static_assert(sizeof(PacketHeaders) == 40);
 
-// Takes a message apart. The payloads lie where the message lies.
+// Splits a message into its packets. Payloads point into the message.
 class PacketReader {
  public:
   explicit PacketReader(std::span<const std::byte> message);
 
-  bool has_headers() const { return has_headers_; }            // else it is too short for any packet
-  u8 transport_version() const { return transport_version_; }  // 2 is the only one
-  u8 version() const { return version_; }                      // of the first packet; 2, 3 or 4
+  bool has_headers() const { return has_headers_; }  // false: the message is too short for any packet
+  u8 transport_version() const { return transport_version_; }  // only version 2 exists
+  u8 version() const { return version_; }                      // of the first packet: 2, 3 or 4
 
-  // Nothing either if the versions are unknown, or if a packet is longer than the rest.
+  // Returns nothing after the last packet, for unknown versions, and for packets longer than the remaining message.
   std::optional<Packet> next();
   std::size_t left() const { return rest_.size(); }
 

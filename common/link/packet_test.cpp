@@ -15,7 +15,7 @@ std::string message(const Packet& packet, PacketVersion version) {
   return text;
 }
 
-TEST(Packet, HasItsFieldsWhereTheOtherSideLooksForThem) {
+TEST(Packet, HasTheExpectedLayout) {
   const std::string payload = "data";
   const Packet packet{PacketCategory::command, 0x4243, 0x5152, 0x6162636465666768, 0x71727374, 0x8081,
                       bytes_of(payload)};
@@ -39,7 +39,7 @@ TEST(Packet, HasItsFieldsWhereTheOtherSideLooksForThem) {
   }
 }
 
-TEST(Packet, SeveralInAMessageAreReadUntilOneIsCutOff) {
+TEST(Packet, ReadsMessagesUpToATruncatedPacket) {
   const std::string payload = "12345";
   const std::string one = message(
       {.category = PacketCategory::report, .type = 1, .payload = bytes_of(payload)}, PacketVersion::hub);
@@ -55,7 +55,7 @@ TEST(Packet, SeveralInAMessageAreReadUntilOneIsCutOff) {
   }
 }
 
-TEST(Packet, UnknownVersionsAreNotRead) {
+TEST(Packet, RefusesUnknownVersions) {
   const std::string payload = "1";
   std::string text = message({.category = PacketCategory::report, .type = 1, .payload = bytes_of(payload)},
                              PacketVersion::hub);

@@ -6,18 +6,18 @@
 
 struct SmdRing::Header {
   u32 magic, size;
-  alignas(kLine) u32 write;  // offsets in the data
+  alignas(kLine) u32 write;  // offsets into the data
   alignas(kLine) u32 read;
 };
 
 namespace {
 constexpr u32 kMagic = 0x4356'4C46;
 struct FrameHeader {
-  u32 magic, length;  // of what follows
+  u32 magic, length;  // length of the payload
 };
 constexpr u32 padded(u32 size) { return (size + SmdRing::kLine - 1) & ~(SmdRing::kLine - 1); }
 
-// The other side may change it meanwhile.
+// Volatile, since the other side may change the index at any time.
 u32 load(const u32& index) { return *const_cast<const volatile u32*>(&index); }
 }  // namespace
 
@@ -27,14 +27,14 @@ void SmdRing::begin(std::span<std::byte> memory, bool initialize) {
   static_assert(sizeof(Header) == 3 * kLine);
   memory_ = memory;
   if (!initialize) return;
-  assume(0, sizeof(Header));  // the other side may have written to it since
+  assume(0, sizeof(Header));  // the other side may have written to the header before
   header() = {.magic = kMagic, .size = static_cast<u32>(memory.size()), .write = 0, .read = 0};
   release(0, sizeof(Header));
 }
 
 u32 SmdRing::room() const { return capacity() - 1 - used(load(header().read), load(header().write)); }
 
-// The data may go on at the beginning.
+// Calls `visit` for each contiguous piece of a range that may wrap around the end of the data.
 template <typename Visit>
 u32 SmdRing::for_each_run(u32 at, u32 size, Visit visit) {
   const u32 first = std::min(size, capacity() - at);

@@ -1,5 +1,5 @@
-// The simpler of the rings in memory that two processors share: frames that say how long they are, and two indices, each
-// in a cache line of its own. One side writes, the other reads, and both run this code.
+// A simpler ring in memory that two processors share: frames with their length, and two indices in separate cache
+// lines. One side writes, the other reads, and both run this code.
 #pragma once
 #include <span>
 
@@ -7,30 +7,31 @@
 
 class SmdRing {
  public:
-  static constexpr u32 kLine = 64;  // of the caches
+  static constexpr u32 kLine = 64;  // size of a cache line
   using Part = std::span<const std::byte>;
 
   void begin(std::span<std::byte> memory, bool initialize);
 
-  // The parts become one message. False: there is no room for it.
+  // Writes one message that consists of the parts. Returns false if there is no room for it.
   [[nodiscard]] bool write(std::span<const Part> parts);
 
   struct Frame {
     enum State { none, whole, strange_index, strange_magic, empty, too_long } state;
-    u32 value = 0;  // of what is strange
+    u32 value = 0;  // the unexpected index, magic number or length
     std::span<const std::byte> message = {};
   };
-  // Copies the next message. What is strange stays in the ring, and so does all behind it.
+  // Copies the next message. An invalid frame stays in the ring, and so do all frames after it.
   [[nodiscard]] Frame read(std::span<std::byte> to);
 
-  u32 room() const;  // bytes, for frames
+  u32 room() const;  // bytes available for frames
 
  protected:
   ~SmdRing() = default;
-  // Before what the other side wrote is read, and after writing what it reads: offset in the memory, and size.
+  // `assume` is called before reading what the other side has written, `release` after writing what it reads.
+  // Parameters: offset in the memory, size.
   virtual void assume(u32, u32) {}
   virtual void release(u32, u32) {}
-  virtual void tell_reader() = 0;  // the ring was empty
+  virtual void tell_reader() = 0;  // called when the ring was empty before a write
 
  private:
   struct Header;

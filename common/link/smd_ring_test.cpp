@@ -11,7 +11,7 @@
 namespace {
 class TestRing final : public SmdRing {
  public:
-  int rings = 0;  // of the bell
+  int rings = 0;  // number of notifications
 
  private:
   void tell_reader() override { ++rings; }
@@ -46,7 +46,7 @@ TEST_F(SmdRingTest, KeepsMessagesInOrder) {
   }
 }
 
-TEST_F(SmdRingTest, RingsForTheFirstMessageOnly) {
+TEST_F(SmdRingTest, NotifiesOnlyOfTheFirstMessage) {
   const std::byte message[5]{};
   EXPECT_TRUE(write(message) && write(message));
   EXPECT_EQ(writer.rings, 1);
@@ -56,7 +56,7 @@ TEST_F(SmdRingTest, RingsForTheFirstMessageOnly) {
   EXPECT_EQ(writer.rings, 2);
 }
 
-TEST_F(SmdRingTest, BearsWhateverStandsInTheMemory) {
+TEST_F(SmdRingTest, SurvivesAnyMemoryContent) {
   for (int i = 0; i < 20'000; ++i) {
     if (random() % 50 == 0) writer.begin(memory, true);
     const std::byte message[100]{};

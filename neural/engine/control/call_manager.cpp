@@ -26,7 +26,7 @@ CQtxCallManagerY59::~CQtxCallManagerY59() {
 
 template <typename Condition>
 void CQtxCallManagerY59::wait_for_calls(Condition holds) {
-  constexpr u32 kPatience = 1'000'000;  // microseconds
+  constexpr u32 kPatience = 1'000'000;  // in microseconds
   if (wait_until(&handed_on_, kPatience, holds)) return;
   ends_repetitions_ = true;
   wait_until(&handed_on_, holds);
@@ -85,7 +85,8 @@ void CQtxCallManagerY59::run(const Call& call) {
     programs_.RunProc(call.record);
 }
 
-// The host hears of the first run's start and of the last one's end. It has one call then, and room for the next ones.
+// The host is notified of the first run's start and of the last run's end. For the host this is a single call, and it
+// can send further ones.
 void CQtxCallManagerY59::repeat(const ProcedureCall& call, u32 times) {
   if (!programs_.RunProc(call, true, false)) return;
   for (u32 i = 0; i < times && wait_for_room(call); ++i) {
@@ -101,9 +102,9 @@ void CQtxCallManagerY59::repeat(const ProcedureCall& call, u32 times) {
   programs_.RunProc(call, false, true);
 }
 
-// A process has only so many calls at once. False: the engine hangs, so that none of them ends.
+// Waits until the process can accept so many further calls. Returns false if the engine hangs, so that no call ends.
 bool CQtxCallManagerY59::wait_for_room(const ProcedureCall& call, u32 calls) const {
-  constexpr u32 kPatience = 2000;  // microseconds; then the engine is looked at again
+  constexpr u32 kPatience = 2000;  // in microseconds; then checks again whether the engine works
   for (bool may_end = true; may_end;) {
     may_end = CQtxEngineExeLoop::mInstance->is_working();
     if (programs_.wait_for_room(call.program, call.process, calls, may_end ? kPatience : 0)) return true;

@@ -1,5 +1,5 @@
-// Runs the host's procedure calls one after the other, in the order of their arrival, while the controller goes on
-// answering commands. For measurements it can run each of them many times.
+// Runs the host's procedure calls in the order of their arrival, while the controller continues to answer commands. For
+// measurements, it can repeat each call many times.
 #pragma once
 #include <atomic>
 
@@ -14,10 +14,11 @@ class CQtxCallManagerY59 : public CFilter {
   explicit CQtxCallManagerY59(CQtxProgramManager* pProgManager);
   ~CQtxCallManagerY59() override;
 
-  // With a callback, it and not the host hears of the call. Waits for a free place.
+  // Waits for a free entry. With a callback, the callback is notified of the call instead of the host.
   int SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback = nullptr,
                void* context = nullptr, void* argument = nullptr);
-  // Waits until all calls so far have been handed on. After a second repetitions end early: the host may want to stop them.
+  // Waits until all calls so far have been submitted. Repetitions end after one second, since the host may want to stop
+  // them.
   void flushRequest();
   void propertyWrite(u32 property, u32 value);
   void Info(Outputter out) const override;
@@ -39,9 +40,9 @@ class CQtxCallManagerY59 : public CFilter {
                              void* is_last);
 
   CQtxProgramManager& programs_;
-  const std::unique_ptr<Call[]> calls_{new Call[kCalls]};  // taken in turn
-  std::atomic<u64> accepted_ = 0, handed_on_ = 0;          // since the start
-  const PooledSignal myIntSema;                            // there are calls
+  const std::unique_ptr<Call[]> calls_{new Call[kCalls]};  // used in rotation
+  std::atomic<u64> accepted_ = 0, handed_on_ = 0;          // numbers of calls since the start
+  const PooledSignal myIntSema;                            // signalled when there are calls
 
   std::atomic<u32> repeatCount = 1;
   std::atomic<bool> ends_repetitions_ = false;

@@ -1,12 +1,12 @@
-// A command of the host, as a row in its receiver's table:
+// Describes a command of the host, as a row in its receiver's table:
 //
 //   constexpr Command kCommands[] = {
-//       command<&Oven::tell_heat>(OVEN_HEAT),              // Heat tell_heat(): makes the reply
-//       command<&Oven::set_heat>(OVEN_SET, kExactLength),  // void set_heat(const Heat&): only reads
-//       command<&Oven::swap_heat>(OVEN_SWAP),              // Acknowledgement swap_heat(Heat&): makes the reply of it
+//       command<&Oven::tell_heat>(OVEN_HEAT),              // Heat tell_heat(): returns the reply
+//       command<&Oven::set_heat>(OVEN_SET, kExactLength),  // void set_heat(const Heat&): only reads the record
+//       command<&Oven::swap_heat>(OVEN_SWAP),              // Acknowledgement swap_heat(Heat&): changes the record, which is the reply
 //   };
 //
-// Handlers get a copy of the record, behind the command's header; nobody else can change it.
+// Handlers get a private copy of the record that follows the command's header.
 #pragma once
 #include <type_traits>
 
@@ -14,9 +14,9 @@
 #include "neural/protocol/commands.h"
 
 enum CommandOption : u8 {
-  kExactLength = 1,  // nothing may follow the record
-  kExactReply = 2,   // the same for the reply, which otherwise fills the room for it
-  kOwnWords = 4,     // the handler prints what the command is
+  kExactLength = 1,  // no bytes may follow the record
+  kExactReply = 2,   // the reply has the record's length; otherwise it has the length that the host offers
+  kOwnWords = 4,     // the handler prints the command's description itself
 };
 
 struct Command {
@@ -24,18 +24,18 @@ struct Command {
 
   u16 id;
   u8 options = 0;
-  bool reads = false, writes = false;  // its record
-  u16 size = 0, least = 0;             // of the record, and of what the host must know of it
+  bool reads = false, writes = false;  // whether the handler reads and writes the record
+  u16 size = 0, least = 0;  // size of the record, and the part of it that the host must at least know
   Acknowledgement (*answer)(void* receiver, void* record) = nullptr;
 
-  constexpr Command since(u16 bytes) const {  // the record has grown since then
+  constexpr Command since(u16 bytes) const {  // for records that have grown: older hosts send only `bytes`
     Command older = *this;
     older.least = bytes;
     return older;
   }
 };
 
-// What a handler answers whose command cannot be done; the log says why.
+// The answer of a handler that cannot execute its command. Logs the reason.
 #define REFUSE_COMMAND(reason) (ZQM_MESSAGE("%s", reason), kFailed)
 
 namespace command_detail {

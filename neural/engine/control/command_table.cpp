@@ -1,4 +1,4 @@
-// Which of its operations answers which command of the host, and what each command is called.
+// Maps each command of the host to its handler, and to its name.
 #include <algorithm>
 #include <iterator>
 
@@ -54,7 +54,7 @@ constexpr Command CQTXController::kCommands[] = {
 
 const Command* CQTXController::find_command(u32 id) {
   static constexpr u32 kIds = std::ranges::max(kCommands, {}, &Command::id).id + 1;
-  static constexpr auto kPlaces = [] {  // behind 0, for those that there are
+  static constexpr auto kPlaces = [] {  // index + 1 of each command; 0: unknown
     std::array<u8, kIds> places{};
     for (const Command& command : kCommands) places[command.id] = static_cast<u8>(&command - kCommands + 1);
     return places;

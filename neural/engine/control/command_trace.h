@@ -1,4 +1,4 @@
-// The trace points of the commands about programs, for hosts that want them.
+// Trace points of the commands about programs, sent to hosts that request them.
 #pragma once
 #include "neural/engine/reports/rpc_client.h"
 

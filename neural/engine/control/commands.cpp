@@ -1,4 +1,4 @@
-// What the commands do that are not about programs.
+// Handlers of the commands that are not about programs.
 #include <string_view>
 
 #include "neural/engine/control/controller.h"
@@ -17,14 +17,14 @@ Acknowledgement CQTXController::start() {
   return post(kStart);
 }
 
-// The host need not wait until the profile is printed.
+// Called after the reply, so that the host does not wait while the profile is printed.
 void CQTXController::end_start() {
   trace_start(kStartEnds);
   profiler_.Profiling("START PROCESSED");
   show_profile();
 }
 
-// False: the engine hangs. The host can end the process that it hangs with.
+// Returns false if the engine hangs. The host can then terminate the process that causes it.
 bool CQTXController::wait_until_idle() {
   calls_.flushRequest();
   if (!CQtxEngineExeLoop::mInstance->WaitAllIdle()) return false;
@@ -39,7 +39,7 @@ Acknowledgement CQTXController::reset() { return post(kReset); }
 
 Acknowledgement CQTXController::suspend() {
   if (!wait_until_idle()) return kFailed;
-  environment_.Suspend();  // until the host wants us again
+  environment_.Suspend();  // returns when the host resumes the firmware
   return kDone;
 }
 void CQTXController::power_down() { environment_.Shutdown(); }
@@ -140,7 +140,7 @@ Acknowledgement CQTXController::tell_statistics_size(StatisticsSize& record) {
   return record.size ? kDone : kFailed;
 }
 
-// The programs have been loaded with the stream.
+// The programs were loaded together with the stream.
 Acknowledgement CQTXController::set_data_stream(const DataStream& record) {
   if (isProgramLoaded) return REFUSE_COMMAND("!isProgramLoaded");
   tell("[%s] CMD = %#04x [%s], dsid=%d\n", record.id);

@@ -68,7 +68,7 @@ void CQTXController::CmdInternalProcessor(u32 code) {
   post(code == kSetup ? kPowerOn : kPowerOff);
 }
 
-// The engine has lost its power, too.
+// The engine has lost its power together with the firmware.
 void CQTXController::suspendWrapper(void* controller, u32 phase) {
   constexpr u32 kAwake = 1;
   if (phase != kAwake) return;
@@ -153,7 +153,7 @@ Acknowledgement CQTXController::answer(const Command& command, const HostMemory&
   buffer.read(kHeader, record_, brought);
   std::fill(record_ + brought, record_ + size, u8{0});
   const Acknowledgement result = command.answer(this, record_);
-  // A host that sends an older, shorter record gets only that back: the bytes behind it may hold other data.
+  // An older host sends a shorter record and gets only that part back: it may keep other data in the bytes behind it.
   const u64 answered = command.reads ? brought : size;
   if (command.writes) buffer.write(kHeader, record_, std::min(answered, current_.room - kHeader));
   return result;
@@ -181,7 +181,7 @@ int CQTXController::SignalProcessor(_ksq_semaphore* semaphore) {
   return -1;
 }
 
-// Nobody sends any yet, and there is nothing that one could mean.
+// No notification is defined yet, so that every identifier is invalid.
 int CQTXController::NotificationProcessor(u64, const zqmMsg& notification) {
   constexpr u32 NOTIFICATION_TOT = 3;
   u32 id;

@@ -1,4 +1,4 @@
-// Answers the host's commands, one after the other, on a task of its own. Everything that they need is its member.
+// Executes the host's commands one after the other on its own task. It owns all objects that the commands need.
 #pragma once
 #include <array>
 
@@ -22,17 +22,18 @@ enum class CommandTrace : u32;
 struct CurrentCommand {
   u32 id;
   u64 address, length;
-  u64 room;  // for the reply, then the reply's length
+  u64 room;  // available for the reply, then the reply's length
 };
 
 class CQTXController : public CController {
  public:
-  explicit CQTXController(CPlatformEnvironment& environment);  // returns when it is ready for commands
+  explicit CQTXController(CPlatformEnvironment& environment);  // returns when the controller accepts commands
   ~CQTXController() override;
 
   const CurrentCommand& current() const { return current_; }
   const char* CmdStringGet(u32 id) const override;
-  [[gnu::format(printf, 2, 3)]] void Print(const char* format, ...) const;  // while the host wants it
+  // Prints only while the host enables it.
+  [[gnu::format(printf, 2, 3)]] void Print(const char* format, ...) const;
   void Info(Outputter out) const override;
 
  private:
@@ -41,10 +42,10 @@ class CQTXController : public CController {
   int CmdProcessor(const Message& command, const HostMemory& buffer, u64& reply) override;
   void CmdProcessed() override;
   Acknowledgement answer(const Command& command, const HostMemory& buffer);
-  bool is_dummy(u32 id) const;  // it is not done, but answered
+  bool is_dummy(u32 id) const;  // whether the command is answered without being executed
   template <typename... Values>
   void tell(const char* format,
-            Values... values) const {  // after the names of the controller and the command
+            Values... values) const {  // prints `format` after the names of the controller and the command
     if (prints_) Print(format, name(), current_.id, CmdStringGet(current_.id), values...);
   }
 
@@ -58,7 +59,7 @@ class CQTXController : public CController {
   int PowerOffEvent();
   void CmdInternalProcessor(u32 code) override;
 
-  // A stream could have a controller of its own. None has.
+  // Extension point for a controller per stream; unused in this firmware.
   class CDSControllerBase;
   virtual CDSControllerBase* ControllerCreate(const char*, int, CBufferPoolDynamicManager*, bool, u64) {
     return nullptr;
@@ -70,7 +71,7 @@ class CQTXController : public CController {
   int SignalProcessor(_ksq_semaphore* semaphore) override;
   [[noreturn]] int NotificationProcessor(u64 stream, const zqmMsg& notification);
 
-  // The controller's commands.
+  // Commands about the controller.
   Acknowledgement start();
   Acknowledgement stop();
   Acknowledgement reset();
@@ -104,7 +105,7 @@ class CQTXController : public CController {
   bool wait_until_idle();
   void propertyWrite(u32 property, u32 value);
 
-  // Those of programs.
+  // Commands about programs.
   Acknowledgement load_program(ProgramLoad& record);
   void tell_sections(const ProgramLoad& record) const;
   Acknowledgement unload_program(const ProgramCommand& record);
@@ -118,33 +119,33 @@ class CQTXController : public CController {
   Acknowledgement unset_endpoint(const IpcEndpoint& record);
   void tell_endpoint(CommandTrace code, const char* format, const IpcEndpoint& record) const;
 
-  // What begins when the host has its reply and its buffer.
+  // Work that follows a command after the host has received its reply and its buffer.
   void end_start();
   void run_call();
   void run_file_check() { files_.CDebugUtilityRPCTest(); }
 
   CPlatformEnvironment& environment_;
-  const LentMemory command_memory_;  // hosts expect to lend it; there is no use for it
+  const LentMemory command_memory_;  // hosts expect to lend this memory; the firmware does not use it
   CurrentCommand current_{};
   struct Logged {
     u32 id;
-    u64 stream;  // kStreams: it was for none
+    u64 stream;  // kStreams: the last command had no stream
   };
   std::array<Logged, 16> log_{};
   u32 commands_ = 0;
   void (CQTXController::*after_reply_)() = nullptr;
 
   CFSM::Machine* const fsm;
-  Acknowledgement state_answer_ = kDone;  // of the last event
+  Acknowledgement state_answer_ = kDone;  // result of the last event
   std::array<std::optional<Stream>, kStreams> streams_;
 
   CTimeProfiler profiler_;
-  std::optional<CBufferPoolDynamicManagerSynch> lent_buffers_;  // while the engine is on
+  std::optional<CBufferPoolDynamicManagerSynch> lent_buffers_;  // exists while the engine is started
   CPowerControlService* const power_;
   CDebugUtility files_;
   CQtxDebugEventsManager debug_events_;
   CQtxHWState hardware_{"hwState", nullptr, 2, 1};
-  const struct SystemServices {  // that work tasks need
+  const struct SystemServices {  // for work tasks
     SystemServices() { oxluZqmInit(); }
     ~SystemServices() { oxluZqmDeInit(); }
   } services_;
@@ -152,7 +153,7 @@ class CQTXController : public CController {
   CQtxCallManagerY59 calls_;
   CQtxSwEngineMaster software_{{8, 8, 8}};
   std::optional<CTraceBuffer> trace_buffer_;
-  CQtxServer* const pServer = nullptr;  // this system has none
+  CQtxServer* const pServer = nullptr;  // this firmware has no server for packages
 
   bool prints_ = false, dummy_mode_ = false;
   bool isProgramLoaded = false;          // since the last start
@@ -160,4 +161,4 @@ class CQTXController : public CController {
   const bool ipcEndpointSetDone = false;
   alignas(8) u8 record_[Command::kLargestRecord];
 };
-using CQtxControllerY59 = CQTXController;  // of this generation of the engine
+using CQtxControllerY59 = CQTXController;  // the controller for this generation of the engine

@@ -1,5 +1,5 @@
-// Packages of programs, which a server would run and other processors call directly. This system has no such server, so
-// none of these commands can succeed; the host learns why.
+// Commands about packages of programs, which a server would run and other processors could call directly. This firmware
+// has no such server, so the commands fail, and the log gives the reason.
 #include "neural/engine/control/command_trace.h"
 #include "neural/engine/control/controller.h"
 

@@ -1,11 +1,11 @@
-// The commands about programs, their processes and their calls.
+// Commands about programs, their processes and their calls.
 #include <algorithm>
 
 #include "neural/engine/control/command_trace.h"
 #include "neural/engine/control/controller.h"
 #include "neural/engine/reports/program_info.h"
 
-// Drivers are tried out without an engine.
+// In dummy mode, commands about programs are answered without being executed, to test drivers without an engine.
 bool CQTXController::is_dummy(u32 id) const {
   return dummy_mode_ && id >= CVRB_CMD_LOAD_PROGRAM && id <= CVRB_CMD_PROCEDURE_CALL;
 }
@@ -80,7 +80,8 @@ Acknowledgement CQTXController::call_procedure(const ProcedureCall& record) {
   return kDone;
 }
 
-// The host hears of the call only when it knows that it is accepted. The next command waits for the call's place.
+// Called after the reply, so that the host knows that the call was accepted before it is notified of it. The next
+// command waits until the call has found a free entry.
 void CQTXController::run_call() {
   const auto& call = *reinterpret_cast<const ProcedureCall*>(record_);
   calls_.SendCall(call);

@@ -1,4 +1,4 @@
-// Settings that the host changes by their numbers. Each belongs to somebody, to whom it is handed on.
+// Settings that the host changes by number. Each write is forwarded to the object that the property belongs to.
 #include "kernel/host/crashlog.h"
 #include "neural/engine/control/controller.h"
 
@@ -13,12 +13,12 @@ void CQTXController::write_property(const PropertyRecord& record) {
     case 0x1200: return programs_.propertyWrite(property, value);
     case 0x1100: return calls_.propertyWrite(property, value);
     case 0x1300: return debug_events_.propertyWrite(property, value);
-    case 0x1700: return;  // the power control has none
+    case 0x1700: return;  // reserved for the power control, which has no properties
     default: ZQM_ERROR(*this, "Unknown property");
   }
 }
 
-// None can be read.
+// No property can be read.
 void CQTXController::read_property(const PropertyRecord& record) {
   tell("[%s]  CMD = %#04x [%s] : property = 0x%x value = 0x%x\n", record.property, record.value);
 }

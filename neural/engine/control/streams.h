@@ -1,5 +1,5 @@
-// The streams that the host could run beside its programs. None of its commands starts one yet; each has its state machine
-// and a pipe for notifications to the controller.
+// Streams that the host could run besides its programs. No command starts one yet; each has its state machine and a
+// pipe for notifications to the controller.
 #pragma once
 #include <optional>
 
@@ -36,7 +36,7 @@ class Stream {
   enum State : u32 { kIdle, kSetUp, kStopped, kStandby, kRunning };
   static const sCFSMElem fsmChannel[];
 
-  // The machine's actions.
+  // Actions of the state machine.
   int ChannelCmd();
   int ChannelCmdInvalid();
   int ChannelSetup();

@@ -1,5 +1,5 @@
-// How the execution loop ends the requests of a job. Those in the engine are either run to their end soon, or taken out
-// of it with their queue.
+// Aborts the requests of a job. Those that the engine already has are either completed soon or removed together with
+// their queue.
 #include <algorithm>
 
 #include "neural/engine/hardware/engine_trace_points.h"
@@ -48,7 +48,7 @@ void CQtxEngineExeLoopY59::handleAbort_raisePriority(const Job& job) {
   }
 }
 
-// All of a job's requests in the engine are in one queue.
+// All requests of a job that the engine has are in the same queue.
 void CQtxEngineExeLoopY59::handleAbort_abortRaisePriority(const Job& job) {
   const auto is_own = [&](const _sEngineRequest& request) { return &job_of(request) == &job; };
   _sEngineRequest *own = nullptr, *neighbour = nullptr;
@@ -61,12 +61,12 @@ void CQtxEngineExeLoopY59::handleAbort_abortRaisePriority(const Job& job) {
     if (information) information->reportAbort(eProcedureAbort_hard, job.count);
     return abort_queue(job.priority, is_own);
   }
-  if (own->isAborting) return;  // it has been asked for
+  if (own->isAborting) return;  // the abort is already under way
   if (information) information->reportAbort(eProcedureAbort_soft, 0);
   raise_priority(*own);
 }
 
-// The engine may have stopped with a network that has an error, or go on with it: it is taken out of there.
+// After an error, the engine may have stopped or may continue with the network. The network is removed in either case.
 void CQtxEngineExeLoopY59::end_failed() {
   const auto has_failed = [](const _sEngineRequest* request) { return request && request->has_failed; };
   while (std::exchange(some_have_failed_, false))
@@ -75,8 +75,8 @@ void CQtxEngineExeLoopY59::end_failed() {
         abort_queue(queue, [=](const _sEngineRequest& request) { return has_failed(&request); });
 }
 
-// Whoever shares the queue with those that end starts anew. If the engine hangs with a network of another queue, that one
-// ends, too.
+// Other requests in the same queue are restarted. If the engine hangs in a network of another queue, that network is
+// aborted as well.
 template <typename Ends>
 void CQtxEngineExeLoopY59::abort_queue(u32 queue, Ends ends) {
   NEURAL_TRACE(*this, "[ABORT] queue %d reqMatched ? %d", queue,
@@ -85,7 +85,7 @@ void CQtxEngineExeLoopY59::abort_queue(u32 queue, Ends ends) {
                })));
   _sEngineRequest* const lost = stop_engine(queue);
   _sEngineRequest* const taken_out[kQueueSlots] = {running_[queue][0], running_[queue][1]};
-  take_events();  // some may have ended before
+  take_events();  // some requests may have ended before the abort
   if (lost && lost->hwPriority != queue) finish(*lost, kRequestAborted);
   for (u32 slot = 0; slot < kQueueSlots; ++slot) {
     _sEngineRequest* const request = taken_out[slot];
@@ -105,7 +105,7 @@ void CQtxEngineExeLoopY59::reset_core() {
   tunables_->ReloadTunables();
 }
 
-// It may go on to its network's end, but not stay with one task.
+// Waits until the engine is idle. It may complete its network, but returns false if it stays at one task for too long.
 bool CQtxEngineExeLoopY59::comes_to_rest() const {
   u32 network, task;
   pVrbDrv.GetLastCommittedTDInfo(&network, &task);
@@ -117,7 +117,7 @@ bool CQtxEngineExeLoopY59::comes_to_rest() const {
   return true;
 }
 
-// Null, or whom it hung with.
+// Removes the networks of a queue from the engine. Returns the request in which the engine hung, or null.
 _sEngineRequest* CQtxEngineExeLoopY59::stop_engine(u32 queue) {
   u32 network, task;
   pVrbDrv.DisableTQs();

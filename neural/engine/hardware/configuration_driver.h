@@ -1,5 +1,5 @@
-// The engine's time, its bus errors and its interrupt sources. This generation has none of the last two, and all sources
-// are alike: their registers change nothing.
+// The engine's time, bus errors and interrupt sources. This generation has no registers for the last two: all sources
+// behave alike, and enabling them has no effect on the hardware.
 #pragma once
 #include "kernel/threads/lock.h"
 #include "neural/engine/hardware/device_driver.h"
@@ -12,15 +12,16 @@ class CConfigDrv : public CDeviceDriver {
   static constexpr u32 kSources = 256;
   using Handler = int (*)(void* argument, u32 number, eUzraInterruptSource source);
 
-  static CConfigDrv& Instance();  // made when it is first asked for
+  static CConfigDrv& Instance();  // created at the first call
 
   u32 ServiceRoutine(u32 number) const { return number; }
-  u32 InterruptRegister(eUzraInterruptSource source, Handler handler, void* argument);  // 0: it cannot
+  // Returns 0 if there is no free entry.
+  u32 InterruptRegister(eUzraInterruptSource source, Handler handler, void* argument);
   void InterruptUnregister(u32 id);
   void IRQSet(eUzraInterruptSource source) const;
   void IRQEnable(eUzraInterruptSource source, u32 bits) const;
   void IRQDisable(eUzraInterruptSource source, u32 bits) const;
-  void Mask(eUzraInterruptSource source);  // as often as it was unmasked
+  void Mask(eUzraInterruptSource source);  // must be called as often as `Unmask`
   void Unmask(eUzraInterruptSource source);
 
   void TimeCodeGet(u32* low, u32* high) const;
@@ -39,9 +40,9 @@ class CConfigDrv : public CDeviceDriver {
 
   static constexpr u32 kHandlers = 8;
   struct Registered {
-    Handler handler;  // null: free
+    Handler handler;  // null: the entry is free
     void* argument;
   } handlers_[kHandlers] = {};
-  u32 unmasked_[kSources] = {};  // how often
+  u32 unmasked_[kSources] = {};  // number of `Unmask` calls
   _ksq_lock mutex_;
 };

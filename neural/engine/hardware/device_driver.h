@@ -1,4 +1,4 @@
-// The base of the neural engine's drivers.
+// Base class of the neural engine's drivers.
 #pragma once
 #include "kernel/devices/window.h"
 #include "neural/framework/objects/object.h"
@@ -14,7 +14,7 @@ class CDeviceDriver : public CObject {
   virtual int Reset() { return 0; }
   virtual bool Standby(bool) { return true; }
 
-  // Pairs of words, an offset and what is written there.
+  // Writes a list of register settings: pairs of an offset and a value.
   void RegisterSettingsLoad(const void* settings, u64 size) const;
 
  private:

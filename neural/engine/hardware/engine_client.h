@@ -1,4 +1,4 @@
-// Whoever has requests for the engine.
+// A client that sends requests to the engine.
 #pragma once
 #include "neural/engine/hardware/execution_loop.h"
 

@@ -1,4 +1,4 @@
-// The core of the neural engine, apart from the task manager in front of it.
+// The core of the neural engine, without the task manager that feeds it.
 #pragma once
 #include "neural/engine/hardware/device_driver.h"
 
@@ -6,8 +6,9 @@ class CVrbNEDrv : public CDeviceDriver {
  public:
   CVrbNEDrv(Registers engine, Registers block);
 
-  int Reset() override;       // what it was doing is lost
-  bool isRewindMode() const;  // it keeps the previous network's kernel, which an abort spoils
+  int Reset() override;  // discards the current work
+  // Whether the core keeps the previous network's kernel, which an abort invalidates.
+  bool isRewindMode() const;
 
  private:
   const Registers block_;

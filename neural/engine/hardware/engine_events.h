@@ -1,4 +1,4 @@
-// What the engine tells of its networks: events that it must tell, and debug events that a network has asked for.
+// Events that the engine reports about its networks: log events, and debug events that a network has enabled.
 #pragma once
 #include "neural/engine/hardware/task_manager.h"
 #include "neural/protocol/task_descriptor.h"
@@ -12,7 +12,8 @@ class EngineEvents {
  public:
   explicit EngineEvents(Registers engine) : engine_(engine) {}
 
-  // Calls `handle` for each event. None is lost between the last one and the acknowledgement.
+  // Calls `handle` for each event. Events that arrive meanwhile are not lost: the acknowledgement comes after the last
+  // one.
   template <typename Handler>
   void take(Handler handle) const {
     while (u32 count = read<EventCount>(engine_).count) {
@@ -33,7 +34,7 @@ class EngineEvents {
   }
 
  private:
-  static constexpr u32 kEvents = 2, kDebugEvents = 4;  // in the status
+  static constexpr u32 kEvents = 2, kDebugEvents = 4;  // bits in the status
   template <u32 at, unsigned last>
   union Count {
     static constexpr u32 offset = at;
@@ -41,7 +42,7 @@ class EngineEvents {
     Field32<0, last> count;
   };
   using EventCount = Count<0x1D014, 6>;
-  using Event = WordRegister<0x1D018>;  // reading takes it, and below as well
+  using Event = WordRegister<0x1D018>;  // reading this register removes the event; the same applies below
   using DebugCount = Count<0x1D024, 11>;
   using Debug = WordRegister<0x1D028>;
   using DebugTime = WordRegister<0x1D02C>;

@@ -1,4 +1,4 @@
-// What the trace tells of the requests' ways through the queues.
+// Trace messages about requests on their way through the queues.
 #include "neural/engine/hardware/y59_execution_loop.h"
 #include "neural/framework/reports/trace_buffer.h"
 

@@ -1,4 +1,4 @@
-// The execution loop's trace points, for hosts that want them.
+// Trace points of the execution loop, sent to hosts that request them.
 #pragma once
 #include "neural/engine/reports/rpc_client.h"
 

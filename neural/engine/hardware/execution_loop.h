@@ -1,23 +1,24 @@
-// The owner of the neural engine's task queues. Clients send it requests, each for one of their jobs and at one of eight
-// priorities, and hear through their callback what becomes of them. The requests of a job that are under way are all of
-// one priority; others wait until those have ended.
+// Manages the neural engine's task queues. Clients send requests, each for one of their jobs and with one of eight
+// priorities, and receive the results through their callback. All requests of a job that are ready or running have the
+// same priority; requests with another priority wait until those have ended.
 #pragma once
 #include "kernel/threads/lock.h"
 #include "neural/engine/hardware/request.h"
 #include "neural/framework/objects/fifo.h"
 
 enum eEngineRequestCallBackEvent : u32 {
-  kRequestPushed = 0,  // the engine has it
-  kRequestDone = 1,    // from here on, and from the next one, the request is the client's again
+  kRequestPushed = 0,  // the engine has started the request
+  kRequestDone = 1,    // with this event and the next one, the request returns to the client
   kRequestAborted = 2,
   kEngineReset =
-      3,  // a time-out; the extra is the array of the 16 requests in the engine, null where there is none
+      3,  // after a timeout; the extra is an array of the 16 requests in the engine, with null for free slots
 };
 
 class CQtxEngineExeLoop : public CObject {
  public:
   static constexpr u32 kClients = 2, kJobs = 128, kPriorities = 8;
-  // Called with the engine locked, on any thread: nobody may hold a lock of the client's while he calls the loop.
+  // Called on any thread while the engine is locked: clients must not hold a lock that their callback needs when they
+  // call the loop.
   using Callback = void (*)(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
 
   static inline CQtxEngineExeLoop* mInstance = nullptr;
@@ -27,25 +28,26 @@ class CQtxEngineExeLoop : public CObject {
   void UnregisterClient(u32 user);
   Callback GetCBFunc(u32 user) const;
 
-  // From any thread. The priority is the request's. -1: the engine cannot run it, and it stays the client's.
+  // From any thread. The priority is taken from the request. Returns -1 if the engine cannot run the request, which
+  // then stays with the client.
   virtual int SendHWRequest(u32 user, _sEngineRequest& request, u32 job) = 0;
-  // Those of the job's requests that wait end at once, those in the engine soon. May be asked again.
+  // Aborts the job's requests: waiting ones at once, those in the engine soon. May be called repeatedly.
   virtual int SendAbortRequest(u32 user, u32 job) = 0;
   virtual int SendSecureModeRequest(u32) { return 0; }
-  virtual bool WaitAllIdle() = 0;  // false: it hangs, somebody must abort what it has
-  virtual bool is_working() = 0;   // and does not hang
+  virtual bool WaitAllIdle() = 0;  // false: the engine hangs until its requests are aborted
+  virtual bool is_working() = 0;   // false: the engine hangs
   virtual void powerUpQtx() = 0;
-  virtual void powerDownQtx() = 0;  // unless it has work
+  virtual void powerDownQtx() = 0;  // has no effect while the engine has work
   virtual void updateDSID(u32 stream) = 0;
   virtual void setAbortMode(u8 mode) = 0;
   virtual void setResetMode(u8 mode) = 0;
   virtual void setTaskSwitchEventDisp(u8 on) = 0;
-  virtual void Reset() = 0;  // after the chip has been off
+  virtual void Reset() = 0;  // called after the chip was powered off
 
  protected:
   CQtxEngineExeLoop(const char* name, CObject* parent);
 
-  // All reports to clients leave here.
+  // Reports an event to the client. All events pass through here.
   void tell(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra = nullptr) const {
     clients_[request.userId].callback(request, event, extra);
   }
@@ -53,7 +55,7 @@ class CQtxEngineExeLoop : public CObject {
  private:
   struct Client {
     u32 job_count, priority_count;
-    Callback callback;  // null: nobody
+    Callback callback;  // null: the entry is free
   } clients_[kClients] = {};
   CIndexPool ids_{kClients};
   mutable _ksq_lock clientMutex;

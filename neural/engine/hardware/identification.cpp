@@ -28,10 +28,10 @@ Chip chip() {
   return *known;
 }
 
-// Some identifications stand for several steppings, told apart by the chip's minor revision.
+// Some identifications cover several steppings, which the chip's minor revision distinguishes.
 struct Engine {
   u32 identification;
-  eQtxVersionID version;  // unless the minor revision is one of these
+  eQtxVersionID version;  // used unless the minor revision selects one of `versions`
   int first_minor = 0;
   u8 count = 0;
   u8 versions[5] = {};

@@ -14,7 +14,7 @@ union DomainRegister {
   Field32<0, 7> is_on;
 };
 
-// The engine's registers that lose their values: each block has a control word in front.
+// Registers of the engine that lose their values without power. Each block begins with a control word.
 struct Block {
   u32 control, words;
 };
@@ -128,7 +128,7 @@ bool CPowerControlServiceQtxY59::PowerDown() {
   return switch_all(false);
 }
 
-// What was saved before the chip was off still holds.
+// The registers that were saved before the power loss are restored.
 void CPowerControlServiceQtxY59::Reset() {
   const bool has_saved = !is_on();
   for (bool& domain : is_on_) domain = true;

@@ -1,4 +1,4 @@
-// Switches the neural engine off while it has nothing to do. The plain service is for chips on which it always has power.
+// Powers the neural engine off while it is idle. The base class is for chips where the engine always has power.
 #pragma once
 #include "kernel/devices/window.h"
 #include "neural/framework/objects/object.h"
@@ -9,12 +9,12 @@ class CPowerControlService : public CObject {
   static CPowerControlService* Create(u32 chip, u32 revision, CObject* parent);
   ~CPowerControlService() override { instance = nullptr; }
 
-  virtual void SetPMUBaseAddress(u64) {}  // the power manager's registers, from the host
+  virtual void SetPMUBaseAddress(u64) {}  // address of the power manager's registers, from the host
   virtual bool is_on() const { return true; }
-  // Only when it is off, and when it is on. False: the power manager is not known yet.
+  // Called only in the opposite state. Return false if the power manager's address is not known yet.
   virtual bool PowerUp() { return true; }
   virtual bool PowerDown() { return true; }
-  virtual void Reset() {}  // the chip has been off: everything is on now
+  virtual void Reset() {}  // called after the chip was powered off; everything is on again
 
  protected:
   CPowerControlService(const char* name, CObject* parent);
@@ -45,8 +45,8 @@ class CPowerControlServiceQtxY59 : public CPowerControlService {
   bool switch_all(bool on);
 
   const Registers engine_;
-  Registers manager_{RegisterWindow{0, 0, true}};  // base 0: not known
+  Registers manager_{RegisterWindow{0, 0, true}};  // base 0: not known yet
   bool is_on_[kPowerDomains] = {true, true, true, true};
   u32 times_set_ = 0, switches_on_ = 0, switches_off_ = 0;
-  u32 saved_[24] = {};  // registers of the engine
+  u32 saved_[24] = {};  // saved registers of the engine
 };

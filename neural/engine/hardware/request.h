@@ -1,6 +1,6 @@
-// A procedure call on its way through the engine. It belongs to its process, which has a fixed number of them, and is
-// linked into one queue after the other; nothing is copied. Who builds it fills in what is said here to be his; the
-// execution loop does the rest and answers through the client's callback.
+// A procedure call on its way through the engine. Requests belong to their process, which has a fixed number of them,
+// and move between queues without being copied. The builder fills in the first group of fields. The execution loop
+// manages the last one, and reports results through the client's callback.
 #pragma once
 #include "common/list.h"
 #include "neural/protocol/program.h"
@@ -8,49 +8,49 @@
 constexpr u32 kDebugEventTypes = 14;
 class HostMemory;
 
-// What the engine is given.
+// The parameters for the engine's task manager.
 struct sQtxEngineRequest {
-  u64 tdAddress;      // the first task descriptor, a copy for this request alone
-  u32 tdSectionSize;  // from there to the end of what may be read
-  u32 tdSize;         // of the first one
+  u64 tdAddress;      // address of the first task descriptor, a copy that only this request uses
+  u32 tdSectionSize;  // from the first descriptor to the end of the readable memory
+  u32 tdSize;         // size of the first descriptor
   u32 totTdNbr;
-  u32 bar[Operation::kMostBars];  // its base addresses
+  u32 bar[Operation::kMostBars];  // base addresses
 };
 
-// For whoever runs operations that the engine cannot.
+// A buffer of an operation that does not run on the engine.
 struct SoftwareBuffer {
   static constexpr u32 kMost = 32;
-  u32 index, address;  // ~0: there is none
+  u32 index, address;  // ~0: not set
 };
 
 struct _sEngineRequest : Link<_sEngineRequest> {
-  // The builder's.
-  u32 id;  // of the process's call slots
+  // Set by the builder.
+  u32 id;  // index of the call in its process
   sQtxEngineRequest hwSetInfo;
-  u64 userWord;  // the host's
+  u64 userWord;  // returned to the host
   u32 progId, procId, procedureId;
-  u32 hwPriority;               // 0 to 7, the last is the most urgent
-  bool tells_start, tells_end;  // to the host
+  u32 hwPriority;               // 0 to 7; 7 is the most urgent
+  bool tells_start, tells_end;  // whether the host is notified
   struct OutBuffer {
     u64 address;
     u32 size, index;
-  } outBuffer;                    // the first one; zeros: none
-  const HostMemory* statsBuffer;  // the call's statistics (neural/protocol/statistics.h), or null
-  u32 dbgEventCfg;                // how its debug events are printed at the end
+  } outBuffer;                    // the first output buffer; 0: none
+  const HostMemory* statsBuffer;  // memory for the call's statistics (neural/protocol/statistics.h), or null
+  u32 dbgEventCfg;                // selects how debug events are printed at the end
   u32 auxValue;
   bool is_software;                                 // a list of actions, which the engine cannot run
-  SoftwareBuffer swBuffers[SoftwareBuffer::kMost];  // for those
-  // For the call manager's calls, which the host does not hear of.
+  SoftwareBuffer swBuffers[SoftwareBuffer::kMost];  // used if `is_software`
+  // For calls of the call manager, of which the host is not notified.
   using CallEnded = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* context,
                              void* argument);
   CallEnded call_ended;  // null: a call of the host
   void *call_context, *call_argument;
 
-  // The execution loop's.
+  // Set by the execution loop.
   u32 userId, jobId;
-  u32 nid;  // the network's number while the engine has it
+  u32 nid;  // the network's number while the request is in the engine
   bool isLastTDFetched, isLastTDCompleted, isAborting;
-  bool has_failed;  // the engine has told of an error
-  u64 dbgEventIdx;  // its entry with the debug events' manager, which may be asked for counts until the end is told
+  bool has_failed;  // the engine has reported an error
+  u64 dbgEventIdx;  // entry in the debug event manager; valid until the end was reported
 };
 using RequestList = List<_sEngineRequest, _sEngineRequest>;

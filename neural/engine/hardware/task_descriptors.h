@@ -1,5 +1,4 @@
-// Task descriptors in memory, read and written whole or in part. A register image has the engine's registers by their
-// offset.
+// Reads and writes task descriptors, completely or in part. A register image contains the engine's registers by offset.
 #pragma once
 #include <array>
 #include <cstring>
@@ -12,10 +11,11 @@ struct QTXRegs_t {
   u32 words[kWords];
 };
 
-// The header of a descriptor of so many bytes; false: it does not fit.
+// Reads the header of a descriptor of `size` bytes. Returns false if the header does not fit.
 bool read_header(const void* text, u64 size, qtx_TD_HEADER_t& header);
 
-// Calls `visit(register, at)` for what a descriptor sets: the register's place in the image, and its value's in the text.
+// Calls `visit(register, at)` for each register that a descriptor sets: its index in the image, and the offset of its
+// value in the descriptor.
 template <typename ReadWord, typename Visitor>
 void for_register_places(ReadWord word_at, u64 size, const qtx_TD_HEADER_t& header, Visitor visit) {
   for (u64 at = header.size(); at + sizeof(u32) <= size;) {
@@ -26,7 +26,7 @@ void for_register_places(ReadWord word_at, u64 size, const qtx_TD_HEADER_t& head
   }
 }
 
-// The same with values: `visit(register, value)`.
+// Calls `visit(register, value)` for each register that a descriptor sets.
 template <typename Visitor>
 void for_registers(const void* text, u64 size, const qtx_TD_HEADER_t& header, Visitor visit) {
   const auto word_at = [words = static_cast<const u8*>(text)](u64 at) {
@@ -37,7 +37,7 @@ void for_registers(const void* text, u64 size, const qtx_TD_HEADER_t& header, Vi
   for_register_places(word_at, size, header, [&](u32 index, u64 at) { visit(index, word_at(at)); });
 }
 
-// Groups that a descriptor of this generation consists of; the drivers make use of different numbers of them.
+// The number of register groups in descriptors of this generation. The drivers support different numbers of them.
 constexpr u32 kDescriptorGroups = 13, kShortDescriptorGroups = 7;
 bool generate_descriptor(void* text, u64& size, const QTXRegs_t& image, const qtx_TD_HEADER_t& header,
                          u32 groups);
@@ -49,15 +49,15 @@ class CVrbTDDrvY59 : public CDeviceDriver {
   explicit CVrbTDDrvY59(Registers engine);
   ~CVrbTDDrvY59() override { pInstance = nullptr; }
 
-  // False: the size cannot be right.
+  // Returns false if the size is invalid.
   bool ParseTD(const void* text, u64 size, QTXRegs_t& image, qtx_TD_HEADER_t& header, bool prints) const;
   bool UpdateTDHdr(void* text, u64 size, const qtx_TD_HEADER_t& header, bool prints) const;
-  // The size is the room, then what was written.
+  // `size` is the available room, then the number of bytes written.
   bool GenerateTD(void* text, u64& size, const QTXRegs_t& image, const qtx_TD_HEADER_t& header) const;
   void Get_TD_Next_address_size(const void* text, u32, u32* address, u32* size, u32* field) const;
   void PrintTD(const qtx_TD_HEADER_t&, const QTXRegs_t&, const char*) const {}
 
-  // Only the first descriptor of a network has its number.
+  // Only the first descriptor of a network contains the network's number.
   bool AssignNID(void* text, u64 size, u32 network) const;
   u32 GetNID(const void* text, u64 size) const;
 };

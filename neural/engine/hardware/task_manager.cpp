@@ -8,15 +8,15 @@ namespace {
 constexpr u8 queuePriority[kTaskQueues] = {1, 2, 3, 4, 5, 6, 30, 31};
 constexpr u32 flushQueuePriority = 15;
 constexpr u32 kMillisecond = 1000;
-constexpr u32 kShortPause = 20;  // microseconds, while the networks of all queues wait
+constexpr u32 kShortPause = 20;  // in microseconds; used while waiting for the networks of all queues
 
-// For the network that is handed over; writing the last one starts it.
+// Parameters of the next network. Writing the last register starts it.
 using ListAddress = WordRegister<0x1D000>;
 union ListSize {
   static constexpr u32 offset = 0x1D004;
   u32 word = 0;
   Field32<0, 15> count;
-  Field32<16, 23> first_size;  // words, less one
+  Field32<16, 23> first_size;  // in words, minus one
 };
 union Enqueue {
   static constexpr u32 offset = 0x1D008;
@@ -47,7 +47,7 @@ union Abort {
   Bit32<4> runs;
 };
 
-// Of each queue.
+// Registers of each queue.
 constexpr u32 kQueueSize = 0xC0;
 using Prepare = WordRegister<0x1E000>;
 union Pending {
@@ -61,7 +61,7 @@ union Priority {
   Field32<0, 5> TQPriority;
 };
 
-// Of its slots.
+// Registers of each queue's slots.
 struct Slot {
   u32 bars, network, size, address;
 };

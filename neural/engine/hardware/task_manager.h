@@ -1,10 +1,11 @@
-// The engine's task manager: eight queues with room for two networks each. A queue's number is the urgency of its
-// networks; while one of them is aborted, it has another for a time, so that the engine comes to its end.
+// The engine's task manager: eight queues with two slots for networks each. The queue's number is the priority of its
+// networks. During an abort, networks may temporarily get another priority, so that the engine completes them.
 #pragma once
 #include "neural/engine/hardware/request.h"
 #include "neural/engine/hardware/task_descriptors.h"
 
-constexpr u32 kTaskQueues = 8, kQueueSlots = 2, kMostQueued = 0xFFFF;  // task descriptors in a queue
+// kMostQueued: task descriptors in a queue.
+constexpr u32 kTaskQueues = 8, kQueueSlots = 2, kMostQueued = 0xFFFF;
 
 class CVrbTMDrvY59 : public CDeviceDriver {
  public:
@@ -14,19 +15,21 @@ class CVrbTMDrvY59 : public CDeviceDriver {
   ~CVrbTMDrvY59() override { pInstance = nullptr; }
   int Reset() override;
 
-  // The engine fetches the first descriptor itself, and is particular about where that lies.
+  // Returns whether the first descriptor's address and size meet the requirements of the engine, which fetches it
+  // directly.
   static bool can_enqueue(const sQtxEngineRequest& request);
   void enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 slot, u32 network) const;
-  void ClearNID(u32 queue, u32 slot, u32 network) const;  // of one that has ended
+  void ClearNID(u32 queue, u32 slot, u32 network) const;  // for a network that has ended
 
-  u32 getTQCount(u32 queue) const;  // task descriptors that wait
+  u32 getTQCount(u32 queue) const;  // number of waiting task descriptors
   bool WaitedOut(u32 queue, u32 tries) const;
-  void FlushQueue(u32 queue) const;  // waits for its end
+  void FlushQueue(u32 queue) const;  // returns when the queue is empty
   void RaiseQueuePriorityForFlush(u32 queue) const;
   bool isQueueFlushing(u32 queue) const;
   void RestoreQueuePriorityFromFlush(u32 queue) const;
 
-  // Only what has already begun goes on. An abort takes both networks out of a queue; the engine must be idle.
+  // While the queues are disabled, only networks that have already begun continue. `AbortTQ` removes both networks of a
+  // queue; the engine must be idle.
   void DisableTQs() const;
   void EnableTQs() const;
   bool is_idle() const;
@@ -34,7 +37,7 @@ class CVrbTMDrvY59 : public CDeviceDriver {
   void AbortTQ(u32 queue) const;
   void GetLastCommittedTDInfo(u32* network, u32* task) const;
 
-  // Of this generation's longer descriptors.
+  // For the longer descriptors of this generation.
   bool ParseTD(const void* text, u64 size, QTXRegs_t& image, qtx_TD_HEADER_t& header, bool) const;
   bool GenerateTD(void* text, u64& size, const QTXRegs_t& image, const qtx_TD_HEADER_t& header, bool) const;
   void PrintTD(const qtx_TD_HEADER_t&, bool) const {}

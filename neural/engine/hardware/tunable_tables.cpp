@@ -9,15 +9,16 @@ using Entry = sTunableTable::Entry;
 
 constexpr Entry kBorrel[] = {
     {0x51C20, 0, 0},
-    {0, 0x40000, 0x40000},  // bit 50
+    {0, 0x40000, 0x40000},  // bit 50 of the 64-bit register
     {0x140040, 0, 0},
-    {0, 7, 4},  // bits 32-34
+    {0, 7, 4},  // bits 32 to 34 of the 64-bit register
 };
 constexpr Entry kWrapper[] = {{0x100, 0, 0}, {0x104, 0, 0}};
 constexpr Entry kControl[] = {
     {0xC, 1, 0}, {0x10, 0xFF, 0x10}, {0x14, 0xFF, 0x10}, {0x18, 0xFF, 0x60}, {0x1C, 0xFF, 0x60}};
 
-// One setting for each of eight queues, and registers that stay as the core has them, but come back like the others.
+// One setting for each of the eight queues, followed by registers that keep their reset value but are restored like the
+// others.
 constexpr u32 kQueues = 8;
 template <u32 others>
 constexpr auto engine_entries() {

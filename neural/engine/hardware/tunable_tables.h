@@ -1,13 +1,14 @@
-// The values of the tunables, by the set that an engine's version uses.
+// Values of the tunables, in sets for different versions of the engine.
 #pragma once
 #include "neural/engine/hardware/tunables.h"
 
 struct TunableSet {
   u32 number;
-  std::span<const sTunableTable> engine;  // its own: they come back after a reset of its core
+  // Settings of the engine itself, which are restored after a reset of its core.
+  std::span<const sTunableTable> engine;
 };
 extern const TunableSet kTunableSets[2];
-extern const sTunableTable kBorrelTunables;  // registers of 64 bits: two entries each, the low half first
+extern const sTunableTable kBorrelTunables;  // 64-bit registers: two entries each, the low half first
 extern const sTunableTable kWrapperTunables;
 constexpr u32 kNoTunables = ~0u;
 u32 tunable_set(eQtxVersionID version);

@@ -1,5 +1,5 @@
-// Settings of the hardware around the neural engine and of its core, which are written once and come back after the core
-// has lost them.
+// Hardware settings of the neural engine's core and of the blocks around it. They are written once, and restored after
+// the core has lost them.
 #pragma once
 #include <memory>
 #include <span>
@@ -13,8 +13,8 @@ struct sTunableTable {
     u32 offset, mask, value;
   };
   const char* name;
-  u64 base;                   // physical
-  RegisterWindow& registers;  // there, mapped when they are first used
+  u64 base;                   // physical address
+  RegisterWindow& registers;  // mapped at the first use
   std::span<const Entry> entries;
 };
 
@@ -22,11 +22,11 @@ class TunableManager : public CObject {
  public:
   static inline TunableManager* mInstance = nullptr;
   static TunableManager* Create(eQtxVersionID version, CObject* parent);
-  TunableManager(const char* name, CObject* parent, u32 capacity);  // none: there are no tunables
+  TunableManager(const char* name, CObject* parent, u32 capacity);  // capacity 0: there are no tunables
   ~TunableManager() override { mInstance = nullptr; }
 
   void WriteTunables(const sTunableTable& table);
-  void LoadTunables(const sTunableTable& table, bool reset);  // remembers what the registers hold now
+  void LoadTunables(const sTunableTable& table, bool reset);  // also saves the registers' current values
   void CompleteLoading() { is_complete_ = true; }
   void ReloadTunables();
   virtual void Reset() { ReloadTunables(); }
@@ -48,7 +48,7 @@ class TunableManager : public CObject {
 class Y59TunableManager : public TunableManager {
  public:
   Y59TunableManager(u32 set, CObject* parent);
-  void Reset() override;  // the settings around the engine
+  void Reset() override;  // restores the settings of the blocks around the engine
 
  private:
   void writeCjqBorrel();

@@ -14,7 +14,8 @@
 namespace {
 constexpr u32 kPriority = 57, kStackSize = 8 << 10;
 
-// By the manager, which counts interrupts for the host. False: there are too many handlers.
+// Registers the handler with the interrupt manager, which counts interrupts for the host. Returns false if there are
+// too many handlers.
 bool hear(u32 line, CISRManager::Handler handler, void* loop) {
   const u32 number = line & 0xFFFF;
   if (!CISRManager::instance->Register(number, handler, loop)) return false;
@@ -44,7 +45,7 @@ CQtxEngineExeLoopY59::CQtxEngineExeLoopY59()
   ZQM_ASSERT_TEXT(hear(neural_debug_line, DbgEventIsr, this), "dbgQintHandler");
 }
 
-// Each line is off until its events have been taken.
+// The interrupt line stays disabled until its events have been read.
 int CQtxEngineExeLoopY59::EventIsr(void* loop) {
   ignore(KSQ_interrupt_disable(neural_engine_line));
   auto& duty = static_cast<CQtxEngineExeLoopY59*>(loop)->told_;
@@ -93,7 +94,7 @@ void CQtxEngineExeLoopY59::make_ready(_sEngineRequest& request) {
   has_ready_ |= 1u << request.hwPriority;
 }
 
-// The most urgent ones first.
+// Starts with the most urgent queue.
 void CQtxEngineExeLoopY59::refill() {
   for (u32 left = has_ready_; left;) {
     const u32 queue = static_cast<u32>(std::bit_width(left)) - 1;
@@ -153,7 +154,7 @@ void CQtxEngineExeLoopY59::handle_debug_events() {
   if (wants_debug_interrupts()) ignore(KSQ_interrupt_enable(neural_debug_line));
 }
 
-// Debug events have their time with them, so they can wait for the next other event, as long as the engine has room.
+// Debug events contain their time, so they can wait for the next log event as long as the engine's buffer has room.
 bool CQtxEngineExeLoopY59::wants_debug_interrupts() const {
   constexpr u32 kMostKept = 0xFFF;
   return modeConfig.taskSwitchEventDisp || tasks_in_engine_ > kMostKept / kDebugEventTypes;
@@ -189,7 +190,7 @@ void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBa
   request.isLastTDCompleted = true;
   note_progress();
   pVrbDrv.ClearNID(queue, slot, request.nid);
-  take_debug_events();  // they came before
+  take_debug_events();  // they precede the end of the request
   running_[queue][slot] = nullptr;
   tasks_in_engine_ -= request.hwSetInfo.totTdNbr;
   by_network_[request.nid] = nullptr;
@@ -254,13 +255,14 @@ void CQtxEngineExeLoopY59::handleResetSimple() {
       if (request) return tell(*request, kEngineReset, running_);
 }
 
-// Who waits does so for somebody in the engine. That may go on for a while after it has told of the end, but not for ever.
+// The engine counts as idle if it has stalled: a request may keep it waiting for a while after its end was reported,
+// but not forever.
 bool CQtxEngineExeLoopY59::isQtxIdle() {
   if (debug_level() & kTraced) trace_work();
   return !networks_.taken() && (pVrbDrv.is_idle() || has_stalled());
 }
 
-// A network has ended, or is the first one again.
+// Called when a network has ended, or when the first one enters an idle engine.
 void CQtxEngineExeLoopY59::note_progress() {
   last_progress_ = _ksq_timebase_now();
   last_task_ = kNoTask;
@@ -276,7 +278,7 @@ bool CQtxEngineExeLoopY59::has_stalled() {
   return false;
 }
 
-// The host hears of the end first, and may have the next call ready.
+// Delayed, so that the host is notified first and can send its next call.
 void CQtxEngineExeLoopY59::rest_soon(u64 microseconds) {
   if (!networks_.taken()) KSQ_timer_call_after(&resting_, microseconds);
 }
@@ -330,5 +332,6 @@ void CQtxEngineExeLoopY59::Reset() {
   pVrbDrv.Reset();
   tunables_->Reset();
   const auto* const power = CPowerControlService::instance;
-  if (!power || power->is_on()) tunables_->ReloadTunables();  // otherwise they come with its power
+  // Otherwise they are written when the engine is powered on.
+  if (!power || power->is_on()) tunables_->ReloadTunables();
 }

@@ -1,5 +1,5 @@
-// The execution loop of this generation of the engine. The workloop's gate serialises whoever calls with the engine's
-// events, so requests reach the engine without a detour.
+// The execution loop for this generation of the engine. The workloop's lock serialises callers with the engine's
+// events, so that requests reach the engine without a thread switch.
 #pragma once
 #include "neural/engine/hardware/engine_core.h"
 #include "neural/engine/hardware/engine_events.h"
@@ -25,14 +25,15 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void Reset() override;
 
  private:
-  static constexpr u32 kNetworks = 63;  // numbers from 1 on
-  // Microseconds. A network that takes longer hangs, unless it comes from one task to the next in time.
+  static constexpr u32 kNetworks = 63;  // numbers from 1 to 63
+  // In microseconds. A network hangs if it takes longer than this, unless it proceeds from one task to the next in
+  // time.
   static constexpr u64 kUsualNetwork = 2'000'000, kLongestTask = 100'000;
   static constexpr u32 kNoTask = ~0u;
   struct Job {
     RequestList waiting;
-    u32 priority = 0;  // of its requests that are ready or in the engine
-    u32 count = 0;     // of those
+    u32 priority = 0;  // of the job's requests that are ready or in the engine
+    u32 count = 0;     // number of those requests
 
     bool admits(const _sEngineRequest& request) const { return !count || priority == request.hwPriority; }
   };
@@ -44,7 +45,8 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void push(_sEngineRequest& request, u32 slot);
   void enqueue(_sEngineRequest& request, u32 slot);
   bool isQtxIdle();
-  const char* isHWReady(const _sEngineRequest& request) const;  // or why not, for the trace
+  // Returns null if the request is ready, or the reason for its wait.
+  const char* isHWReady(const _sEngineRequest& request) const;
   void trace_work() const;
   void note_progress();
   bool has_stalled();
@@ -59,7 +61,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void take_debug_events();
   bool wants_debug_interrupts() const;
   void finish(_sEngineRequest& request, eEngineRequestCallBackEvent event);
-  _sEngineRequest* find_network(u32 network) const {  // null: it does not run
+  _sEngineRequest* find_network(u32 network) const {  // null: the network is not running
     return network <= kNetworks ? by_network_[network] : nullptr;
   }
   void printTaskSwitchEvent(const EngineDebugEvent& told, const _sEngineRequest& request) const;
@@ -89,15 +91,16 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
 
   Job jobs_[kClients][kJobs];
   RequestList ready_[kPriorities];
-  u32 has_ready_ = 0;  // a bit for each that may not be empty
+  u32 has_ready_ = 0;  // a bit for each queue that may contain requests
   _sEngineRequest* running_[kPriorities][kQueueSlots] = {};
   CIndexPool networks_{kNetworks};
   _sEngineRequest* by_network_[kNetworks + 1] = {};
   u32 tasks_in_engine_ = 0;
-  bool some_have_failed_ = false;  // in the engine
+  bool some_have_failed_ = false;  // of the requests in the engine
   bool isAllIdle = true;
   u64 last_progress_ = 0;
-  u32 last_task_ = kNoTask;  // that the engine had begun then; nobody looks before a network has taken long
+  // The engine's latest task at that time; only updated after a network has taken long.
+  u32 last_task_ = kNoTask;
 
   _ksq_timer_call pFrameDoneTimer{}, resting_{};
   Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handle_events> told_;

@@ -10,11 +10,11 @@
 #include "neural/framework/objects/text.h"
 
 namespace {
-constexpr u32 kDataAlignment = 6, kTextPage = 14;  // powers of 2
+constexpr u32 kDataAlignment = 6, kTextPage = 14;  // as powers of 2
 constexpr u32 kLargestDescriptor = 4096;
 constexpr u32 kEngineCores = 16, kOperationCores = 8;
 
-// In the descriptors' headers: the base address that each kind of transfer counts from, and whether it has one.
+// Fields of descriptor headers: the index of the base address for each kind of transfer, and the flag that it is used.
 constexpr u32 kHasBase = 8, kInputBase = 0, kOutputBase = 1, kKernelBase = 3, kTextBase = 4;
 
 template <typename T>
@@ -31,12 +31,12 @@ u64 total_size(const _sBufListScratch* list, u32 count) {
   return total;
 }
 
-// Pieces of one of the program's buffers, in the order of the tasks.
+// Allocates pieces of one of the program's buffers, in the order of the tasks.
 class Pieces {
  public:
   explicit Pieces(const ProgramBuffer& buffer) : start_(buffer.address), left_{buffer.address, buffer.size} {}
 
-  u32 add(const _sBufListScratch& data) {  // gives where it lies in the buffer
+  u32 add(const _sBufListScratch& data) {  // returns the offset in the buffer
     const u64 address = take(data.size);
     std::copy_n(&at<const u8>(data.address), data.size, &at<u8>(address));
     return static_cast<u32>(address - start_);
@@ -67,10 +67,10 @@ class Builder {
   }
 
  private:
-  // Numbers of the program's buffers.
+  // Indices of the program's buffers.
   enum : u32 { kInputs = 1, kOutputs, kOthers, kKernel, kDescriptors, kText, kOperations, kProcedures };
 
-  // False: there is no room for it.
+  // Adds a buffer to the program. Returns false if the memory is full.
   bool add(ProgramBuffer& buffer, u32 index, u32 type, u64 size, u32 alignment = 0) {
     buffer = {
         .valid = 1, .index = index, .type = type, .address = memory_.take(size, alignment), .size = size};
@@ -88,7 +88,7 @@ class Builder {
   const ProgramParts& parts_;
   ProgramBuffer* buffers_ = nullptr;
   std::optional<Pieces> inputs_, outputs_, kernels_;
-  CommonConfiguration common_;  // registers keep what earlier tasks have set
+  CommonConfiguration common_;  // settings that registers keep from earlier tasks
 };
 
 bool Builder::add_buffers(ProcedureCall& call) {
@@ -161,7 +161,8 @@ void Builder::move_transfers(DescriptorText descriptor, u32 task) {
     move(start, "TileDMADst", output.size ? outputs_->add_room(output.size) : 0);
   if (!kernel.size) return;
   const u32 offset = kernels_->add(kernel);
-  std::optional<u32> shift;  // the first one begins where the kernel does
+  // Moves the first transfer to the kernel's start, and the others by the same distance.
+  std::optional<u32> shift;
   for (u32 i = 0; i < kKernelSources; ++i) {
     u32* const start = start_of_transfer(descriptor, kernel_source(i));
     if (!start) continue;

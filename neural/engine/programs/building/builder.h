@@ -1,5 +1,5 @@
-// Makes a program of task descriptors alone, and the call that runs it. Its one operation goes through all of them. This
-// is for programs that the firmware makes itself: the host brings its own.
+// Builds a program from task descriptors, and the call that runs it. All descriptors form a single operation. This is
+// for programs that the firmware creates itself; the host sends complete programs.
 #pragma once
 #include "neural/engine/programs/building/scratch.h"
 #include "neural/protocol/program.h"
@@ -8,12 +8,12 @@ struct _sBufListScratch {
   u64 address, size;
 };
 
-// What belongs to the tasks; each list has an entry for each of them, empty where a task has no such data.
+// The data of the tasks. Each list has one entry per task, which is empty if the task has no such data.
 struct ProgramParts {
   u32 count;
   const _sBufListScratch *descriptors, *kernels, *outputs, *inputs, *others;
 };
 
-// Everything is copied into the memory, which the program needs as long as it exists. False: it is too small.
+// Copies everything into `memory`, which must exist as long as the program. Returns false if the memory is too small.
 bool BuildAProgramFromScratch(ProgramLoad& record, ProcedureCall& call, Scratch memory,
                               const ProgramParts& parts);
