@@ -1,5 +1,5 @@
-// Several loaded programs as one, in memory that the host lends us for it. The new program's record is the first thing
-// there. For firmware that runs programs of its own accord; no command of the host links any.
+// Several loaded programs linked into one, in memory that the host lends for it. The new program's record is at the
+// start of that memory. This is for firmware that runs programs by itself; no command of the host links programs.
 #pragma once
 #include <memory>
 #include <span>

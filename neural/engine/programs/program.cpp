@@ -56,7 +56,7 @@ void CQtxProgram::note_first_descriptors() {
   }
 }
 
-// What is neither an operation nor a list of actions is refused when it is called.
+// Procedures that are neither an operation nor a list of actions are only refused when they are called.
 bool CQtxProgram::parseProc() {
   const ProcedureTable& procedures = sections_.procedures;
   if (!is_there(sections_.record.procedures) || procedures.size() < sizeof(ProcedureSection))

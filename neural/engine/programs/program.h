@@ -1,6 +1,8 @@
-// A program that the host has loaded. What describes it is copied when it is set, since the host may write there at any
-// time. Its task descriptors stay in the host's memory, where the engine fetches them, and so does the long table of them;
-// we decide there which events they tell of and where their chains end, or only look whether they are as they should be.
+// A program that the host has loaded. Its description is copied when the program is set, since the host may change it
+// at any time. The task descriptors and their table stay in the host's memory, from where the engine fetches them. The
+// program either sets the events and chain ends in them, or only checks that they are correct.
+// needs: neural/engine/programs/program_mapping.cpp neural/engine/programs/program_queries.cpp
+// neural/engine/programs/program_descriptors.cpp
 #pragma once
 // needs: neural/engine/programs/program_mapping.cpp neural/engine/programs/program_queries.cpp neural/engine/programs/program_descriptors.cpp
 #include <memory>
@@ -18,14 +20,15 @@ class CQtxProgram : public CObject {
   CQtxProgram(const char* name, CObject* parent);
   ~CQtxProgram() override;
 
-  // For programs that are set afterwards.
-  void enableFullEvent(bool on) { fullEvent = on; }  // every task tells of its debug events, not only two
+  // These settings apply to programs that are set afterwards.
+  // Every task reports its debug events, not only the first and the last one.
+  void enableFullEvent(bool on) { fullEvent = on; }
   void enableTDReadOnly(bool on, bool is_checked) {
     is_read_only_ = on;
     checks_read_only_ = is_checked;
   }
 
-  // False: it is refused, and the log says why. It must be unset then as well.
+  // Returns false if the program is refused, and logs why. UnSetProgram() must be called in either case.
   bool SetProgram(const ProgramLoad& record, bool checkTaskIds);
   void UnSetProgram();
 
@@ -36,16 +39,16 @@ class CQtxProgram : public CObject {
   Operation operation(u32 index) const {
     return operationNbr == 1 ? only_operation_ : sections_.operations[index];
   }
-  // Where an operation's first task descriptor lies in the text, as it was when the program was set. Size kUnknown: there
+  // Position of an operation's first task descriptor in the text section when the program was set. Size kUnknown: there
   // is none.
   struct FirstDescriptor {
     u32 offset, size;
   };
   const FirstDescriptor& first_descriptor(u32 operation) const { return first_descriptors_[operation]; }
-  // That its networks tell of; kUnknown while it is not set.
+  // Returns how many debug events the program's networks report; kUnknown while the program is not set.
   u32 getTotalDbgEvent() const { return totDbgEvent; }
 
-  // Wrong numbers are told to the log, and give nothing or kUnknown.
+  // For invalid numbers, these functions log an error and return nothing or kUnknown.
   u32 getProcedureCallType(u32 procedure) const;
   u32 getNbrOfTd(u32 procedure) const;
   u32 getNbrOfAction(u32 procedure) const;
@@ -57,7 +60,7 @@ class CQtxProgram : public CObject {
   u32 getTDSize(u32 descriptor) const;
 
  private:
-  void MapProgram();  // what cannot be mapped, or finds no room in our own memory, counts as empty
+  void MapProgram();  // sections that cannot be mapped or copied count as empty
   void UnMapProgram();
   bool is_mapped(const HostMemory& memory, const ProgramBuffer& section, const char* name) const;
   template <typename Table>
@@ -68,7 +71,7 @@ class CQtxProgram : public CObject {
   MemoryView content_of(u32 procedure) const;
   std::optional<DescriptorProperty> software_property(u32 descriptor) const;
 
-  // Headers of task descriptors.
+  // Headers of the task descriptors.
   struct Task;
   template <typename Handle>
   bool for_tasks(const Operation& operation, Handle handle) const;
@@ -83,8 +86,9 @@ class CQtxProgram : public CObject {
   std::optional<HostMemory> text_, descriptors_, kernel_properties_;
 
   u32 procNbr = 0, operationNbr = 0;
-  u32 procInfo[ProcedureSection::kMost] = {};  // their operations
-  Operation only_operation_{};                 // has all descriptors, whatever the host has written
+  u32 procInfo[ProcedureSection::kMost] = {};  // number of each procedure's operation
+  // Stands for the only operation of a program: it contains all descriptors, whatever the host specifies.
+  Operation only_operation_{};
   FirstDescriptor first_descriptors_[OperationSection::kMost] = {};
   u32 totDbgEvent = kUnknown;
   bool fullEvent = false, is_read_only_ = false, checks_read_only_ = false;

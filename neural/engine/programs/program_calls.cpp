@@ -1,4 +1,4 @@
-// Calls on their way to the engine and back.
+// Submits calls to the engine and handles their results.
 #include <algorithm>
 #include <bit>
 
@@ -50,7 +50,7 @@ bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::Ca
       callback(call.program, call.process, call.procedure, call.uuid, kCallFailed, context, argument);
     information_.reportProcedure(kCallHasFailed);
   }
-  // Host tools expect a refused run to end with the trace point of RunProc().
+  // Host tools expect the trace point of RunProc() at the end of a refused run.
   trace(is_running ? ProgramTrace::kHasRunForManager : ProgramTrace::kHasRun, call.program, call.process,
         call.uuid >> 32, call.uuid);
   return is_running;
@@ -72,7 +72,8 @@ void CQtxProgramManager::clear_outputs(const ProcedureCall& call) const {
       HostMemory(call.buffers[i].address, call.buffers[i].size).clear();
 }
 
-// False: the buffer is too small. Without the host's memory it is left out.
+// Maps the buffer for the call's statistics. Returns false if the buffer is too small. If it cannot be mapped, the call
+// runs without statistics.
 bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const ProcedureCall& call) {
   const ProgramBuffer& wanted = call.statistics;
   if (!is_there(wanted) || !wanted.size) return true;
@@ -89,8 +90,9 @@ bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const Procedur
     return false;
   }
   const u32 events_size = static_cast<u32>(memory.size() - sizeof(CallStatistics));
+  // Keeps the reserved field.
   memory.write(CallStatistics{.version = CallStatistics::kVersion,
-                              .unused = memory.read<u16>(offsetof(CallStatistics, unused)),  // reserved
+                              .unused = memory.read<u16>(offsetof(CallStatistics, unused)),
                               .program = call.program,
                               .process = call.process,
                               .procedure = call.procedure,
@@ -99,7 +101,7 @@ bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const Procedur
                               .one = 1,
                               .events = sizeof(CallStatistics),
                               .events_size = events_size});
-  // The host reads these counts even if the call is aborted before the engine starts it.
+  // Initialises the counts: the host reads them even if the call is aborted before the engine starts it.
   memory.write(DebugEventArea{debug_event_capacity(memory.size()), 0, 0}, sizeof(CallStatistics));
   NEURAL_TRACE(*this, "debug event buffer: offset=%d, size=%d", static_cast<int>(sizeof(CallStatistics)),
                events_size);
@@ -107,7 +109,7 @@ bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const Procedur
   return true;
 }
 
-// Calls may not hold the manager's lock here.
+// Must be called without the manager's lock.
 bool CQtxProgramManager::submit(_sEngineRequest& request) {
   if (!bypasses_graph_engine_)
     return CQtxGraphEngine::instance && CQtxGraphEngine::sendGraphEngineReq(request) == 0;
@@ -128,7 +130,7 @@ void CQtxProgramManager::QtxCallBack(_sEngineRequest& request, eEngineRequestCal
   if (event != kEngineReset) trace(ProgramTrace::kCalledBack, program, process, uuid >> 32, uuid);
 }
 
-// Whoever hears of an end may call again at once: there must be room then.
+// The clients that are notified of a call's end may start the next call at once, so the call's slot is released first.
 void CQtxProgramManager::take_event(_sEngineRequest& request, eEngineRequestCallBackEvent event,
                                     void* extra) {
   const bool has_ended = event == kRequestDone || event == kRequestAborted;
@@ -145,13 +147,14 @@ void CQtxProgramManager::take_event(_sEngineRequest& request, eEngineRequestCall
   } else if (event == kEngineReset) {
     tell_reset(static_cast<_sEngineRequest* const*>(extra));
   } else {
-    if (has_ended) processes_[request.procId]->statistics[request.id].reset();  // it is the host's again
+    // The statistics buffer is returned to the host.
+    if (has_ended) processes_[request.procId]->statistics[request.id].reset();
     if (has_ended ? request.tells_end : request.tells_start) tell(request, event);
     if (has_ended) end_call(request);
   }
 }
 
-// The host hears of three kinds of debug events with the call's end.
+// Reports a call's event to the host. The end of a call includes three kinds of debug events.
 void CQtxProgramManager::tell(const _sEngineRequest& request, eEngineRequestCallBackEvent event) {
   constexpr u32 kFirstType = 10, kKinds = 3;
   const auto* const debug_events = CQtxDebugEventsManager::instance;
@@ -164,7 +167,7 @@ void CQtxProgramManager::tell(const _sEngineRequest& request, eEngineRequestCall
   events_.ProgramEvent(request.progId, request.procId, request.procedureId, request.userWord, event);
 }
 
-// Of each request in the engine.
+// Reports the programs of all requests in the engine.
 void CQtxProgramManager::tell_reset(_sEngineRequest* const* running) {
   u16 programs[ResetNotification::kMost];
   std::transform(running, running + std::size(programs), programs, [](const _sEngineRequest* request) {

@@ -1,4 +1,5 @@
-// The headers of a program's task descriptors: which events its networks tell of, and where their chains end.
+// The headers of a program's task descriptors, which select the events that the engine reports and mark the ends of the
+// chains.
 #include <algorithm>
 #include <bit>
 
@@ -9,17 +10,18 @@
 #include "neural/framework/reports/trace_buffer.h"
 
 namespace {
-// Of the log events.
+// Log events.
 constexpr u32 kCommit = EngineEvent::mask({EngineEvent::kCommitted}),
               kFinish = EngineEvent::mask({EngineEvent::kFinished}),
               kAddressError = EngineEvent::mask({EngineEvent::kAddressError});
 constexpr u32 kOfLast = kCommit | kFinish | kAddressError;
-// Of the debug events: those that show a network's way through the engine, and three that it raises itself.
+// Debug events: those about a network's progress in the engine, and three kinds that the network itself raises.
 constexpr u32 kStartFinishSwitch =
                   EngineEvent::mask({EngineEvent::kStarted, EngineEvent::kFinished, EngineEvent::kSwitched}),
               kOwn = 0x1C00;
 
-// Registers keep what earlier tasks have set.
+// Registers keep the values that earlier tasks have set, so `common` is only changed if the descriptor sets the
+// register.
 void read_configuration(const MemoryView& descriptor, const qtx_TD_HEADER_t& header,
                         CommonConfiguration& common) {
   const auto word_at = [&](u64 at) { return descriptor.read<u32>(at); };
@@ -30,7 +32,7 @@ void read_configuration(const MemoryView& descriptor, const qtx_TD_HEADER_t& hea
 }  // namespace
 
 struct CQtxProgram::Task {
-  u32 index, first, last;  // in the program
+  u32 index, first, last;  // indices in the program
   DescriptorProperty property, next;
   DescriptorHeader header;
   u32 core_mask;
@@ -70,7 +72,8 @@ bool CQtxProgram::for_tasks(const Operation& operation, Handle handle) const {
   return true;
 }
 
-// A chain has one end: operations have the same tasks or different ones, or one of them would not tell of its end.
+// Since each chain has a single end, two operations must have identical tasks or no common task. Otherwise the engine
+// would not report the end of one of them.
 bool CQtxProgram::have_own_tasks() const {
   for (u32 i = 0; i < operationNbr; ++i)
     for (u32 k = 0; k < i; ++k) {

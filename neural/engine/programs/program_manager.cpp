@@ -1,4 +1,4 @@
-// Programs and processes come and go.
+// Loads and unloads programs, and creates and terminates processes.
 #include "neural/engine/programs/program_manager.h"
 
 #include <algorithm>
@@ -16,9 +16,9 @@
 namespace {
 constexpr u64 kAlignment = 1024;  // of first descriptors
 constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
-constexpr u32 kNetworkSummary = 5;  // the listing that needs the fewest debug events
+constexpr u32 kNetworkSummary = 5;  // the listing with the fewest debug events
 constexpr u32 kWorkId = 0x5072676D, kWorkDepth = 20, kWorkPriority = 100;  // "Prgm"
-constexpr u32 kLoadProgram = 0;                                            // the only message that there is
+constexpr u32 kLoadProgram = 0;                                            // the only message
 static_assert(CQtxProgramManager::kProcesses * CQtxProgramManager::kCallsPerProcess ==
               CRPCClient::kMostCalls);
 }  // namespace
@@ -76,7 +76,7 @@ CQtxProgramManager::Process* CQtxProgramManager::GetProcInfo(u32 process, u32 pr
   return nullptr;
 }
 
-// Nobody else knows the program yet, so that calls end meanwhile.
+// The program is set without the lock, since no other thread uses it yet. Meanwhile calls can end.
 u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
   if (!verifyProgramSection(record)) return kNoId;
   trace(ProgramTrace::kLoads, record.program);
@@ -152,7 +152,7 @@ void CQtxProgramManager::Process::copy_descriptors(const CQtxProgram& from) cons
 }
 
 namespace {
-// For the longest of the operations' first descriptors; 0: it cannot be right.
+// Returns the size of the longest first descriptor of all operations; 0: it is invalid.
 u32 room_for_descriptor(const CQtxProgram& program) {
   u64 longest = 0;
   for (u32 i = 0; i < program.operation_count(); ++i) {
@@ -171,7 +171,7 @@ u32 room_for_descriptor(const CQtxProgram& program) {
 }
 }  // namespace
 
-// The host is asked for memory meanwhile, and calls must be able to end.
+// Requests the process's memory from the host without holding the lock, so that calls can end meanwhile.
 u32 CQtxProgramManager::CreateProcess(u32 program) {
   trace(ProgramTrace::kCreatesProcess, program);
   const u32 id = take_process(program);
@@ -207,7 +207,8 @@ u32 CQtxProgramManager::take_process(u32 program) {
 }
 
 void CQtxProgramManager::return_process(u32 process, u32 program) {
-  std::unique_ptr<Process> ended;  // its memory goes back to the host, which takes its time
+  // Destroyed without the lock, since returning its memory to the host takes time.
+  std::unique_ptr<Process> ended;
   const CScopedLock guard(mutex);
   ended = std::move(processes_[process]);
   --programs_[program].processes;
@@ -224,7 +225,8 @@ bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
     if (process->is_terminating) return REFUSED("pProc->state == eProcessState_running");
     process->is_terminating = true;
   }
-  constexpr u32 kPatience = 2000;  // microseconds; a network that hangs ends only when it is asked again
+  // In microseconds; requests in a hanging network end only after a repeated abort.
+  constexpr u32 kPatience = 2000;
   while (process->free_calls != kAllCalls) {
     if (bypasses_graph_engine_ || !CQtxGraphEngine::instance)
       client_.RequestAbort(number);

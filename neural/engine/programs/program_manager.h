@@ -1,6 +1,6 @@
-// The programs that the host has loaded, their processes, and the calls of their procedures. A process is a program with
-// room for eight calls at once: each has a copy of the first task descriptor of every operation, in memory that the host
-// has lent us for it.
+// Manages the programs that the host has loaded, their processes, and the calls of their procedures. Each process can
+// run eight calls at once: for each of them it has a copy of every operation's first task descriptor, in memory that
+// the host lends.
 #pragma once
 #include "neural/engine/hardware/engine_client.h"
 #include "neural/engine/hardware/y59_execution_loop.h"
@@ -19,28 +19,32 @@ class CQtxProgramManager : public CObject, CWorkTask {
 
   explicit CQtxProgramManager(CPlatformEnvironment& environment);
   ~CQtxProgramManager() override;
-  void loadProgram();  // asks its own task, which has nothing to do for it yet
+  void loadProgram();  // sends a message to the manager's task, which does nothing with it yet
 
-  // Numbers that nobody has are refused, and the log says why.
-  u32 AddProgram(const ProgramLoad& record);  // its number, or kNoId
-  bool DeleteProgram(u32 program);            // false: it still has processes
+  // Unknown numbers are refused and logged.
+  u32 AddProgram(const ProgramLoad& record);  // returns the program's number, or kNoId
+  bool DeleteProgram(u32 program);            // false: the program still has processes
   u32 CreateProcess(u32 program);
-  bool TerminateProcess(u32 program, u32 process);  // waits for its calls, which are aborted
+  bool TerminateProcess(u32 program, u32 process);  // aborts the process's calls and waits for their end
   u32 getProcedureCallType(u32 program, u32 procedure) const;
-  // For as many debug events as a call may have, if none are named; 0: it cannot be told.
+  // Returns the size of a statistics buffer for `events` debug events, by default for the most that a call can have; 0:
+  // unknown.
   u32 statsBufferSizeGet(u32 program, u32 events = kNoId) const;
   void propertyWrite(u32 property, u32 value);
   u32 program_count() const { return static_cast<u32>(program_ids_.taken()); }
   u32 process_count() const { return static_cast<u32>(process_ids_.taken()); }
 
-  // False: it cannot be run, which is told like a failure.
-  bool RunProc(const ProcedureCall& call, bool tells_start = true, bool tells_end = true);  // to the host
+  // Return false if the call cannot be run; the host is notified of this as of a failure.
+  // Whether the host is notified.
+  bool RunProc(const ProcedureCall& call, bool tells_start = true, bool tells_end = true);
   bool RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback, void* context,
                 void* argument);
-  // Whether the process can have so many more calls, or can within so many microseconds. It may not be terminated meanwhile.
+  // Waits up to `microseconds` until the process can accept so many further calls, and returns whether it can. The
+  // process must not be terminated meanwhile.
   bool wait_for_room(u32 program, u32 process, u32 calls, u32 microseconds) const;
 
-  // The base addresses of an operation that does not run on the engine, from the buffers of its request.
+  // Fills `table` with the base addresses of an operation that does not run on the engine, taken from the request's
+  // buffers.
   void updateReqBarTable(u32 program, u32 operation, const _sEngineRequest& request, u32* table,
                          u32 count) const;
 
@@ -50,7 +54,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
     bool is_used = false;
     u32 processes = 0;
   };
-  struct FromHeap {  // null if there is no memory for one more
+  struct FromHeap {  // null if the heap is exhausted
     static void* operator new(std::size_t size) noexcept { return _zqmMalloc(size); }
     static void operator delete(void* object) { _zqmFree(object); }
   };
@@ -66,10 +70,10 @@ class CQtxProgramManager : public CObject, CWorkTask {
     const u32 program, operation_count, descriptor_room;
     const LentMemory descriptors;
     bool is_terminating = false;
-    u32 free_calls = (1 << kCallsPerProcess) - 1;  // a bit for each
+    u32 free_calls = (1 << kCallsPerProcess) - 1;  // a bit for each slot
     _sEngineRequest requests[kCallsPerProcess];
-    std::optional<HostMemory> statistics[kCallsPerProcess];    // of each call that wants them
-    std::unique_ptr<const SavedCall> saved[kCallsPerProcess];  // for the host's files, if they are written
+    std::optional<HostMemory> statistics[kCallsPerProcess];    // for calls with statistics
+    std::unique_ptr<const SavedCall> saved[kCallsPerProcess];  // calls to be saved as files of the host
   };
 
   void msgHandler(_sMessage& message, u64 size) override;
@@ -80,7 +84,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
   void return_process(u32 process, u32 program);
 
   // Calls.
-  _sEngineRequest* RunProcInternal(const ProcedureCall& call);  // null: it is refused
+  _sEngineRequest* RunProcInternal(const ProcedureCall& call);  // null: refused
   bool is_right(const CQtxProgram& program, const ProcedureCall& call) const;
   bool fill(_sEngineRequest& request, const Process& process, const CQtxProgram& program,
             const ProcedureCall& call) const;
@@ -104,17 +108,18 @@ class CQtxProgramManager : public CObject, CWorkTask {
   CQtxEngineClient client_;
   CRPCClient events_;
 
-  // For all that follows. The engine answers while it is locked itself: nobody calls it with this one taken.
+  // Protects all following members. The engine calls back while it is locked, so the engine must never be called with
+  // this lock held.
   const Pooled<CResourcePool> mutex;
   ProgramEntry programs_[kPrograms];
   std::unique_ptr<Process> processes_[kProcesses];
   CIndexPool program_ids_{kPrograms}, process_ids_{kProcesses};
 
-  // What the host has set.
+  // Settings of the host.
   bool verifyOnLoad = true, checkTaskIds = true;
-  u32 dbgEventCfg = 0;                                   // which listing of its debug events a call ends with
-  u32 auxValue = kNoId;                                  // others: outputs are cleared before each call
-  bool saves_calls_ = false, saves_statistics_ = false;  // as files of the host
+  u32 dbgEventCfg = 0;   // selects how a call's debug events are printed at its end
+  u32 auxValue = kNoId;  // unless kNoId, outputs are cleared before each call
+  bool saves_calls_ = false, saves_statistics_ = false;  // into files of the host
   bool is_read_only_ = false, checks_read_only_ = false;
   bool bypasses_graph_engine_ = true;
 };

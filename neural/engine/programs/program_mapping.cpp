@@ -1,4 +1,4 @@
-// How a program gets at its sections.
+// Maps and copies a program's sections.
 #include <algorithm>
 
 #include "neural/engine/programs/checks/refusal.h"
@@ -9,7 +9,7 @@ template <typename Table>
 u64 used_size(const Table& table) {
   return Table::size_for(table.count());
 }
-// Up to the end of the last one's content.
+// Returns the end of the last procedure's content.
 u64 used_size(const ProcedureTable& procedures) {
   u64 end = ProcedureTable::size_for(procedures.count());
   for (u32 i = 0; i < std::min(procedures.count(), ProcedureSection::kMost); ++i) {
@@ -19,7 +19,7 @@ u64 used_size(const ProcedureTable& procedures) {
   return end;
 }
 
-// A host that counts none means the one that is there.
+// A count of 0 means one operation.
 u64 used_size(const OperationTable& operations) {
   return OperationTable::size_for(std::max(operations.count(), 1u));
 }

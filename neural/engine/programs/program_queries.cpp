@@ -1,4 +1,4 @@
-// What others ask a program.
+// Queries about a program's content.
 #include "neural/engine/programs/checks/refusal.h"
 #include "neural/engine/programs/program.h"
 #include "neural/framework/reports/trace_buffer.h"
@@ -72,7 +72,8 @@ u32 CQtxProgram::getOpType(u32 operation) const {
   return found ? found->type : kUnknown;
 }
 
-// Here descriptors carry their number in the whole program, unlike those that the engine runs.
+// Returns the properties of a descriptor that does not run on the engine. The task numbers of such descriptors count
+// through the whole program.
 std::optional<DescriptorProperty> CQtxProgram::software_property(u32 descriptor) const {
   if (descriptor >= sections_.descriptors.count()) {
     ZQM_TELL("ERR: ", "tdIndex < pTdProp->tot");

@@ -6,7 +6,7 @@
 #include "host/neural/network.h"
 #include "neural/framework/platform/devices.h"
 
-// The host's memory is the test's.
+// The test's own memory serves as the host's memory.
 HostMemory::HostMemory(u64 address, u64 size, u32)
     : MemoryView(reinterpret_cast<const void*>(address), size) {}
 HostMemory::~HostMemory() = default;
@@ -20,7 +20,7 @@ extern "C" void _zqmFree(void* block) { std::free(block); }
 const RegisterWindow neural_timer_registers{};
 
 namespace {
-TEST(Program, TellsWhoeverRunsItsOtherOperations) {
+TEST(Program, DescribesOperationsThatTheEngineCannotRun) {
   const auto numbered = [](u32 type, u32 count) {
     return host::NeuralOperation{.tasks = std::vector<host::NeuralTask>(count), .type = type};
   };
@@ -42,7 +42,7 @@ TEST(Program, TellsWhoeverRunsItsOtherOperations) {
   place(record.descriptors, file.descriptors);
   CQtxProgram program("prog", nullptr);
   ASSERT_TRUE(program.SetProgram(record, true));
-  std::ranges::fill(file.procedures, std::byte{0xEE});  // it has its own copy
+  std::ranges::fill(file.procedures, std::byte{0xEE});  // the program must use its own copy
 
   EXPECT_EQ(program.getProcedureCallType(0), 2u);
   EXPECT_EQ(program.getProcedureCallType(1), CQtxProgram::kUnknown);

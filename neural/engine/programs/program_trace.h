@@ -1,4 +1,4 @@
-// The trace points of programs, processes and calls, for hosts that want them.
+// Trace points of programs, processes and calls, sent to hosts that request them.
 #pragma once
 #include "neural/engine/reports/rpc_client.h"
 

@@ -1,4 +1,4 @@
-// A call becomes a request to the engine.
+// Converts calls into requests to the engine.
 #include <algorithm>
 #include <bit>
 
@@ -7,7 +7,8 @@
 #include "neural/engine/programs/program_manager.h"
 
 namespace {
-constexpr u8 priorityMapping[] = {7, 6, 5, 4, 3, 2, 1, 0};  // the most urgent queue has the highest number
+// Queue for each priority; queue 7 is the most urgent.
+constexpr u8 priorityMapping[] = {7, 6, 5, 4, 3, 2, 1, 0};
 
 std::span<const ProgramBuffer> buffers_of(const ProcedureCall& call) {
   return {call.buffers, call.buffer_count};
@@ -115,7 +116,7 @@ bool CQtxProgramManager::fill_buffers(_sEngineRequest& request, const CQtxProgra
   return true;
 }
 
-// Of several buffers with the same number, the last one counts.
+// If several buffers have the same index, the last one is used.
 bool CQtxProgramManager::fill_bars(u32* bars, const CQtxProgram& program, const Operation& operation,
                                    std::span<const SoftwareBuffer> buffers) const {
   if (operation.bar_count > Operation::kMostBars)

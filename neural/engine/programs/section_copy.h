@@ -1,4 +1,4 @@
-// A section in our own memory, out of the host's reach.
+// A copy of a section in the firmware's own memory, which the host cannot change.
 #pragma once
 #include <memory>
 
@@ -7,7 +7,7 @@
 
 class SectionCopy {
  public:
-  // Of its beginning. Nothing: there is no memory for so much.
+  // Copies the section's first `size` bytes. Returns an empty view if there is not enough memory.
   MemoryView take(const MemoryView& section, u64 size) {
     size = std::min(size, section.size());
     bytes_.reset(static_cast<u8*>(_zqmMalloc(size)));

@@ -1,4 +1,4 @@
-// What a program's record and its sections say, to be read entry by entry. Behind a section's end there are zeros.
+// Reads a program's record and its sections entry by entry. Data behind a section's end is read as 0.
 #pragma once
 #include <cstddef>
 
@@ -23,7 +23,7 @@ using KernelPropertyTable = SectionTable<KernelPropertySection, KernelProperty>;
 using DescriptorTable = SectionTable<DescriptorSection, DescriptorProperty>;
 
 struct ProgramSections {
-  ProgramLoad record{};  // where they are, and their numbers among the program's buffers
+  ProgramLoad record{};  // the sections' addresses and buffer indices
   BufferTable generic;
   OperationTable operations;
   ProcedureTable procedures;

@@ -1,4 +1,4 @@
-// What the host can have printed of a network's debug events.
+// Prints listings of a network's debug events for the host.
 #include <algorithm>
 #include <span>
 
@@ -8,7 +8,7 @@
 
 namespace {
 using Records = std::span<PerformanceRecord>;
-using Tick = long long;  // as printf wants it
+using Tick = long long;  // matches %lld
 
 enum Mode : u32 { kByTask = 1, kByTime = 2, kDurations = 3, kSwitches = 4, kWhole = 5 };
 
@@ -24,7 +24,7 @@ const char* name_of(u32 type) {
   }
 }
 
-// Some may have been lost.
+// Returns false if the first start or the last end was lost.
 bool is_whole(const DebugEventEntry& entry) {
   const auto flags = entry.flags;
   if (flags.b_firstTdStartValid && flags.b_lastTdEndValid) return true;
@@ -115,14 +115,15 @@ void CQtxDebugEventsManager::print(u64 index, u32 mode) {
         "Debug event manager detected overflow number of perf events for TDs, max event number allowed: %d\n",
         own.capacity);
     CLogger::Print("If perf event per TD is required, please use PROPERTY WRITE 0x%x\n", 0x1301);
-    return;  // totals and counts would be wrong without the dropped events
+    return;  // without the dropped events, totals and counts would be wrong
   }
   const Records all(records(own), count);
   const auto comes_first = [by_time = mode == kByTime](const auto& one, const auto& other) {
     if (!by_time && one.event().task != other.event().task) return one.event().task < other.event().task;
     return one.time < other.time;
   };
-  std::ranges::make_heap(all, comes_first);  // stays in its bounds whatever the host writes there meanwhile
+  // A heap stays within its bounds even if the host changes the records meanwhile.
+  std::ranges::make_heap(all, comes_first);
   std::ranges::sort_heap(all, comes_first);
   switch (mode) {
     case kByTask: return print_by_task(own.nid, all);

@@ -1,5 +1,5 @@
-// The engine's debug events of the networks that it runs: counted, kept for a listing, and copied to the host's statistics
-// of the call.
+// Debug events of the networks that the engine runs. They are counted, stored for listings, and copied to the
+// statistics of the host's call.
 #pragma once
 #include <memory>
 
@@ -15,7 +15,7 @@ struct PerformanceRecord {
   EngineEvent event() const { return {word}; }
 };
 
-// Of a network; the host can see it.
+// The debug events of a network, in memory that the host can read.
 struct DebugEventEntry {
   u32 nid;
   u32 unused[3];
@@ -29,12 +29,13 @@ struct DebugEventEntry {
   u32 tdCount;
   u32 records, capacity;
   u32 first_task, last_task,
-      switched_task;  // that started, that finished, that was the first to be switched to
+      switched_task;  // tasks that started first, finished last, and were switched to first
   u32 unused2;
   u64 first_start, last_finish;
-  u32 counts[kDebugEventTypes], first_tasks[kDebugEventTypes];  // ~0: there was none
+  // first_tasks: ~0 if there was no event of the type.
+  u32 counts[kDebugEventTypes], first_tasks[kDebugEventTypes];
   u64 has_statistics;
-  // PerformanceRecord records[capacity]
+  // followed by PerformanceRecord records[capacity]
 };
 static_assert(sizeof(DebugEventEntry) == 184);
 
@@ -45,19 +46,19 @@ class CQtxDebugEventsManager : public CObject {
   explicit CQtxDebugEventsManager(CSharedMemory& host, CObject* parent = nullptr);
   ~CQtxDebugEventsManager() override { instance = nullptr; }
 
-  // Whether there is room for the events of every task; it takes 50 MB. False: there are networks under way, or the host has
-  // not so much. Then all stays as it is.
+  // Selects whether there is room for the events of every task, which takes 50 MB. Returns false and changes nothing if
+  // networks are running or the host cannot lend the memory.
   bool initDbgEventMem(bool per_task);
   void propertyWrite(u32 property, u32 value);
 
-  // The statistics must outlive the entry; null: none. Gives the entry's number.
+  // Returns the number of a new entry. `statistics` must exist as long as the entry; null: none.
   u64 allocDbgEventIdx(u32 network, u32 tasks, const HostMemory* statistics);
   void freeDbgEventPoolIdx(u64 index);
   void addEntry(u64 index, const EngineDebugEvent& told);
   u32 getDebugEventCount(u64 index, u32 type) const;
   u32 getDebugEventFirstTID(u64 index, u32 type) const;
 
-  // 1 to 5: different listings.
+  // `mode` selects one of the listings 1 to 5
   void print(u64 index, u32 mode);
 
  private:
@@ -67,7 +68,8 @@ class CQtxDebugEventsManager : public CObject {
     u32 capacity, seen;
   };
   DebugEventEntry& entry(u64 index) const;
-  u32 record_count(const DebugEventEntry& entry) const;  // never more than fit, whatever the host has written
+  // Limited to the entry's capacity, whatever the host has written there.
+  u32 record_count(const DebugEventEntry& entry) const;
   u32 record_room() const {
     return static_cast<u32>((entry_size_ - sizeof(DebugEventEntry)) / sizeof(PerformanceRecord));
   }

@@ -20,7 +20,7 @@ bool CDebugUtility::saveDataFile(const char* name, u32 longest_name, u64 address
   return CRPCClient::instance->FileWrite(name, name_length, address, length, false) == 0;
 }
 
-// The host gets a copy in memory that it has lent for it.
+// Copies the data into memory that the host has lent for this purpose, and has the host write it to a file.
 template <typename Fill>
 bool CDebugUtility::write(u64 length, const char* name, std::va_list arguments, Fill fill) {
   if (!length) {

@@ -1,4 +1,4 @@
-// Writes pieces of memory into files of the host.
+// Writes memory ranges to files of the host.
 #pragma once
 #include <initializer_list>
 
@@ -15,7 +15,7 @@ class CDebugUtility : public CObject {
   CDebugUtility(const char* name, CObject* parent, CSharedMemory& host);
   ~CDebugUtility() override { instance = nullptr; }
 
-  // Whether it is done. The first one takes the host's own memory.
+  // These functions return whether the file was written. The first one takes data that is already in the host's memory.
   bool saveDataFile(const char* name, u32 longest_name, u64 address, u32 length);
   [[gnu::format(printf, 4, 5)]] bool fileWrite(const void* data, u32 length, const char* name, ...);
   [[gnu::format(printf, 3, 4)]] bool fileWrite(const HostMemory& data, const char* name, ...);
@@ -25,7 +25,7 @@ class CDebugUtility : public CObject {
   };
   [[gnu::format(printf, 3, 4)]] bool fileWrite(std::initializer_list<Piece> pieces, const char* name, ...);
 
-  // Reads five files of the host's a hundred times, and writes each back under another name.
+  // Reads five files of the host a hundred times, and writes each of them back under another name.
   void CDebugUtilityRPCTest();
 
  private:

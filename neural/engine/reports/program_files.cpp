@@ -13,7 +13,7 @@ CDebugUtility& files() {
   return *CDebugUtility::instance;
 }
 
-// As the host sent it, with the command's header.
+// Saves a command's record as the host has sent it, including the header.
 template <typename Record, typename... Values>
 void save_record(CommandHeader header, const Record& record, const char* name, Values... values) {
   files().fileWrite({{&header, sizeof header}, {&record, sizeof record}}, name, values...);

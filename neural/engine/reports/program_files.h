@@ -1,4 +1,4 @@
-// What the host can have written into its files of the programs that it loads, for whoever looks for a fault in them.
+// Saves programs and calls to files of the host, for debugging.
 #pragma once
 #include "neural/protocol/program.h"
 

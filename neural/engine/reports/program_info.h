@@ -1,4 +1,5 @@
-// Counts what becomes of programs, their calls and aborts, and shows the records that the host sends, if it asks for that.
+// Counts programs, calls and aborts by their results, and prints the records that the host sends if the host enables
+// this.
 #pragma once
 #include "neural/engine/programs/sections.h"
 #include "neural/framework/objects/object.h"
@@ -23,20 +24,22 @@ class CQtxProgramInfo : public CDebugBase {
   ~CQtxProgramInfo() override { instance = nullptr; }
 
   void reportProcedure(eProgramProcedureEventType type);
-  void reportAbort(eProcedureAbortType type, u32 count);  // 0 counts as one
+  void reportAbort(eProcedureAbortType type, u32 count);  // a count of 0 counts as one abort
   u32 count(eProgramProcedureEventType type) const { return procedure_events_[type]; }
   u32 count(eProcedureAbortType type) const { return aborts_[type]; }
 
-  void print(u32 value);  // even values switch something on, the next one off
+  // `value` selects an output: even values switch it on, the following odd value switches it off.
+  void print(u32 value);
   void printCommandInfo(u32 command, const void* record) const;
-  void printInfo(const ProgramLoad& program) const;  // when it is unloaded
+  void printInfo(const ProgramLoad& program) const;  // called when the program is unloaded
   void printProgramSection(const ProgramLoad& load) const;
   void printTD(const ProgramLoad& load) const;
 
  private:
   void PrintBufDesc(const ProgramBuffer& descriptor, const char* name) const;
   void check_sections(const ProgramLoad& load) const;
-  bool print_buffers(const BufferTable& buffers) const;  // these two are false if something is wrong
+  // This function and the next one return false if the section is invalid.
+  bool print_buffers(const BufferTable& buffers) const;
   static bool PrintOperation(const OperationTable& operations);
 
   u32 procedure_events_[eProgramProcedureEvent_max] = {};

@@ -10,9 +10,9 @@ namespace {
 constexpr int kPriority = 20;
 constexpr u64 kStackSize = 4096;
 constexpr u16 kLastSequence = 0xFFFE;
-constexpr u32 kTraceIndex = 519;  // in its tokens
+constexpr u32 kTraceIndex = 519;  // part of the tokens
 
-// Whatever the client's level is: it happens seldom, and because the host wants it.
+// Notes are written regardless of the client's debug level: they are rare, and the host has asked for the operation.
 void note(const CRPCClient& client, const char* format, u32 value = 0) {
   if (CTraceBuffer::instance)
     CTraceBuffer::instance->addItem(static_cast<u32>(client.debug_level()), format, value);
@@ -52,7 +52,7 @@ u32 CRPCClient::next_token(u32 index) {
   return token;
 }
 
-// Who comes while the host has all messages waits behind those that do.
+// Messages wait in order: while others are waiting, a new message goes to the end of the queue.
 int CRPCClient::post(void* message, u32 size, u32 length, Answer answer) {
   const LockGuard guard(sending_);
   const u32 token = next_token(waiting_count_ % kTraceIndex);
@@ -233,13 +233,13 @@ void CRPCClient::take_answers() {
   send_waiting();
 }
 
-// Only the place is believed: it tells which message this must be.
+// Identifies the answered message only by its address; nothing else that the host returns is trusted.
 void CRPCClient::take_answer(u64 address) {
   if (address == trace_memory_.address() && has_host_trace_) {
     has_host_trace_ = false;
     const u32 waiting = trace_points_.count();
     if (waiting >= TraceGroup::kMost) return send_trace_points();
-    if (waiting) flush_trace_points_later();  // more points may join them until then
+    if (waiting) flush_trace_points_later();  // until then, more trace points may join these
     return;
   }
   const u64 offset = address - memory_.address(), place = offset / kMessageSize;
@@ -256,7 +256,7 @@ void CRPCClient::take_answer(u64 address) {
 }
 
 void CRPCClient::send_trace_points() {
-  if (has_host_trace_ || !channel_.has_room()) return;  // until the host returns the last group
+  if (has_host_trace_ || !channel_.has_room()) return;  // the host has not yet returned the last group
   auto& group = *reinterpret_cast<TraceGroup*>(trace_memory_.address());
   group.count = trace_points_.take(group.points);
   if (!group.count) return;

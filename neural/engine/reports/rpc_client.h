@@ -1,6 +1,6 @@
-// All that the firmware tells its host of its own accord, from any thread: what became of calls, trace points, and what
-// the host shall do with its files. It has seven messages at a time and sends each back when it has dealt with it; the
-// others wait. There is room for all that the calls under way may bring, so that no end of a call is lost.
+// Sends the firmware's own messages to the host, from any thread: results of calls, trace points, and requests for
+// operations on the host's files. It has seven messages, which the host returns after handling them; further ones wait
+// in a queue. The queue has room for everything that the running calls can cause, so that no end of a call is lost.
 #pragma once
 #include "neural/engine/reports/trace_points.h"
 #include "neural/engine/reports/waiting_messages.h"
@@ -13,7 +13,7 @@
 class CRPCClient : public CFilter {
  public:
   static inline CRPCClient* instance = nullptr;
-  static constexpr u32 kMostCalls = 1024;  // under way
+  static constexpr u32 kMostCalls = 1024;  // running at the same time
 
   CRPCClient(Channel& channel, CSharedMemory& host);
   ~CRPCClient() override;
@@ -24,38 +24,40 @@ class CRPCClient : public CFilter {
   void DbgEvent(u32 word1, u32 word2, u32 word3, u32 word4, u64 uuid, u32 kind,
                 _ksq_semaphore* answered = nullptr);
   void ErrorNotification(u32 stream, u64 value, _ksq_semaphore* answered = nullptr);
-  void wait_for_host();  // before a call begins: as long as too much waits
+  void wait_for_host();  // called before a call begins; waits while too many messages are queued
 
-  // Entries of 0xFFFF are left out; null: all are. Nobody waits for the answer: the host may want to abort something first.
+  // Entries of 0xFFFF are omitted; null: all are. Does not wait for the answer, since the host may want to abort calls
+  // first.
   void signalResetNotification(bool begins, bool has_ended, const u16* programs);
 
-  // Wait for the host unless they are given a semaphore. The data is the host's memory. -1: it cannot be asked.
+  // Wait for the host's answer unless a semaphore is given. `data` is an address in the host's memory. Return -1 if the
+  // host cannot be asked.
   int FileInfo(const char* name, u32 name_length, u32* file_length, _ksq_semaphore* answered = nullptr);
   int FileRead(const char* name, u32 name_length, u64 data, u32 length, u32 offset,
                _ksq_semaphore* answered = nullptr);
   int FileWrite(const char* name, u32 name_length, u64 data, u32 length, bool appends,
                 _ksq_semaphore* answered = nullptr);
 
-  // Only types that the host has asked for are told.
+  // Only sends types of trace points that the host has requested.
   void TracePost2Host(u64 type, u32 code, u32 value1 = 0, u32 value2 = 0, u32 value3 = 0, u32 value4 = 0) {
     if (trace_types_ >> type & 1 || debug_level() & kTraced)
       add_trace_point(type, code, {value1, value2, value3, value4});
   }
 
-  int PropertyWrite(u32 property, u32 value);  // -1: it has no such property
+  int PropertyWrite(u32 property, u32 value);  // -1: unknown property
   void enable(u32 word) { enable_word_ = word; }
 
  private:
   static constexpr u32 kMessages = 7, kMessageSize = 384, kLongest = sizeof(FileCall);
-  struct Answer {  // what becomes of it
+  struct Answer {  // what to do with the answer
     _ksq_semaphore* signalled;
     u32* value;
   };
   struct Outgoing {
     Answer answer;
-    u32 size, length;  // that the host is told, and that there is
+    u32 size, length;  // length for the host, and number of bytes stored
   };
-  // A call begins, has three kinds of debug events, and ends.
+  // Messages of a call: its beginning, three kinds of debug events, and its end.
   static constexpr u32 kOfCall =
       2 * (sizeof(Outgoing) + sizeof(::ProgramEvent)) + 3 * (sizeof(Outgoing) + sizeof(DebugEvent));
   static constexpr u32 kMostWaiting = 32 << 10, kOfOthers = 32 << 10;
@@ -84,11 +86,11 @@ class CRPCClient : public CFilter {
   Channel& channel_;
   const LentMemory memory_, trace_memory_;
   const PooledSignal cmdSemaT2H, traceFlushSema;
-  _ksq_lock file_lock_, power_lock_;  // for those that wait
+  _ksq_lock file_lock_, power_lock_;  // for callers that wait for an answer
 
-  _ksq_lock sending_;  // for what follows
+  _ksq_lock sending_;  // protects the following members
   Answer answers_[kMessages] = {};
-  u32 free_places_ = (1 << kMessages) - 1;  // a bit for each
+  u32 free_places_ = (1 << kMessages) - 1;  // a bit for each message
   WaitingMessages waiting_{kMostWaiting + kMostCalls * kOfCall + kOfOthers};
   u32 waiting_count_ = 0;
   bool has_host_trace_ = false;
@@ -96,8 +98,8 @@ class CRPCClient : public CFilter {
 
   TracePoints trace_points_;
   _ksq_timer_call traceFlushTimer{};
-  u32 trace_types_ = 0, trace_flush_time_ = 10;  // milliseconds
-  u32 norm_ = ~0u;                               // the last one told
+  u32 trace_types_ = 0, trace_flush_time_ = 10;  // in milliseconds
+  u32 norm_ = ~0u;                               // the last value sent
   u32 enable_word_ = 0;
   u8 property_1604_ = 0;
 };

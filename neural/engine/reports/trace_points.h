@@ -1,20 +1,20 @@
-// Trace points on their way to the host, which gets them in groups.
+// Collects trace points and passes them on in groups.
 #pragma once
 #include <memory>
 
 #include "kernel/threads/lock.h"
 #include "neural/protocol/host_calls.h"
 
-// What they tell of; the engine's are those of programs. The host asks for each type by its bit.
+// Subjects of trace points; those of the engine count as kOfPrograms. The host requests each type with a bit.
 enum TraceType : u64 { kOfController, kOfCommands, kOfPrograms };
 
 class TracePoints {
  public:
   static constexpr u32 kGroups = 8;
 
-  // Whether it is the first one behind a full group.
+  // Returns whether the point is the first one after a full group.
   bool add(u16 point, const u32 (&values)[4]);
-  u32 take(TracePoint* to);  // the oldest, at most a group; gives their number
+  u32 take(TracePoint* to);  // copies the oldest points, at most one group, and returns their number
   u32 count() const {
     const LockGuard guard(traceBufferMutex);
     return count_;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-// Either may go on at the beginning.
+// Reads and writes may wrap around the end of the buffer.
 void WaitingMessages::write(const void* from, u32 length) {
   const u64 at = written_ % size_, first = std::min<u64>(length, size_ - at);
   std::memcpy(&bytes_[at], from, first);

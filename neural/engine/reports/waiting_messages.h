@@ -1,4 +1,4 @@
-// Messages that wait for the host, each as long as it is, in the order of their arrival.
+// A queue of messages of different lengths that wait for the host.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -9,7 +9,7 @@ class WaitingMessages {
  public:
   explicit WaitingMessages(u32 size) : bytes_(new u8[size]), size_(size) {}
 
-  // What its sender wants to find again goes before it. False: there is no room.
+  // `head` contains data that the sender needs when it takes the message out again. Returns false if there is no room.
   template <typename Head>
   bool put(const Head& head, const void* message) {
     if (sizeof head + head.length > size_ - used()) return false;
@@ -18,14 +18,14 @@ class WaitingMessages {
     return true;
   }
   template <typename Head>
-  Head take(void* message) {  // not if it is empty
+  Head take(void* message) {  // the queue must not be empty
     Head head;
     read(&head, sizeof head);
     read(message, head.length);
     return head;
   }
   bool is_empty() const { return !used(); }
-  u64 used() const { return written_ - read_; }  // bytes
+  u64 used() const { return written_ - read_; }  // in bytes
 
  private:
   void write(const void* from, u32 length);
@@ -33,5 +33,5 @@ class WaitingMessages {
 
   const std::unique_ptr<u8[]> bytes_;
   const u64 size_;
-  std::atomic<u64> written_ = 0, read_ = 0;  // since the start
+  std::atomic<u64> written_ = 0, read_ = 0;  // totals since the start
 };

@@ -11,7 +11,7 @@ struct Head {
   u32 length, number;
 };
 
-TEST(WaitingMessages, ComeOutWholeAndInOrder) {
+TEST(WaitingMessages, ReturnsMessagesCompletelyAndInOrder) {
   constexpr u32 kSize = 200;
   WaitingMessages waiting(kSize);
   std::deque<std::pair<u32, std::string>> expected;

@@ -1,5 +1,5 @@
-// The sending side of an engine that would run whole graphs of operations. This firmware has no such engine: whoever
-// brings one derives from this and takes the messages.
+// The interface to an engine for complete graphs of operations. This firmware has no such engine; an implementation
+// would derive from this class and receive the messages.
 #pragma once
 #include "neural/engine/hardware/request.h"
 #include "neural/framework/tasks/io_object.h"

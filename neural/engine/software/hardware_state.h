@@ -1,4 +1,4 @@
-// The state of each of the engine's sections and of their banks. Nobody changes it yet.
+// The state of each section of the engine and of its banks. Nothing changes it yet.
 #pragma once
 #include <memory>
 

@@ -1,5 +1,5 @@
-// The face of a server for packages of programs. This firmware has none: whoever brings one derives from this and handles
-// the commands.
+// The interface to a server for packages of programs. This firmware has no such server; an implementation would derive
+// from this class and handle the commands.
 #pragma once
 #include "neural/framework/tasks/io_object.h"
 #include "neural/protocol/program.h"
@@ -11,7 +11,7 @@ class CQtxServer : public CFilter {
     u32 property, value;
   };
 
-  // Wait until it is done.
+  // These functions return after the server has handled the command.
   int QFPPLoad(const ProgramBuffer& package) { return send(kLoad, package); }
   int QFPPUnload(const ProgramBuffer& package) { return send(kUnload, package); }
   int PropertyWrite(u32 property, u32 value) { return send(kSetProperty, Property{property, value}); }

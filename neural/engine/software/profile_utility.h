@@ -1,4 +1,4 @@
-// How long pieces of work take, each under a name of its own.
+// Measures the durations of named pieces of work.
 #pragma once
 #include "kernel/threads/lock.h"
 #include "neural/framework/objects/logger.h"

@@ -1,4 +1,4 @@
-// Operations that make one element of many, along an axis of a tensor.
+// Operations that reduce an axis of a tensor to a single element.
 #pragma once
 #include "neural/engine/software/sw_engine.h"
 
@@ -11,7 +11,8 @@ struct OpReduce {
   static int Compute(const CQtxSwEngineJob::Config& req);
 };
 
-// Where the largest element is; the first of equal ones, and 0 if none is larger than the type's start value.
+// Returns the index of the largest element, the first one if several are equal, and 0 if no element is larger than the
+// type's start value.
 template <typename In, typename Out>
 void ArgmaxOp(const CVrbTensor& in, const CVrbTensor& out, u32 axis);
 

@@ -1,9 +1,9 @@
-// Does on this core what the neural engine cannot: jobs with an operation over tensors, on a few tasks of their own.
-// Whoever runs whole graphs would give it jobs; calls of the host are for the neural engine.
+// Runs jobs that the neural engine cannot run, each with an operation on tensors, on a few tasks of this core. It is
+// intended for engines that run complete graphs; the host's calls go to the neural engine.
 //
 //   CQtxSwEngineJob* const job = master.take_job();
 //   job->config = {...};
-//   master.run(*job, worker);  // it comes back by itself, and then its callback is called
+//   master.run(*job, worker);  // afterwards the job returns to the pool, and its callback is called
 #pragma once
 #include <array>
 #include <optional>
@@ -16,12 +16,12 @@ class CQtxSwEngineJob : public CJob {
  public:
   enum Operation : u32 { kReduction = 1 };
   struct Config {
-    u32 id;  // the job's
+    u32 id;  // number of the job
     Operation operation;
-    const void* parameters;  // the operation's
+    const void* parameters;  // for the operation
     u32 numTensors;
-    CVrbTensor tensors[2];                         // the input and the output
-    void (*callback)(void* argument, int status);  // null: nobody waits. -1: it was not run
+    CVrbTensor tensors[2];                         // input and output
+    void (*callback)(void* argument, int status);  // status -1: the job was not run; null: no callback
     void* argument;
   };
 
@@ -44,7 +44,7 @@ class CQtxSwEngineMaster {
   CQtxSwEngineMaster(const CQtxSwEngineMaster&) = delete;
   static CProfileUtility& Profiler();
 
-  CQtxSwEngineJob* take_job();  // null: there is none
+  CQtxSwEngineJob* take_job();  // null: all jobs are in use
   void run(CQtxSwEngineJob& job, u32 worker);
 
  private:

@@ -28,7 +28,7 @@ Shape packed(std::initializer_list<u32> dimensions) {
 struct SoftwareEngine : TaskTest {
   SoftwareEngine() : master({8, 8, 8}) {}
 
-  // On one of the workers.
+  // Runs the operation on one of the workers.
   template <typename In, typename Out>
   std::vector<Out> find_largest(std::vector<In> in, CVrbTensor::Type in_type, CVrbTensor::Type out_type,
                                 const Shape& in_shape, const Shape& out_shape, u32 axis) {
@@ -57,7 +57,7 @@ struct SoftwareEngine : TaskTest {
   u32 next_worker = 0;
 };
 
-TEST_F(SoftwareEngine, FindsTheFirstOfTheLargest) {
+TEST_F(SoftwareEngine, FindsTheFirstOfTheLargestElements) {
   EXPECT_EQ((find_largest<float, float>({3, -1, 7, 7}, CVrbTensor::kFloat, CVrbTensor::kFloat,
                                         packed<float>({4}), packed<float>({1}), 0)),
             std::vector<float>{2});
@@ -102,8 +102,8 @@ TEST_F(SoftwareEngine, ReducesAnyAxis) {
   }
 }
 
-// Far more than there are.
-TEST_F(SoftwareEngine, JobsComeBack) {
+// Runs more jobs than the pool contains.
+TEST_F(SoftwareEngine, ReturnsJobsToThePool) {
   for (u32 i = 0; i < 3 * CQtxSwEngineMaster::kJobs; ++i)
     ASSERT_EQ((find_largest<u8, u32>({1, 2}, CVrbTensor::kUint8, CVrbTensor::kUint32, packed<u8>({2}),
                                      packed<u32>({1}), 0)),

@@ -29,7 +29,7 @@ void TensorIterator::set(const TensorIndex& index) {
   at_ = base_ + offset;
 }
 
-// An empty tensor has no other place.
+// In an empty tensor, every position is the end.
 bool TensorIterator::is_at_end() const {
   const auto* const first = shape_.dimensions;
   return !shape_.rank || index_.counters[shape_.rank - 1] >= first[shape_.rank - 1] ||

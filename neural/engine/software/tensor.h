@@ -1,4 +1,4 @@
-// Arrays of up to 16 dimensions, of which the first one varies fastest, and a walk through their elements.
+// Arrays of up to 16 dimensions, of which the first one varies fastest, and an iterator over their elements.
 #pragma once
 #include "common/types.h"
 
@@ -7,7 +7,7 @@ constexpr u32 kMostDimensions = 16;
 struct sCVrbCmdProgramTensorShapeType {
   u32 rank;
   u32 dimensions[kMostDimensions];
-  u32 strides[kMostDimensions];  // bytes
+  u32 strides[kMostDimensions];  // in bytes
   u32 unused;
 };
 

@@ -1,4 +1,4 @@
-// A buffer that several users can hold at the same time. The last one's release gives it back to where it came from.
+// A buffer with several users. After the last user has released it, it returns to its origin.
 #pragma once
 #include <optional>
 #include <span>
@@ -10,11 +10,11 @@
 class CBufferPool;
 struct BufferExchange;
 
-// What all buffers of a pool have in common.
+// Properties that all buffers of a pool share.
 struct PlaneLayout {
   u32 planes = 1;
   u32 capacities[zqmInterProcBuffDescr::kMostPlanes] = {};
-  u32 words[zqmInterProcBuffDescr::kMostPlanes] = {};  // up to the pool's users
+  u32 words[zqmInterProcBuffDescr::kMostPlanes] = {};  // data for the pool's users
 };
 
 class CBuffer {
@@ -28,25 +28,25 @@ class CBuffer {
   void Claim(bool) {}
 
   void Assign(u64 tag, const PlaneLayout& layout, std::span<const u64> addresses);
-  void Renew();               // its next user finds nothing in it
-  void PayloadSet(u32 size);  // of every plane
-  void Activate();            // somebody begins to use it
-  void WriteBack();           // what the host shall see
+  void Renew();               // resets the payload for the next user
+  void PayloadSet(u32 size);  // sets the payload size of every plane
+  void Activate();            // called when a user begins to use the buffer
+  void WriteBack();           // writes changes to memory, so that the host can see them
 
-  // The host's memory is ours while the buffer is lent. False: it has no such memory.
+  // Maps the host's memory for the time that the buffer is lent. Returns false if the host has no such memory.
   bool Wire();
   void Unwire();
 
   struct Plane {
     u64 address = 0;
-    u32 payload = 0;  // bytes that are used
+    u32 payload = 0;  // number of used bytes
   };
   CBufferPool* pool = nullptr;
   u64 tag = 0;
   PlaneLayout layout;
   Plane planes[zqmInterProcBuffDescr::kMostPlanes];
-  bool is_cached = false, is_dirty = false;  // our writes may not have reached memory; there are some
-  BufferExchange* exchange = nullptr;        // that waits for it
+  bool is_cached = false, is_dirty = false;  // is_dirty: cached writes may not have reached memory yet
+  BufferExchange* exchange = nullptr;        // the exchange that waits for this buffer
 
  private:
   std::optional<HostMemory> memory_[zqmInterProcBuffDescr::kMostPlanes];

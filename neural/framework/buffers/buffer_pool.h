@@ -1,4 +1,4 @@
-// Buffers that are free, and the layout that they have in common.
+// A pool of free buffers with a common layout.
 #pragma once
 #include "neural/framework/buffers/buffer.h"
 #include "neural/framework/buffers/waiting_queue.h"
@@ -12,7 +12,8 @@ class CBufferPool : public CObject {
 
   void BufferAssign(CBuffer& buffer, u64 tag, std::span<const u64> addresses) const;
   void Enqueue(CBuffer* buffer) { free_.put(buffer); }
-  CBuffer* Get(int milliseconds);  // waits for ever (-1) or so long; null: there was none
+  // Waits for the given time, or without a limit (-1); null: none became free.
+  CBuffer* Get(int milliseconds);
   u64 BufferInPoolGet() { return free_.count(); }
   u64 lowest_count() const { return lowest_; }
 
@@ -21,28 +22,28 @@ class CBufferPool : public CObject {
   static void IPCSyncEntrySet(CBuffer& buffer, BufferExchange* exchange) { buffer.exchange = exchange; }
 
   const PlaneLayout layout;
-  u64 index = kNotManaged;  // with the manager
+  u64 index = kNotManaged;  // index in the manager
 
  private:
   WaitingQueue<CBuffer> free_;
   u64 lowest_;
 };
 
-// Its buffers' memory comes from the host, one after the other.
+// A pool whose buffers the host lends one by one.
 class CBufferPoolDynamic : public CBufferPool {
  public:
   struct Options {
-    bool wires = true;            // the host's memory is mapped while it is lent
-    bool is_synchronous = false;  // its buffers take part in exchanges
-    bool calls_back = false;      // new buffers don't wait here, but are handed to all callbacks
+    bool wires = true;            // maps the host's memory while it is lent
+    bool is_synchronous = false;  // buffers take part in exchanges
+    bool calls_back = false;      // new buffers are passed to all callbacks instead of waiting in the pool
   };
-  // The objects are empty at first.
+  // The buffer objects are empty until the host lends memory for them.
   CBufferPoolDynamic(const char* name, CObject* parent, const PlaneLayout& layout, Options options,
                      std::span<CBuffer* const> buffers);
 
-  // False: the host has no such memory, or has lent more buffers than there are objects for.
+  // Returns false if the host has no such memory, or has lent more buffers than there are objects.
   bool Add(u64 tag, std::span<const u64> addresses);
-  void Remove(CBuffer& buffer);  // the host has it back
+  void Remove(CBuffer& buffer);  // called after the buffer was returned to the host
   bool IsRecycleModeSupported() const { return !options.calls_back; }
 
   using Callback = void (*)(void* argument, CBuffer& buffer);
@@ -60,5 +61,5 @@ class CBufferPoolDynamic : public CBufferPool {
   static constexpr u32 kMostListeners = 8;
   Listener listeners_[kMostListeners];
   u32 listener_count_ = 0;
-  _zqm_mutex mutex_;  // for them
+  _zqm_mutex mutex_;  // for the listeners
 };

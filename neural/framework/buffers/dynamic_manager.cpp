@@ -5,7 +5,7 @@
 namespace {
 constexpr u64 kStackSize = 768;
 
-constexpr s64 kPause = 1000;  // until the host is asked again
+constexpr s64 kPause = 1000;  // in microseconds, until the host is asked again
 }  // namespace
 
 CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* parent, int priority,
@@ -30,7 +30,7 @@ CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* 
 void CBufferPoolDynamicManager::Start() {
   from_host_.notify(lent_);
   to_host_.notify(returned_);
-  ignore(KSQ_semaphore_signal(lent_));  // the host may have been faster
+  ignore(KSQ_semaphore_signal(lent_));  // the host may already have lent buffers
   spawn(name(), priority_, kStackSize, {lent_, returned_});
 }
 void CBufferPoolDynamicManager::End() {
@@ -50,11 +50,12 @@ void CBufferPoolDynamicManager::take_loans() {
   while (const auto loan = from_host_.receive()) {
     ProcessH2T(loan->address, loan->length, loan->argument);
     const bool is_message = loan->argument & kManyBuffersLent;
-    from_host_.send({is_message ? loan->address : 0, 0, kLoanAccepted});  // there is room: its own entry
+    // Always has room: reuses the entry of the received message.
+    from_host_.send({is_message ? loan->address : 0, 0, kLoanAccepted});
   }
 }
 
-// What the host gives back must be one of ours that it has.
+// Takes back messages that the host returns. Ignores addresses that are not messages lent to the host.
 void CBufferPoolDynamicManager::take_messages_back() {
   while (const auto back = to_host_.receive()) {
     const u64 offset = back->address - memory_.address(), index = offset / sizeof(BufferMessage);
@@ -64,7 +65,7 @@ void CBufferPoolDynamicManager::take_messages_back() {
   }
 }
 
-// Whoever waits for the host takes messages back himself: it may be our own task, which would do it otherwise.
+// The waiting thread takes messages back itself, since it may be the manager's own task, which would otherwise do this.
 BufferMessage* CBufferPoolDynamicManager::take_message() {
   constexpr int kPatience = 1;
   for (;;) {
@@ -123,7 +124,7 @@ CBufferPoolDynamic* CBufferPoolDynamicManager::PoolGet(u64 index) const {
   return index < most_pools_ ? pools_[index].pool : nullptr;
 }
 
-// A buffer for which there is no pool, or no room in it, goes back at once.
+// A buffer is returned at once if its pool does not exist or is full.
 void CBufferPoolDynamicManager::AddBuffer(u64 index, u64 tag, std::span<const u64> addresses) {
   if (index < most_pools_) {
     const CScopedLock guard(&mutex_);
@@ -171,7 +172,7 @@ void CBufferPoolDynamicManager::count_returned(u64 index) {
 bool CBufferPoolDynamicManager::BufferRefFill(zqmInterProcBuffDescr& descriptor, CBuffer* buffer) const {
   descriptor = {};
   if (!buffer || buffer->pool->index == CBufferPool::kNotManaged) return describes_missing_;
-  if (buffer->exchange) return false;  // it has been described
+  if (buffer->exchange) return false;  // already described
   const u32 flag = buffer->is_dirty ? zqmInterProcBuffDescr::kWrittenBack : 0;
   if (buffer->is_dirty) buffer->WriteBack();
   descriptor.planes = buffer->layout.planes;

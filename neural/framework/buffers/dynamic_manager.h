@@ -1,4 +1,4 @@
-// Takes the buffers that the host lends into the pools that they are for, and gives them back when they have been used.
+// Distributes the buffers that the host lends to their pools, and returns them after use.
 #pragma once
 #include <atomic>
 
@@ -10,37 +10,38 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
  public:
   enum RecycleMode : u32 { kGivesBack, kRecyclesIfAllowed, kRecycles };
 
-  // Of each descriptor that a message is to have, also if there is no buffer, if it describes those as empty.
+  // `describes_missing`: messages also contain a descriptor for each missing buffer.
   CBufferPoolDynamicManager(const char* name, CObject* parent, int priority, Channel& from_host,
                             Channel& to_host, CSharedMemory& host, u32 most_pools, bool describes_missing);
 
-  // From any thread. Recycling is refused if the pool does not support it.
+  // May be called from any thread. Recycling is refused if the pool does not support it.
   void Register(u64 index, CBufferPoolDynamic& pool);
   void Unregister(u64 index);
   void RecycleModeSet(u64 index, RecycleMode mode);
-  u64 Outstanding(u64 index) const;  // buffers that the host has lent and not got back
+  u64 Outstanding(u64 index) const;  // number of buffers that the host has lent and not received back
   CBufferPoolDynamic* PoolGet(u64 index) const;
 
-  // The last user has released it. True: it stays with us.
+  // Called after the last user has released the buffer. Returns true if the buffer stays in the firmware.
   virtual bool Return(CBuffer& buffer, bool may_recycle = true);
-  // A message for the host, with its buffers as they are.
+  // Sends the buffers to the host in their current state.
   virtual void Async(std::span<CBuffer* const> buffers, u32 value) = 0;
-  // The same, but the host gets it when all of them have been released.
+  // Sends the buffers to the host after all of them have been released.
   virtual void GiveAccessToHost(u32 pin, std::span<CBuffer* const> buffers, std::span<const u8> payload) = 0;
   void Info(Outputter out) const override;
 
  protected:
-  void Start();  // when there is nothing more to construct
+  void Start();  // called at the end of construction
   void End();
   virtual void ProcessH2T(u64 address, u64 length, u64 argument) = 0;
 
   void AddBuffer(u64 index, u64 tag, std::span<const u64> addresses);
   void DeliveryReturn(u64 index, u64 tag, std::span<const u64> addresses);
   void count_returned(u64 index);
-  bool BufferRefFill(zqmInterProcBuffDescr& descriptor, CBuffer* buffer) const;  // false: it needs none
+  // false: no descriptor is needed.
+  bool BufferRefFill(zqmInterProcBuffDescr& descriptor, CBuffer* buffer) const;
   static BufferExchange* FindFirstSyncEntry(std::span<CBuffer* const> buffers);
   static void SetBufferSyncEntry(std::span<CBuffer* const> buffers, BufferExchange* exchange);
-  // Waits until the host takes it; without its memory for messages it is not told.
+  // Waits until the host accepts the message. Sends nothing if the host has not lent memory for messages.
   void send(const BufferMessage& message, u64 argument);
 
   u32 most_pools() const { return most_pools_; }
@@ -63,12 +64,12 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
   const u32 most_pools_;
   const bool describes_missing_;
   const std::unique_ptr<Managed[]> pools_;
-  mutable _zqm_mutex mutex_;  // for them
-  u64 changes_ = 0;           // of them
+  mutable _zqm_mutex mutex_;  // protects `pools_`
+  u64 changes_ = 0;           // number of changes to `pools_`
 
   const u32 message_count_;
   const LentMemory memory_;
-  const std::unique_ptr<bool[]> is_out_;  // which of the messages the host has
+  const std::unique_ptr<bool[]> is_out_;  // marks the messages that the host has
   WaitingQueue<BufferMessage> free_messages_;
   const Pooled<CSemaphorePool> lent_, returned_;
 };

@@ -30,7 +30,7 @@ bool CBufferPoolDynamicManagerSynch::Return(CBuffer& buffer, bool) {
   return !Match(buffer) && CBufferPoolDynamicManager::Return(buffer, true);
 }
 
-// In as many messages as it takes.
+// Splits the buffers into as many messages as needed.
 void CBufferPoolDynamicManagerSynch::Async(std::span<CBuffer* const> buffers, u32 value) {
   do {
     BufferMessage message{};
@@ -95,7 +95,8 @@ bool CBufferPoolDynamicManagerSynch::Match(CBuffer& buffer) {
   const u64 address = buffer.planes[0].address;
   BufferExchange* const exchange = address ? find(address) : nullptr;
   if (!exchange) return false;
-  static_cast<CBufferPoolDynamic*>(buffer.pool)->Remove(buffer);  // the host may lend the next one at once
+  // Before the message is sent, since the host may lend the next buffer at once.
+  static_cast<CBufferPoolDynamic*>(buffer.pool)->Remove(buffer);
   if (--exchange->outstanding == 0) complete(*exchange);
   return true;
 }

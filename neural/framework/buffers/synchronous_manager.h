@@ -1,12 +1,12 @@
-// A manager of lent buffers that can also exchange several of them with the host at once: it gets a message with them when
-// the last one has been released.
+// A manager of lent buffers that can also exchange groups of buffers with the host: the host receives a message with
+// the whole group after the last of its buffers has been released.
 #pragma once
 #include "common/list.h"
 #include "neural/framework/buffers/dynamic_manager.h"
 
 struct BufferExchange : Link<BufferExchange> {
   u32 pin;
-  u32 outstanding;  // buffers that are still used
+  u32 outstanding;  // number of buffers still in use
   BufferMessage message;
 };
 
@@ -24,11 +24,12 @@ class CBufferPoolDynamicManagerSynch : public CBufferPoolDynamicManager {
 
  private:
   void ProcessH2T(u64 address, u64 length, u64 argument) override;
-  bool Match(CBuffer& buffer);  // whether an exchange waits for it, and gives it back to the host
+  // If an exchange waits for the buffer, returns it to the host; returns whether one did.
+  bool Match(CBuffer& buffer);
   BufferExchange* find(u64 address);
   void complete(BufferExchange& exchange);
 
   const std::unique_ptr<BufferExchange[]> exchanges_;
   List<BufferExchange, BufferExchange> free_, pending_;
-  mutable _zqm_mutex exchanging_;  // for them
+  mutable _zqm_mutex exchanging_;  // protects both lists
 };

@@ -1,4 +1,4 @@
-// Pointers to things that are free; whoever wants one can wait.
+// A queue of free objects. Threads can wait for one.
 #pragma once
 #include <memory>
 
@@ -12,7 +12,7 @@ class WaitingQueue {
   }
 
   void put(T* free) { ignore(zqmQueueEnqueuew(&queue_, &free)); }
-  // Waits for ever (-1) or so many milliseconds. Null: there was none.
+  // Waits up to `milliseconds`, or without a limit (-1). Returns null if no object became free.
   T* take(int milliseconds = -1) {
     T* free = nullptr;
     return dequeue(queue_, &free, milliseconds) == KSQ_ST_OK ? free : nullptr;

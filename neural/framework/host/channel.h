@@ -1,5 +1,5 @@
-// One way between us and the host: a ring of messages, and a doorbell for the other side. Any thread may use it, and
-// interrupt handlers.
+// A channel to or from the host: a ring of messages, and a doorbell that notifies the other side. Any thread and any
+// interrupt handler may use it.
 #pragma once
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/semaphore.h"
@@ -14,22 +14,22 @@ class Channel {
   Channel(const Channel&) = delete;
 
   CChannelManager& manager() const { return manager_; }
-  u64 index() const { return index_; }  // in the manager
+  u64 index() const { return index_; }  // index in the manager
   u32 size() const { return ring_.size(); }
-  bool has_room();  // or the host has not given any entry back
+  bool has_room();  // false: the host has not returned any entry yet
   bool has_message() const;
   bool send(const Message& message);
   std::optional<Message> receive();
-  std::optional<Message> receive_unanswered();  // gives the entry back at once, and rings nobody
+  std::optional<Message> receive_unanswered();  // returns the entry at once, without ringing the doorbell
 
-  // Calls this whenever the host has rung, as an interrupt handler, for those who are in a hurry. The others register
-  // with the channel's manager.
+  // The listener is called by an interrupt handler each time the host has rung. It is for urgent work; other users
+  // register with the channel's manager.
   void notify(KSQ_interrupt_handler listener, void* argument);
-  void notify(_ksq_semaphore* semaphore);  // null: nobody listens any more
+  void notify(_ksq_semaphore* semaphore);  // null: removes the listener
 
   struct Statistics {
     u32 sent = 0, received = 0;
-    int next_sent = 0, next_received = 0;  // entries; -1: none can be
+    int next_sent = 0, next_received = 0;  // index of the next entry; -1: none is available
   };
   Statistics statistics() const;
 
@@ -39,15 +39,15 @@ class Channel {
     if (listener_) listener_(listening_);
   }
 
-  CChannelManager& manager_;  // has the doorbell
+  CChannelManager& manager_;  // rings the doorbell
   const u64 index_;
-  Ring ring_;  // with interrupts masked, as all that follows
+  Ring ring_;  // protected, like all following members, by masking interrupts
   u32 sent_ = 0, received_ = 0;
   KSQ_interrupt_handler listener_ = nullptr;
   void* listening_ = nullptr;
 };
 
-// The same for callers that want numbers back: 0, or -1 if there is no room or no message.
+// Variants for callers that need numeric results: 0, or -1 if there is no room or no message.
 inline int IOProcessorChannelSend(Channel* channel, u64 address, u64 length, u64 argument) {
   return channel->send({address, length, argument}) ? 0 : -1;
 }

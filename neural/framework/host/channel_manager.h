@@ -1,4 +1,5 @@
-// The channels that share a doorbell. Its task calls back those who have registered when there is a message for them.
+// Manages the channels that share a doorbell. Its task calls the registered callback of each channel that has received
+// messages.
 #pragma once
 #include <optional>
 
@@ -8,19 +9,21 @@
 
 class CChannelManager : public CObject, SignalledTask {
  public:
-  using Callback = void (*)(void* argument);  // by the manager's task; takes all messages that there are
-  using DoorBell = void (*)(CChannelManager& manager);  // rings the host's, by whoever sends
+  // Called by the manager's task; must take all available messages.
+  using Callback = void (*)(void* argument);
+  using DoorBell = void (*)(CChannelManager& manager);  // rings the host's doorbell; called by the sender
 
   CChannelManager(const char* name, CObject* parent, u64 channels);
   ~CChannelManager() override;
 
   void DoorBellSet(DoorBell doorbell) { doorbell_ = doorbell; }
   void Init(u64 index, const ChannelPlan& plan);
-  void Spawn(int priority, int interrupt);  // -1: there is none
-  void Start();                             // hears the host's doorbell
+  void Spawn(int priority, int interrupt);  // -1: no interrupt
+  void Start();                             // enables the host's doorbell
   void Stop();
 
-  // Null: there is no such channel, or it is somebody's already. Calls back at once if there is a message.
+  // Returns null if the channel does not exist or is already registered. The callback is called at once if there are
+  // messages.
   Channel* RegisterByIndex(u64 index, Callback callback, void* argument, void* signal = nullptr);
   void Unregister(const Channel* channel);
   u64 Size(u64 index) const { return index < count_ ? entries_[index].channel->size() : 0; }
@@ -29,9 +32,9 @@ class CChannelManager : public CObject, SignalledTask {
 
  protected:
   friend class Channel;
-  void close();                       // first in the destructor of whoever overrides the next one
-  virtual void SignalManage() = 0;    // acknowledges our doorbell
-  virtual void DoorBellCoalesce() {}  // rings the host's once for all messages that it was not rung for
+  void close();  // must be called first in the destructor of classes that override the next function
+  virtual void SignalManage() = 0;    // acknowledges the firmware's doorbell
+  virtual void DoorBellCoalesce() {}  // rings the host's doorbell once for all messages since the last ring
   u32 cadence() const { return cadence_; }
 
  private:
@@ -52,9 +55,9 @@ class CChannelManager : public CObject, SignalledTask {
   const u64 count_;
   const std::unique_ptr<Entry[]> entries_;
   DoorBell doorbell_ = nullptr;
-  const u32 cadence_ = 0;  // microseconds between two rings; 0: every message rings
+  const u32 cadence_ = 0;  // minimum time between two rings in microseconds; 0: rings for every message
   int interrupt_ = -1;
   u32 handler_ = 0;
   const PooledSignal rung_;
-  const Pooled<CSemaphorePool> due_;  // for the host's doorbell, when there is a cadence
+  const Pooled<CSemaphorePool> due_;  // triggers the delayed ring if there is a minimum time
 };

@@ -17,7 +17,7 @@ constexpr struct {
     {"IO_T2H", kFirmwareAsks, 8},
 };
 
-// From the start of the table to this channel's ring, or behind the last one.
+// Returns the offset of a channel's ring in the table; for the number of channels, the table's size.
 constexpr u64 ring_offset(u32 channel) {
   u64 offset = sizeof(ChannelRow) * kChannels;
   for (u32 i = 0; i < channel; ++i) offset += kTable[i].entries * sizeof(ChannelEntry);

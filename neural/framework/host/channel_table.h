@@ -1,10 +1,10 @@
-// The table that tells the host where each channel's ring is.
+// The table that informs the host of each channel's ring.
 #pragma once
 #include <span>
 
 #include "neural/protocol/boot.h"
 
-// What we make a channel from. Not what the rows say: they are the host's to change.
+// The parameters of a channel. They are kept separately, since the host can change the table's rows.
 struct ChannelPlan {
   const char* name;
   ChannelDirection direction;
@@ -12,6 +12,6 @@ struct ChannelPlan {
   std::span<ChannelEntry> entries;
 };
 
-u64 ChannelTableSizeGet(u32* rows);          // of the table with all rings, wherever it lies
-ChannelRow* ChannelTableCreate(u64 memory);  // where it begins in this memory
+u64 ChannelTableSizeGet(u32* rows);  // total size of table and rings; `rows` receives the number of channels
+ChannelRow* ChannelTableCreate(u64 memory);  // returns the table's first row
 ChannelPlan channel_plan(ChannelRow* table, u32 channel);

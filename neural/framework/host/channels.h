@@ -1,4 +1,4 @@
-// All channels between us and the host, by their place in the table and by name.
+// All channels between firmware and host, by index in the table and by name.
 #pragma once
 #include "neural/framework/host/real_channel.h"
 
@@ -6,7 +6,7 @@ class Channels {
  public:
   static inline Channels* instance = nullptr;
 
-  // A manager for each doorbell, named after the parent.
+  // Creates a manager for each doorbell, named after the parent.
   Channels(CObject* parent, std::span<const ChannelPlan> plans, int priority);
   ~Channels() { instance = nullptr; }
   Channels(const Channels&) = delete;
@@ -14,10 +14,10 @@ class Channels {
   struct Place {
     const char* name;
     CChannelManager* manager;
-    u64 index;  // in the manager
+    u64 index;  // index in the manager
   };
   Channel& operator[](u32 row) const { return places_[row].manager->channel(places_[row].index); }
-  const Place* find(const char* name) const;  // null: there is none
+  const Place* find(const char* name) const;  // null: unknown name
 
  private:
   void make_manager(CObject* parent, std::span<const ChannelPlan> plans, u32 doorbell, int priority);
@@ -29,6 +29,6 @@ class Channels {
 };
 
 std::unique_ptr<Channels> RealChannelCreate(CObject* parent, u32 rows, ChannelRow* table, int priority);
-int RealChannelGet(const char* name, CChannelManager** manager, u64* index);  // 0, or -1: unknown
-CChannelManager* RealChannelManagerTargetGet(const char* name);               // null: unknown
-u64 RealChannelIndexTargetGet(const char* name);                              // the same: 0
+int RealChannelGet(const char* name, CChannelManager** manager, u64* index);  // 0, or -1 for an unknown name
+CChannelManager* RealChannelManagerTargetGet(const char* name);               // null: unknown name
+u64 RealChannelIndexTargetGet(const char* name);                              // 0: unknown name

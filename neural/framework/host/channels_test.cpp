@@ -17,7 +17,7 @@ constinit const u32 neural_doorbell_line = chip::kNeuralDoorbellLine;
 
 namespace {
 struct ChannelsTest : TaskTest {
-  struct End {  // what the host has of a channel
+  struct End {  // the host's side of a channel
     explicit End(ChannelDirection direction) : entries(4), ring(entries, direction, Ring::kHost) {}
     std::vector<ChannelEntry> entries;
     Ring ring;
@@ -50,12 +50,12 @@ struct Listener {
   static void hear(void* listener) {
     auto& self = *static_cast<Listener*>(listener);
     ++self.calls;
-    if (!self.channel) return;  // it is only now being registered
+    if (!self.channel) return;  // called during the registration
     while (const auto message = self.channel->receive()) self.heard.push_back(message->length);
   }
 };
 
-TEST_F(ChannelsTest, ThoseWithOneDoorbellHaveOneManager) {
+TEST_F(ChannelsTest, ChannelsWithACommonDoorbellShareAManager) {
   CChannelManager *first, *second;
   u64 index = 9;
   ASSERT_EQ(RealChannelGet("commands", &first, &index), 0);
@@ -72,7 +72,7 @@ TEST_F(ChannelsTest, ThoseWithOneDoorbellHaveOneManager) {
   EXPECT_EQ(RealChannelIndexTargetGet("other"), 0u);
 }
 
-TEST_F(ChannelsTest, WhoRegistersIsCalledBackForItsMessagesAlone) {
+TEST_F(ChannelsTest, CallsBackForMessagesOfTheRegisteredChannel) {
   CChannelManager& manager = *RealChannelManagerTargetGet("looks");
   Listener listener;
   EXPECT_EQ(manager.RegisterByIndex(2, Listener::hear, &listener), nullptr);
@@ -87,7 +87,7 @@ TEST_F(ChannelsTest, WhoRegistersIsCalledBackForItsMessagesAlone) {
   EXPECT_EQ(listener.heard, (std::vector<u64>{7, 8}));
   EXPECT_EQ(listener.calls, 2u);
 
-  manager.Unregister(&channels[0]);  // another's
+  manager.Unregister(&channels[0]);  // a channel of another manager
   ask(looks, 10);
   manager.Unregister(listener.channel);
   ask(looks, 11);
@@ -95,7 +95,7 @@ TEST_F(ChannelsTest, WhoRegistersIsCalledBackForItsMessagesAlone) {
   EXPECT_NE(manager.RegisterByIndex(1, nullptr, nullptr), nullptr);
 }
 
-TEST_F(ChannelsTest, AnswersRingTheHost) {
+TEST_F(ChannelsTest, RingsTheHostForAnswers) {
   u32 rung = 0;
   platform.on_doorbells = [&](u32 bells) { rung = bells; };
   Channel* const channel = &channels[0];
@@ -112,7 +112,7 @@ TEST_F(ChannelsTest, AnswersRingTheHost) {
   EXPECT_EQ(commands.ring.receive()->length, 4u);
 
   rung = 0;
-  for (u64 i = 0; i < 2 * channel->size(); ++i) {  // more than there are entries
+  for (u64 i = 0; i < 2 * channel->size(); ++i) {  // more messages than the ring has entries
     ask(commands, i);
     EXPECT_EQ(IOProcessorChannelUnidirectionalReceive(channel, &address, &length, &argument), 0);
     EXPECT_EQ(length, i);

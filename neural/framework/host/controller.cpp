@@ -19,7 +19,7 @@ void CController::Spawn(u64 stack_size, std::span<_ksq_semaphore* const> semapho
   std::ranges::copy(semaphores, all + kOwnSemaphores);
   commands_.notify(commanded_);
   if (output_) output_->notify(answered_);
-  ignore(KSQ_semaphore_signal(commanded_));  // the host may have been faster
+  ignore(KSQ_semaphore_signal(commanded_));  // the host may already have sent commands
   spawn(name(), priority_, stack_size, std::span(all, kOwnSemaphores + semaphores.size()));
 }
 

@@ -1,12 +1,12 @@
-// The base of whoever answers the host's commands: a task that waits for them, for commands of other tasks and for
-// semaphores of its own, and handles one after the other.
+// Base class for objects that answer the host's commands. Its task handles the host's commands, internal commands from
+// other tasks, and signals, one after the other.
 //
 //   class Keeper : public CController {
 //    public:
 //     explicit Keeper(Channels& channels) : CController("keeper", nullptr, 20, false, channels[kCommandChannel]) {
 //       Spawn(1024);
 //     }
-//     ~Keeper() override { End(); }  // first, while the task still finds a keeper
+//     ~Keeper() override { End(); }  // first, since the task still uses the object
 //    private:
 //     int CmdProcessor(const Message& command, const HostMemory& buffer, u64& reply) override;
 //   };
@@ -17,34 +17,35 @@
 
 class CController : public CObject, SignalledTask {
  public:
-  // Whether the first internal command comes before all of the host's. Without an output channel there are no commands
-  // to the host.
+  // `waits_for_internal_command`: the first internal command is handled before any command of the host. Without
+  // `output`, no commands can be sent to the host.
   CController(const char* name, CObject* parent, int priority, bool waits_for_internal_command,
               Channel& commands, Channel* output = nullptr);
   ~CController() override;
 
-  // From any other task; returns when it has been handled. The last one ends the controller's task.
+  // Called by any other task; returns after the command was handled. kStopCode ends the controller's task.
   static constexpr u32 kStopCode = 0xDEAD'DEAD;
   void CmdInternal(u32 code);
   void Info(Outputter out) const override;
 
  protected:
-  // The stack has 16 times that many bytes. The semaphores stay the caller's.
+  // `stack_size` is in units of 16 bytes. The caller keeps the semaphores.
   void Spawn(u64 stack_size, std::span<_ksq_semaphore* const> semaphores = {});
   void End();
 
-  int Post(u64 address, u64 length);  // a reply
+  int Post(u64 address, u64 length);  // sends a reply
 
-  // Sends a command to the host and waits until it comes back. The argument becomes the length that it has then.
+  // Sends a command to the host and waits for its return. `argument` receives the returned length.
   virtual int PostCmdSynchronous(u64 address, u64 length, u64& argument);
 
-  // All that follows is called by the task.
+  // The following functions are called by the controller's task.
   virtual const char* CmdStringGet(u32) const { return nullptr; }
   virtual void CmdInternalProcessor(u32) {}
-  // The buffer holds the command, and the reply if there is room; null: the host has no such memory. The reply's length
-  // is at first the room for it. With 0, or another result than 0, it is sent later, by `Post`.
+  // `buffer` contains the command, and the reply if there is room; it is null if the host has no such memory. `reply`
+  // initially contains the room, and receives the reply's length. If `reply` is 0 or the result is not 0, the reply is
+  // sent later with `Post`.
   virtual int CmdProcessor(const Message&, const HostMemory&, u64& /*reply*/) { return 0; }
-  virtual void CmdProcessed() {}  // we no longer use the buffer
+  virtual void CmdProcessed() {}  // called when the buffer is no longer used
   virtual int SignalProcessor(_ksq_semaphore*) { return 0; }
 
  private:

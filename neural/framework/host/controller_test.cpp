@@ -37,11 +37,11 @@ struct Controller : TaskTest {
   std::string log;
 };
 
-TEST_F(Controller, StopsWhenItIsToldTo) {
+TEST_F(Controller, EndsItsTaskOnTheStopCode) {
   Keeper keeper(bells.channel(0), log);
   keeper.CmdInternal(3);
   keeper.CmdInternal(CController::kStopCode);
-  keeper.CmdInternal(4);  // returns, though nobody is there
+  keeper.CmdInternal(4);  // must return although the task has ended
   EXPECT_EQ(log, "3 ");
 }
 }  // namespace

@@ -1,17 +1,17 @@
-// The first exchange with the host: it learns where the channels are, and we learn what it has for us.
+// The first exchange with the host: the host learns the channels' addresses, and the firmware receives its settings.
 #pragma once
 #include "neural/framework/host/channels.h"
 #include "neural/framework/platform/platform_gpio_manager.h"
 #include "neural/protocol/boot.h"
 
 struct HostSettings {
-  u64 channel_table;  // memory for it
+  u64 channel_table;  // memory for the table
   u64 extra_heap, extra_heap_size;
   u32 platform;
-  u32 argument_count;  // of those that there was room for
+  u32 argument_count;  // limited by the available room
 };
 
-// All of it, up to where the host knows the channels.
+// Performs the complete handshake, until the host knows the channels.
 std::unique_ptr<Channels> RealChannelCreateTarget(CObject* parent, int priority, u32 least_extra_heap,
                                                   u32 flag, std::span<u32> arguments, HostSettings* settings);
 void wait_for_go(CPlatformGPIOManager& scratch);

@@ -27,7 +27,7 @@ int CLoggerInterProcessor::send(TextKind kind, const char* text, int length) {
   if (length <= 0) return 0;
   const u64 size = std::min<u64>(static_cast<u64>(length), kTextSize);
   const InterruptsOff alone;
-  if (!channel->has_room()) return 0;  // the next place still holds a text that the host has not read
+  if (!channel->has_room()) return 0;  // the host has not read the text in the next entry yet
   const u64 place = texts + next * kTextSize;
   std::memcpy(reinterpret_cast<void*>(place), text, size);
   next = (next + 1) % channel->size();

@@ -1,4 +1,4 @@
-// Texts for the host. They lie in its memory, as many as the channel has entries.
+// Sends log texts to the host. The texts are stored in the host's memory, one for each entry of the channel.
 #pragma once
 #include "neural/framework/memory/lent_memory.h"
 #include "neural/framework/objects/logger.h"
@@ -8,9 +8,9 @@ class CLoggerInterProcessor : public CLogger {
   using CLogger::CLogger;
   ~CLoggerInterProcessor() override;
 
-  void Channel(::Channel& terminal);  // from here on the host listens
+  void Channel(::Channel& terminal);  // redirects the log to the host
 
-  // Also when no thread can run: for the report of a crash.
+  // Works without threads, for crash reports.
   [[gnu::format(printf, 1, 2)]] static int ExcPrintInterProcessor(const char* format, ...);
 
  private:
@@ -25,7 +25,7 @@ class CLoggerInterProcessor : public CLogger {
   static int send(TextKind kind, const char* text, int length);
 
   static ::Channel* channel;
-  static u64 texts;                 // their place; 0: there is none
-  static u32 next;                  // with interrupts masked
-  const Methods parked_ = methods;  // until the host listens
+  static u64 texts;                 // their address; 0: none
+  static u32 next;                  // protected by masking interrupts
+  const Methods parked_ = methods;  // the log's methods before the redirection
 };

@@ -1,4 +1,4 @@
-// Channels with a doorbell of the chip.
+// Channels with a hardware doorbell.
 #pragma once
 #include <atomic>
 
@@ -10,13 +10,13 @@ class CRealChannel : public CChannelManager {
                std::span<const ChannelPlan> channels);
   ~CRealChannel() override;
 
-  static void DoorBellRing(CChannelManager& channels);           // at once
-  static void DoorBellRingThrottled(CChannelManager& channels);  // not more often than the cadence allows
+  static void DoorBellRing(CChannelManager& channels);           // rings at once
+  static void DoorBellRingThrottled(CChannelManager& channels);  // keeps the minimum time between two rings
 
  private:
   void DoorBellCoalesce() override;
   void SignalManage() override;
 
   const u32 doorbell_;
-  std::atomic<u32> pending_ = 0;  // messages that the host was not rung for
+  std::atomic<u32> pending_ = 0;  // messages since the last ring
 };

@@ -17,10 +17,10 @@ struct Range {
   u64 base, size;
 };
 
-_ksq_lock heap_lock;  // for all that follows
+_ksq_lock heap_lock;  // protects the following variables
 constinit KSQHeap heap;
 Range ranges[4];
-u32 range_count = 0;  // 0: it is not there yet, and the kernel's heap serves
+u32 range_count = 0;  // 0: not initialised yet; the kernel's heap is used instead
 
 KSQ_status add(void* base, std::size_t size) {
   const LockGuard guard(heap_lock);
@@ -90,7 +90,7 @@ bool checkPtrInMyMemoryRange(const void* address, std::size_t length) {
   });
 }
 
-// Nobody looks whether there was memory.
+// Callers do not check for failure, so a failed allocation stops the image.
 void* operator new(std::size_t size) {
   void* const block = _zqmMalloc(size);
   if (!block) KSQ_abort("CXXnew:%zu", size);

@@ -1,20 +1,20 @@
-// The application's own heap, which `new` takes from: the memory behind the image, and what the host adds. When it is
-// used up, the kernel's heap serves.
+// The application's own heap, used by `new`: the memory after the image, and memory that the host adds. When it is
+// exhausted, the kernel's heap is used.
 #pragma once
 #include <cstddef>
 
 #include "kernel/status.h"
 
 extern "C" {
-KSQ_status _zqmHeapInit(void* base,
-                        std::size_t size);  // before the first `new`; the kernel's heap gets a share
+// Must be called before the first `new`; a part of the memory goes to the kernel's heap.
+KSQ_status _zqmHeapInit(void* base, std::size_t size);
 KSQ_status _zqmHeapAddExtra(void* base, std::size_t size);
 
-// Null when both heaps are used up.
+// Returns null if both heaps are exhausted.
 void* _zqmMalloc(std::size_t size);
-void* _zqmCalloc(std::size_t count, std::size_t size);  // zeros
+void* _zqmCalloc(std::size_t count, std::size_t size);  // zeroed
 void* _zqmAlignedAlloc(std::size_t alignment, std::size_t size);
-void _zqmFree(void* block);  // of either heap, or null
+void _zqmFree(void* block);  // accepts blocks of either heap, and null
 
 std::size_t _zqmHeapSize();
 std::size_t _zqmHeapfree();

@@ -22,7 +22,7 @@ void HostMemory::clear() const {
 bool keep_host_memory(u64 address, u64 size, u32 user) {
   auto region = std::make_unique<CMMULogger::Region>(Link<CMMULogger>{}, address, size, user, true);
   if (!CMMU::WireShared(*region)) return false;
-  static_cast<void>(region.release());  // until it is given back
+  static_cast<void>(region.release());  // owned by the log until give_back_host_memory()
   return true;
 }
 

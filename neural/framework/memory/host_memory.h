@@ -1,8 +1,8 @@
-// The host's memory. It lies at the same addresses for both sides and is mapped only while somebody uses it.
+// A range of the host's memory. Both sides see it at the same address. It is only mapped while it is used.
 //
 //   const HostMemory buffer(message.address, message.length);
-//   if (!buffer) return;                        // the host has no such memory, or has lent it to us for ourselves
-//   const auto header = buffer.read<Header>();  // what is judged is what is used: the host may write at any time
+//   if (!buffer) return;                        // not the host's memory, or lent to the firmware
+//   const auto header = buffer.read<Header>();  // a copy, since the host may write at any time
 #pragma once
 #include "common/memory_view.h"
 #include "neural/framework/memory/mmu.h"
@@ -10,12 +10,12 @@
 class HostMemory : public MemoryView {
  public:
   HostMemory() = default;
-  HostMemory(u64 address, u64 size, u32 user = __builtin_LINE());  // for the log of what is in use
+  HostMemory(u64 address, u64 size, u32 user = __builtin_LINE());  // `user` identifies the user in the log
   ~HostMemory();
   HostMemory(const HostMemory&) = delete;
 
   void clear() const;
-  // Nothing is written behind the end.
+  // Writes are cut at the end of the range.
   void write(u64 offset, const void* from, u64 size) const;
   template <typename T>
   void write(const T& value, u64 offset = 0) const {
@@ -26,7 +26,7 @@ class HostMemory : public MemoryView {
   CMMULogger::Region region_;
 };
 
-// What the host has lent us: from here on these bytes are nobody's but ours, whatever address a message names. False: they
-// are not the host's, or in use.
+// Reserves memory that the host has lent to the firmware: until its return, no address in a message may refer to it.
+// Returns false if the memory is not the host's or is in use.
 [[nodiscard]] bool keep_host_memory(u64 address, u64 size, u32 user = __builtin_LINE());
 void give_back_host_memory(u64 address);

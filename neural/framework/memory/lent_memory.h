@@ -1,4 +1,5 @@
-// Memory that we ask the host for; the tag tells it what for. Nobody else can have it as HostMemory meanwhile.
+// Memory that the firmware requests from the host; a tag tells the host its purpose. Lent memory cannot be used as
+// HostMemory.
 #pragma once
 #include <atomic>
 
@@ -6,13 +7,13 @@
 #include "kernel/threads/semaphore.h"
 #include "neural/framework/host/channels.h"
 
-// How the host is told what for: by the tag, or by the letters in it, five bits each, with how it will be used.
+// The purpose is sent as the tag itself, or as its letters with five bits each and the cache mode.
 enum eCacheMode : u32 { kPlainTag = 0, kPackedTag = 1 };
-// -1: the word is the tag as it stands.
+// Return -1 if the tag cannot be encoded; `word` is then the unchanged tag.
 int EncodeLegacy(u32 tag, u32* word, u32 mode);
 int Encode5bPacking(u32 tag, u32* word, u32 mode);
 
-// What for, in up to four letters.
+// The purpose of memory in up to four letters.
 struct MemoryTag {
   template <u64 size>
   consteval MemoryTag(const char (&letters)[size]) {
@@ -29,10 +30,10 @@ class CSharedMemory : public CObject {
   CSharedMemory(Channel& channel, CObject* parent);
   ~CSharedMemory() override { instance = nullptr; }
 
-  // Where so many bytes begin, at any address that the host likes, or 0. The word tells what for.
+  // Returns the address of the memory, or 0. `word` is the encoded purpose.
   u64 Malloc(u64 size, u32 word) { return allocate(size, word, kSleeps); }
   void Free(u64 address) { release(address, kSleeps); }
-  // For who cannot wait for a signal.
+  // For callers that cannot wait for a signal.
   static u64 MallocSynchronous(u64 size, u32 word) { return instance->allocate(size, word, kPolls); }
   static void FreeSynchronous(u64 address) { instance->release(address, kPolls); }
   void Info(Outputter out) const override;
@@ -55,7 +56,7 @@ class LentMemory {
   ~LentMemory();
   LentMemory(const LentMemory&) = delete;
 
-  u64 address() const { return address_; }  // 0: the host has none for us
+  u64 address() const { return address_; }  // 0: the host has not lent any memory
   u64 size() const { return size_; }
 
  private:

@@ -1,13 +1,16 @@
-// Where the image's memory ends and the host's lies. Both are at the same addresses for firmware and host, but for what the host adds to them all.
+// The end of the image's memory, and the location of the host's memory. Firmware and host use the same addresses,
+// except for an offset that the host adds.
 #pragma once
 #include "common/types.h"
 
 extern "C" {
-extern const u64 sys_shared_base, sys_shared_size;  // the window that all memory of the host is in
-extern const u32 sys_extra_heap_size_min;           // what we want of it besides our own
+// The address range that contains all of the host's memory.
+extern const u64 sys_shared_base, sys_shared_size;
+extern const u32 sys_extra_heap_size_min;  // minimum size of the additional heap that the firmware requests
 }
 
-// Where the host's own map of memory has ours. Only the addresses of our calls are told as the host's.
+// The offset of the firmware's memory in the host's address space. Only addresses in the firmware's own requests are
+// converted.
 inline u64 __bsp_physical_base = 0;
 inline void bsp_physical_base_set(u64 base) { __bsp_physical_base = base; }
 constexpr u64 kOurAddresses = 0x3FFF'FFFF;

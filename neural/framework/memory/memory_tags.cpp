@@ -1,4 +1,4 @@
-// What the host is told about the memory that we want.
+// Encodes the purpose of requested memory for the host.
 #include "neural/framework/memory/lent_memory.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include "neural/framework/memory/lent_memory.h"
 
 namespace {
-TEST(MemoryTags, TellTheHostWhatTheMemoryIsFor) {
+TEST(MemoryTags, EncodeThePurposeOfTheMemory) {
   constexpr u32 kLog = 'L' << 16 | 'O' << 8 | 'G';
   const struct {
     int (*encode)(u32 tag, u32* word, u32 mode);

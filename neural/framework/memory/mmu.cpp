@@ -10,26 +10,27 @@
 
 namespace {
 constexpr u64 kLargestWindow = u64{1} << 30;
-// How many use a page. The mark: some bytes of it are ours. A heap has pages for itself.
+// The number of users of a page, and a flag for pages with bytes that the host has lent to the firmware. Heap pages
+// have the value kHeapPage.
 constexpr u16 kHasOurs = 1 << 15, kUsers = kHasOurs - 1, kHeapPage = 0xFFFF, kMostUsers = kUsers - 1;
 constexpr _sMemInfo kHostMemory{_sMemInfo::kHostMemory, _sMemInfo::kUncached},
     kHeap{_sMemInfo::kHeap, _sMemInfo::kCached};
 
-_ksq_lock wiring;  // for all that follows
+_ksq_lock wiring;  // protects the following variables
 constinit CMMULogger mmu_log;
 bool has_wiring = true;
 u16 page_users[kLargestWindow / kPageSize];
 
 struct Pages {
   u64 start;
-  std::span<u16> users;  // none: not all of it is the host's
+  std::span<u16> users;  // empty: not all pages are the host's
 
   Pages(u64 address, u64 size) : start(address / kPageSize * kPageSize) {
     const u64 offset = address - sys_shared_base;
     if (size && offset < sys_shared_size && size <= sys_shared_size - offset)
       users = {&page_users[offset / kPageSize], KSQ_mmu_pages_for_size(address % kPageSize + size)};
   }
-  // Every page has so many users at most, and none of its bytes is ours.
+  // Returns whether every page has at most `most` users and contains no lent bytes.
   bool have_at_most(u16 most) const {
     return !users.empty() && std::ranges::all_of(users, [most](u16 now) { return now <= most; });
   }
@@ -43,13 +44,14 @@ struct Pages {
   }
 };
 
-// Hosts may pack their memory tightly: where a page is shared with what is ours, the bytes decide.
+// Returns whether the region can be used. Hosts may pack their memory tightly: on a page with lent memory, the
+// individual bytes decide.
 bool is_free(const CMMULogger::Region& region, const Pages& pages) {
   return pages.have_at_most(region.is_ours ? 0 : kMostUsers - 1) ||
          (pages.can_be_shared() && !mmu_log.has_conflict(region));
 }
 
-// A neighbour on its first or its last page keeps the mark there.
+// Neighbours in lent memory that share the first or the last page keep the flag set there.
 void forget_ours(const Pages& pages) {
   for (u16& now : pages.users) now &= kUsers;
   mmu_log.for_ours([](const CMMULogger::Region& other) { Pages(other.address, other.size).mark_ours(); });
@@ -62,7 +64,7 @@ bool is_done(KSQ_status status, const void* address, u64 size) {
   return false;
 }
 
-// Changes every stretch of pages that have a single user.
+// Applies `change` to each sequence of pages that have a single user.
 template <typename Change>
 bool for_single_users(const Pages& pages, Change change) {
   if (!has_wiring) return true;

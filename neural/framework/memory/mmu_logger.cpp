@@ -36,11 +36,11 @@ bool CMMULogger::has_conflict(const Region& wanted) const {
   return false;
 }
 
-// Those that are the same are shown as one.
+// Identical regions are shown as one.
 struct CMMULogger::Place {
-  bool is_first = true;  // of them
+  bool is_first = true;  // first of several identical regions
   u64 users = 0, children = 0;
-  u64 parent;  // its number; its own: nothing is around it
+  u64 parent;  // index of the surrounding region; its own index if there is none
 };
 
 CMMULogger::Place CMMULogger::find_place(const Region& region) const {

@@ -16,7 +16,7 @@
 void CTraceBuffer::addItem(u32, const char*, ...) {}
 
 namespace {
-TEST(ScratchMemory, IsTakenInAlignedPiecesThatCrossNoBoundary) {
+TEST(ScratchMemory, TakesAlignedPiecesThatCrossNoBoundary) {
   const struct {
     u64 size;
     u32 alignment, boundary;
@@ -34,7 +34,7 @@ TEST(ScratchMemory, IsTakenInAlignedPiecesThatCrossNoBoundary) {
   }
 }
 
-// Addresses of task descriptors have 32 bits.
+// Addresses of task descriptors have 32 bits, so the memory must be below 4 GB.
 struct LowMemory {
   static constexpr u64 kSize = 1 << 20;
   LowMemory()
@@ -58,7 +58,7 @@ ProgramSections sections_of(const ProgramLoad& record) {
           .descriptors = view(record.descriptors),
           .text = view(record.text)};
 }
-// Where the transfer of a descriptor begins.
+// Returns where the transfer begins that the given control register enables; ~0: it is not enabled.
 u32 start_in(const ProgramLoad& record, u32 descriptor, u32 control) {
   const DescriptorProperty property = sections_of(record).descriptors[descriptor];
   const u32* const start =
@@ -74,7 +74,7 @@ void append(host::NeuralBytes& text, std::initializer_list<u32> words) {
   const auto bytes = std::as_bytes(std::span(words.begin(), words.size()));
   text.insert(text.end(), bytes.begin(), bytes.end());
 }
-// Reads a tile and a kernel, from two places, and writes a tile.
+// Returns a descriptor that reads a tile, reads a kernel from two addresses, and writes a tile.
 host::NeuralBytes task() {
   host::NeuralBytes text(sizeof(DescriptorHeader));
   for (const auto& [control, start] : {std::pair{kTileSource, 0x111u},
@@ -89,7 +89,7 @@ host::NeuralBytes task() {
   return text;
 }
 
-// Time passes from one event to the next.
+// Time jumps from one event to the next.
 struct Chip : soc::Surroundings {
   soc::Time now() const override { return time; }
   u64 ticks() const override { return time; }
@@ -110,7 +110,7 @@ struct Chip : soc::Surroundings {
   std::multimap<soc::Time, std::function<void()>> events;
 };
 
-// The first queue's first place, as a driver fills it.
+// Runs the program's first task list in slot 0 of queue 0, set up as a driver would do it.
 void expect_engine_finds(const ProgramLoad& record, const std::vector<soc::EngineAccess>& expected) {
   Chip chip;
   soc::NeuralEngine engine(chip);
@@ -133,7 +133,7 @@ void expect_engine_finds(const ProgramLoad& record, const std::vector<soc::Engin
   }
 }
 
-TEST(Builder, ChainsTasksAndGivesThemTheirData) {
+TEST(Builder, ChainsTasksAndLinksThemToTheirData) {
   constexpr u32 kTasks = 3;
   const LowMemory memory;
   const host::NeuralBytes text = task(), data(100, std::byte{0x55});
@@ -159,7 +159,7 @@ TEST(Builder, ChainsTasksAndGivesThemTheirData) {
     EXPECT_EQ(head.next, is_last ? 0 : program.descriptors[i + 1].offset);
     EXPECT_EQ(head.chain.next_size, is_last ? 0 : text.size() / 4 - 1);
     EXPECT_EQ(head.engine.word, 0x10000u | (is_last ? 0 : 0xC000u) | (has_data ? 0x98Bu : 0x103u));
-    const u32 place = i == 2 ? 128 : 0;  // pieces of 64 bytes
+    const u32 place = i == 2 ? 128 : 0;  // position in units of 64 bytes
     EXPECT_EQ(start_in(record, i, kTileSource), place);
     EXPECT_EQ(start_in(record, i, kTileDestination), place);
     EXPECT_EQ(start_in(record, i, kernel_source(0)), has_data ? place : 0x1000u);
@@ -190,7 +190,7 @@ TEST(Builder, ChainsTasksAndGivesThemTheirData) {
                        {soc::EngineAccess::kRead, inputs.address + 128, 0},
                        {soc::EngineAccess::kWritten, outputs.address + 128, 0}});
 
-  // With less memory than that it says so, and touches nothing behind the end.
+  // With less memory the builder fails, and writes nothing behind the end.
   const u64 used = record.procedures.address + record.procedures.size - reinterpret_cast<u64>(memory.start);
   for (u64 size = 1; size < LowMemory::kSize; size += 997) {
     std::fill_n(static_cast<u8*>(memory.start), LowMemory::kSize, u8{0xEE});
@@ -201,7 +201,8 @@ TEST(Builder, ChainsTasksAndGivesThemTheirData) {
   }
 }
 
-// Two operations: so many tasks that read a kernel, and one that does nothing.
+// Returns a network with two operations: one with the given number of tasks that read a kernel, and one with a task
+// that does nothing.
 host::NeuralNetwork network(u32 tasks) {
   const host::NeuralTask reads{.transfers = {{.control = 1, .offset = 16}}};
   return {.operations = {{.tasks = std::vector(tasks, reads)},
@@ -226,7 +227,7 @@ struct Part {
   ProgramLoad record{};
 };
 
-TEST(Linker, MakesOneProgramOfSeveral) {
+TEST(Linker, CombinesProgramsIntoOne) {
   const LowMemory memory;
   const Part first(2), second(3);
   const ProgramSections sections[] = {sections_of(first.record), sections_of(second.record)};
@@ -237,7 +238,8 @@ TEST(Linker, MakesOneProgramOfSeveral) {
   const ProgramLoad& record = link(parts, exactly);
   const ProgramSections program = sections_of(record);
 
-  const u32 tasks[] = {0, 1, 0, 3, 4, 5, 3};  // the second program's count on
+  // The numbers of the second program's tasks continue after those of the first.
+  const u32 tasks[] = {0, 1, 0, 3, 4, 5, 3};
   ASSERT_EQ(program.descriptors.count(), std::size(tasks));
   for (u32 i = 0; i < std::size(tasks); ++i) {
     SCOPED_TRACE(i);

@@ -11,8 +11,8 @@
 #include "neural/framework/objects/text.h"
 
 namespace {
-constexpr u32 kPage = 12;   // sections begin with one
-constexpr u64 kUnit = 256;  // texts and kernels begin with one
+constexpr u32 kPage = 12;   // alignment of sections, as a power of 2
+constexpr u64 kUnit = 256;  // alignment of texts and kernels within their section
 
 // A section that is being written.
 template <typename Head, typename Entry>
@@ -38,7 +38,7 @@ class Linker {
   ProgramLoad& link();
 
  private:
-  // Numbers of the program's buffers.
+  // Indices of the new program's buffers.
   enum : u32 { kGeneric = 1, kKernel, kText, kOperations, kProcedures, kDescriptors, kFirstBuffer };
 
   ProgramLoad& take_record(Scratch& memory);
@@ -56,10 +56,10 @@ class Linker {
   const NewTable<ProcedureSection, Procedure> procedures_;
   const NewTable<DescriptorSection, DescriptorProperty> descriptors_;
 
-  // Where the current part's begin.
+  // Positions of the current part's entries in the new program.
   u32 first_buffer_ = 0, first_operation_ = 0, first_descriptor_ = 0;
-  u32 kernel_ = 0, text_ = 0;  // in their sections
-  u64 content_;                // the next procedure's
+  u32 kernel_ = 0, text_ = 0;  // offsets in their sections
+  u64 content_;                // offset of the next procedure's content
 };
 
 template <typename Size>
@@ -187,7 +187,7 @@ void Linker::add_procedures(const ProcedureTable& procedures) {
   }
 }
 
-// What it starts has another number now.
+// Copies a procedure's content and adjusts the operation numbers in it.
 void Linker::add_content(const MemoryView& content) {
   copy(content, record_.procedures, content_);
   const auto head = content.read<ProcedureContent>();

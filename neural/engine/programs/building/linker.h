@@ -1,4 +1,4 @@
-// Makes one program of several: its procedures are all of theirs, in their order.
+// Links several programs into one. The new program contains the procedures of all of them, in order.
 #pragma once
 #include <span>
 
@@ -10,5 +10,6 @@ struct LinkedPart {
   MemoryView kernel;
 };
 u64 size_of_linked(std::span<const LinkedPart> parts);
-// Into memory that is empty and as large as that. The record is the first thing in it.
+// `memory` must be zeroed and have at least the size that size_of_linked() returns. The new program's record is at its
+// start.
 ProgramLoad& link(std::span<const LinkedPart> parts, Scratch memory);

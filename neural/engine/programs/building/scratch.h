@@ -1,10 +1,10 @@
-// A block of memory below 4 GB that is used up piece by piece.
+// A block of memory below 4 GB from which pieces are allocated one after the other.
 #pragma once
 #include "common/types.h"
 
 struct Scratch {
   u64 cursor, remaining;
 
-  // Aligned to 2^alignment, and not across a multiple of 2^boundary. 0: there is no such piece left.
+  // Returns a piece aligned to 2^alignment that crosses no multiple of 2^boundary, or 0 if there is no room for it.
   u64 take(u64 size, u32 alignment = 0, u32 boundary = 31);
 };

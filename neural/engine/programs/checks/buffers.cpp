@@ -6,7 +6,7 @@ const ProgramBuffer* kernel_of(const ProgramLoad& record) {
   return is_used(record.kernel) ? &record.kernel : nullptr;
 }
 
-// All buffers that a number could mean.
+// Logs all buffers that a buffer index could refer to.
 void tell_buffers(const BufferTable& buffers, const ProgramBuffer& text, const ProgramBuffer* kernel) {
   for (u32 i = 0; i < buffers.count(); ++i)
     ZQM_TELL("ERR: ", "Generic : [%d] bufferIndex %d", i, buffers[i].index);
@@ -14,7 +14,7 @@ void tell_buffers(const BufferTable& buffers, const ProgramBuffer& text, const P
   if (kernel) ZQM_TELL("ERR: ", "Kernel : bufferIndex %d", kernel->index);
 }
 
-// More than one count as two.
+// Returns how many buffers have this index; 2 means two or more.
 u32 count_buffers(u32 index, const BufferTable& buffers, const ProgramBuffer& text,
                   const ProgramBuffer* kernel) {
   u32 found = (text.index == index) + (kernel && kernel->index == index);

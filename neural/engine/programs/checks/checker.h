@@ -1,25 +1,25 @@
-// Whether the host's programs, and the calls of their procedures, may be used. The log says what is wrong with them.
+// Checks the host's programs and the calls of their procedures. Errors are logged.
 #pragma once
 // needs: neural/engine/programs/checks
 #include "neural/engine/programs/sections.h"
 
-// Whether the sections lie in the host's memory. Nobody may look into them before.
+// Checks that the sections are in the host's memory. Must be called before their content is read.
 bool verifyProgramSection(const ProgramLoad& record);
 
-// All of the following.
+// Performs all of the following checks.
 bool verifyProgram(const ProgramSections& program);
 bool verifyGenericSection(const BufferTable& buffers);
 bool verifyOperationSection(const OperationTable& operations, u32* is_right = nullptr);
 bool verifyProcedureSection(const ProcedureTable& procedures);
 bool verifyKernelPropSection(const KernelPropertyTable& properties);
 bool verifyDescriptorPropSection(const DescriptorTable& descriptors, const MemoryView& text);
-// The chain of each operation.
+// Checks the descriptor chain of each operation.
 bool verifyDescriptors(const DescriptorTable& descriptors, const MemoryView& text,
                        const OperationTable& operations);
-// Each base address must be that of a single buffer.
+// Each base address must refer to exactly one buffer.
 bool verifyBAR(const ProgramSections& program);
 bool checkBarEachQtxOp(const Operation& operation, const BufferTable& buffers, const ProgramBuffer& text,
-                       const ProgramBuffer* kernel);  // null: there is none
+                       const ProgramBuffer* kernel);  // null: the program has no kernel
 
-// Whether a call brings the buffers that its program wants.
+// Checks that a call provides the buffers that its program needs.
 bool verifyProcedure(const ProgramSections& program, const ProcedureCall& call);

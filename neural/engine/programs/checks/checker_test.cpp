@@ -70,7 +70,7 @@ struct Program {
 
 template <typename Subject>
 struct Case {
-  const char* refusal;  // what is told; null: it is accepted
+  const char* refusal;  // part of the logged error; null: accepted
   std::function<void(Subject&)> change;
 };
 
@@ -80,7 +80,7 @@ void resize_buffers(Program& program, u32 count, u64 room) {
   for (u32 i = 3; i < room; ++i) program.file.buffer(i) = host::describe_buffer(100 + i, 5, 0, 1);
 }
 
-TEST_F(Checker, RefusesWhatIsWrongWithAProgram) {
+TEST_F(Checker, RefusesInvalidPrograms) {
   const Case<Program> cases[] = {
       {nullptr, [](Program&) {}},
       {"[No] Generic Section", [](Program& p) { p.record.generic.valid = 2; }},
@@ -112,7 +112,7 @@ TEST_F(Checker, RefusesWhatIsWrongWithAProgram) {
          p.file.operations.resize(OperationTable::size_for(33));
        }},
       {"Operation[1] wrong opType 4!", [](Program& p) { p.file.operation(1).type = 4; }},
-      {nullptr,  // nothing else is asked of those
+      {nullptr,  // other operation types are not checked
        [](Program& p) {
          const u16 anything = 0x7777;
          p.file.operation(1) = {.type = 2,
@@ -183,7 +183,7 @@ TEST_F(Checker, RefusesWhatIsWrongWithAProgram) {
   }
 }
 
-TEST_F(Checker, OnlyNotesDescriptorsShorterThanTheirHeaders) {
+TEST_F(Checker, AcceptsDescriptorsShorterThanTheirHeaders) {
   host::NeuralNetwork with_long = network();
   with_long.operations[1].tasks[1].has_long_header = true;
   Program program(with_long);
@@ -193,7 +193,7 @@ TEST_F(Checker, OnlyNotesDescriptorsShorterThanTheirHeaders) {
   EXPECT_NE(told.find("TD[4] len 28 is smaller than qtx_TD_HEADER_t (TDE 1)!"), std::string::npos) << told;
 }
 
-TEST_F(Checker, TellsAllBuffersWhenANumberIsUnclear) {
+TEST_F(Checker, LogsAllBuffersIfAnIndexIsAmbiguous) {
   Program program(network());
   program.file.operation(1).bars[0].buffer = 77;
   EXPECT_FALSE(verifyBAR(program.sections()));
@@ -203,14 +203,14 @@ TEST_F(Checker, TellsAllBuffersWhenANumberIsUnclear) {
     EXPECT_NE(told.find(line), std::string::npos) << line;
 }
 
-TEST_F(Checker, WantsSectionsInTheHostsMemory) {
+TEST_F(Checker, RefusesSectionsOutsideTheHostsMemory) {
   const u64 end = sys_shared_base + sys_shared_size;
   const Case<ProgramLoad> cases[] = {
       {nullptr, [](ProgramLoad&) {}},
       {nullptr, [=](ProgramLoad& r) { r.text.address = end - r.text.size; }},
       {"textSection.buffer=0x3ff", [=](ProgramLoad& r) { r.text.address = end - r.text.size + 1; }},
       {"out of boundary",
-       [=](ProgramLoad& r) { r.kernel = {.address = end, .size = 1}; }},  // unused as it is
+       [=](ProgramLoad& r) { r.kernel = {.address = end, .size = 1}; }},  // not valid, but checked anyway
       {"out of boundary", [](ProgramLoad& r) { r.generic.address = ~u64{0} - 8; }},
       {"out of boundary", [](ProgramLoad& r) { r.operations.size = ~u64{0} - 8; }},
       {"out of boundary", [](ProgramLoad& r) { r.descriptors.address = sys_shared_base - 1; }},
@@ -225,7 +225,7 @@ TEST_F(Checker, WantsSectionsInTheHostsMemory) {
   }
 }
 
-TEST_F(Checker, RefusesCallsWithoutTheBuffersThatTheirProgramWants) {
+TEST_F(Checker, RefusesCallsWithoutTheRequiredBuffers) {
   const Case<ProcedureCall> cases[] = {
       {nullptr, [](ProcedureCall&) {}},
       {nullptr, [](ProcedureCall& c) { ++c.buffers[0].size; }},

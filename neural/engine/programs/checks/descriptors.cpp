@@ -31,7 +31,7 @@ bool verify_chain(u32 number, const Operation& operation, const DescriptorTable&
   if (first > last || last >= total)
     return REFUSED_BY_CHECK("TD index wrong : OP[%d] start:end (%d:%d) TD total %d", number, first, last,
                             total);
-  u32 next_size = 0, next = 0;  // that the previous one tells
+  u32 next_size = 0, next = 0;  // size and offset that the previous descriptor announces
   for (u32 i = first; i <= last; ++i) {
     const DescriptorProperty here = descriptors[i];
     const auto header = text.read<DescriptorHeader>(here.offset);

@@ -1,13 +1,13 @@
-// Says why something of the host's is refused:
+// Logs why an object of the host is refused:
 //
 //   if (!holds) return REFUSED("TD[%d] is wrong", i);
 #pragma once
 #include "neural/framework/objects/logger.h"
 
-#define TELL_REFUSAL(...) ZQM_TELL("ERR: ", __VA_ARGS__)  // for functions that return something else
+#define TELL_REFUSAL(...) ZQM_TELL("ERR: ", __VA_ARGS__)  // for functions that do not return bool
 #define REFUSED(...) (TELL_REFUSAL(__VA_ARGS__), false)
 #define IN_VERIFICATION "\033[31m[VERIFICATION]\033[39m "
 #define REFUSED_BY_CHECK(...) REFUSED(IN_VERIFICATION __VA_ARGS__)
 
-// Sizes and addresses as the formats want them.
+// Converts sizes and addresses for formats with %lld.
 constexpr long long whole(u64 value) { return static_cast<long long>(value); }

@@ -13,14 +13,14 @@ bool is_inside(const ProgramBuffer& section, u64 end) {
          (!is_there(section) || section.address >= sys_shared_base);
 }
 
-// Ranges of a section, in their order and without an overlap. Ends do not wrap around.
+// Checks that the ranges of a section are in order, do not overlap, and do not wrap around.
 template <typename Table>
 bool verify_ranges(const Table& ranges, const char* name) {
   const u32 count = ranges.count();
   const u64 limit = ranges.size(), needed = Table::size_for(count);
   if (limit < needed)
     return REFUSED_BY_CHECK("%s section (%lu) is smaller than actual (%lu)!", name, limit, needed);
-  u64 offset = 0, size = 0;  // of the previous one
+  u64 offset = 0, size = 0;  // of the previous range
   for (u32 i = 0; i < count; ++i) {
     const auto range = ranges[i];
     if (range.offset < offset || range.offset - offset < size)
