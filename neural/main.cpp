@@ -1,8 +1,8 @@
 #include "neural/engine/control/controller.h"
 
-static long signed_of(u64 size) { return static_cast<long>(size); }  // as printf wants it
+static long signed_of(u64 size) { return static_cast<long>(size); }  // matches %ld
 
-// The controller lives until the image stops; the task that makes it does not.
+// Creates the controller, which exists until the image stops, and ends.
 static void target_task() {
   static CQtxControllerY59 controller(*CPlatformEnvironment::instance);
   using Environment = CPlatformEnvironment;

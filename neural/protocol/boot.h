@@ -1,36 +1,37 @@
-// How the neural engine's controller and its host agree on where their channels are: over eight scratch registers, a
-// record of the host and a table of the firmware, both in the host's memory.
+// The start-up protocol between the neural engine's controller and its host. It uses eight scratch registers, a record
+// of the host and a table of the firmware, both in the host's memory, to set up the channels.
 #pragma once
 #include "common/types.h"
 
-// Announces a step; the host answers the first one with the complement.
+// Announces a step. The host answers the first one with the complement of this value.
 constexpr u32 kHandshake = 0x4E65'7572;
 
 enum ScratchRegister : u32 {
-  // The firmware's first words, and what it writes there when the channels are ready.
-  kScratchChannels = 0,  // then the table's address; in between the host's record
+  // Registers during the start-up, first written by the firmware.
+  kScratchChannels = 0,  // later the address of the host's record, then that of the channel table
   kScratchTableSize = 1,
   kScratchRowSize = 2,
-  kScratchHeapSize = 3,  // the least that it wants besides its own memory
-  kScratchGo = 3,        // later: the host's last word, which the firmware clears
+  kScratchHeapSize = 3,  // minimum size of the additional heap
+  kScratchGo = 3,        // later: the host's start command, which the firmware clears
   kScratchFlag = 4,
   kScratchStep = 7,
-  // From the go on.
-  kScratchToken = 0,  // who of the two has it
-  kScratchAsleep =
-      0,  // the handshake word when the firmware's core can lose its power; in kScratchStep: it is back
+  // Registers after the start command.
+  kScratchToken = 0,  // which side holds the token
+  // Contains the handshake word when the core can be powered off; kScratchStep contains it when the core is running
+  // again.
+  kScratchAsleep = 0,
 };
 constexpr u32 kTokenTaken = 0, kTokenAvailable = 0x0203'0100;
 
-// What a firmware leaves that cannot even start; its address stands in kScratchStep.
+// Error information of a firmware that cannot start. kScratchStep contains its address.
 struct EarlyPanic {
   u32 code;
   char text[1020];
 };
 
 struct BootRecord {
-  u64 physical_base;  // what the host's addresses of the firmware's calls have more than the firmware's own
-  u64 channel_table;  // memory for it
+  u64 physical_base;  // offset that the host adds to addresses in the firmware's requests
+  u64 channel_table;  // address of the memory for the table
   u64 host_values[2];
   u64 extra_heap;
   u64 extra_heap_size;  // 0: none
@@ -47,30 +48,30 @@ enum ChannelDirection : u32 {
   kFirmwareTells = 2,
 };
 
-// Where each channel stands in the table.
+// Indices of the channels in the table.
 enum ChannelIndex : u32 {
-  kTerminalChannel,    // the firmware's texts
-  kCommandChannel,     // what the host wants
-  kDebugChannel,       // its looks into the framework
-  kBuffersInChannel,   // buffers that it lends
-  kBuffersOutChannel,  // and gets back
-  kMemoryChannel,      // memory that the firmware asks for
-  kEventChannel,       // what happened
+  kTerminalChannel,    // the firmware's log texts
+  kCommandChannel,     // the host's commands
+  kDebugChannel,       // the host's queries about the framework
+  kBuffersInChannel,   // buffers that the host lends
+  kBuffersOutChannel,  // buffers that the firmware returns
+  kMemoryChannel,      // requests for memory by the firmware
+  kEventChannel,       // notifications by the firmware
   kChannels
 };
 
 struct ChannelRow {
   char name[64];
   u32 direction;
-  u32 identifier;  // its doorbell
+  u32 identifier;  // number of its doorbell
   u64 entry_count;
-  u64 entries;  // address
+  u64 entries;  // address of the entries
   u8 unused[168];
 };
 static_assert(sizeof(ChannelRow) == 256);
 
 struct ChannelEntry {
-  u64 address;  // bit 0 tells whose turn it is
+  u64 address;  // bit 0 indicates which side may use the entry
   u64 length;
   u64 argument;
   u64 unused[5];

@@ -1,15 +1,15 @@
-// Buffers that the host lends on "BUF_H2T" and gets back on "BUF_T2H". Each consists of up to four planes.
+// Buffers that the host lends on "BUF_H2T" and receives back on "BUF_T2H". Each consists of up to four planes.
 #pragma once
 #include "common/types.h"
 
 struct zqmInterProcBuffDescr {
   static constexpr u32 kMostPlanes = 4;
-  static constexpr u32 kSize = 0x0FFF'FFFF, kWrittenBack = 1 << 30;  // in the sizes
+  static constexpr u32 kSize = 0x0FFF'FFFF, kWrittenBack = 1 << 30;  // fields of `sizes`
   u64 addresses[kMostPlanes];
-  u32 sizes[kMostPlanes];  // of what there is in the planes
+  u32 sizes[kMostPlanes];  // number of bytes used in each plane
   u32 planes;              // 0: there is no buffer
   u32 pool;
-  u64 tag;  // the host's
+  u64 tag;  // for the host's own use
 };
 static_assert(sizeof(zqmInterProcBuffDescr) == 64);
 
@@ -24,9 +24,10 @@ struct BufferMessage {
 };
 static_assert(sizeof(BufferMessage) == 640);
 
-// The arguments of the channels' messages. The firmware's name a BufferMessage.
+// Arguments of the channels' messages. The firmware's messages contain the address of a BufferMessage.
 constexpr u64 kBufferReturned = 0x3000'0000,
-              kBuffersDelivered = 0x1000'0000;  // an exchange's has its pin, too
-constexpr u64 kManyBuffersLent =
-    1 << 28;  // a BufferMessage; otherwise the pool of one buffer, with its tag as length
+              kBuffersDelivered = 0x1000'0000;  // the argument of an exchange also contains its pin
+// The message refers to a BufferMessage; otherwise to a single buffer, with the pool in the argument and the tag as the
+// length.
+constexpr u64 kManyBuffersLent = 1 << 28;
 constexpr u64 kLoanAccepted = 0x8000'0000;

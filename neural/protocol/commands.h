@@ -1,5 +1,5 @@
-// The host's commands on "IO". A message has the command's place, its length, and the room for the reply as argument;
-// the firmware turns the command into its reply and sends it back.
+// The host's commands on "IO". A message contains the command's address, its length, and the room for the reply as
+// argument. The firmware replaces the command by its reply and returns the message.
 #pragma once
 #include "common/types.h"
 
@@ -65,24 +65,24 @@ enum CommandId : u16 {
 enum Acknowledgement : u16 {
   kDone = 0,
   kFailed = 1,
-  kRefused = 2,  // not in this state
+  kRefused = 2,  // not possible in the current state
 };
 
 struct CommandHeader {
-  u32 host_word;  // for the host alone
+  u32 host_word;  // for the host's own use
   u16 id;
   u16 acknowledgement;
 };
 static_assert(sizeof(CommandHeader) == 8);
 
-// What follows it. Those of programs and calls are in program.h.
+// The records that follow the header. program.h contains those for programs and calls.
 struct NoRecord {};
 struct Configuration {
-  u32 timestamp_frequency;  // Hz
+  u32 timestamp_frequency;  // in Hz
   u32 streams;
 };
 struct PrintEnable {
-  u32 on;  // in the reply: whether it was
+  u32 on;  // in the reply: the previous setting
 };
 struct BuildInformation {
   char platform[32], link_time[32], release[32], tool_chain[32], tool_chain_version[32];
@@ -104,7 +104,7 @@ struct HostCallEnable {
 };
 struct PlatformInformation {
   u32 id, revision;
-  u32 others[8];  // for the host alone
+  u32 others[8];  // for the host's own use
 };
 struct PowerSupply {
   u32 power;
@@ -114,20 +114,21 @@ struct PropertyRecord {
   u32 property, value;
 };
 struct TraceEnable {
-  u32 types;  // a bit for each type of trace points that the host wants
+  u32 types;  // a bit for each type of trace points
 };
 struct ResourceInfo {
   u32 programs, processes, requests_per_priority, calls_per_process, procedures;
 };
 struct StatisticsSize {
-  static constexpr u32 kOlderSize = 8;  // ends behind the size
+  static constexpr u32 kOlderSize = 8;  // size of the older record, which ends after `size`
   u32 program;
-  u32 size;  // in the reply
+  u32 size;  // set in the reply
   u64 log_events, debug_events;
   u32 flags;
   u32 unused;
 };
-constexpr u32 kHasDebugEvents = 1;  // in the flags: otherwise as many as the program can have
+// flag: the number of debug events is given; otherwise it is the program's maximum.
+constexpr u32 kHasDebugEvents = 1;
 struct DataStream {
   u32 id;
 };
@@ -152,4 +153,4 @@ struct InterfaceVersion {
   u32 major;
   u32 flags;
 };
-constexpr u32 kCompatible = 1;  // in the flags
+constexpr u32 kCompatible = 1;  // flag in the reply

@@ -1,12 +1,12 @@
-// The host's looks into the firmware's framework on "DEBUG". A message has the place and the length of a record, which
-// comes back with what the firmware knows. Objects and state machines are named by handles that earlier records gave.
+// The host's queries about the firmware's framework on "DEBUG". A message contains address and length of a record,
+// which is returned with the answer. Objects and state machines are identified by handles from earlier answers.
 #pragma once
 #include "common/types.h"
 
 namespace neural_debug {
 
 enum Look : u16 {
-  // Texts: TextRecord.
+  // These use TextRecord.
   kConfiguration = 0,
   kTaskTimes = 1,
   kAllTaskTimes = 2,
@@ -15,34 +15,34 @@ enum Look : u16 {
   kPools = 22,
   kSharedMemory = 25,
 
-  kRoot = 4,          // ObjectRecord
-  kObjectByName = 5,  // NamedObject
-  kChildCount = 6,    // ChildCount
-  kChild = 7,         // ChildRecord
-  kObjectList = 8,    // ObjectText, as the next two; handle 0 is the root
+  kRoot = 4,          // uses ObjectRecord
+  kObjectByName = 5,  // uses NamedObject
+  kChildCount = 6,    // uses ChildCount
+  kChild = 7,         // uses ChildRecord
+  kObjectList = 8,    // uses ObjectText, like the next two; handle 0 is the root
   kObjectInfo = 9,
   kObjectInfoRecursive = 10,
-  kLevel = 11,  // LevelRecord, as the next two
+  kLevel = 11,  // uses LevelRecord, like the next two
   kSetLevel = 12,
   kSetLevelRecursive = 13,  // handle 0 is the root
 
-  kMachineCount = 14,     // MachineCount
-  kMachineByIndex = 15,   // IndexedMachine
-  kMachineByName = 16,    // NamedMachine
-  kMachineLevel = 17,     // LevelRecord, as the next one
-  kSetMachineLevel = 18,  // gives what it was
-  kMachineLog = 19,       // ObjectText
+  kMachineCount = 14,     // uses MachineCount
+  kMachineByIndex = 15,   // uses IndexedMachine
+  kMachineByName = 16,    // uses NamedMachine
+  kMachineLevel = 17,     // uses LevelRecord, like the next one
+  kSetMachineLevel = 18,  // returns the previous level
+  kMachineLog = 19,       // uses ObjectText
 
-  kUnitTests = 26,        // UnitTests
-  kEnvironment = 27,      // ObjectRecord
-  kSpecialFunction = 28,  // SpecialFunction
+  kUnitTests = 26,        // uses UnitTests
+  kEnvironment = 27,      // uses ObjectRecord
+  kSpecialFunction = 28,  // uses SpecialFunction
 
-  kCommands,  // those from here on are other agents'
+  kCommands,  // codes from here on are for extensions
 };
 
 enum Status : u16 {
   kSeen = 0,
-  kNotThere = 1,  // no such handle, name or index
+  kNotThere = 1,  // unknown handle, name or index
   kUnknownLook = 2,
 };
 
@@ -50,12 +50,12 @@ struct Header {
   u32 unused;
   u16 command;
   u16 status;
-  u32 verbose;  // not 0: the firmware's log tells of it, too
+  u32 verbose;  // if not 0, the query is also logged by the firmware
 };
 static_assert(sizeof(Header) == 12);
 
 constexpr u32 kNameSize = 32;
-inline void copy_name(char (&to)[kNameSize], const char* name) {  // longer ones are cut
+inline void copy_name(char (&to)[kNameSize], const char* name) {  // cuts names that are too long
   u32 length = 0;
   while (length < kNameSize - 1 && name[length]) ++length;
   for (u32 i = 0; i < kNameSize; ++i) to[i] = i < length ? name[i] : char{0};
@@ -67,9 +67,9 @@ struct Object {
   u32 level, children;
 };
 
-// With room 0 the text goes to the firmware's log.
+// If `room` is 0, the text is written to the firmware's log.
 struct TextRecord {
-  static constexpr u32 kText = 16;  // where it begins
+  static constexpr u32 kText = 16;  // offset of the text
   Header header;
   u32 room;
 };
@@ -108,14 +108,14 @@ struct ChildRecord {
   u32 unused;
   u64 handle;
   u32 index;
-  Object child;  // handle 0: there is none
+  Object child;  // handle 0: no such child
 };
 static_assert(offsetof(ChildRecord, child) == 32);
 struct LevelRecord {
   Header header;
   u32 unused;
   u64 handle;
-  u32 level;  // the new one; in the reply, what it was or is
+  u32 level;  // the new level; in the reply, the previous or current one
 };
 
 struct MachineCount {

@@ -1,11 +1,11 @@
-// What the firmware tells its host on "IO_T2H". The host sends each message back when it has dealt with it.
+// Messages from the firmware to the host on "IO_T2H". The host returns each message after handling it.
 #pragma once
 #include "common/types.h"
 
 enum HostCallId : u16 {
   CVRB_CMD_CH_ERROR_NOTIFICATION = 0x100,
   CVRB_CMD_CH_POWER_CONTROL = 0x101,
-  CVRB_CMD_CH_SIGNPOST_NOTIFICATION = 0x102,  // a trace point, within a group
+  CVRB_CMD_CH_SIGNPOST_NOTIFICATION = 0x102,  // a trace point; only sent within a group
   CVRB_CMD_CH_SIGNPOST_NOTIFICATION_GROUP = 0x103,
   CVRB_CMD_CH_RESET_NOTIFICATION = 0x104,
   CVRB_CMD_PROGRAM_EVENT = 0x300,
@@ -15,14 +15,14 @@ enum HostCallId : u16 {
 };
 
 struct HostCallHeader {
-  u32 token;  // comes back as it is
+  u32 token;  // returned unchanged
   u16 id;
   u16 unused;
 };
 
 struct ErrorNotification : HostCallHeader {
   u32 stream;
-  u32 value[2];  // one of 64 bits
+  u32 value[2];  // a 64-bit value
 };
 static_assert(sizeof(ErrorNotification) == 20);
 
@@ -35,7 +35,7 @@ static_assert(sizeof(PowerNotification) == 16);
 struct ResetNotification : HostCallHeader {
   static constexpr u32 kMost = 16;
   u32 unused;
-  u32 flags;  // bit 0: it begins, bit 1: it has ended
+  u32 flags;  // bit 0: the reset begins, bit 1: it has ended
   u16 count;
   u16 programs[kMost];
   u16 unused2;
@@ -62,7 +62,7 @@ struct TracePoint {
   u32 unused;
   u16 id;
   u16 unused2[3];
-  u16 point;  // its type and its code
+  u16 point;  // type and code
   u16 unused3;
   u32 values[4];
   u64 time_code;
@@ -77,7 +77,7 @@ struct TraceGroup : HostCallHeader {
 };
 static_assert(sizeof(TraceGroup) == 3088);
 
-// Has the host do something with one of its files.
+// Requests an operation on one of the host's files.
 struct [[gnu::packed]] FileCall {
   static constexpr u32 kLongestName = 128;
   enum Function : u32 { kInformation = 4, kRead = 5, kWrite = 6 };
@@ -86,7 +86,7 @@ struct [[gnu::packed]] FileCall {
   u32 function;
   u8 unused[48];
   u32 argument_count;
-  u64 names;  // the address of what follows `sent`
+  u64 names;  // address of the arguments that follow `sent`
   u64 names_size;
   u64 data;
   u32 length;
@@ -94,8 +94,8 @@ struct [[gnu::packed]] FileCall {
   u8 unused2[96];
   char name[kLongestName];
   u32 name_length;
-  u32 value;  // offset to read from, length to write; the host's answer to a question for the file's length
-  u32 last;   // length to read; whether to append
+  u32 value;  // offset for reading or length for writing; the answer if the file's length is requested
+  u32 last;   // length for reading, or whether to append
 };
 static_assert(offsetof(FileCall, argument_count) == 64 && offsetof(FileCall, data) == 84);
 static_assert(offsetof(FileCall, name) == 196 && offsetof(FileCall, value) == 328 && sizeof(FileCall) == 336);

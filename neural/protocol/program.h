@@ -1,5 +1,5 @@
-// Programs for the neural engine, as the host hands them over, and the calls of their procedures. A program is nine
-// sections in the host's memory; the engine fetches its task descriptors from there as long as it is loaded.
+// Programs for the neural engine, as the host sends them, and the calls of their procedures. A program consists of nine
+// sections in the host's memory. The engine fetches the task descriptors from there as long as the program is loaded.
 #pragma once
 #include "common/fields.h"
 #include "neural/protocol/host_calls.h"
@@ -8,20 +8,20 @@
 struct ProgramBuffer {
   u8 valid;  // bit 0
   u8 unused[3];
-  u32 index;  // its number among the program's buffers
+  u32 index;  // number of the buffer in the program
   u32 type;
   u32 unused2[3];
   u64 address, size;
   u64 unused3;
 };
 static_assert(sizeof(ProgramBuffer) == 48);
-constexpr u32 kOutputBuffer = 1;  // the type, in calls
+constexpr u32 kOutputBuffer = 1;  // value of the type in calls
 
-// The records of the commands, behind their headers.
+// The commands' records, which follow their headers.
 struct ProgramLoad {
   ProgramBuffer generic, kernel, text, operations, procedures, kernel_properties, descriptors, debug,
       procedure_properties;
-  u32 program;  // in the reply
+  u32 program;  // set in the reply
   u32 unused;
 };
 static_assert(sizeof(ProgramLoad) == 440);
@@ -38,9 +38,9 @@ constexpr u32 kCallBuffers = 64;
 struct ProcedureCall {
   u32 program, process, procedure;
   u32 unused;
-  u32 priority;  // 2 to 7, the first is the most urgent
+  u32 priority;  // 2 to 7; 2 is the most urgent
   u32 unused2;
-  u64 uuid;  // for the host alone
+  u64 uuid;  // for the host's own use
   u32 buffer_count;
   u32 unused3;
   ProgramBuffer statistics;
@@ -48,12 +48,12 @@ struct ProcedureCall {
 };
 static_assert(sizeof(ProcedureCall) == 3160);
 
-// The sections. Each is a head, which says how many entries follow it.
+// The sections. Each begins with a head that contains the number of entries.
 struct GenericSection {
   static constexpr u32 kMost = 512;
   u32 engines;
-  u32 cores[128];  // of each engine
-  u32 count;       // of ProgramBuffer; their sizes are the least that a call must bring
+  u32 cores[128];  // number of cores of each engine
+  u32 count;       // number of ProgramBuffer entries; their sizes are the minimum for the buffers of a call
 };
 static_assert(sizeof(GenericSection) == 520);
 
@@ -63,15 +63,15 @@ struct OperationSection {
 };
 struct Operation {
   static constexpr u32 kMostBars = 8, kLastType = 3;
-  u32 type;  // 0: on the engine
+  u32 type;  // 0: runs on the engine
   u16 first_descriptor;
-  u16 first_size;  // not read
+  u16 first_size;  // not used
   u16 last_descriptor;
   u16 cores;
   u32 bar_count;
   struct Bar {
-    u32 index;   // of the engine's base-address register
-    u32 buffer;  // whose address goes there
+    u32 index;   // number of the engine's base address register
+    u32 buffer;  // the buffer whose address the register receives
   } bars[32];
 };
 static_assert(sizeof(Operation) == 272);
@@ -82,15 +82,15 @@ struct ProcedureSection {
   u32 unused;
 };
 struct Procedure {
-  u64 offset, size;  // of its content in the section
+  u64 offset, size;  // position of the content in the section
 };
 struct ProcedureContent {
   enum Type : u32 { kOperation = 0, kActions = 2 };
   u32 unused;
   u32 type;
-  u32 event_masks;  // of an operation: 1
+  u32 event_masks;  // 1 for an operation
   u32 unused2[3];
-  u64 event_mask;  // from the content's start
+  u64 event_mask;  // offset from the content's start
 };
 struct EventMask {
   static constexpr u32 kMost = 16, kStartOperation = 0;
@@ -101,10 +101,10 @@ struct EventMask {
   u32 unused[3];
 };
 static_assert(sizeof(EventMask) == 208);
-// In the content of a list of actions: their number, and the table behind it.
+// Offsets of the number of actions and of their table, in the content of a list of actions.
 constexpr u64 kActionCount = 140, kActionTable = 144;
 struct ActionEntry {
-  u32 property;  // from the content's start
+  u32 property;  // offset from the content's start
   u32 unused;
 };
 
@@ -114,7 +114,7 @@ struct KernelPropertySection {
 };
 struct KernelProperty {
   u64 unused;
-  u64 offset, size;  // in the section
+  u64 offset, size;  // position in the section
 };
 
 struct DescriptorSection {
@@ -122,7 +122,7 @@ struct DescriptorSection {
 };
 struct DescriptorProperty {
   u32 task;
-  u32 offset, size;  // in the text section
+  u32 offset, size;  // position in the text section
   u32 unused[9];
 };
 static_assert(sizeof(DescriptorProperty) == 48);

@@ -1,5 +1,5 @@
-// A channel's ring, as one of its two sides sees it. The entries change hands: a side fills those that are its own, one
-// after the other, and has them back as the other side answers. Whoever asks owns all of them at first.
+// One side's view of a channel's ring. Each entry belongs to one of the two sides. A side fills its own entries in
+// order, and gets them back when the other side answers. Initially, all entries belong to the side that sends requests.
 #pragma once
 #include <optional>
 #include <span>
@@ -26,7 +26,8 @@ class Ring {
 
   u32 size() const { return static_cast<u32>(entries_.size()); }
 
-  // Whether an entry is ours to fill. What comes back on a one-way ring is taken here: nobody waits for it.
+  // Returns whether there is a free entry. On one-way rings, this also takes back entries that the other side has
+  // returned, since no thread waits for them.
   bool has_room() {
     if (only_tells() && !free_) receive();
     return free_;
@@ -55,21 +56,21 @@ class Ring {
     return Message{address & ~(kOwner | kOneWay), entry.length, entry.argument};
   }
 
-  // Which entry is the next to be sent or received, for reports; -1: none can be.
+  // Return the index of the next entry to send or receive, for reports; -1: none is available.
   int next_sent() const { return free_ || only_tells() ? static_cast<int>(next_sent_) : -1; }
   int next_received() const {
     return free_ < entries_.size() && !only_tells() ? static_cast<int>(next_received_) : -1;
   }
 
  private:
-  static constexpr u64 kOwner = 1, kOneWay = 2;  // in an entry's address
+  static constexpr u64 kOwner = 1, kOneWay = 2;  // flags in an entry's address
 
   bool only_tells() const { return one_way_ && own_; }
   u64 next_address() const { return __atomic_load_n(&entries_[next_received_].address, __ATOMIC_ACQUIRE); }
   void advance(u32& index) const { index = index + 1 < entries_.size() ? index + 1 : 0; }
 
   std::span<ChannelEntry> entries_;
-  u64 own_ = 0;  // what kOwner says of the entries that are ours
+  u64 own_ = 0;  // value of kOwner in this side's entries
   u64 one_way_ = 0;
   u32 free_ = 0;
   u32 next_sent_ = 0, next_received_ = 0;

@@ -7,8 +7,8 @@
 #include <vector>
 
 namespace {
-// Either side sends and takes at random moments; nothing is lost, doubled or out of turn.
-TEST(Ring, CarriesQuestionsAndAnswersInOrder) {
+// Both sides send and receive at random moments.
+TEST(Ring, DeliversRequestsAndAnswersInOrder) {
   std::mt19937 random(1);
   for (const u32 direction : {kHostAsks, kFirmwareAsks}) {
     std::vector<ChannelEntry> entries(8);
@@ -46,7 +46,7 @@ TEST(Ring, CarriesQuestionsAndAnswersInOrder) {
   }
 }
 
-TEST(Ring, OneWayEntriesAreUsedAgainWhenTheHostHasGivenThemBack) {
+TEST(Ring, ReusesOneWayEntriesAfterTheirReturn) {
   std::vector<ChannelEntry> entries(3);
   Ring firmware(entries, kFirmwareTells, Ring::kFirmware), host(entries, kFirmwareTells, Ring::kHost);
   for (u64 i = 0; i < 3; ++i) EXPECT_TRUE(firmware.send({16, i, 0}));

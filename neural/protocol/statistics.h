@@ -1,4 +1,4 @@
-// The statistics that the host gets of a call, in a buffer that it brings along.
+// Statistics of a call, in a buffer that the host provides with the call.
 #pragma once
 #include "common/types.h"
 
@@ -8,21 +8,21 @@ struct CallStatistics {
   u16 unused;
   u32 program, process, procedure;
   u64 uuid;
-  u32 priority;  // the call's
+  u32 priority;  // of the call
   u32 one;
-  u32 events, events_size;  // where the debug events begin, and the rest of the buffer
+  u32 events, events_size;  // offset of the debug events, and their size: the rest of the buffer
 };
 static_assert(sizeof(CallStatistics) == 40);
 
 struct DebugEventArea {
-  u32 capacity;  // records
+  u32 capacity;  // number of records
   u32 seen, recorded;
 };
 static_assert(sizeof(DebugEventArea) == 12);
 
 struct DebugEventRecord {
   u32 task, network;
-  u32 type;  // bits 16-19: the queue that was left, where the engine switched to this network's
+  u32 type;  // bits 16-19: the previous queue, if the engine has switched queues
   u32 time[2];
 };
 static_assert(sizeof(DebugEventRecord) == 20);

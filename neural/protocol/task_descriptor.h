@@ -1,14 +1,14 @@
-// Task descriptors: what the neural engine fetches, one for each task of a network. A header, then groups of values for
-// its registers.
+// Task descriptors, which the neural engine fetches for each task of a network: a header, followed by groups of values
+// for the engine's registers.
 #pragma once
 #include <initializer_list>
 
 #include "common/fields.h"
 
-// What the engine tells of tasks.
+// Events that the engine reports about tasks.
 union EngineEvent {
   enum Type : u32 { kCommitted = 1, kStarted = 3, kFinished = 5, kSwitched = 6, kAddressError = 13 };
-  static constexpr u32 mask(std::initializer_list<Type> types) {  // in headers
+  static constexpr u32 mask(std::initializer_list<Type> types) {  // bits for descriptor headers
     u32 bits = 0;
     for (const Type type : types) bits |= 1u << type;
     return bits;
@@ -18,10 +18,10 @@ union EngineEvent {
   Field32<0, 15> task;
   Field32<16, 23> network;
   Field32<24, 27> type;
-  Field32<28, 31> previous_queue;  // of a switch
+  Field32<28, 31> previous_queue;  // for kSwitched
 };
 
-// The descriptors of an operation are a chain.
+// The descriptors of an operation form a chain.
 struct DescriptorHeader {
   union {
     u32 word;
@@ -32,54 +32,54 @@ struct DescriptorHeader {
   } identity;
   union {
     u32 word;
-    Field32<16, 23> next_size;  // words, less one
+    Field32<16, 23> next_size;  // in words, minus one
   } chain;
   union {
     u32 word;
-    Field32<0, 15> log_events;  // that the engine must tell
+    Field32<0, 15> log_events;  // events that the engine must report
     Field32<16, 31> exceptions;
   } events;
   union {
     u32 word;
-    Field32<0, 15> debug_events;  // that somebody wants to see
+    Field32<0, 15> debug_events;  // events that were requested for debugging
   } debug;
   union {
     u32 word;
-    Bit32<12> may_switch;  // to another queue, behind it
+    Bit32<12> may_switch;  // the engine may switch to another queue after this task
     Field32<16, 21> next_field;
-    Bit32<24> is_long;  // the header has one more word
+    Bit32<24> is_long;  // the header has an additional word
   } flags;
-  u32 next;  // its offset in the text section
+  u32 next;  // offset in the text section
   union {
     u32 word;
-    Field32<0, 3> kernel;  // what the engine does with each of its kinds of transfers
+    Field32<0, 3> kernel;  // base address selection for each kind of transfer
     Field32<4, 7> source;
     Field32<8, 11> destination;
     Field32<12, 15> next;
-    Field32<16, 23> cores;  // a bit for each that takes part
+    Field32<16, 23> cores;  // a bit for each core that takes part
   } engine;
 };
 static_assert(sizeof(DescriptorHeader) == 28);
 
 struct qtx_TD_HEADER_t : DescriptorHeader {
-  u32 extension;  // of a long one
+  u32 extension;  // only in long headers
 
   u32 size() const { return flags.is_long ? 32 : 28; }
 };
 static_assert(sizeof(qtx_TD_HEADER_t) == 32);
 
-// The register that says on how many cores the task runs.
+// The register that contains the number of cores for the task.
 union CommonConfiguration {
-  static constexpr u32 kRegister = 8;  // in words
+  static constexpr u32 kRegister = 8;  // index in words
   u32 word = 0;
   Field32<19, 20> cores_log2;
 
   u32 core_mask() const { return (1u << (1u << cores_log2)) - 1; }
 };
 
-// Begins a group: values for consecutive registers follow.
+// The head of a register group. The values for consecutive registers follow.
 union RegisterGroup {
   u32 word = 0;
-  Field32<2, 25> first;    // register, in words
-  Field32<26, 31> others;  // values behind the first
+  Field32<2, 25> first;    // first register, in words
+  Field32<26, 31> others;  // number of values after the first one
 };

@@ -1,4 +1,4 @@
-// Which of the host's memory we use, and how that has changed lately.
+// Records which parts of the host's memory are in use, and the latest changes.
 #pragma once
 #include "common/list.h"
 #include "neural/framework/objects/object.h"
@@ -7,16 +7,17 @@ class CMMULogger {
  public:
   struct Region : Link<CMMULogger> {
     u64 address = 0, size = 0;
-    u32 user = 0;          // the line of code, or the tag that the host knows
-    bool is_ours = false;  // lent to us: nobody else's request is part of it
+    u32 user = 0;          // line number of the user's code, or the tag sent to the host
+    bool is_ours = false;  // lent to the firmware: no other region may overlap it
   };
 
-  // By whoever maps and unmaps, one after the other.
+  // Called when regions are mapped and unmapped, by one thread at a time.
   void LogEnter(Region& region);
   void LogLeave(Region& region);
   void LogFailure(const Region& region);
-  Region* find(u64 address) const;                // the one that is ours from there on, or null
-  bool has_conflict(const Region& wanted) const;  // some of its bytes are ours, or used and shall be ours
+  Region* find(u64 address) const;  // returns the lent region that begins at this address, or null
+  // Whether the region overlaps lent memory, or is to be lent and overlaps memory in use.
+  bool has_conflict(const Region& wanted) const;
   template <typename Visitor>
   void for_ours(Visitor visit) const {
     for (const Region& region : regions_)
@@ -36,7 +37,7 @@ class CMMULogger {
   };
   void note(Operation operation, const Region& region);
 
-  struct Place;  // of a region among the others
+  struct Place;  // position of a region relative to the others
   Place find_place(const Region& region) const;
   void tell_regions(Outputter out) const;
   void tell_history(Outputter out) const;

@@ -21,7 +21,7 @@ struct MmuLog : testing::Test {
   std::deque<CMMULogger::Region> regions;
 };
 
-TEST_F(MmuLog, ShowsWhatIsInsideOfWhat) {
+TEST_F(MmuLog, ShowsNestedRegions) {
   EXPECT_EQ(report(), "  LOG: There no wiring/unwiring operations\n  Wiring history index = 0\n");
   enter(0x1000, 0x100, 1);
   enter(0x2000, 0x1000, 2, true);
@@ -50,7 +50,7 @@ TEST_F(MmuLog, ShowsWhatIsInsideOfWhat) {
   EXPECT_EQ(log.find(0x1000), nullptr);
 }
 
-TEST_F(MmuLog, RemembersTheNewestChanges) {
+TEST_F(MmuLog, KeepsTheNewestChanges) {
   for (u32 i = 0; i < 130; ++i) log.LogLeave(enter(0x1000, 1, i));
   const std::string text = report();
   EXPECT_EQ(std::ranges::count(text, '\n'), 2 + 256);

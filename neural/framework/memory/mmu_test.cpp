@@ -19,7 +19,7 @@ constexpr u64 kEnd = sys_shared_base + sys_shared_size, kPage = 0x51'0000 / kPag
 struct Mmu : testing::Test {
   static void SetUpTestSuite() { native_start_threads(); }
   Mmu() { native_pages.clear(); }
-  // Of those from kPage on.
+  // Returns a character for each of the six pages from kPage: x if it is mapped.
   static std::string mapped() {
     std::string pages;
     for (u64 i = 0; i < 6; ++i) pages += native_pages.contains(VirtualPage{kPage + i}) ? 'x' : '.';
@@ -29,7 +29,7 @@ struct Mmu : testing::Test {
   CMMU mmu{"MMUManager", nullptr};
 };
 
-TEST_F(Mmu, PagesAreMappedAsLongAsSomebodyUsesThem) {
+TEST_F(Mmu, MapsPagesWhileTheyAreInUse) {
   auto around = std::make_unique<HostMemory>(at(1), 3 * kPageSize);
   EXPECT_EQ(mapped(), ".xxx..");
   EXPECT_EQ(native_pages[VirtualPage{kPage + 1}].attributes, kMapUncached);
@@ -45,7 +45,7 @@ TEST_F(Mmu, PagesAreMappedAsLongAsSomebodyUsesThem) {
   EXPECT_EQ(mapped(), "......");
 }
 
-TEST_F(Mmu, OnlyTheHostsMemoryIsMapped) {
+TEST_F(Mmu, MapsOnlyTheHostsMemory) {
   const struct {
     u64 address, size;
     bool is_hosts;
@@ -66,7 +66,7 @@ TEST_F(Mmu, OnlyTheHostsMemoryIsMapped) {
   }
 }
 
-TEST_F(Mmu, WhatIsOursIsNobodyElses) {
+TEST_F(Mmu, ExcludesOtherUsersFromLentMemory) {
   {
     const HostMemory users(at(1), 1);
     EXPECT_FALSE(keep_host_memory(at(0), 2 * kPageSize));
@@ -83,9 +83,9 @@ TEST_F(Mmu, WhatIsOursIsNobodyElses) {
   EXPECT_TRUE(HostMemory(at(2), 1));
 }
 
-// A page may have bytes of several owners.
-TEST_F(Mmu, WhatIsBesideOursIsTheHosts) {
-  ASSERT_TRUE(keep_host_memory(at(1, 100), kPageSize));  // up to byte 100 of the next page
+// A page may contain both lent and other memory.
+TEST_F(Mmu, AllowsOtherUsersNextToLentMemory) {
+  ASSERT_TRUE(keep_host_memory(at(1, 100), kPageSize));  // ends at byte 100 of the second page after it
   EXPECT_TRUE(HostMemory(at(1), 100));
   EXPECT_FALSE(HostMemory(at(1), 101));
   EXPECT_TRUE(HostMemory(at(2, 100), 1));
@@ -104,7 +104,7 @@ TEST_F(Mmu, WhatIsBesideOursIsTheHosts) {
   EXPECT_EQ(mapped(), "......");
 }
 
-TEST_F(Mmu, HeapsAreWholePages) {
+TEST_F(Mmu, ReservesWholePagesForHeaps) {
   u64 size = 3 * kPageSize;
   EXPECT_EQ(CMMU::WireHeap(reinterpret_cast<void*>(at(0, 8)), &size), reinterpret_cast<void*>(at(1)));
   EXPECT_EQ(size, 2 * kPageSize);
@@ -115,7 +115,7 @@ TEST_F(Mmu, HeapsAreWholePages) {
   EXPECT_EQ(CMMU::WireHeap(reinterpret_cast<void*>(at(4, 1)), &size), nullptr);
 }
 
-TEST_F(Mmu, WithoutWiringAllOfItStaysMapped) {
+TEST_F(Mmu, KeepsEverythingMappedWithoutWiring) {
   const CMMU always("MMUManager", nullptr, false);
   EXPECT_EQ(native_pages.size(), sys_shared_size / kPageSize);
   { const HostMemory memory(at(1), 1); }

@@ -5,7 +5,7 @@
 
 namespace {
 bool is_initialised = false;
-u64 window = 0;  // where the processor has the memory that the image lies in
+u64 window = 0;  // virtual address of the image's memory
 
 u64 window_of(u64 image) {
   if (image >> 40 & 1) return 0x1F0'0000'0000;
@@ -18,7 +18,7 @@ bool is_sound(const void* address, std::size_t length, const _sMemInfo* info) {
          length % kPageSize == 0;
 }
 
-// The callers know no others.
+// Converts status codes that the callers do not know.
 KSQ_status told(KSQ_status status) {
   constexpr auto kFailed = static_cast<KSQ_status>(0x8002'0012);
   const bool is_known = status == KSQ_ST_OK || status == KSQ_ST_INVALID || status == KSQ_ST_BAD_STATE;
@@ -28,7 +28,7 @@ KSQ_status told(KSQ_status status) {
 Descriptor leaf_of(u32 attributes) { return {*_ksq_mmu_attrs_to_descriptor(attributes)}; }
 constexpr u32 kHeapsMark = 1 << 24;
 
-// By type and cache mode. Made in advance: nearly every message of the host has some memory mapped.
+// Descriptors by type and cache mode. They are precomputed, since nearly every message of the host causes a mapping.
 const Descriptor leaves[][2] = {{},
                                 {leaf_of(kMapUncached), leaf_of(kMapData)},
                                 {leaf_of(kMapUncached | kHeapsMark), leaf_of(kMapData | kHeapsMark)}};

@@ -2,7 +2,7 @@
 #include "kernel/threads/thread.h"
 #include "neural/framework/objects/logger.h"
 
-// The others go on: the host shall hear of it.
+// Only this thread stops: the others must still report the failure to the host.
 void zqm_assertion_failed(const char* file, std::size_t line, const char* condition) {
   constexpr s64 kSecond = 1'000'000;
   CLogger::Assert("ASSERT: ", file, line, "%s\n", condition);

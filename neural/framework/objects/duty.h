@@ -1,4 +1,4 @@
-// Work that is asked for from anywhere, also by interrupt handlers, and done by a workloop's thread:
+// Work that any thread or interrupt handler can request, and that a workloop's thread performs:
 //
 //   void Mill::grind();
 //   Duty<Mill, &Mill::grind> grinding_{workloop_, *this};

@@ -31,7 +31,7 @@ CPool::CPool(int count, u64 size, u64 alignment)
   for (int i = 0; i < count; ++i, item += round_up(size, alignment)) Put(reinterpret_cast<const void*>(item));
 }
 
-// The FIFO's null means that it is empty, so it holds each index plus 1.
+// Indices are stored plus 1, since a null pointer means that the FIFO is empty.
 CIndexPool::CIndexPool(u64 size) : CFifo(size), size_(size) {
   DebugLevelSet(kErrors);
   for (u64 i = 1; i <= size; ++i) Put(reinterpret_cast<const void*>(i));

@@ -1,22 +1,22 @@
-// Small containers of a fixed size. They have no lock: their owner's thread, or its lock, serialises them.
+// Small containers of a fixed size. They have no lock; the caller serialises access.
 #pragma once
 #include <memory>
 
 #include "neural/framework/objects/object.h"
 
-constexpr int MGB2(int n) {  // the next power of two; 2 for nothing
+constexpr int MGB2(int n) {  // returns the next power of two, at least 2
   int power = n <= 0 ? 2 : 1;
   while (power < n) power *= 2;
   return power;
 }
 
-// Items in the order of their arrival.
+// A queue of pointers.
 class CFifo : public CDebugBase {
  public:
   explicit CFifo(u64 size) : items_(new const void*[size]), size_(size) {}
 
-  int Put(const void* item);  // -1: it is full
-  void* Get();                // null: it is empty
+  int Put(const void* item);  // -1: the FIFO is full
+  void* Get();                // null: the FIFO is empty
   void* PeekByIndex(u64 index) const;
   void Flush() { count_ = 0; }
   u64 count() const { return count_; }
@@ -29,7 +29,7 @@ class CFifo : public CDebugBase {
   u64 first_ = 0, count_ = 0;
 };
 
-// Pieces of one block of memory.
+// A pool of equal pieces of one memory block.
 class CPool : public CFifo {
  public:
   CPool(int count, u64 size, u64 alignment);
@@ -39,13 +39,13 @@ class CPool : public CFifo {
   const std::unique_ptr<u8[]> memory_;
 };
 
-// Numbers from 0 on. One that comes back is given out again after all others that are free.
+// A pool of numbers from 0 on. Returned numbers are reused last.
 class CIndexPool : public CFifo {
  public:
   static constexpr u64 invalidIndex = ~u64{0};
 
   explicit CIndexPool(u64 size);
-  u64 Get();  // invalidIndex: all are taken
+  u64 Get();  // invalidIndex: all numbers are taken
   int Return(u64 index);
   u64 taken() const { return taken_; }
 

@@ -6,7 +6,7 @@
 #include <random>
 
 namespace {
-TEST(Fifo, KeepsTheOrder) {
+TEST(Fifo, ReturnsItemsInOrder) {
   std::mt19937 random(1);
   int values[100];
   for (const u64 size : {1, 3, 8}) {
@@ -27,17 +27,17 @@ TEST(Fifo, KeepsTheOrder) {
   }
 }
 
-TEST(Pool, ItemsAreAlignedAndApart) {
+TEST(Pool, ReturnsAlignedPiecesThatDoNotOverlap) {
   CPool pool(3, 10, 64);
   auto* const first = static_cast<u8*>(pool.Get());
   EXPECT_EQ(reinterpret_cast<u64>(first) % 64, 0u);
   EXPECT_EQ(pool.Get(), first + 64);
   EXPECT_EQ(pool.Get(), first + 128);
   EXPECT_EQ(pool.Get(), nullptr);
-  std::fill_n(first + 128, 64, u8{1});  // the sanitizer watches
+  std::fill_n(first + 128, 64, u8{1});  // the address sanitizer detects overflows
 }
 
-TEST(IndexPool, GivesOutWhatHasBeenFreeForLongest) {
+TEST(IndexPool, ReusesTheNumberThatWasFreeLongest) {
   CIndexPool pool(4);
   for (u64 i = 0; i < 4; ++i) EXPECT_EQ(pool.Get(), i);
   EXPECT_EQ(pool.Get(), CIndexPool::invalidIndex);

@@ -29,7 +29,7 @@ CLogger::CLogger(VPrinter vprint, VFormatter vsnprint) {
 CLogger::~CLogger() { instance = nullptr; }
 
 namespace {
-// Calls `tell` with what follows the format.
+// Evaluates `tell` with the variable arguments that follow `format`.
 #define WITH_ARGUMENTS(format, tell) \
   std::va_list arguments;            \
   va_start(arguments, format);       \
@@ -73,7 +73,7 @@ int CLogger::OutputMessage(const char* prefix, Place place, const char* format, 
 
 int CLogger::BuildMessageString(char* buffer, std::size_t size, const char* prefix, Place place,
                                 const char* format, std::va_list arguments) {
-  constexpr std::size_t kEnd = 2;  // the line's, and the text's
+  constexpr std::size_t kEnd = 2;  // line feed and terminator
   if (!vsnprint || size <= kEnd) return 0;
   const std::size_t room = size - kEnd;
   Text<kTextSize> head;

@@ -1,8 +1,8 @@
-// Texts for whoever maintains the firmware. Until the host listens (neural/framework/host/host_logger.h) they go to the
-// console; interrupt handlers tell nothing.
+// Log texts for the firmware's maintainers. They go to the console until the host has set up its log
+// (neural/framework/host/host_logger.h). Interrupt handlers cannot log.
 //
-//   ZQM_ERROR(*this, "index exceeds the pool: %zu", index);  // if the object's level is high enough for errors
-//   ZQM_ASSERT(index < kSize);                               // says so, and its thread goes no further
+//   ZQM_ERROR(*this, "index exceeds the pool: %zu", index);  // if the object's debug level includes errors
+//   ZQM_ASSERT(index < kSize);                               // on failure, logs the condition and stops the thread
 #pragma once
 #include <cstdarg>
 
@@ -11,7 +11,7 @@
 
 extern u32 gCLoggerAsserted;  // for the crash log
 
-// Called before an assertion is told; null: nobody prepares a core dump. `Prepare4Coredump` then gives -1.
+// Called before a failed assertion is logged. Null: core dumps are not supported, and `Prepare4Coredump` returns -1.
 using CoredumpHook = int (*)(bool is_verbose, void* context, bool has_asserted, bool rings_host);
 extern CoredumpHook extPrepare4Coredump;
 int Prepare4Coredump(bool is_verbose, void* context, bool has_asserted, bool rings_host);
@@ -21,7 +21,7 @@ class CLogger {
   using VPrinter = int (*)(const char* format, std::va_list arguments);
   using VFormatter = int (*)(char* out, std::size_t size, const char* format, std::va_list arguments);
   struct Place {
-    const char* file;  // null: not told
+    const char* file;  // null: unknown
     std::size_t line;
   };
 
@@ -31,7 +31,7 @@ class CLogger {
 
   static bool printEnabled, debugEnabled, errorEnabled, assertEnabled;
 
-  // All give the length of what was told, 0 if nothing.
+  // All return the length of the written text, 0 if nothing was written.
   [[gnu::format(printf, 1, 2)]] static int Print(const char* format, ...);
   static int VPrint(const char* format, std::va_list arguments);
   [[gnu::format(printf, 1, 2)]] static int Log(const char* format, ...);
@@ -41,14 +41,14 @@ class CLogger {
   [[gnu::format(printf, 4, 5)]] static int Assert(const char* prefix, const char* file, std::size_t line,
                                                   const char* format, ...);
 
-  // A message: prefix, place, text and a line's end. The second one gives what it takes with its terminator, which
-  // always fits.
+  // A message consists of prefix, place, text and line feed. BuildMessageString() returns the number of characters
+  // including the terminator, which always fits.
   static int OutputMessage(const char* prefix, Place place, const char* format, std::va_list arguments);
   static int BuildMessageString(char* buffer, std::size_t size, const char* prefix, Place place,
                                 const char* format, std::va_list arguments);
 
  protected:
-  // Where each kind of text goes: what is told as it stands, and messages.
+  // Destinations for plain texts and for messages.
   using TextMethod = int (*)(const char* format, std::va_list arguments);
   using MessageMethod = int (*)(const char* prefix, Place place, const char* format, std::va_list arguments);
   struct Methods {
@@ -78,7 +78,7 @@ class CLogger {
   } while (false)
 #define ZQM_MESSAGE(...) ZQM_TELL("MSG: ", __VA_ARGS__)
 
-// With a text of its own where the condition would say nothing to the reader.
+// For conditions that would not explain the problem to the reader.
 #define ZQM_ASSERT_TEXT(holds, text)                       \
   do {                                                     \
     if (!(holds)) [[unlikely]]                             \

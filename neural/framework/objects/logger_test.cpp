@@ -20,20 +20,20 @@ struct Message : testing::Test {
   CLogger logger{std::vprintf, std::vsnprintf};
 };
 
-TEST_F(Message, SaysWhereItComesFrom) {
+TEST_F(Message, ContainsItsSourcePosition) {
   EXPECT_EQ(build(128, {"mill.cpp", 47}, "%s", "Invalid Index"),
             std::string("ERR: mill.cpp, 47: Invalid Index\n") + '\0');
   EXPECT_EQ(build(128, {}, "%d", 5), std::string("ERR: : 5\n") + '\0');
 }
 
-TEST_F(Message, EndsWithItsLineWhereverItIsCut) {
+TEST_F(Message, EndsWithALineFeedEvenIfTruncated) {
   const std::string whole = "ERR: a, 1: text";
   for (std::size_t size = 3; size < 20; ++size)
     EXPECT_EQ(build(size, {"a", 1}, "text"), whole.substr(0, size - 2) + "\n" + '\0') << size;
   EXPECT_EQ(build(2, {"a", 1}, "text"), "");
 }
 
-TEST_F(Message, IsOnlyToldWhileItIsWanted) {
+TEST_F(Message, IsOnlyWrittenWhileEnabled) {
   CLogger::errorEnabled = false;
   EXPECT_EQ(CLogger::Error("ERR: ", "a", 1, "x"), 0);
   CLogger::errorEnabled = true;

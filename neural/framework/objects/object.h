@@ -1,23 +1,24 @@
-// The parts of the firmware that live as long as it does, in one tree that the host can look at: each has a name, and a
-// level that decides which of its messages are told.
+// The firmware's long-lived objects form a tree that the host can inspect. Each has a name, and a debug level that
+// selects which of its messages are logged.
 #pragma once
 #include <utility>
 
 #include "neural/framework/objects/text.h"
 
-using Outputter = int (*)(const char* format, ...);  // as printf
+using Outputter = int (*)(const char* format, ...);  // parameters like printf
 
 class CDebugBase {
  public:
-  // Errors are told from the first level on, warnings from the second.
+  // Minimum levels for errors and for warnings.
   static constexpr int kErrors = 10, kWarnings = 20;
 
   CDebugBase() = default;
   CDebugBase(const CDebugBase&) = delete;
   virtual ~CDebugBase() = default;
 
-  virtual int DebugLevelSet(int level) { return std::exchange(debug_level_, level); }  // what it was
-  virtual u64 SpecialFn(u64, u64, u64, u64) { return 0; }                              // for the debug agent
+  // Returns the previous level.
+  virtual int DebugLevelSet(int level) { return std::exchange(debug_level_, level); }
+  virtual u64 SpecialFn(u64, u64, u64, u64) { return 0; }  // called by the debug agent
   int debug_level() const { return debug_level_; }
 
  private:
@@ -26,27 +27,28 @@ class CDebugBase {
 
 class CObject;
 
-// Where an object stands. The newest child comes first.
+// A node in the tree of objects. The newest child comes first.
 class CObjectTree : public CDebugBase {
  public:
-  // The tree's lock, which its owner must be able to take again. Until then there is only one thread.
+  // Sets the tree's lock, which must be recursive. Before this call, there must be only one thread.
   using Lock = void (*)(void* handle);
   static void Initialize(Lock get, Lock give, void* handle);
-  static CObjectTree* Base();  // above all that have no parent
+  static CObjectTree* Base();  // the root, parent of all objects without a parent
 
   constexpr CObjectTree() = default;
   CObjectTree(CObject* object, CObjectTree* parent);
-  // Members leave the tree before their owner does. Who is still below it was made by `new` and goes with it.
+  // Members leave the tree before their owner does. Children that remain were created with `new`, and are deleted with
+  // their parent.
   ~CObjectTree() override;
 
-  CObject* object() const { return object_; }  // null: the base
+  CObject* object() const { return object_; }  // null for the root
   CObjectTree* parent() const { return parent_; }
   u64 children() const { return children_; }
   CObjectTree* Child(int n) const;
-  // The first below this one for which it gives 0, each before those below it.
+  // Returns the first node below this one for which `compare` returns 0. Parents are visited before their children.
   CObjectTree* Match(int (*compare)(CObject*, void*), void* user);
 
-  // Calls it for all below this one in that order, until it answers true.
+  // Calls `visitor` for all nodes below this one, in the same order, until it returns true.
   template <typename Visitor>
   CObjectTree* find(Visitor visitor) const {
     const Guard guard;
@@ -60,25 +62,26 @@ class CObjectTree : public CDebugBase {
     Guard();
     ~Guard();
   };
-  CObjectTree* next(const CObjectTree* below) const;  // null behind the last one
+  CObjectTree* next(const CObjectTree* below) const;  // null after the last node
   void remove(const CObjectTree* child);
 
   CObject* const object_ = nullptr;
   CObjectTree* const parent_ = nullptr;
-  CObjectTree *first_ = nullptr, *sibling_ = nullptr;  // the newest child; the next older child of the parent
+  CObjectTree *first_ = nullptr, *sibling_ = nullptr;  // the newest child, and the next older sibling
   u64 children_ = 0;
 };
 
 class CObject : public CDebugBase {
  public:
-  static Outputter infoOutputterDefault;  // for whoever names none
+  static Outputter infoOutputterDefault;  // used if no outputter is given
 
-  CObject(const char* name, CObject* parent);  // names of more than 31 characters are cut
+  CObject(const char* name, CObject* parent);  // names are cut to 31 characters
 
-  // What it says of itself. Others begin with what their base says.
+  // Prints a description. Overriding functions call that of their base class first.
   virtual void Info(Outputter out) const;
-  void InfoRecursive(Outputter out) const;  // with all that is below it
-  int DbgRecursiveSet(int level);           // the same; what its own was
+  void InfoRecursive(Outputter out) const;  // includes all objects below this one
+  // Sets the level of all objects below this one; returns this object's previous level.
+  int DbgRecursiveSet(int level);
 
   const char* name() const { return name_; }
   Text<32> NameAppend(const char* suffix) const;
@@ -87,8 +90,8 @@ class CObject : public CDebugBase {
   CObject* Child(int n) const;
 
   static CObject* GetByName(const char* name);
-  static bool IsObject(const void* address);  // any address
-  // A line across the text, with a title if there is one.
+  static bool IsObject(const void* address);  // accepts any address
+  // Prints a horizontal line with an optional title.
   static int StringDelimiter(Outputter out, const char* title);
 
  private:

@@ -13,7 +13,7 @@ std::string names_from(const CObject& object) {
   return what_tells([&](Outputter out) { object.InfoRecursive(out); });
 }
 
-TEST(Object, TreeIsWalkedFromTheNewestAndEndsWhereItBegan) {
+TEST(Object, TreeIsVisitedFromTheNewestChild) {
   const Named before("before", nullptr);
   Named root("root-", nullptr), a("a", &root), b("b", &root), a1("1", &a);
   const Named b1("1", &b), after("after", nullptr);
@@ -34,7 +34,7 @@ TEST(Object, TreeIsWalkedFromTheNewestAndEndsWhereItBegan) {
   EXPECT_EQ(names_from(root), "root-b1a1");
 }
 
-TEST(Object, WhatIsMadeBelowItGoesWithIt) {
+TEST(Object, DeletesItsDynamicChildren) {
   auto* const parent = new Named("parent", nullptr);
   auto* const child = new Named("child", parent);
   new Named("grandchild", child);
@@ -44,7 +44,7 @@ TEST(Object, WhatIsMadeBelowItGoesWithIt) {
   EXPECT_FALSE(CObject::IsObject(child));
 }
 
-TEST(Object, LevelsAreSetForAllThatIsBelow) {
+TEST(Object, SetsTheLevelOfAllDescendants) {
   CObject root("root", nullptr), a("a", &root), b("b", &a), other("other", nullptr);
   b.DebugLevelSet(3);
   EXPECT_EQ(root.DbgRecursiveSet(5), CObject::kWarnings);
@@ -52,13 +52,13 @@ TEST(Object, LevelsAreSetForAllThatIsBelow) {
   EXPECT_EQ(other.debug_level(), CObject::kWarnings);
 }
 
-TEST(Object, NamesAreCut) {
+TEST(Object, TruncatesLongNames) {
   const CObject object(std::string(32, 'n').c_str(), nullptr);
   EXPECT_EQ(object.name(), std::string(31, 'n'));
   EXPECT_STREQ(CObject("QTX", nullptr).NameAppend("FSMCh", 2), "QTXFSMCh02");
 }
 
-TEST(Object, LinesAreAsWideAsATerminal) {
+TEST(Object, PrintsLinesOfTerminalWidth) {
   const std::string long_title(100, 't');
   for (const char* const title : {static_cast<const char*>(nullptr), long_title.c_str()}) {
     told.clear();

@@ -8,7 +8,8 @@
 namespace {
 const char* text(const char* name) { return name ? name : ""; }
 
-const sCFSMElem* next_state(const sCFSMElem* element) {  // or the end
+// Returns the next state's element, or the end of the table.
+const sCFSMElem* next_state(const sCFSMElem* element) {
   do ++element;
   while (element->type == sCFSMElem::kTransition);
   return element;

@@ -1,4 +1,4 @@
-// State machines that are tables: what may happen in each state, what is done then, and which state follows.
+// State machines defined by tables, which list the possible events of each state, their actions and the next states.
 //
 //   constexpr sCFSMElem kDoor[] = {
 //       fsm::table(),
@@ -9,7 +9,7 @@
 //       fsm::end()};
 //   CFSM::PostCallback(CFSM::instance->Create(kDoor, "door", &door, kOpen, 4), kPush);
 //
-// A machine belongs to one thread.
+// A machine must only be used by one thread.
 #pragma once
 #include <memory>
 
@@ -19,14 +19,15 @@
 
 struct sCFSMElem {
   enum Type : u32 { kTable, kState, kTransition, kEnd };
-  using Passage = int (*)(void* context, u32 repeat);  // how often the state has followed itself
-  using Action = int (*)(void* context);               // these two fail with anything but 0
+  // `repeat` counts direct transitions from the state to itself.
+  using Passage = int (*)(void* context, u32 repeat);
+  using Action = int (*)(void* context);  // like Passage, returns 0 for success
 
   Type type;
-  u32 id = 0;  // of the state or the event
+  u32 id = 0;  // number of the state or event
   const char* name = nullptr;
-  Passage enter = nullptr, exit = nullptr;  // of states
-  u32 next = 0;                             // of transitions
+  Passage enter = nullptr, exit = nullptr;  // for states
+  u32 next = 0;                             // for transitions
   const char* next_name = nullptr;
   Action action = nullptr;
 };
@@ -43,7 +44,7 @@ constexpr sCFSMElem state(u32 id, const char* name = nullptr, sCFSMElem::Passage
 constexpr sCFSMElem transition(u32 event, u32 next, sCFSMElem::Action action = nullptr) {
   return {.type = sCFSMElem::kTransition, .id = event, .next = next, .action = action};
 }
-template <auto action>  // a member of the context
+template <auto action>  // `action` is a member function of the context
 constexpr sCFSMElem transition(u32 event, u32 next) {
   using Owner = decltype(owner_of(action));
   return transition(event, next, [](void* context) { return (static_cast<Owner*>(context)->*action)(); });
@@ -69,12 +70,12 @@ class CFSM : public CObject {
   CFSM(const char* name, CObject* parent);
   ~CFSM() override;
 
-  // Null: something is wrong with the table, and a message says what.
+  // Returns null if the table is invalid, and logs the reason.
   Machine* Create(const sCFSMElem* table, const char* name, void* context, u32 initial_state,
                   u64 queue_length, u64 unused = 0, int debug_level = kErrors);
   void Delete(Machine* machine);
-  // An event that comes from one of the machine's own callbacks is processed after the current one. -1: it is lost, the
-  // queue is full.
+  // Events posted by the machine's own callbacks are processed after the current one. Returns -1 if the queue is full
+  // and the event is lost.
   static int PostCallback(Machine* machine, u32 event, Completion completion = nullptr);
 
   static int DebugLevelGet(const Machine* machine);
@@ -83,9 +84,9 @@ class CFSM : public CObject {
   static const char* NameGet(const Machine* machine);
 
   int TotGet() const;
-  Machine* FSMByIndexGet(int n) const;  // the newest first
+  Machine* FSMByIndexGet(int n) const;  // index 0 is the newest machine
   Machine* FSMByNameGet(const char* name) const;
-  static bool IsFSM(const void* address);  // any address
+  static bool IsFSM(const void* address);  // accepts any address
   void Info(Outputter out) const override;
 
  private:
@@ -93,8 +94,8 @@ class CFSM : public CObject {
   bool is_sound(const sCFSMElem* table, const sCFSMElem& state) const;
 
   template <typename Condition>
-  Machine* find(Condition holds) const;  // the newest one, or null
+  Machine* find(Condition holds) const;  // returns the newest match, or null
 
-  List<Machine, CFSM> machines_;  // the newest last
+  List<Machine, CFSM> machines_;  // in order of creation
   mutable _zqm_mutex lock_;
 };

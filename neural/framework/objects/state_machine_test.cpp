@@ -55,7 +55,7 @@ struct StateMachine : testing::Test {
   Door door;
 };
 
-TEST_F(StateMachine, PassesFromStateToState) {
+TEST_F(StateMachine, FollowsItsTransitions) {
   EXPECT_EQ(after(kPull), "=1 ");
   EXPECT_EQ(after(kPush), "slam in0 =0 ");
   EXPECT_EQ(after(kKnock), "out1 in1 =0 ");
@@ -66,12 +66,12 @@ TEST_F(StateMachine, PassesFromStateToState) {
   EXPECT_EQ(after(kPull), "=1 ");  // still open
 }
 
-TEST_F(StateMachine, EventsOfItsOwnCallbacksWait) {
+TEST_F(StateMachine, QueuesEventsFromItsOwnCallbacks) {
   after(kPush);
   EXPECT_EQ(after(kKick), "out1 kick kicked in1 =0 out0 =0 ");
 }
 
-TEST_F(StateMachine, UnsoundTablesAreRefused) {
+TEST_F(StateMachine, RefusesInvalidTables) {
   const sCFSMElem twice[] = {fsm::table(), fsm::state(1), fsm::state(1), fsm::end()};
   const sCFSMElem same[] = {fsm::table(), fsm::state(1), fsm::transition(2, 1), fsm::transition(2, 1),
                             fsm::end()};

@@ -1,4 +1,4 @@
-// What unit tests are told by `Info` and the like.
+// Collects the text that `Info` and similar functions print, for unit tests.
 #pragma once
 #include <cstdarg>
 #include <cstdio>

@@ -1,4 +1,4 @@
-// A short text that is put together with printf's formats; what does not fit is cut.
+// A short text assembled with printf formats. Text that does not fit is cut.
 #pragma once
 #include <algorithm>
 

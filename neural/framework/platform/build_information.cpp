@@ -7,7 +7,7 @@
 
 const char* GetToolchainName() { return "GNU"; }
 const char* GetToolchainVersion() { return __VERSION__; }
-const char* GetToolchainType() { return "clang/clang++"; }  // the host's tools know no other
+const char* GetToolchainType() { return "clang/clang++"; }  // the host's tools only accept this value
 const char* GetDisclaimer() { return "For the neural engine's controller only"; }
 const char* GetApplication() { return KSQ_client_version_string; }
 const char* GetCompileMode() { return kDebug ? "debug" : "release"; }
@@ -17,7 +17,7 @@ const char* GetRelease() { return KSQ_version_identity; }
 const char* GetDeviceName() { return "__generic_device__"; }
 
 namespace {
-// One text behind the other; an empty one ends them.
+// Lists of texts with terminators, each followed by an empty text.
 constexpr char reponames[] = "firmware\0kernel\0";
 constexpr char repoversions[] = "";
 

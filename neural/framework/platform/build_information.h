@@ -1,4 +1,4 @@
-// What tells one build of the firmware from another.
+// Information that identifies a build of the firmware.
 #pragma once
 #include "common/types.h"
 
@@ -13,5 +13,5 @@ const char* GetLinkTime();
 const char* GetRelease();
 const char* GetDeviceName();
 inline bool IsDiagsImage() { return false; }
-// Of the repositories that it was built from, each with a version. -1: there are not so many.
+// Returns name and version of the nth repository that the firmware was built from; -1: there are fewer.
 int GetRepositoryInfo(u32 n, const char** name, const char** version);

@@ -1,4 +1,4 @@
-// What the host is told about this firmware and about what it has given it.
+// Describes the firmware and the settings from the host.
 #include <algorithm>
 #include <cstdio>
 #include <iterator>
@@ -52,7 +52,8 @@ u64 CPlatformEnvironment::ToolChainVersion(char* text, u64 size) {
 u64 CPlatformEnvironment::Release(char* text, u64 size) { return copy_text(text, size, "%s", GetRelease()); }
 
 int CPlatformEnvironment::ChipMinorRev() const {
-  constexpr u32 kArgument = 32;  // bit 0: bits 24-31 are the revision
+  // Index of the boot argument; if its bit 0 is set, bits 24-31 contain the revision.
+  constexpr u32 kArgument = 32;
   constexpr struct {
     u32 chip;
     int minor;

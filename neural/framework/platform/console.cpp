@@ -10,11 +10,11 @@
 constinit KSQ_console KSQ_console_default;
 
 namespace {
-// Selectors of the input device's control operation. The first two take a callback with its argument.
+// Selectors of the input device's control operation. The first two set a callback with its argument.
 enum InputSelector : u32 {
   kCallback = 21,
   kReceiveLevel = 33,
-  kEarlyCallback = 34,  // before a buffer is full
+  kEarlyCallback = 34,  // called before a buffer is full
   kReceiveTimeOut = 37,
   kReceiving = 43,
 };
@@ -25,7 +25,7 @@ void take_input(void* argument) {
   ignore(KSQ_semaphore_signal(&console.arrived));
 }
 
-// False: it must be asked.
+// Returns false if the device does not support callbacks and must be polled.
 bool ask_for_callback(KSQ_dev_handle* device, KSQ_console* console) {
   const auto ask = [=](InputSelector selector) {
     return _ksq_dev_control(device, selector, reinterpret_cast<u64>(take_input), console) == KSQ_ST_OK;

@@ -1,5 +1,5 @@
-// Where the C library's characters go, and where some come from. Nobody sees them until devices are added; the host gets
-// the framework's texts in another way (neural/framework/host/host_logger.h).
+// The C library's console. Its output is discarded until devices are added. The framework's log reaches the host on
+// another way (neural/framework/host/host_logger.h).
 #pragma once
 #include <cstdarg>
 
@@ -10,7 +10,7 @@ struct KSQ_console {
   KSQ_dev_handle* input = nullptr;
   KSQ_dev_handle** outputs = nullptr;
   u32 output_count = 0;
-  bool has_callback = false;  // the input device tells when there is something
+  bool has_callback = false;  // the input device calls back when there is input
   _ksq_semaphore arrived{};
 };
 extern KSQ_console KSQ_console_default;
@@ -18,7 +18,7 @@ extern KSQ_console KSQ_console_default;
 KSQ_status KSQ_console_set_input_device(KSQ_console* console, KSQ_dev_handle* device);
 KSQ_status KSQ_console_add_output_device(KSQ_console* console, KSQ_dev_handle* device);
 
-extern "C" int putchar(int character);  // -1: some device has not taken it
+extern "C" int putchar(int character);  // returns -1 if a device has failed
 
-// As vprintf. Texts of several threads do not mix.
+// Parameters like vprintf. Texts of different threads are not mixed.
 int print_to_console(const char* format, std::va_list arguments);

@@ -13,7 +13,7 @@ namespace {
 struct TestDevice : KSQ_dev_handle {
   TestDevice() { methods = kRun; }
   std::string written;
-  int busy = 0;  // how often it takes nothing
+  int busy = 0;  // how many writes it refuses first
   bool is_broken = false;
   std::vector<u32> refused, asked;
   void (*callback)(void*) = nullptr;
@@ -51,7 +51,7 @@ int print(const char* format, ...) {
   return length;
 }
 
-TEST(Console, WritesToAllItsDevices) {
+TEST(Console, WritesToAllDevices) {
   native_start_threads();
   EXPECT_EQ(putchar('x'), 'x');
   EXPECT_EQ(print("%d", 1234), 4);
@@ -68,7 +68,7 @@ TEST(Console, WritesToAllItsDevices) {
   std::free(std::exchange(KSQ_console_default, {}).outputs);
 }
 
-TEST(Console, LetsItsInputTellWhenThereIsSome) {
+TEST(Console, UsesTheCallbacksThatTheInputSupports) {
   const struct {
     std::vector<u32> refused, asked;
     bool has_callback;

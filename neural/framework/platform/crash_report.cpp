@@ -10,7 +10,7 @@ Outputter excPrintRtn = nullptr;
 KSQ_status backtrace(const _ksq_thread_context* frame, u64* addresses, u32 capacity, u32* count) {
   const KSQ_status status = _ksq_arch_backtrace(frame, addresses, capacity, count);
   if (status != KSQ_ST_OK || !*count || addresses[*count - 1] < kChainTooLong) return status;
-  const u64 cut = addresses[--*count];  // no call site, but why there are no more
+  const u64 cut = addresses[--*count];  // not a call site, but the reason why the chain was cut
   return cut == kChainTooLong ? KSQ_ST_TOO_SMALL : KSQ_ST_OK;
 }
 
@@ -47,7 +47,7 @@ void tell_registers(Outputter out, const _ksq_thread_context& frame) {
   out("  lr    0x%016llX  sp    0x%016llX\n\n", value(frame.x[30]), value(frame.sp));
 }
 
-// Of the second-level cache.
+// Prints errors of the second-level cache.
 void tell_cache_error(Outputter out) {
   constexpr u64 kStatus = 0x14'0008, kAddress = 0x14'0010, kInformation = 0x14'0018;
   const Registers block = KSQ_dev_cjq;

@@ -1,4 +1,4 @@
-// The neural engine controller's devices, besides those that every image has.
+// Devices of the neural engine controller that other images do not have.
 #pragma once
 #include "kernel/devices/device.h"
 

@@ -1,5 +1,5 @@
-// Stops the image before there is anything that could tell the host why: it finds the reason in memory, at the address
-// that the last scratch register holds.
+// Stops the image before it can communicate with the host. The last scratch register contains the address of the
+// reason.
 #pragma once
 #include "common/types.h"
 

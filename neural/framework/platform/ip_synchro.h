@@ -1,4 +1,4 @@
-// A token that either we or the host have. It lies in the first scratch register when the handshake is over.
+// A token that either the firmware or the host holds. It is stored in the first scratch register after the handshake.
 #pragma once
 #include "neural/framework/platform/platform_gpio_manager.h"
 #include "neural/framework/tasks/kernel_objects.h"
@@ -10,7 +10,7 @@ class CIPSynchroReal : public CObject {
   CIPSynchroReal(const char* name, CObject* parent, bool is_available);
   ~CIPSynchroReal() override;
 
-  // Both wait for the host as long as it takes.
+  // Both wait for the host without a time limit.
   void TokenGet();
   void TokenGive();
   void Info(Outputter out) const override;

@@ -5,10 +5,10 @@
 #include "neural/framework/objects/logger.h"
 
 namespace {
-// How the host's tools and our callers see a record.
+// Identifier of a registration for callers and for the host's tools.
 union Identifier {
   u32 word;
-  Field32<0, 7> record;  // from 1 on
+  Field32<0, 7> record;  // starts at 1
   Field32<8, 15> slot;
   Field32<16, 23> line;
 };

@@ -1,4 +1,4 @@
-// Who is told of an interrupt: up to five for each number. The platform says what the numbers mean.
+// Distributes interrupts to up to five handlers per interrupt number. The platform defines the numbers.
 #pragma once
 #include <memory>
 
@@ -8,7 +8,7 @@ class CISRManager : public CObject {
  public:
   static inline CISRManager* instance = nullptr;
 
-  // Called by interrupt handlers, the newest first. Not 0: it was the handler's.
+  // Called in interrupt context, the newest handler first. Returns 0 if the interrupt was for another handler.
   using Handler = int (*)(void* argument);
   using NumberHandler = int (*)(void* argument, int number);
 
@@ -21,7 +21,7 @@ class CISRManager : public CObject {
   u32 Register(u32 number, NumberHandler handler, void* argument) {
     return add(number, nullptr, handler, argument);
   }
-  void Unregister(u32 identifier);  // what `Register` gave, unless it was 0: no room
+  void Unregister(u32 identifier);  // takes the result of `Register`, which is 0 if there was no room
 
   void Stats(Outputter out, const char* title, bool is_delimited) const;
   void Info(Outputter out) const override;
@@ -31,7 +31,7 @@ class CISRManager : public CObject {
   virtual void ServiceRoutine(u64) {}
 
  protected:
-  bool serve(u32 number);  // whether it was anybody's
+  bool serve(u32 number);  // returns whether a handler accepted the interrupt
 
  private:
   static constexpr u32 kLines = 4, kSlots = 32, kRecords = 5;
@@ -44,15 +44,15 @@ class CISRManager : public CObject {
     u64 handled;
   };
   struct Slot {
-    std::unique_ptr<Record[]> records;  // from the first registration on
+    std::unique_ptr<Record[]> records;  // allocated at the first registration
     Record *free = nullptr, *active = nullptr;
-    Record* next = nullptr;  // while one is served, which may unregister any of them
+    Record* next = nullptr;  // the next handler to call; updated if a handler unregisters it
     u64 registered = 0, served = 0;
   };
 
   u32 add(u32 number, Handler handler, NumberHandler number_handler, void* argument);
   static void make_records(Slot& slot, u32 number);
 
-  Slot slots_[kLines * kSlots];  // with interrupts masked
+  Slot slots_[kLines * kSlots];  // protected by masking interrupts
   u64 served_[kLines] = {};
 };

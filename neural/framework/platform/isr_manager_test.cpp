@@ -34,7 +34,7 @@ struct Interrupts : testing::Test {
   CPlatformISRManager interrupts{"ISRManager", nullptr, doorbells};
   std::string story;
 
-  u32 ring(std::initializer_list<u32> bells) {  // what is still rung afterwards
+  u32 ring(std::initializer_list<u32> bells) {  // returns the doorbells that are still pending afterwards
     for (const u32 bell : bells) platform.ring(bell);
     chip.run_for(soc::kMicrosecond);
     return doorbells.rung();
@@ -44,7 +44,7 @@ struct Interrupts : testing::Test {
   }
 };
 
-TEST_F(Interrupts, HaveFiveHandlersTheNewestFirst) {
+TEST_F(Interrupts, CallFiveHandlersFromTheNewest) {
   Listener a{story, 'a'}, b{story, 'b', false};
   const u32 first = interrupts.Register(40, Listener::hear, &a);
   EXPECT_EQ(first, 0x1'0805u);
@@ -64,7 +64,7 @@ TEST_F(Interrupts, HaveFiveHandlersTheNewestFirst) {
       << stats();
 }
 
-TEST_F(Interrupts, AreNotToldToAHandlerThatTheOneBeforeHasUnregistered) {
+TEST_F(Interrupts, SkipHandlersThatWereJustUnregistered) {
   struct Last {
     CPlatformISRManager& interrupts;
     std::string& story;
@@ -84,7 +84,7 @@ TEST_F(Interrupts, AreNotToldToAHandlerThatTheOneBeforeHasUnregistered) {
   EXPECT_EQ(story, "za");
 }
 
-TEST_F(Interrupts, DoorbellsRingForThoseWhoListenAndNeverForEver) {
+TEST_F(Interrupts, ReachListenersAndAcknowledgeUnusedDoorbells) {
   struct Bell {
     CPlatformIPIManager& doorbells;
     std::string& story;
@@ -101,10 +101,10 @@ TEST_F(Interrupts, DoorbellsRingForThoseWhoListenAndNeverForEver) {
   }
   EXPECT_EQ(ring({0, 3}), 0u);
   EXPECT_EQ(story, "111 114 ");
-  EXPECT_EQ(ring({1, 16, 17, 31}), 0u);  // nobody's
+  EXPECT_EQ(ring({1, 16, 17, 31}), 0u);  // doorbells without a handler
   EXPECT_EQ(story, "111 114 ");
 
-  interrupts.Mask(111);  // the others are still heard
+  interrupts.Mask(111);  // the other doorbells remain enabled
   ring({3});
   EXPECT_EQ(story, "111 114 114 ");
   interrupts.Mask(114);

@@ -16,7 +16,7 @@
 
 namespace {
 constexpr int kChannelPriority = 32, kDebugPriority = 36;
-constexpr u32 kShortestPeriod = 100, kLongestPeriod = 1'000'000'000;  // nanoseconds
+constexpr u32 kShortestPeriod = 100, kLongestPeriod = 1'000'000'000;  // in nanoseconds
 }  // namespace
 
 CPlatformEnvironment::Kernel::Kernel() {
@@ -38,7 +38,7 @@ CPlatformEnvironment::Heap::Heap() {
   KSQ_require(_zqmHeapInit(heap, size));
 }
 
-// The tree is locked by a mutex like any other, which its owner may take again.
+// Protects the tree of objects with a recursive mutex.
 CPlatformEnvironment::TreeLock::TreeLock() {
   CObjectTree::Initialize([](void* lock) { zqm_mutex_take(static_cast<_zqm_mutex*>(lock)); },
                           [](void* lock) { zqm_mutex_give(static_cast<_zqm_mutex*>(lock)); }, mutex);

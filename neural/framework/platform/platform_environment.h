@@ -1,4 +1,4 @@
-// The root of the firmware's run time: everything else stands on what it brings up, in the order of its members.
+// The root of the firmware's runtime environment. Its members are created in the order in which the firmware starts up.
 #pragma once
 #include <array>
 #include <optional>
@@ -22,35 +22,35 @@ class CPlatformEnvironment : public CObject {
   static inline CPlatformEnvironment* instance = nullptr;
 
   struct Options {
-    bool has_wiring = true;  // the host's memory is mapped only while it is used
-    u32 handshake_flag = 0;  // for the host
+    bool has_wiring = true;  // maps the host's memory only while it is used
+    u32 handshake_flag = 0;  // passed to the host
     bool has_mmu_log = true;
   };
-  explicit CPlatformEnvironment(const Options& options);  // returns when the host has given its go
+  explicit CPlatformEnvironment(const Options& options);  // returns after the host has started the firmware
   CPlatformEnvironment() : CPlatformEnvironment(Options()) {}
 
-  // Null and 0: there is no such channel. Others than the host's can take their place.
+  // Functions that find a channel by name; null and 0: unknown name. They can be replaced to redirect channels.
   using ManagerLookup = CChannelManager* (*)(const char* name);
   using IndexLookup = u64 (*)(const char* name);
   void ChannelMatching(ManagerLookup manager, IndexLookup index);
   CChannelManager* ChannelManagerGet(const char* name) const { return find_manager_(name); }
   u64 ChannelIndexGet(const char* name) const { return find_index_(name); }
-  int BootArg(u32 number, u32* value) const;  // 0, or -1: the host has not given so many
+  int BootArg(u32 number, u32* value) const;  // returns 0, or -1 if the host has not provided this argument
   int ChipMinorRev() const;                   // -1: unknown
 
-  // Of the kernel's heap, and of the framework's.
+  // Sizes of the kernel's heap and of the framework's heap.
   static u64 InitialHeapSize() { return KSQ_heap_size(); }
   static u64 InitialHeapUsed() { return KSQ_heap_size() - KSQ_heap_free(); }
   static u64 CurrExtraHeapSize() { return _zqmHeapSize(); }
   static u64 CurrExtraHeapUsed() { return _zqmHeapSize() - _zqmHeapfree(); }
 
-  // What the build says of itself (build_information.h). They give the text's length; one that does not fit is left out.
+  // Describe the build (build_information.h). Return the text's length; texts that do not fit are omitted.
   static u64 LinkTime(char* text, u64 size);
   static u64 ToolChainName(char* text, u64 size);
   static u64 ToolChainVersion(char* text, u64 size);
   static u64 Release(char* text, u64 size);
 
-  // Of tests that run on the chip; this firmware has none.
+  // Results of tests on the chip; this firmware has none.
   struct UnitTestStatus {
     u32 is_complete, passes, fails, milliseconds;
   };
@@ -60,11 +60,11 @@ class CPlatformEnvironment : public CObject {
   void Configuration(Outputter out, bool is_delimited) const;
 
   [[noreturn]] void Idle();
-  // Both tell the host by its handshake word when the core may lose its power. It comes back from the first one when the
-  // host starts the core again.
+  // Both notify the host with the handshake word when the core can be powered off. Suspend() returns after the host has
+  // started the core again.
   void Suspend();
   [[noreturn]] void Shutdown();
-  // Called before the core falls asleep, with phase 0, and after it has woken up, with phase 1.
+  // Called with phase 0 before the core sleeps, and with phase 1 after it has woken up.
   using SuspendHook = void (*)(void* argument, u32 phase);
   void SuspendHookSet(SuspendHook hook, void* argument);
 
@@ -80,7 +80,7 @@ class CPlatformEnvironment : public CObject {
     Kernel();
   } kernel_;
   CMMU mmu_;
-  struct Heap {  // from here on, `new` takes from it
+  struct Heap {  // from here on, `new` uses this heap
     Heap();
   } heap_;
   CLoggerInterProcessor logger_;
@@ -107,8 +107,8 @@ class CPlatformEnvironment : public CObject {
   CSharedMemory shared_memory;
 
  private:
-  std::optional<CDebugAgent> debug_agent_;  // when the host is there
-  std::optional<CIPSynchroReal> token_;     // in the scratch register that the handshake needs first
+  std::optional<CDebugAgent> debug_agent_;  // created after the handshake
+  std::optional<CIPSynchroReal> token_;     // uses a scratch register that the handshake needs first
 
  public:
   CFSM state_machines;

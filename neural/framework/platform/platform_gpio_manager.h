@@ -1,4 +1,4 @@
-// Eight scratch registers that firmware and host both read and write; neural/protocol/boot.h tells what they mean.
+// Eight scratch registers that firmware and host can both read and write. neural/protocol/boot.h describes their use.
 #pragma once
 #include "kernel/devices/window.h"
 #include "neural/framework/objects/object.h"
@@ -12,7 +12,7 @@ class CPlatformGPIOManager : public CObject {
 
   u32 Read(u32 index) const { return read_register32(address(index)); }
   void Write(u32 index, u32 value) {
-    order_memory();  // the other side may read or change it now
+    order_memory();  // after the write, the other side may access memory
     write_register32(address(index), value);
   }
   void Info(Outputter out) const override;

@@ -5,7 +5,7 @@
 namespace {
 union InboundDoorbells {
   static constexpr u32 offset = 0;
-  u32 word = 0;  // a written 1 acknowledges
+  u32 word = 0;  // writing 1 acknowledges a doorbell
 };
 union OutboundDoorbells {
   static constexpr u32 offset = 0x4000;

@@ -1,4 +1,4 @@
-// The doorbells between us and the host, 32 in either direction.
+// The doorbells between firmware and host, 32 in each direction.
 #pragma once
 #include "kernel/devices/window.h"
 #include "neural/framework/objects/object.h"
@@ -10,10 +10,10 @@ class CPlatformIPIManager : public CObject {
   CPlatformIPIManager(const char* name, CObject* parent);
   ~CPlatformIPIManager() override { instance = nullptr; }
 
-  void Set(u32 doorbell);    // the host's
-  void Clear(u32 doorbell);  // acknowledges ours
+  void Set(u32 doorbell);    // rings a doorbell of the host
+  void Clear(u32 doorbell);  // acknowledges a doorbell of the firmware
   int Pending(u32) const { return 0; }
-  u32 rung() const;  // ours, a bit for each
+  u32 rung() const;  // returns a bit for each pending doorbell of the firmware
 
  private:
   const Registers registers_;

@@ -12,7 +12,7 @@ constexpr bool is_doorbell(u32 number) {
   return number - CPlatformISRManager::kFirstDoorbell < CPlatformISRManager::kDoorbells;
 }
 
-// As the interrupt controller names it.
+// Returns the interrupt controller's identifier of the line.
 u32 line_of(u32 number) {
   constexpr struct {
     u32 first, last, type;
@@ -51,7 +51,8 @@ void CPlatformISRManager::ServiceRoutine(u64 line) {
   serve(static_cast<u32>(line));
 }
 
-// Their handlers acknowledge them. One that is nobody's would ring for ever.
+// Handlers acknowledge their doorbell. Doorbells without a handler are acknowledged here, since they would ring
+// forever.
 void CPlatformISRManager::serve_doorbells() {
   constexpr u32 kNumbers = 128;
   for (u32 rung = doorbells_.rung(); rung; rung &= rung - 1) {

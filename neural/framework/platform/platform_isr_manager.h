@@ -1,4 +1,5 @@
-// The numbers of our interrupts: lines of the interrupt controller, and the host's doorbells, which share one.
+// Interrupt numbers of this platform: lines of the interrupt controller, and the host's doorbells, which share one
+// line.
 #pragma once
 #include "neural/framework/platform/isr_manager.h"
 #include "neural/framework/platform/platform_ipi_manager.h"
@@ -10,7 +11,7 @@ class CPlatformISRManager : public CISRManager {
   CPlatformISRManager(const char* name, CObject* parent, CPlatformIPIManager& doorbells)
       : CISRManager(name, parent), doorbells_(doorbells) {}
 
-  // A doorbell is heard as long as any of them is unmasked.
+  // The common line is enabled as long as at least one doorbell is unmasked.
   void Mask(u32 number) override;
   void Unmask(u32 number) override;
   void ServiceRoutine(u64 line) override;
@@ -22,4 +23,4 @@ class CPlatformISRManager : public CISRManager {
   u32 unmasked_doorbells_ = 0;
 };
 
-void irqc(void* line);  // how the kernel calls `ServiceRoutine`
+void irqc(void* line);  // the kernel's entry point for `ServiceRoutine`

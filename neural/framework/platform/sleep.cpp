@@ -1,4 +1,4 @@
-// How the core falls asleep and wakes up. The host, which switches its power, is told by the handshake word.
+// Puts the core to sleep and wakes it up. The host controls its power and is notified with the handshake word.
 #include "kernel/exceptions/interrupts.h"
 #include "kernel/exceptions/wait.h"
 #include "kernel/memory/cache.h"

@@ -5,7 +5,7 @@
 #include "kernel/exceptions/interrupts.h"
 
 namespace {
-constexpr u32 kNanoseconds = 1000;  // of the kernel's unit
+constexpr u32 kNanoseconds = 1000;  // per unit of the kernel's clock
 }
 
 CTimerManager::CTimerManager(const char* name, CObject* parent, u32 min_period, u32 max_period,

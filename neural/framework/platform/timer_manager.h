@@ -1,14 +1,14 @@
-// Calls back in regular intervals, a number of times or until it is stopped.
+// Calls a function at regular intervals, for a given number of times or until it is stopped.
 #pragma once
 #include "kernel/time/timer.h"
 #include "neural/framework/objects/object.h"
 
 class CTimerManager : public CObject {
  public:
-  static inline CTimerManager* rtosInstance = nullptr;   // stands for the kernel's clock and is never started
-  using Callback = void (*)(u64 count, void* argument);  // by an interrupt handler
+  static inline CTimerManager* rtosInstance = nullptr;   // represents the kernel's clock; never started
+  using Callback = void (*)(u64 count, void* argument);  // called by an interrupt handler
 
-  // The limits of its period are in nanoseconds.
+  // Limits for the period in nanoseconds.
   CTimerManager(const char* name, CObject* parent, u32 min_period, u32 max_period, bool is_kernels_clock);
   ~CTimerManager() override;
 
@@ -26,6 +26,6 @@ class CTimerManager : public CObject {
   Callback callback_ = nullptr;
   void* argument_ = nullptr;
   u64 count_ = 0;
-  int remaining_ = 0;  // with interrupts masked, as what is above it
+  int remaining_ = 0;  // protected by masking interrupts, like the members above
   bool is_started_ = false;
 };

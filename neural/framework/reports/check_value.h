@@ -1,6 +1,6 @@
-// Tells whether a buffer has changed, at the price of a few of its words.
+// A checksum over a few words of a buffer, to detect changes at low cost.
 #pragma once
 #include "common/types.h"
 
-// Of every `step`th word, `count` of them. The count becomes smaller when there are not so many.
+// Covers `count` words at intervals of `step`. Reduces `count` if the buffer has fewer.
 u32 CRC16Light(const u32* words, u64 length, u64& count, u32 step);

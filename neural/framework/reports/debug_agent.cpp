@@ -28,7 +28,7 @@ void CDebugAgent::signalled(_ksq_semaphore*) {
   }
 }
 
-// The host may do anything with its memory when it has the answer: we must have left it by then.
+// The record is unmapped before the answer is sent: afterwards the host may use its memory for anything.
 void CDebugAgent::look(Message& message) {
   const HostMemory memory(message.address, message.length);
   if (memory.size() < sizeof(Header)) return;
@@ -36,7 +36,7 @@ void CDebugAgent::look(Message& message) {
   memory.write(u16{status}, offsetof(Header, status));
 }
 
-// What is judged and used is a copy, since the host may write at any time.
+// Works on a copy, since the host may change the record at any time.
 CDebugAgent::Status CDebugAgent::process(const HostMemory& memory, u64& argument) {
   constexpr u64 kLargestRecord = sizeof(neural_debug::ChildRecord);
   alignas(8) u8 record[kLargestRecord];
@@ -59,7 +59,7 @@ Outputter CDebugAgent::open_text(u32 place, u32 room) {
   return Print;
 }
 
-// The text always ends with a zero: where it is cut, instead of its last character.
+// The text is always terminated. If it is cut, the terminator replaces its last character.
 int CDebugAgent::Print(const char* format, ...) {
   if (!text_.room) return 0;
   char text[512];

@@ -1,5 +1,5 @@
-// Answers the host's looks into the framework (neural/protocol/debug.h), on a task of its own. Agents that know more
-// commands derive from it.
+// Answers the host's queries about the framework (neural/protocol/debug.h) on its own task. Derived classes can add
+// commands.
 #pragma once
 #include "neural/framework/host/channel_manager.h"
 #include "neural/framework/memory/host_memory.h"
@@ -11,13 +11,13 @@ class CDebugAgent : public CObject, SignalledTask {
   CDebugAgent(const char* name, CObject* parent, int priority, CChannelManager& manager, u64 index);
   ~CDebugAgent() override;
 
-  // As printf, into the record that is being answered.
+  // Parameters like printf; writes to the record that is being answered.
   static int Print(const char* format, ...);
-  // The object and all below it, numbered on from `number`.
+  // Lists the object and all objects below it, numbered from `number`.
   static void ObjectListInternal(const CObject& object, int& number, int depth, Outputter out);
 
  protected:
-  void close();  // first in the destructor of whoever overrides this
+  void close();  // must be called first in the destructor of derived classes
   virtual neural_debug::Status CustomCmdProcess(const HostMemory&, u64& /*argument*/) {
     return neural_debug::kUnknownLook;
   }
@@ -27,7 +27,7 @@ class CDebugAgent : public CObject, SignalledTask {
   using Status = neural_debug::Status;
   struct Command {
     u16 size = 0;
-    Status (*answer)(CDebugAgent& agent, void* record) = nullptr;  // null: there is nothing to do
+    Status (*answer)(CDebugAgent& agent, void* record) = nullptr;  // null: nothing to do
   };
   template <auto answer>
   static consteval Command command();
@@ -44,10 +44,10 @@ class CDebugAgent : public CObject, SignalledTask {
   Status tell_object(neural_debug::ObjectText& record);
   Status tell_machine(neural_debug::ObjectText& record);
 
-  // In the log, if the host wants it there, too.
+  // Writes to the log if the host has requested this.
   [[gnu::format(printf, 2, 3)]] static void note(const Header& header, const char* format, ...);
 
-  // Null, and the log says why: there is none.
+  // Return null and log the reason if there is no such object.
   CObject* find_object(const Header& header, u64 handle, bool has_root = false) const;
   CFSM::Machine* find_machine(const Header& header, u64 handle) const;
   bool check_name(const Header& header, const char (&name)[neural_debug::kNameSize]) const;
@@ -71,7 +71,7 @@ class CDebugAgent : public CObject, SignalledTask {
   Status tell_unit_tests(neural_debug::UnitTests& record);
   Status call_special_function(neural_debug::SpecialFunction& record);
 
-  struct Text {  // where `Print` writes; its task's alone
+  struct Text {  // destination of `Print`; only used by the agent's task
     const HostMemory* memory = nullptr;
     u32 place = 0, room = 0;
   };

@@ -1,4 +1,4 @@
-// What the debug agent knows.
+// The debug agent's commands.
 #include <algorithm>
 #include <cstring>
 
@@ -9,7 +9,7 @@ using namespace neural_debug;
 
 namespace {
 CPlatformEnvironment& environment() { return *CPlatformEnvironment::instance; }
-// Between two lines across the text.
+// Prints a text between two horizontal lines.
 template <typename Tell>
 void tell_framed(Outputter out, Tell tell) {
   CObject::StringDelimiter(out, environment().name());

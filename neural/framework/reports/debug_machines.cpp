@@ -1,4 +1,4 @@
-// Looks at the framework's state machines.
+// Queries about the framework's state machines.
 #include <algorithm>
 
 #include "neural/framework/reports/debug_agent.h"
@@ -8,7 +8,8 @@ using namespace neural_debug;
 CFSM::Machine* CDebugAgent::find_machine(const Header& header, u64 handle) const {
   auto* const machine = static_cast<CFSM::Machine*>(pointer(handle));
   if (CFSM::IsFSM(machine)) return machine;
-  const bool is_for_log = header.command == kMachineLog;  // the others say it as for objects
+  // The other commands log the same text as for objects.
+  const bool is_for_log = header.command == kMachineLog;
   note(header,
        is_for_log ? "%s: CMD = %x - Wrong FSM handle : %p\n" : "%s: CMD = %x - Wrong component handle : %p\n",
        name(), header.command, static_cast<void*>(machine));

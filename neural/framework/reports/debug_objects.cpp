@@ -1,4 +1,4 @@
-// Looks at the framework's objects and what they tell.
+// Queries about the framework's objects and their descriptions.
 #include <algorithm>
 #include <cstring>
 

@@ -22,7 +22,7 @@ Registers timer() {
 }
 }  // namespace
 
-// The low word may overflow between the two.
+// Repeats the reading if the low word has overflowed between the two accesses.
 u64 IspTimeCodeGet() {
   const Registers registers = timer();
   for (u32 high = read<TimeCodeHigh>(registers).word;;) {

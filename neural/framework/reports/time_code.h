@@ -1,7 +1,7 @@
-// The engine's own time, which is the same for the host.
+// The engine's clock, which the host can read as well.
 #pragma once
 #include "common/types.h"
 
 u64 IspTimeCodeGet();
-u32 IspTimestampFrequency();  // ticks of a microsecond
+u32 IspTimestampFrequency();  // ticks per microsecond
 u32 ClockToMicroSecondConvert(u32 ticks);

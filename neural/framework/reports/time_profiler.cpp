@@ -5,7 +5,7 @@
 #include "neural/framework/objects/logger.h"
 
 namespace {
-// Across the counter's end it is a tick short, as the host's tools expect.
+// One tick too short if the counter has wrapped around, as the host's tools expect.
 constexpr u32 elapsed(u32 later, u32 earlier) {
   return later >= earlier ? later - earlier : ~u32{0} - earlier + later;
 }

@@ -1,4 +1,4 @@
-// Named points in time, as many of the newest as there is room for, with what lay between them.
+// Records the latest named points in time, and prints the intervals between them.
 #pragma once
 #include <memory>
 
@@ -13,10 +13,10 @@ class CTimeProfiler : public CObject {
                 u32 (*to_microseconds)(u32 ticks));
   ~CTimeProfiler() override { instance = nullptr; }
 
-  void ProfilingBegin();  // forgets what there was
+  void ProfilingBegin();  // discards earlier points
   void ProfilingEnd();
   void Profiling(const char* name) { Profiling(name, static_cast<u32>(time_())); }
-  void Profiling(const char* name, u32 time);  // nothing, unless profiling has begun
+  void Profiling(const char* name, u32 time);  // has no effect before ProfilingBegin()
   void Show() const;
   void Info(Outputter out) const override;
 
@@ -33,7 +33,7 @@ class CTimeProfiler : public CObject {
   u32 (*const frequency_)();
   u32 (*const to_microseconds_)(u32 ticks);
   const std::unique_ptr<Record[]> records_;
-  u32 first_ = 0, end_ = 0;  // always one record short of full
+  u32 first_ = 0, end_ = 0;  // one record always stays unused
   u32 start_time_ = 0, end_time_ = 0;
   bool is_running_ = false;
   _zqm_mutex lock_;

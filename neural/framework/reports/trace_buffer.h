@@ -1,15 +1,15 @@
-// The last thousand things that the firmware found worth noting, as texts in the host's memory. It is there only if the
-// host has asked for it in its boot arguments.
+// The latest thousand trace texts of the firmware, in the host's memory. The buffer only exists if the host requests it
+// in its boot arguments.
 //
-//   NEURAL_TRACE(*this, "Pushing a TD List with NID %d", network);  // if the object's level has kTraced
+//   NEURAL_TRACE(*this, "Pushing a TD List with NID %d", network);  // if the object's debug level includes kTraced
 #pragma once
 #include "neural/framework/memory/lent_memory.h"
 #include "neural/framework/objects/logger.h"
 
-constexpr int kTraced = 1 << 30;  // in debug levels
+constexpr int kTraced = 1 << 30;  // a bit of debug levels
 
 struct TraceRecord {
-  u32 flags;  // bit 31: it is written; bits 0-15: how many have been, with it
+  u32 flags;  // bit 31: the record is valid; bits 0-15: number of records written so far, including this one
   u32 level;
   u64 time_code;
   char text[128];

@@ -1,4 +1,4 @@
-// A ring through which an interrupt handler hands events to a task. Neither takes a lock.
+// A lock-free ring that passes events from an interrupt handler to a task.
 #pragma once
 #include <memory>
 #include <optional>
@@ -16,7 +16,7 @@ class InterruptRing {
  public:
   explicit InterruptRing(u32 depth) : events_(new Event[depth + 1]()), nodes_(depth + 1) {}
 
-  bool write(const Event& event) {  // false: it is full, and the event is lost
+  bool write(const Event& event) {  // false: the ring is full, and the event is lost
     ++written_;
     const u64 next = after(write_);
     if (next == __atomic_load_n(&read_, __ATOMIC_ACQUIRE)) {
@@ -41,7 +41,7 @@ class InterruptRing {
   u64 after(u64 index) const { return index + 1 < nodes_ ? index + 1 : 0; }
 
   const std::unique_ptr<Event[]> events_;
-  const u64 nodes_;  // one stays empty
+  const u64 nodes_;  // one more than the capacity: a node always stays empty
   u64 write_ = 0, read_ = 0;
   u32 taken_ = 0, written_ = 0;
   u32 error_ = 0;

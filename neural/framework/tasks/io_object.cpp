@@ -5,7 +5,7 @@
 #include "neural/framework/buffers/buffer.h"
 #include "neural/framework/tasks/task_pool.h"
 
-// For senders who may have gone when the command is acknowledged: whoever is the last to need it deletes it.
+// A copy of a command whose sender may stop waiting before the acknowledgement. The last user deletes it.
 struct CIOObject::Copy : sCIOObjectCmd {
   Copy(const sCIOObjectCmd& command, u8 users) : sCIOObjectCmd(command) { references = users; }
   void release() {
@@ -113,7 +113,7 @@ void CIOObject::execute(sCIOObjectCmd& command) {
   switch (static_cast<s32>(command.code)) {
     case kEnd:
       for (u64 i = 0; i < max_inputs_; ++i) Sources(i, nullptr);
-      if (deferred_) CmdAcknowledge();  // nobody else will
+      if (deferred_) CmdAcknowledge();  // no other code acknowledges it
       return;
     case kTearDown: return TearDownExecute();
     case kSetup: return SetupExecute();
@@ -155,7 +155,8 @@ void CIOObject::CmdAcknowledge() {
 }
 
 void CIOObject::acknowledge(sCIOObjectCmd& command) {
-  const bool is_copy = command.references;  // otherwise its sender may forget it at once
+  // A command that is not a copy may be destroyed by its sender as soon as it is acknowledged.
+  const bool is_copy = command.references;
   ignore(os_mailbox_ack(&command));
   if (is_copy) static_cast<Copy&>(command).release();
 }
@@ -194,7 +195,7 @@ int CIOObject::Cmd(sCIOObjectCmd* command, int milliseconds) {
   return is_answered ? 0 : -1;
 }
 
-// Commands of several tasks are serialised, but their order is up to chance.
+// Commands from several tasks are serialised, but their order is not defined.
 void CIOObject::warn_of_second_sender() {
   _ksq_thread* const sender = _ksq_thread_get_current_thread_pointer();
   if (!first_sender_) first_sender_ = sender;
@@ -224,7 +225,7 @@ int CIOObject::Sources(u64 index, CPipe* pipe) {
   if (index >= max_inputs_) return -1;
   Input& input = inputs_[index];
   if (CPipe* const old = std::exchange(input.pipe, nullptr)) {
-    InputPipeDrop(*old);  // who waits for room there has its lock
+    InputPipeDrop(*old);  // a task that waits for room in the pipe holds its lock
     old->AttachFilter(nullptr);
     old->AttachSemaphore(nullptr);
     ignore(KSQ_semaphore_try(input.signal));

@@ -1,14 +1,15 @@
-// An object with a task of its own, which alone touches its state. Others reach it by commands, which go first, by
-// signals, and by messages in its input pipes. It begins stopped: what comes through the pipes is dropped until `Start`.
+// An object whose state is only accessed by its own task. Other tasks communicate with it by commands, which have
+// priority, by signals, and by messages in its input pipes. Initially it is stopped: messages in the pipes are
+// discarded until `Start`.
 //
 //   class Mill : public CIOObject {
 //    public:
 //     Mill() : CIOObject("mill", nullptr, 20, 1, 0, 0) { Spawn(1024, {broken_}); }
-//     ~Mill() override { End(); }  // first, while the task still finds a mill
+//     ~Mill() override { End(); }  // first, since the task still uses the object
 //    private:
 //     void DataProcessor(u64 input, u64 length, void* grain) override;
 //     int SignalProcessor(_ksq_semaphore* broken) override;
-//     const Pooled<CSemaphorePool> broken_;  // for its interrupt handler
+//     const Pooled<CSemaphorePool> broken_;  // signalled by an interrupt handler
 //   };
 #pragma once
 #include <initializer_list>
@@ -25,20 +26,20 @@ class CIOObject : public CObject, SignalledTask {
             u64 max_buffer_pools);
   ~CIOObject() override;
 
-  // The stack has 16 times that many bytes. The semaphores stay the caller's.
+  // `stack_size` is in units of 16 bytes. The caller keeps the semaphores.
   void Spawn(u64 stack_size, std::initializer_list<_ksq_semaphore*> semaphores = {});
   int Setup() { return send(kSetup); }
   virtual int Start() { return send(kStart); }
   virtual int Stop() { return send(kStop); }
 
-  // Waits for the acknowledgement for ever (-1), so many milliseconds, or not at all (0). -1: it has not come, or the
-  // command was not even taken.
+  // Waits for the acknowledgement up to `milliseconds`, or without a limit (-1). Returns -1 if the command was not
+  // accepted or not acknowledged in time.
   virtual int Cmd(sCIOObjectCmd* command, int milliseconds);
   virtual int Cmd(sCIOObjectCmd* command, _ksq_semaphore* acknowledged);
   void Info(Outputter out) const override;
 
  protected:
-  enum Code : s32 {  // of the commands that every IO object knows
+  enum Code : s32 {  // commands that every IO object supports
     kEnd = -1,
     kTearDown = -2,
     kSetup = -3,
@@ -62,14 +63,14 @@ class CIOObject : public CObject, SignalledTask {
     sCIOObjectCmd command(code, record...);
     return Cmd(&command, -1);
   }
-  void End();  // the task
+  void End();  // ends the task
 
-  // All that follows is called by the task. Codes below 0 are the framework's, but for -4.
+  // The following functions are called by the task. Negative codes are reserved for the framework, except for -4.
   virtual int CmdProcessor(u32 code, u64 length, u64 reply_room, void* data);
   virtual void DataProcessor(u64 input, u64 length, void* data);
-  virtual void BufferProcessor(u64 input, std::span<CBuffer* const> buffers);  // releases them
+  virtual void BufferProcessor(u64 input, std::span<CBuffer* const> buffers);  // must release the buffers
   virtual int SignalProcessor(_ksq_semaphore* semaphore);
-  // The command's sender goes on waiting, until CmdAcknowledge.
+  // Defer the acknowledgement of the current command: its sender waits until CmdAcknowledge() is called.
   virtual void CmdDeferringRequest();
   virtual void CmdAcknowledge();
 
@@ -80,7 +81,7 @@ class CIOObject : public CObject, SignalledTask {
   virtual void Stopped() {}
   virtual void ChannelStarted(u64) {}
   virtual void ChannelStopped(u64) {}
-  virtual int Sources(u64 index, CPipe* pipe);  // null: none any more
+  virtual int Sources(u64 index, CPipe* pipe);  // null: removes the pipe
   virtual int Consumers(u64 index, CPipe* pipe);
   virtual int BufferPool(u64 index, CBufferPool* pool);
 
@@ -122,17 +123,17 @@ class CIOObject : public CObject, SignalledTask {
   const Pooled<CSemaphorePool> commanded_;
   const Pooled<CMailboxPool> mailbox_;
 
-  sCIOObjectCmd* current_ = nullptr;   // not yet acknowledged
-  sCIOObjectCmd* deferred_ = nullptr;  // the same, but no longer current
+  sCIOObjectCmd* current_ = nullptr;   // waits for its acknowledgement
+  sCIOObjectCmd* deferred_ = nullptr;  // a deferred command
   bool is_stopped_ = true, is_stop_deferred_ = false, is_processing_ = false;
-  u32 log_[kLog] = {};  // codes
+  u32 log_[kLog] = {};  // codes of the latest commands
   u64 commands_processed_ = 0, commands_issued_ = 0, messages_delivered_ = 0;
   Counts counts_{};
   _ksq_thread* first_sender_ = nullptr;
   bool has_warned_ = false;
 };
 
-// An IO object whose inputs others bind.
+// An IO object whose inputs are connected by other objects.
 class CFilter : public CIOObject {
  public:
   using CIOObject::CIOObject;

@@ -1,4 +1,4 @@
-// What an IO object says of itself.
+// Prints the description of an IO object.
 #include "neural/framework/buffers/buffer_pool.h"
 #include "neural/framework/tasks/io_object.h"
 #include "neural/framework/tasks/task_pool.h"

@@ -60,10 +60,10 @@ struct IOObject : TaskTest {
   static std::string take(std::string& log) { return std::exchange(log, ""); }
 };
 
-TEST_F(IOObject, DropsWhatComesWhileItIsStopped) {
+TEST_F(IOObject, DiscardsMessagesWhileStopped) {
   CPipe pipe("pipe", nullptr, 4);
   Mill mill;
-  EXPECT_EQ(post(pipe, 0), 0);  // nobody takes it
+  EXPECT_EQ(post(pipe, 0), 0);  // the pipe has no reader
   mill.BindInput(1, &pipe);
   EXPECT_EQ(post(pipe, 1), 0);
   mill.Start();
@@ -75,7 +75,7 @@ TEST_F(IOObject, DropsWhatComesWhileItIsStopped) {
   EXPECT_EQ(mill.log, "started 1:2 stopped ");
 }
 
-TEST_F(IOObject, LeavesAPipeInWhichSomebodyWaitsForRoom) {
+TEST_F(IOObject, DetachesPipesWithWaitingSenders) {
   CPipe pipe("pipe", nullptr, 1);
   Mill mill(kBelowTest);
   mill.BindInput(0, &pipe);
@@ -89,7 +89,7 @@ TEST_F(IOObject, LeavesAPipeInWhichSomebodyWaitsForRoom) {
   EXPECT_EQ(posted, 3);
 }
 
-TEST_F(IOObject, CommandsComeFirstThenSignalsThenTheLowestInput) {
+TEST_F(IOObject, PrefersCommandsThenSignalsThenLowInputs) {
   CPipe first("first", nullptr, 4), second("second", nullptr, 4);
   Mill mill(kBelowTest);
   mill.BindInput(0, &first);
@@ -105,7 +105,7 @@ TEST_F(IOObject, CommandsComeFirstThenSignalsThenTheLowestInput) {
   EXPECT_EQ(mill.log, "command7 broken 0:3 0:4 1:1 1:2 ");
 }
 
-TEST_F(IOObject, AnswersComeBackInTheCommand) {
+TEST_F(IOObject, ReturnsAnswersInTheCommand) {
   Mill mill;
   EXPECT_EQ(mill.send(1, 41, -1), 0);
   EXPECT_EQ(mill.answer, 42);
@@ -113,12 +113,12 @@ TEST_F(IOObject, AnswersComeBackInTheCommand) {
   EXPECT_EQ(mill.answer, 6);
 }
 
-TEST_F(IOObject, DeferredCommandsWaitForTheirAcknowledgement) {
+TEST_F(IOObject, WaitsForDeferredAcknowledgements) {
   Mill mill;
   mill.Start();
   mill.defers = true;
   const u64 start = native_ticks;
-  EXPECT_EQ(mill.send(1, 0, 5), -1);  // and its record outlives the sender's patience
+  EXPECT_EQ(mill.send(1, 0, 5), -1);  // the command outlives its sender's timeout
   EXPECT_GE(native_ticks - start, 5000u * 24);
   bool has_stopped = false;
   ignore(KSQ_semaphore_signal(mill.broken));
@@ -127,12 +127,12 @@ TEST_F(IOObject, DeferredCommandsWaitForTheirAcknowledgement) {
     has_stopped = true;
   });
   EXPECT_FALSE(has_stopped);
-  ignore(KSQ_semaphore_signal(mill.broken));  // served until then
+  ignore(KSQ_semaphore_signal(mill.broken));  // signals are served until the acknowledgement
   EXPECT_TRUE(has_stopped);
   EXPECT_EQ(mill.log, "started command1 broken stopped broken ");
 }
 
-TEST_F(IOObject, ChannelsAreStartedOneByOne) {
+TEST_F(IOObject, StartsChannelsIndividually) {
   CPipe pipe("pipe", nullptr, 4);
   struct Filter : CMultiFilter {
     Filter() : CMultiFilter("filter", nullptr, kAboveTest, 2, 0, 3, 0, 4, 0, 0) { Spawn(4096); }
@@ -156,7 +156,7 @@ TEST_F(IOObject, ChannelsAreStartedOneByOne) {
   EXPECT_EQ(filter.last, 0u);
 }
 
-TEST_F(IOObject, JobsRunOneAfterTheOther) {
+TEST_F(IOObject, RunsJobsInOrder) {
   struct Job : CJob {
     Job(std::string& log, char name) : CJob("job", nullptr, done, &log, 0), log(log), name(name) {}
     int Processor() override { return log += name, 0; }

@@ -1,4 +1,4 @@
-// Jobs run on the task of a CJobTask, one after the other. Each tells its owner when it is done.
+// Jobs that a CJobTask runs one after the other. Each calls back at its end.
 //
 //   const zqmMsg message = zqmMsg::data(&job);
 //   worker.jobs().Post(&message, -1);
@@ -8,7 +8,8 @@
 
 class CJob : public CObject {
  public:
-  using Completion = void (*)(void* argument, CJob* job, u64 size, int status);  // -1: it was not run
+  // Status -1: the job was not run.
+  using Completion = void (*)(void* argument, CJob* job, u64 size, int status);
 
   CJob(const char* name, CObject* parent, Completion completion, void* argument, u64 size)
       : CObject(name, parent), completion_(completion), argument_(argument), size_(size) {}

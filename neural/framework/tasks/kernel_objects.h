@@ -1,4 +1,4 @@
-// What the framework has of each kind of kernel object, all made at the start. Most users hold one for life:
+// Pools of kernel objects, created at the start. Most users keep an object as long as they exist:
 //
 //   const Pooled<CSemaphorePool> answered_;
 //   KSQ_semaphore_wait(answered_);
@@ -16,10 +16,11 @@ class CRTOSObjectPool : public CObject {
   ~CRTOSObjectPool() override { Stop(); }
 
   void Start(u64 count, u64 object_size);
-  void Stop();                            // those still out are lost
-  void ObjectAcquire(void* destination);  // of a pointer, which stays as it is when there is none
-  int ObjectReturn(const void* source);   // -1: there are too many
-  virtual void PoolInit() {}              // prepares all that are free
+  void Stop();  // objects that are still in use are lost
+  // `destination` points to a pointer, which stays unchanged if the pool is empty.
+  void ObjectAcquire(void* destination);
+  int ObjectReturn(const void* source);  // -1: the pool is already full
+  virtual void PoolInit() {}             // prepares all free objects
 
   u64 size() const { return size_; }
   u32 Available() const { return size_ ? KSQ_queue_count(&free_) : 0; }
@@ -39,7 +40,7 @@ class CRTOSObjectPool : public CObject {
  private:
   _ksq_queue free_{};
   u64 size_ = 0;
-  u32 watermark_ = 0;  // the most that were out at once
+  u32 watermark_ = 0;  // maximum number of objects in use at once
 };
 
 template <typename T>
@@ -54,7 +55,7 @@ class ObjectPool : public CRTOSObjectPool {
   }
   ~ObjectPool() override { instance = nullptr; }
 
-  Object* Acquire() {  // null: there is none
+  Object* Acquire() {  // null: the pool is empty
     Object* object = nullptr;
     ObjectAcquire(&object);
     return object;
@@ -106,14 +107,14 @@ class CSemaphorePool : public ObjectPool<_ksq_semaphore> {
   void clean(_ksq_semaphore& semaphore) override { ignore(KSQ_semaphore_try(&semaphore)); }
 };
 
-// Only counted: how many semaphores may be given to tasks besides their own.
+// Limits the number of additional semaphores that tasks can wait for. It only counts them.
 class CSignalPool : public CObject {
  public:
   static inline CSignalPool* instance = nullptr;
 
   CSignalPool(const char* name, CObject* parent, u64 size);
   ~CSignalPool() override { instance = nullptr; }
-  bool Acquire();  // also in interrupt handlers
+  bool Acquire();  // may be called by interrupt handlers
   void Return();
   u64 size() const { return size_; }
   u64 Available() const { return free_; }
@@ -121,7 +122,7 @@ class CSignalPool : public CObject {
 
  private:
   const u64 size_;
-  u64 free_, exchanged_ = 0, watermark_ = 0;  // with interrupts masked
+  u64 free_, exchanged_ = 0, watermark_ = 0;  // protected by masking interrupts
 };
 
 template <typename Pool>
@@ -140,17 +141,17 @@ class Pooled {
   Object* object_;
 };
 
-// One that somebody gives to a task, besides what every task waits for.
+// A semaphore that a task waits for in addition to its standard ones.
 class PooledSignal : public Pooled<CSemaphorePool> {
  public:
   PooledSignal() { ZQM_ASSERT_TEXT(CSignalPool::instance->Acquire(), "signalAvail == true"); }
   ~PooledSignal() { CSignalPool::instance->Return(); }
 };
 
-inline void signal_semaphore(void* semaphore) {  // for those who want a callback
+inline void signal_semaphore(void* semaphore) {  // in the form of a callback
   ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(semaphore)));
 }
-inline void wait_for_signal(_ksq_semaphore* semaphore) {  // also if somebody ends the wait
+inline void wait_for_signal(_ksq_semaphore* semaphore) {  // continues to wait if the wait is interrupted
   while (KSQ_ST_IS_ERROR(KSQ_semaphore_wait(semaphore))) {
   }
 }

@@ -1,18 +1,18 @@
-// A queue of commands. Each stays with its sender, who may wait until it is acknowledged, and begins with the semaphore
-// that tells him.
+// A queue of commands. Commands are not copied: their sender keeps them, and can wait for the acknowledgement. Each
+// command begins with the semaphore for this.
 #pragma once
 #include "kernel/threads/queue.h"
 
 struct MailboxRecord {
-  _ksq_semaphore* acknowledged = nullptr;  // null: nobody waits
+  _ksq_semaphore* acknowledged = nullptr;  // null: the sender does not wait
 };
 
 struct OSMAILBOX {
   _ksq_queue queue;
-  _ksq_semaphore* notify;  // signalled as long as there are commands
+  _ksq_semaphore* notify;  // signalled while there are commands
 };
 
-// All refuse null with KSQ_ST_INVALID.
+// All functions return KSQ_ST_INVALID if a pointer is null.
 KSQ_status os_mailbox_queue_init(OSMAILBOX* mailbox, u32 depth);
 KSQ_status os_mailbox_queue_destroy(OSMAILBOX* mailbox);
 KSQ_status os_mailbox_defsema(OSMAILBOX* mailbox, _ksq_semaphore* notify);
@@ -20,7 +20,7 @@ KSQ_status os_mailbox_queue_send(OSMAILBOX* mailbox, MailboxRecord* record, _ksq
 KSQ_status os_mailbox_queue_sendw(OSMAILBOX* mailbox, MailboxRecord* record, _ksq_semaphore* acknowledged);
 KSQ_status os_mailbox_queue_sendt(OSMAILBOX* mailbox, MailboxRecord* record, s64 microseconds,
                                   _ksq_semaphore* acknowledged);
-// Its first half: returns when the command has its place.
+// Like os_mailbox_queue_send(), but returns as soon as the command is in the queue.
 KSQ_status os_mailbox_queue_addt(OSMAILBOX* mailbox, MailboxRecord* record, s64 microseconds,
                                  _ksq_semaphore* acknowledged);
 KSQ_status os_mailbox_queue_receivew(OSMAILBOX* mailbox, MailboxRecord** record);

@@ -1,4 +1,4 @@
-// What travels through pipes, and the commands that IO objects get.
+// Messages in pipes, and commands for IO objects.
 #pragma once
 #include <cstring>
 #include <type_traits>
@@ -13,7 +13,7 @@ struct zqmMsg {
   static constexpr u32 kRoom = 160, kMostBuffers = 19;
 
   Kind kind;
-  u8 length;  // of what is used below
+  u8 length;  // number of bytes used in the payload
   u16 sequence;
   alignas(8) u8 payload[kRoom];
 
@@ -24,7 +24,7 @@ struct zqmMsg {
     std::memcpy(message.payload, &record, sizeof record);
     return message;
   }
-  // A command that nobody waits for, in order with the other messages.
+  // Returns a command without acknowledgement that stays in order with the other messages.
   template <typename Record>
   static zqmMsg command(u32 code, const Record& record) {
     struct Command {
@@ -36,16 +36,16 @@ struct zqmMsg {
     return message;
   }
 
-  // Of kBuffers.
+  // The payload of kBuffers.
   struct Buffers {
     u64 count;
-    CBuffer* references[kMostBuffers];  // some may be null
+    CBuffer* references[kMostBuffers];  // may contain null
   };
   Buffers& buffers() { return *reinterpret_cast<Buffers*>(payload); }
   const Buffers& buffers() const { return *reinterpret_cast<const Buffers*>(payload); }
 };
 
-// A command, which its receiver may answer in place.
+// A command. Its receiver can write the answer into it.
 struct sCIOObjectCmd : MailboxRecord {
   static constexpr u32 kRoom = 152;
 
@@ -63,7 +63,7 @@ struct sCIOObjectCmd : MailboxRecord {
 
   u32 code = 0;
   u16 sequence = 0;
-  u8 length = 0;      // of what follows
-  u8 references = 0;  // of a copy for those who don't wait for ever; 0: it is the sender's
+  u8 length = 0;      // number of bytes used in the payload
+  u8 references = 0;  // number of users of a copy for senders with a time limit; 0: the sender's own object
   alignas(8) u8 payload[kRoom];
 };

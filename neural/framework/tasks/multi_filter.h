@@ -1,4 +1,5 @@
-// An IO object whose inputs and outputs are ordered: channels of ports, ports of pins. An input channel begins stopped.
+// An IO object with a hierarchy of inputs and outputs: channels consist of ports, and ports of pins. Input channels are
+// initially stopped.
 #pragma once
 #include "neural/framework/tasks/io_object.h"
 

@@ -5,7 +5,7 @@
 void zqm_mutex_take(_zqm_mutex* mutex) {
   KSQ_status status;
   do status = KSQ_lock_lock(&mutex->lock);
-  while (KSQ_ST_IS_ERROR(status));  // somebody has ended the wait
+  while (KSQ_ST_IS_ERROR(status));  // repeats the wait if it was interrupted
   if (status == KSQ_ST_ALREADY_OWNED) ++mutex->again;
 }
 

@@ -1,14 +1,14 @@
-// The framework's lock: its owner may take it again.
+// The framework's recursive mutex.
 #pragma once
 #include "kernel/threads/lock.h"
 
 struct _zqm_mutex {
   _ksq_lock lock;
-  u64 again = 0;  // how often its owner has taken it since
+  u64 again = 0;  // number of additional locks by the owner
 };
 
 void zqm_mutex_take(_zqm_mutex* mutex);
-void zqm_mutex_give(_zqm_mutex* mutex);  // by another thread than its owner: nothing happens
+void zqm_mutex_give(_zqm_mutex* mutex);  // has no effect for threads other than the owner
 
 class CScopedLock {
  public:

@@ -3,7 +3,7 @@
 #include "neural/framework/buffers/buffer.h"
 
 namespace {
-// Calls it for every buffer of the message; gives their number.
+// Calls `action` for each buffer of the message and returns their number.
 template <typename Action>
 u64 for_buffers(const zqmMsg& message, Action action) {
   u64 count = 0;

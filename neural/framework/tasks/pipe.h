@@ -10,11 +10,11 @@ class CPipe : public CObject {
  public:
   CPipe(const char* name, CObject* parent, int depth);
 
-  // Who takes the messages; null: nobody, and what is posted is dropped.
+  // Sets the reader. Null: posted messages are discarded.
   void AttachFilter(CObject* consumer);
   void AttachSemaphore(_ksq_semaphore* semaphore);
 
-  // Both wait for ever (-1) or so many milliseconds. -1: it was in vain.
+  // Both wait up to `milliseconds`, or without a limit (-1), and return -1 if the time has elapsed.
   int Post(const zqmMsg* message, int milliseconds);
   int Pend(zqmMsg* message, int milliseconds);
   void Info(Outputter out) const override;
@@ -22,7 +22,7 @@ class CPipe : public CObject {
  private:
   struct Traffic {
     std::atomic<u64> posted = 0, exchanged = 0;
-    u64 watermark = 0;  // with the lock
+    u64 watermark = 0;  // protected by the lock
     std::atomic<u64> in_use = 0;
 
     void enter(u64 count);

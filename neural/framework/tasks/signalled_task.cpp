@@ -26,7 +26,7 @@ void SignalledTask::run() {
     if (which == end_) break;
     signalled(which);
   }
-  ignore(KSQ_semaphore_signal(ended_));  // the object may be gone from here on
+  ignore(KSQ_semaphore_signal(ended_));  // the object may be destroyed from here on
 }
 
 void SignalledTask::end() {

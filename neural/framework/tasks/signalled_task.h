@@ -1,9 +1,9 @@
-// The base of objects that have a task of their own, which waits for any of some semaphores and calls them back.
+// Base class for objects with their own task, which waits for several semaphores and calls the object for each signal.
 //
 //   class Miller : SignalledTask {
 //    public:
 //     Miller() { spawn("miller", 20, 100, {grain_}); }
-//     ~Miller() override { end(); }  // first, while the task still finds a miller
+//     ~Miller() override { end(); }  // first, since the task still uses the object
 //    private:
 //     void signalled(_ksq_semaphore* grain) override;
 //   };
@@ -22,14 +22,14 @@ class SignalledTask {
   SignalledTask(const SignalledTask&) = delete;
 
  protected:
-  // The stack has 16 times that many bytes. Of several signals the first in the list is served first.
+  // `stack_size` is in units of 16 bytes. If several semaphores are signalled, the first one in the list comes first.
   void spawn(const char* name, int priority, u64 stack_size, std::span<_ksq_semaphore* const> signals);
   void spawn(const char* name, int priority, u64 stack_size, std::initializer_list<_ksq_semaphore*> signals) {
     spawn(name, priority, stack_size, std::span(signals.begin(), signals.size()));
   }
-  void end();                           // after what it is doing; by another task
-  void leave() { is_leaving_ = true; }  // the same, by the task itself
-  _ksq_thread* task() const { return is_leaving_ ? nullptr : task_; }  // null: there is none
+  void end();                           // called by another task; returns after the current work
+  void leave() { is_leaving_ = true; }  // called by the task itself: ends it after the current work
+  _ksq_thread* task() const { return is_leaving_ ? nullptr : task_; }  // null: no task
   _ksq_semaphore* end_signal() const { return end_; }
   _ksq_semaphore* ended_signal() const { return ended_; }
   std::span<_ksq_semaphore* const> signals() const { return {signals_.get() + 1, signal_count_}; }
@@ -40,7 +40,7 @@ class SignalledTask {
   void run();
 
   _ksq_thread* task_ = nullptr;
-  std::unique_ptr<_ksq_semaphore*[]> signals_;  // the first ends it, null is the last
+  std::unique_ptr<_ksq_semaphore*[]> signals_;  // the first semaphore ends the task; the list ends with null
   u64 signal_count_ = 0;
   bool is_leaving_ = false;
   const Pooled<CSemaphorePool> end_, ended_;

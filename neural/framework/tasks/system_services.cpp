@@ -7,7 +7,7 @@
 #include "neural/framework/tasks/work_task.h"
 
 namespace {
-// A table of things that have numbers, from 0 on.
+// A table of objects that are identified by their index.
 template <typename Entry, u32 size>
 class Numbered {
  public:
@@ -39,12 +39,12 @@ class Numbered {
     return entries_[number];
   }
 
-  const char* const rule_;  // for its numbers
+  const char* const rule_;  // the assertion that is reported for invalid numbers
   std::unique_ptr<Entry> entries_[size];
   _zqm_mutex lock_;
 };
 
-// The kernel's are binary: they only wake who waits.
+// A counting semaphore made from a binary one of the kernel, which only wakes waiting threads.
 class CountingSemaphore {
  public:
   explicit CountingSemaphore(u64 count) : count_(count) {}
@@ -61,7 +61,8 @@ class CountingSemaphore {
       {
         const LockGuard guard(lock_);
         if (count_) {
-          if (--count_) ignore(KSQ_semaphore_signal(changed_));  // two may have been given at once
+          // Wakes the next thread, since two units may have been given at once.
+          if (--count_) ignore(KSQ_semaphore_signal(changed_));
           return true;
         }
       }
@@ -194,7 +195,7 @@ int mutexGive(mutexId_t mutex) {
   return 0;
 }
 
-// Nobody has any.
+// Memory objects are not used.
 void memObjectInit() {}
 void memObjectDeInit() {}
 

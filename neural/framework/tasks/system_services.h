@@ -1,5 +1,5 @@
-// Message queues and counting semaphores by number, mutexes, and who is on which task: what the neural engine's services
-// are written against.
+// Message queues and counting semaphores identified by number, mutexes, and task information: the services that the
+// neural engine's modules use.
 #pragma once
 #include <cstdarg>
 #include <cstddef>
@@ -22,7 +22,7 @@ void msgQDeInit();
 msgQId_t msgQCreate(u32 width, u64 depth);
 void msgQDelete(msgQId_t queue);
 int msgQSend(msgQId_t queue, const void* message, std::size_t size);  // waits for room
-// -1: there is none. The size is the buffer's, then the message's.
+// Returns -1 if there is no such queue. `size` is the buffer's size, and receives the message's size.
 int msgQRecv(msgQId_t queue, void* buffer, std::size_t* size);
 
 void semaInit();
@@ -30,7 +30,7 @@ void semaDeInit();
 semaId_t semaCreate(u64 count);
 void semaDelete(semaId_t semaphore);
 int semaGive(semaId_t semaphore);
-int semaTake(semaId_t semaphore, int wait);  // -1: not without waiting
+int semaTake(semaId_t semaphore, int wait);  // -1: not available without waiting
 
 inline void mutexInit() {}
 inline void mutexDeInit() {}
@@ -39,11 +39,11 @@ void mutexDelete(mutexId_t mutex);
 int mutexTake(mutexId_t mutex);
 int mutexGive(mutexId_t mutex);
 
-// Blocks of the host's memory that are given back at the end.
+// Blocks of the host's memory that are returned at shutdown.
 void memObjectInit();
 void memObjectDeInit();
 
-// Tells of what should not be; the caller goes on. Odd conditions hold.
+// Logs a failed check and returns. The check has succeeded if bit 0 of `condition` is set.
 [[gnu::format(printf, 2, 3)]] void check_abort(u64 condition, const char* format, ...);
 inline void debug(const char*) {}
 

@@ -34,7 +34,7 @@ CTaskPool::CTaskPool(const char* name, CObject* parent, int count)
   terminator.set_name("TASKTERMINATOR");
   terminator.priority = kTerminatorPriority;
   instance = this;
-  if (!_ksq_terminator_source.owner)  // the image may have one already
+  if (!_ksq_terminator_source.owner)  // the image may already have a terminator
     KSQ_require(KSQ_terminator_thread_init(nullptr, kTerminatorStack, kTerminatorPriority));
   terminator.thread = _ksq_terminator_source.owner->thread;
 }

@@ -1,4 +1,4 @@
-// All threads of the framework and of what stands on it. Its priorities run from 4, the most urgent, to 123.
+// All threads of the framework and of its users. Framework priorities range from 4, the most urgent, to 123.
 #pragma once
 #include <cstddef>
 #include <memory>
@@ -13,25 +13,25 @@ class CTaskPool : public CObject {
   CTaskPool(const char* name, CObject* parent, int count);
   ~CTaskPool() override { instance = nullptr; }
 
-  // The stack has 16 times that many bytes. The body asks for its argument and ends with `Terminate(nullptr)`. Null: the
-  // table is full.
+  // `stack_size` is in units of 16 bytes. `body` gets its argument from InqTaskArg() and must end with
+  // `Terminate(nullptr)`. Returns null if the table is full.
   _ksq_thread* Spawn(const char* name, u64 priority, u64 stack_size, void (*body)(), void* argument,
                      bool flag);
-  // Reports show this thread, too, which somebody else has made and which never ends.
+  // Includes a thread in the reports that was created elsewhere and never ends.
   void Adopt(_ksq_thread* thread);
-  // Null is the caller in all of these.
+  // In all of these functions, null means the calling thread.
   void* InqTaskArg(_ksq_thread* thread);
   std::nullptr_t Terminate(_ksq_thread* thread);
-  const char* AbsoluteLabelGet(_ksq_thread* thread);  // here it is the idle task
+  const char* AbsoluteLabelGet(_ksq_thread* thread);  // here, null means the idle task
 
   void Info(Outputter out) const override;
-  static void tell_thread(Outputter out, _ksq_thread* thread);  // for the objects that have one
+  static void tell_thread(Outputter out, _ksq_thread* thread);  // prints the thread of an object
   void List(Outputter out, const char* title, bool is_delimited) const;
   void RTOSStats(bool, Outputter out, const char* title,
-                 bool);  // who has used the time, since the last report
+                 bool);  // prints how the time since the last report was distributed
 
  private:
-  // Of execution, interrupts and fast interrupts.
+  // Time spent in threads, interrupts and fast interrupts.
   struct Times {
     u64 ticks[3], microseconds[3];
     static Times of(u32 context);
@@ -40,24 +40,24 @@ class CTaskPool : public CObject {
     bool is_used = false;
     bool flag = false;
     char name[33] = "---";
-    u8 priority = 0;  // the kernel's
+    u8 priority = 0;  // kernel priority
     _ksq_thread* thread = nullptr;
     u32 thread_id = 0;
     void (*body)() = nullptr;
     void* argument = nullptr;
     Times start{}, checkpoint{};
     u64 interval[3] = {};
-    _ksq_semaphore may_start{};  // when it has its priority
+    _ksq_semaphore may_start{};  // signalled when the priority is set
 
     void set_name(const char* name);
   };
-  struct Used {  // by those that have ended
+  struct Used {  // time used by threads that have ended
     u64 ticks, microseconds;
   };
 
   static void TaskWrapper(void* task);
   static void TerminateCallback(u32 thread, void* pool);
-  Task* find(const _ksq_thread* thread);  // with the lock
+  Task* find(const _ksq_thread* thread);  // the lock must be held
   void release(Task& task);
   static bool CompareIntervalPercent(const Task& a, const Task& b);
   static void measure(Task& task, u64& elapsed, u64& interval);
@@ -65,16 +65,16 @@ class CTaskPool : public CObject {
 
   static constexpr u32 kSystemTasks = 6;
   const u32 count_;
-  const std::unique_ptr<Task[]> tasks_;  // the first one is the terminator
+  const std::unique_ptr<Task[]> tasks_;  // the first entry is the terminator
   const std::unique_ptr<Used[]> used_;
   Task system_[kSystemTasks];
   const u64 created_;
-  u64 last_report_;    // microseconds
-  _ksq_queue free_{};  // indexes
+  u64 last_report_;    // in microseconds
+  _ksq_queue free_{};  // indices of free entries
   mutable _zqm_mutex lock_;
   u32 watermark_ = 0, exchanged_ = 0;
   KSQ_thread_exit_callback ended_;
 };
 
 int framework_priority(_ksq_thread* task);
-u32 short_address(const void* object);  // as reports show them
+u32 short_address(const void* object);  // the form used in reports

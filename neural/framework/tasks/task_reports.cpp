@@ -1,4 +1,4 @@
-// What the host can learn of the tasks.
+// Reports about the tasks for the host.
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -8,7 +8,8 @@
 #include "neural/framework/tasks/task_pool.h"
 
 namespace {
-constexpr u32 kKernelThread = ~0u;  // the one with that name; not every image has them all
+// The kernel's thread with the given name; some images do not have all of them.
+constexpr u32 kKernelThread = ~0u;
 struct {
   const char* name;
   u32 context;
@@ -20,7 +21,7 @@ u32 context_of(const char* thread) {
   const LockGuard guard(_ksq_thread_list_lock);
   for (u32 id = 0; id < _ksq_thread_list_size; ++id)
     if (_ksq_thread_list[id] && std::strcmp(_ksq_thread_list[id]->name, thread) == 0) return id;
-  return kKernelThread;  // nobody's
+  return kKernelThread;  // unknown
 }
 
 const char* state_name(u64 state) {

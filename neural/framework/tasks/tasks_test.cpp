@@ -1,4 +1,4 @@
-// The pools of kernel objects and the tasks, on the kernel's real threads.
+// Tests the pools of kernel objects and the tasks with the kernel's real threads.
 #include <gtest/gtest.h>
 
 #include "neural/framework/tasks/native/test_tasks.h"
@@ -6,7 +6,7 @@
 namespace {
 using Tasks = TaskTest;
 
-TEST_F(Tasks, PoolsCountWhatIsOut) {
+TEST_F(Tasks, PoolsCountObjectsInUse) {
   CMailboxPool pool("pool", nullptr, 3);
   OSMAILBOX* taken[4];
   for (auto& mailbox : taken) mailbox = pool.Acquire();
@@ -19,7 +19,7 @@ TEST_F(Tasks, PoolsCountWhatIsOut) {
   pool.Return(taken[2]);
 }
 
-TEST_F(Tasks, NobodyFindsTheSignalOfAnotherUser) {
+TEST_F(Tasks, ReturnedSemaphoresAreReset) {
   CSemaphorePool pool("pool", nullptr, 1);
   _ksq_semaphore* semaphore = pool.Acquire();
   ignore(KSQ_semaphore_signal(semaphore));
@@ -29,14 +29,14 @@ TEST_F(Tasks, NobodyFindsTheSignalOfAnotherUser) {
   pool.Return(semaphore);
 }
 
-TEST_F(Tasks, OwnersMayTakeTheMutexAgain) {
+TEST_F(Tasks, MutexIsRecursive) {
   _zqm_mutex mutex;
   int order = 0;
   {
     const CScopedLock outer(&mutex);
     { const CScopedLock inner(&mutex); }
     native_start_thread(20, [&] {
-      zqm_mutex_give(&mutex);  // not its own
+      zqm_mutex_give(&mutex);  // has no effect: the thread is not the owner
       const CScopedLock other(&mutex);
       order = 2;
     });

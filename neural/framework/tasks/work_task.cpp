@@ -119,7 +119,7 @@ void CWorkTaskCore::Stopped() {
 }
 
 void CWorkTaskCore::DataProcessor(u64 input, u64 length, void* data) {
-  constexpr double kTicks = 6000;  // of a millisecond
+  constexpr double kTicks = 6000;  // ticks per millisecond
   serve(input, length, data);
   NEURAL_TRACE(*this, "WorkTask Core Finished One Request @ %f ms\n",
                static_cast<double>(IspTimeCodeGet()) / kTicks);

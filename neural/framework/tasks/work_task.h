@@ -1,4 +1,4 @@
-// A worker that others send messages to, which it handles one after the other on a task of its own.
+// A worker that handles messages one after the other on its own task.
 //
 //   class Miller : public CWorkTask {
 //    public:
@@ -19,14 +19,14 @@ struct _sIntInfo {
 struct _sRpcMsg {
   static constexpr u16 kServed = 0x3030;
   u64 unused;
-  u16 marker;  // others than kServed are not served
+  u16 marker;  // messages with other values than kServed are ignored
   u8 content[14];
   u64 result;
   u8 more[56];
 };
 static_assert(sizeof(_sRpcMsg) == 88);
 
-// Who works on which task.
+// Records which worker runs on which task.
 class CWorkTaskCore;
 class CWorkThreadInfo : public CObject {
  public:
@@ -35,13 +35,13 @@ class CWorkThreadInfo : public CObject {
   CWorkThreadInfo(const char* name, CObject* parent);
   ~CWorkThreadInfo() override;
   bool AddWorkThread(CWorkTaskCore* core,
-                     u32 id);  // false: the caller is known already, or there are too many
+                     u32 id);  // false: the calling thread is already registered, or the table is full
   bool DeleteCurrThread(CWorkTaskCore* core);
 
  private:
   struct Entry {
     u64 thread;
-    CWorkTaskCore* core;  // null: a free entry
+    CWorkTaskCore* core;  // null: the entry is free
     u32 id;
   };
   Entry* find(u64 thread);
@@ -74,7 +74,7 @@ class CWorkTask {
   }
 
  protected:
-  void end();  // derived classes call it first in their destructors
+  void end();  // must be called first in the destructor of derived classes
 
  private:
   friend class CWorkTaskCore;
@@ -97,7 +97,7 @@ class CWorkTaskCore : public CMultiFilter {
 
   CWorkTaskCore(CWorkTask* pWorkIn, int priority, u64 unused, u64 channels);
   ~CWorkTaskCore() override;
-  void notify();  // there is something in the queues
+  void notify();  // signals that there are messages
 
  protected:
   virtual int FilterStarted() { return 0; }

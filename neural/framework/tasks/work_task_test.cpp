@@ -20,7 +20,7 @@ struct Services : TaskTest {
   static void TearDownTestSuite() { oxluZqmDeInit(); }
 };
 
-TEST_F(Services, EverybodyWhoIsGivenForGoesOn) {
+TEST_F(Services, SemaphoresWakeOneThreadPerUnit) {
   const semaId_t semaphore = semaCreate(0);
   int done = 0;
   for (int i = 0; i < 3; ++i)
@@ -29,7 +29,7 @@ TEST_F(Services, EverybodyWhoIsGivenForGoesOn) {
       ++done;
     });
   EXPECT_EQ(semaTake(semaphore, 0), -1);
-  // Both before the first of those who wait can take.
+  // gives both units before the first waiting thread can run
   native_start_thread(40, [&] { semaGive(semaphore), semaGive(semaphore); });
   EXPECT_EQ(done, 2);
   semaGive(semaphore);
@@ -37,7 +37,7 @@ TEST_F(Services, EverybodyWhoIsGivenForGoesOn) {
   semaDelete(semaphore);
 }
 
-TEST_F(Services, QueuesKeepTheOrderAndSendersWaitForRoom) {
+TEST_F(Services, QueuesKeepTheOrderAndBlockSenders) {
   const msgQId_t queue = msgQCreate(4, 2);
   int sent = 0;
   native_start_thread(20, [&] {
@@ -57,9 +57,9 @@ TEST_F(Services, QueuesKeepTheOrderAndSendersWaitForRoom) {
   msgQDelete(queue);
 }
 
-TEST_F(Services, MessagesAreHandledOnceInTheirOrder) {
+TEST_F(Services, WorkersHandleEachMessageOnceInOrder) {
   struct Work : CWorkTask {
-    Work() : CWorkTask('Work', 20, 80) {}  // below the test
+    Work() : CWorkTask('Work', 20, 80) {}  // lower priority than the test
     ~Work() override { end(); }
     void msgHandler(_sMessage& message, u64 size) override {
       log += static_cast<char>(message.content[0]);

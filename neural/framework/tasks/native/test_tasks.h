@@ -1,4 +1,4 @@
-// The pools and tasks for unit tests, on the kernel's real threads.
+// Provides pools and tasks for unit tests, with the kernel's real threads.
 #pragma once
 // needs: neural/framework/objects neural/framework/tasks
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@ u64 KSQ_pulvo_get_ticks(u32, u32) { return 0; }
 u64 KSQ_pulvo_get_time(u32, u32) { return 0; }
 
 struct TaskTest : testing::Test {
-  // Framework priorities of tasks that run at once, or only while the test waits.
+  // Framework priorities of tasks that run immediately, or only while the test waits.
   static constexpr int kAboveTest = 60, kBelowTest = 120;
 
   static void SetUpTestSuite() {
