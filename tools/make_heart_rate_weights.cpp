@@ -1,7 +1,7 @@
 // make_heart_rate_weights > sense/network/heart_rate_weights.cpp
 //
-// Writes what the heart-rate network knows. Nobody has trained it yet, so it knows nothing, and says so: all heart rates
-// are equally likely. Whoever trains it changes the rule below, or replaces it by reading what was learnt.
+// Writes the weights of the heart-rate network. No training data exists yet, so the weights make all heart rates
+// equally likely. To use a trained network, change the rule below, or read the trained weights instead.
 #include <cstdio>
 #include <vector>
 
@@ -28,7 +28,7 @@ void append_values(Values& values, const Step& step) {
 void print(const char* name, const std::vector<float>& values) {
   std::printf("    .%s = {", name);
   u32 used = 0;
-  for (std::size_t i = values.size(); i; --i) {  // zeros at the end need no mention
+  for (std::size_t i = values.size(); i; --i) {  // zeros at the end are omitted
     if (values[i - 1] == 0) continue;
     used = static_cast<u32>(i);
     break;

@@ -1,4 +1,4 @@
-// make_image ELF-FILE IMAGE: turns a linked program into an image as the host's loader takes it.
+// make_image ELF-FILE IMAGE: converts a linked program into the image format of the host's loader.
 #include <exception>
 #include <fstream>
 #include <iostream>

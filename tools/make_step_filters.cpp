@@ -11,10 +11,10 @@
 
 namespace {
 constexpr u32 kHalf = StepLowPass::kTaps / 2;
-constexpr double kRate = 50, kTransition = 2;  // Hz
+constexpr double kRate = 50, kTransition = 2;  // in Hz
 constexpr float kEdges[] = {2, 2.5, 3, 3.5, 4};
 
-// The filter for 2 Hz is known in part, the outermost and the innermost coefficients.
+// Given coefficients of the 2 Hz filter: the outermost and the innermost ones.
 constexpr float kOutermost[] = {-0.001543f, -0.002186f, -0.002108f, -0.002889f};
 constexpr float kInnermost[] = {0.08586f, 0.101885f, 0.112618f, 0.120189f};
 
@@ -25,12 +25,13 @@ constexpr char kRule[] =
     "from them by at most\n"
     "// 0.0011.";
 
-// The integral of cos(a w) over a band.
+// Returns the integral of cos(a w) over a frequency band.
 double cosine(double a, double lo, double hi) {
   return a == 0 ? hi - lo : (std::sin(a * hi) - std::sin(a * lo)) / a;
 }
 
-// The gain is a sum of cosines, one for each pair of taps; which weights fit best is a linear problem.
+// The gain is a sum of cosines, one for each pair of symmetric taps, so the least-squares weights are the solution of a
+// linear system.
 std::array<double, kHalf> design(double edge) {
   constexpr double kPi = std::numbers::pi;
   const double pass = 2 * kPi * edge / kRate, stop = 2 * kPi * (edge + kTransition) / kRate;
@@ -44,7 +45,7 @@ std::array<double, kHalf> design(double edge) {
     }
     m[i][kHalf] = cosine(a, 0, pass);
   }
-  for (u32 i = 0; i < kHalf; ++i)  // positive definite: no pivots are needed
+  for (u32 i = 0; i < kHalf; ++i)  // positive definite, so no pivoting is needed
     for (u32 row = i + 1; row < kHalf; ++row)
       for (u32 column = kHalf + 1; column-- > i;) m[row][column] -= m[row][i] / m[i][i] * m[i][column];
   std::array<double, kHalf> taps;

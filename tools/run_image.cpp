@@ -1,5 +1,5 @@
-// run_image IMAGE [OPTIONS]: boots an image on the simulated chip and shows what it and its host say to each other,
-// and its log. The result is 0 if the image is alive at the end. Several images run side by side.
+// run_image IMAGE [OPTIONS]: boots an image on the simulated chip, and shows its log and its communication with the
+// host. Returns 0 if the image is still running at the end. Several images run side by side.
 #include <cstdio>
 #include <fstream>
 #include <iostream>
@@ -12,7 +12,7 @@
 #include "tools/run_image/witness.h"
 
 namespace {
-// As the host's driver found it in the memory that it had given the image.
+// Prints a crash log that the host's driver has saved from the image's memory.
 void read_crash_log(const RunOptions& options) {
   std::ifstream file(options.crash_log_file, std::ios::binary);
   const std::string bytes{std::istreambuf_iterator<char>(file), {}};
@@ -51,8 +51,8 @@ void run(const RunOptions& options) {
 }  // namespace
 
 int main(int count, char** arguments) try {
-  std::setvbuf(stdout, nullptr, _IOLBF,
-               BUFSIZ);  // a pipe gets each line at once, also the last before Ctrl-C
+  // Line buffered, so that a pipe receives every line at once, including the last one before Ctrl-C.
+  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
   const auto options = parse_options({arguments + 1, arguments + count});
   if (!options.crash_log_file.empty())
     read_crash_log(options);

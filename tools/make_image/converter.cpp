@@ -13,13 +13,13 @@ void append(std::string& to, const T& record) {
   to.append(reinterpret_cast<const char*>(&record), sizeof record);
 }
 
-// A name of 16 characters has no terminator.
+// A name with 16 characters has no terminator.
 void copy_name(char (&field)[16], std::string_view name) {
   if (name.size() > sizeof field) throw std::runtime_error("name over 16 characters: " + std::string(name));
   std::ranges::copy(name, field);
 }
 
-// What the linker writes for --build-id=md5: a 16-byte header and the digest of the whole program.
+// Returns the section that the linker writes for --build-id=md5: a 16-byte header and the digest of the program.
 std::string_view build_id(const ElfFile& elf) {
   for (const auto& section : elf.sections())
     if (elf.name(section) == ".note.gnu.build-id" && section.sh_size == 32)
@@ -80,7 +80,7 @@ Converter::Segment& Converter::segment_for(const Elf64_Shdr& from, std::string_v
   if (segments_.empty() ||
       std::memcmp(segments_.back().command.segname, command.segname, sizeof command.segname)) {
     command.vmaddr = from.sh_addr;
-    // Sections that no running program sees, such as texts only the host needs, make a segment without access.
+    // Sections without SHF_ALLOC, such as texts for the host, form a segment without access rights.
     if (from.sh_flags & SHF_ALLOC)
       command.initprot = macho::VM_PROT_READ |
                          (from.sh_flags & SHF_EXECINSTR ? macho::VM_PROT_EXECUTE : macho::VM_PROT_WRITE);
@@ -112,10 +112,10 @@ void Converter::add_symbol(const Elf64_Sym& from) {
   strings_.append(name).push_back('\0');
 }
 
-// The image carries its UUID twice: as a load command, and in the information block that the running firmware reads.
+// The image contains its UUID twice: in a load command, and in the information block that the running firmware reads.
 void Converter::write_uuid() {
   std::ranges::copy(build_id(elf_), uuid_.uuid);
-  uuid_.uuid[6] = (uuid_.uuid[6] & 0x0F) | 0x30;  // version 3: made of a digest
+  uuid_.uuid[6] = (uuid_.uuid[6] & 0x0F) | 0x30;  // version 3: derived from a digest
   uuid_.uuid[8] = (uuid_.uuid[8] & 0x3F) | 0x80;
 
   constexpr std::size_t offset_in_block = 16;
@@ -144,7 +144,7 @@ std::string Converter::image() {
   return file + symbols_ + strings_;
 }
 
-// The load commands of a file whose first segment's content begins at content_start.
+// Returns the load commands of a file in which the first segment's content begins at `content_start`.
 std::string Converter::commands(std::size_t content_start) {
   std::string commands;
   for (auto& segment : segments_) {

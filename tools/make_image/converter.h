@@ -1,4 +1,4 @@
-// Makes a preloaded Mach-O image of a linked ELF program whose sections are called "SEGMENT,section".
+// Converts a linked ELF program, whose sections are named "SEGMENT,section", into a preloaded Mach-O image.
 #pragma once
 #include <array>
 #include <string>
@@ -26,7 +26,7 @@ class Converter {
   std::string commands(std::size_t content_start);
 
   const ElfFile& elf_;
-  std::vector<u8> ordinals_;  // number of each ELF section in the image; 0: left out
+  std::vector<u8> ordinals_;  // number of each ELF section in the image; 0: omitted
   u8 section_count_ = 0;
   std::vector<Segment> segments_;
   std::string symbols_, strings_{'\0'};

@@ -1,4 +1,4 @@
-// A linked ELF file of the images' processor.
+// A linked ELF file for the images' processor.
 #pragma once
 #include <elf.h>
 
@@ -14,7 +14,7 @@ class ElfFile {
   Elf64_Addr entry() const { return header().e_entry; }
   std::span<const Elf64_Shdr> sections() const;
   std::string_view name(const Elf64_Shdr& section) const;
-  std::string_view content(const Elf64_Shdr& section) const;  // nothing for a zero-fill section
+  std::string_view content(const Elf64_Shdr& section) const;  // empty for a zero-fill section
 
   std::span<const Elf64_Sym> symbols() const;
   std::string_view name(const Elf64_Sym& symbol) const;

@@ -1,4 +1,4 @@
-// What the kernel's operations cost, and how large it is; and what the images do with it.
+// Measures the cost of the kernel's operations, the kernel's size, and the cost of typical work of the images.
 #include "host/benchmark.h"
 
 #include <iostream>

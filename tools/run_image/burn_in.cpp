@@ -10,7 +10,7 @@
 namespace {
 using host::print;
 
-// Five thousand hours of a clock in the upper half.
+// Simulates 5000 hours of a clock in the upper half of the panel.
 void wear(soc::Image<soc::Light>& age) {
   constexpr float kHours = 5000;
   for (u32 y = 0; y < age.height / 2; ++y)
@@ -18,7 +18,7 @@ void wear(soc::Image<soc::Light>& age) {
       if (x / 40 % 2) age.at(x, y) = {kHours * 3600, kHours * 3600, kHours * 3600};
 }
 
-// Of an even grey.
+// Returns the unevenness of a uniformly grey picture in percent.
 double unevenness(host::DisplayMachine& machine) {
   machine.driver.wait(machine.driver.show({}, 0x80'8080));
   std::vector<float> blue;

@@ -1,3 +1,3 @@
 #pragma once
 
-void show_burn_in();  // a panel that has worn for years, before and after the firmware knows its history
+void show_burn_in();  // shows a worn panel before and after the firmware has received the panel's history

@@ -1,4 +1,4 @@
-// A picture of a few colours, and what the panel shows of it under one setting after the other.
+// Shows a picture with a few colours, and how the panel displays it with different settings.
 #include "tools/run_image/colours.h"
 
 #include <bit>
@@ -29,7 +29,7 @@ void set_property(DisplayDriver& driver, GXV::RuntimeProperty id, u32 value) {
   driver.link.call(host_calls::setProp, static_cast<u32>(id), value);
 }
 
-// A panel that becomes yellow when it is warm.
+// Compensates a panel that turns yellow when it is warm.
 void warm_panel(DisplayDriver& driver, s32 degrees) {
   constexpr u32 kTemperatures = 0;
   TempCompRecord record{.version = 1, .parts = kHasTable | kHasTemperatures};

@@ -1,4 +1,4 @@
 #pragma once
 #include "host/display/machine.h"
 
-void show_colours(host::DisplayMachine& machine);  // what the host's settings make of them
+void show_colours(host::DisplayMachine& machine);  // shows the effect of the host's colour settings

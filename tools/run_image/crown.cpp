@@ -24,7 +24,7 @@ double seconds_of(const host::SensingMachine& machine) {
   return static_cast<double>(machine.chip.now()) / soc::kSecond;
 }
 
-// Hands begin and end gently. The last report comes a little later.
+// Turns the crown with a smooth beginning and end. Waits a little longer for the last report.
 void turn(host::SensingMachine& machine, const Turn& turn, double from) {
   const double start = seconds_of(machine);
   const bool wobbles = std::string_view(turn.name) == "a wobble";

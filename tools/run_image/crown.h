@@ -1,4 +1,4 @@
-// The crown is turned there and back, and felt.
+// Turns the crown back and forth, and shows the reports and the haptic detents.
 #pragma once
 #include "host/sense/machine.h"
 

@@ -1,4 +1,4 @@
-// Samples as a curve of text, the time downwards.
+// Draws samples as a text curve, with the time running downwards.
 #pragma once
 #include <span>
 

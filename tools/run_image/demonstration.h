@@ -1,10 +1,10 @@
-// What an image can do, shown by the runner once the image is up, scene by scene. A file in this folder that defines one
-// needs no mention anywhere else. A scene takes the machine that its image has:
+// Demonstrations of an image's abilities, which the runner shows scene by scene after the start. A file in this folder
+// that defines a Demonstration is found automatically. Each scene takes the machine of its image:
 //
-//   void show_taps(host::HubMachine& machine) { ... std::cout << ... }  // throws if the image does not do as it should
+//   void show_taps(host::HubMachine& machine) { ... std::cout << ... }  // throws if the image misbehaves
 //   const Demonstration hub({"hubfw"}, {scene<show_taps>("taps"), ...});
 //
-// `--only taps` shows one alone, so each scene brings about what it needs.
+// `--only taps` shows a single scene, so scenes must not depend on each other.
 #pragma once
 #include <string_view>
 #include <vector>
@@ -20,7 +20,7 @@ template <typename Machine>
 void play_scene(void (*scene)(Machine&), host::Machine& machine) {
   scene(dynamic_cast<Machine&>(machine));
 }
-inline void play_scene(void (*scene)(), host::Machine&) { scene(); }  // it has machines of its own
+inline void play_scene(void (*scene)(), host::Machine&) { scene(); }  // the scene creates its own machines
 
 template <auto show>
 constexpr Scene scene(std::string_view name) {
@@ -31,6 +31,7 @@ class Demonstration {
  public:
   Demonstration(const std::vector<std::string_view>& images, const std::vector<Scene>& scenes);
 
-  // All of an image, or the one with that name. None: there is nothing to show. Throws if there is no such scene.
+  // Returns all scenes of an image, or only the one with the given name. Returns none if the image has no
+  // demonstration. Throws if there is no scene with that name.
   static std::vector<Scene> find(std::string_view image, std::string_view only = {});
 };

@@ -1,4 +1,4 @@
-// The host asks the display image for its services.
+// Shows the display image's services and how the host uses them.
 #include <iostream>
 #include <map>
 #include <set>
@@ -17,7 +17,7 @@
 namespace {
 using host::print;
 
-// By the node that a session names; the host knows them by their numbers, which begin with 32.
+// Identifies the endpoints by their node, which sessions refer to; the host knows them by numbers from 32 on.
 using Endpoints = std::set<u64>;
 void note_endpoints(const host::Property& service, Endpoints& nodes) {
   if (service["class"].text == "ZLKMailboxRemoteSharedMemoryEndpoint")
@@ -53,7 +53,7 @@ void note_names(const host::Property& service, std::map<u64, std::string>& names
     for (const auto& child : children->members) note_names(child, names);
 }
 
-// Another image tells of every step, in its log.
+// Boots the image with an option that logs each step of its start.
 void show_start() {
   host::DisplayMachine machine;
   machine.session.image.patches().set('name', "pyx");
@@ -79,7 +79,7 @@ void show_sessions(host::DisplayMachine& machine) {
     std::cout << print("  %u  %s  %s\n", interface, session.name.c_str(),
                        to_text(session.properties).c_str());
 
-  machine.session.run_for(soc::kMillisecond);  // all that comes of the connection
+  machine.session.run_for(soc::kMillisecond);  // lets the display process the connection
   const soc::Time before = machine.chip.core.busy();
   const auto name = host::text_of(system.command(kGetProperty, host::display_bytes("name")).data);
   std::cout << print("its service is called %s; the answer took %lu instructions\n", name.c_str(),
@@ -104,11 +104,10 @@ void show_services(host::DisplayMachine& machine) {
   std::cout << "objects now and ever:\n" << host::table(classes);
 }
 
-const Demonstration demonstration({"dispfw"},
-                                  {scene<show_start>("start"), scene<show_sessions>("sessions"),
-                                   scene<show_services>("services"),
-                                   scene<show_first_picture>("first-picture"),
-                                   scene<show_pictures>("pictures"), scene<show_colours>("colours"),
-                                   scene<show_burn_in>("burn-in"), scene<show_panel>("panel"),
-                                   scene<show_evening>("evening")});
+const Demonstration demonstration({"dispfw"}, {scene<show_start>("start"), scene<show_sessions>("sessions"),
+                                               scene<show_services>("services"),
+                                               scene<show_first_picture>("first-picture"),
+                                               scene<show_pictures>("pictures"),
+                                               scene<show_colours>("colours"), scene<show_burn_in>("burn-in"),
+                                               scene<show_panel>("panel"), scene<show_evening>("evening")});
 }  // namespace

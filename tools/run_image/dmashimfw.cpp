@@ -1,4 +1,4 @@
-// A second of sound goes out through an audio interface while a UART receives text; then the core's work is counted.
+// Plays a second of sound through an audio interface while a UART receives text. Then counts the core's instructions.
 #include <algorithm>
 #include <cmath>
 #include <iostream>
@@ -15,9 +15,9 @@ using Bytes = std::vector<u8>;
 
 constexpr u32 kAudioOut = 40, kFastOut = 42, kUartIn = 61;  // endpoints
 constexpr u32 kUartShim = 1, kAudioShim = 2;
-constexpr u32 kFrame = 4, kFrames = 48'000, kCharacters = 11'520;  // a second of both
+constexpr u32 kFrame = 4, kFrames = 48'000, kCharacters = 11'520;  // one second for both devices
 
-// Data that passes a device in buffers of a tenth each.
+// Data that is transferred to or from a device in ten buffers.
 class Stream {
  public:
   Stream(host::ShimMachine& machine, u32 endpoint, u32 size)
@@ -63,12 +63,12 @@ void write_tone(const host::Buffer& sound) {
   for (u32 i = 0; i < kFrames; ++i) {
     const double phase = 2 * std::numbers::pi * 440 * i / kFrames;
     const s16 value = static_cast<s16>(std::lround(20'000 * std::sin(phase)));
-    sound.at<s16>(i * kFrame) = value;  // left
+    sound.at<s16>(i * kFrame) = value;  // left channel
     sound.at<s16>(i * kFrame + 2) = value;
   }
 }
 
-// The left channel, a good period of the tone.
+// Draws a little more than one period of the left channel.
 void draw(const Bytes& sound) {
   std::array<s16, 120> samples;
   for (u32 i = 0; i < samples.size(); ++i)
@@ -110,7 +110,7 @@ void play_and_record(host::ShimMachine& machine) {
   machine.board.shims[kUartShim].disconnect(soc::Shim::receive, 0);
 }
 
-// To a device that takes everything at once, so that nothing but the core's own work counts.
+// Uses a device that accepts all data at once, so that only the core's own work is counted.
 void count_instructions(host::ShimMachine& machine) {
   soc::Peripheral sink{.unit = 4, .rate = 100'000'000};
   machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 1, sink);

@@ -1,4 +1,4 @@
-// The display looks after its brightness itself: the always-on processor tells how light it is.
+// The display controls its brightness itself, with the ambient light that the always-on processor reports.
 #include "tools/run_image/evening.h"
 
 #include <iostream>
@@ -26,11 +26,11 @@ struct Watch {
 
   const host::DisplaySession& brightness() { return machine.sessions(42)["ltqroot-service"]; }
 
-  // The host sleeps, and the panel shows by itself what it has.
+  // Suspends the host; the panel continues to show the queued pictures by itself.
   void lower_wrist() {
     constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
     machine.driver.link.call(host_calls::set_boolean, kAlwaysOn, true);
-    constexpr u64 kSecond = 24'000'000;  // ticks
+    constexpr u64 kSecond = 24'000'000;  // in ticks
     const u64 now = machine.chip.ticks();
     for (const u64 minute : {now + kSecond, now + 60 * kSecond}) {
       machine.driver.due = minute;

@@ -1,3 +1,4 @@
 #pragma once
 
-void show_evening();  // how bright the display is while the light around the watch changes, on a raised wrist and a resting one
+// Shows the display's brightness while the ambient light changes, with a raised and a resting wrist.
+void show_evening();

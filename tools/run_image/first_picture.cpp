@@ -1,4 +1,4 @@
-// Before there is a driver for the display, the host's boot loader uses it. Then the driver asks it for this and that.
+// The host's boot loader uses the display before the driver starts. Then the driver queries the display.
 #include "tools/run_image/first_picture.h"
 
 #include <iostream>
@@ -15,7 +15,7 @@ double milliseconds(soc::Time time) { return static_cast<double>(time) / soc::kM
 void show_first_picture() {
   host::DisplayMachine machine;
   machine.boot();
-  machine.session.run_for(soc::kSecond / 5);  // until the panel's link is there
+  machine.session.run_for(soc::kSecond / 5);  // until the panel's link is established
   host::BootLoader& loader = machine.boot_loader;
   std::cout << "before there is a driver, the boot loader learns the display's modes:\n";
   for (const auto& mode : loader.modes<BootTimingMode>(kBootGetTimingModes))

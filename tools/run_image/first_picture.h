@@ -1,3 +1,3 @@
 #pragma once
 
-void show_first_picture();  // the boot loader's, and how the host's driver takes over
+void show_first_picture();  // shows the boot loader's picture, and how the host's driver takes over

@@ -1,5 +1,5 @@
-// Some frames of vertex, pixel and compute work with their dependencies, on a time line of the GPU, and work that hangs;
-// then the firmware's own work is counted.
+// Runs some frames of vertex, pixel and compute work with dependencies, and shows a time line of the GPU. Then shows
+// work that hangs, and counts the firmware's instructions.
 #include <algorithm>
 #include <bit>
 #include <iostream>
@@ -12,9 +12,9 @@ namespace {
 using host::print;
 using soc::kMicrosecond;
 
-constexpr u64 kUrgent = 0;  // identifier; frames count from 1
+constexpr u64 kUrgent = 0;  // identifier; frames are numbered from 1
 
-// What ran when, a row for each instance of a data master.
+// Draws a row for each instance of a data master, with the work that it ran.
 void draw_time_line(const host::GpuMachine& machine, soc::Time start, soc::Time width) {
   const auto column = [=](soc::Time time) { return (time - start) / width; };
   const std::pair<const char*, u32> rows[] = {{"vertex", kVertex}, {"pixel", kPixel}, {"compute", kCompute}};
@@ -43,7 +43,7 @@ void wait_for_all(host::GpuMachine& machine, const std::vector<host::GpuStamp>& 
     if (!machine.wait_for(stamp)) throw std::runtime_error("work does not end");
 }
 
-// Of each frame, compute work prepares the vertices, and more of it follows when the picture is done.
+// In each frame, compute work prepares the vertices, and more compute work follows after the picture.
 void draw_frames(host::GpuMachine& machine) {
   host::Session& session = machine.session;
   host::GpuDriver& driver = machine.driver;
@@ -74,7 +74,7 @@ void draw_frames(host::GpuMachine& machine) {
   draw_time_line(machine, start, 20 * kMicrosecond);
 }
 
-// Some work never ends. The firmware restarts the GPU, and says whose it was.
+// Some work never ends. The firmware restarts the GPU and reports the responsible client.
 void survive_a_hang(host::GpuMachine& machine) {
   machine.session.run_until([&] { return !machine.power_controller.state(); });
   machine.gpu.runs.clear();
@@ -106,7 +106,7 @@ void count_instructions(host::GpuMachine& machine) {
     rung = core.busy();
     const host::GpuStamp stamp = queue.submit({.duration = 100 * kMicrosecond});
     machine.wait_for(stamp);
-    machine.session.run_for(50 * kMicrosecond);  // what the firmware does afterwards belongs to this work
+    machine.session.run_for(50 * kMicrosecond);  // includes the firmware's work after the end
     return core.busy();
   };
   run();

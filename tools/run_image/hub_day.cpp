@@ -53,12 +53,12 @@ std::string name_of(u32 activity) {
   return print("%#x", activity);
 }
 
-// How far the watch's face is turned away from the sky.
+// Returns the angle between the watch's face and the vertical in degrees.
 double tilt(const soc::Turn& orientation) {
   return std::acos(rotate(orientation, {0, 0, 1}).z) * 180 / std::numbers::pi;
 }
 
-// The last report of a kind since the ones before were looked at.
+// The latest report of each kind since the previous call of take().
 struct Told {
   std::string activity, steps, floors, tilt, gestures;
   std::vector<std::string> log;
@@ -96,7 +96,7 @@ void show_day(host::HubMachine& machine) {
                       bytes_of(Configuration{.activity_reports = 1, .step_reports = 1, .log_level = 1}))
              .status);
   ignore(motion.command(kMotionCommand, bytes_of(GyroBiasFit{}))
-             .status);  // it errs by nothing at any temperature
+             .status);  // a gyroscope without bias at any temperature
   ignore(attitude.set(kReportInterval, u32{100'000}));
   ignore(gestures.command(kGestureCommand, bytes_of(may_wake)).status);
 
@@ -122,7 +122,7 @@ void show_day(host::HubMachine& machine) {
     std::cout << "  " << line.substr(0, line.find('\n')) << '\n';
 }
 
-// What is recorded around the impact is left out.
+// The recorded movement around the impact is not shown.
 void show_fall(host::HubMachine& machine) {
   auto& motion = machine.driver.service("qvra");
   ignore(motion.command(kMotionCommand, bytes_of(Configuration{.fall_statistics = 3, .detects_falls = 1}))

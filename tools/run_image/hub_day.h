@@ -1,4 +1,4 @@
-// A day in less than two minutes: what the wearer does, and what the watch makes of it.
+// Simulates a day in less than two minutes, and shows what the wearer does and what the watch reports.
 #pragma once
 #include "host/hub/machine.h"
 

@@ -13,7 +13,7 @@ namespace {
 using host::print;
 using Samples = std::vector<s16>;
 
-constexpr double kRate = 16'000;  // of the microphone
+constexpr double kRate = 16'000;  // of the microphone, in Hz
 
 Samples samples_of(const host::HubAudio& audio) {
   Samples samples;
@@ -22,7 +22,7 @@ Samples samples_of(const host::HubAudio& audio) {
   return samples;
 }
 
-// Zero crossings tell the tone.
+// Calculates the frequency from the number of zero crossings.
 double frequency_of(const Samples& samples) {
   u32 crossings = 0;
   for (u64 i = 1; i < samples.size(); ++i) crossings += samples[i - 1] < 0 && samples[i] >= 0;
@@ -62,10 +62,10 @@ void show_sounds(host::HubMachine& machine) {
   draw_curve(std::span(heard).last(std::min<u64>(heard.size(), kLines * samples_per_line)), samples_per_line);
 }
 
-// Stronger and stronger, as the motor moves.
+// Plays taps of increasing strength and shows the motor's movement.
 void show_taps(host::HubMachine& machine) {
   constexpr u32 kShort = 0, kLong = 1, kHalfMillisecond = 24;
-  ignore(machine.controller.connect());  // which switches the amplifier on
+  ignore(machine.controller.connect());  // also switches the amplifier on
   machine.session.run_for(20 * soc::kMillisecond);
   host::HubHaptics haptics(machine.driver);
   ignore(haptics.load_firmware(host::audio_processor_firmware()));

@@ -1,4 +1,4 @@
-// What the host hears through the watch's microphone and how loud it is, and what the wearer feels.
+// Show what the host receives from the watch's microphone and how loud it is, and the taps that the wearer feels.
 #pragma once
 #include "host/hub/machine.h"
 

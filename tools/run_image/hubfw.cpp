@@ -1,6 +1,6 @@
-// The services that the image has, what the one for the image itself answers, what the sensors feel while the wrist moves,
-// what the microphone hears, what the wearer feels, and how far away another device is. The choices are those of
-// soc/hub/board_options.cpp: ./run hubfw bmi286 raised whistle
+// Shows the image's services, the answers of the service for the image itself, the sensors' data while the wrist moves,
+// the microphone's sound, the haptics, and the distance to another device. soc/hub/board_options.cpp lists the options:
+// ./run hubfw bmi286 raised whistle
 #include <iostream>
 #include <utility>
 
@@ -65,7 +65,7 @@ constexpr struct {
      [](Reader data) { return print("%.2f", from_q16(data.read<HMX_temperature_sample>().temperature)); }},
 };
 
-// The light sensor takes its host's word for what the factory has found, and its interval in milliseconds.
+// The light sensor needs its factory calibration from the host, and takes its interval in milliseconds.
 void switch_on(host::HubMachine& machine, host::HubService& sensor) {
   constexpr u32 kInterval = 10'000, kLightCalibration = 11;
   constexpr u16 kLightInterval = 43;
@@ -108,7 +108,8 @@ void show_ranging(host::HubMachine& machine) {
   host::Ranging ranging(machine);
   std::cout << "\nthe ranging radio has its firmware; another device comes nearer:\n";
   ignore(ranging.request(kTicket));
-  machine.session.run_for(30 * soc::kMillisecond);  // meanwhile the hub learns the radio's time
+  // Meanwhile the hub synchronises its clock with the radio's.
+  machine.session.run_for(30 * soc::kMillisecond);
   ignore(ranging.start(kTicket, 0));
   host::Rows rows{{"seconds", "metres"}};
   for (radio.distance = 3; rows.size() < 7; radio.distance -= 0.45) {

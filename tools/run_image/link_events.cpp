@@ -7,7 +7,7 @@
 #include "host/text.h"
 
 namespace {
-// What a link carries, if that is a picture.
+// Describes the picture format of a link; empty for other events.
 std::string describe(const host::Property& event) {
   const host::Property* const link = event.find("Link");
   const host::Property* const timing = link ? (*link)["LinkData"].find("Timing") : nullptr;

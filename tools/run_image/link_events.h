@@ -1,4 +1,4 @@
-// What the services of the panel's link remember: who did what, when, and what came of it.
+// Shows the events that the services of the panel's link have recorded, with their cause, time and result.
 #pragma once
 #include "host/display/machine.h"
 

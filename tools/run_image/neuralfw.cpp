@@ -1,5 +1,5 @@
-// A small network is loaded, and two processes of it call it at different priorities; then the core's work and its memory
-// are counted.
+// Loads a small network and calls it from two processes with different priorities. Then counts the core's instructions
+// and memory.
 #include <iostream>
 
 #include "chip/neural.h"
@@ -99,7 +99,7 @@ void show_calls(Network& network) {
   std::cout << print("  the engine's longest pause between them: %u ns\n", static_cast<u32>(gap));
 }
 
-// The firmware does nothing else meanwhile, and an instruction takes a nanosecond.
+// Measures times: the firmware has no other work, and each instruction takes one nanosecond.
 void count_instructions(Network& network) {
   auto& machine = network.machine;
   const soc::Core& core = machine.chip.core;
@@ -127,7 +127,7 @@ void count_instructions(Network& network) {
   machine.host.on_event = {};
 }
 
-// What the firmware has from its own heap, and what it has asked the host for.
+// Memory used in the firmware's own heap, and memory lent by the host.
 struct Memory {
   u64 own, lent = 0;
 

@@ -1,4 +1,4 @@
-// The host's driver lights up the built-in panel, which tells what it hears.
+// The host's driver switches on the built-in panel, and the panel lists the commands that it receives.
 #include "tools/run_image/panel.h"
 
 #include <algorithm>
@@ -33,7 +33,7 @@ std::string name_of(const soc::MipiPanel::Packet& packet) {
   return text;
 }
 
-// All that it has been told since the last time.
+// Prints all events since the previous call.
 void print_events(soc::MipiPanel& panel, soc::Time start) {
   std::multimap<soc::Time, std::string> events;
   for (const auto& change : panel.switches) events.emplace(change.time, name_of(change));
@@ -46,7 +46,7 @@ void print_events(soc::MipiPanel& panel, soc::Time start) {
 }
 }  // namespace
 
-// On a display of its own, which the framebuffer leaves to its host.
+// Uses a machine on which the framebuffer leaves the panel to the host.
 void show_panel() {
   host::DisplayMachine machine;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");

@@ -1,4 +1,4 @@
 #pragma once
 #include "host/display/machine.h"
 
-void show_panel();  // from its supplies to its brightness, and back
+void show_panel();  // shows the panel's power-up, brightness changes and power-down

@@ -1,4 +1,4 @@
-// A watch face moves on the panel, frame by frame; then the display pipe lays something over it, turns it and scales it.
+// Shows a moving watch face frame by frame. Then the display pipe overlays, rotates and scales it.
 #include "tools/run_image/pictures.h"
 
 #include <cmath>
@@ -14,7 +14,7 @@ using host::Colour, host::print;
 constexpr u32 kSide = 396;
 constexpr Colour kWhite{1, 1, 1}, kRed{1, 0.1f, 0.1f}, kBlack{0, 0, 0};
 
-// Its hand points at a second.
+// Paints a clock face whose hand points at the given second.
 host::Painting face(u32 side, double second) {
   return [=](u32 x, u32 y) {
     const double radius = side / 2.0, angle = second * 2 * std::numbers::pi / 60;
@@ -32,7 +32,7 @@ struct Shown {
   soc::Picture picture;
 };
 
-// Beside each other
+// Prints pictures side by side.
 void print_pictures(const std::vector<Shown>& all) {
   constexpr u32 kColumn = 14, kLine = 28;
   constexpr std::string_view kShades = " .:-=+*#%@";

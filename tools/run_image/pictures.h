@@ -1,4 +1,4 @@
 #pragma once
 #include "host/display/machine.h"
 
-void show_pictures(host::DisplayMachine& machine);  // as the panel has them
+void show_pictures(host::DisplayMachine& machine);  // shows the pictures on the panel

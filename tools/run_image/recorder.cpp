@@ -15,7 +15,7 @@ using host::print;
 
 double seconds(soc::Time time) { return static_cast<double>(time) / soc::kSecond; }
 
-// A row of figures, a hundred times a second.
+// Writes a row of values a hundred times per second.
 class World {
  public:
   World(soc::Chip& chip, const std::filesystem::path& file, const char* columns,
@@ -83,7 +83,7 @@ struct Recorder::Files {
       for (const auto& [time, line, on] : panel->switches) signals.set(kPanelLines[line], time, on);
     signals.write(folder / "signals.vcd");
     const auto trace = read_thread_trace(machine);
-    if (answers) machine.session.request_crash_log();  // which names the threads
+    if (answers) machine.session.request_crash_log();  // the crash log contains the threads' names
     const auto log = machine.session.written_crash_log();
     write_thread_trace(folder / "threads.json", trace, host::read_crash_log(log));
     if (log.empty()) return;

@@ -1,10 +1,10 @@
-// Keeps what people rather look at than read as files for their usual viewers, below the folder of --save:
+// Saves data below the folder of --save, as files for common viewers:
 //
 //   panel-0001.png, ...   the pictures on the panel
 //   signals.vcd           pins and the panel's supplies
-//   world.csv             what the wearer does, and the light around him, a hundred times a second
-//   threads.json          what the core did last, as far back as the image remembers; Perfetto shows it
-//   crash-log             the last one, as it lies in memory; --read-crash-log shows it
+//   world.csv             the wearer's movement and the ambient light, a hundred times per second
+//   threads.json          the core's latest activity, as far back as the image's trace reaches; for Perfetto
+//   crash-log             the last crash log as it is in memory; --read-crash-log shows it
 #pragma once
 #include <filesystem>
 #include <memory>
@@ -13,11 +13,12 @@
 
 class Recorder {
  public:
-  Recorder(host::Machine& machine, const std::filesystem::path& folder);  // before the machine starts
+  // Must be created before the machine starts.
+  Recorder(host::Machine& machine, const std::filesystem::path& folder);
   ~Recorder();
-  void finish(
-      bool
-          answers);  // writes what is only known at the end; of a machine that does not answer, what is there
+  // Writes the files that are complete only at the end; if the machine no longer answers, without data that requires
+  // its help.
+  void finish(bool answers);
 
  private:
   struct Files;

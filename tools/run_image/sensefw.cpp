@@ -1,5 +1,5 @@
-// The devices that the image has, a finger on the glass or a turn of the crown, whether the watch is worn, and the heart of
-// its wearer: at rest, on a run, and with daylight shining past a loose band.
+// Shows the image's devices, a finger on the glass or a turn of the crown, the wear detection, and the wearer's heart
+// rate: at rest, on a run, and with daylight under a loose band.
 #include <iostream>
 #include <utility>
 
@@ -24,8 +24,8 @@ void show_devices(host::SensingMachine& machine) {
 
 struct Stretch {
   const char* name;
-  double pulse;     // beats a minute
-  double daylight;  // as a share of our own
+  double pulse;     // in beats per minute
+  double daylight;  // relative to the sensor's own light
 };
 constexpr soc::Time kSettling = 5 * soc::kSecond, kSceneLength = 7 * soc::kSecond;
 constexpr Stretch kDay[] = {
@@ -35,7 +35,7 @@ constexpr Stretch kDay[] = {
     {"at rest again", 75, 0.02},
 };
 
-constexpr u8 kMode = 0x00;  // a request of every device that measures light
+constexpr u8 kMode = 0x00;  // a property of every optical device
 
 void start_light(host::SensingMachine& machine) {
   constexpr u8 kWakeMode = 0xC1, kByNotice = 2;
@@ -44,7 +44,7 @@ void start_light(host::SensingMachine& machine) {
   machine.session.run_for(50 * soc::kMillisecond);
 }
 
-// How long it takes until the device says so.
+// Returns the time until the device reports the new state.
 double seconds_until_worn(host::SensingMachine& machine, bool is_worn) {
   constexpr u8 kResult = 0x80;
   constexpr soc::Time kPatience = 20 * soc::kSecond;
@@ -70,7 +70,7 @@ void show_skin_contact(host::SensingMachine& machine) {
       until_on, until_off);
 }
 
-// How busy the core has been since then.
+// Measures the share of time that the core has worked since the construction.
 class BusyTime {
  public:
   explicit BusyTime(const soc::Core& core) : core_(core), start_(core.now()), busy_(core.busy()) {}
@@ -127,7 +127,7 @@ void follow_heart(host::SensingMachine& machine) {
   std::cout << "The core was busy for " << busy.share() << " of the time.\n";
 }
 
-// All day long there is a result every five seconds, for a fraction of the light.
+// The continuous algorithm measures every five seconds and needs only a fraction of the light.
 void follow_heart_all_day(host::SensingMachine& machine) {
   constexpr u8 kContinuous = 1;
   constexpr soc::Time kLongScene = 25 * soc::kSecond;

@@ -12,7 +12,7 @@
 namespace {
 using host::print;
 
-constexpr double kDuration = 0.6;  // seconds
+constexpr double kDuration = 0.6;  // in seconds
 
 soc::Finger finger_at(double way) { return {4 + 14 * way, 6 + 18 * way}; }
 
@@ -77,7 +77,7 @@ void draw_finger(host::SensingMachine& machine) {
 using Fingers = std::vector<soc::Finger>;
 struct Scene {
   const char* name;
-  Fingers (*at)(double way);  // from 0 to 1
+  Fingers (*at)(double way);  // `way`: progress from 0 to 1
 };
 const Scene kScenes[] = {
     {"nothing", [](double) { return Fingers{}; }},
@@ -118,7 +118,7 @@ const char* name_of(ContactStatus status) {
   }
 }
 
-// What the host hears of each, and what a frame costs.
+// Shows the reports for each scene, and the number of instructions per frame.
 void show_scenes(host::SensingMachine& machine) {
   host::Rows rows{{"on the glass", "the host hears of", "instructions for a frame"}};
   for (const Scene& scene : kScenes) {
@@ -149,7 +149,7 @@ void show_scenes(host::SensingMachine& machine) {
   std::cout << host::table(rows);
 }
 
-// Fingers are put everywhere.
+// Measures the position error for fingers on a grid across the glass.
 void measure_accuracy(host::SensingMachine& machine) {
   struct Region {
     const char* name;

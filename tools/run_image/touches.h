@@ -1,4 +1,4 @@
-// A finger on the glass of a sensing image, and what the host hears of it.
+// Shows how a sensing image reports fingers on the glass.
 #pragma once
 #include "host/sense/machine.h"
 

@@ -1,5 +1,5 @@
-// Several images side by side, instead of one with played neighbours.
+// Runs several images side by side, instead of a single one with simulated neighbours.
 #pragma once
 #include "tools/run_image/options.h"
 
-void run_watch(const RunOptions& options);  // throws if one of them does not do as it should
+void run_watch(const RunOptions& options);  // throws if an image misbehaves

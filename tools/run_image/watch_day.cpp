@@ -50,7 +50,7 @@ class Wearer {
 
  private:
   bool has_crown() const { return watch_.sensing && watch_.sensing->crown; }
-  u32 pulse() const {  // 0: there is none
+  u32 pulse() const {  // 0: no pulse
     return watch_.heard.is_worn == false ? 0 : watch_.heard.heart_rate.beats_per_minute;
   }
   bool is_pulse_right() const { return std::abs(pulse() - watch_.pulse) < 4; }
@@ -63,11 +63,11 @@ class Wearer {
   host::Watch& watch_;
   const char* time_ = "00:00";
   host::Surface face_;
-  std::map<double, u32> levels_;  // of the panel, by the light around it
+  std::map<double, u32> levels_;  // brightness of the panel at different ambient lights
 };
 
 void Wearer::show_face() {
-  constexpr double kGoal = 100;  // steps
+  constexpr double kGoal = 100;  // in steps
   const WatchFace face{time_, pulse(), watch_.heard.steps / kGoal};
   host::DisplayDriver& driver = watch_.display->driver;
   const host::Surface next = paint(driver, {.width = 396, .height = 484}, face.painting());
@@ -83,7 +83,7 @@ void Wearer::tap(u32 times) {
   }
 }
 
-// What he does, and what the images that are there make of it.
+// Compares the wearer's activity with the images' measurements.
 host::Rows Wearer::compare(const Part& part, u32 steps_before) {
   const auto& heard = watch_.heard;
   host::Rows rows{{"", "he", "the watch"}};
@@ -114,7 +114,7 @@ host::Rows Wearer::compare(const Part& part, u32 steps_before) {
   return rows;
 }
 
-// The hosts sleep until he looks at it.
+// The hosts sleep until the wearer looks at the watch.
 void Wearer::live(const Part& part) {
   const u32 steps_before = watch_.heard.steps;
   time_ = part.time;
@@ -131,7 +131,7 @@ void Wearer::live(const Part& part) {
   watch_.run_for(static_cast<soc::Time>((part.seconds + 1) * soc::kSecond));
   if (watch_.display) levels_[part.lux] = watch_.display->panel.brightness();
   watch_.light_up();
-  watch_.run_for(soc::kSecond / 10);  // until the hosts have heard what there was
+  watch_.run_for(soc::kSecond / 10);  // lets the hosts receive the last reports
   if (watch_.display) show_face();
   const host::Rows rows = compare(part, steps_before);
   std::cout << '\n' << part.time << "  he " << part.what << '\n';
@@ -140,7 +140,7 @@ void Wearer::live(const Part& part) {
   std::cout << std::flush;
 }
 
-// The others go on, and find it again.
+// Restarts an image while the others continue, and measures the time until each of its functions works again.
 void Wearer::start_again(host::Machine* machine, const char* image, double lux) {
   if (!machine) return;
   constexpr double kPatience = 20;

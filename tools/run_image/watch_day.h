@@ -1,4 +1,4 @@
-// What a watch is there for: a day of its wearer, and then, what comes back when an image starts again.
+// Simulates a day with the complete watch, and then restarts each image.
 #pragma once
 #include "host/watch/watch.h"
 

@@ -7,12 +7,12 @@
 namespace {
 using host::Colour;
 
-constexpr u32 kCellWidth = 18, kCellHeight = 36;  // pixels; a character is about twice as high as wide
+constexpr u32 kCellWidth = 18, kCellHeight = 36;  // in pixels; a character is about twice as high as wide
 constexpr u32 kColumns = 396 / kCellWidth, kLines = 484 / kCellHeight;
 constexpr Colour kWhite{1, 1, 1}, kRed{1, 0.2f, 0.3f}, kGreen{0.3f, 0.9f, 0.3f}, kGrey{0.2f, 0.2f, 0.2f},
     kBlack{0, 0, 0};
 
-// Five lines of cells
+// A character drawn as five lines of cells.
 struct Sign {
   char character;
   const char* lines[5];
@@ -64,7 +64,7 @@ host::Painting WatchFace::painting() const {
 
 std::vector<std::string> WatchFace::draw(const soc::Picture& panel) {
   constexpr std::string_view kShades = " .:-=+*#%@";
-  constexpr u32 kCrown = 3;  // the line where it sits
+  constexpr u32 kCrown = 3;  // the line at which the crown is drawn
   const std::string edge(kColumns + 2, '-');
   std::vector<std::string> lines{"." + edge + ". "};
   for (u32 line = 0; line < kLines; ++line) {

@@ -1,4 +1,4 @@
-// The face of a watch: the time, the heart of its wearer, and how far he has come today.
+// A watch face with the time, the wearer's heart rate, and the day's steps.
 #pragma once
 #include <string>
 #include <vector>
@@ -7,11 +7,11 @@
 #include "soc/display/pipe.h"
 
 struct WatchFace {
-  std::string time;        // as "07:10"
+  std::string time;        // for example "07:10"
   u32 pulse = 0;           // 0: unknown
-  double steps_taken = 0;  // as a share of those that he wants to
+  double steps_taken = 0;  // share of the daily goal
 
   host::Painting painting() const;
-  // As it is on the panel, in its case.
+  // Draws the panel's picture with the watch's case as text.
   static std::vector<std::string> draw(const soc::Picture& panel);
 };

@@ -5,7 +5,8 @@
 #include "kernel/protocol/system_endpoints.h"
 
 namespace {
-// Log entries are shown as lines, and channels in the reports. Empty words are sent for their own sake.
+// Routine messages are not shown: log entries appear as lines of their own, and report channels in the reports. Words
+// with the value 0 carry no information.
 bool is_routine(const host::Traffic& traffic, const host::Languages& languages) {
   if (traffic.word == 0) return true;
   const auto language = languages.find(traffic.endpoint);
@@ -24,11 +25,11 @@ Witness::Witness(host::Machine& machine, const RunOptions& options, const std::s
   if (options.events)
     session_.management.on_up = [this, others = std::move(session_.management.on_up)] {
       if (others) others();
-      session_.kdebug.query();  // once it has failed, nobody says where they are
+      session_.kdebug.query();  // after an error, no further answer will arrive
     };
 }
 
-// Of several, people only read the logs, and these only until there is more to see.
+// If several images run, only their logs are shown, and these only until the first scene.
 void Witness::show_conversation() {
   if (options_.transcript || !is_one_of_several())
     session_.mailbox.on_traffic = [this](const host::Traffic& traffic) {
@@ -53,7 +54,8 @@ void Witness::begin_scenes() {
 }
 
 void Witness::tell_rest() {
-  const std::string profile = profiler_ ? profiler_->table() : "";  // of its own work, not of our questions
+  // Read before the questions below cause additional work.
+  const std::string profile = profiler_ ? profiler_->table() : "";
   const bool asks = options_.crash_log || options_.reports || options_.events || recorder_;
   const bool answers = asks && still_answers();
   if (is_one_of_several() && (asks || profiler_)) std::cout << '\n' << prefix_ << '\n';
@@ -67,7 +69,7 @@ void Witness::tell_rest() {
 bool Witness::still_answers() {
   try {
     return answers(session_);
-  } catch (const std::exception&) {  // whoever ran it has heard why
+  } catch (const std::exception&) {  // the caller has already reported the error
     return false;
   }
 }
@@ -98,11 +100,11 @@ void Witness::show_events(bool answers) {
   if (session_.kdebug.events.empty()) std::cout << "this image keeps no debug events of its own\n";
 }
 
-// An image may wait for ever without having stopped.
+// An image can also hang without having crashed.
 bool answers(host::Session& session) {
   constexpr u32 kQuestion = 1;
-  session.run_for(soc::kMicrosecond);            // throws if it has stopped
-  if (!session.management.is_up()) return true;  // it speaks another language, or not yet
+  session.run_for(soc::kMicrosecond);            // throws if the image has stopped
+  if (!session.management.is_up()) return true;  // the image uses another protocol, or is not ready yet
   session.management.echo(kQuestion);
   return session.run_until([&] { return session.management.echoed() == kQuestion; });
 }

@@ -1,5 +1,5 @@
-// What the options want to know of a machine: what it says while it runs and, however that ends, what it has counted,
-// traced and drawn.
+// Observes a machine as the options request: shows its communication while it runs, and at the end, even after an
+// error, its statistics, traces and pictures.
 #pragma once
 #include <deque>
 #include <functional>
@@ -12,12 +12,14 @@
 
 class Witness {
  public:
-  // Before the machine starts. One of several has a name, which stands in front of its lines and is its folder's.
+  // Must be created before the machine starts. If several machines run, `name` is printed before their lines and names
+  // their folder.
   Witness(host::Machine& machine, const RunOptions& options, const std::string& name = "");
   Witness(const Witness&) = delete;
 
-  void begin_scenes();  // from now on only whoever wants all words sees some, and the profile begins anew
-  void tell_rest();     // a machine that answers no more leaves what its host knew before
+  // From now on, messages are only shown if the options request all of them; restarts the profile.
+  void begin_scenes();
+  void tell_rest();  // for a machine that no longer answers, reports what the host already knows
 
  private:
   bool is_one_of_several() const { return !prefix_.empty(); }
@@ -34,7 +36,7 @@ class Witness {
   std::optional<host::Profiler> profiler_;
 };
 
-bool answers(host::Session& session);  // throws if it has stopped
+bool answers(host::Session& session);  // throws if the image has stopped
 
-// Plays, and lets them tell the rest also if that fails. Throws the first problem.
+// Runs `play`. Then all witnesses report the rest, even if `play` has failed. Throws the first error.
 void play_before(std::deque<Witness>& witnesses, const std::function<void()>& play);

@@ -8,7 +8,7 @@
 #include "kernel/trace/pulvo_ring.h"
 
 namespace {
-// The words in the image's ring, the oldest first.
+// Returns the words in the image's trace ring, from the oldest.
 std::vector<u32> read_ring(host::Machine& machine) {
   soc::Inspector& inspector = machine.chip.core.inspector;
   const host::Buffer state = machine.session.variable("_ksq_pulvo_trace", sizeof(PulvoRingPlace));
@@ -36,7 +36,7 @@ std::vector<host::TraceRecord> read_thread_trace(host::Machine& machine) {
   return host::read_trace(read_ring(machine));
 }
 
-// Its format for other programs: events with a track, a start and a duration in microseconds.
+// Writes the JSON trace format of other programs: events with a track, a start and a duration in microseconds.
 void write_thread_trace(const std::filesystem::path& file, std::span<const host::TraceRecord> records,
                         const std::optional<host::CrashLog>& log) {
   constexpr double kTicksPerMicrosecond = 24;

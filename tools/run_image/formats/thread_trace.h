@@ -1,12 +1,12 @@
-// What ran on the core, from the trace that the image keeps of its threads, interrupts and sleep, as a file for Perfetto.
+// Reads the image's trace of threads, interrupts and sleep, and writes it as a file for Perfetto.
 #pragma once
 #include <filesystem>
 
 #include "host/machine.h"
 #include "host/pulvo.h"
 
-std::vector<host::TraceRecord> read_thread_trace(host::Machine& machine);  // none if the image keeps no trace
+std::vector<host::TraceRecord> read_thread_trace(host::Machine& machine);  // empty if the image has no trace
 
-// Nothing if there are no records. The crash log names the threads.
+// Writes nothing if there are no records. The crash log contains the threads' names.
 void write_thread_trace(const std::filesystem::path& file, std::span<const host::TraceRecord> records,
                         const std::optional<host::CrashLog>& log);

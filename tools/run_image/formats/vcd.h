@@ -1,4 +1,5 @@
-// Levels of lines over time, as programs for logic analysers read them. Lines become known with their first change.
+// Records the levels of lines over time, in the format of logic analyser programs. Lines are added with their first
+// change.
 #pragma once
 #include <filesystem>
 #include <map>

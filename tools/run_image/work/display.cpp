@@ -2,10 +2,11 @@
 #include "tools/run_image/work/work.h"
 
 namespace {
-// Its statistics take longest when there is something of each brightness.
+// The display's statistics take longest if the picture contains all brightness levels.
 void paint_all_colours(const host::Surface& surface) {
   for (u32 y = 0; y < surface.description.height; ++y)
-    for (u32 x = 0; x < surface.description.width; ++x) surface.pixel(x, y) = 0xFF00'0000 | x % 256 * 0x1'0101;
+    for (u32 x = 0; x < surface.description.width; ++x)
+      surface.pixel(x, y) = 0xFF00'0000 | x % 256 * 0x1'0101;
 }
 }  // namespace
 

@@ -1,13 +1,14 @@
 #include "host/hub/machine.h"
 #include "tools/run_image/work/work.h"
 
-// The host sleeps, which is what a watch does most of the time.
+// Measures the work while the host sleeps, which is a watch's most frequent state.
 void count_hub() {
   using soc::kSecond;
   host::HubMachine machine;
   machine.session.boot();
   Costs costs("hubfw, while its host sleeps");
-  constexpr soc::Time kUntilNoticed = 15 * kSecond;  // by all who follow what the wearer does
+  // Until all services have recognised the wearer's activity.
+  constexpr soc::Time kUntilNoticed = 15 * kSecond;
   using soc::Wrist;
   const std::pair<const char*, std::vector<Wrist::Phase>> days[] = {
       {"a second at rest", {{Wrist::still, 100}}},

@@ -5,7 +5,7 @@
 namespace {
 using soc::kMillisecond, soc::kSecond;
 
-// Light is measured for single heart beats, the dearest that can be had from it.
+// Measures the detection of single heart beats, the most expensive optical mode.
 void follow_beats(const char* image, Costs& costs) {
   host::SensingMachine machine(image);
   machine.session.boot();
@@ -27,7 +27,8 @@ void follow_beats(const char* image, Costs& costs) {
   costs.add("an optical frame with beats", soc::effort() - before, frames);
 }
 
-// The controller scans the glass, and its frames are fetched, whoever asks for touches, unless the host switches it off.
+// The controller scans the glass and sends frames even if no client has requested touches, unless the host switches
+// this off.
 void switch_touch(host::SensingMachine& machine, u8 on) {
   constexpr u8 kDeviceValue = 0xB0, kLinkSwitch = 0xF8;
   ignore(machine.host.set(kComm, kDeviceValue, {kTouch, kLinkSwitch, 0, on, 0, 0, 0}).status);

@@ -1,4 +1,5 @@
-// What an image's work costs its core and its buses, a file for each application, and the table of them all.
+// Measures the cost of an image's work for its core and its buses, with one file for each application, and prints all
+// results in a table.
 #pragma once
 #include "host/machine.h"
 #include "host/text.h"
@@ -7,10 +8,11 @@
 class Costs {
  public:
   explicit Costs(const std::string& image);
-  ~Costs();  // shows them
+  ~Costs();  // prints the table
 
   void add(const char* piece, const soc::Effort& spent, double pieces = 1);
-  void add_seconds(const char* what, host::Machine& machine);  // that pass without anybody's doing
+  // Measures periods in which the host does nothing.
+  void add_seconds(const char* what, host::Machine& machine);
 
  private:
   host::Rows rows_;
