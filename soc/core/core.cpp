@@ -161,7 +161,7 @@ void Core::handle_exit() {
     case ExitKind::wait: return handle_wait();
     case ExitKind::system_register: return access_system_register();
     case ExitKind::fault: report_fault();
-    case ExitKind::bell: fail("exceptions follow each other without an instruction");
+    case ExitKind::bell: fail("the exception vectors cause exceptions themselves");
     case ExitKind::read:
     case ExitKind::write: return access_device();
     case ExitKind::page:

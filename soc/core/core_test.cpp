@@ -252,7 +252,9 @@ TEST(Core, DescribesTheCauseAndPlaceOfFaults) {
       {"here: ldr w2, [x9]", "the model's own (access to 0x3000000000)"},
       {"here: b here", "no wait for an interrupt since 0 ns"},
       {"mov x1, #0xFFFFFFFFFFFFF000\nmsr vbar_el1, x1\nhere: udf #0",
-       "exceptions follow each other without an instruction"},
+       "the exception vectors cause exceptions themselves"},
+      {"adr x1, vectors\nmsr vbar_el1, x1\nhere: udf #0\n.balign 2048\nvectors: .zero 2048",
+       "the exception vectors cause exceptions themselves"},
   };
   for (const auto& [source, error] : cases) {
     // Two stack frames, then the fault.

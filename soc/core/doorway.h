@@ -54,6 +54,7 @@ struct Doorway {
   volatile u64 monitor_sleeps;  // until the PC rings the bell
 
   u64 pc, status, esr, elr, far;  // the last three describe the firmware's own last exception
+  u64 vectors;                    // address of the firmware's exception vectors
   u64 looked_up;                  // virtual address to look up
   u64 found;  // its physical address, as returned by the core's address-translation instruction
 

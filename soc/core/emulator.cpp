@@ -10,12 +10,9 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <iterator>
-#include <optional>
 #include <sstream>
 #include <stdexcept>
 #include <string>
@@ -62,14 +59,6 @@ int start(int memory_file, int bell) {
   execvp(arguments[0], arguments.data());
   std::perror(arguments[0]);
   _exit(127);
-}
-
-std::chrono::nanoseconds processor_time(int process) {
-  clockid_t clock;
-  timespec time{};
-  if (clock_getcpuclockid(process, &clock) != 0 || clock_gettime(clock, &time) != 0)
-    throw std::runtime_error("the emulator ended");
-  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
 }  // namespace
@@ -122,21 +111,13 @@ void Emulator::run() {
   pass_bells();
 }
 
-// Detects exceptions that follow each other without executing an instruction, which would never end and take no
-// simulated time. Measures the emulator's processor time, since on a busy PC the emulator may simply not have been
-// running.
+// Resumes the core after a bell, unless the firmware's exception vectors cause exceptions themselves. Such exceptions
+// never end, and the core's clock hardly advances, so its deadline would come much too late.
 void Emulator::pass_bells() {
-  constexpr auto kMostWithoutInstruction = std::chrono::seconds(2);
-  std::optional<u64> last;
-  std::chrono::nanoseconds since{};
-  while (door_.kind == ExitKind::bell) {
-    const auto computed = processor_time(process_);
-    if (door_.now != last)
-      since = computed;
-    else if (computed - since > kMostWithoutInstruction)
-      return;
+  constexpr u64 kVectorsSize = 0x800;
+  const auto is_vector = [this](u64 address) { return address - door_.vectors < kVectorsSize; };
+  while (door_.kind == ExitKind::bell && !(is_vector(door_.pc) && is_vector(door_.elr))) {
     door_.time = door_.now;
-    last = door_.now;
     resume();
     wait_for_exit();
   }

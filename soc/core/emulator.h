@@ -20,7 +20,8 @@ class Emulator {
 
   bool has_ended();  // also works in a process forked from the one that started the emulator
 
-  // Resumes the monitor until it stops again. Ignores bells unless the firmware makes no progress.
+  // Resumes the monitor and returns when it stops the next time. It stops for a bell only if the firmware's exception
+  // vectors cause exceptions themselves.
   void run();
 
  private:

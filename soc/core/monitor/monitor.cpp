@@ -31,6 +31,7 @@ static void tell_where() {
   door.esr = READ(esr_el1);
   door.elr = READ(elr_el1);
   door.far = READ(far_el1);
+  door.vectors = READ(vbar_el1);
 }
 
 // A store makes the emulator discard its translations of only these bytes, so rewrite the whole page.
@@ -245,6 +246,7 @@ static void handle_deadline(bool interrupted) {
 static void answer_bell() {
   acknowledge_interrupt();
   silence_bell();
+  tell_where();
   ask(ExitKind::bell);
 }
 
