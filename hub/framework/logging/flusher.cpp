@@ -1,5 +1,6 @@
 #include "hub/framework/logging/flusher.h"
 
+#include "hub/framework/shared_region.h"
 #include "kernel/assert.h"
 #include "kernel/memory/mc.h"
 #include "kernel/protocol/buffer_word.h"
@@ -7,19 +8,27 @@
 constinit LogFlusher HMX_log_flusher;
 LogConsumer& KSQ_log_consumer = HMX_log_flusher;
 
+namespace {
+// Waits until the host lends memory that can be mapped. Other words are no answer, such as a request to read the log.
+std::span<std::byte> receive_memory(_ksq_endpoint_handle endpoint) {
+  SharedRegion region;
+  SharedBuffer lent;
+  do {
+    u64 answer;
+    KSQ_require(KSQ_mbi_endpoint_receive_msg(endpoint, &answer, KSQ_WAIT_FOREVER));
+    lent = decode_buffer(answer);
+  } while (!HMX_shared_region_map(region, lent.address, static_cast<u32>(lent.size)));
+  KSQ_require(KSQ_mc_assume(region.cookie));
+  return {region.memory, region.size};
+}
+}  // namespace
+
 void LogFlusher::start(RunLoop& run_loop, _ksq_endpoint_handle endpoint) {
   constexpr u64 kWanted = 65536;
   endpoint_ = endpoint;
   has_records_.setAction<&LogFlusher::flush>(this, run_loop);
-  u64 answer;
   KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint, encode_buffer({0, kWanted}), KSQ_WAIT_FOREVER));
-  KSQ_require(KSQ_mbi_endpoint_receive_msg(endpoint, &answer, KSQ_WAIT_FOREVER));
-  const SharedBuffer given = decode_buffer(answer);
-  void* memory;
-  KSQ_mc_cookie cookie;
-  KSQ_require(KSQ_mc_register_remote(given.address, given.size, &memory, &cookie, 0));
-  KSQ_require(KSQ_mc_assume(cookie));
-  log_.use({static_cast<std::byte*>(memory), given.size});
+  log_.use(receive_memory(endpoint));
   KSQ_require(KSQ_mbi_endpoint_attach(endpoint, take_word, this));
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "common/reader.h"
 #include "host/hub/machine.h"
@@ -37,6 +38,18 @@ TEST_F(PackedLog, ArrivesWithItsTexts) {
   log.fetch();
   session.run_for(soc::kMillisecond);
   EXPECT_TRUE(log.has_line("unexpected: msg=00b0000000001234"));
+}
+
+TEST(PackedLogStart, IgnoresWordsThatLendNoMemory) {
+  host::HubMachine machine;
+  host::Endpoint& endpoint = machine.session.mailbox[8];
+  bool has_answered = false;
+  machine.session.mailbox.on_traffic = [&](const host::Traffic& traffic) {
+    if (traffic.endpoint != endpoint.number || std::exchange(has_answered, true)) return;
+    for (const u64 word : {u64{kLogFetch} << 56, u64{0x0010'1000'0000'0123}}) endpoint.send(word);
+  };
+  EXPECT_NO_THROW(machine.session.boot());
+  EXPECT_TRUE(has_answered);
 }
 
 // The image sends only the end of a long path.
