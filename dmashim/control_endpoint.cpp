@@ -3,7 +3,7 @@
 #include "dmashim/dump.h"
 #include "dmashim/host_endpoint.h"
 #include "dmashim/shims.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 
 namespace {
 constinit HostMemory mmio_map, shim_setup, device_setup;

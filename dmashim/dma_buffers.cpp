@@ -2,7 +2,7 @@
 // back, the endpoint notifies the host.
 #include "dmashim/dma_endpoint.h"
 #include "dmashim/work.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mmu.h"
 

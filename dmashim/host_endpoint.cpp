@@ -1,7 +1,7 @@
 #include "dmashim/host_endpoint.h"
 
 #include "dmashim/dump.h"
-#include "kernel/devices/wrapper/mailbox.h"
+#include "kernel/drivers/mailboxes/mailbox.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/trace/kdebug.h"

@@ -6,7 +6,7 @@
 
 #include "dmashim/host_endpoint.h"
 #include "dmashim/host_memory.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/memory/cache.h"
 #include "kernel/time/timer.h"
 

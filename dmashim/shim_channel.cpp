@@ -5,8 +5,8 @@
 #include "dmashim/dma_endpoint.h"
 #include "dmashim/dump.h"
 #include "dmashim/shim_registers.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/device.h"
-#include "kernel/exceptions/interrupts.h"
 #include "kernel/memory/cache.h"
 #include "kernel/trace/kdebug.h"
 

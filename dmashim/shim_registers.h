@@ -1,7 +1,7 @@
 // The registers of this coprocessor's shims.
 #pragma once
 #include "dmashim/protocol.h"
-#include "kernel/devices/peripherals/shim_registers.h"
+#include "kernel/drivers/peripherals/shim_registers.h"
 
 constexpr u64 kInterruptGroup = 0xFD100, kAlwaysOnInterruptGroup = 0xFD200;
 constexpr u64 group_of(u32 shim) { return is_always_on(shim) ? kAlwaysOnInterruptGroup : kInterruptGroup; }

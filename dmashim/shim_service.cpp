@@ -5,7 +5,7 @@
 #include "dmashim/perf.h"
 #include "dmashim/shim_channel.h"
 #include "dmashim/shim_registers.h"
-#include "kernel/devices/peripherals/fifo_copy.h"
+#include "kernel/drivers/peripherals/fifo_copy.h"
 #include "kernel/memory/cache.h"
 #include "kernel/time/timer.h"
 

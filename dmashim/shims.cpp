@@ -8,7 +8,7 @@
 #include "dmashim/perf.h"
 #include "dmashim/shim_channel.h"
 #include "dmashim/shim_registers.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 
 constinit Shim shims[kShims];
 constinit RegisterWindow fabric;

@@ -1,7 +1,7 @@
 // Register settings that the host provides.
 #include "dmashim/shims.h"
 #include "kernel/memory/cache.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 
 constinit HostMemory wrapper_tunables, fabric_tunables;
 

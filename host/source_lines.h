@@ -14,7 +14,7 @@ class SourceLines {
  public:
   SourceLines(const std::string& program, std::span<const u64> addresses);
 
-  // Returns lines such as "take at kernel/threads/lock.cpp:30", the innermost inlined function first. Empty if the
+  // Returns lines such as "take at kernel/scheduler/lock.cpp:30", the innermost inlined function first. Empty if the
   // lines are unknown.
   std::span<const std::string> at(u64 address) const;
 

@@ -1,8 +1,8 @@
 // Devices that several images have, at the addresses of their chip.
 #pragma once
 #include "chip/memory_map.h"
-#include "kernel/devices/wrapper/mailbox.h"
-#include "kernel/power/platform.h"
+#include "kernel/drivers/mailboxes/mailbox.h"
+#include "kernel/platform/platform.h"
 
 consteval Platform platform_at(u64 wrapper, u64 control_block) {
   Platform platform;

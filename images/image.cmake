@@ -12,10 +12,10 @@ set(image_libraries m ${libmd}/usr/lib/aarch64-linux-gnu/libmd.a /usr/lib/picoli
 # - siblings that name their parts alike,
 # - and whoever goes through a list in which others of its folder take places.
 option(BY_FOLDER "OFF finds modules that include too little" ON)
-set(separate "kernel/(boot/patches|devices/peripherals/.*|host/.*)\\.cpp")
+set(separate "kernel/(image/patches|drivers/peripherals/.*|host/.*)\\.cpp")
 
 # The core naps hundreds of times a second, so what lies on the way is one, too.
-set(way_to_nap "kernel/(power/(power_thread|low_power|platform)|exceptions/wait|threads/scheduler|time/timer)\\.cpp")
+set(way_to_nap "kernel/(platform/(power_thread|low_power|platform)|core/wait|scheduler/scheduler|time/timer)\\.cpp")
 
 function(compile_by_folder target modules)
   foreach(module ${modules})
@@ -27,6 +27,8 @@ function(compile_by_folder target modules)
     elseif(NOT BY_FOLDER OR list OR module MATCHES "${separate}|\\.S$")
       target_sources(${target} PRIVATE ${CMAKE_SOURCE_DIR}/${module})
       continue()
+    elseif(folder STREQUAL kernel/scheduler)
+      set(folder kernel/threads)  # whose workloops take locks all the time
     endif()
     list(APPEND folders ${folder})
     string(APPEND modules_of_${folder} "#include \"${module}\"\n")

@@ -1,6 +1,6 @@
 #include "soc/mailbox32.h"
 
-#include "kernel/devices/wrapper/mailbox32_registers.h"
+#include "kernel/drivers/mailboxes/mailbox32_registers.h"
 
 namespace soc {
 

@@ -2,8 +2,8 @@
 
 #include "display/platform/devices.h"
 #include "display/platform/patches.h"
-#include "kernel/boot/patches.h"
 #include "kernel/host/management.h"
+#include "kernel/image/patches.h"
 #include "kit/formats/unserialize.h"
 #include "kit/log.h"
 

@@ -2,7 +2,7 @@
 
 #include "display/library/code_text.h"
 #include "kernel/host/crashlog.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 namespace {
 struct Account {

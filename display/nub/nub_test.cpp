@@ -1,4 +1,4 @@
-// needs: kernel/threads
+// needs: kernel/scheduler kernel/threads
 #include "display/nub/nub.h"
 
 #include <gtest/gtest.h>

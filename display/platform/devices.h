@@ -2,8 +2,8 @@
 #pragma once
 #include <array>
 
-#include "kernel/devices/power/dev_pmgr.h"
-#include "kernel/devices/wrapper/mailbox.h"
+#include "kernel/drivers/mailboxes/mailbox.h"
+#include "kernel/drivers/power/dev_pmgr.h"
 
 // Links to the system management controller (2) and the always-on processor (3)
 extern Mailbox KSQ_dev_wrapper_iop_inbox2, KSQ_dev_wrapper_iop_outbox2;

@@ -2,7 +2,7 @@
 #pragma once
 #include <array>
 
-#include "kernel/boot/patch.h"
+#include "kernel/image/patch.h"
 
 extern "C" {
 extern Patch<std::array<char, 608>> display_patch_boot_args;

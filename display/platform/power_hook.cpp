@@ -2,7 +2,7 @@
 
 #include "display/platform/devices.h"
 #include "kernel/devices/window.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 
 constinit bool display_uses_power_hook = false;

@@ -3,7 +3,7 @@
 #include "display/platform/boot_args.h"
 #include "display/platform/patches.h"
 #include "kernel/assert.h"
-#include "kernel/devices/power/dev_pmgr.h"
+#include "kernel/drivers/power/dev_pmgr.h"
 #include "kernel/host/syslog.h"
 #include "kit/log.h"
 #include "kit/services/driver.h"

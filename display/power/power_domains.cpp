@@ -4,7 +4,7 @@
 #include <cstdarg>
 
 #include "kernel/assert.h"
-#include "kernel/devices/power/dev_pmgr.h"
+#include "kernel/drivers/power/dev_pmgr.h"
 #include "kernel/host/syslog.h"
 #include "kernel/module_name.h"
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kernel/devices/power/dev_pmgr.h"
+#include "kernel/drivers/power/dev_pmgr.h"
 #include "kernel/host/syslog.h"
 #include "kernel/native/registers.h"
 #include "kernel/native/stopped.h"

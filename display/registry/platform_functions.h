@@ -9,7 +9,7 @@
 
 #include "display/library/ref_counted.h"
 #include "display/protocol/status.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 namespace GXV {
 

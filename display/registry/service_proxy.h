@@ -7,7 +7,7 @@
 
 #include "display/protocol/status.h"
 #include "display/registry/containers.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 class UPIOSvcProxy : public RefCounted {
  public:

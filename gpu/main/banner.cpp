@@ -3,8 +3,8 @@
 #include "gpu/main/threads.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/reports/log.h"
-#include "kernel/boot/cpu.h"
-#include "kernel/boot/version.h"
+#include "kernel/core/cpu.h"
+#include "kernel/image/version.h"
 
 namespace {
 constexpr char kCores[][15] = {"INVALID",       "Quelt-CJQ1",   "Stoval-CJQ2",

@@ -3,7 +3,7 @@
 #include "gpu/memory/host_pages.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/memory/pages.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 namespace {
 HostPages pages;

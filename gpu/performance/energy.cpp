@@ -9,7 +9,7 @@
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/reports/statistics.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 
 namespace {
 // The sum in joules follows from the exact one: a period's energy would soon be too small to be added to it.

@@ -8,7 +8,7 @@
 #include "gpu/reports/statistics.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/memory/order.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 u32 kpqPerformanceState, kpqFrequency;
 

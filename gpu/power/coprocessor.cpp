@@ -11,7 +11,7 @@
 #include "gpu/threads/events.h"
 #include "gpu/work/state.h"
 #include "kernel/host/crashlog.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 
 _ksq_semaphore kpqPowerDownDone, kpqPowerDownAck, kpqPowerDownResume;

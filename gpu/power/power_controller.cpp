@@ -2,9 +2,9 @@
 
 #include "gpu/memory/init_data.h"
 #include "gpu/performance/registers.h"
-#include "kernel/devices/devices.h"
-#include "kernel/exceptions/wait.h"
-#include "kernel/power/platform.h"
+#include "kernel/core/wait.h"
+#include "kernel/platform/devices.h"
+#include "kernel/platform/platform.h"
 
 namespace {
 using Answers = WordRegister<0x50>;

@@ -3,11 +3,11 @@
 #include <initializer_list>
 
 #include "gpu/threads/events.h"
-#include "kernel/exceptions/context.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/context.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/memory/order.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/thread.h"
 
 namespace {

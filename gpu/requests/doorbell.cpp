@@ -2,7 +2,7 @@
 
 #include "gpu/memory/init_data.h"
 #include "gpu/threads/events.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/host/crashlog.h"
 
 volatile u8 kpqKicks[kGpuLevels];

@@ -5,7 +5,7 @@
 
 #include <stdexcept>
 
-#include "kernel/boot/patch.h"
+#include "kernel/image/patch.h"
 
 namespace {
 struct [[gnu::packed]] Section {

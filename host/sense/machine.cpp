@@ -5,7 +5,7 @@
 
 #include "chip/sense.h"
 #include "host/machines.h"
-#include "kernel/devices/wrapper/mailbox32_registers.h"
+#include "kernel/drivers/mailboxes/mailbox32_registers.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "soc/sense/bexite.h"
 #include "soc/sense/orvane.h"

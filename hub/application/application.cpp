@@ -18,8 +18,8 @@
 #include "hub/framework/timed_pin.h"
 #include "hub/sensors/properties.h"
 #include "hub/sensors/systick.h"
-#include "kernel/boot/version.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/image/version.h"
 #include "kernel/power/power.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include "common/durations.h"
 #include "hub/framework/dram/deferred_call.h"
 #include "hub/framework/run_loops/pulse_monitor.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/threads/thread.h"
 
 namespace {

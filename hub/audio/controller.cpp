@@ -5,7 +5,7 @@
 #include "hub/audio/build_time.h"
 #include "hub/audio/failure.h"
 #include "hub/audio/service.h"
-#include "kernel/boot/version.h"
+#include "kernel/image/version.h"
 
 namespace {
 // Appends a text and keeps a terminating zero.

@@ -13,7 +13,7 @@
 #include "hub/framework/patches.h"
 #include "hub/framework/services/reports.h"
 #include "hub/framework/services/table.h"
-#include "kernel/boot/version.h"
+#include "kernel/image/version.h"
 
 namespace {
 constexpr u32 kZombies = 1u << 31;  // a bit of the debug options

@@ -7,7 +7,7 @@
 #include "hub/buses/sequencer/spi_scm_controller.h"
 #include "hub/native/framework.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/scm/two_wire_interface.h"
+#include "kernel/drivers/scm/two_wire_interface.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/processor.h"
 #include "kernel/native/registers.h"

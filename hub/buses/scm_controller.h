@@ -2,8 +2,8 @@
 // controller that the firmware drives itself.
 #pragma once
 #include "hub/buses/sequence.h"
-#include "kernel/devices/peripherals/dev_pins.h"
-#include "kernel/devices/scm/records.h"
+#include "kernel/drivers/peripherals/dev_pins.h"
+#include "kernel/drivers/scm/records.h"
 
 class HMXRegisterPort;
 struct SCMChannelState;

@@ -3,16 +3,16 @@
 #include <array>
 #include <span>
 
-#include "kernel/devices/peripherals/dev_command_bus.h"
-#include "kernel/devices/peripherals/dev_pins.h"
-#include "kernel/devices/peripherals/dev_prng.h"
-#include "kernel/devices/peripherals/dev_shim.h"
-#include "kernel/devices/peripherals/dev_uart.h"
-#include "kernel/devices/power/dev_pmgr.h"
-#include "kernel/devices/power/dev_power_domain.h"
 #include "kernel/devices/register_patch.h"
-#include "kernel/devices/scm/two_wire_interface.h"
-#include "kernel/devices/wrapper/mailbox.h"
+#include "kernel/drivers/mailboxes/mailbox.h"
+#include "kernel/drivers/peripherals/dev_command_bus.h"
+#include "kernel/drivers/peripherals/dev_pins.h"
+#include "kernel/drivers/peripherals/dev_prng.h"
+#include "kernel/drivers/peripherals/dev_shim.h"
+#include "kernel/drivers/peripherals/dev_uart.h"
+#include "kernel/drivers/power/dev_pmgr.h"
+#include "kernel/drivers/power/dev_power_domain.h"
+#include "kernel/drivers/scm/two_wire_interface.h"
 
 extern Mailbox sensing_inbox, sensing_outbox;
 extern Mailbox display_inbox, display_outbox;
@@ -49,7 +49,7 @@ extern const std::span<const ClockSetting> HMX_clock_settings;
 
 struct PinSetting {
   u16 pin;
-  u32 configuration;  // see kernel/devices/peripherals/dev_pins.h
+  u32 configuration;  // see kernel/drivers/peripherals/dev_pins.h
 };
 std::span<const PinSetting> HMX_gpio_table_get();
 

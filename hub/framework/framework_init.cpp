@@ -10,9 +10,9 @@
 #include "hub/framework/run_loops/pulse_monitor.h"
 #include "hub/framework/startup.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/devices.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
+#include "kernel/platform/devices.h"
 #include "kernel/power/power.h"
 
 namespace {

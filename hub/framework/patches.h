@@ -2,7 +2,7 @@
 #pragma once
 #include <array>
 
-#include "kernel/boot/patch.h"
+#include "kernel/image/patch.h"
 
 extern "C" {
 extern Patch<u32> hub_patch_nap_enable;            // the image may idle

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "kernel/assert.h"
-#include "kernel/devices/peripherals/dev_prng.h"
+#include "kernel/drivers/peripherals/dev_prng.h"
 
 namespace {
 constexpr u32 kPoolSize = 128;

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/peripherals/dev_prng.h"
+#include "kernel/drivers/peripherals/dev_prng.h"
 #include "kernel/native/stopped.h"
 
 namespace {

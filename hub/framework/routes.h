@@ -1,6 +1,6 @@
 // Mailbox routes of the always-on processor, to the host and to the coprocessors that it serves.
 #pragma once
-#include "kernel/devices/wrapper/mailbox.h"
+#include "kernel/drivers/mailboxes/mailbox.h"
 #include "kernel/host/endpoint.h"
 
 enum class EndpointKind : u32 {

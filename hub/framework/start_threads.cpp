@@ -3,7 +3,7 @@
 #include "hub/framework/run_loops/run_loop.h"
 #include "hub/framework/startup.h"
 #include "kernel/assert.h"
-#include "kernel/boot/link.h"
+#include "kernel/image/link.h"
 #include "kernel/threads/terminator.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 #include "hub/framework/devices.h"
 #include "hub/framework/time.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 
 inline KSQ_status HMX_gpio_pin_write_timed(u32 pin, u32 level, u64* time) {
   const InterruptsOff off;

@@ -4,11 +4,11 @@
 
 #include "images/benchmark/protocol.h"
 #include "images/benchmark/stopwatch.h"
-#include "kernel/devices/devices.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/host/syslog.h"
 #include "kernel/memory/malloc.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/devices.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/queue.h"
 #include "kernel/threads/workloop.h"

@@ -1,8 +1,8 @@
 // The smallest image: the kernel, and the services that every image offers to its host.
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/trace/kdebug.h"
 

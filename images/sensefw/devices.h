@@ -2,7 +2,7 @@
 #pragma once
 #include "chip/sense.h"
 #include "images/devices.h"
-#include "kernel/devices/wrapper/mailbox32_registers.h"
+#include "kernel/drivers/mailboxes/mailbox32_registers.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/watchdog.h"
 

@@ -2,9 +2,9 @@
 #include <cstring>
 
 #include "kernel/boot/hooks.h"
-#include "kernel/boot/link.h"
-#include "kernel/boot/patches.h"
-#include "kernel/boot/translation.h"
+#include "kernel/core/translation.h"
+#include "kernel/image/link.h"
+#include "kernel/image/patches.h"
 #include "kernel/memory/tlb.h"
 
 namespace {

@@ -1,8 +1,8 @@
 // From the loader's jump to the image's first byte, wherever the image lies, to C++ at its virtual addresses. A core that
 // comes back from a power-down takes the same way. While the MMU is off, only aligned accesses work.
 
-#include "kernel/boot/translation.h"
-#include "kernel/exceptions/macros.inc"
+#include "kernel/core/macros.inc"
+#include "kernel/core/translation.h"
 
 // The core that must be told so before its MMU goes on that table walks wait for earlier stores.
 #define CORE_WITH_EARLY_WALKS KSQ_CORE_IDENTIFICATION(2)

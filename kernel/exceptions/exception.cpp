@@ -2,10 +2,10 @@
 
 #include <cstdlib>
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/memory/vm.h"
-#include "kernel/threads/scheduler.h"
+#include "kernel/scheduler/scheduler.h"
 #include "kernel/time/armv8_decrementer.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 #include <span>
 
-#include "kernel/exceptions/context.h"
+#include "kernel/core/context.h"
 #include "kernel/protocol/crashlog_format.h"
 #include "kernel/status.h"
 

@@ -1,8 +1,8 @@
 #include "common/in_register.h"
 #include "kernel/assert.h"
-#include "kernel/devices/wrapper/interrupt_dispatch.h"
+#include "kernel/devices/interrupt_dispatch.h"
 #include "kernel/exceptions/exception.h"
-#include "kernel/threads/scheduler.h"
+#include "kernel/scheduler/scheduler.h"
 #include "kernel/time/generic_timebase.h"
 #include "kernel/trace/accounts.h"
 

@@ -1,7 +1,7 @@
 // The kernel's exception vectors. Threads run on the thread stack pointer; their registers go into the frame of the
 // current thread, which TPIDRRO_EL0 names. Handlers run on the interrupt stack and have their frames there.
 
-#include "kernel/exceptions/macros.inc"
+#include "kernel/core/macros.inc"
 
 #define FRAME_SP 248                    // kernel/protocol/register_frame.h
 #define FRAME_PC 256
@@ -10,7 +10,7 @@
 #define FRAME_FPSR 280
 #define FRAME_FPCR 288
 #define FRAME_Q 296
-#define FRAME_SIZE 832                  // kernel/exceptions/context.h
+#define FRAME_SIZE 832                  // kernel/core/context.h
 
 // EL1, thread stack pointer. The status of a thread that gave way lacks it, since it holds the interrupt masks only.
 #define STATUS_THREAD_BIT 2

@@ -5,14 +5,14 @@
 #include <utility>
 
 #include "kernel/assert.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/core/wait.h"
 #include "kernel/exceptions/exception.h"
-#include "kernel/exceptions/interrupts.h"
-#include "kernel/exceptions/wait.h"
 #include "kernel/host/crashlog_sections.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"
 #include "kernel/protocol/crashlog_format.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 namespace {
 struct Handler {

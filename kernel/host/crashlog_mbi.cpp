@@ -4,10 +4,10 @@
 
 #include "common/writer.h"
 #include "kernel/assert.h"
-#include "kernel/boot/link.h"
-#include "kernel/exceptions/wait.h"
+#include "kernel/core/wait.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/endpoint.h"
+#include "kernel/image/link.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"
 #include "kernel/memory/vm.h"

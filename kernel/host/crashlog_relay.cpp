@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <array>
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/host/endpoint.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 
 namespace {
 constexpr u64 kRetryPeriod = 2'000'000;  // microseconds

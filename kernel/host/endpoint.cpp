@@ -1,14 +1,14 @@
 #include "kernel/host/endpoint.h"
 
 #include "kernel/assert.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/devices.h"
-#include "kernel/exceptions/interrupts.h"
 #include "kernel/host/dev_syslog_mbi.h"
 #include "kernel/host/io_reporting.h"
 #include "kernel/host/management.h"
 #include "kernel/host/route_table.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/devices.h"
+#include "kernel/platform/platform.h"
 
 namespace {
 KSQ_status find(_ksq_endpoint_handle handle, Endpoint*& endpoint) {

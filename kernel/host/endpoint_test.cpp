@@ -9,8 +9,7 @@
 #include <vector>
 
 #include "common/reader.h"
-#include "kernel/devices/devices.h"
-#include "kernel/devices/wrapper/mailbox.h"
+#include "kernel/drivers/mailboxes/mailbox.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/dev_syslog_mbi.h"
 #include "kernel/host/io_reporting.h"
@@ -21,6 +20,7 @@
 #include "kernel/native/interrupts.h"
 #include "kernel/native/stopped.h"
 #include "kernel/native/threads.h"
+#include "kernel/platform/devices.h"
 #include "kernel/threads/queue.h"
 
 namespace {

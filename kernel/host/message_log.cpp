@@ -6,7 +6,7 @@
 
 #include "common/writer.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/wrapper/mailbox.h"
+#include "kernel/drivers/mailboxes/mailbox.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/route_table.h"
 

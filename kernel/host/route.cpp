@@ -5,7 +5,7 @@
 
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/wrapper/mailbox.h"
+#include "kernel/drivers/mailboxes/mailbox.h"
 #include "kernel/threads/wait.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // The ways in which an image stops for good.
-#include "kernel/exceptions/interrupts.h"
-#include "kernel/exceptions/wait.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/core/wait.h"
 #include "kernel/host/crashlog.h"
 
 u32 _ksq_stop_code = 0;

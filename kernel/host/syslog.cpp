@@ -1,6 +1,6 @@
 #include "kernel/host/syslog.h"
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/dev_syslog_mbi.h"
 #include "kernel/threads/thread.h"

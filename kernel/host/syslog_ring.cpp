@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "common/format.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/memory/order.h"
 
 void write_syslog_source(char (&source)[24], const char* file, u32 line) {

@@ -4,7 +4,7 @@
 #include <cstdarg>
 #include <optional>
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/protocol/syslog_format.h"
 
 // What one call of the log wants to have written.

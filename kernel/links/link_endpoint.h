@@ -14,7 +14,7 @@
 #include "kernel/host/endpoint.h"
 #include "kernel/memory/mc.h"
 #include "kernel/power/power.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/workloop.h"
 
 class LinkEndpoint : public LinkConversation {

@@ -5,7 +5,7 @@
 enum class CacheOperation { clean, invalidate, clean_invalidate, clean_for_instructions };
 
 #ifdef __aarch64__
-#include "kernel/exceptions/context.h"
+#include "kernel/core/context.h"
 
 inline u64 read_cache_levels() { return KSQ_READ_REGISTER(clidr_el1); }
 inline u64 read_cache_lines() { return KSQ_READ_REGISTER(ctr_el0); }

@@ -1,8 +1,8 @@
 #include "kernel/memory/heap_pools.h"
 
-#include "kernel/boot/link.h"
-#include "kernel/boot/patches.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/image/link.h"
+#include "kernel/image/patches.h"
 #include "kernel/memory/mmu.h"
 #include "kernel/memory/vm.h"
 

@@ -1,9 +1,9 @@
 // The translation spaces, from what the start-up code leaves to what the kernel runs with.
 #include "common/fields.h"
 #include "kernel/assert.h"
-#include "kernel/boot/link.h"
-#include "kernel/boot/patches.h"
-#include "kernel/boot/translation.h"
+#include "kernel/core/translation.h"
+#include "kernel/image/link.h"
+#include "kernel/image/patches.h"
 #include "kernel/memory/tables.h"
 #include "kernel/memory/tlb.h"
 

@@ -3,10 +3,10 @@
 #include <cstring>
 
 #include "kernel/assert.h"
-#include "kernel/boot/link.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/image/link.h"
 #include "kernel/memory/heap_pools.h"
-#include "kernel/threads/scheduler.h"
+#include "kernel/scheduler/scheduler.h"
 
 KSQHeap* gMemoryAllocator;
 

@@ -5,13 +5,13 @@
 #include <memory>
 
 #include "kernel/assert.h"
-#include "kernel/boot/patches.h"
-#include "kernel/exceptions/context.h"
+#include "kernel/core/context.h"
+#include "kernel/image/patches.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mc_mapping.h"
 #include "kernel/memory/mmu.h"
 #include "kernel/memory/vm.h"
-#include "kernel/threads/spinlock.h"
+#include "kernel/scheduler/spinlock.h"
 
 namespace {
 constinit _ksq_spinlock mappings_lock;  // guards which records are free

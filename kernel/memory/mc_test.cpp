@@ -5,7 +5,7 @@
 
 #include <vector>
 
-#include "kernel/boot/patches.h"
+#include "kernel/image/patches.h"
 #include "kernel/memory/mmu.h"
 #include "kernel/memory/vm.h"
 #include "kernel/native/mmu.h"

@@ -2,7 +2,7 @@
 #include "kernel/memory/mc_mapping.h"
 #include "kernel/memory/mmu.h"
 #include "kernel/power/power.h"
-#include "kernel/threads/spinlock.h"
+#include "kernel/scheduler/spinlock.h"
 
 u32 mc_attributes(_ksq_mc_mapping::Flags flags) {
   constexpr u32 kReadOnly = KSQ_MC_READ_ONLY, kTransient = KSQ_MC_TRANSIENT;

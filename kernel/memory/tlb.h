@@ -1,6 +1,6 @@
 // What the core remembers of the translation tables, and what it makes of them.
 #pragma once
-#include "kernel/exceptions/context.h"
+#include "kernel/core/context.h"
 #include "kernel/memory/page.h"
 
 #ifdef __aarch64__

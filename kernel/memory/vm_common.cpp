@@ -5,7 +5,7 @@
 #include "kernel/memory/mmu.h"
 #include "kernel/memory/region.h"
 #include "kernel/memory/vm.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 namespace {
 constinit _ksq_lock vm_lock;  // guards the regions

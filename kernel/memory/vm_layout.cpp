@@ -1,7 +1,7 @@
 #include "kernel/memory/vm_layout.h"
 
 #include "kernel/assert.h"
-#include "kernel/boot/link.h"
+#include "kernel/image/link.h"
 #include "kernel/memory/mmu.h"
 
 [[gnu::weak]] constinit std::span<const KSQ_vm_range> _ksq_vm_configuration;

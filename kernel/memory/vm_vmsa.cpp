@@ -5,7 +5,7 @@
 #include "kernel/assert.h"
 #include "kernel/memory/tables.h"
 #include "kernel/memory/tlb.h"
-#include "kernel/threads/spinlock.h"
+#include "kernel/scheduler/spinlock.h"
 
 TranslationSpace _ksq_lower_space, _ksq_upper_space;
 TableArea _ksq_mmu_tables;

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/native/clock.h"
 #include "kernel/native/hooks.h"
 #include "kernel/native/interrupts.h"

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/registers.h"
-#include "kernel/exceptions/interrupts.h"
 #include "kernel/native/processor.h"
 #include "kernel/native/registers.h"
 #include "kernel/threads/workloop.h"

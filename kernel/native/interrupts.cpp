@@ -1,10 +1,10 @@
 // One core that runs a thread with interrupts enabled. A test that plays an interrupt handler sets the two flags.
 #include "kernel/native/interrupts.h"
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/native/hooks.h"
 #include "kernel/native/stopped.h"
-#include "kernel/threads/spinlock.h"
+#include "kernel/scheduler/spinlock.h"
 
 bool native_interrupts_enabled = true;
 bool native_thread_context = true;

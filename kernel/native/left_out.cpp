@@ -1,11 +1,11 @@
 // Nothing stands in for these modules, which speak to the core or the host or would take the PC's place: a test that gets
 // as far defines what it needs of them, or asks for them.
-#include "kernel/boot/cpu.h"
-#include "kernel/boot/patches.h"
-#include "kernel/devices/devices.h"
-#include "kernel/exceptions/wait.h"
+#include "kernel/core/cpu.h"
+#include "kernel/core/wait.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/host/syslog.h"
+#include "kernel/image/patches.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/memory/mc.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/devices.h"
+#include "kernel/platform/platform.h"

@@ -1,5 +1,5 @@
 // Kernel locks where there is only one thread: a lock that is taken is the caller's.
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 namespace {
 constexpr u64 kFree = 0, kTaken = 8;

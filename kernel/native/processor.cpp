@@ -9,13 +9,13 @@
 #include <memory>
 #include <utility>
 
-#include "kernel/boot/link.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/image/link.h"
 #include "kernel/native/hooks.h"
 #include "kernel/native/interrupts.h"
 #include "kernel/native/timers.h"
-#include "kernel/threads/scheduler.h"
+#include "kernel/scheduler/scheduler.h"
 #include "kernel/threads/terminator.h"
 
 namespace {

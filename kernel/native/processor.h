@@ -1,7 +1,7 @@
 // The kernel's real threads in unit tests, on one processor: it switches when the scheduler wants it and, when nobody
 // can run, lets time pass until the next timer call.
 #pragma once
-// needs: kernel/threads
+// needs: kernel/scheduler kernel/threads
 #include <functional>
 
 #include "kernel/threads/thread.h"

@@ -2,7 +2,7 @@
 
 #include "kernel/native/hooks.h"
 #include "kernel/native/stopped.h"
-#include "kernel/threads/scheduler.h"
+#include "kernel/scheduler/scheduler.h"
 
 std::function<void()> native_while_blocked;
 u32 native_priority = 15;

@@ -1,7 +1,7 @@
 // Nobody traces.
 #include <cstdlib>
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/trace/accounts.h"
 #include "kernel/trace/kdebug.h"
 

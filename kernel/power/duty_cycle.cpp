@@ -1,9 +1,9 @@
 #include "kernel/power/duty_cycle.h"
 
-#include "kernel/exceptions/interrupts.h"
-#include "kernel/exceptions/wait.h"
+#include "kernel/core/generic_timer.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/core/wait.h"
 #include "kernel/power/power.h"
-#include "kernel/time/generic_timer.h"
 
 DutyCycle _ksq_duty_cycle;
 

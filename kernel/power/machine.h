@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <atomic>
 
-#include "kernel/exceptions/wait.h"
+#include "kernel/core/wait.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/power/callbacks.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 struct _ksq_thread;
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "kernel/assert.h"
-#include "kernel/exceptions/interrupts.h"
-#include "kernel/exceptions/wait.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/core/wait.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/machine.h"
-#include "kernel/power/platform.h"
 #include "kernel/threads/thread.h"
 #include "kernel/time/timer.h"
 

@@ -1,6 +1,6 @@
 // C11-style mutexes, condition variables, call_once and thread-specific storage. For threads only.
 #pragma once
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 enum { mtx_plain = 1, mtx_timed = 2, mtx_recursive = 4 };  // a recursive mutex: mtx_plain | mtx_recursive
 enum { thrd_success = 0, thrd_error = 3 };

@@ -1,5 +1,5 @@
 #include "kernel/assert.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/threads/workloop.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // Waiting for events. An event is any address, used only as an identifier.
 #include "kernel/assert.h"
-#include "kernel/threads/scheduler.h"
+#include "kernel/scheduler/scheduler.h"
 #include "kernel/time/timer.h"
 
 namespace {

@@ -3,8 +3,8 @@
 
 #include "kernel/assert.h"
 #include "kernel/memory/malloc.h"
+#include "kernel/scheduler/semaphore_waiters.h"
 #include "kernel/threads/queue.h"
-#include "kernel/threads/semaphore_waiters.h"
 #include "kernel/threads/time_limit.h"
 
 // Entries are copied with interrupts masked: they are small, and no consumer ever sees a half-written one.

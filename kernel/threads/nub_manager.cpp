@@ -1,6 +1,6 @@
 #include "kernel/threads/nub_manager.h"
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/threads/semaphore.h"
 

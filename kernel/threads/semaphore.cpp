@@ -1,8 +1,8 @@
 #include "kernel/threads/semaphore.h"
 
 #include "kernel/assert.h"
+#include "kernel/scheduler/semaphore_waiters.h"
 #include "kernel/threads/semaphore_registry.h"
-#include "kernel/threads/semaphore_waiters.h"
 #include "kernel/threads/time_limit.h"
 
 namespace {

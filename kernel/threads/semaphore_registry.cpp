@@ -5,7 +5,7 @@
 
 #include "kernel/assert.h"
 #include "kernel/memory/malloc.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 namespace {
 constexpr u64 kMorePlaces = 8;

@@ -1,7 +1,7 @@
 #include <span>
 
 #include "kernel/assert.h"
-#include "kernel/boot/link.h"
+#include "kernel/image/link.h"
 #include "kernel/threads/thread.h"
 
 void _ksq_scheduler_init() {

@@ -3,10 +3,10 @@
 #include <span>
 
 #include "kernel/assert.h"
-#include "kernel/boot/link.h"
+#include "kernel/image/link.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/memory/vm.h"
-#include "kernel/threads/scheduler.h"
+#include "kernel/scheduler/scheduler.h"
 #include "kernel/threads/stack_watermark.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/threads/thread_list.h"

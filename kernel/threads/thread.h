@@ -3,9 +3,9 @@
 // creates one with stack size 0.
 #pragma once
 #include "common/list.h"
-#include "kernel/exceptions/context.h"
+#include "kernel/core/context.h"
 #include "kernel/protocol/thread_state.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/nub_manager.h"
 
 struct AccountingBlock;  // kernel/trace/pulvo.h

@@ -1,5 +1,5 @@
 #include "kernel/assert.h"
-#include "kernel/threads/scheduler.h"
+#include "kernel/scheduler/scheduler.h"
 #include "kernel/threads/stack_watermark.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/trace/pulvo.h"
 

@@ -1,6 +1,6 @@
 #include "kernel/threads/time_limit.h"
 
-#include "kernel/threads/scheduler.h"
+#include "kernel/scheduler/scheduler.h"
 
 TimeLimit::TimeLimit(u64 microseconds) {
   end_.callback = expire;

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "kernel/assert.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/threads/time_limit.h"
 #include "kernel/time/generic_timebase.h"
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "kernel/devices/dev_kic.h"
 #include "kernel/devices/method_run.h"
-#include "kernel/devices/wrapper/dev_kic.h"
 #include "kernel/time/generic_timebase.h"
 
 KSQ_METHODS kDecrementerMethods[9] = {

@@ -1,7 +1,7 @@
 // The core's physical timer as a device that counts down and calls back once.
 #pragma once
+#include "kernel/core/generic_timer.h"
 #include "kernel/devices/device.h"
-#include "kernel/time/generic_timer.h"
 #include "kernel/time/tick_rate.h"
 
 struct Decrementer : KSQ_dev_handle {

@@ -1,8 +1,8 @@
 #include "kernel/time/generic_timebase.h"
 
-#include "kernel/boot/patches.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/method_run.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/image/patches.h"
 #include "kernel/time/timer.h"
 
 KSQ_METHODS kTimebaseMethods[7] = {

@@ -1,7 +1,7 @@
 // The kernel's clock: the core's counter plus an offset.
 #pragma once
+#include "kernel/core/generic_timer.h"
 #include "kernel/devices/device.h"
-#include "kernel/time/generic_timer.h"
 #include "kernel/time/tick_rate.h"
 
 struct Timebase : KSQ_dev_handle {

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "kernel/boot/patches.h"
 #include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/image/patches.h"
 #include "kernel/time/timer.h"
 
 static u64 counter, reading_takes;

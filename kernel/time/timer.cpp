@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "common/in_register.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/exceptions/interrupts.h"
 #include "kernel/time/armv8_decrementer.h"
 #include "kernel/time/generic_timebase.h"
 

@@ -7,10 +7,10 @@
 #include <random>
 #include <vector>
 
-#include "kernel/boot/patches.h"
+#include "kernel/core/wait.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/wrapper/dev_kic.h"
-#include "kernel/exceptions/wait.h"
+#include "kernel/devices/dev_kic.h"
+#include "kernel/image/patches.h"
 #include "kernel/native/interrupts.h"
 #include "kernel/time/armv8_decrementer.h"
 #include "kernel/time/generic_timebase.h"

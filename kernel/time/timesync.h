@@ -1,6 +1,6 @@
 // Keeps the armed timer right over low-power states, in which the core may lose its registers.
 #pragma once
-#include "kernel/exceptions/wait.h"
+#include "kernel/core/wait.h"
 #include "kernel/time/armv8_decrementer.h"
 #include "kernel/time/generic_timebase.h"
 

@@ -2,9 +2,9 @@
 // interrupts masked, and while _ksq_pulvo_active says that somebody reads them. kernel/trace/pulvo.h hands them out.
 #pragma once
 #include "common/in_register.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/generic_timer.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/threads/thread.h"
-#include "kernel/time/generic_timer.h"
 #include "kernel/trace/pulvo.h"
 
 struct Accounts {

@@ -5,13 +5,13 @@
 #include <utility>
 
 #include "kernel/assert.h"
-#include "kernel/devices/devices.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/host/route_table.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"
 #include "kernel/memory/page.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/devices.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/trace/kdebug_recorder.h"
 

@@ -6,12 +6,12 @@
 #include <utility>
 
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/devices.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/host/route_table.h"
 #include "kernel/memory/mc.h"
 #include "kernel/native/mmu.h"
 #include "kernel/native/processor.h"
+#include "kernel/platform/devices.h"
 
 namespace {
 alignas(64) KdebugEvent ring[kKdebugHostCapacity];

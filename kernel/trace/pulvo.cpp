@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "kernel/assert.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/exceptions/interrupts.h"
 #include "kernel/threads/thread.h"
 #include "kernel/time/generic_timebase.h"
 #include "kernel/time/timer.h"

@@ -2,8 +2,8 @@
 
 #include <vector>
 
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/method_run.h"
-#include "kernel/exceptions/interrupts.h"
 #include "kernel/native/clock.h"
 #include "kernel/threads/thread.h"
 #include "kernel/trace/accounts.h"

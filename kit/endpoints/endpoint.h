@@ -3,7 +3,7 @@
 #pragma once
 #include <vector>
 
-#include "kernel/boot/patch.h"
+#include "kernel/image/patch.h"
 #include "kit/endpoints/transport.h"
 #include "kit/services/dt_service.h"
 

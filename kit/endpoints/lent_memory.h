@@ -6,7 +6,7 @@
 
 #include "common/io_status.h"
 #include "kernel/memory/mc.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kit/objects/object.h"
 
 class LentBuffer : public ZLKObject {

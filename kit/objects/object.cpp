@@ -3,7 +3,7 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "kernel/boot/table.h"
+#include "kernel/image/table.h"
 #include "kit/formats/serialize.h"
 #include "kit/log.h"
 

@@ -9,7 +9,7 @@
 // Drivers that create services for what they find have their own functions. A provider is specified by its node.
 // Services whose provider does not exist are not started.
 #pragma once
-#include "kernel/boot/table.h"
+#include "kernel/image/table.h"
 #include "kit/formats/property_table.h"
 #include "kit/services/service.h"
 #include "kit/services/tree.h"

@@ -1,4 +1,4 @@
-// needs: kernel/threads
+// needs: kernel/scheduler kernel/threads
 #include "kit/services/registry.h"
 
 #include <gtest/gtest.h>

@@ -13,7 +13,7 @@
 // needs: kit/services/termination.cpp kit/services/power_changes.cpp
 #include <type_traits>
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kit/objects/collections.h"
 #include "kit/work/workloop.h"
 

@@ -3,7 +3,7 @@
 #include <functional>
 #include <vector>
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/thread.h"
 #include "kit/work/workloop.h"
 

@@ -13,7 +13,7 @@
 #include <functional>
 #include <vector>
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kit/work/source.h"
 #include "kit/work/workloop.h"
 

@@ -1,6 +1,6 @@
 #include "kit/work/shared_workloops.h"
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kit/log.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "kit/work/time.h"
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/threads/thread.h"
 
 void pyx_delay(u64 count, u64 nanoseconds) {

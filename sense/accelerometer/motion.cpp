@@ -4,7 +4,7 @@
 #include <cmath>
 #include <iterator>
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/accelerometer/reports.h"
 #include "sense/accelerometer/statistics.h"

@@ -1,5 +1,5 @@
 // Who wants the stream of samples.
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/accelerometer/reports.h"
 #include "sense/accelerometer/stream.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "sense/accelerometer/reports.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <iterator>
 
 #include "kernel/host/crashlog.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/threads/thread.h"
 #include "kernel/time/timer.h"

@@ -1,6 +1,6 @@
 // Lists of command words to a front-end chip, by a channel of the sequencer.
 #pragma once
-#include "kernel/devices/scm/sequencer.h"
+#include "kernel/drivers/scm/sequencer.h"
 #include "kernel/threads/semaphore.h"
 #include "sense/front_ends/chip_registers.h"
 #include "sense/front_ends/command_words.h"

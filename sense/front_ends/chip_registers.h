@@ -3,7 +3,7 @@
 #pragma once
 #include <span>
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 struct ChipRegister {
   u8 page, address;

@@ -1,6 +1,6 @@
 // Commands to a front-end chip that the host has written itself. They go out in front of our next changes.
 #pragma once
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "sense/front_ends/chip_registers.h"
 
 template <u32 most>

@@ -2,7 +2,7 @@
 // into a queue for the chip's thread. If that is too slow, no more frames come until it has recovered.
 #pragma once
 #include "common/saturating.h"
-#include "kernel/devices/scm/sequencer.h"
+#include "kernel/drivers/scm/sequencer.h"
 #include "kernel/threads/queue.h"
 #include "sense/platform/chip_channel.h"
 

@@ -1,7 +1,7 @@
 // Starts, runs and stops the kelsund chip, and starts it anew whenever it has failed.
 #pragma once
 #include "common/types.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "sense/kelsund_chip/protocol.h"
 #include "sense/platform/comm_status.h"
 

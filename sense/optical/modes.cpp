@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "kernel/host/crashlog.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "sense/optical/arbiter.h"
 #include "sense/optical/events.h"
 #include "sense/optical/front_end.h"

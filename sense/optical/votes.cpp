@@ -1,7 +1,7 @@
 #include "sense/optical/votes.h"
 
-#include "kernel/power/platform.h"
-#include "kernel/threads/lock.h"
+#include "kernel/platform/platform.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/workloop.h"
 #include "sense/platform/links/smc.h"
 #include "sense/platform/startup.h"

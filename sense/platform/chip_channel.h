@@ -1,6 +1,6 @@
 // How the sequencer talks to a chip on one of its channels.
 #pragma once
-#include "kernel/devices/scm/records.h"
+#include "kernel/drivers/scm/records.h"
 
 struct ChipChannel {
   u32 parameter = 0;

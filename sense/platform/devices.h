@@ -1,12 +1,12 @@
 // The sensing coprocessor's devices, besides those that every image has.
 #pragma once
-#include "kernel/devices/peripherals/dev_dma.h"
-#include "kernel/devices/peripherals/dev_pins.h"
-#include "kernel/devices/power/dev_pmgr.h"
-#include "kernel/devices/power/dev_power_domain.h"
-#include "kernel/devices/scm/sequencer.h"
-#include "kernel/devices/wrapper/dev_mailbox32.h"
-#include "kernel/devices/wrapper/mailbox.h"
+#include "kernel/drivers/mailboxes/dev_mailbox32.h"
+#include "kernel/drivers/mailboxes/mailbox.h"
+#include "kernel/drivers/peripherals/dev_dma.h"
+#include "kernel/drivers/peripherals/dev_pins.h"
+#include "kernel/drivers/power/dev_pmgr.h"
+#include "kernel/drivers/power/dev_power_domain.h"
+#include "kernel/drivers/scm/sequencer.h"
 #include "sense/platform/dock/dock_fifo.h"
 
 // From and to the system management controller.

@@ -4,7 +4,7 @@
 //   gp_dma_add_desc(copies, from, to, size);
 //   if (gp_dma_program(copies) == 0) KSQ_semaphore_wait(&copied);
 #pragma once
-#include "kernel/devices/peripherals/dev_dma.h"
+#include "kernel/drivers/peripherals/dev_dma.h"
 
 constexpr u32 kDmaQueue = 10;
 

@@ -1,8 +1,8 @@
 // Start-up: one step after the other on the start-up context, which becomes the thread "system" on the way.
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/endpoint.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/thread.h"
 #include "kernel/trace/kdebug.h"

@@ -2,7 +2,7 @@
 
 #include "kernel/host/crashlog.h"
 #include "kernel/host/endpoint.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 #include "sense/platform/devices.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kernel/exceptions/context.h"
+#include "kernel/core/context.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/power/power.h"
 #include "sense/platform/devices.h"

@@ -1,7 +1,7 @@
 // What several of our modules want at once: memory of the host within reach, and how busy each of them is.
 #pragma once
 #include "common/types.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "sense/platform/host_control.h"
 
 // Whoever moves data from or to the host's memory holds both votes of his meanwhile.

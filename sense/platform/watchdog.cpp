@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/device.h"
-#include "kernel/exceptions/interrupts.h"
 #include "kernel/host/crashlog.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"

@@ -1,7 +1,7 @@
 // Causes the exception that the test selects.
 #include "kernel/assert.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/exceptions/exception.h"
-#include "kernel/exceptions/interrupts.h"
 #include "kernel/memory/mmu.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/threads/thread.h"

@@ -1,6 +1,6 @@
 // Runs on a bare processor without any devices; the test can only read the image's memory.
-#include "kernel/exceptions/context.h"
-#include "kernel/exceptions/wait.h"
+#include "kernel/core/context.h"
+#include "kernel/core/wait.h"
 #include "tests/boot/highest_level.h"
 
 extern "C" {

@@ -1,8 +1,8 @@
 // One thread repeatedly fills all registers with distinct values and checks them, while interrupts wake a second
 // thread.
+#include "kernel/core/interrupts.h"
 #include "kernel/exceptions/exception.h"
-#include "kernel/exceptions/interrupts.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/threads/thread.h"
 #include "tests/boot/probe.h"

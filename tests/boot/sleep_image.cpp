@@ -1,6 +1,6 @@
 // Repeatedly enters the kind of sleep that the test selects.
-#include "kernel/exceptions/interrupts.h"
-#include "kernel/exceptions/wait.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/core/wait.h"
 #include "kernel/memory/cache.h"
 #include "tests/boot/probe.h"
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "kernel/boot/translation.h"
+#include "kernel/core/translation.h"
 #include "tests/boot/machine.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "kernel/boot/translation.h"
+#include "kernel/core/translation.h"
 #include "kernel/memory/mapping.h"
 #include "kernel/protocol/crashlog_format.h"
 #include "kernel/protocol/image_information.h"

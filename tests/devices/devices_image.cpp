@@ -1,9 +1,9 @@
 // image: dispfw/devices.cpp
 // Runs the scenario that the test selects on the kernel's device drivers, and reports the results to the probe.
 #include "display/platform/devices.h"
-#include "kernel/devices/devices.h"
-#include "kernel/exceptions/interrupts.h"
-#include "kernel/power/platform.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/platform/devices.h"
+#include "kernel/platform/platform.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/trace/pulvo.h"
 #include "tests/devices/words.h"

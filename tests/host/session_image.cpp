@@ -2,14 +2,14 @@
 // Starts up, logs it, and ends in the way that the loader requests, or keeps running with a beat every millisecond.
 #include <iterator>
 
-#include "kernel/boot/patch.h"
-#include "kernel/exceptions/interrupts.h"
-#include "kernel/exceptions/wait.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/core/wait.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/io_reporting.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
-#include "kernel/power/platform.h"
+#include "kernel/image/patch.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/thread.h"
 #include "kernel/trace/kdebug.h"

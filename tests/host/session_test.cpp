@@ -6,7 +6,7 @@
 
 #include "host/profiler.h"
 #include "host/pulvo.h"
-#include "kernel/boot/version.h"
+#include "kernel/image/version.h"
 #include "kernel/protocol/pulvo_words.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // image: TABLES _numbers CONST_TABLES _names SEGMENTS tests/images/overlay.ld
 #include "common/types.h"
-#include "kernel/boot/table.h"
+#include "kernel/image/table.h"
 
 namespace {
 [[gnu::section(".overlay_data")]] volatile u64 overlay_word = 0x0102030405060708;

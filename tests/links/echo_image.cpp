@@ -4,10 +4,10 @@
 #include <array>
 
 #include "kernel/assert.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/host/management.h"
 #include "kernel/links/link_endpoint.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 
 constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {

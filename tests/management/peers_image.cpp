@@ -2,10 +2,10 @@
 // A coprocessor whose host is another coprocessor. There is no greeting, so the image opens its route itself whenever
 // it starts. It has a second route, too. On both it answers every word with the next number.
 #include "display/platform/devices.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/exceptions/interrupts.h"
 #include "kernel/host/endpoint.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/thread.h"
 

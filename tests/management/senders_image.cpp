@@ -1,7 +1,7 @@
 // Several threads that often find the mailbox full, and wait for room with different time limits.
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/host/endpoint.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/thread.h"
 #include "tests/management/senders.h"

@@ -1,5 +1,5 @@
 // Uses the C11-style synchronisation functions and checks the results in each thread.
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/threads/c11.h"
 #include "kernel/threads/thread.h"
 #include "tests/memory/checks.h"

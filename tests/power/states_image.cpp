@@ -2,11 +2,11 @@
 //
 // It reports to the probe every change of a power state, a counter that one thread increments each millisecond, and bus
 // errors.
-#include "kernel/boot/patch.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
-#include "kernel/power/platform.h"
+#include "kernel/image/patch.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/threads/terminator.h"

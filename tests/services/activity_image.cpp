@@ -1,10 +1,10 @@
 // A thread that works, pauses and masks interrupts, and an interrupt handler that works. All of it must appear in the
 // trace and in the reports.
-#include "kernel/boot/patch.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/host/io_reporting.h"
 #include "kernel/host/management.h"
-#include "kernel/power/platform.h"
+#include "kernel/image/patch.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/threads/thread.h"

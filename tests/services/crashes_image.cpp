@@ -1,10 +1,10 @@
 // Writes crash logs on request, with additional sections that themselves crash.
-#include "kernel/boot/patch.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
-#include "kernel/power/platform.h"
+#include "kernel/image/patch.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/thread.h"
 #include "tests/probe.h"

@@ -1,11 +1,11 @@
 // image: HEAP 0x60000
 // Records debug events in interrupt handlers and in threads of different priorities.
-#include "kernel/boot/patch.h"
-#include "kernel/exceptions/interrupts.h"
-#include "kernel/power/platform.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/host/kdebug.h"
+#include "kernel/image/patch.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/thread.h"
-#include "kernel/trace/kdebug.h"
 #include "tests/probe.h"
 #include "tests/services/events.h"
 

@@ -1,11 +1,11 @@
 // image: HEAP 262144
 // Writes log lines in interrupt handlers and in threads of different priorities, faster than any host can read them.
-#include "kernel/boot/patch.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/exceptions/interrupts.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
-#include "kernel/power/platform.h"
+#include "kernel/image/patch.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/threads/thread.h"

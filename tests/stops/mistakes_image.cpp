@@ -4,18 +4,18 @@
 #include <iterator>
 #include <vector>
 
-#include "kernel/boot/table.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/exceptions/interrupts.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/image/table.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/memory/mc.h"
 #include "kernel/memory/mmu.h"
 #include "kernel/memory/vm.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
+#include "kernel/scheduler/spinlock.h"
 #include "kernel/threads/c11.h"
 #include "kernel/threads/queue.h"
-#include "kernel/threads/spinlock.h"
 #include "kernel/threads/stack_watermark.h"
 #include "kernel/threads/thread.h"
 #include "kernel/threads/workloop.h"

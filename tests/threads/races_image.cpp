@@ -1,6 +1,6 @@
+#include "kernel/core/interrupts.h"
 #include "kernel/exceptions/exception.h"
-#include "kernel/exceptions/interrupts.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/threads/wait.h"
 #include "tests/probe.h"

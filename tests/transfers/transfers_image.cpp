@@ -2,13 +2,13 @@
 // Transfers data with the device drivers that several images share; the test selects the device.
 #include <cstring>
 
-#include "kernel/devices/peripherals/dev_command_bus.h"
-#include "kernel/devices/peripherals/dev_dma.h"
-#include "kernel/devices/peripherals/dev_shim.h"
-#include "kernel/devices/peripherals/dev_uart.h"
+#include "kernel/drivers/peripherals/dev_command_bus.h"
+#include "kernel/drivers/peripherals/dev_dma.h"
+#include "kernel/drivers/peripherals/dev_shim.h"
+#include "kernel/drivers/peripherals/dev_uart.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/vm.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 #include "sense/platform/dock/dock_fifo.h"
 #include "tests/probe.h"
 #include "tests/transfers/words.h"

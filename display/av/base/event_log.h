@@ -6,7 +6,7 @@
 #pragma once
 #include "common/io_status.h"
 #include "display/av/link/link_record.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kit/services/service.h"
 
 class PYXAVEventLog : public ZLKObject {

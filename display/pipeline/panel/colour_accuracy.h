@@ -4,7 +4,7 @@
 #include "common/io_status.h"
 #include "display/block_base/block.h"
 #include "display/library/scheduler.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 namespace GXV {
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "display/surfaces/swap_request.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 class CommandRecordQueue {
  public:

@@ -10,7 +10,7 @@
 #include "common/io_status.h"
 #include "common/reader.h"
 #include "hub/audio/drivers/use_count.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 using Bytes = std::span<const std::byte>;
 

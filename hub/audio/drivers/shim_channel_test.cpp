@@ -1,4 +1,4 @@
-// needs: kernel/threads
+// needs: kernel/scheduler kernel/threads
 #include "hub/audio/drivers/shim_channel.h"
 
 #include <gtest/gtest.h>

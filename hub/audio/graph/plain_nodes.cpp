@@ -3,7 +3,7 @@
 
 #include "hub/audio/graph/node_base.h"
 #include "hub/framework/log.h"
-#include "kernel/boot/version.h"
+#include "kernel/image/version.h"
 
 namespace {
 // Node 'datr': information about the drivers and the hardware.

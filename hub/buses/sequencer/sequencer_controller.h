@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "hub/buses/sequencer/channel_state.h"
-#include "kernel/devices/scm/sequencer.h"
+#include "kernel/drivers/scm/sequencer.h"
 
 class SequencerController : public SCMController {
  public:

@@ -4,7 +4,7 @@
 #include "common/io_status.h"
 #include "hub/framework/power/state_time.h"
 #include "hub/framework/run_loops/run_loop.h"
-#include "kernel/devices/peripherals/dev_command_bus.h"
+#include "kernel/drivers/peripherals/dev_command_bus.h"
 
 class I2CController {
  public:

@@ -2,7 +2,7 @@
 
 #include "hub/framework/devices.h"
 #include "hub/framework/log.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 namespace {
 constexpr u32 kPin = 99;

@@ -4,7 +4,7 @@
 
 #include "hub/framework/devices.h"
 #include "hub/framework/patches.h"
-#include "kernel/boot/link.h"
+#include "kernel/image/link.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mmu.h"
 

@@ -1,7 +1,7 @@
 #include "hub/framework/endpoints/interrupt_endpoint.h"
 
 #include "kernel/assert.h"
-#include "kernel/devices/wrapper/dev_kic.h"
+#include "kernel/devices/dev_kic.h"
 
 IoStatus InterruptSharedMemoryEndpoint::setBuffers(std::span<std::byte> transmit,
                                                    std::span<std::byte> receive) {

@@ -5,7 +5,7 @@
 
 #include "common/link/iop_ringbuffer.h"
 #include "kernel/memory/page.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 class HMXEndpoint;
 

@@ -6,7 +6,7 @@
 #include "common/link/link_word.h"
 #include "common/list.h"
 #include "hub/framework/dram/event_source.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 class MailboxSharedMemoryEndpoint;
 

@@ -4,7 +4,7 @@
 
 #include "hub/framework/devices.h"
 #include "hub/framework/log.h"
-#include "kernel/boot/table.h"
+#include "kernel/image/table.h"
 #include "kernel/memory/cache.h"
 
 extern HMXEndpoint* const bluetooth_endpoint [[gnu::weak]];

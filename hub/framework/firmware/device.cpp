@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "common/bytes.h"
-#include "kernel/devices/power/dev_pmgr.h"
+#include "kernel/drivers/power/dev_pmgr.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "common/bytes.h"
-#include "kernel/devices/power/dev_pmgr.h"
+#include "kernel/drivers/power/dev_pmgr.h"
 #include "kernel/memory/vm.h"
 
 // Physical memory is the test's own memory.

@@ -6,7 +6,7 @@
 
 #include "common/reader.h"
 #include "common/writer.h"
-#include "kernel/boot/link.h"
+#include "kernel/image/link.h"
 
 extern "C" const char __hmx_log_strings[];
 

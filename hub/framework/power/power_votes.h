@@ -4,7 +4,7 @@
 
 #include "common/io_status.h"
 #include "hub/framework/time.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 class PowerVotes {
  public:

@@ -4,7 +4,7 @@
 
 #include "common/io_status.h"
 #include "common/types.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 class HMXStateTime {
  public:

@@ -7,7 +7,7 @@
 #include "hub/framework/logging/packed_log.h"
 #include "hub/framework/profile/queue.h"
 #include "hub/framework/time.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/threads/thread.h"
 
 namespace {

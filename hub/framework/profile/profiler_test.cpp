@@ -1,4 +1,4 @@
-// needs: kernel/threads
+// needs: kernel/scheduler kernel/threads
 #include "hub/framework/profile/profiler.h"
 
 #include <gtest/gtest.h>

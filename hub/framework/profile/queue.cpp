@@ -1,6 +1,6 @@
 #include "hub/framework/profile/queue.h"
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 
 constinit ProfileRecords HMX_profile_records;
 

@@ -6,7 +6,7 @@
 //   data_ready_.enable();
 #pragma once
 #include "hub/framework/run_loops/run_loop.h"
-#include "kernel/devices/peripherals/dev_pins.h"
+#include "kernel/drivers/peripherals/dev_pins.h"
 
 class GpioRunLoopEventSource : public RunLoopEventSource {
  public:

@@ -5,7 +5,7 @@
 //   wake_.request();
 #pragma once
 #include "hub/framework/run_loops/run_loop.h"
-#include "kernel/devices/power/dev_power_domain.h"
+#include "kernel/drivers/power/dev_power_domain.h"
 
 class IOPWakeupRunLoopEventSource {
  public:

@@ -4,7 +4,7 @@
 #include "common/list.h"
 #include "hub/framework/services/command.h"
 #include "hub/framework/shared_region.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 // Host memory with two halves: one contains the newest record while the other one is written. The header in front of
 // them says which is the newest.

@@ -5,7 +5,7 @@
 
 #include "hub/framework/log.h"
 #include "hub/framework/services/table.h"
-#include "kernel/boot/table.h"
+#include "kernel/image/table.h"
 
 PLACES_MAY_BE_MISSING(hub_services, ALL_SERVICES)
 

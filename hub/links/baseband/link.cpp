@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "hub/links/baseband/trace.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 
 using Device = UartDevice;
 

@@ -14,7 +14,7 @@
 #include "hub/links/baseband/statistics.h"
 #include "hub/links/baseband/trace.h"
 #include "hub/motion/core/sideband_packet.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 
 namespace {
 constexpr u32 kFlagged = 4;  // in the flags of data and reports

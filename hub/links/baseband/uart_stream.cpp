@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "hub/links/baseband/trace.h"
-#include "kernel/exceptions/context.h"
+#include "kernel/core/context.h"
 #include "kernel/power/power.h"
 
 void UartStream::init(RunLoop& run_loop, UartStreamClient& client) {

@@ -7,7 +7,7 @@
 #include "hub/motion/core/log.h"
 #include "hub/motion/core/reports.h"
 #include "hub/motion/core/service.h"
-#include "kernel/boot/version.h"
+#include "kernel/image/version.h"
 
 void HostReports::start(RunLoop& main) {
   activity_.attach<&HostReports::report_activity>(this, main);

@@ -6,7 +6,7 @@
 #include "hub/sensors/light/brightness.h"
 #include "hub/sensors/light/window_average.h"
 #include "hub/sensors/samples.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 class HMXEndpoint;
 struct HMX_report;

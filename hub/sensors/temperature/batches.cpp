@@ -6,7 +6,7 @@
 #include "hub/framework/services/reply.h"
 #include "hub/framework/services/table.h"
 #include "hub/sensors/temperature/stream.h"
-#include "kernel/boot/version.h"
+#include "kernel/image/version.h"
 
 namespace {
 class TempService final : public HMXService {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "neural/framework/objects/logger.h"
 #include "neural/framework/platform/devices.h"
 

@@ -1,7 +1,7 @@
 // The engine's time, bus errors and interrupt sources. This generation has no registers for the last two: all sources
 // behave alike, and enabling them has no effect on the hardware.
 #pragma once
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "neural/engine/hardware/device_driver.h"
 #include "neural/framework/reports/time_code.h"
 

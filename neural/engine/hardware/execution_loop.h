@@ -2,7 +2,7 @@
 // priorities, and receive the results through their callback. All requests of a job that are ready or running have the
 // same priority; requests with another priority wait until those have ended.
 #pragma once
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "neural/engine/hardware/request.h"
 #include "neural/framework/objects/fifo.h"
 

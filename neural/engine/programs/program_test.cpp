@@ -1,4 +1,4 @@
-// needs: neural/framework/tasks kernel/threads
+// needs: neural/framework/tasks kernel/scheduler kernel/threads
 #include "neural/engine/programs/program.h"
 
 #include <gtest/gtest.h>

@@ -2,7 +2,7 @@
 #pragma once
 #include <initializer_list>
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "neural/framework/memory/lent_memory.h"
 
 class HostMemory;

@@ -2,7 +2,7 @@
 #pragma once
 #include <memory>
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "neural/protocol/host_calls.h"
 
 // Subjects of trace points; those of the engine count as kOfPrograms. The host requests each type with a bit.

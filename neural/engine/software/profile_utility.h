@@ -1,6 +1,6 @@
 // Measures the durations of named pieces of work.
 #pragma once
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "neural/framework/objects/logger.h"
 #include "neural/framework/reports/time_code.h"
 

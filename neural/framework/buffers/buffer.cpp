@@ -1,6 +1,6 @@
 #include "neural/framework/buffers/buffer.h"
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/memory/cache.h"
 #include "neural/framework/objects/logger.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "neural/framework/host/real_channel.h"
 
 ::Channel* CLoggerInterProcessor::channel = nullptr;

@@ -7,7 +7,7 @@
 #include <new>
 
 #include "kernel/memory/malloc.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "neural/framework/platform/early_panic.h"
 
 namespace {

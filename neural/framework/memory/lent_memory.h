@@ -3,7 +3,7 @@
 #pragma once
 #include <atomic>
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "neural/framework/host/channels.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "neural/framework/memory/memory_layout.h"
 #include "neural/framework/memory/wiring.h"
 #include "neural/framework/objects/logger.h"

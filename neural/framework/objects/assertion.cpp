@@ -1,4 +1,4 @@
-#include "kernel/exceptions/context.h"
+#include "kernel/core/context.h"
 #include "kernel/threads/thread.h"
 #include "neural/framework/objects/logger.h"
 

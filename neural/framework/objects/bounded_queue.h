@@ -1,7 +1,7 @@
 // A queue that copies its elements, for any number of threads. The user provides the memory, and can register
 // semaphores for changes of the queue's state.
 #pragma once
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/semaphore.h"
 
 enum QueueEvent : u32 { kHasElements, kHasRoom, kBecameFull, kBecameEmpty, kQueueEvents };

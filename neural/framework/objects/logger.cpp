@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kernel/exceptions/context.h"
+#include "kernel/core/context.h"
 
 u32 gCLoggerAsserted = 0;
 CoredumpHook extPrepare4Coredump = nullptr;

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "kernel/boot/version.h"
+#include "kernel/image/version.h"
 #include "kernel/options.h"
 
 const char* GetToolchainName() { return "GNU"; }

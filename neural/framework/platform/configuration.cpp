@@ -3,10 +3,10 @@
 #include <cstdio>
 #include <iterator>
 
-#include "kernel/boot/link.h"
+#include "kernel/image/link.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 #include "neural/framework/memory/heap.h"
 #include "neural/framework/memory/memory_layout.h"
 #include "neural/framework/objects/text.h"

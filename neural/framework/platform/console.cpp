@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 constinit KSQ_console KSQ_console_default;
 

@@ -1,8 +1,8 @@
 #include "neural/framework/platform/crash_report.h"
 
-#include "kernel/devices/devices.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/host/crashlog.h"
+#include "kernel/platform/devices.h"
 #include "kernel/threads/thread.h"
 
 Outputter excPrintRtn = nullptr;

@@ -1,7 +1,7 @@
 #include "neural/framework/platform/isr_manager.h"
 
 #include "common/fields.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "neural/framework/objects/logger.h"
 
 namespace {

@@ -1,4 +1,4 @@
-// needs: neural/framework/objects kernel/threads
+// needs: neural/framework/objects kernel/scheduler kernel/threads
 #include "neural/framework/platform/isr_manager.h"
 
 #include <gtest/gtest.h>

@@ -2,10 +2,10 @@
 
 #include <cstdio>
 
-#include "kernel/boot/link.h"
-#include "kernel/boot/version.h"
 #include "kernel/host/crashlog.h"
-#include "kernel/power/platform.h"
+#include "kernel/image/link.h"
+#include "kernel/image/version.h"
+#include "kernel/platform/platform.h"
 #include "kernel/threads/thread.h"
 #include "neural/framework/memory/heap.h"
 #include "neural/framework/memory/host_memory.h"

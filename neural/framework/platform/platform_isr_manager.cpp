@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "neural/framework/platform/devices.h"
 
 namespace {

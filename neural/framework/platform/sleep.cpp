@@ -1,8 +1,8 @@
 // Puts the core to sleep and wakes it up. The host controls its power and is notified with the handshake word.
-#include "kernel/exceptions/interrupts.h"
-#include "kernel/exceptions/wait.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/core/wait.h"
 #include "kernel/memory/cache.h"
-#include "kernel/power/platform.h"
+#include "kernel/platform/platform.h"
 #include "kernel/protocol/power_state.h"
 #include "neural/framework/platform/platform_environment.h"
 

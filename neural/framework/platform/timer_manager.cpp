@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 
 namespace {
 constexpr u32 kNanoseconds = 1000;  // per unit of the kernel's clock

@@ -1,7 +1,7 @@
 #include "neural/framework/tasks/io_object.h"
 
 #include "kernel/assert.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "neural/framework/buffers/buffer.h"
 #include "neural/framework/tasks/task_pool.h"
 

@@ -4,7 +4,7 @@
 #include <new>
 
 #include "kernel/assert.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 
 void CRTOSObjectPool::Start(u64 count, u64 object_size) {
   size_ = count;

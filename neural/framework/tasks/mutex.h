@@ -1,6 +1,6 @@
 // The framework's recursive mutex.
 #pragma once
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 struct _zqm_mutex {
   _ksq_lock lock;

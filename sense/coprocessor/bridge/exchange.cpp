@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "kernel/host/crashlog.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "sense/coprocessor/link/control.h"
 #include "sense/coprocessor/link/wqn_comm.h"

@@ -7,7 +7,7 @@
 #include "kernel/host/crashlog.h"
 #include "kernel/memory/mc.h"
 #include "kernel/memory/vm.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/queue.h"
 #include "kernel/threads/thread.h"
 #include "sense/coprocessor/link/control.h"

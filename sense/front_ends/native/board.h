@@ -6,12 +6,12 @@
 //   board.serve(front_end);
 //   ... board.run_for(soc::kSecond) ...
 #pragma once
-// needs: kernel/devices/scm
+// needs: kernel/drivers/scm
 #include <gtest/gtest.h>
 
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/devices/peripherals/dev_pins.h"
-#include "kernel/devices/scm/sequencer.h"
+#include "kernel/drivers/peripherals/dev_pins.h"
+#include "kernel/drivers/scm/sequencer.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/forever.h"
 #include "kernel/native/processor.h"

@@ -3,7 +3,7 @@
 #include <atomic>
 #include <utility>
 
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "sense/merva/device/reports.h"
 #include "sense/merva/sensor/exposure.h"
 #include "sense/merva/settings.h"

@@ -1,7 +1,7 @@
 // The sequencer's channels that fetch the sensor's frames: one that the chip calls, and one whose timer wakes the chip up
 // for four frames in quick succession.
 #pragma once
-#include "kernel/devices/scm/sequencer.h"
+#include "kernel/drivers/scm/sequencer.h"
 #include "sense/merva/frame.h"
 
 constexpr u32 kMervaBatch = 4;

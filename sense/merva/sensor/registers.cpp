@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kernel/exceptions/context.h"
+#include "kernel/core/context.h"
 #include "kernel/memory/cache.h"
 #include "kernel/time/timer.h"
 #include "sense/front_ends/command_words.h"

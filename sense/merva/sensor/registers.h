@@ -3,8 +3,8 @@
 #pragma once
 #include <span>
 
-#include "kernel/devices/scm/records.h"
-#include "kernel/threads/lock.h"
+#include "kernel/drivers/scm/records.h"
+#include "kernel/scheduler/lock.h"
 
 // Guards the sensor and all that is made of its frames among threads. Guards may be nested.
 extern _ksq_lock merva_lock;

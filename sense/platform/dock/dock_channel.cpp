@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/method_run.h"
-#include "kernel/exceptions/interrupts.h"
 #include "sense/platform/dock/dock_fifo.h"
 
 KSQ_METHODS kDockChannelMethods[1] = {method<&DockChannel::control>};

@@ -5,7 +5,7 @@
 
 #include "kernel/memory/cache.h"
 #include "kernel/memory/vm.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "sense/platform/dock/packet.h"
 #include "sense/platform/gp_dma.h"

@@ -4,10 +4,10 @@
 #include <atomic>
 
 #include "common/io_status.h"
+#include "kernel/core/context.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/exceptions/context.h"
 #include "kernel/host/crashlog.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/threads/thread.h"
 #include "sense/platform/devices.h"

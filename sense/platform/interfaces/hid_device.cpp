@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "kernel/exceptions/context.h"
+#include "kernel/core/context.h"
 #include "kernel/host/crashlog.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/state_report.h"

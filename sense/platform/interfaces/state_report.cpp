@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 
 namespace {
 StateReport* owed;

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <memory>
 
-#include "kernel/exceptions/context.h"
+#include "kernel/core/context.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/threads/thread.h"

@@ -5,7 +5,7 @@
 #include "common/link/iop_ringbuffer.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/memory/mc.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "sense/platform/links/mbox_ll.h"
 
 // The other side's memory, in which all endpoints have their rings.

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <string_view>
 
-#include "kernel/boot/version.h"
-#include "kernel/exceptions/context.h"
+#include "kernel/core/context.h"
+#include "kernel/image/version.h"
 #include "kernel/power/power.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/probes.h"

@@ -1,7 +1,7 @@
 // The link to the touch controller of the clean glass.
 #include <optional>
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/thread.h"
 #include "kernel/trace/pulvo.h"
 #include "sense/platform/interfaces/hid_message.h"

@@ -1,7 +1,7 @@
 // What the two kinds of glass do their own way: an image has the folder of one of them, `raw` or `clean`.
 #pragma once
 #include "common/saturating.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/touch/device/settings.h"
 

@@ -1,7 +1,7 @@
 // What the host sets. It becomes valid between two frames: whoever answers the host puts it here, and the touch thread takes
 // it.
 #pragma once
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/threads/semaphore.h"
 #include "sense/touch/contacts/grid.h"
 

@@ -1,6 +1,6 @@
 #include "sense/platform/chip_settings.h"
 
-#include "kernel/boot/patches.h"
+#include "kernel/image/patches.h"
 
 namespace {
 constexpr RegisterPatch kPatches[] = {{0x2'4D08'0000, 4, 0, 4, 0xFFFF'FFFF, 0x11}};

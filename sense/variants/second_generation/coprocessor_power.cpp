@@ -1,6 +1,6 @@
 // The power of the second sensing coprocessor. Models without one keep it off.
-#include "kernel/boot/patches.h"
 #include "kernel/devices/device.h"
+#include "kernel/image/patches.h"
 #include "sense/coprocessor/link/control.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/startup.h"

@@ -1,7 +1,7 @@
 #include "hub/audio/drivers/krov/interrupt_line.h"
 
 #include "hub/audio/drivers/component.h"
-#include "kernel/exceptions/interrupts.h"
+#include "kernel/core/interrupts.h"
 
 void InterruptLine::start(RunLoop& run_loop) {
   has_struck_.init<&InterruptLine::serve>(this);

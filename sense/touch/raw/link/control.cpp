@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/thread.h"
 #include "sense/platform/interfaces/hid_message.h"
 #include "sense/touch/raw/link/channels.h"

@@ -1,4 +1,4 @@
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/host_control.h"
 #include "sense/platform/votes.h"

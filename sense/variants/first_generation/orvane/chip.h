@@ -3,7 +3,7 @@
 #pragma once
 #include <optional>
 
-#include "kernel/devices/peripherals/dev_pins.h"
+#include "kernel/drivers/peripherals/dev_pins.h"
 #include "sense/front_ends/chip_link.h"
 #include "sense/variants/first_generation/orvane/errors.h"
 

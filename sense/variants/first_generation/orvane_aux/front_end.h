@@ -5,7 +5,7 @@
 //
 // The host's requests come on another thread, and only say what is wanted.
 #pragma once
-#include "kernel/devices/peripherals/dev_pins.h"
+#include "kernel/drivers/peripherals/dev_pins.h"
 #include "sense/front_ends/chip_link.h"
 #include "sense/front_ends/front_end.h"
 #include "sense/platform/comm_status.h"

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "kernel/devices/peripherals/dev_pins.h"
+#include "kernel/drivers/peripherals/dev_pins.h"
 #include "sense/front_ends/command_words.h"
 #include "sense/front_ends/direct_requests.h"
 #include "sense/optical/front_end.h"

@@ -1,6 +1,6 @@
 #include "sense/variants/second_generation/bexite/supply.h"
 
-#include "kernel/devices/peripherals/dev_pins.h"
+#include "kernel/drivers/peripherals/dev_pins.h"
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/timebase.h"

@@ -5,7 +5,7 @@
 
 #include "kernel/devices/device.h"
 #include "kernel/host/crashlog.h"
-#include "kernel/threads/lock.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "sense/platform/host_control.h"
 #include "sense/platform/interfaces/hid_device.h"

@@ -1,0 +1,102 @@
+// Masking interrupts on this core, and the interrupt lines of the image.
+#pragma once
+#include "kernel/core/context.h"
+#include "kernel/status.h"
+
+// Set while somebody reads how long interrupts stay masked; see kernel/trace/pulvo.h.
+extern u8 _ksq_pulvo_times_interrupts;
+void _ksq_pulvo_interrupt_timing_start(u32 was_enabled);
+void _ksq_pulvo_interrupt_timing_stop(u32 enable);
+
+#ifdef __aarch64__
+inline bool KSQ_are_interrupts_enabled() { return !(KSQ_READ_REGISTER(daif) & 0x80); }
+inline bool _ksq_is_irq_pending() { return KSQ_READ_REGISTER(isr_el1) & 0x80; }
+inline void _ksq_mask_irq() { asm volatile("msr daifset, #2" ::: "memory"); }
+inline void _ksq_unmask_irq() { asm volatile("msr daifclr, #2" ::: "memory"); }
+// All that may wake threads: asynchronous aborts, too.
+inline void _ksq_mask_events() { asm volatile("msr daifset, #6" ::: "memory"); }
+// What has come is handled here. Without the barrier, the core could mask again before it has taken any of it.
+inline void _ksq_take_events() { asm volatile("msr daifclr, #6\n isb\n msr daifset, #6" ::: "memory"); }
+inline u64 _ksq_get_masks() { return KSQ_READ_REGISTER(daif); }
+inline bool _ksq_masks_irq(u64 masks) { return masks & 0x80; }
+inline void _ksq_restore_masks(u64 masks) { KSQ_WRITE_REGISTER(daif, masks); }
+
+inline void _ksq_mask_all() { asm volatile("msr daifset, #7" ::: "memory"); }
+
+// Ends a section in which the calling thread has interrupts masked. One that has come is handled as if it had struck here,
+// but a call has less to save.
+extern "C" void _ksq_arch_take_interrupt(u64 masks);
+
+// Whether it was enabled before.
+inline bool KSQ_enable_fiq(bool on) {
+  const bool was_enabled = !(_ksq_get_masks() & 0x40);
+  if (on)
+    asm volatile("msr daifclr, #1" ::: "memory");
+  else
+    asm volatile("msr daifset, #1" ::: "memory");
+  return was_enabled;
+}
+#else
+bool KSQ_are_interrupts_enabled();
+bool _ksq_is_irq_pending();
+void _ksq_mask_irq();
+void _ksq_unmask_irq();
+inline void _ksq_mask_events() { _ksq_mask_irq(); }
+inline void _ksq_take_events() {
+  _ksq_unmask_irq();
+  _ksq_mask_irq();
+}
+inline u64 _ksq_get_masks() { return KSQ_are_interrupts_enabled(); }
+inline bool _ksq_masks_irq(u64 were_enabled) { return !were_enabled; }
+inline void _ksq_restore_masks(u64 were_enabled) { were_enabled ? _ksq_unmask_irq() : _ksq_mask_irq(); }
+inline void _ksq_mask_all() { _ksq_mask_irq(); }
+inline void _ksq_arch_take_interrupt(u64 masks) { _ksq_restore_masks(masks); }
+bool KSQ_enable_fiq(bool on);
+#endif
+
+// Masks IRQ. The token says whether it was enabled; give it back to KSQ_restore_interrupts.
+inline u32 KSQ_disable_interrupts() {
+  const u32 token = KSQ_are_interrupts_enabled();
+  _ksq_mask_irq();
+  if (_ksq_pulvo_times_interrupts) [[unlikely]]
+    _ksq_pulvo_interrupt_timing_start(token);
+  return token;
+}
+inline void KSQ_restore_interrupts(u32 token) {
+  if (_ksq_pulvo_times_interrupts) [[unlikely]]
+    _ksq_pulvo_interrupt_timing_stop(token);
+  if (token) _ksq_unmask_irq();
+}
+inline u32 KSQ_disable_all_interrupts() { return KSQ_disable_interrupts(); }
+inline void KSQ_restore_all_interrupts(u32 token) { KSQ_restore_interrupts(token); }
+inline void KSQ_enable_all_interrupts() { _ksq_unmask_irq(); }
+
+class InterruptsOff {
+ public:
+  InterruptsOff() : token_(KSQ_disable_interrupts()) {}
+  ~InterruptsOff() { KSQ_restore_interrupts(token_); }
+  InterruptsOff(const InterruptsOff&) = delete;
+
+ private:
+  mutable u32 token_;  // other members of constant objects are kept in memory, not in registers
+};
+
+// For sections of a few dozen instructions: does not tell whoever measures how long interrupts stay masked.
+class InterruptsBrieflyOff {
+ public:
+  InterruptsBrieflyOff() { _ksq_mask_events(); }
+  ~InterruptsBrieflyOff() { _ksq_restore_masks(masks_); }
+  InterruptsBrieflyOff(const InterruptsBrieflyOff&) = delete;
+
+  bool were_masked() const { return _ksq_masks_irq(masks_); }
+
+ private:
+  mutable u64 masks_ = _ksq_get_masks();  // as above
+};
+
+// Interrupt lines, by the specifier that the interrupt controller gives them.
+using KSQ_interrupt_handler = void (*)(void* argument);
+KSQ_status KSQ_interrupt_enable(u32 line);   // 1 instead of 0: it was enabled before
+KSQ_status KSQ_interrupt_disable(u32 line);  // the same
+void KSQ_interrupt_attach(u32 line, KSQ_interrupt_handler handler, void* argument);
+void _ksq_interrupt_detach(u32 line);

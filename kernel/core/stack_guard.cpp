@@ -1,0 +1,12 @@
+#include "kernel/core/cpu.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/image/patches.h"
+
+extern "C" {
+u64 __stack_chk_guard;
+
+// Called by code that was built with stack protection, as parts of the maths library.
+[[noreturn]] void __stack_chk_fail() { KSQ_abort("stk_fail"); }
+}
+
+void __stack_chk_guard_setup() { __stack_chk_guard = __ksq_patch__ksq_stack_guard.read(); }

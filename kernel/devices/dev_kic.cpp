@@ -1,0 +1,203 @@
+#include <cstdlib>
+#include <new>
+#include <utility>
+
+#include "kernel/devices/interrupt_dispatch.h"
+#include "kernel/devices/method_run.h"
+#include "kernel/power/power.h"
+
+KSQ_METHODS kInterruptControllerMethods[18] = {
+    method<&InterruptController::control>,      // 0
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    method<&InterruptController::dispatch>,     // 3
+    method<&InterruptController::current>,      // 4
+    method<&InterruptController::set_enabled>,  // 5
+    method<&InterruptController::raise>,        // 6
+    method<&InterruptController::attach>,       // 7
+    _ksq_dev_bad_method,                        //
+    method<&InterruptController::configure>,    // 9
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    method<&InterruptController::is_current>,   // 17
+};
+
+namespace {
+using Reset = WordRegister<0x808>;
+using Raise = WordRegister<0x900>;
+using ClearRaised = WordRegister<0x980>;
+using MaskSet = WordRegister<0xA00>;  // of the external lines, a bit each
+using MaskClear = WordRegister<0xA80>;
+using FirstConfiguration = WordRegister<0xC00>;
+using SecondConfiguration = WordRegister<0xC04>;
+using FastPending = WordRegister<0xC0C>;
+using GroupMaskSet = WordRegister<0xC10>;
+using GroupMaskClear = WordRegister<0xC18>;
+
+constexpr u32 kConfiguration = 10, kGroupBit = 2, kExternalWords = 4, kBuckets = 19;
+constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // by type
+
+// The specifier under which a line is kept, or 0 when the controller does not have the line.
+u32 known_line(u32 specifier) {
+  const InterruptSpecifier given{specifier};
+  const u32 type = given.type, line = given.line;
+  if (line >= kLineCount[type]) return 0;
+  return type << 16 |
+         (type == InterruptSpecifier::group ? line & ~(InterruptSpecifier::kGroupSize - 1) : line);
+}
+
+// External lines have a bit each in rows of registers: the place in the row.
+u64 word_of(InterruptSpecifier line) { return line.line / 32 * 4; }
+
+// The registers that mask a line and unmask it, by their offsets, and its bit in them. 0: the controller does not mask it.
+struct LineMask {
+  u64 set = 0, clear = 0;
+  u32 bit = 0;
+};
+LineMask mask_of(InterruptSpecifier line) {
+  const u64 row = word_of(line), group = line.line / InterruptSpecifier::kGroupSize * 4;
+  switch (line.type) {
+    case InterruptSpecifier::external:
+      return {MaskSet::offset + row, MaskClear::offset + row, 1u << line.line % 32};
+    case InterruptSpecifier::group:
+      return {GroupMaskSet::offset + group, GroupMaskClear::offset + group, kGroupBit};
+    default: return {};
+  }
+}
+}  // namespace
+
+KSQ_status InterruptController::start(u32 state) {
+  if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
+  if (!handlers_.buckets)
+    if (const KSQ_status status = _ksq_hash_table_init(&handlers_, kBuckets, nullptr)) return status;
+  current_ = nullptr;
+  for (u32& mask : saved_masks_) mask = ~0u;
+  resume(state);
+  return KSQ_ST_OK;
+}
+
+KSQ_status InterruptController::reset() {
+  if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
+  for (const u32 level : {1, 0}) {
+    write(*this, Reset{level});
+    read<Reset>(*this);
+  }
+  return KSQ_ST_OK;
+}
+
+void InterruptController::suspend(u32 state) {
+  const Registers registers(*this);
+  for (u32 i = 0; i < kExternalWords; ++i) saved_masks_[i] = read<MaskSet>(registers, 4 * i).word;
+  if (state >= 9 || _ksq_power_state_being_entered() == KSQ_POWER_NAP) return;
+  for (u32 i = 0; i < kExternalWords; ++i) write(registers, MaskSet{~0u}, 4 * i);
+  for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskSet{kGroupBit}, 4 * i);
+  // A message that waits in a mailbox keeps its line up whatever is done here.
+  while (const u32 pending = read<PendingLine>(registers).word)
+    if (InterruptSpecifier{pending}.type == InterruptSpecifier::mailbox) break;
+}
+
+void InterruptController::resume(u32 state) {
+  const Registers registers(*this);
+  for (u32 i = 0; i < kExternalWords; ++i) {
+    write(registers, MaskSet{saved_masks_[i]}, 4 * i);
+    write(registers, MaskClear{~saved_masks_[i]}, 4 * i);
+  }
+  write(registers, FirstConfiguration{kConfiguration});
+  write(registers, SecondConfiguration{kConfiguration});
+  if (state > 8) return;
+  for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskClear{kGroupBit}, 4 * i);
+}
+
+KSQ_status InterruptController::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_INIT: return start(static_cast<u32>(argument));
+    case KSQ_DEV_STOP: return KSQ_ST_OK;
+    case KSQ_DEV_RESET: return reset();
+    case KSQ_DEV_IDLE: return suspend(static_cast<u32>(argument)), KSQ_ST_OK;
+    case KSQ_DEV_WAKE: return resume(static_cast<u32>(argument)), KSQ_ST_OK;
+    default: return _ksq_dev_common_control(kInterruptControllerMethods, selector, argument, result);
+  }
+}
+
+void InterruptController::dispatch(u32 kind) {
+  if (kind == kFast) {
+    if (read<FastPending>(*this).word) _ksq_crashlog_fatal();
+    return;
+  }
+  while (_ksq_is_irq_pending()) handle_next();
+}
+
+u32 InterruptController::current() const { return current_ ? current_->line : kNoLine; }
+bool InterruptController::is_current(u32 specifier) const {
+  return current_ && current_->line == known_line(specifier);
+}
+
+bool InterruptController::set_enabled(u32 specifier, bool on) {
+  const u32 line = known_line(specifier);
+  const LineMask mask = mask_of({line});
+  if (!mask.bit) return false;
+  if (line == current()) return std::exchange(unmasked_after_, on ? mask.bit : 0);
+  const Registers registers(*this);
+  const bool was_masked = read<LineBits>(registers, mask.set).word & mask.bit;
+  write(registers, LineBits{mask.bit}, on ? mask.clear : mask.set);
+  return !was_masked;
+}
+
+KSQ_status InterruptController::raise(u32 specifier) {
+  const InterruptSpecifier line{known_line(specifier)};
+  if (line.type != InterruptSpecifier::external) return KSQ_ST_INVALID;
+  const Handler* handler = find(line.word);
+  if (!handler || !handler->function || !handler->take_back) return KSQ_ST_BAD_STATE;
+  write(*this, Raise{handler->bit}, word_of(line));
+  return KSQ_ST_OK;
+}
+
+KSQ_status InterruptController::attach(u32 specifier, KSQ_interrupt_handler function, void* context) {
+  Handler* handler;
+  if (const KSQ_status status = find_or_create(specifier, &handler)) return status;
+  const InterruptsOff off;
+  handler->function = function;
+  handler->context = context;
+  return KSQ_ST_OK;
+}
+
+KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
+  const u32 line = known_line(specifier);
+  if (!line) return KSQ_ST_INVALID;
+  if (flags & 0xF00) {
+    Handler* handler = find(line);
+    if (!handler && flags & kSoftwareRaised)
+      if (const KSQ_status status = find_or_create(line, &handler)) return status;
+    const bool is_external = InterruptSpecifier{line}.type == InterruptSpecifier::external;
+    const bool is_raised = is_external && flags & kSoftwareRaised;
+    if (handler) handler->take_back = is_raised ? ClearRaised::offset + word_of({line}) : 0;
+  }
+  return flags & 0xFF ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
+}
+
+InterruptController::Handler* InterruptController::find_unmanaged(u32 line) {
+  const auto* node = _ksq_hash_table_find(&handlers_, line);
+  return node ? reinterpret_cast<Handler*>(node->value) : nullptr;
+}
+
+KSQ_status InterruptController::find_or_create(u32 specifier, Handler** handler) {
+  const u32 line = known_line(specifier);
+  if (!line) return KSQ_ST_INVALID;
+  if ((*handler = find(line))) return KSQ_ST_OK;
+  void* const memory = malloc(sizeof(Handler));
+  if (!memory) return KSQ_ST_NO_MEMORY;
+  const LineMask mask = mask_of({line});
+  *handler = new (memory) Handler{.unmask = mask.clear, .bit = mask.bit, .line = line};
+  if (Handler** const place = place_of(line)) {
+    *place = *handler;
+    return KSQ_ST_OK;
+  }
+  const KSQ_status status = _ksq_hash_table_insert(&handlers_, line, reinterpret_cast<u64>(*handler));
+  if (status != KSQ_ST_OK) free(*handler);
+  return status;
+}

@@ -1,0 +1,59 @@
+// The interrupt controller of the coprocessor's wrapper: every interrupt line of the image is attached, masked and
+// dispatched here.
+#pragma once
+#include "kernel/core/interrupts.h"
+#include "kernel/devices/device.h"
+#include "kernel/devices/hash_table.h"
+
+// How callers name a line: 0x10005 is external line 5.
+union InterruptSpecifier {
+  enum Type : u32 { external = 1, mailbox = 4, unmanaged = 6, group = 7 };
+  static constexpr u32 kGroupSize = 8;  // a group's lines are one
+
+  u32 word = 0;
+  Field32<0, 9> line;
+  Field32<16, 18> type;
+};
+
+struct InterruptController : KSQ_dev_handle {
+  static constexpr u32 kNoLine = 0xFFFF'FFFF;
+  static constexpr u32 kNormal = 0, kFast = 1;   // arguments of `dispatch`
+  static constexpr u32 kSoftwareRaised = 0x200;  // flag of `configure`: software raises this line
+
+  KSQ_status start(u32 state);
+  KSQ_status reset();
+  void suspend(u32 state);
+  void resume(u32 state);
+  KSQ_status control(u32 selector, u64 argument, void* result);
+
+  void dispatch(u32 kind);  // handles all that is pending
+  void handle_next();       // what comes first of it; interrupt_dispatch.h has it
+  u32 current() const;      // the specifier being handled, or kNoLine
+  bool is_current(u32 specifier) const;
+
+  // Whether the line was enabled before. In its own handler, this decides about the time after the handler.
+  bool set_enabled(u32 specifier, bool on);
+  KSQ_status raise(u32 specifier);
+  KSQ_status attach(u32 specifier, KSQ_interrupt_handler handler, void* context);
+  KSQ_status configure(u32 specifier, u32 flags);
+
+ private:
+  struct Handler;
+
+  Handler** place_of(u32 line);  // null: the table has it
+  Handler* find(u32 line);
+  Handler* find_unmanaged(u32 line);
+  KSQ_status find_or_create(u32 specifier, Handler** handler);
+
+  Handler* external_[128]{};  // by line
+  Handler* mailboxes_[16]{};
+  Handler* groups_[2]{};
+  _ksq_hash_table handlers_{};  // of the lines that the controller does not manage
+  const Handler* current_ = nullptr;
+  u32 unmasked_after_ = 0;  // the current line's bit, unless its handler has disabled it
+  u32 saved_masks_[4]{};
+};
+
+// The platform's start gives the controller its run; until then nothing can be attached.
+extern const KSQ_dev_method kInterruptControllerMethods[18];
+extern InterruptController KSQ_dev_wrapper_icu;

@@ -1,0 +1,166 @@
+#include "kernel/devices/dev_kic.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <list>
+#include <vector>
+
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/native/interrupts.h"
+#include "kernel/native/registers.h"
+#include "kernel/native/stopped.h"
+#include "kernel/power/power.h"
+#include "soc/interrupt_controller.h"
+
+namespace {
+bool irq_level;
+u32 entered_state = KSQ_POWER_SLEEP_UNREACHABLE;
+}  // namespace
+bool _ksq_is_irq_pending() { return irq_level; }
+u32 _ksq_power_state_being_entered() { return entered_state; }
+
+namespace {
+constexpr u64 kWindow = 0x2000'0000;
+constexpr u32 kLine = 0x1'0025, kOther = 0x1'0003, kMailbox = 0x4'0002, kGroup = 0x7'0008;
+
+struct Handler {
+  static void call(void* self) { static_cast<Handler*>(self)->run(); }
+  void run() {
+    ++runs;
+    if (action) action();
+  }
+  int runs = 0;
+  std::function<void()> action;
+};
+
+class InterruptControllerTest : public testing::Test {
+ protected:
+  InterruptControllerTest() {
+    model.irq = [](bool level) { irq_level = level; };
+    device.methods = kInterruptControllerMethods;
+    KSQ_dev_configure_mmio(&device, kWindow, 0x1000);
+    EXPECT_EQ(_ksq_dev_control(&device, KSQ_DEV_INIT), KSQ_ST_OK);
+  }
+
+  void attach(u32 line, Handler& handler) {
+    EXPECT_EQ(_ksq_dev_call(&device, 7, line, Handler::call, &handler), KSQ_ST_OK);
+  }
+  bool enable(u32 line, bool on) { return _ksq_dev_call<bool>(&device, 5, line, on); }
+  void dispatch(u32 kind = 0) {
+    native_interrupts_enabled = false;
+    ignore(_ksq_dev_call(&device, 3, kind));
+    native_interrupts_enabled = true;
+  }
+
+  soc::InterruptController model;
+  NativeWindow window{kWindow, 0x1000, model};
+  InterruptController& device = new_device();
+
+ private:
+  static InterruptController& new_device() {  // none ever gives its memory back
+    static auto& devices = *new std::list<InterruptController>;
+    return devices.emplace_back();
+  }
+};
+
+TEST_F(InterruptControllerTest, KnowsItsLines) {
+  for (const u32 line : {0x1'0000u, 0x1'007Fu, 0x4'000Bu, 0x6'03FFu, 0x7'000Fu})
+    EXPECT_EQ(_ksq_dev_call(&device, 7, line, nullptr, 0), KSQ_ST_OK) << std::hex << line;
+  for (const u32 line :
+       {0u, 5u, 0x1'0080u, 0x2'0000u, 0x3'0000u, 0x4'000Cu, 0x5'0000u, 0x7'0010u, 0xFFFF'FFFFu})
+    EXPECT_EQ(_ksq_dev_call(&device, 7, line, nullptr, 0), KSQ_ST_INVALID) << std::hex << line;
+}
+
+TEST_F(InterruptControllerTest, HandlesAllThatIsPendingAndListensAgain) {
+  Handler line, other, mailbox, group;
+  attach(kLine, line);
+  attach(kOther, other);
+  attach(kMailbox, mailbox);
+  attach(0x7'000C, group);  // any line of a group stands for the group
+  EXPECT_FALSE(enable(kLine, true));
+  EXPECT_TRUE(enable(kLine, true));
+  line.action = [&] {
+    EXPECT_TRUE(_ksq_dev_call<bool>(&device, 17, kLine));
+    EXPECT_EQ(_ksq_dev_call<u32>(&device, 4), kLine);
+    model.set_line(kLine, false);
+  };
+  mailbox.action = [&] { model.set_line(kMailbox, false); };
+  group.action = [&] {
+    EXPECT_TRUE(_ksq_dev_call<bool>(&device, 17, 0x7'000A));
+    model.set_line(kGroup, false);
+  };
+
+  for (const u32 raised : {kLine, kOther, kMailbox, kGroup}) model.set_line(raised, true);
+  dispatch();
+  EXPECT_FALSE(_ksq_dev_call<bool>(&device, 17, InterruptController::kNoLine));
+  EXPECT_EQ(std::vector({line.runs, other.runs, mailbox.runs, group.runs}), std::vector({1, 0, 1, 1}));
+  EXPECT_FALSE(model.is_masked(kLine) || model.is_masked(kGroup));
+  EXPECT_FALSE(irq_level);
+}
+
+TEST_F(InterruptControllerTest, LeavesALineMaskedThatItsHandlerDisablesOrNobodyHandles) {
+  Handler handler;
+  attach(kLine, handler);
+  enable(kLine, true);
+  enable(kOther, true);
+  handler.action = [&] { EXPECT_TRUE(enable(kLine, false)); };
+  model.set_line(kLine, true);
+  model.set_line(kOther, true);
+  dispatch();
+  EXPECT_TRUE(model.is_masked(kLine) && model.is_masked(kOther));
+
+  handler.action = [&] {
+    EXPECT_TRUE(enable(kLine, false));
+    EXPECT_FALSE(enable(kLine, true));
+    model.set_line(kLine, false);
+  };
+  EXPECT_FALSE(enable(kLine, true));
+  dispatch();
+  EXPECT_FALSE(model.is_masked(kLine));
+}
+
+TEST_F(InterruptControllerTest, RaisesLinesThatAreMeantForIt) {
+  Handler handler;
+  const auto raise = [&](u32 line) { return _ksq_dev_call(&device, 6, line); };
+  EXPECT_EQ(_ksq_dev_call(&device, 9, kMailbox, 0x200), KSQ_ST_OK);
+  EXPECT_EQ(raise(kMailbox), KSQ_ST_INVALID);
+  EXPECT_EQ(raise(kLine), KSQ_ST_BAD_STATE);
+  attach(kLine, handler);
+  EXPECT_EQ(raise(kLine), KSQ_ST_BAD_STATE);
+  EXPECT_EQ(_ksq_dev_call(&device, 9, kLine, 0x201), KSQ_ST_BAD_STATE) << "stored all the same";
+  EXPECT_EQ(raise(kLine), KSQ_ST_OK);
+  enable(kLine, true);
+  dispatch();
+  EXPECT_EQ(handler.runs, 1);
+  EXPECT_FALSE(irq_level);
+}
+
+TEST_F(InterruptControllerTest, KeepsItsMasksOverLowPowerStates) {
+  enable(kLine, true);
+  enable(0x1'007F, true);
+  ignore(_ksq_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE));
+  EXPECT_TRUE(model.is_masked(kLine) && model.is_masked(kGroup));
+  ignore(_ksq_dev_control(&device, KSQ_DEV_RESET));
+  ignore(_ksq_dev_control(&device, KSQ_DEV_WAKE, KSQ_POWER_SLEEP_UNREACHABLE));
+  EXPECT_FALSE(model.is_masked(kLine) || model.is_masked(0x1'007F) || model.is_masked(kGroup));
+  EXPECT_TRUE(model.is_masked(kOther));
+
+  entered_state = KSQ_POWER_NAP;
+  ignore(_ksq_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP));
+  EXPECT_FALSE(model.is_masked(kLine)) << "interrupts end an idle period";
+  entered_state = KSQ_POWER_SLEEP_UNREACHABLE;
+}
+
+TEST_F(InterruptControllerTest, FallsAsleepWhileAMessageWaits) {
+  model.set_line(kMailbox, true);
+  EXPECT_EQ(_ksq_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE), KSQ_ST_OK);
+}
+
+TEST_F(InterruptControllerTest, TakesFastInterruptsAsFatal) {
+  dispatch(InterruptController::kFast);
+  model.set_fast(1);
+  EXPECT_THROW(dispatch(InterruptController::kFast), Stopped);
+  native_interrupts_enabled = true;
+}
+}  // namespace

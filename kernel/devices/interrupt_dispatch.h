@@ -1,0 +1,53 @@
+// The way from a pending line to its handler. Every interrupt takes it, so it is inlined where interrupts enter.
+#pragma once
+#include <iterator>
+
+#include "kernel/devices/dev_kic.h"
+
+union PendingLine {  // reading takes the next one and masks it
+  static constexpr u64 offset = 0x81C;
+  u32 word = 0;
+};
+union LineBits {  // of any register that has a bit for each line
+  static constexpr u64 offset = 0;
+  u32 word = 0;
+};
+
+// A line's handler and where the controller masks the line. Registers are named by their offsets.
+struct InterruptController::Handler {
+  KSQ_interrupt_handler function = nullptr;
+  void* context = nullptr;
+  u64 take_back = 0;  // the register that ends what software has raised; 0: hardware raises the line
+  u64 unmask = 0;
+  u32 bit = 0;  // in both of them. 0: the controller does not mask the line
+  u32 line;
+};
+
+inline InterruptController::Handler** InterruptController::place_of(u32 line) {
+  const u32 type = line >> 16, number = line & 0xFFFF;
+  if (type == InterruptSpecifier::external) [[likely]]
+    return &external_[number % std::size(external_)];
+  if (type == InterruptSpecifier::group)
+    return &groups_[number / InterruptSpecifier::kGroupSize % std::size(groups_)];
+  if (type == InterruptSpecifier::mailbox) return &mailboxes_[number % std::size(mailboxes_)];
+  return nullptr;
+}
+
+// A lookup without the table's lock: lines are only ever added, behind all others.
+inline InterruptController::Handler* InterruptController::find(u32 line) {
+  Handler** const place = place_of(line);
+  return place ? *place : find_unmanaged(line);
+}
+
+// A line without a handler stays masked, and so does one that its handler disables.
+inline void InterruptController::handle_next() {
+  const u32 line = read<PendingLine>(*this).word;
+  const Handler* const handler = find(line);
+  if (!handler || !handler->function) return;
+  if (handler->take_back) write(*this, LineBits{handler->bit}, handler->take_back);
+  current_ = handler;
+  unmasked_after_ = handler->bit;
+  handler->function(handler->context);
+  current_ = nullptr;
+  if (const u32 bit = unmasked_after_) write(*this, LineBits{bit}, handler->unmask);
+}

@@ -1,0 +1,50 @@
+#include "kernel/drivers/mailboxes/dev_mailbox128.h"
+
+#include <utility>
+
+namespace {
+using Masked = WordRegister<0x100>;  // reads the mask
+using Unmasked = WordRegister<0x104>;
+using FirstWord = WordRegister<0, u64>;
+using SecondWord = WordRegister<8, u64>;
+}  // namespace
+
+MailboxLayout MailboxLayout::of(u32 kind, u32 index, bool remote) {
+  if (kind == 0) return {0x10C, 0x820, 0x830, 0x100, 0x1000};
+  const u32 not_full_bit = 1u << (4 * index + (index ? 12 : 0));
+  const u32 non_empty_bit = 1u << (4 * index + (index ? 14 : 4));
+  if (index == 0 || remote) return {0x108, 0x800, 0x810, not_full_bit, non_empty_bit};
+  return {0x10C + 4 * index, 0x820 + 32 * index, 0x830 + 32 * index, not_full_bit, non_empty_bit};
+}
+
+u32 MailboxRegisters::masked() const { return read<Masked>(registers_).word; }
+void MailboxRegisters::mask(u32 bits) const { write(registers_, Masked{bits}); }
+void MailboxRegisters::unmask(u32 bits) const { write(registers_, Unmasked{bits}); }
+
+void MailboxRegisters::send(const MailboxMessage& message) const {
+  const Registers registers = registers_;
+  const u64 place = layout_.send;
+  const SecondWord second{static_cast<u32>(message.endpoint)};
+  write(registers, FirstWord{message.payload}, place);
+  hand_over(registers, second, place);
+}
+
+MailboxMessage MailboxRegisters::receive() const {
+  MailboxMessage message;
+  message.payload = read<FirstWord>(registers_, layout_.receive).word;
+  message.endpoint = read<SecondWord>(registers_, layout_.receive).word;
+  return message;
+}
+
+void SavedMailbox::save(const MailboxRegisters& side) {
+  control_ = side.control().word;
+  mask_ = side.masked();
+}
+
+void SavedMailbox::restore(const MailboxRegisters& side, u32 bits) {
+  if (const u32 control = std::exchange(control_, 0)) {
+    side.set_control(control);
+    side.mask(bits & mask_);
+    side.unmask(bits & ~mask_);
+  }
+}

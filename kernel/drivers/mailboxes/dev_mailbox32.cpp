@@ -1,0 +1,69 @@
+#include "kernel/drivers/mailboxes/dev_mailbox32.h"
+
+#include "kernel/devices/method_run.h"
+#include "kernel/drivers/mailboxes/mailbox32_registers.h"
+#include "kernel/threads/wait.h"
+
+KSQ_METHODS kMailbox32Methods[10] = {method<&Mailbox32::control>, _ksq_dev_bad_method,
+                                     _ksq_dev_bad_method,         method<&Mailbox32::set_callback>,
+                                     method<&Mailbox32::send>,    _ksq_dev_bad_method,
+                                     _ksq_dev_bad_method,         _ksq_dev_bad_method,
+                                     _ksq_dev_bad_method,         method<&Mailbox32::receive>};
+
+namespace {
+constexpr u64 row(Mailbox32::Side side) { return side * kMailbox32Row; }
+
+Mailbox32Interrupts has_words() {
+  Mailbox32Interrupts interrupts;
+  interrupts.outbox_has_words = 1;
+  return interrupts;
+}
+}  // namespace
+
+KSQ_status Mailbox32::start() { return KSQ_dev_map_registers(this); }
+
+KSQ_status Mailbox32::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_INIT:
+    case KSQ_DEV_RESET: return start();
+    case KSQ_DEV_WAKE: wake(); return KSQ_ST_OK;
+    case KSQ_DEV_STOP:
+    case KSQ_DEV_IDLE: return KSQ_ST_OK;
+    default: return _ksq_dev_common_control(kMailbox32Methods, selector, argument, result);
+  }
+}
+
+KSQ_status Mailbox32::set_callback(KSQ_interrupt_handler callback, void* context) {
+  if (side != outbox || !line) return KSQ_ST_BAD_STATE;
+  wake();
+  KSQ_interrupt_attach(line, callback, context);
+  return KSQ_interrupt_enable(line);
+}
+
+void Mailbox32::wake() {
+  if (side == outbox && line) write(*this, Mailbox32Enabled{has_words().word});
+}
+
+void Mailbox32::acknowledge() { write(*this, Mailbox32Pending{has_words().word}); }
+
+KSQ_status Mailbox32::send(u32 word, u32 timeout) {
+  constexpr u32 kPause = 20;  // microseconds
+  for (u32 waited = 0; read<Mailbox32Status>(*this, row(side)).full; waited += kPause) {
+    if (waited >= timeout) return KSQ_ST_TIMED_OUT;
+    sleep_for(kPause);
+  }
+  hand_over(*this, Mailbox32Written{word}, row(side));
+  return KSQ_ST_OK;
+}
+
+KSQ_status Mailbox32::receive(u32* word) {
+  if (read<Mailbox32Status>(*this, row(side)).empty) return KSQ_ST_EMPTY;
+  *word = read<Mailbox32Read>(*this, row(side)).word;
+  return KSQ_ST_OK;
+}
+
+void Mailbox32::run_processor() {
+  ProcessorRun run;
+  run.on = 1;
+  hand_over(*this, run);
+}

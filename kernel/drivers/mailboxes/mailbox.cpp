@@ -1,0 +1,284 @@
+#include "kernel/drivers/mailboxes/mailbox.h"
+
+#include <utility>
+
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/method_run.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/wait.h"
+
+KSQ_METHODS kMailboxMethods[10] = {
+    method<&Mailbox::control>,          // 0
+    method<&Mailbox::transfer>,         // 1
+    _ksq_dev_bad_method,                //
+    method<&Mailbox::set_callback>,     // 3
+    method<&Mailbox::send>,             // 4
+    _ksq_dev_bad_method,                //
+    _ksq_dev_bad_method,                //
+    _ksq_dev_bad_method,                //
+    method<&Mailbox::receive>,          // 8
+    method<&Mailbox::receive_several>,  // 9
+};
+
+namespace {
+constexpr u64 kMailboxSize = 0x4000;
+
+union Doorbell {
+  static constexpr u64 offset = 0;
+  u32 word = 0;
+};
+union Waiting {  // in a received message's second word
+  u64 word = 0;
+  Field64<53, 55> more;
+};
+
+bool more_wait(const MailboxMessage& message) { return Waiting{message.endpoint}.more; }
+}  // namespace
+
+KSQ_status Mailbox::start() {
+  if (index && kind != 1) return KSQ_ST_INVALID;
+  if (!rdi_mapped)
+    if (const KSQ_status status = map()) return status;
+  if (!interrupt_controller) interrupt_controller = &KSQ_dev_wrapper_icu;
+  if (!remote) registers().mask(layout_.both_bits());
+  if (!std::exchange(has_lines_, true)) attach_lines();  // a stop leaves them as they are
+  touched_ = false;
+  let_senders_try();  // the registers no longer know that somebody waits for room
+  return KSQ_ST_OK;
+}
+
+KSQ_status Mailbox::map() {
+  RegisterWindow window{base, kMailboxSize};
+  if (remote && index) window.base += (u64{index} << 14) + 0x4000;
+  if (const KSQ_status status = KSQ_dev_map_registers(&window)) return status;
+  if (index && !doorbell_line)
+    if (const KSQ_status status = KSQ_dev_map_registers(&remote_doorbell_reg)) return status;
+  if (ap_instance.base) {
+    ap_instance.size = kMailboxSize;
+    if (const KSQ_status status = KSQ_dev_map_registers(&ap_instance)) return status;
+  }
+  layout_ = MailboxLayout::of(kind, index, remote);
+  static_cast<RegisterWindow&>(*this) = window;
+  if (remote) return KSQ_ST_OK;
+  const auto callback = [](void* self, const KSQ_power_change& change) {
+    static_cast<Mailbox*>(self)->power_changed(change);
+  };
+  return _ksq_power_register_sleep_callback(callback, this);  // and a sleep may begin at once
+}
+
+void Mailbox::attach_lines() {
+  const auto on_room = [](void* self) { static_cast<Mailbox*>(self)->room_again(); };
+  const auto on_overflow = [](void* self) { static_cast<Mailbox*>(self)->check_errors("overflow"); };
+  const auto on_underflow = [](void* self) { static_cast<Mailbox*>(self)->check_errors("underflow"); };
+  const struct {
+    u32 line;
+    KSQ_interrupt_handler handler;
+    bool enabled;
+  } lines[] = {{not_full_line, on_room, false},
+               {overflow_line, on_overflow, true},
+               {underflow_line, on_underflow, true},
+               {doorbell_line, on_room, false}};
+  for (const auto& [line, handler, enabled] : lines) {
+    if (!line) continue;
+    ignore(interrupt_controller->attach(line, handler, this));
+    if (enabled) interrupt_controller->set_enabled(line, true);
+  }
+  if (doorbell_line)
+    ignore(interrupt_controller->configure(doorbell_line, InterruptController::kSoftwareRaised));
+}
+
+KSQ_status Mailbox::stop() {
+  if (!rdi_mapped) return KSQ_ST_NO_DEVICE;
+  if (remote) return KSQ_ST_OK;
+  registers().mask(layout_.both_bits());
+  ignore(set_callback(nullptr, nullptr));
+  if (room_line()) interrupt_controller->set_enabled(room_line(), false);
+  return KSQ_ST_OK;
+}
+
+KSQ_status Mailbox::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_INIT: return start();
+    case KSQ_DEV_STOP: return stop();
+    case KSQ_DEV_RESET:
+      if (const KSQ_status status = stop()) return status;
+      if (!remote) registers().set_control(0);
+      break;
+    case KSQ_DEV_IDLE: suspended_ = true; break;
+    case KSQ_DEV_WAKE: suspended_ = false; break;
+    case KSQ_MAILBOX_READ_REGISTER: return read_register(argument, static_cast<u32*>(result));
+    case KSQ_MAILBOX_ENABLE:
+      if (!remote) registers().set_control(argument != 0);
+      break;
+    case KSQ_MAILBOX_RECEIVE_INTERRUPT:
+      if (remote) break;
+      argument ? registers().unmask(layout_.non_empty_bit) : registers().mask(layout_.non_empty_bit);
+      break;
+    case KSQ_MAILBOX_DRAIN:
+      if (!remote) drain();
+      break;
+    case KSQ_MAILBOX_FORMAT: *static_cast<u32*>(result) = message_format; break;
+    case KSQ_MAILBOX_HOST_ROUTING:
+      if (!ap_instance.base) return KSQ_ST_INVALID;
+      route_to_host(argument);
+      break;
+    default: return _ksq_dev_common_control(kMailboxMethods, selector, argument, result);
+  }
+  return KSQ_ST_OK;
+}
+
+KSQ_status Mailbox::read_register(u64 which, u32* value) const {
+  if (!rdi_mapped || (remote && !touched_) || suspended_) return KSQ_ST_NOT_READY;
+  switch (which) {
+    case KSQ_MAILBOX_CONTROL: *value = registers().control().word; return KSQ_ST_OK;
+    case KSQ_MAILBOX_MASK: *value = registers().masked(); return KSQ_ST_OK;
+    case KSQ_MAILBOX_HOST_MASK:
+      *value = ap_instance.base ? host_side().masked() : 0;
+      return ap_instance.base ? KSQ_ST_OK : KSQ_ST_NO_DEVICE;
+    default: return KSQ_ST_INVALID;
+  }
+}
+
+void Mailbox::drain() const {
+  const InterruptsOff off;
+  const MailboxRegisters queue = registers();
+  const MailboxControl before = queue.control();
+  if (before.empty) return;
+  if (!before.enabled) queue.set_control(1);
+  while (!queue.control().empty) queue.receive();
+  if (!before.enabled) queue.set_control(0);
+}
+
+void Mailbox::route_to_host(bool on) const {
+  if (on) {
+    host_side().set_control(1);
+    host_side().unmask(layout_.non_empty_bit);
+  } else {
+    host_side().mask(layout_.non_empty_bit);
+    host_side().set_control(0);
+  }
+}
+
+KSQ_status Mailbox::set_callback(KSQ_interrupt_handler callback, void* context) {
+  if (!callback) interrupt_controller->set_enabled(main_line, false);
+  ignore(interrupt_controller->attach(main_line, callback, context));
+  if (callback) interrupt_controller->set_enabled(main_line, true);
+  return KSQ_ST_OK;
+}
+
+[[gnu::always_inline]] inline KSQ_status Mailbox::try_send(const MailboxMessage& message,
+                                                           const bool* wanted) {
+  const MailboxRegisters queue = registers();
+  touched_ = true;
+  const InterruptsBrieflyOff off;
+  if (wanted && !*wanted) return KSQ_ST_NOT_READY;
+  if (queue.control().full) return KSQ_ST_FULL;
+  queue.send(message);
+  return KSQ_ST_OK;
+}
+
+KSQ_status Mailbox::send(const MailboxMessage* message, u32 timeout, const bool* wanted) {
+  if (!rdi_mapped) return KSQ_ST_NO_DEVICE;
+  KSQ_ASSERT(!rcv_only, "!instance->rcv_only");
+  const KSQ_status status = try_send(*message, wanted);
+  if (status != KSQ_ST_FULL || !timeout) [[likely]]
+    return status;
+  return send_when_there_is_room(*message, timeout, wanted);
+}
+
+// Everybody who waits tries again each time there is room, so nobody depends on what becomes of the others.
+KSQ_status Mailbox::send_when_there_is_room(const MailboxMessage& message, u32 timeout, const bool* wanted) {
+  KSQ_status status = KSQ_ST_FULL;
+  const auto is_over = [&] {
+    if (status == KSQ_ST_FULL) status = try_send(message, wanted);
+    if (status == KSQ_ST_FULL) ask_for_room();
+    return status != KSQ_ST_FULL;
+  };
+  return wait_until(this, timeout, is_over) ? status : KSQ_ST_TIMED_OUT;
+}
+
+bool Mailbox::has_room() const {
+  if (!registers().control().full) return true;
+  ask_for_room();
+  return false;
+}
+
+void Mailbox::ask_for_room() const {
+  registers().unmask(layout_.not_full_bit);
+  if (room_line()) interrupt_controller->set_enabled(room_line(), true);
+}
+
+void Mailbox::room_again() {
+  if (!index) registers().mask(layout_.not_full_bit);
+  interrupt_controller->set_enabled(room_line(), false);
+  let_senders_try();
+}
+
+void Mailbox::let_senders_try() {
+  ignore(_ksq_thread_wakeup_all(this));
+  if (on_room) on_room();
+}
+
+KSQ_status Mailbox::receive(MailboxMessage* message) {
+  u32 count = 1;
+  *message = {};
+  const u32 result = receive_several(message, &count);
+  return count ? KSQ_ST_OK : static_cast<KSQ_status>(result);
+}
+
+u32 Mailbox::receive_several(MailboxMessage* messages, u32* count) {
+  KSQ_ASSERT(!xmt_only, "!instance->xmt_only");
+  const u32 room = std::exchange(*count, 0);
+  if (!rdi_mapped) return KSQ_ST_NO_DEVICE;
+  touched_ = true;
+  const MailboxRegisters queue = registers();
+  const InterruptsBrieflyOff off;
+  bool more = !queue.control().empty;
+  if (more && !room) return KSQ_ST_FULL;
+  while (more && *count < room) {
+    messages[*count] = queue.receive();
+    more = more_wait(messages[(*count)++]);
+  }
+  if (!more) tell_peer_of_room();
+  return *count ? more : u32{KSQ_ST_EMPTY_MAILBOX};
+}
+
+// A peer whose send found the queue full waits for this.
+void Mailbox::tell_peer_of_room() const {
+  if (!index || remote || doorbell_line) return;
+  const Registers peer(remote_doorbell_reg, "(&instance->remote_doorbell_reg)->rdi_mapped");
+  write(peer, Doorbell{1u << doorbell_bit});
+}
+
+// The registers are left alone from here on: the crash log looks at the mailboxes too.
+void Mailbox::check_errors(const char* error) {
+  const MailboxControl control = registers().control();
+  if (!control.errors) return;
+  rdi_mapped = 0;
+  KSQ_abort("Mbox:%s (h=%p %x=%x)", error, static_cast<void*>(this), layout_.control, control.word);
+}
+
+// Both sides of the mailbox forget their settings. If the agreements are lost, too, the host sets up its own.
+void Mailbox::power_changed(const KSQ_power_change& change) {
+  if (!change.loses_registers) return;
+  const bool goes_down = change.to < change.from;
+  goes_down ? own_.save(registers()) : own_.restore(registers(), layout_.both_bits());
+  if (!ap_instance.base || change.loses_agreements) return;
+  constexpr u32 kOutboxBits = 0x1100;
+  const u32 bits = MailboxLayout::of(1, index, remote).both_bits() | kOutboxBits;
+  goes_down ? of_host_.save(host_side()) : of_host_.restore(host_side(), bits);
+}
+
+KSQ_status _ksq_mailbox_set_callback(KSQ_dev_handle* mailbox, void (*callback)(void*), void* context) {
+  return _ksq_dev_call(mailbox, 3, callback, context);
+}
+KSQ_status _ksq_mailbox_send(KSQ_dev_handle* mailbox, const MailboxMessage* message, u32 timeout,
+                             const bool* wanted) {
+  return _ksq_dev_call(mailbox, 4, message, timeout, wanted);
+}
+KSQ_status _ksq_mailbox_receive(KSQ_dev_handle* mailbox, MailboxMessage* message) {
+  return _ksq_dev_call(mailbox, 8, message);
+}
+u32 _ksq_mailbox_receive_several(KSQ_dev_handle* mailbox, MailboxMessage* messages, u32* count) {
+  return _ksq_dev_call<u32>(mailbox, 9, messages, count);
+}

@@ -1,0 +1,98 @@
+// Hardware mailboxes as devices, to the host and to other coprocessors.
+#pragma once
+#include "kernel/devices/dev_kic.h"
+#include "kernel/drivers/mailboxes/dev_mailbox128.h"
+#include "kernel/time/timer.h"
+
+struct KSQ_power_change;
+
+// What an image declares. Interrupt lines: 0 is none.
+struct MailboxSettings {
+  InterruptController* interrupt_controller = nullptr;  // null: KSQ_dev_wrapper_icu
+  u32 kind = 1;                                         // 1: receives (inbox); 0: the host route's outbox
+  u32 main_line = 0;
+  u32 not_full_line = 0, overflow_line = 0, underflow_line = 0;
+  u32 doorbell_line = 0;  // the peer rings it when its full queue has room again
+  RegisterWindow remote_doorbell_reg{};
+  u32 doorbell_bit = 0;
+  bool xmt_only = false, rcv_only = false;
+  RegisterWindow ap_instance{};  // the same mailbox seen from the host's side
+  u32 message_format = 256;
+  bool remote = false;  // the registers belong to the peer
+  u32 index = 0;        // in a block of several mailboxes; 0 serves the host
+};
+
+struct Mailbox : KSQ_dev_handle, MailboxSettings {
+  constexpr Mailbox(const RegisterWindow& window, const MailboxSettings& settings);
+
+  KSQ_status start();
+  KSQ_status stop();
+  KSQ_status control(u32 selector, u64 argument, void* result);
+  KSQ_status transfer() { return KSQ_ST_NOT_SUPPORTED; }
+
+  KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);  // called while messages wait
+  // Waits for room so many microseconds. KSQ_ST_NOT_READY: by then, the message was no longer wanted.
+  KSQ_status send(const MailboxMessage* message, u32 timeout, const bool* wanted);
+  KSQ_status receive(MailboxMessage* message);
+  u32 receive_several(MailboxMessage* messages, u32* count);  // 1: more messages wait
+
+  // Whether a message can be sent now. If not, `on_room` is called once one can, mostly in interrupt context, or when it is
+  // time to ask again.
+  bool has_room() const;
+  void (*on_room)() = nullptr;
+
+ private:
+  MailboxRegisters registers() const { return {*this, layout_}; }
+  MailboxRegisters host_side() const {
+    return {Registers(ap_instance, "(&instance->ap_instance)->rdi_mapped"), layout_};
+  }
+  u32 room_line() const { return index ? doorbell_line : not_full_line; }
+
+  KSQ_status map();
+  void attach_lines();
+  KSQ_status read_register(u64 which, u32* value) const;
+  void drain() const;
+  void route_to_host(bool on) const;
+
+  KSQ_status try_send(const MailboxMessage& message, const bool* wanted);
+  KSQ_status send_when_there_is_room(const MailboxMessage& message, u32 timeout, const bool* wanted);
+  void ask_for_room() const;
+  void room_again();
+  void let_senders_try();
+  void tell_peer_of_room() const;
+  void check_errors(const char* error);
+  void power_changed(const KSQ_power_change& change);
+
+  MailboxLayout layout_{};
+  bool has_lines_ = false;  // handlers of all but the main one
+  bool touched_ = false;    // by a send or a receive since the start
+  bool suspended_ = false;
+  SavedMailbox own_, of_host_;  // over low-power states
+};
+
+enum KSQ_mailbox_selector : u32 {
+  KSQ_MAILBOX_READ_REGISTER = 10,
+  KSQ_MAILBOX_ENABLE = 20,
+  KSQ_MAILBOX_RECEIVE_INTERRUPT = 21,
+  KSQ_MAILBOX_DRAIN = 22,
+  KSQ_MAILBOX_FORMAT = 23,
+  KSQ_MAILBOX_HOST_ROUTING = 24,
+};
+enum KSQ_mailbox_register : u32 {
+  KSQ_MAILBOX_CONTROL = 1,
+  KSQ_MAILBOX_MASK = 2,
+  KSQ_MAILBOX_HOST_MASK = 3,
+};
+
+extern const KSQ_dev_method kMailboxMethods[10];
+constexpr Mailbox::Mailbox(const RegisterWindow& window, const MailboxSettings& settings)
+    : KSQ_dev_handle(window, kMailboxMethods), MailboxSettings(settings) {}
+
+extern Mailbox KSQ_DEV_WRAPPER_INBOX, KSQ_DEV_WRAPPER_OUTBOX;  // from and to the host
+
+// Operations 3, 4, 8 and 9 of any mailbox device.
+KSQ_status _ksq_mailbox_set_callback(KSQ_dev_handle* mailbox, void (*callback)(void*), void* context);
+KSQ_status _ksq_mailbox_send(KSQ_dev_handle* mailbox, const MailboxMessage* message, u32 timeout,
+                             const bool* wanted = nullptr);  // null: in any case
+KSQ_status _ksq_mailbox_receive(KSQ_dev_handle* mailbox, MailboxMessage* message);
+u32 _ksq_mailbox_receive_several(KSQ_dev_handle* mailbox, MailboxMessage* messages, u32* count);

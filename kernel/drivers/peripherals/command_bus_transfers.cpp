@@ -1,0 +1,180 @@
+// The transfers of SMBus as programs of the two-wire master.
+#include <utility>
+
+#include "common/crc8.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/drivers/peripherals/command_bus_registers.h"
+#include "kernel/drivers/peripherals/dev_command_bus.h"
+
+using namespace command_bus;
+
+// Hands commands to the master and follows the check code of what goes over the bus. The last command is held back until
+// it is known whether a stop comes behind it.
+class CommandBus::Program {
+ public:
+  explicit Program(const CommandBus& bus) : registers_(bus) {}
+
+  void address(u32 address, bool reads) { push(kStart, address_byte(address, reads)); }
+  void send(std::span<const u8> bytes) {
+    for (const u8 byte : bytes) push(0, byte);
+  }
+  void receive(u32 count) { hold(kRead | count); }
+  void stop() {
+    held_ |= kStop;
+    flush();
+  }
+  void flush() {
+    if (held_ != kNothing) write(registers_, Commands{held_});
+    held_ = kNothing;
+  }
+
+  Crc8 check;
+
+ private:
+  static constexpr u32 kNothing = 1u << 31;
+
+  void push(u32 command, u32 byte) {
+    check.add(static_cast<u8>(byte));
+    hold(command | byte);
+  }
+  void hold(u32 command) {
+    flush();
+    held_ = command;
+  }
+
+  const Registers registers_;
+  u32 held_ = kNothing;
+};
+
+// With the address, the first byte and the check code.
+bool CommandBus::fits(u32 write_size, u32 read_size) const {
+  return write_size + check_size() + 2 <= largest_write && read_size + check_size() <= largest_read;
+}
+
+KSQ_status CommandBus::receiveBytes(u32 address, u8* buffer, u32 size) {
+  return size && fits(0, size) ? exchange(address, {}, {}, {buffer, size}) : KSQ_ST_INVALID;
+}
+KSQ_status CommandBus::writeBytes(u32 address, u8 first, const u8* buffer, u32 size) {
+  return fits(size, 0) ? exchange(address, {&first, 1}, {buffer, size}, {}) : KSQ_ST_INVALID;
+}
+KSQ_status CommandBus::readWithCommand(u32 address, u8 command, u8* buffer, u32 size) {
+  return size && fits(0, size) ? exchange(address, {&command, 1}, {}, {buffer, size}) : KSQ_ST_INVALID;
+}
+KSQ_status CommandBus::writeThenRead(u32 address, const u8* written, u32 write_size, u8* buffer, u32 size) {
+  if (!write_size || !size || !fits(write_size, size)) return KSQ_ST_INVALID;
+  return exchange(address, {written, write_size}, {}, {buffer, size});
+}
+KSQ_status CommandBus::processCall(u32 address, u8 command, u16 value, u8* reply) {
+  const u8 sent[]{command, static_cast<u8>(value), static_cast<u8>(value >> 8)};
+  return exchange(address, sent, {}, {reply, 2});
+}
+
+KSQ_status CommandBus::quickCommand(u32 address, u32 read) {
+  const u32 command = kStart | kStop | address_byte(address, read);
+  return transfer({&command, 1}, nullptr, 0);
+}
+
+KSQ_status CommandBus::transfer(std::span<const u32> commands, u8* buffer, u32 size) {
+  const bool ends = !commands.empty() && commands.back() & kStop;
+  if (!ends || commands.size() > largest_write || size > largest_read) return KSQ_ST_INVALID;
+  const Turn turn(*this);
+  if (turn.status) return turn.status;
+  for (const u32 command : commands) write(*this, Commands{command});
+  if (const KSQ_status status = complete(size)) return status;
+  for (u32 i = 0; i < size; ++i) buffer[i] = receive();
+  return KSQ_ST_OK;
+}
+
+// Writes two pieces, then reads. Either may be left out.
+KSQ_status CommandBus::exchange(u32 address, std::span<const u8> first, std::span<const u8> rest,
+                                std::span<u8> reply) {
+  const Turn turn(*this);
+  if (turn.status) return turn.status;
+  Program program(*this);
+  if (!first.empty()) {
+    program.address(address, false);
+    program.send(first);
+    program.send(rest);
+  }
+  if (reply.empty()) {
+    finish_writing(program);
+    return complete(0);
+  }
+  program.address(address, true);
+  program.receive(static_cast<u32>(reply.size()) + check_size());
+  program.stop();
+  const KSQ_status status = complete(static_cast<u32>(reply.size()) + check_size());
+  return status ? status : fetch(reply, program);
+}
+
+void CommandBus::finish_writing(Program& program) const {
+  const u8 check = program.check.value();
+  if (checks_transfers) program.send({&check, 1});
+  program.stop();
+}
+
+KSQ_status CommandBus::fetch(std::span<u8> reply, Program& program) {
+  for (u8& byte : reply) program.check.add(byte = receive());
+  return checks_transfers && receive() != program.check.value() ? KSQ_ST_CORRUPT : KSQ_ST_OK;
+}
+
+u8 CommandBus::receive() const { return static_cast<u8>(read<Received>(*this).word); }
+
+KSQ_status CommandBus::blockRead(u32 address, u8 command, u8* buffer, u32* size) {
+  return fits(0, *size) ? read_block(address, {&command, 1}, {}, buffer, size) : KSQ_ST_INVALID;
+}
+
+KSQ_status CommandBus::blockProcessCall(u32 address, u8 command, const u8* written, u32 write_size,
+                                        u8* buffer, u32* size) {
+  constexpr u32 kBothBlocks = 32;
+  if (!write_size || !*size || write_size + *size > kBothBlocks) return KSQ_ST_INVALID;
+  const u8 head[]{command, static_cast<u8>(write_size)};
+  return read_block(address, head, {written, write_size}, buffer, size);
+}
+
+KSQ_status CommandBus::read_block(u32 address, std::span<const u8> first, std::span<const u8> rest,
+                                  u8* buffer, u32* size) {
+  const Turn turn(*this);
+  if (turn.status) return turn.status;
+  Program program(*this);
+  program.address(address, false);
+  program.send(first);
+  program.send(rest);
+  program.address(address, true);
+  program.receive(1);
+  block_ = Block::expected;
+  listen_to(kDone | kByteReceived);
+  program.flush();
+  const KSQ_status status = complete(0);
+  block_ = Block::none;
+  if (status) return status;
+
+  const u32 room = std::exchange(*size, block_size_);
+  if (block_size_ > room) return reset_fifos(), KSQ_ST_TOO_SMALL;
+  program.check.add(static_cast<u8>(block_size_));
+  return fetch({buffer, block_size_}, program);
+}
+
+KSQ_status CommandBus::blockWrite(u32 address, u8 command, const u8* buffer, u32 size) {
+  if (!size || size > 0xFF || !fits(size, 0)) return KSQ_ST_INVALID;
+  const Turn turn(*this);
+  if (turn.status) return turn.status;
+  const bool goes_off = powers_itself && users_ == 1;
+  const bool waits = !completion_ || poll_interval || goes_off;
+
+  const u8 head[]{command, static_cast<u8>(size)};
+  {
+    // An error in the middle would have the rest taken for the beginning of something else.
+    const InterruptsOff off;
+    Program program(*this);
+    program.address(address, false);
+    program.send(head);
+    program.send({buffer, size});
+    finish_writing(program);
+    if (!waits) return leave_write(), KSQ_ST_OK;
+  }
+  const KSQ_status status = complete(0);
+  if (!completion_) return status;
+  completion_(context_, status);
+  return KSQ_ST_OK;
+}

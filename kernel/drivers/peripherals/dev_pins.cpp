@@ -1,0 +1,232 @@
+#include "kernel/drivers/peripherals/dev_pins.h"
+
+#include <bit>
+
+#include "kernel/core/interrupts.h"
+#include "kernel/devices/method_run.h"
+
+KSQ_METHODS kPinMethods[7] = {method<&PinController::control>,
+                              _ksq_dev_bad_method,
+                              _ksq_dev_bad_method,
+                              method<&PinController::configure>,
+                              method<&PinController::set_level>,
+                              method<&PinController::get_level>,
+                              method<&PinController::set_interrupt_mode>};
+
+namespace {
+constexpr u32 kPins = 0x800 / 4, kBank = 32, kMasked = 7;
+constexpr u32 kBounceTime = 1000;  // microseconds
+
+union Pin {
+  static constexpr u64 offset = 0;
+  u32 word = 0;
+  Bit32<0> level;
+  Field32<0, 9> function;  // as the table below has it, with level and pull
+  Field32<1, 3> mode;
+  Field32<7, 8> pull;
+  Bit32<9> selected;
+  Field32<10, 11> drive;
+  Bit32<13> bit13;
+  Bit32<14> bit14;
+  Field32<16, 18> group;
+};
+constexpr u64 at(u32 pin) { return 4 * u64{pin}; }
+
+union Pending {  // a 1 clears
+  static constexpr u64 offset = 0x800;
+  u32 word = 0;
+};
+constexpr u64 at(u32 group, u32 bank) { return 64 * u64{group} + 4 * u64{bank}; }
+
+union Start {
+  static constexpr u64 offset = 0xC48;
+  u32 word = 1;
+};
+
+constexpr u32 kUnsupported = 10, kModes = 13;
+constexpr u32 kFunctions[kModes] = {0x200, 0x2,   0x204, 0x206, 0x208, 0x20A, 0x20C,
+                                    0x22E, 0x24E, 0x26E, 0,     0xE,   0x202};
+constexpr bool interrupts(u32 mode) { return mode >= KSQ_PIN_IS_HIGH && mode <= KSQ_PIN_CHANGES; }
+
+Pin configured(Pin before, KSQ_pin_configuration wanted, u32 group) {
+  constexpr u32 kPullUp = 3, kPullDown = 1, kKeepPull = 4;
+  const u32 pull = wanted.pull;
+  Pin after = before;
+  after.function = wanted.mode < kModes ? kFunctions[wanted.mode] : 0;
+  after.level = +wanted.level;
+  after.pull = pull == kKeepPull        ? +before.pull
+               : pull == 2              ? kPullDown
+               : pull == 1 || pull == 3 ? kPullUp
+                                        : 0;
+  if (wanted.bit13) after.bit13 = wanted.bit13 == 2;
+  if (wanted.drive >= 1 && wanted.drive <= 4) after.drive = wanted.drive - 1;
+  if (wanted.bit14) after.bit14 = wanted.bit14 >> 1;
+  after.group = group;
+  return after;
+}
+}  // namespace
+
+KSQ_status PinController::start() {
+  constexpr u32 kAllGroups = (1 << kGroups) - 1;
+  if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
+  if ((reserved_groups & kAllGroups) == kAllGroups) return KSQ_ST_INVALID;
+  for (Group& group : groups_) group = {this, 0};
+  for (Interrupt& interrupt : interrupts_) {
+    KSQ_timer_cancel(&interrupt.settled);
+    interrupt = {};
+    interrupt.controller = this;
+  }
+  write(*this, Start());
+  return KSQ_ST_OK;
+}
+
+KSQ_status PinController::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_INIT:
+    case KSQ_DEV_RESET: return start();
+    case KSQ_DEV_STOP:
+    case KSQ_DEV_IDLE:
+    case KSQ_DEV_WAKE: return KSQ_ST_OK;
+    default: return _ksq_dev_common_control(kPinMethods, selector, argument, result);
+  }
+}
+
+KSQ_status PinController::configure(u32 pin, u32 word, const KSQ_pin_interrupt* descriptor) {
+  const KSQ_pin_configuration wanted{word};
+  if (pin >= kPins) return KSQ_ST_INVALID;
+  if (wanted.mode == kUnsupported) return KSQ_ST_BAD_STATE;
+  u32 group = kNoGroup;
+  if (interrupts(wanted.mode)) {
+    if (!descriptor || !descriptor->handler) return KSQ_ST_INVALID;
+    if (!take(pin, static_cast<u8>(+wanted.mode), *descriptor)) return KSQ_ST_NO_MEMORY;
+    group = join_group(pin / kBank);
+  }
+  const InterruptsOff off;
+  const Pin before = read<Pin>(*this, at(pin));
+  if (!interrupts(wanted.mode)) release(pin, before.group);
+  const Pin after = configured(before, wanted, group);
+  // A pin is selected before its new settings come, and let go behind them.
+  Pin between = after.selected ? before : after;
+  between.selected = 1;
+  if (before.selected != after.selected) write(*this, between, at(pin));
+  write(*this, after, at(pin));
+  return KSQ_ST_OK;
+}
+
+KSQ_status PinController::set_level(u32 pin, u32 level) {
+  if (pin >= kPins) return KSQ_ST_INVALID;
+  const InterruptsOff off;
+  modify<Pin>(
+      *this, [level](Pin& word) { word.level = level; }, at(pin));
+  return KSQ_ST_OK;
+}
+
+KSQ_status PinController::get_level(u32 pin, u8* level) {
+  if (pin >= kPins) return KSQ_ST_INVALID;
+  *level = static_cast<u8>(read<Pin>(*this, at(pin)).level);
+  return KSQ_ST_OK;
+}
+
+KSQ_status PinController::set_interrupt_mode(u32 pin, u32 is_off) {
+  const InterruptsOff off;
+  Interrupt* const interrupt = find(pin);
+  if (!interrupt) return KSQ_ST_INVALID;
+  interrupt->is_off = is_off;
+  KSQ_timer_cancel(&interrupt->settled);
+  set_mode(pin, is_off ? kMasked : interrupt->pin_mode);
+  return KSQ_ST_OK;
+}
+
+void PinController::set_mode(u32 pin, u32 mode) {
+  modify<Pin>(
+      *this, [mode](Pin& word) { word.mode = mode; }, at(pin));
+}
+
+PinController::Interrupt* PinController::find(u32 pin) {
+  for (Interrupt& interrupt : interrupts_)
+    if (interrupt.in_use && interrupt.pin == pin) return &interrupt;
+  return nullptr;
+}
+
+PinController::Interrupt* PinController::take(u32 pin, u8 pin_mode, const KSQ_pin_interrupt& descriptor) {
+  const InterruptsOff off;
+  Interrupt* taken = find(pin);
+  for (Interrupt& interrupt : interrupts_)
+    if (!taken && !interrupt.in_use) taken = &interrupt;
+  if (!taken) return nullptr;
+  KSQ_timer_cancel(&taken->settled);
+  static_cast<KSQ_pin_interrupt&>(*taken) = descriptor;
+  taken->in_use = true;
+  taken->is_off = false;
+  taken->pin = pin;
+  taken->pin_mode = pin_mode;
+  return taken;
+}
+
+void PinController::release(u32 pin, u32 group) {
+  if (group < kGroups) write(*this, Pending{1u << pin % kBank}, at(group, pin / kBank));
+  Interrupt* const interrupt = find(pin);
+  if (!interrupt) return;
+  KSQ_timer_cancel(&interrupt->settled);
+  interrupt->in_use = false;
+}
+
+// The one that serves the bank already, or that with the fewest.
+u32 PinController::choose_group(u32 bank) const {
+  u32 chosen = kNoGroup;
+  for (u32 group = 0; group < kGroups; ++group) {
+    if (groups_[group].banks >> bank & 1) return group;
+    if (reserved_groups >> group & 1) continue;
+    if (chosen == kNoGroup || std::popcount(groups_[group].banks) < std::popcount(groups_[chosen].banks))
+      chosen = group;
+  }
+  return chosen;
+}
+
+// To attach a line takes memory, so interrupts are not masked then. What comes in between stays pending.
+u32 PinController::join_group(u32 bank) {
+  u32 number;
+  bool is_first;
+  {
+    const InterruptsOff off;
+    number = choose_group(bank);
+    is_first = !groups_[number].banks;
+    groups_[number].banks |= 1u << bank;
+  }
+  if (is_first) listen_to_group(number);
+  return number;
+}
+
+void PinController::listen_to_group(u32 number) {
+  const auto handler = [](void* argument) {
+    const Group* const self = static_cast<const Group*>(argument);
+    self->controller->serve(static_cast<u32>(self - self->controller->groups_));
+  };
+  KSQ_interrupt_attach(first_line + number, handler, &groups_[number]);
+  ignore(KSQ_interrupt_enable(first_line + number));
+}
+
+void PinController::serve(u32 group) {
+  for (u32 banks = groups_[group].banks; banks; banks &= banks - 1) {
+    const u32 bank = static_cast<u32>(std::countr_zero(banks));
+    for (u32 pins = read<Pending>(*this, at(group, bank)).word; pins; pins &= pins - 1) {
+      Interrupt* const interrupt = find(kBank * bank + static_cast<u32>(std::countr_zero(pins)));
+      if (interrupt) let_settle(*interrupt);
+      write(*this, Pending{pins & -pins}, at(group, bank));
+      if (interrupt && !interrupt->is_off) interrupt->handler(interrupt->context);
+    }
+  }
+}
+
+// A pin that bounces, or that stays at the level that interrupts, is not told of again before its time.
+void PinController::let_settle(Interrupt& interrupt) {
+  const bool is_by_level = interrupt.pin_mode == KSQ_PIN_IS_HIGH || interrupt.pin_mode == KSQ_PIN_IS_LOW;
+  if (interrupt.is_off || (interrupt.mode != 1 && !is_by_level)) return;
+  set_mode(interrupt.pin, kMasked);
+  interrupt.settled.argument = &interrupt;
+  interrupt.settled.callback = [](void* argument) {
+    const Interrupt& settled = *static_cast<const Interrupt*>(argument);
+    settled.controller->set_mode(settled.pin, settled.pin_mode);
+  };
+  KSQ_timer_call_after(&interrupt.settled, interrupt.settle_time ? interrupt.settle_time : kBounceTime);
+}

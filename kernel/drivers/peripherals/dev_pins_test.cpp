@@ -1,0 +1,115 @@
+#include "kernel/drivers/peripherals/dev_pins.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/native/chip.h"
+#include "kernel/native/registers.h"
+#include "soc/pins.h"
+
+namespace {
+constexpr u64 kWindow = 0x1000;
+constexpr u32 kFirstLine = 0x1'002D;
+
+struct PinTest : testing::Test {
+  PinTest() { EXPECT_EQ(pins.start(), KSQ_ST_OK); }
+  KSQ_status configure(u32 pin, u32 mode, KSQ_pin_interrupt interrupt = {}) {
+    interrupt.handler = [](void* calls) { ++*static_cast<int*>(calls); };
+    interrupt.context = &calls;
+    return pins.configure(pin, mode, &interrupt);
+  }
+  int pulse(u32 pin) {
+    const int before = calls;
+    for (const bool level : {true, false}) {
+      model.drive(pin, level);
+      board.run_for(soc::kMicrosecond);
+    }
+    return calls - before;
+  }
+
+  NativeChip board;
+  soc::Pins model{board, kFirstLine};
+  NativeWindow window{kWindow, soc::Pins::kSize, model};
+  PinController pins{{kWindow, soc::Pins::kSize}, {.reserved_groups = 0x77}};
+  int calls = 0;
+};
+
+TEST_F(PinTest, AreConfiguredByTheirWord) {
+  const struct {
+    u32 before, configuration, after;
+  } cases[] = {
+      {0, 0x400, 0x7'0280},
+      {0, 0x807, 0x7'022E},
+      {0, 0x208, 0x7'03CE},
+      {0, 0x8, 0x7'024E},
+      {0, 0x10C, 0x7'0203},
+      {0x7'0E80, 0x801, 0x7'0C82},
+      {0x6000, 0x10'100B, 0x7'000E},
+      {0, 0x34'200B, 0x7'6C0E},
+      {0x7'4000, 0x30'0009, 0x7'426E},
+      {0xC00, 0x1'000D, 0x7'0000},
+  };
+  for (const auto& [before, configuration, after] : cases) {
+    model.set(4 * 99, before);
+    EXPECT_EQ(pins.configure(99, configuration, nullptr), KSQ_ST_OK);
+    EXPECT_EQ(model.get(4 * 99), after) << std::hex << configuration;
+  }
+  EXPECT_EQ(pins.configure(99, 10, nullptr), KSQ_ST_BAD_STATE);
+  EXPECT_EQ(pins.configure(512, 0, nullptr), KSQ_ST_INVALID);
+}
+
+TEST_F(PinTest, AreSelectedBeforeTheirSettingsAndLetGoBehindThem) {
+  model.logs = true;
+  EXPECT_EQ(pins.configure(1, 0x1'0007, nullptr), KSQ_ST_OK);
+  EXPECT_EQ(pins.configure(1, 0x2'000B, nullptr), KSQ_ST_OK);
+  std::vector<u64> words;
+  for (const auto& write : model.writes) words.push_back(write.value);
+  EXPECT_EQ(words, (std::vector<u64>{0x200, 0x7'022E, 0x7'060E, 0x7'040E}));
+}
+
+TEST_F(PinTest, AreDrivenAndRead) {
+  std::vector<bool> heard;
+  model.output(71) = [&](bool level) { heard.push_back(level); };
+  EXPECT_EQ(pins.configure(71, KSQ_PIN_OUTPUT, nullptr), KSQ_ST_OK);
+  EXPECT_EQ(pins.set_level(71, 1), KSQ_ST_OK);
+  EXPECT_EQ(pins.set_level(71, 0), KSQ_ST_OK);
+  EXPECT_EQ(heard, (std::vector<bool>{true, false}));
+  u8 level = 0;
+  model.drive(69, true);
+  EXPECT_EQ(pins.get_level(69, &level), KSQ_ST_OK);
+  EXPECT_EQ(level, 1);
+}
+
+TEST_F(PinTest, InterruptWhenTheirModeSays) {
+  for (const auto& [configuration, told] :
+       {std::pair<u32, int>{0x804, 1}, {0x805, 1}, {0x806, 2}, {0x800, 0}}) {
+    ASSERT_EQ(configure(117, configuration), KSQ_ST_OK);
+    EXPECT_EQ(pulse(117), told) << std::hex << configuration;
+  }
+  ASSERT_EQ(configure(5, KSQ_PIN_RISES), KSQ_ST_OK);
+  EXPECT_EQ(model.get(4 * 5) >> 16 & 7, 3u) << "the others are reserved";
+  EXPECT_EQ(pins.set_interrupt_mode(5, true), KSQ_ST_OK);
+  EXPECT_EQ(pulse(5), 0);
+  EXPECT_EQ(pins.set_interrupt_mode(5, false), KSQ_ST_OK);
+  EXPECT_EQ(pulse(5), 1);
+  EXPECT_EQ(pins.set_interrupt_mode(6, false), KSQ_ST_INVALID);
+  for (u32 pin = 0; pin < 10; ++pin) EXPECT_EQ(configure(pin, KSQ_PIN_RISES), KSQ_ST_OK);
+  EXPECT_EQ(configure(10, KSQ_PIN_RISES), KSQ_ST_NO_MEMORY);
+  EXPECT_EQ(configure(3, KSQ_PIN_OFF), KSQ_ST_OK);
+  EXPECT_EQ(configure(10, KSQ_PIN_RISES), KSQ_ST_OK);
+}
+
+TEST_F(PinTest, WaitUntilTheyHaveSettled) {
+  ASSERT_EQ(configure(1, KSQ_PIN_RISES, {.mode = 1, .settle_time = 500}), KSQ_ST_OK);
+  EXPECT_EQ(pulse(1) + pulse(1), 1);
+  board.run_for(500 * soc::kMicrosecond);
+  EXPECT_EQ(pulse(1), 1);
+  ASSERT_EQ(configure(2, KSQ_PIN_IS_HIGH), KSQ_ST_OK);
+  calls = 0;
+  model.drive(2, true);
+  board.run_for(3500 * soc::kMicrosecond);
+  EXPECT_EQ(calls, 4);
+  model.drive(2, false);
+  board.run_for(10 * soc::kMillisecond);
+  EXPECT_EQ(calls, 4);
+}
+}  // namespace

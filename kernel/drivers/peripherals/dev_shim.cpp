@@ -1,0 +1,219 @@
+#include "kernel/drivers/peripherals/dev_shim.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+#include "kernel/core/interrupts.h"
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/method_run.h"
+#include "kernel/drivers/peripherals/fifo_copy.h"
+#include "kernel/drivers/peripherals/shim_registers.h"
+
+KSQ_METHODS kShimMethods[1] = {method<&DmaShim::control>};
+KSQ_METHODS kShimChannelMethods[2] = {method<&DmaShimChannel::control>, method<&DmaShimChannel::transfer>};
+
+namespace {
+constexpr u32 kAllChannels = (1u << DmaShim::kMostChannels) - 1;
+constexpr u32 kReceive = 0, kTransmit = 1;
+
+DmaShim* at(void* shim) { return static_cast<DmaShim*>(shim); }
+}  // namespace
+
+KSQ_status DmaShim::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_INIT: return start();
+    case KSQ_DEV_STOP:
+    case KSQ_DEV_RESET: break;
+    case KSQ_DEV_IDLE: stop(); break;
+    case KSQ_DEV_WAKE: enable(); break;
+    default: return _ksq_dev_common_control(kShimMethods, selector, argument, result);
+  }
+  return KSQ_ST_OK;
+}
+
+KSQ_status DmaShim::start() {
+  if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
+  KSQ_interrupt_attach(
+      lines_.request, [](void* shim) { at(shim)->serve<ServiceStatus>(&Channel::serve_request); }, this);
+  KSQ_interrupt_attach(
+      lines_.done, [](void* shim) { at(shim)->serve<TimeoutStatus>(&Channel::serve_end); }, this);
+  KSQ_interrupt_attach(
+      lines_.unavailable, [](void* shim) { at(shim)->stop_image(); }, this);
+  enable();
+  return KSQ_ST_OK;
+}
+
+template <typename Action>
+void DmaShim::for_each_channel(Action action) {
+  for (auto& channels : channels_)
+    for (Channel* const channel : channels)
+      if (channel && channel->is_enabled_) action(*channel);
+}
+
+void DmaShim::enable() {
+  for (const u64 word : kInterruptWord) {
+    write(*this, DoneClear{kAllChannels}, group_ + word);
+    write(*this, TimeoutClear{kAllChannels}, group_ + word);
+  }
+  for (const u32 line : {lines_.request, lines_.done, lines_.unavailable}) ignore(KSQ_interrupt_enable(line));
+  for_each_channel([](Channel& channel) { channel.program(); });
+}
+
+// The channels go on when the shim is enabled again.
+void DmaShim::stop() {
+  for (const u32 line : {lines_.request, lines_.done, lines_.unavailable})
+    ignore(KSQ_interrupt_disable(line));
+  for_each_channel([](Channel& channel) { channel.halt(); });
+}
+
+template <typename Status>
+void DmaShim::serve(void (Channel::*service)()) {
+  for (const u32 direction : {kReceive, kTransmit})
+    for (u32 left = read<Status>(*this, group_ + kInterruptWord[direction]).word; left; left &= left - 1)
+      if (Channel* const channel = channels_[direction][std::countr_zero(left)]) (channel->*service)();
+}
+
+void DmaShim::stop_image() const {
+  constexpr const char* kNames[]{"rx", "tx"};
+  for (const u32 direction : {kTransmit, kReceive})
+    if (const u32 channels = read<MaskedStatus>(*this, group_ + kInterruptWord[direction]).word)
+      KSQ_abort("ShimUnavl:%d,%s,%d", id_, kNames[direction], std::countr_zero(channels));
+  KSQ_abort("ShimUnavl:%d,%s,%d", id_, "unknown", -1);
+}
+
+KSQ_status DmaShimChannel::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_INIT: return start();
+    case KSQ_DEV_STOP:
+    case KSQ_SHIM_DISABLE: disable(); break;
+    case KSQ_DEV_RESET: reset(); break;
+    case KSQ_DEV_IDLE:
+    case KSQ_DEV_WAKE: break;  // the shim sees to it
+    case KSQ_SHIM_ENABLE: enable(reinterpret_cast<Callback>(argument), result); break;
+    case KSQ_SHIM_AVAILABLE: *reinterpret_cast<u32*>(argument) = available(); break;
+    default: return _ksq_dev_common_control(kShimChannelMethods, selector, argument, result);
+  }
+  return KSQ_ST_OK;
+}
+
+KSQ_status DmaShimChannel::start() {
+  if (number >= DmaShim::kMostChannels) return KSQ_ST_INVALID;
+  Channel*& place = shim_.channels_[index()][number];
+  if (place && place != this) return KSQ_ST_IN_USE;
+  if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
+  place = this;
+  return KSQ_ST_OK;
+}
+
+void DmaShimChannel::enable(Callback callback, void* context) {
+  const InterruptsOff off;
+  callback_ = callback;
+  context_ = context;
+  is_enabled_ = true;
+  program();
+}
+
+void DmaShimChannel::disable() {
+  const InterruptsOff off;
+  is_enabled_ = false;
+  halt();
+}
+
+void DmaShimChannel::set_transfer(u32 width, u32 burst) {
+  const InterruptsOff off;
+  PeripheralTransfer transfer;
+  transfer.width = width;
+  transfer.burst = burst;
+  transfer_ = transfer.word;
+  if (is_enabled_) ::write(*this, transfer, kTransferInChannel[index()]);
+}
+
+void DmaShimChannel::reset() {
+  const InterruptsOff off;
+  halt();
+  if (is_enabled_) program();
+}
+
+void DmaShimChannel::halt() {
+  write_group<ChannelMask>();
+  ::write(*this, InterruptEnable{0}, registers());
+  ::write(*this, ChannelEnable{0}, registers());
+}
+
+void DmaShimChannel::program() {
+  const Registers window(*this);
+  FifoPlacement placement;
+  placement.start = fifo_start / 4;
+  placement.size = fifo_size / 4;
+  ::write(window, ChannelEnable{0}, registers());
+  ::write(window, PeripheralLow{static_cast<u32>(peripheral)}, registers());
+  ::write(window, placement, registers());
+  ::write(window, Threshold{threshold}, registers());
+  ::write(window, PeripheralHigh{static_cast<u32>(peripheral >> 32)}, registers());
+  if (transfer_) ::write(window, PeripheralTransfer{transfer_}, kTransferInChannel[index()]);
+  ::write(window, ChannelEnable{1}, registers());
+  ::write(window, InterruptEnable{1}, registers());
+  asks_ = true;
+  write_group<ChannelUnmask>();
+}
+
+template <typename Register>
+void DmaShimChannel::write_group() const {
+  ::write(shim_, Register{1u << number}, shim_.group_ + kInterruptWord[index()]);
+}
+
+void DmaShimChannel::serve_request() {
+  write_group<ChannelMask>();
+  asks_ = false;
+  if (callback_) callback_(context_);
+}
+
+void DmaShimChannel::serve_end() {
+  write_group<TimeoutClear>();
+  if (const Callback told = completion ? completion : callback_) told(context_);
+}
+
+void DmaShimChannel::ask_again() {
+  if (asks_) return;
+  asks_ = true;
+  write_group<ChannelUnmask>();
+}
+
+u64 DmaShimChannel::registers() const { return kRegistersInChannel[index()]; }
+u64 DmaShimChannel::data() const { return base + kDataInChannel[index()]; }
+
+u32 DmaShimChannel::available() const { return ::read<FifoLevel>(*this, registers()).bytes; }
+
+u32 DmaShimChannel::read(std::span<u8> bytes) {
+  const u32 size = std::min(static_cast<u32>(bytes.size()), available());
+  fifo::read(data(), bytes.data(), size);
+  ask_again();
+  return size;
+}
+
+u32 DmaShimChannel::write(std::span<const u8> bytes) {
+  const u32 size = std::min(static_cast<u32>(bytes.size()), available());
+  fifo::write(data(), bytes.data(), size);
+  ask_again();
+  return size;
+}
+
+u32 DmaShimChannel::fill(u8 byte, u32 count) {
+  const u32 size = std::min(count, available());
+  for (u32 i = 0; i < size; ++i) write_register8(data(), byte);
+  ask_again();
+  return size;
+}
+
+KSQ_status DmaShimChannel::transfer(u32 mode, u8* buffer, u64* size) {
+  const u32 wanted = static_cast<u32>(*size);
+  const u32 expected = direction == ShimDirection::receive ? KSQ_XFER_DEV_TO_MEM : KSQ_XFER_MEM_TO_DEV;
+  if (mode == expected)
+    *size = mode == KSQ_XFER_DEV_TO_MEM ? read({buffer, wanted}) : write({buffer, wanted});
+  else if (mode == KSQ_XFER_FILL_DEV && direction == ShimDirection::transmit && wanted)
+    *size = fill(*buffer, wanted);
+  else
+    return KSQ_ST_INVALID;
+  return KSQ_ST_OK;
+}

@@ -1,0 +1,68 @@
+// A UART. Its bytes are moved by whoever calls, or by a DMA shim that the UART asks for service.
+#pragma once
+#include <span>
+
+#include "kernel/core/interrupts.h"
+#include "kernel/devices/device.h"
+
+struct UartSettings {
+  u32 clock = 24'000'000;    // Hz
+  u32 clock_selection = 13;  // samples of a bit at ordinary rates
+  bool option = false;       // bit 10 of the control register
+  u32 line = 0;              // interrupt
+};
+
+class Uart : public KSQ_dev_handle, public UartSettings {
+ public:
+  // Called in interrupt context.
+  struct Callback {
+    KSQ_interrupt_handler function = nullptr;
+    void* context = nullptr;
+
+    void operator()() const {
+      if (function) function(context);
+    }
+  };
+  enum Event : u32 { overrun, parity_error, framing_error, line_break, modem, transmit, receive, kEvents };
+
+  constexpr Uart(const RegisterWindow& window, const UartSettings& settings);
+
+  KSQ_status control(u32 selector, u64 argument, void* result);
+  KSQ_status start();
+  KSQ_status wake();  // after it was without power
+  KSQ_status idle();
+
+  KSQ_status setBaudRate(u32 rate);
+  u32 writeByte(u32 waits, u32 byte);  // 1: written
+  // 0, 4, 8 or 12: with so many bytes left, the transmitter asks for more.
+  KSQ_status setMode(u32 mode, u32* previous);
+  KSQ_status setReceiveCallback(KSQ_interrupt_handler callback, void* context);
+  void set_callback(Event event, Callback callback);
+
+  u32 read(std::span<u8> bytes);  // what has arrived: how many
+  KSQ_status transfer(u32 direction, u8* buffer, u64* size);
+  KSQ_status drain(u32 milliseconds);  // until everything is sent
+
+ private:
+  void serve_interrupt();
+  void choose_interrupts();
+
+  u32 rate_ = 0, transmit_level_ = 0;
+  Callback callbacks_[kEvents];
+};
+
+enum KSQ_uart_selector : u32 {  // the argument switches, if nothing else is said
+  KSQ_UART_RATE = 20,
+  KSQ_UART_RECEIVE_INTERRUPT = 21,
+  KSQ_UART_RECEIVER = 23,
+  KSQ_UART_TRANSMITTER = 24,
+  KSQ_UART_OPTION = 25,
+  KSQ_UART_RECEIVE_REQUESTS = 27,  // to the DMA shim
+  KSQ_UART_TRANSMIT_REQUESTS = 28,
+  KSQ_UART_RECEIVE_CALLBACK = 31,  // the argument; the result is its context
+  KSQ_UART_LINE_STATUS_INTERRUPT = 34,
+  KSQ_UART_DRAIN = 36,  // for so many milliseconds
+};
+extern const KSQ_dev_method kUartMethods[6];
+constexpr Uart::Uart(const RegisterWindow& window, const UartSettings& settings)
+    : KSQ_dev_handle(window, kUartMethods), UartSettings(settings) {}

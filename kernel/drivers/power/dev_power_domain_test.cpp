@@ -1,0 +1,165 @@
+#include "kernel/drivers/power/dev_power_domain.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/memory/mc.h"
+#include "kernel/native/clock.h"
+#include "kernel/native/registers.h"
+#include "kernel/native/stopped.h"
+#include "kernel/native/timers.h"
+#include "kernel/power/power.h"
+#include "soc/storage.h"
+
+namespace {
+int transient_windows;
+u32 power_state;
+}  // namespace
+void _ksq_mc_transient_begin() { ++transient_windows; }
+void _ksq_mc_transient_end() { --transient_windows; }
+u32 _ksq_power_local_state() { return power_state; }
+
+namespace {
+constexpr u64 kControl = 0x1000'0000, kStatus = 0x2000'0000;
+constexpr PowerDomainSettings kPlain{.on_mask = 0x100}, kOther{.on_mask = 0x8};
+constexpr PowerDomainSettings kShown{.on_mask = 0x1,
+                                     .status_window = {kStatus, 4},
+                                     .status_mask = 0x6,
+                                     .ready_value = 2,
+                                     .poll_interval = 10,
+                                     .transient_window = true};
+
+// Shows the domain as ready at the given look.
+struct Status : soc::Storage {
+  u64 read(u64, int) override { return ++looks >= ready_at ? 0x4 : 0x2; }
+  u32 looks = 0, ready_at = 1;
+};
+
+class PowerDomainTest : public testing::Test {
+ protected:
+  PowerDomainTest() {
+    transient_windows = 0;
+    power_state = KSQ_POWER_OFF;
+  }
+  u64 gates() const { return control.get(0); }
+
+  soc::Storage control;
+  Status status;
+  NativeWindow control_window{kControl, 4, control}, status_window{kStatus, 4, status};
+};
+
+void pass(u64 microseconds) { native_ticks += 24 * microseconds; }
+
+TEST_F(PowerDomainTest, IsOnWhileSomebodyHasItEnabled) {
+  PowerDomain other({kControl, 4}, kOther), domain({kControl, 4}, kPlain);
+  EXPECT_EQ(other.start(), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_dev_control(&domain, KSQ_DEV_INIT, reinterpret_cast<u64>(&other)), KSQ_ST_OK);
+  other.enable();
+  domain.enable();
+  domain.enable();
+  domain.release();
+  EXPECT_EQ(gates(), 0x108u);
+  EXPECT_EQ(_ksq_dev_control(&domain, KSQ_DOMAIN_IS_ENABLED), KSQ_ST_OK);
+  domain.release();
+  EXPECT_EQ(gates(), 0x8u);
+  EXPECT_EQ(_ksq_dev_control(&domain, KSQ_DOMAIN_IS_ENABLED), KSQ_ST_NOT_READY);
+  EXPECT_THROW(domain.release(), Stopped);
+}
+
+TEST_F(PowerDomainTest, ForcedChangesLeaveTheCountAlone) {
+  PowerDomain domain({kControl, 4}, kPlain);
+  EXPECT_EQ(domain.start(), KSQ_ST_OK);
+  u32 force;
+  domain.enable();
+  EXPECT_EQ(_ksq_dev_control(&domain, KSQ_DOMAIN_ENABLE, 0, &force), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_dev_control(&domain, KSQ_DOMAIN_RELEASE, 0, &force), KSQ_ST_OK);
+  EXPECT_EQ(gates(), 0u);
+  domain.enable();
+  EXPECT_EQ(gates(), 0u);
+  domain.release();
+  domain.release();
+  EXPECT_THROW(domain.release(), Stopped);
+}
+
+TEST_F(PowerDomainTest, IsWaitedFor) {
+  PowerDomain domain({kControl, 4}, kShown);
+  EXPECT_EQ(domain.start(), KSQ_ST_OK);
+  status.ready_at = 5;
+  domain.enable_and_wait();
+  EXPECT_EQ(status.looks, 5u);
+  EXPECT_EQ(transient_windows, 1);
+  domain.release();
+  EXPECT_EQ(transient_windows, 0);
+
+  status = {};
+  status.ready_at = 3;
+  bool called = false;
+  PowerDomain::Completion completion{[](void* flag) { *static_cast<bool*>(flag) = true; }, &called};
+  const u64 start = native_ticks;
+  domain.enable_and_call(&completion);
+  while (native_has_timer_call()) {
+    EXPECT_FALSE(called);
+    native_expire_next_call();
+  }
+  EXPECT_TRUE(called);
+  EXPECT_EQ(native_ticks - start, 24u * 20);
+  EXPECT_EQ(transient_windows, 1);
+}
+
+TEST_F(PowerDomainTest, IsReadyAfterItsRampOrAtOnceInTheRunningState) {
+  PowerDomain domain({kControl, 4}, {.on_mask = 1, .ramp_delay = 50, .ready_while_on = true});
+  EXPECT_EQ(domain.start(), KSQ_ST_OK);
+  domain.enable();
+  EXPECT_FALSE(domain.is_ready());
+  native_expire_next_call();
+  EXPECT_TRUE(domain.is_ready());
+  domain.release();
+  EXPECT_FALSE(domain.is_ready());
+
+  domain.enable();
+  domain.release();
+  EXPECT_FALSE(native_has_timer_call());  // a late ramp would call a domain ready that is off
+
+  domain.enable_and_wait();
+  EXPECT_TRUE(domain.is_ready());
+  domain.release();
+  power_state = KSQ_POWER_ON;
+  domain.enable();
+  EXPECT_TRUE(domain.is_ready());
+}
+
+TEST_F(PowerDomainTest, WatchdogsStopTheImage) {
+  PowerDomain domain({kControl, 4}, {.on_mask = 1, .on_time_limit = 9000, .duty_limit = 25, .name = "DRAM"});
+  EXPECT_EQ(domain.start(), KSQ_ST_OK);
+  pass(3000);
+  domain.enable();
+  pass(1000);
+  domain.release();  // a quarter of the time
+  domain.enable();
+  pass(1000);
+  EXPECT_THROW(domain.release(), Stopped);
+
+  EXPECT_EQ(domain.start(), KSQ_ST_OK);
+  domain.enable();
+  EXPECT_THROW(native_expire_next_call(), Stopped);
+  domain.set_watched(false);
+  pass(1000);
+  domain.release();
+}
+
+TEST_F(PowerDomainTest, ShowsItsStatus) {
+  PowerDomain shown({kControl, 4}, kShown), plain({kControl, 4}, kPlain);
+  EXPECT_EQ(shown.start(), KSQ_ST_OK);
+  EXPECT_EQ(plain.start(), KSQ_ST_OK);
+  u32 value = 99;
+  status.ready_at = 2;
+  EXPECT_EQ(_ksq_dev_control(&shown, KSQ_DOMAIN_READ_STATUS, reinterpret_cast<u64>(&value)), KSQ_ST_OK);
+  EXPECT_EQ(value, 1u);
+  EXPECT_EQ(_ksq_dev_control(&shown, KSQ_DOMAIN_IS_READY), KSQ_ST_OK);
+  EXPECT_EQ(_ksq_dev_control(&plain, KSQ_DOMAIN_READ_STATUS, reinterpret_cast<u64>(&value)),
+            KSQ_ST_UNKNOWN_STATE);
+  EXPECT_EQ(value, 0u);
+  EXPECT_EQ(_ksq_dev_control(&plain, KSQ_DOMAIN_IS_READY), KSQ_ST_NOT_READY);
+  EXPECT_EQ(_ksq_dev_control(&plain, 23), KSQ_ST_NOT_SUPPORTED);
+}
+}  // namespace

@@ -1,0 +1,25 @@
+// What a sequencer was doing when the image stopped.
+#include "common/writer.h"
+#include "kernel/drivers/scm/driver.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/protocol/crashlog_format.h"
+
+using namespace sequencer;
+
+u32 _ksq_scm_write_crashlog(void* context, u8* output, u32 room) {
+  const Sequencer& scm = *static_cast<const Sequencer*>(context);
+  if (!scm.rdi_mapped || scm.stopped || (scm.on_demand_power && !scm.users))
+    return 0;  // its registers have no power
+  const Registers registers(scm);
+  const CrashSequencer section{.address = scm.base,
+                               .block = read<Block>(registers).word,
+                               .halted = read<Halt>(registers).word,
+                               .error = read<Error>(registers).word,
+                               .results = read<ThresholdEvents>(registers).word,
+                               .finished = read<DoneEvents>(registers).word,
+                               .active = read<Active>(registers).word,
+                               .users = scm.users};
+  Writer writer({output, room});
+  if (!writer.write(section)) _ksq_crashlog_truncated();
+  return static_cast<u32>(writer.used());
+}

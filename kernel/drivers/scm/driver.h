@@ -1,0 +1,51 @@
+// What the parts of the sequencer's driver share.
+#pragma once
+#include "kernel/drivers/scm/registers.h"
+#include "kernel/drivers/scm/sequencer.h"
+#include "kernel/time/timer.h"
+
+namespace sequencer {
+
+// False: it still does not hold after so many ticks.
+template <typename Condition>
+bool wait_until(u64 ticks, Condition holds) {
+  if (holds()) return true;
+  const u64 start = _ksq_timebase_now();
+  while (_ksq_timebase_now() - start < ticks)
+    if (holds()) return true;
+  return holds();
+}
+
+KSQ_status power_up(Sequencer& scm);
+void power_down(Sequencer& scm);
+void set_block_enabled(Sequencer& scm, bool on);
+
+KSQ_status configure(Sequencer& scm, const scm_channel_config& config);
+bool set_enabled(const Sequencer& scm, u32 channel, bool on);  // whether it was enabled before
+void release_ring(const Sequencer& scm, u32 channel);          // runs go on without results
+
+// While its memory changes, a channel rests.
+class Paused {
+ public:
+  Paused(const Sequencer& scm, u32 channel)
+      : scm_(scm), channel_(channel), was_enabled_(set_enabled(scm, channel, false)) {}
+  ~Paused() {
+    if (was_enabled_) set_enabled(scm_, channel_, true);
+  }
+  Paused(const Paused&) = delete;
+
+ private:
+  const Sequencer& scm_;
+  const u32 channel_;
+  const bool was_enabled_;
+};
+inline bool is_ready(Registers registers, u32 channel) { return read<Control>(registers, at(channel)).ready; }
+
+// Interrupt handlers, and what the parent calls when the link has failed.
+void serve_threshold(void* scm);
+void serve_done(void* scm);
+void serve_error(void* scm);
+void recover(void* scm);
+void call_handler(Sequencer& scm, u32 channel, KSQ_scm_event event);
+
+}  // namespace sequencer

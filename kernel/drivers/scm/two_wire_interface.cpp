@@ -1,0 +1,66 @@
+#include "kernel/drivers/scm/two_wire_interface.h"
+
+#include "kernel/core/interrupts.h"
+#include "kernel/devices/method_run.h"
+
+KSQ_METHODS kTwoWireInterfaceMethods[1] = {method<&TwoWireInterface::control>};
+
+namespace {
+union TwoWireEnable {
+  static constexpr u64 offset = 0x10;
+  u32 word = 0;
+  Bit32<31> on;
+};
+using Status = WordRegister<0x14>;  // a 1 clears
+using Mask = WordRegister<0x18>;
+union TwoWireControl {
+  static constexpr u64 offset = 0x1C;
+  u32 word = 0;
+  Field32<9, 10> reset_fifos;
+  Bit32<11> on;
+};
+constexpr u32 kErrors = 0x6A0'0040 | 1 << 23;  // time-outs, a jammed bus, nobody who acknowledges
+}  // namespace
+
+KSQ_status TwoWireInterface::start() {
+  if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
+  KSQ_interrupt_attach(
+      line_, [](void* self) { static_cast<TwoWireInterface*>(self)->serve_error(); }, this);
+  ignore(KSQ_interrupt_enable(line_));
+  switch_on();
+  return KSQ_ST_OK;
+}
+
+void TwoWireInterface::switch_on() {
+  modify<TwoWireControl>(*this, [](TwoWireControl& control) { control.on = 1; });
+  TwoWireEnable enable;
+  enable.on = 1;
+  write(*this, enable);
+}
+
+void TwoWireInterface::reset() {
+  modify<TwoWireControl>(*this, [](TwoWireControl& control) { control.reset_fifos = 3; });
+  write(*this, read<Status>(*this));
+}
+
+void TwoWireInterface::listen(bool on) { write(*this, Mask{on ? kErrors : 0}); }
+
+void TwoWireInterface::serve_error() {
+  if (recovery_) return recovery_(sequencer_);  // which resets this, too
+  reset();
+}
+
+KSQ_status TwoWireInterface::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_INIT: return start();
+    case KSQ_DEV_STOP: return KSQ_ST_OK;
+    case KSQ_DEV_RESET: return reset(), KSQ_ST_OK;
+    case KSQ_DEV_IDLE: return listen(false), KSQ_ST_OK;
+    case KSQ_DEV_WAKE: return switch_on(), listen(true), KSQ_ST_OK;
+    case KSQ_SCM_CALL_RECOVERY:
+      sequencer_ = result;
+      recovery_ = reinterpret_cast<scm_recovery>(argument);
+      return KSQ_ST_OK;
+    default: return _ksq_dev_common_control(kTwoWireInterfaceMethods, selector, argument, result);
+  }
+}

@@ -1,0 +1,172 @@
+#include "kernel/platform/dev_cjq_v2.h"
+
+#include <cstring>
+
+#include "kernel/core/cpu.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/core/wait.h"
+#include "kernel/devices/method_run.h"
+#include "kernel/exceptions/exception.h"
+#include "kernel/power/power.h"
+
+KSQ_METHODS kControlBlockMethods[14] = {
+    method<&ControlBlock::control>,             // 0
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+    method<&ControlBlock::set_may_sleep>,       // 3
+    method<&ControlBlock::may_sleep>,           // 4
+    method<&ControlBlock::set_first_setting>,   // 5
+    method<&ControlBlock::first_setting>,       // 6
+    method<&ControlBlock::set_second_setting>,  // 7
+    method<&ControlBlock::second_setting>,      // 8
+    method<&ControlBlock::set_core_option>,     // 9
+    method<&ControlBlock::core_option>,         // 10
+    method<&ControlBlock::read_status>,         // 11
+    _ksq_dev_bad_method,                        //
+    _ksq_dev_bad_method,                        //
+};
+
+namespace {
+constexpr u64 kWrapperSize = 0x40'0000;
+
+using FirstSetting = WordRegister<0x12'0010, u64>;
+using SecondSetting = WordRegister<0x12'0008, u64>;
+using Status = WordRegister<0x14'0008, u64>;  // three in a row
+
+// Cores come in two generations that have their option and further status words in different places.
+struct CoreRegisters {
+  u64 option = 0;  // its bit; 0: the core has neither
+  u64 option_register = 0;
+  u64 status[3]{};
+};
+constexpr CoreRegisters kFirstGeneration{1u << 20, 0x5'1838, {0x5'2038, 0x5'2058, 0x5'2068}};
+constexpr CoreRegisters kSecondGeneration{u64{1} << 46, 0x5'1C18, {0x5'2138, 0x5'2158}};
+
+CoreRegisters core_registers() {
+  const u32 type = _ksq_arch_get_core_type();
+  if ((type >= 1 && type <= 5) || type == 7) return kFirstGeneration;
+  if (type >= 9 && type <= 13) return kSecondGeneration;
+  return {};
+}
+
+// This core type loses its registers in a plain wait, although it does not report it.
+constexpr u32 kForgetfulCore = 13;
+void wait_with_registers_saved() {
+  if (_ksq_arch_wait_for_interrupt_retention()) _ksq_arch_configure_cpu();
+}
+
+u32 write_crash_section(void* device, u8* output, u32 room) {
+  u64 words[ControlBlock::kStatusWords];
+  if (room < sizeof words) return _ksq_crashlog_truncated(), 0;
+  static_cast<const ControlBlock*>(device)->read_status(words);
+  std::memcpy(output, words, sizeof words);
+  return sizeof words;
+}
+}  // namespace
+
+KSQ_status ControlBlock::map() {
+  size = kWrapperSize;
+  return KSQ_dev_map_registers(this);
+}
+
+KSQ_status ControlBlock::start() {
+  if (const KSQ_status status = map()) return status;
+  if (const KSQ_status status = _ksq_exception_append_handler(_ksq_cjq_serror_filter)) return status;
+  ignore(KSQ_crashlog_register_handler('CcjQ', 0x100, write_crash_section, this));
+  may_sleep_ = may_sleep();
+  first_setting_ = first_setting();
+  second_setting_ = second_setting();
+  core_option_ = core_option();
+  set_may_sleep(may_sleep_);
+  enable_core(true);
+  if (_ksq_arch_get_core_type() == kForgetfulCore)
+    _ksq_platform_wait_for_interrupt = wait_with_registers_saved;
+  return KSQ_ST_OK;
+}
+
+// A core that keeps its state in `state` waits for interrupts with the leave to sleep; any other is powered down. A core
+// that forgets its state has no such leave in a mere wait, before which nothing was saved.
+void ControlBlock::suspend(u32 state) {
+  const bool waits = _ksq_power_state_being_entered() == KSQ_POWER_NAP || _ksq_power_state_check(state) ||
+                     (state == KSQ_POWER_SLEEP && _ksq_power_deep_idle_mode() == 2);
+  if (!waits) {
+    write_may_sleep(false);
+    enable_core(false);
+  } else if (_ksq_arch_has_retention() || _ksq_power_get_platform_mode() != KSQ_PLATFORM_WAITS) {
+    begin_wait();
+  }
+}
+
+void ControlBlock::resume(u32 state) {
+  if (_ksq_power_state_check(state)) {  // the registers are as suspend() left them
+    end_wait();
+    return;
+  }
+  _ksq_arch_configure_cpu();
+  set_may_sleep(may_sleep_);
+  set_first_setting(first_setting_);
+  set_second_setting(second_setting_);
+  set_core_option(core_option_);
+  enable_core(true);
+}
+
+KSQ_status ControlBlock::control(u32 selector, u64 argument, void* result) {
+  switch (selector) {
+    case KSQ_DEV_INIT: return start();
+    case KSQ_DEV_STOP:
+    case KSQ_DEV_RESET: return KSQ_ST_OK;
+    case KSQ_DEV_IDLE: return suspend(static_cast<u32>(argument)), KSQ_ST_OK;
+    case KSQ_DEV_WAKE: return resume(static_cast<u32>(argument)), KSQ_ST_OK;
+    default: return _ksq_dev_common_control(kControlBlockMethods, selector, argument, result);
+  }
+}
+
+void ControlBlock::enable_core(bool on) {
+  const InterruptsBrieflyOff whole;
+  modify<Control>(*this, [&](Control& control) { control.disabled = !on; });
+}
+
+void ControlBlock::write_may_sleep(bool on) {
+  const InterruptsBrieflyOff whole;
+  change_may_sleep(on);
+}
+
+void ControlBlock::set_may_sleep(u32 on) {
+  may_sleep_ = on != ~0u && on & 1;
+  write_may_sleep(may_sleep_);
+}
+bool ControlBlock::may_sleep() const { return read<Control>(*this).may_sleep; }
+
+void ControlBlock::set_first_setting(u32 value) {
+  first_setting_ = value;
+  write(*this, FirstSetting{value});
+}
+u32 ControlBlock::first_setting() const { return static_cast<u32>(read<FirstSetting>(*this).word); }
+
+void ControlBlock::set_second_setting(u32 value) {
+  second_setting_ = value;
+  write(*this, SecondSetting{value});
+}
+u32 ControlBlock::second_setting() const { return static_cast<u32>(read<SecondSetting>(*this).word); }
+
+void ControlBlock::set_core_option(bool on) {
+  const CoreRegisters core = core_registers();
+  if (!core.option) return;
+  core_option_ = on;
+  modify<WordRegister<0, u64>>(
+      *this, [&](auto& option) { option.word = on ? option.word | core.option : option.word & ~core.option; },
+      core.option_register);
+}
+bool ControlBlock::core_option() const {
+  const CoreRegisters core = core_registers();
+  return core.option && read<WordRegister<0, u64>>(*this, core.option_register).word & core.option;
+}
+
+void ControlBlock::read_status(u64* words) const {
+  const Registers registers(*this);
+  for (u32 i = 0; i < 3; ++i) *words++ = read<Status>(registers, 8 * i).word;
+  for (const u64 at : core_registers().status)
+    *words++ = at ? read<WordRegister<0, u64>>(registers, at).word : 0;
+}
+
+void _ksq_cjq_enable_core(bool on) { KSQ_dev_cjq.enable_core(on); }

@@ -1,0 +1,16 @@
+// The device objects that every image has. The image's own file defines KSQ_dev_platform with the image's addresses;
+// the platform's start fills in the others' windows.
+#pragma once
+#include "kernel/devices/dev_kic.h"
+#include "kernel/drivers/mailboxes/mailbox.h"
+#include "kernel/platform/dev_cjq_v2.h"
+#include "kernel/platform/dev_wrapper_config.h"
+#include "kernel/time/armv8_decrementer.h"
+#include "kernel/time/generic_timebase.h"
+#include "kernel/time/timesync.h"
+
+struct Platform;
+
+extern KSQ_dev_handle& KSQ_dev_syslog_mbi;
+extern KSQ_dev_handle& KSQ_dev_kdebug_mbi;
+extern Platform KSQ_dev_platform;

@@ -1,0 +1,98 @@
+// The core asleep: what happens between the last instruction before a low-power state and the first one after it.
+#include <utility>
+
+#include "kernel/core/interrupts.h"
+#include "kernel/core/wait.h"
+#include "kernel/host/management.h"
+#include "kernel/memory/cache.h"
+#include "kernel/platform/platform.h"
+#include "kernel/power/machine.h"
+#include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
+#include "kernel/trace/accounts.h"
+
+namespace {
+// What comes from now on ends the wait for an interrupt at once, and is handled behind it.
+class AllInterruptsOff {
+ public:
+  AllInterruptsOff() { KSQ_enable_fiq(false); }
+
+ private:
+  InterruptsOff irq_;
+  InterruptsBrieflyOff others_;  // asynchronous aborts; in the end, fast interrupts are as they were, too
+};
+
+bool is_idle(const PowerMachine& power) {
+  return !power.is_held() && !power.has_request() && _ksq_scheduler_has_only_caller();
+}
+
+void wait_with_saved_state() {
+  if (_ksq_arch_hibernate()) _ksq_arch_wait_for_interrupt();
+}
+
+inline void wait_in_idle() {
+  const bool in_platforms_way = _ksq_power.platform_mode == KSQ_PLATFORM_WAITS;
+  KSQ_platform_set_minimum_power_state(in_platforms_way ? KSQ_MINIMUM_WAITING : KSQ_MINIMUM_IDLE);
+  _ksq_timer_fall_asleep();
+  if (in_platforms_way)
+    _ksq_platform_wait_for_interrupt();
+  else if (_ksq_arch_has_retention()) [[likely]]
+    _ksq_arch_wait_for_interrupt();
+  else
+    wait_with_saved_state();
+  _ksq_timer_wake();
+  KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
+}
+
+// What the host said before interrupts were masked does not end a wait for the next one.
+bool host_has_spoken_since(u32 request) {
+  return _ksq_power.requested != request || _ksq_power.changed_hosts || _ksq_mgmt_has_words();
+}
+
+// Comes back only out of a mere wait. Out of a power-down, _ksq_arch_hibernate returns for the second time.
+void power_down(u32 state) {
+  _ksq_dcache_clean_whole();
+  ignore(KSQ_platform_ack_local_power_state(state));  // last: the host may cut the power at once
+  if (state != KSQ_POWER_SLEEP || _ksq_power.deep_idle_mode != 2) _ksq_arch_power_down();
+  if (!host_has_spoken_since(state)) _ksq_arch_wait_for_interrupt();
+}
+}  // namespace
+
+bool _ksq_power_idle(u32 state) {
+  const AllInterruptsOff masked;
+  if (!is_idle(_ksq_power)) return false;
+  const u32 entering = std::exchange(_ksq_power.entering, u32{KSQ_POWER_NAP});
+  KSQ_platform_hibernate(state);
+  wait_in_idle();
+  KSQ_platform_resume(state);
+  _ksq_power.entering = entering;
+  return true;
+}
+
+void _ksq_power_nap() {
+  PowerMachine& power = in_register(_ksq_power);
+  while (power.naps_unnoticed()) {
+    const u64 masks = _ksq_get_masks();
+    _ksq_mask_all();
+    if (!is_idle(power)) return _ksq_restore_masks(masks);
+    const bool is_traced = _ksq_pulvo_active & kReadsTrace;
+    if (is_traced) [[unlikely]]
+      _ksq_pulvo_interrupt_timing_start(true);
+    power.entering = KSQ_POWER_NAP;
+    _ksq_platform_begin_nap();
+    wait_in_idle();
+    _ksq_platform_end_nap();
+    power.entering = power.state;
+    if (is_traced) [[unlikely]]
+      _ksq_pulvo_interrupt_timing_stop(true);
+    _ksq_arch_take_interrupt(masks);
+  }
+}
+
+void _ksq_power_sleep(u32 state) {
+  const AllInterruptsOff masked;
+  KSQ_platform_hibernate(state);
+  if (state == KSQ_POWER_OFF || _ksq_arch_hibernate()) power_down(state);
+  KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
+  KSQ_platform_resume(state);
+}

@@ -1,0 +1,142 @@
+// The report channels that every image has.
+#include "common/writer.h"
+#include "kernel/host/crashlog.h"
+#include "kernel/host/io_reporting.h"
+#include "kernel/image/link.h"
+#include "kernel/memory/malloc.h"
+#include "kernel/platform/platform.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/stack_watermark.h"
+#include "kernel/trace/pulvo.h"
+
+namespace {
+constexpr u64 kUsedStack = pack_name("KQSTKU"), kTotalStack = pack_name("KQSTKA"),
+              kThreadTime = pack_name("KQThExTt"), kMaskedTime = pack_name("KQThPDTt");
+
+u32 thread_elements() { return KSQ_dev_platform.thread_report_size; }
+
+u64 power_state_time(void*, u32 index, u64* count) {
+  const KSQ_power_times times = _ksq_power_get_times();
+  const bool on = index == 1;
+  *count = on ? _ksq_power_wake_count() : _ksq_power_sleep_count();
+  return _ksq_timer_ticks_to_us(on ? times.awake : times.asleep);
+}
+
+// Calls `read` with the stack of a thread, or of the interrupt handlers for the last element.
+template <typename Read>
+u64 with_stack(u64 channel, u32 index, Read read) {
+  if (index + 1 == thread_elements()) {
+    const u64 base = link_value(__ksq_irq_stack);
+    return read(base, link_value(__ksq_crt_irq_stack_top) - base);
+  }
+  const LockGuard guard(_ksq_thread_list_lock);
+  const _ksq_thread* const thread = _ksq_thread_from_id(index);
+  if (!thread) return 0;
+  ignore(_ksq_ioreport_set_element_name(channel, index, thread->name));
+  return read(thread->stack_base, thread->stack_size);
+}
+
+u64 used_stack(void*, u32 index) { return with_stack(kUsedStack, index, _ksq_stack_unused_bytes); }
+u64 total_stack(void*, u32 index) {
+  return with_stack(kTotalStack, index, [](u64, u64 size) { return size; });
+}
+
+// The last three elements are not threads.
+u32 accounted_context(u32 index) {
+  switch (thread_elements() - index) {
+    case 1: return kInterruptContext;
+    case 2: return kExceptionContext;
+    case 3: return kSleepContext;
+    default: return index;
+  }
+}
+
+u64 context_time(u64 channel, u32 index, bool masked, u64* count) {
+  const u32 context = accounted_context(index);
+  u64 ticks = 0;
+  const LockGuard guard(_ksq_thread_list_lock);
+  if (context == index) {
+    const _ksq_thread* const thread = _ksq_thread_from_id(index);
+    if (!thread) return 0;
+    ignore(_ksq_ioreport_set_element_name(channel, index, thread->name));
+  }
+  if (!_ksq_pulvo_read_accounting(context, masked, &ticks, count)) return 0;
+  return _ksq_timer_ticks_to_us(ticks);
+}
+u64 thread_time(void*, u32 index, u64* count) { return context_time(kThreadTime, index, false, count); }
+u64 masked_time(void*, u32 index, u64* count) { return context_time(kMaskedTime, index, true, count); }
+
+const char* const kPowerStates[] = {"OFF", "ON"};
+
+constexpr u32 kPerThread = 0;  // elements
+
+constexpr KSQ_ioreport_channel simple(const char* id, const char* name, u32 category, u64 unit,
+                                      KSQ_ioreport_value read) {
+  return {pack_name(id), name, "Power", category, unit, 1, kIoReportSimple, {.simple = read}, nullptr};
+}
+constexpr KSQ_ioreport_channel stacks(u64 id, const char* name, KSQ_ioreport_array_value read) {
+  return {id, name, name, 8, kUnitBytes, kPerThread, kIoReportArray, {.array = read}, nullptr};
+}
+constexpr KSQ_ioreport_channel times(u64 id, const char* name, KSQ_ioreport_state_value read) {
+  return {id,         name,           "Performance",   8,      kUnitMicroseconds,
+          kPerThread, kIoReportState, {.state = read}, nullptr};
+}
+
+constexpr KSQ_ioreport_channel kChannels[] = {
+    simple("KQDutyCl", "Duty cycle", 2, kUnitPercent,
+           [](void*) -> u64 { return KSQ_power_get_duty_cycle(); }),
+    simple("KQSlpCnt", "Sleep count", 2, kUnitCount, [](void*) -> u64 { return _ksq_power_sleep_count(); }),
+    simple("KQWakCnt", "Wake count", 2, kUnitCount, [](void*) -> u64 { return _ksq_power_wake_count(); }),
+    {pack_name("KQOnOfft"),
+     "Power state",
+     "Power",
+     2,
+     kUnitMicroseconds,
+     2,
+     kIoReportState,
+     {.state = power_state_time},
+     nullptr,
+     kPowerStates,
+     2},
+    simple("KQHPFREE", "Free heap", 8, kUnitBytes, [](void*) { return KSQ_heap_free(); }),
+    simple("KQHPALL", "Total heap", 8, kUnitBytes, [](void*) { return KSQ_heap_size(); }),
+    stacks(kUsedStack, "Used stack", used_stack),
+    stacks(kTotalStack, "Total stack", total_stack),
+    simple("KQNumCPU", "CPU count", 2, kUnitCount, [](void*) -> u64 { return 1; }),
+    times(kThreadTime, "Thread time", thread_time),
+    times(kMaskedTime, "IRQ disabled time", masked_time),
+};
+
+// Whether there was a buffer. A host without room for a channel does without it.
+bool register_channels() {
+  const u32 count = thread_elements();
+  for (KSQ_ioreport_channel channel : kChannels) {
+    if (channel.count == kPerThread) channel.count = count;
+    if (_ksq_ioreport_register_channel(&channel) == KSQ_ST_NOT_READY) return false;
+  }
+  for (const u64 stack : {kUsedStack, kTotalStack})
+    ignore(_ksq_ioreport_set_element_name(stack, count - 1, "IRQ"));
+  for (const u64 time : {kThreadTime, kMaskedTime}) {
+    ignore(_ksq_ioreport_set_element_name(time, count - 1, "IRQ"));
+    ignore(_ksq_ioreport_set_element_name(time, count - 2, "SVC"));
+  }
+  return true;
+}
+
+u32 write_power_counters(void*, u8* output, u32 room) {
+  Writer writer({output, room});
+  const bool fits = writer.write(CrashPowerCounters{_ksq_power_sleep_count(), _ksq_power_wake_count(),
+                                                    static_cast<u8>(KSQ_power_get_duty_cycle())});
+  if (!fits) _ksq_crashlog_truncated();
+  return writer.used();
+}
+}  // namespace
+
+void _ksq_ioreport_platform_power_changed(void*, const KSQ_power_change& change) {
+  if (!change.reaches_on() || !change.loses_agreements) return;
+  static bool has_crash_section = false, has_channels = false;
+  if (!has_crash_section)
+    has_crash_section =
+        KSQ_crashlog_register_handler(kCrashPowerCounters, 0x100, write_power_counters, nullptr) == KSQ_ST_OK;
+  has_channels = has_channels || register_channels();
+}

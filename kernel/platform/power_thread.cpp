@@ -1,0 +1,134 @@
+// The transitions, one after the other on the thread "power". It works at the highest priority and steps back to the
+// lowest when nothing is asked of it, so it idles the core exactly when no other thread can run.
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+#include "kernel/core/interrupts.h"
+#include "kernel/host/management.h"
+#include "kernel/power/machine.h"
+#include "kernel/scheduler/scheduler.h"
+#include "kernel/threads/wait.h"
+
+namespace {
+class HighestPriority {
+ public:
+  HighestPriority() { _ksq_thread_set_base_priority(nullptr, kPowerPriority); }
+  ~HighestPriority() {
+    const InterruptsBrieflyOff guard;  // a request that comes later raises the priority again
+    if (!_ksq_power.has_request()) set_base_priority(_ksq_power.thread, kIdlePriority, guard);
+  }
+  HighestPriority(const HighestPriority&) = delete;
+
+ private:
+  static constexpr u32 kIdlePriority = 0;  // below all other threads
+};
+
+KSQ_power_change take_change(RoutePower& host, u32 route) {
+  const InterruptsOff masked;  // the next announcement comes after this one or replaces it
+  _ksq_power.changed_hosts &= ~(1u << route);
+  const u32 from = std::exchange(host.state, host.requested);
+  return host.sleep.follow({.from = from,
+                            .to = host.state,
+                            .loses_agreements = is_deep(std::min(from, host.state)),
+                            .route = route});
+}
+
+void follow_host(u32 route) {
+  const HighestPriority priority;
+  RoutePower& host = _ksq_power.hosts[route];
+  {
+    const LockGuard guard(_ksq_power.lock);
+    KSQ_power_change change = take_change(host, route);
+    if (change.from != change.to) {  // else the host has taken it back before anybody was told
+      host.primary.call(change);
+      host.callbacks.go_up(change);
+      change.from = change.to;
+      host.primary.call(change);
+    }
+  }
+  ignore(KSQ_platform_ack_remote_power_state(host.state, host.record));
+}
+
+void sleep_and_return(u32 state) {
+  _ksq_power_sleep(state);
+  // Whoever wakes the core wants it back where it was, unless he has asked for something else meanwhile.
+  u32 served = state;
+  _ksq_power.requested.compare_exchange_strong(served, _ksq_power.state);
+  _ksq_power.callbacks.go_up(_ksq_power.change(state, _ksq_power.state));
+}
+
+void enter_state(u32 state) {
+  const HighestPriority priority;
+  {
+    const LockGuard guard(_ksq_power.lock);
+    _ksq_power.entering = state;
+    const KSQ_power_change change = _ksq_power.change(_ksq_power.state, state);
+    if (change.to > change.from)
+      _ksq_power.callbacks.go_up(change);
+    else
+      _ksq_power.callbacks.go_down(change, [] { return true; });
+    if (state >= KSQ_POWER_QUIESCED)
+      _ksq_power.state = state;
+    else
+      sleep_and_return(state);
+    _ksq_power.entering = _ksq_power.state;
+  }
+  ignore(KSQ_platform_ack_local_power_state(_ksq_power.state));
+}
+
+u32 idle_state() {
+  return _ksq_power.platform_mode == KSQ_PLATFORM_IDLE_AS_SLEEP ? KSQ_POWER_SLEEP : KSQ_POWER_NAP;
+}
+
+// Who is told when the core idles.
+const PowerCallbacks& idle_callbacks(u32 state) {
+  const bool keeps_all = state == KSQ_POWER_NAP && _ksq_power.keeps_core_state(state);
+  return keeps_all ? _ksq_power.nap_callbacks : _ksq_power.callbacks;
+}
+
+void idle() {
+  const HighestPriority priority;
+  const LockGuard guard(_ksq_power.lock);
+  const u32 state = idle_state();
+  const PowerCallbacks& callbacks = idle_callbacks(state);
+  _ksq_power.entering = KSQ_POWER_NAP;
+  // A hold that is taken meanwhile turns back those who have been told.
+  const u32 first_told =
+      callbacks.go_down(_ksq_power.change(_ksq_power.state, state), [] { return _ksq_power.holds == 0; });
+  if (first_told == 0) _ksq_power_idle(state);
+  callbacks.go_up(_ksq_power.change(state, _ksq_power.state), first_told);
+  _ksq_power.entering = _ksq_power.state;
+}
+
+[[gnu::noinline]] bool is_timer_call_due_within(u32 microseconds) {
+  u64 deadline;
+  return _ksq_timer_next_deadline(&deadline) == KSQ_ST_OK &&
+         deadline <= _ksq_timer_ticks_to_us(_ksq_timebase_now()) + microseconds;
+}
+bool is_timer_call_near() {
+  return _ksq_power.idle_timeout && is_timer_call_due_within(_ksq_power.idle_timeout);
+}
+}  // namespace
+
+[[gnu::noinline]] void _ksq_power_do_next() {
+  const auto has_request = [] { return _ksq_power.has_request(); };
+  if (const u32 hosts = _ksq_power.changed_hosts)
+    follow_host(std::countr_zero(hosts));
+  else if (const u32 requested = _ksq_power.requested; requested != _ksq_power.state)
+    enter_state(requested);
+  else if (_ksq_power.holds)
+    wait_until(&_ksq_power, [&] { return has_request() || !_ksq_power.holds; });
+  else if (is_timer_call_near())
+    wait_until(&_ksq_power, _ksq_power.idle_timeout, has_request);
+  else
+    idle();
+}
+
+// The way into a nap and back is all in here.
+[[gnu::flatten]] void _ksq_power_thread(void*) {
+  for (;;) {
+    _ksq_power_nap();
+    _ksq_power_do_next();
+  }
+}

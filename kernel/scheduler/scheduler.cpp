@@ -1,0 +1,107 @@
+#include "kernel/scheduler/scheduler.h"
+
+#include <utility>
+
+#include "kernel/assert.h"
+#include "kernel/core/wait.h"
+#include "kernel/scheduler/semaphore_waiters.h"
+
+Scheduler _ksq_scheduler;
+_ksq_thread* _ksq_current_threads[1] = {KSQ_THREAD_INIT_THREAD};
+
+namespace {
+[[noreturn]] void stop_image(bool masked, bool blocking) {
+  KSQ_abort("ThIntr:%u,%u,%u,%u", KSQ_thread_get_current_id(), masked, !_ksq_scheduler_preemption_enabled(),
+            blocking);
+}
+
+// Yields once threads may be switched again.
+[[gnu::cold]] void yield_later() {
+  const InterruptsBrieflyOff guard;
+  if (_ksq_scheduler.hold == Scheduler::starting_up) return;
+  _ksq_thread* const self = _ksq_current_threads[0];
+  _ksq_thread* const next = _ksq_scheduler.runnable.next_equal(self);
+  if (next != self) preempt(next, guard);
+}
+}  // namespace
+
+void _ksq_reschedule() {
+  const InterruptsBrieflyOff guard;
+  reschedule(guard);
+}
+
+void switch_to(_ksq_thread* next, u64 masks) {
+  _ksq_current_threads[0] = next;
+  if (const u8 readers = _ksq_pulvo_active) [[unlikely]]
+    return readers & kReadsTrace ? _ksq_pulvo_trace_and_give_way(next, masks)
+                                 : _ksq_pulvo_account_and_give_way(next, masks);
+  _ksq_arch_give_way(next->context, masks);
+}
+
+void refuse_to_switch() { stop_image(true, false); }
+
+void refuse_to_block(bool masked) { stop_image(masked, true); }
+
+// Idles until the thread is runnable. Other threads that an interrupt handler wakes run before _ksq_take_events returns.
+void wait_in_place(const _ksq_thread* self) {
+  do {
+    _ksq_platform_wait_for_interrupt();
+    _ksq_take_events();
+  } while (self->kq_state != KSQ_THRSTATE_RUNNABLE);
+}
+
+void withdraw(_ksq_thread* thread) {
+  switch (thread->kq_state) {
+    case KSQ_THRSTATE_SEMAPHORE_WAIT: leave_semaphores(thread); break;
+    case KSQ_THRSTATE_LOCK_WAIT: leave_lock(thread); break;
+    case KSQ_THRSTATE_RUNNABLE: _ksq_scheduler.runnable.remove(thread); [[fallthrough]];
+    case KSQ_THRSTATE_BLOCKED: forget_event(thread); break;
+    case KSQ_THRSTATE_SUSPENDED:
+    case KSQ_THRSTATE_ENDED: break;
+  }
+  thread->kq_wait_obj = 0;
+}
+
+void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff& guard) {
+  switch (thread->kq_state) {
+    case KSQ_THRSTATE_RUNNABLE:
+      if (forget_event(thread)) thread->wait_status = status;
+      return;
+    case KSQ_THRSTATE_SUSPENDED:
+    case KSQ_THRSTATE_ENDED: return;
+    default: break;
+  }
+  thread->wait_status = status;
+  withdraw(thread);
+  _ksq_thread_unblock(thread);
+  reschedule(guard);  // the running thread may have lost the priority that it inherited
+}
+
+// switch_to restores the caller's interrupt masks, so nothing is left to do after it.
+void KSQ_thread_yield() {
+  const u64 masks = _ksq_get_masks();
+  if (_ksq_masks_irq(masks) || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
+    return yield_later();
+  _ksq_mask_events();
+  _ksq_thread* const self = _ksq_current_threads[0];
+  _ksq_thread* const next = _ksq_scheduler.runnable.next_equal(self);
+  if (next != self) return switch_to(next, masks);
+  _ksq_restore_masks(masks);
+}
+
+// Does nothing during start-up, when there is no preemption anyway.
+bool _ksq_scheduler_disable_preemption() {
+  const Scheduler::Hold previous = _ksq_scheduler.hold;
+  if (previous == Scheduler::none) _ksq_scheduler.hold = Scheduler::preemption_disabled;
+  return previous == Scheduler::preemption_disabled;
+}
+
+void _ksq_scheduler_enable_preemption(bool previous) {
+  const InterruptsBrieflyOff guard;  // an interrupt handler must see both flags change at once
+  if (previous || _ksq_scheduler.hold != Scheduler::preemption_disabled) return;
+  _ksq_scheduler.hold = Scheduler::none;
+  if (std::exchange(_ksq_scheduler.switch_wanted, false)) reschedule(guard);
+}
+
+bool _ksq_scheduler_preemption_enabled() { return _ksq_scheduler.hold != Scheduler::preemption_disabled; }
+bool _ksq_scheduler_has_only_caller() { return _ksq_scheduler.runnable.is_alone(_ksq_current_threads[0]); }

@@ -1,0 +1,127 @@
+// The primitives from which all blocking and waking is built. They must run with interrupts masked, which is sufficient
+// mutual exclusion on a single core, and take the guard that masks them as proof.
+//
+//   const InterruptsBrieflyOff guard;
+//   _ksq_thread* const self = stop_running(state, object, guard);
+//   ...                                                            // record the waiting thread
+//   wait_for_turn(self);
+//
+//   const InterruptsBrieflyOff guard;
+//   if (_ksq_thread_unblock(thread)) preempt(thread, guard);
+//
+// Interrupt handlers run with interrupts masked already and pass InterruptsOffAnyway, which generates no code.
+#pragma once
+#include "kernel/assert.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/scheduler/run_queues.h"
+#include "kernel/trace/pulvo.h"
+
+struct Scheduler {
+  // While set, the running thread is not preempted, even by one of higher priority.
+  enum Hold : u8 { none, preemption_disabled, starting_up };
+
+  RunQueues runnable;
+  Hold hold = starting_up;
+  bool switch_wanted = false;  // switch threads when the interrupt handler or the hold ends
+
+  // Threads that wait for events or have announced that they will, and threads that wait for locks, oldest first.
+  List<_ksq_thread, EventList> event_waiters;
+  List<_ksq_thread, RunList> lock_waiters;
+};
+extern Scheduler _ksq_scheduler;
+
+struct InterruptsOffAnyway {
+  static constexpr bool were_masked() { return true; }
+};
+
+inline _ksq_thread* _ksq_scheduler_choose(_ksq_thread* current) {
+  if (_ksq_scheduler.runnable.is_empty()) return current;
+  _ksq_thread* const best = _ksq_scheduler.runnable.best();
+  KSQ_ASSERT(best->kq_state == KSQ_THRSTATE_RUNNABLE, "KSQ_THRSTATE_RUNNABLE == best->kq_state");
+  return best;
+}
+
+// Makes a thread runnable; it must not be in any list. Returns whether it should preempt the running thread.
+inline bool _ksq_thread_unblock(_ksq_thread* thread) {
+  thread->kq_state = KSQ_THRSTATE_RUNNABLE;
+  thread->kq_wait_obj = 0;
+  return _ksq_scheduler.runnable.add(thread);
+}
+
+// Switches to `next`. Returns when the calling thread is scheduled again, with `masks` as its interrupt masks.
+void switch_to(_ksq_thread* next, u64 masks);
+
+// Switches to `by`, the highest-priority runnable thread: now, or once the interrupt handler or the hold ends.
+[[noreturn, gnu::cold]] void refuse_to_switch();
+template <typename Guard>
+[[gnu::always_inline]] inline void preempt(_ksq_thread* by, const Guard& guard) {
+  const bool is_handler = guard.were_masked() && !KSQ_arch_in_thread_context();
+  if (is_handler || _ksq_scheduler.hold != Scheduler::none)
+    _ksq_scheduler.switch_wanted = true;
+  else if (guard.were_masked()) [[unlikely]]
+    refuse_to_switch();
+  else
+    switch_to(by, _ksq_get_masks());
+}
+
+// Switches to the highest-priority runnable thread. For changes to several threads, or to a lower priority.
+inline void reschedule(const InterruptsBrieflyOff& guard) {
+  _ksq_thread* const current = _ksq_current_threads[0];
+  _ksq_thread* const best = _ksq_scheduler_choose(current);
+  if (best != current) preempt(best, guard);
+}
+
+// Cancels the wait for an event that the thread has begun or announced. Returns false if there is none.
+[[gnu::always_inline]] inline bool forget_event(_ksq_thread* thread) {
+  if (!List<_ksq_thread, EventList>::remove_visibly(thread)) return false;
+  thread->kq_wait_obj = 0;
+  return true;
+}
+
+[[noreturn, gnu::cold]] void refuse_to_block(bool masked);
+// For operations that rarely block: stops the image if a thread calls them with interrupts masked, even when they need not.
+inline void check_may_block() {
+  if (_ksq_scheduler.hold != Scheduler::none || KSQ_are_interrupts_enabled()) return;
+  if (KSQ_arch_in_thread_context()) refuse_to_block(true);
+}
+
+inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
+
+// Removes the calling thread from the run queues. The caller must then call wait_for_turn.
+[[gnu::always_inline]] inline _ksq_thread* stop_running(KSQ_thread_state state, u64 object,
+                                                        const InterruptsBrieflyOff& guard) {
+  if (guard.were_masked() || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
+    refuse_to_block(guard.were_masked());
+  _ksq_thread* const self = _ksq_current_threads[0];
+  forget_event(self);
+  self->kq_state = state;
+  self->kq_wait_obj = object;
+  _ksq_scheduler.runnable.remove(self);
+  return self;
+}
+
+// Runs other threads. Returns when the calling thread is runnable again and scheduled.
+[[gnu::cold]] void wait_in_place(const _ksq_thread* self);
+[[gnu::always_inline]] inline void wait_for_turn(const _ksq_thread* self) {
+  if (_ksq_scheduler.runnable.is_empty()) [[unlikely]]
+    wait_in_place(self);
+  else
+    switch_to(_ksq_scheduler.runnable.best(), _ksq_get_masks());
+}
+
+inline void wait_for_event(u64 object, const InterruptsBrieflyOff& guard) {
+  _ksq_thread* const self = stop_running(KSQ_THRSTATE_BLOCKED, object, guard);
+  _ksq_scheduler.event_waiters.append(self);
+  wait_for_turn(self);
+}
+
+// Removes a thread other than the running one from all lists of the scheduler.
+void withdraw(_ksq_thread* thread);
+void leave_lock(_ksq_thread* waiter);
+
+// Ends the wait that a thread has begun or announced, and sets its wait_status to `status`.
+void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff& guard);
+
+// Recalculates a thread's priority from its base priority and the waiters for its locks. Call reschedule afterwards.
+void update_priority(_ksq_thread* thread);
+void set_base_priority(_ksq_thread* thread, u32 priority, const InterruptsBrieflyOff& guard);

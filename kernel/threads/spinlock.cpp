@@ -1,5 +1,0 @@
-#include "kernel/threads/spinlock.h"
-
-#include "kernel/assert.h"
-
-void _ksq_spinlock_not_held() { KSQ_abort("SpUlck!Own"); }
