@@ -1,10 +1,10 @@
 #include "dmashim/host_endpoint.h"
 
 #include "dmashim/dump.h"
+#include "kernel/crash.h"
 #include "kernel/drivers/mailboxes/mailbox.h"
-#include "kernel/host/crashlog.h"
 #include "kernel/host/endpoint.h"
-#include "kernel/trace/kdebug.h"
+#include "kernel/host/kdebug.h"
 
 constinit EndpointList active_endpoints, inactive_endpoints;
 constinit HostEndpoint default_endpoint{0};

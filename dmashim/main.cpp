@@ -10,12 +10,13 @@
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/endpoint.h"
+#include "kernel/host/kdebug.h"
 #include "kernel/host/management.h"
 #include "kernel/image/patches.h"
 #include "kernel/platform/platform.h"
+#include "kernel/platform/power_thread.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/semaphore.h"
-#include "kernel/trace/kdebug.h"
 
 namespace {
 constexpr u32 kEventSleep = 0x81000008, kEventWake = 0x8100000C;

@@ -7,8 +7,8 @@
 #include "dmashim/shim_registers.h"
 #include "kernel/core/interrupts.h"
 #include "kernel/devices/device.h"
+#include "kernel/host/kdebug.h"
 #include "kernel/memory/cache.h"
-#include "kernel/trace/kdebug.h"
 
 ShimChannel::ShimChannel(u32 channel, Direction way, DeviceType device)
     : number(channel),

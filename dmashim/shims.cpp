@@ -9,6 +9,7 @@
 #include "dmashim/shim_channel.h"
 #include "dmashim/shim_registers.h"
 #include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 
 constinit Shim shims[kShims];
 constinit RegisterWindow fabric;

@@ -2,10 +2,7 @@
 
 #include "kernel/module_name.h"
 
-void _ksq_check_failed() {
-  ignore(_ksq_crashlog_write(KSQ_CRASH_ABORT, nullptr, nullptr, nullptr));
-  _ksq_stop(KSQ_STOP_ABORT);
-}
+void _ksq_check_failed() { _ksq_vabort(nullptr, nullptr); }
 
 void _ksq_assertion_failed(const char* file, u32 line, const char* condition) {
   const ModuleName module(file);

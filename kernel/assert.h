@@ -4,7 +4,7 @@
 // drops it. KSQ_CHECK guards against something that can really go wrong at run time: both configurations stop,
 // the release configuration without the text. The text is what the crash log prints as the condition.
 #pragma once
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/options.h"
 
 [[noreturn, gnu::cold]] void _ksq_check_failed();

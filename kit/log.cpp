@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/host/syslog.h"
 #include "kernel/module_name.h"
 

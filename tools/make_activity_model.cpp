@@ -6,7 +6,7 @@
 #include <cstdlib>
 
 #include "hub/motion/core/log.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "tools/make_activity_model/gaussians.h"
 #include "tools/make_activity_model/trees.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "display/library/log.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace GXV {
 namespace {

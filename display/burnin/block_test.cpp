@@ -12,11 +12,11 @@
 #include "display/native/io_memory.h"
 #include "display/native/pipe.h"
 #include "host/display/burnin_host.h"
+#include "kernel/host/kdebug.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/processor.h"
 #include "kernel/threads/wait.h"
 #include "kernel/time/timer.h"
-#include "kernel/trace/kdebug.h"
 
 const KdebugEvent* _ksq_kdebug_record(u32, u32, u64, u64, u64, u64, u64) { return nullptr; }
 

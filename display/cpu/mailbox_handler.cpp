@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "display/library/log.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 using GXV::MailboxHal;
 

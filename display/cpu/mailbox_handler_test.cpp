@@ -5,11 +5,11 @@
 #include <cstring>
 #include <deque>
 
+#include "kernel/host/kdebug.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/processor.h"
 #include "kernel/native/registers.h"
 #include "kernel/native/syslog.h"
-#include "kernel/trace/kdebug.h"
 #include "soc/storage.h"
 
 static std::vector<u32> traced;

@@ -8,6 +8,7 @@
 #include "display/platform/power_hook.h"
 #include "kernel/assert.h"
 #include "kernel/devices/window.h"
+#include "kernel/platform/power_thread.h"
 #include "kit/log.h"
 #include "kit/services/data_property.h"
 #include "kit/work/time.h"

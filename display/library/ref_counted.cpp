@@ -1,7 +1,7 @@
 #include "display/library/ref_counted.h"
 
 #include "display/library/code_text.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/scheduler/lock.h"
 
 namespace {

@@ -1,9 +1,9 @@
-// Writes events of the display to the host's trace (kernel/trace/kdebug.h): a code and up to four numbers. Some codes
+// Writes events of the display to the host's trace (kernel/host/kdebug.h): a code and up to four numbers. Some codes
 // form pairs that mark the beginning and the end of an operation, with the same numbers.
 #pragma once
 #include <array>
 
-#include "kernel/trace/kdebug.h"
+#include "kernel/host/kdebug.h"
 
 template <typename... Values>
 void trace(u32 code, Values... values) {

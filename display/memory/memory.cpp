@@ -3,7 +3,7 @@
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/protocol/driver_calls.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/vm.h"
 

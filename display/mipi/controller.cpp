@@ -7,7 +7,7 @@
 #include "display/mipi/controller_client.h"
 #include "display/mipi/device.h"
 #include "display/platform/boot_args.h"
-#include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kit/log.h"
 #include "kit/services/data_property.h"
 

@@ -4,7 +4,7 @@
 #include "chip/display.h"
 #include "display/dsi/built_in_settings.h"
 #include "display/dsi/link.h"
-#include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/processor.h"
 #include "kernel/native/registers.h"

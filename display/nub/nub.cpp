@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "kernel/crash.h"
 #include "kernel/devices/registers.h"
-#include "kernel/host/crashlog.h"
 #include "kit/log.h"
 
 namespace {

@@ -11,7 +11,7 @@
 #include "display/registry/config.h"
 #include "display/registry/host_services.h"
 #include "display/video/av_link.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 UnifiedPipeline& UnifiedPipeline::instance() {
   static UnifiedPipeline pipeline;

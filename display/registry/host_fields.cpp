@@ -1,7 +1,7 @@
 #include "display/registry/host_fields.h"
 
 #include "display/library/log.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kit/formats/serialize.h"
 
 void HostField<OSArray>::write(Type& field, const OSArray& value) {

@@ -5,7 +5,7 @@
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/protocol/driver_calls.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace GXV {
 

@@ -5,7 +5,7 @@
 
 #include "display/link/link.h"
 #include "display/registry/host_fields.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 std::optional<u64> UPIOSvcProxy::read(Kind kind, const char* key) const {
   if (link_calls_allowed) {

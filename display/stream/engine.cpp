@@ -5,7 +5,7 @@
 #include "display/library/log.h"
 #include "display/stream/commands.h"
 #include "display/stream/register_stream.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace {
 using Control = WordRegister<0x00>;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 inline void VelkoRegisterStream::note(u64 start, std::span<const u32> values) {
   if (start + values.size_bytes() > window_.size) KSQ_abort("write request out of bounds of register map\n");

@@ -5,7 +5,7 @@
 #include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/threads/recovery_state.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace {
 GpuPointer<GpuParameterBuffer> kpqParameterBufferTable[kParameterBuffers];

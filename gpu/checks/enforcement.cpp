@@ -9,7 +9,7 @@
 #include "gpu/scheduling/preemption.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/in_flight.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace {
 void enforce(DataMaster& master) {

@@ -2,7 +2,7 @@
 #include "gpu/dispatch/dispatch.h"
 #include "gpu/memory/host_memory.h"
 #include "gpu/reports/event_ring.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace {
 constexpr u32 data_master_of(u32 kind, const u32* command) {

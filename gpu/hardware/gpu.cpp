@@ -1,7 +1,7 @@
 #include "gpu/hardware/gpu.h"
 
 #include "gpu/memory/init_data.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/memory/vm.h"
 
 RegisterWindow kpqGpu;

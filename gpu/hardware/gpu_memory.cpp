@@ -5,7 +5,7 @@
 #include "gpu/memory/pages.h"
 #include "gpu/memory/physical_memory.h"
 #include "gpu/reports/host_ring.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace {
 using ull = unsigned long long;

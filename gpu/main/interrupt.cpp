@@ -11,6 +11,8 @@
 #include "gpu/threads/events.h"
 #include "gpu/threads/power_state.h"
 #include "gpu/threads/recovery_state.h"
+#include "kernel/crash.h"
+#include "kernel/devices/interrupt_lines.h"
 
 namespace {
 // Interrupts are served in groups. An event of the thread can ask for the same.

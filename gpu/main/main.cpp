@@ -19,7 +19,7 @@
 #include "kernel/memory/cache.h"
 #include "kernel/platform/devices.h"
 #include "kernel/platform/platform.h"
-#include "kernel/power/power.h"
+#include "kernel/platform/power_thread.h"
 #include "kernel/threads/thread.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "gpu/memory/pages.h"
 
 #include "gpu/protocol/init_data.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/memory/mmu.h"
 
 namespace {

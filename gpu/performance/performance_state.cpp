@@ -6,7 +6,7 @@
 #include "gpu/reports/host_ring.h"
 #include "gpu/reports/log.h"
 #include "gpu/reports/statistics.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/memory/order.h"
 #include "kernel/scheduler/lock.h"
 

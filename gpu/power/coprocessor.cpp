@@ -10,7 +10,7 @@
 #include "gpu/reports/statistics.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/state.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 

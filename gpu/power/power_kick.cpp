@@ -14,7 +14,7 @@
 #include "gpu/threads/recovery_state.h"
 #include "gpu/work/data_master.h"
 #include "gpu/work/idle.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace {
 void prepare_scheduler() {

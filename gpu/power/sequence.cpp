@@ -11,7 +11,7 @@
 #include "gpu/reports/statistics.h"
 #include "gpu/threads/events.h"
 #include "gpu/work/channel.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/memory/order.h"
 #include "kernel/power/power.h"
 

@@ -3,7 +3,7 @@
 #include "gpu/memory/init_data.h"
 #include "gpu/threads/events.h"
 #include "kernel/core/interrupts.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 volatile u8 kpqKicks[kGpuLevels];
 

@@ -9,7 +9,7 @@
 #include "gpu/requests/control.h"
 #include "gpu/scheduling/parking.h"
 #include "gpu/work/in_flight.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace {
 constexpr u32 kPlaces = 128, kGroups = 64;

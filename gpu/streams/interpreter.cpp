@@ -1,5 +1,5 @@
 #include "gpu/streams/stream.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 u32 kpqIrqPending;
 

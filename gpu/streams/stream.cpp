@@ -3,7 +3,7 @@
 #include "gpu/reports/host_ring.h"
 #include "gpu/scheduling/retire.h"
 #include "gpu/threads/events.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 void Stream::finish(GpuPointer<u32> stamp_word, u32 stamp) {
   data_master.stamp_word = host_record(stamp_word);

@@ -4,7 +4,7 @@
 
 #include "gpu/memory/host_memory.h"
 #include "gpu/work/data_master.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace {
 bool is_met(const Entry& entry, const GpuBarrier& barrier) {

@@ -1,7 +1,7 @@
 #include "gpu/work/in_flight.h"
 
 #include "gpu/memory/init_data.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 void count_in_flight(Channel& channel, s32 change) {
   GpuSchedulerBlock& counts = kpqSharedTable->scheduler;

@@ -18,7 +18,7 @@
 #include "hub/framework/timed_pin.h"
 #include "hub/sensors/properties.h"
 #include "hub/sensors/systick.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/image/version.h"
 #include "kernel/power/power.h"
 

@@ -1,6 +1,6 @@
 // Sections that drivers add to the crash log, and the fault callback that stops the image.
 #pragma once
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 // Adds a section; there can be four.
 void HMX_crashlog(u32 tag, KSQ_crashlog_writer writer, void* context);

@@ -1,7 +1,7 @@
 #include "hub/framework/log.h"
 
 #include "hub/framework/logging/packed_log.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/module_name.h"
 #include "kernel/power/power.h"
 

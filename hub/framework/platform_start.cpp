@@ -10,6 +10,7 @@
 #include "kernel/host/crashlog_relay.h"
 #include "kernel/host/syslog.h"
 #include "kernel/platform/platform.h"
+#include "kernel/platform/power_thread.h"
 #include "kernel/power/power.h"
 #include "kernel/protocol/crashlog_format.h"
 #include "kernel/trace/pulvo.h"

@@ -6,7 +6,7 @@
 #include "hub/framework/log.h"
 #include "hub/framework/services/table.h"
 #include "hub/sensors/properties.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 // Clients
 

@@ -4,11 +4,13 @@
 
 #include "images/benchmark/protocol.h"
 #include "images/benchmark/stopwatch.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/host/syslog.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/platform/devices.h"
 #include "kernel/platform/platform.h"
+#include "kernel/platform/power_thread.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/queue.h"
 #include "kernel/threads/workloop.h"

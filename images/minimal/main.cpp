@@ -1,10 +1,10 @@
 // The smallest image: the kernel, and the services that every image offers to its host.
 #include "kernel/core/interrupts.h"
+#include "kernel/host/kdebug.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
 #include "kernel/platform/platform.h"
-#include "kernel/power/power.h"
-#include "kernel/trace/kdebug.h"
+#include "kernel/platform/power_thread.h"
 
 int main() {
   if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;

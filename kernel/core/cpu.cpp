@@ -6,7 +6,7 @@
 #include "common/fields.h"
 #include "kernel/core/context.h"
 #include "kernel/core/translation.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/image/patches.h"
 #include "kernel/options.h"
 

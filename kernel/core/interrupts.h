@@ -1,12 +1,7 @@
-// Masking interrupts on this core, and the interrupt lines of the image.
+// Masking interrupts on this core.
 #pragma once
 #include "kernel/core/context.h"
-#include "kernel/status.h"
-
-// Set while somebody reads how long interrupts stay masked; see kernel/trace/pulvo.h.
-extern u8 _ksq_pulvo_times_interrupts;
-void _ksq_pulvo_interrupt_timing_start(u32 was_enabled);
-void _ksq_pulvo_interrupt_timing_stop(u32 enable);
+#include "kernel/core/trace_points.h"
 
 #ifdef __aarch64__
 inline bool KSQ_are_interrupts_enabled() { return !(KSQ_READ_REGISTER(daif) & 0x80); }
@@ -93,10 +88,3 @@ class InterruptsBrieflyOff {
  private:
   mutable u64 masks_ = _ksq_get_masks();  // as above
 };
-
-// Interrupt lines, by the specifier that the interrupt controller gives them.
-using KSQ_interrupt_handler = void (*)(void* argument);
-KSQ_status KSQ_interrupt_enable(u32 line);   // 1 instead of 0: it was enabled before
-KSQ_status KSQ_interrupt_disable(u32 line);  // the same
-void KSQ_interrupt_attach(u32 line, KSQ_interrupt_handler handler, void* argument);
-void _ksq_interrupt_detach(u32 line);

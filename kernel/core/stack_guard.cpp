@@ -1,5 +1,5 @@
 #include "kernel/core/cpu.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/image/patches.h"
 
 extern "C" {

@@ -2,7 +2,9 @@
 #include <new>
 #include <utility>
 
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/interrupt_dispatch.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/power/power.h"
 

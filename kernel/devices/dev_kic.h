@@ -1,9 +1,9 @@
 // The interrupt controller of the coprocessor's wrapper: every interrupt line of the image is attached, masked and
 // dispatched here.
 #pragma once
-#include "kernel/core/interrupts.h"
 #include "kernel/devices/device.h"
 #include "kernel/devices/hash_table.h"
+#include "kernel/devices/interrupt_lines.h"
 
 // How callers name a line: 0x10005 is external line 5.
 union InterruptSpecifier {

@@ -6,6 +6,7 @@
 #include <list>
 #include <vector>
 
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/native/interrupts.h"
 #include "kernel/native/registers.h"

@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "kernel/devices/dev_kic.h"
+#include "kernel/devices/interrupt_lines.h"
 
 union PendingLine {  // reading takes the next one and masks it
   static constexpr u64 offset = 0x81C;

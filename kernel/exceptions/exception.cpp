@@ -3,8 +3,9 @@
 #include <cstdlib>
 
 #include "kernel/core/interrupts.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/memory/vm.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/scheduler/scheduler.h"
 #include "kernel/time/armv8_decrementer.h"
 

@@ -42,7 +42,3 @@ inline _ksq_thread_context* _ksq_arch_get_register_frame_from_thread_context(_ks
 inline _ksq_thread_context* _ksq_arch_get_register_frame_from_exception_frame(_ksq_thread_context* frame) {
   return frame;
 }
-
-// Call sites from the innermost outwards, of a thread's saved context or, without one, of the caller itself.
-// An entry of 0xFFFFFF00 + type tells why the walk ended early.
-KSQ_status _ksq_arch_backtrace(const _ksq_thread_context* frame, u64* output, u32 capacity, u32* count);

@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "kernel/assert.h"
+#include "kernel/core/context.h"
 #include "kernel/core/interrupts.h"
 #include "kernel/core/wait.h"
-#include "kernel/exceptions/exception.h"
 #include "kernel/host/crashlog_sections.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"

@@ -1,28 +1,10 @@
-// Stopping for good, and the crash log that the host reads afterwards.
+// The crash log that the host reads after the image has stopped. kernel/crash.h has what every module needs of it.
 #pragma once
 #include <cstdarg>
 
+#include "kernel/crash.h"
 #include "kernel/protocol/crashlog_format.h"
-#include "kernel/protocol/register_frame.h"
-#include "kernel/status.h"
 
-// Writes a crash log with the message and stops the image.
-[[noreturn, gnu::cold, gnu::format(printf, 1, 2)]] void KSQ_abort(const char* format, ...);
-[[noreturn]] void _ksq_vabort(const char* format, std::va_list* arguments);
-[[noreturn]] void _ksq_crashlog_fatal();
-[[noreturn]] void _ksq_arch_unhandled_exception(_ksq_thread_context* frame, u32 type);
-
-// The same without a log. The code is what the host finds in _ksq_stop_code, which is 0 while the image is alive.
-[[noreturn]] void _ksq_stop(u32 code);
-extern u32 _ksq_stop_code;
-[[noreturn]] void KSQ_halt();  // and without a code
-
-// Section writers run with interrupts masked and neither block nor allocate. They return the bytes written into
-// `output`; one that cannot fit its data calls _ksq_crashlog_truncated.
-using KSQ_crashlog_writer = u32 (*)(void* context, u8* output, u32 room);
-KSQ_status KSQ_crashlog_register_handler(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context);
-void _ksq_crashlog_unregister_handler(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context);
-void _ksq_crashlog_truncated();
 void KSQ_crashlog_init();
 
 KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char* message,

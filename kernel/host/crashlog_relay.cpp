@@ -5,7 +5,7 @@
 
 #include "kernel/core/interrupts.h"
 #include "kernel/host/endpoint.h"
-#include "kernel/platform/platform.h"
+#include "kernel/threads/workloop.h"
 
 namespace {
 constexpr u64 kRetryPeriod = 2'000'000;  // microseconds

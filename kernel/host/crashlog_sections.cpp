@@ -3,8 +3,8 @@
 #include <cstdio>
 
 #include "common/writer.h"
-#include "kernel/exceptions/exception.h"
 #include "kernel/protocol/image_information.h"
+#include "kernel/threads/backtrace.h"
 #include "kernel/threads/thread.h"
 #include "kernel/time/timer.h"
 

@@ -3,17 +3,17 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/host/syslog.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"
 #include "kernel/memory/page.h"
-#include "kernel/platform/devices.h"
-#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
 #include "kernel/protocol/buffer_word.h"
 #include "kernel/threads/wait.h"
+#include "kernel/threads/workloop.h"
 
 SyslogSettings KSQ_syslog_settings;
 

@@ -3,12 +3,12 @@
 #include "kernel/assert.h"
 #include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/host/crashlog.h"
 #include "kernel/host/dev_syslog_mbi.h"
 #include "kernel/host/io_reporting.h"
 #include "kernel/host/management.h"
 #include "kernel/host/route_table.h"
-#include "kernel/platform/devices.h"
-#include "kernel/platform/platform.h"
+#include "kernel/host/syslog.h"
 
 namespace {
 KSQ_status find(_ksq_endpoint_handle handle, Endpoint*& endpoint) {
@@ -100,15 +100,12 @@ namespace {
 constexpr u32 kWorkloopStack = 2048, kWorkloopPriority = 57;
 
 // What an image's table may list of the kernel's own endpoints. The trace device sets up its endpoint by itself.
-KSQ_status start_system_endpoint(u32 number) {
+KSQ_status start_system_endpoint(u32 number, KSQ_workloop* report_workloop) {
   switch (number) {
     case KSQ_EP_MANAGEMENT: return _ksq_mgmt_start(&ksq_ep_work);
     case KSQ_EP_CRASHLOG: return _ksq_crashlog_mbi_init(endpoint_handle(0, number));
     case KSQ_EP_SYSLOG: return _ksq_dev_control(&KSQ_dev_syslog_mbi, KSQ_DEV_INIT);
-    case KSQ_EP_REPORT: {
-      KSQ_workloop* const own = KSQ_dev_platform.report_workloop;
-      return _ksq_ioreport_start(0, own ? own : &ksq_ep_work);
-    }
+    case KSQ_EP_REPORT: return _ksq_ioreport_start(0, report_workloop ? report_workloop : &ksq_ep_work);
     default: return KSQ_ST_OK;
   }
 }
@@ -116,7 +113,7 @@ KSQ_status start_system_endpoint(u32 number) {
 
 KSQ_workloop ksq_ep_work;
 
-void _ksq_start_system_endpoints(const KSQ_endpoint_record* table) {
+void _ksq_start_system_endpoints(const KSQ_endpoint_record* table, KSQ_workloop* report_workloop) {
   bool has_workloop = false;
   for (; table->queue_depth; ++table) {
     if (!is_system_endpoint(table->number)) continue;
@@ -124,7 +121,7 @@ void _ksq_start_system_endpoints(const KSQ_endpoint_record* table) {
     if (!has_workloop)
       status = KSQ_workloop_create(&ksq_ep_work, "ksq_ep_work", nullptr, kWorkloopStack, kWorkloopPriority);
     has_workloop = true;
-    if (status == KSQ_ST_OK) status = start_system_endpoint(table->number);
+    if (status == KSQ_ST_OK) status = start_system_endpoint(table->number, report_workloop);
     KSQ_CHECK(status == KSQ_ST_OK || status == KSQ_ST_BAD_STATE,
               "((KSQ_ST_OK == status) || (KSQ_ST_NOT_SUPPORTED == status))");
   }

@@ -2,8 +2,11 @@
 // wait, KSQ_WAIT_FOREVER waits without limit.
 #pragma once
 #include "kernel/devices/device.h"
+#include "kernel/power/power.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "kernel/time/timer.h"
+
+struct KSQ_workloop;
 
 using _ksq_endpoint_handle = u32;  // route << 16 | endpoint number
 constexpr _ksq_endpoint_handle endpoint_handle(u32 route, u32 endpoint) { return route << 16 | endpoint; }
@@ -23,7 +26,6 @@ extern const KSQ_endpoint_record KSQ_platform_mbi_config[];  // the image's tabl
 // full queue stops the image.
 using KSQ_endpoint_callback = bool (*)(void* context, u64 message);
 
-constexpr u32 kMailboxRoutes = 8;
 constexpr u32 KSQ_ANY_ROUTE = 255;  // becomes the first free one
 KSQ_status _ksq_mbi_route_create(u32* route, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
                                  KSQ_dev_handle* inbox);
@@ -48,4 +50,6 @@ KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle handle, KSQ_endpoint_cal
 KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u32 timeout);
 KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* message, u32 timeout);
 
-void _ksq_start_system_endpoints(const KSQ_endpoint_record* table);  // of route 0, by the platform
+// Starts the system endpoints of route 0. IO reports are served by `report_workloop` or, if it is null, by ksq_ep_work.
+void _ksq_start_system_endpoints(const KSQ_endpoint_record* table, KSQ_workloop* report_workloop);
+extern KSQ_workloop ksq_ep_work;  // serves the system endpoints

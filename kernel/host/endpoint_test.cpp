@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "common/reader.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/drivers/mailboxes/mailbox.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/dev_syslog_mbi.h"
@@ -16,6 +17,7 @@
 #include "kernel/host/management.h"
 #include "kernel/host/message_log.h"
 #include "kernel/host/route_table.h"
+#include "kernel/host/syslog.h"
 #include "kernel/native/clock.h"
 #include "kernel/native/interrupts.h"
 #include "kernel/native/stopped.h"

@@ -1,7 +1,7 @@
 #include "kernel/host/syslog.h"
 
 #include "kernel/core/interrupts.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/host/dev_syslog_mbi.h"
 #include "kernel/threads/thread.h"
 

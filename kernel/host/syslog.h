@@ -22,4 +22,7 @@ struct SyslogSettings {
   u64 preset_size = 0;
 };
 extern SyslogSettings KSQ_syslog_settings;
-enum : u32 { KSQ_SYSLOG_DRAIN = 22 };
+
+struct KSQ_dev_handle;
+extern KSQ_dev_handle& KSQ_dev_syslog_mbi;
+enum : u32 { KSQ_SYSLOG_DRAIN = 22 };  // control selector: waits until the host has read all lines

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "kernel/assert.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/host/route_table.h"
 #include "kernel/memory/cache.h"
 

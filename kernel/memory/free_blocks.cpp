@@ -1,6 +1,6 @@
 #include "kernel/memory/free_blocks.h"
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 void HeapBlock::stop() const { KSQ_abort("!Heapblk:%p", static_cast<const void*>(this)); }
 

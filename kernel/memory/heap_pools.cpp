@@ -1,6 +1,6 @@
 #include "kernel/memory/heap_pools.h"
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/image/link.h"
 #include "kernel/image/patches.h"
 #include "kernel/memory/mmu.h"

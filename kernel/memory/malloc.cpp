@@ -6,6 +6,7 @@
 #include "kernel/core/interrupts.h"
 #include "kernel/image/link.h"
 #include "kernel/memory/heap_pools.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/scheduler/scheduler.h"
 
 KSQHeap* gMemoryAllocator;

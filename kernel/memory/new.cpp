@@ -3,7 +3,7 @@
 #include <new>
 #include <stdexcept>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/memory/malloc.h"
 
 [[gnu::weak]] void* operator new(std::size_t size) {

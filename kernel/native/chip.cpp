@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/native/clock.h"
 #include "kernel/native/hooks.h"
 #include "kernel/native/interrupts.h"

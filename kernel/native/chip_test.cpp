@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/registers.h"
 #include "kernel/native/processor.h"
 #include "kernel/native/registers.h"

@@ -2,6 +2,8 @@
 // as far defines what it needs of them, or asks for them.
 #include "kernel/core/cpu.h"
 #include "kernel/core/wait.h"
+#include "kernel/exceptions/exception.h"
+#include "kernel/host/crashlog.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/host/syslog.h"
 #include "kernel/image/patches.h"
@@ -9,3 +11,4 @@
 #include "kernel/memory/mc.h"
 #include "kernel/platform/devices.h"
 #include "kernel/platform/platform.h"
+#include "kernel/platform/power_thread.h"

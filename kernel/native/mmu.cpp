@@ -80,6 +80,8 @@ u32 KSQ_cache_get_line_size() { return 64; }
 
 void* _ksq_allocate_pages(u64 size) { return std::aligned_alloc(kPageSize, size); }
 
-// The threads of a test have stacks of the PC.
+// Threads of a test run on stacks of the PC, which these page tables do not map.
 u64 _ksq_stack_guard_remap(u64 stack_base, u64) { return stack_base; }
 void _ksq_stack_guard_release(u64, u64) {}
+bool _ksq_vm_is_readable(u64) { return false; }
+bool _ksq_vm_is_executable(u64) { return false; }

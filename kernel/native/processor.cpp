@@ -9,8 +9,7 @@
 #include <memory>
 #include <utility>
 
-#include "kernel/exceptions/exception.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/image/link.h"
 #include "kernel/native/hooks.h"
 #include "kernel/native/interrupts.h"
@@ -102,7 +101,6 @@ char __ksq_init_stack[16], __ksq_crt_init_stack_len[1];
 
 KSQ_status KSQ_crashlog_register_handler(u32, u32, KSQ_crashlog_writer, void*) { return KSQ_ST_OK; }
 void _ksq_crashlog_truncated() {}
-KSQ_status _ksq_arch_backtrace(const _ksq_thread_context*, u64*, u32, u32*) { return KSQ_ST_NOT_SUPPORTED; }
 
 void native_start_threads() {
   if (_ksq_current_threads[0] != KSQ_THREAD_INIT_THREAD) return;

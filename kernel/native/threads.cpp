@@ -3,6 +3,7 @@
 #include "kernel/native/hooks.h"
 #include "kernel/native/stopped.h"
 #include "kernel/scheduler/scheduler.h"
+#include "kernel/threads/thread.h"
 
 std::function<void()> native_while_blocked;
 u32 native_priority = 15;

@@ -2,8 +2,8 @@
 #include <cstdlib>
 
 #include "kernel/core/interrupts.h"
+#include "kernel/host/kdebug.h"
 #include "kernel/trace/accounts.h"
-#include "kernel/trace/kdebug.h"
 
 Accounts _ksq_accounts;
 u8 _ksq_pulvo_active = 0;

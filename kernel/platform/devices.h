@@ -11,6 +11,4 @@
 
 struct Platform;
 
-extern KSQ_dev_handle& KSQ_dev_syslog_mbi;
-extern KSQ_dev_handle& KSQ_dev_kdebug_mbi;
 extern Platform KSQ_dev_platform;

@@ -6,6 +6,7 @@
 #include "kernel/host/management.h"
 #include "kernel/memory/cache.h"
 #include "kernel/platform/platform.h"
+#include "kernel/platform/power_thread.h"
 #include "kernel/power/machine.h"
 #include "kernel/threads/thread.h"
 #include "kernel/time/timer.h"

@@ -34,7 +34,8 @@ KSQ_status open_host_route() {
   u32 route = 0;
   const KSQ_status status =
       _ksq_mbi_route_create(&route, KSQ_platform_mbi_config, &KSQ_DEV_WRAPPER_OUTBOX, &KSQ_DEV_WRAPPER_INBOX);
-  if (status == KSQ_ST_OK) _ksq_start_system_endpoints(KSQ_platform_mbi_config);
+  if (status == KSQ_ST_OK)
+    _ksq_start_system_endpoints(KSQ_platform_mbi_config, KSQ_dev_platform.report_workloop);
   return status;
 }
 }  // namespace

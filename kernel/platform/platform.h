@@ -25,7 +25,6 @@ struct Platform : KSQ_dev_handle {  // the window: the core's wrapper; patched b
 };
 
 extern const KSQ_dev_method kPlatformMethods[3];
-extern KSQ_workloop ksq_ep_work;  // serves the system endpoints
 
 void KSQ_platform_hibernate(u32 state);
 void KSQ_platform_resume(u32 state);

@@ -1,11 +1,14 @@
 // The transitions, one after the other on the thread "power". It works at the highest priority and steps back to the
 // lowest when nothing is asked of it, so it idles the core exactly when no other thread can run.
+#include "kernel/platform/power_thread.h"
+
 #include <algorithm>
 #include <bit>
 #include <utility>
 
 #include "kernel/core/interrupts.h"
 #include "kernel/host/management.h"
+#include "kernel/platform/platform.h"
 #include "kernel/power/machine.h"
 #include "kernel/scheduler/scheduler.h"
 #include "kernel/threads/wait.h"
@@ -110,6 +113,25 @@ bool is_timer_call_near() {
   return _ksq_power.idle_timeout && is_timer_call_due_within(_ksq_power.idle_timeout);
 }
 }  // namespace
+
+KSQ_status KSQ_power_enable() {
+  constexpr u64 kStack = 64 << 10;
+  _ksq_power_hold_update(false);
+  return _ksq_power_start(kStack);
+}
+
+KSQ_status _ksq_power_start(u64 stack_size) {
+  constexpr u32 kThreadMode = 2;
+  _ksq_power.requested = KSQ_POWER_ON;
+  KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
+  const NoPreemption guard;
+  _ksq_thread* const thread =
+      KSQ_thread_create("power", _ksq_power_thread, &_ksq_power, nullptr, stack_size, kPowerPriority - 1);
+  if (!thread) return KSQ_ST_NO_MEMORY;
+  _ksq_power.thread = thread;
+  _ksq_thread_set_base_priority(thread, kPowerPriority);
+  return KSQ_thread_set_attribute(thread, KSQ_THREAD_MODE, kThreadMode);
+}
 
 [[gnu::noinline]] void _ksq_power_do_next() {
   const auto has_request = [] { return _ksq_power.has_request(); };

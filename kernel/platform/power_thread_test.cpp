@@ -1,9 +1,12 @@
 // needs: kernel/power/power.cpp kernel/platform/low_power.cpp
+#include "kernel/platform/power_thread.h"
+
 #include <gtest/gtest.h>
 
 #include <string>
 #include <vector>
 
+#include "kernel/core/interrupts.h"
 #include "kernel/core/wait.h"
 #include "kernel/host/management.h"
 #include "kernel/native/clock.h"

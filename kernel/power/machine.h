@@ -1,10 +1,9 @@
-// What the thread "power" works on, and its steps.
+// What the thread "power" (kernel/platform/power_thread.h) works on.
 #pragma once
 #include <algorithm>
 #include <atomic>
 
 #include "kernel/core/wait.h"
-#include "kernel/host/endpoint.h"
 #include "kernel/power/callbacks.h"
 #include "kernel/scheduler/lock.h"
 
@@ -87,13 +86,3 @@ struct PowerMachine {
   }
 };
 extern PowerMachine _ksq_power;
-
-// The thread naps as long as nobody has to notice, and then does the most urgent thing. Without anything to do, it waits.
-void _ksq_power_thread(void*);
-void _ksq_power_do_next();
-
-// These return when the core is back. Interrupts are masked from the last look at what there is to do until then.
-void _ksq_power_sleep(u32 state);
-bool _ksq_power_idle(u32 state);  // false: there was something to do
-// Naps until there is something to do or somebody has to notice. There are hundreds in a second, so their way is short.
-void _ksq_power_nap();

@@ -5,17 +5,12 @@
 #include "kernel/assert.h"
 #include "kernel/core/interrupts.h"
 #include "kernel/core/wait.h"
-#include "kernel/platform/platform.h"
 #include "kernel/power/machine.h"
-#include "kernel/threads/thread.h"
-#include "kernel/time/timer.h"
+#include "kernel/scheduler/switching.h"
 
 constinit PowerMachine _ksq_power;
 
 namespace {
-constexpr u64 kPowerStack = 64 << 10;
-constexpr u32 kThreadMode = 2;
-
 KSQ_status add(PowerCallbacks& callbacks, KSQ_power_callback function, void* context) {
   if (!function) return KSQ_ST_INVALID;
   const LockGuard guard(_ksq_power.lock);
@@ -44,23 +39,6 @@ bool can_be_requested(u32 state) {
   }
 }
 }  // namespace
-
-KSQ_status KSQ_power_enable() {
-  _ksq_power_hold_update(false);
-  return _ksq_power_start(kPowerStack);
-}
-
-KSQ_status _ksq_power_start(u64 stack_size) {
-  _ksq_power.requested = KSQ_POWER_ON;
-  KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
-  const NoPreemption guard;
-  _ksq_thread* const thread =
-      KSQ_thread_create("power", _ksq_power_thread, &_ksq_power, nullptr, stack_size, kPowerPriority - 1);
-  if (!thread) return KSQ_ST_NO_MEMORY;
-  _ksq_power.thread = thread;
-  _ksq_thread_set_base_priority(thread, kPowerPriority);
-  return KSQ_thread_set_attribute(thread, KSQ_THREAD_MODE, kThreadMode);
-}
 
 KSQ_status KSQ_power_register_callback(KSQ_power_callback function, void* context) {
   const KSQ_status status = _ksq_power_register_sleep_callback(function, context);
@@ -139,7 +117,8 @@ u32 KSQ_power_remote_state(u32 route) {
 void _ksq_power_set_platform_mode(u32 mode) { _ksq_power.platform_mode = mode; }
 u32 _ksq_power_get_platform_mode() { return _ksq_power.platform_mode; }
 void _ksq_power_set_idle_timeout(u64 microseconds) {
-  _ksq_power.idle_timeout = static_cast<u32>(std::min<u64>(microseconds, KSQ_WAIT_FOREVER - 1));
+  constexpr u64 kLongest = 0xFFFF'FFFE;  // the next value would mean an endless wait
+  _ksq_power.idle_timeout = static_cast<u32>(std::min(microseconds, kLongest));
 }
 void _ksq_power_set_deep_idle_mode(u32 mode) { _ksq_power.deep_idle_mode = mode; }
 u32 _ksq_power_deep_idle_mode() { return _ksq_power.deep_idle_mode; }

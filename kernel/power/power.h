@@ -22,11 +22,6 @@ struct KSQ_power_change {
 };
 using KSQ_power_callback = void (*)(void* context, const KSQ_power_change& change);
 
-// An image starts with one power hold. KSQ_power_enable releases it; an image that is to stay out of idle for longer
-// uses _ksq_power_start and releases it later.
-KSQ_status KSQ_power_enable();
-KSQ_status _ksq_power_start(u64 stack_size);
-
 // Who is told of changes of the coprocessor's own state; of the host's, as route 0 knows it; as any route knows it.
 KSQ_status KSQ_power_register_callback(KSQ_power_callback function, void* context);
 // The same except for naps in which the core keeps its state. The fewer want to know of those, the less they cost.
@@ -35,6 +30,7 @@ KSQ_status _ksq_power_register_ap_callback(KSQ_power_callback function, void* co
 KSQ_status _ksq_power_register_route_callback(u32 route, KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_unregister_callback(KSQ_power_callback function);
+constexpr u32 kMailboxRoutes = 8;
 KSQ_status _ksq_power_grow_routes(u32 count);  // route 0 always has its record
 
 void _ksq_power_request_local_state(u32 state);  // what is no state to be in is ignored

@@ -2,7 +2,7 @@
 #pragma once
 #include <bit>
 
-#include "kernel/threads/thread.h"
+#include "kernel/scheduler/thread_record.h"
 
 class RunQueues {
  public:

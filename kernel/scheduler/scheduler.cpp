@@ -105,3 +105,9 @@ void _ksq_scheduler_enable_preemption(bool previous) {
 
 bool _ksq_scheduler_preemption_enabled() { return _ksq_scheduler.hold != Scheduler::preemption_disabled; }
 bool _ksq_scheduler_has_only_caller() { return _ksq_scheduler.runnable.is_alone(_ksq_current_threads[0]); }
+
+u32 KSQ_thread_get_id_from_thread_pointer(const _ksq_thread* thread) {
+  constexpr u32 kNoThread = ~0u;
+  return thread == KSQ_THREAD_NONE || thread == KSQ_THREAD_INIT_THREAD ? kNoThread : thread->id;
+}
+u32 KSQ_thread_get_current_id() { return KSQ_thread_get_id_from_thread_pointer(_ksq_current_threads[0]); }

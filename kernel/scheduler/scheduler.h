@@ -14,7 +14,7 @@
 #include "kernel/assert.h"
 #include "kernel/core/interrupts.h"
 #include "kernel/scheduler/run_queues.h"
-#include "kernel/trace/pulvo.h"
+#include "kernel/scheduler/switching.h"
 
 struct Scheduler {
   // While set, the running thread is not preempted, even by one of higher priority.

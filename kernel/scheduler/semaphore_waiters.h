@@ -1,7 +1,7 @@
 // The threads that wait on a semaphore, and the primitives for waiting and signalling; see scheduler.h.
 #pragma once
 #include "kernel/scheduler/scheduler.h"
-#include "kernel/threads/semaphore.h"
+#include "kernel/scheduler/semaphore_record.h"
 
 constexpr u64 kSemaphoreEmpty = 0, kSemaphoreSignalled = 1;  // other values are the top waiter's nub
 

@@ -1,6 +1,7 @@
 // Mutual exclusion with interrupt handlers. On a single core, masking IRQs is sufficient.
 #pragma once
 #include "kernel/core/interrupts.h"
+#include "kernel/status.h"
 
 struct _ksq_spinlock {
   static constexpr u32 kFree = 0xB0BED0FF;

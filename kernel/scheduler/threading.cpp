@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "kernel/assert.h"
+#include "kernel/scheduler/lock.h"
 #include "kernel/scheduler/semaphore_waiters.h"
 
 namespace {

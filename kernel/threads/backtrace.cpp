@@ -1,4 +1,5 @@
-#include "kernel/exceptions/exception.h"
+#include "kernel/threads/backtrace.h"
+
 #include "kernel/memory/vm.h"
 
 namespace {

@@ -1,9 +1,10 @@
+#include "kernel/threads/backtrace.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <vector>
 
-#include "kernel/exceptions/exception.h"
 #include "kernel/memory/vm.h"
 
 namespace {

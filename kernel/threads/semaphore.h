@@ -1,11 +1,8 @@
 // Binary semaphores. A signal wakes the waiting thread with the highest priority or, if there is none, is kept for the next
 // wait. Signal from anywhere, wait only in threads. Durations are in microseconds.
 #pragma once
+#include "kernel/scheduler/semaphore_record.h"
 #include "kernel/status.h"
-
-struct _ksq_semaphore {
-  u64 value = 0;  // 0: empty, 1: signalled, otherwise the top waiter's nub
-};
 
 KSQ_status KSQ_semaphore_init(_ksq_semaphore* semaphore);
 KSQ_status _ksq_semaphore_destroy(_ksq_semaphore* semaphore);

@@ -10,7 +10,6 @@
 #include "kernel/threads/stack_watermark.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/threads/thread_list.h"
-#include "kernel/trace/pulvo.h"
 
 namespace {
 constexpr u32 kLowestPriority = 1, kHighestPriority = 62;  // allowed at creation

@@ -1,6 +1,7 @@
 #include "kernel/assert.h"
 #include "kernel/scheduler/scheduler.h"
 #include "kernel/threads/stack_watermark.h"
+#include "kernel/threads/thread.h"
 
 namespace {
 constexpr u64 kHighestMode = 2;

@@ -4,14 +4,13 @@
 
 #include "kernel/core/interrupts.h"
 #include "kernel/memory/malloc.h"
-#include "kernel/trace/pulvo.h"
 
 _ksq_thread** _ksq_thread_list = nullptr;
 u32 _ksq_thread_list_size = 0;
 constinit _ksq_lock _ksq_thread_list_lock;
 
 namespace {
-constexpr u32 kGrowth = 8, kNoThread = ~0u;
+constexpr u32 kGrowth = 8;
 
 KSQ_status grow(u32 size) {
   if (size <= _ksq_thread_list_size) return KSQ_ST_OK;
@@ -53,8 +52,3 @@ KSQ_status KSQ_thread_preallocate_thread_lists(u32 count) {
 _ksq_thread* _ksq_thread_from_id(u32 id) {
   return id < _ksq_thread_list_size ? _ksq_thread_list[id] : nullptr;
 }
-
-u32 KSQ_thread_get_id_from_thread_pointer(const _ksq_thread* thread) {
-  return thread == KSQ_THREAD_NONE || thread == KSQ_THREAD_INIT_THREAD ? kNoThread : thread->id;
-}
-u32 KSQ_thread_get_current_id() { return KSQ_thread_get_id_from_thread_pointer(_ksq_current_threads[0]); }

@@ -3,8 +3,9 @@
 #include <utility>
 
 #include "common/writer.h"
-#include "kernel/exceptions/exception.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
+#include "kernel/protocol/crashlog_format.h"
+#include "kernel/threads/backtrace.h"
 #include "kernel/threads/stack_watermark.h"
 #include "kernel/threads/thread_list.h"
 

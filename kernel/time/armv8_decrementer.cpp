@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/dev_kic.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/time/generic_timebase.h"
 

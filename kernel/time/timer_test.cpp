@@ -10,6 +10,7 @@
 #include "kernel/core/wait.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/dev_kic.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/image/patches.h"
 #include "kernel/native/interrupts.h"
 #include "kernel/time/armv8_decrementer.h"

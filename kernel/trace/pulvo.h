@@ -2,10 +2,10 @@
 #pragma once
 #include <span>
 
+#include "kernel/core/trace_points.h"
 #include "kernel/protocol/pulvo_words.h"
 
 struct KSQ_dev_handle;
-struct _ksq_thread;
 
 void KSQ_pulvo_trace_buffer_enable(u32* buffer, u32 words);
 void _ksq_pulvo_set_filter_flag(u32 index);  // 0: also when interrupts are masked
@@ -33,16 +33,7 @@ enum KSQ_pulvo_class : u32 {
 u64 KSQ_pulvo_get_ticks(u32 which, u32 context = kCurrentContext);
 u64 KSQ_pulvo_get_time(u32 which, u32 context = kCurrentContext);  // microseconds
 
-// What the kernel tells its trace.
-struct Accounting {
-  u64 ticks = 0, count = 0;
-};
-struct AccountingBlock {
-  Accounting cpu;
-  Accounting masked;  // time with interrupts masked
-  u32 context = 0;    // whose it is: a thread's id, or one of PulvoContext
-};
-
+// What the exception entry and the platform tell the trace; kernel/core/trace_points.h has the rest.
 enum PulvoTransition : u32 {
   kToThread = 1,
   kToException = 2,
@@ -51,9 +42,6 @@ enum PulvoTransition : u32 {
   kToLowPower = 5,
 };
 
-// Who reads it, as PulvoReader; nothing is recorded for nobody.
-enum PulvoReader : u8 { kReadsAccounts = 1, kReadsTrace = 2 };
-extern u8 _ksq_pulvo_active;
 void _ksq_pulvo_account(bool on);
 
 void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool is_masked);
@@ -66,16 +54,9 @@ inline void _ksq_pulvo_transition_context(u32 kind, bool count, bool is_masked) 
 void _ksq_pulvo_interrupt_began();
 void _ksq_pulvo_interrupt_ended();
 void _ksq_pulvo_switched(const _ksq_thread* next);
-// The same, and the calling thread gives way to it.
-void _ksq_pulvo_account_and_give_way(const _ksq_thread* next, u64 masks);
-void _ksq_pulvo_trace_and_give_way(const _ksq_thread* next, u64 masks);
 
 void _ksq_pulvo_trace_sleep(u64 now);  // its beginning or its end, as the core counts
 void _ksq_pulvo_notify_listener();     // if it is time; not in a thread that has interrupts masked
-
-AccountingBlock* _ksq_pulvo_thread_init();
-void _ksq_pulvo_start_up_adopted();  // the current thread was the start-up context until now; so was all it did
-void _ksq_pulvo_thread_ended(const AccountingBlock* block);  // before the block is freed
 
 // Totals with the running interval. False: there is no such context.
 bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count);

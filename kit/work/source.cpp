@@ -1,5 +1,7 @@
 #include "kit/work/source.h"
 
+#include "kernel/devices/interrupt_lines.h"
+
 Source::~Source() {
   if (line_ != kNoLine) _ksq_interrupt_detach(line_);
   _ksq_timer_event_source_cancel(&record_);

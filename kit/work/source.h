@@ -4,7 +4,7 @@
 // This is the base class of sources that are members of another object (display/library/event_source.h) and of sources
 // that services hold as objects (event_source.h).
 #pragma once
-#include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/threads/workloop.h"
 
 class Source {

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <iterator>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/scheduler/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/threads/thread.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/front_ends/command_words.h"
 
 namespace {

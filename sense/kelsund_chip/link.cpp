@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/threads/queue.h"
 #include "kernel/threads/semaphore.h"
 #include "sense/coprocessor/link/control.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/scheduler/lock.h"
 #include "sense/optical/arbiter.h"
 #include "sense/optical/events.h"

@@ -1,6 +1,6 @@
 #include "sense/optical/votes.h"
 
-#include "kernel/platform/platform.h"
+#include "kernel/host/endpoint.h"
 #include "kernel/scheduler/lock.h"
 #include "kernel/threads/workloop.h"
 #include "sense/platform/links/smc.h"

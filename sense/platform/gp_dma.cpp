@@ -3,7 +3,7 @@
 #include <iterator>
 #include <utility>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/host_control.h"
 

@@ -1,6 +1,6 @@
 #include "sense/platform/power_hooks.h"
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/platform/platform.h"
 #include "sense/platform/devices.h"

@@ -1,6 +1,6 @@
 #include "sense/platform/startup.h"
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 PLACES_MAY_BE_MISSING(sensing_starts, ALL_STARTS)
 

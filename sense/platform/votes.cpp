@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "kernel/core/context.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/power/power.h"
 #include "sense/platform/devices.h"
 

@@ -3,8 +3,9 @@
 #include <algorithm>
 
 #include "kernel/core/interrupts.h"
+#include "kernel/crash.h"
 #include "kernel/devices/device.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
 

@@ -1,6 +1,7 @@
 // One thread repeatedly fills all registers with distinct values and checks them, while interrupts wake a second
 // thread.
 #include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/platform/platform.h"
 #include "kernel/threads/semaphore.h"

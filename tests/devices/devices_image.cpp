@@ -2,6 +2,7 @@
 // Runs the scenario that the test selects on the kernel's device drivers, and reports the results to the probe.
 #include "display/platform/devices.h"
 #include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/platform/devices.h"
 #include "kernel/platform/platform.h"
 #include "kernel/threads/terminator.h"

@@ -4,15 +4,15 @@
 
 #include "kernel/core/interrupts.h"
 #include "kernel/core/wait.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/host/io_reporting.h"
+#include "kernel/host/kdebug.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"
 #include "kernel/image/patch.h"
 #include "kernel/platform/platform.h"
-#include "kernel/power/power.h"
+#include "kernel/platform/power_thread.h"
 #include "kernel/threads/thread.h"
-#include "kernel/trace/kdebug.h"
 #include "kernel/trace/pulvo.h"
 
 enum End : u32 {

@@ -8,7 +8,7 @@
 #include "kernel/host/management.h"
 #include "kernel/links/link_endpoint.h"
 #include "kernel/platform/platform.h"
-#include "kernel/power/power.h"
+#include "kernel/platform/power_thread.h"
 
 constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {
     {KSQ_EP_MANAGEMENT, 8, 0, "management"},

@@ -17,7 +17,7 @@
 #include "kernel/links/link_endpoint.h"
 #include "kernel/memory/vm.h"
 #include "kernel/platform/platform.h"
-#include "kernel/power/power.h"
+#include "kernel/platform/power_thread.h"
 #include "tests/links/exchange.h"
 #include "tests/probe.h"
 

@@ -2,7 +2,7 @@
 #include "kernel/core/interrupts.h"
 #include "kernel/host/management.h"
 #include "kernel/platform/platform.h"
-#include "kernel/power/power.h"
+#include "kernel/platform/power_thread.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/threads/thread.h"
 #include "tests/management/echoes.h"

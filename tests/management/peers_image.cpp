@@ -4,8 +4,10 @@
 #include "display/platform/devices.h"
 #include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/host/crashlog.h"
 #include "kernel/host/endpoint.h"
 #include "kernel/platform/platform.h"
+#include "kernel/platform/power_thread.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/thread.h"
 

@@ -5,7 +5,7 @@
 #include "kernel/host/management.h"
 #include "kernel/image/patch.h"
 #include "kernel/platform/platform.h"
-#include "kernel/power/power.h"
+#include "kernel/platform/power_thread.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/threads/thread.h"
 #include "kernel/trace/pulvo.h"

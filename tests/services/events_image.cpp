@@ -4,7 +4,7 @@
 #include "kernel/host/kdebug.h"
 #include "kernel/image/patch.h"
 #include "kernel/platform/platform.h"
-#include "kernel/power/power.h"
+#include "kernel/platform/power_thread.h"
 #include "kernel/threads/thread.h"
 #include "tests/probe.h"
 #include "tests/services/events.h"

@@ -6,6 +6,7 @@
 #include "kernel/host/syslog.h"
 #include "kernel/image/patch.h"
 #include "kernel/platform/platform.h"
+#include "kernel/platform/power_thread.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/terminator.h"
 #include "kernel/threads/thread.h"

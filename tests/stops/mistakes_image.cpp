@@ -6,6 +6,7 @@
 
 #include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/image/table.h"
 #include "kernel/memory/malloc.h"

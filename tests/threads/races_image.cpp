@@ -1,4 +1,5 @@
 #include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/exceptions/exception.h"
 #include "kernel/platform/platform.h"
 #include "kernel/threads/terminator.h"

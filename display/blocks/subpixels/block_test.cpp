@@ -9,9 +9,9 @@
 #include "display/native/pipe.h"
 #include "display/platform/gxv_boot_args.h"
 #include "host/display/subpixel_data.h"
+#include "kernel/host/kdebug.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/processor.h"
-#include "kernel/trace/kdebug.h"
 
 const KdebugEvent* _ksq_kdebug_record(u32, u32, u64, u64, u64, u64, u64) { return nullptr; }
 bool gxv_boot_args_available() { return false; }

@@ -2,7 +2,7 @@
 
 #include "display/library/log.h"
 #include "display/platform/gxv_boot_args.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace GXV {
 namespace {

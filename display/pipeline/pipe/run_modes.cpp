@@ -4,7 +4,7 @@
 #include "display/library/trace.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "display/platform/gxv_boot_args.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace GXV {
 

@@ -9,7 +9,7 @@
 #include "gpu/scheduling/compute_request.h"
 #include "gpu/scheduling/preemption.h"
 #include "gpu/scheduling/retire.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace {
 enum Step : u32 { kBefore = 1, kAfter };

@@ -6,8 +6,8 @@
 #include "hub/framework/log.h"
 #include "hub/framework/time.h"
 #include "kernel/core/interrupts.h"
+#include "kernel/crash.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/host/crashlog.h"
 #include "kernel/memory/cache.h"
 #include "kernel/threads/semaphore.h"
 

@@ -4,7 +4,7 @@
 
 #include "common/two_wire_word.h"
 #include "hub/framework/log.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/host/io_reporting.h"
 #include "kernel/power/power.h"
 

@@ -2,6 +2,7 @@
 
 #include "kernel/assert.h"
 #include "kernel/devices/dev_kic.h"
+#include "kernel/devices/interrupt_lines.h"
 
 IoStatus InterruptSharedMemoryEndpoint::setBuffers(std::span<std::byte> transmit,
                                                    std::span<std::byte> receive) {

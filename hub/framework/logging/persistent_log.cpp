@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "common/bytes.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/memory/cache.h"
 
 void PersistentLog::use(std::span<std::byte> memory) {

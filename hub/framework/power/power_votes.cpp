@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 bool PowerVotes::count_vote(u8 client, bool on) {
   if (client >= kClients) KSQ_abort("%s: Unknown Client Type %d", initials_, client);

@@ -1,6 +1,6 @@
 #include "hub/framework/run_loops/pulse_monitor.h"
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace {
 constexpr u64 kPeriod = 100'000;  // in microseconds

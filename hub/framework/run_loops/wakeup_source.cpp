@@ -1,7 +1,7 @@
 #include "hub/framework/run_loops/wakeup_source.h"
 
 #include "hub/framework/log.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 void IOPWakeupRunLoopEventSource::attach(u32 (*function)(void*), void* context, RunLoop& run_loop) {
   function_ = function;

@@ -8,7 +8,7 @@
 #include "hub/framework/services/client.h"
 #include "hub/framework/services/registry.h"
 #include "hub/framework/services/reports.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 void HMX_command_complete(HMX_command& command, IoStatus status) {
   const auto completion = std::exchange(command.completion, nullptr);

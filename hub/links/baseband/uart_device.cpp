@@ -5,6 +5,7 @@
 #include "hub/links/baseband/trace.h"
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/interrupt_lines.h"
 
 void ShimUartDevice::init() {
   KSQ_require(transmit_.start());

@@ -7,7 +7,7 @@
 #include "hub/framework/endpoints/report_store.h"
 #include "hub/framework/log.h"
 #include "hub/framework/logging/packed_log.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/host/io_reporting.h"
 
 constinit MailboxSharedControlBlockEndpoint HMX_bluetooth_link;

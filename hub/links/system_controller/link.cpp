@@ -8,8 +8,8 @@
 #include "hub/links/system_controller/protocol.h"
 #include "hub/motion/core/service.h"
 #include "kernel/assert.h"
+#include "kernel/crash.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/host/crashlog.h"
 
 namespace {
 constexpr u32 kMostRequests = 4;

@@ -1,6 +1,6 @@
 #include "hub/motion/activity/front_end.h"
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 // A Butterworth low-pass filter with its corner at an eighth of the sample rate.
 constexpr float kNumerator[] = {0.097631f, 0.195262f, 0.097631f}, kDenominator[] = {1, -0.942809f, 0.333333f};

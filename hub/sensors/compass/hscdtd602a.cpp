@@ -6,7 +6,7 @@
 #include "hub/framework/services/table.h"
 #include "hub/sensors/base/component_check.h"
 #include "hub/sensors/compass/fixed_point.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 using namespace compass;
 

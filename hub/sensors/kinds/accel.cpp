@@ -6,7 +6,7 @@
 #include "hub/framework/log.h"
 #include "hub/framework/services/client.h"
 #include "hub/framework/services/registry.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace {
 constexpr u32 kRingSize = 8192;

@@ -1,5 +1,6 @@
 #include "kernel/drivers/mailboxes/dev_mailbox32.h"
 
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/drivers/mailboxes/mailbox32_registers.h"
 #include "kernel/threads/wait.h"

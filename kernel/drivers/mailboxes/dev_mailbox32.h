@@ -1,8 +1,8 @@
 // The small mailboxes of a lesser processor of the chip: words of 32 bits, four at a time. Its block has two, named from
 // its point of view: the inbox, into which we send, and the outbox, from which we receive.
 #pragma once
-#include "kernel/core/interrupts.h"
 #include "kernel/devices/device.h"
+#include "kernel/devices/interrupt_lines.h"
 
 struct Mailbox32 : KSQ_dev_handle {
   enum Side : u32 { inbox, outbox };

@@ -2,7 +2,9 @@
 
 #include <utility>
 
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/power/power.h"
 #include "kernel/threads/wait.h"

@@ -1,6 +1,7 @@
 // Hardware mailboxes as devices, to the host and to other coprocessors.
 #pragma once
 #include "kernel/devices/dev_kic.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/drivers/mailboxes/dev_mailbox128.h"
 #include "kernel/time/timer.h"
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "chip/memory_map.h"
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/native/clock.h"
 #include "kernel/native/interrupts.h"

@@ -4,10 +4,10 @@
 #include <cstdio>
 
 #include "common/writer.h"
-#include "kernel/core/interrupts.h"
+#include "kernel/crash.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/drivers/peripherals/command_bus_registers.h"
-#include "kernel/host/crashlog.h"
 #include "kernel/threads/wait.h"
 
 using namespace command_bus;

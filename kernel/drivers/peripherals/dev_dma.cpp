@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/vm.h"

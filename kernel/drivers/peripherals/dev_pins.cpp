@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
 
 KSQ_METHODS kPinMethods[7] = {method<&PinController::control>,

@@ -1,7 +1,7 @@
 #include "kernel/drivers/peripherals/dev_prng.h"
 
+#include "kernel/crash.h"
 #include "kernel/devices/method_run.h"
-#include "kernel/host/crashlog.h"
 
 KSQ_METHODS kRandomGeneratorMethods[2] = {method<&RandomGenerator::control>, method<&RandomGenerator::read>};
 

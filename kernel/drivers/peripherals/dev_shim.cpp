@@ -6,6 +6,7 @@
 
 #include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/drivers/peripherals/fifo_copy.h"
 #include "kernel/drivers/peripherals/shim_registers.h"

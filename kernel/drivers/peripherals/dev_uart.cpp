@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <bit>
 
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/drivers/peripherals/uart_registers.h"
 #include "kernel/threads/wait.h"

@@ -2,8 +2,8 @@
 #pragma once
 #include <span>
 
-#include "kernel/core/interrupts.h"
 #include "kernel/devices/device.h"
+#include "kernel/devices/interrupt_lines.h"
 
 struct UartSettings {
   u32 clock = 24'000'000;    // Hz

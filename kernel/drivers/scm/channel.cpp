@@ -1,4 +1,5 @@
 // A channel's program and ring, and its runs.
+#include "kernel/core/interrupts.h"
 #include "kernel/drivers/scm/driver.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"

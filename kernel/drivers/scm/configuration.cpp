@@ -1,6 +1,7 @@
 // A channel's way into use and out of it.
 #include <algorithm>
 
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/drivers/scm/driver.h"
 #include "kernel/memory/cache.h"

@@ -1,7 +1,7 @@
 // What a sequencer was doing when the image stopped.
 #include "common/writer.h"
+#include "kernel/crash.h"
 #include "kernel/drivers/scm/driver.h"
-#include "kernel/host/crashlog.h"
 #include "kernel/protocol/crashlog_format.h"
 
 using namespace sequencer;

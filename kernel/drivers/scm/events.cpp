@@ -1,6 +1,8 @@
 // What a channel's owner is told of, and errors of the block.
 #include <bit>
 
+#include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/drivers/scm/driver.h"
 
 namespace sequencer {

@@ -2,6 +2,7 @@
 #include "kernel/drivers/scm/sequencer.h"
 
 #include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/drivers/scm/driver.h"
 #include "kernel/memory/malloc.h"

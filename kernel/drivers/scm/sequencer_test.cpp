@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
 #include "kernel/drivers/scm/program.h"
 #include "kernel/native/chip.h"

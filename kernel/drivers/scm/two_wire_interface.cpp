@@ -1,6 +1,6 @@
 #include "kernel/drivers/scm/two_wire_interface.h"
 
-#include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
 
 KSQ_METHODS kTwoWireInterfaceMethods[1] = {method<&TwoWireInterface::control>};

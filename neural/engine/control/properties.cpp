@@ -1,5 +1,5 @@
 // Settings that the host changes by number. Each write is forwarded to the object that the property belongs to.
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "neural/engine/control/controller.h"
 
 void CQTXController::write_property(const PropertyRecord& record) {

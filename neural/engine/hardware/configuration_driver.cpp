@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "neural/framework/objects/logger.h"
 #include "neural/framework/platform/devices.h"
 

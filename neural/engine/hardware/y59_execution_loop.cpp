@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "neural/engine/hardware/engine_trace_points.h"
 #include "neural/engine/hardware/power_control.h"
 #include "neural/engine/reports/debug_events.h"

@@ -1,5 +1,7 @@
 #include "neural/framework/host/channel.h"
 
+#include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "neural/framework/host/channel_manager.h"
 
 bool Channel::has_room() {

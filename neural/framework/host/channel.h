@@ -1,7 +1,7 @@
 // A channel to or from the host: a ring of messages, and a doorbell that notifies the other side. Any thread and any
 // interrupt handler may use it.
 #pragma once
-#include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/threads/semaphore.h"
 #include "neural/protocol/ring.h"
 

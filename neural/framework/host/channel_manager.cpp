@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "kernel/core/interrupts.h"
 #include "neural/framework/platform/platform_isr_manager.h"
 #include "neural/framework/tasks/task_pool.h"
 

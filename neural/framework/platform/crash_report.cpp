@@ -3,6 +3,7 @@
 #include "kernel/exceptions/exception.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/platform/devices.h"
+#include "kernel/threads/backtrace.h"
 #include "kernel/threads/thread.h"
 
 Outputter excPrintRtn = nullptr;

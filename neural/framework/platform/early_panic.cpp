@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/memory/cache.h"
 #include "neural/framework/platform/platform_gpio_manager.h"
 #include "neural/protocol/boot.h"

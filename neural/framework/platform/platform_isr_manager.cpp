@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "neural/framework/platform/devices.h"
 
 namespace {

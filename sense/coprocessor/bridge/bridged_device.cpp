@@ -2,7 +2,7 @@
 // come back.
 #include <algorithm>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/coprocessor/bridge/exchange.h"
 #include "sense/merva/protocol.h"
 #include "sense/platform/interfaces/hid_device.h"

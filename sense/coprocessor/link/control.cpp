@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/scheduler/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "sense/coprocessor/link/wqn_comm.h"

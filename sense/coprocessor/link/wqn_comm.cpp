@@ -4,7 +4,7 @@
 
 #include "common/link/smd_ring.h"
 #include "common/saturating.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/memory/mc.h"
 #include "kernel/memory/vm.h"
 #include "kernel/scheduler/lock.h"

@@ -3,7 +3,7 @@
 #include <atomic>
 #include <utility>
 
-#include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "sense/merva/device/reports.h"
 #include "sense/merva/sensor/exposure.h"
 #include "sense/merva/settings.h"

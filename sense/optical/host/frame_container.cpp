@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/writer.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/time/timer.h"
 #include "sense/optical/reports.h"
 #include "sense/platform/interfaces/hid_device.h"

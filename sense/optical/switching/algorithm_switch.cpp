@@ -1,6 +1,6 @@
 #include "sense/optical/switching/algorithm_switch.h"
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/optical/arbiter.h"
 #include "sense/optical/events.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
 #include "sense/platform/dock/dock_fifo.h"
 

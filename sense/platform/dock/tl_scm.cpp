@@ -5,8 +5,8 @@
 
 #include "common/io_status.h"
 #include "kernel/core/context.h"
+#include "kernel/crash.h"
 #include "kernel/devices/KSQ_device_methods.h"
-#include "kernel/host/crashlog.h"
 #include "kernel/scheduler/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/threads/thread.h"

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "kernel/core/context.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/state_report.h"
 #include "sense/platform/timebase.h"

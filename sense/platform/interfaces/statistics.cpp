@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/platform/host_control.h"
 #include "sense/platform/interfaces/hid_message.h"
 

@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "kernel/core/context.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/threads/semaphore.h"
 #include "kernel/threads/thread.h"
 #include "sense/platform/links/mbox_ll_endpoint.h"

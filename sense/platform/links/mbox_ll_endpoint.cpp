@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/platform/timebase.h"
 
 namespace {

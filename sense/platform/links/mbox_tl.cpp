@@ -4,7 +4,7 @@
 #include <array>
 #include <cstring>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
 #include "sense/platform/timebase.h"

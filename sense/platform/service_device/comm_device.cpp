@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/platform/dock/host_ring.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/host_control.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/reports.h"

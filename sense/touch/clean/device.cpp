@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/touch/clean/state.h"
 #include "sense/touch/contacts/contact_report.h"
 #include "sense/touch/device/controller.h"

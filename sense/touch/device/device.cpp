@@ -3,7 +3,7 @@
 
 #include <utility>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/threads/thread.h"
 #include "kernel/time/timer.h"
 #include "sense/platform/interfaces/hid_device.h"

@@ -1,6 +1,6 @@
 // The power of the second sensing coprocessor and of the processor beside it, which only has to have been on once.
+#include "kernel/crash.h"
 #include "kernel/devices/device.h"
-#include "kernel/host/crashlog.h"
 #include "sense/coprocessor/link/control.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/startup.h"

@@ -1,6 +1,6 @@
 #include "sense/variants/second_generation/sequencers.h"
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/sequencers.h"
 #include "sense/platform/startup.h"

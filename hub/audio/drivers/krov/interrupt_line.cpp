@@ -1,7 +1,7 @@
 #include "hub/audio/drivers/krov/interrupt_line.h"
 
 #include "hub/audio/drivers/component.h"
-#include "kernel/core/interrupts.h"
+#include "kernel/devices/interrupt_lines.h"
 
 void InterruptLine::start(RunLoop& run_loop) {
   has_struck_.init<&InterruptLine::serve>(this);

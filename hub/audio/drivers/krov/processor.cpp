@@ -5,7 +5,7 @@
 #include "hub/audio/failure.h"
 #include "hub/audio/trace.h"
 #include "hub/framework/log.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace krov {
 // Executes steps until one fails. The start and the end of an operation are traced for the host.

@@ -3,7 +3,7 @@
 #include "hub/audio/drivers/in_order.h"
 #include "hub/audio/failure.h"
 #include "hub/framework/sleep.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 using namespace mca;
 

@@ -4,7 +4,7 @@
 #include "hub/framework/log.h"
 #include "hub/framework/services/table.h"
 #include "hub/framework/sleep.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 using namespace bmi284tc;
 

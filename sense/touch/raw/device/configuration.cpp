@@ -4,7 +4,7 @@
 #include <cstring>
 #include <optional>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/platform/interfaces/host_transfer.h"
 #include "sense/touch/device/kind.h"
 #include "sense/touch/raw/device/state.h"

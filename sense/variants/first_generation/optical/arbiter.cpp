@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"

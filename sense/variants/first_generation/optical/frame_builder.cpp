@@ -4,8 +4,7 @@
 #include <cstring>
 #include <optional>
 
-#include "kernel/host/crashlog.h"
-#include "sense/front_ends/signed_value.h"
+#include "kernel/crash.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/settings.h"
 #include "sense/variants/first_generation/optical/arbiter.h"

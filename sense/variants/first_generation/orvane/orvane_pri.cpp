@@ -1,6 +1,6 @@
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/threads/thread.h"
 #include "sense/optical/front_end.h"
 #include "sense/optical/switching/acquisition_mode.h"

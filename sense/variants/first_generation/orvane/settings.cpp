@@ -1,6 +1,6 @@
 #include "sense/variants/first_generation/orvane/settings.h"
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/optical/gain_control/lamps.h"
 #include "sense/optical/gain_control/settings.h"
 #include "sense/optical/modes.h"

@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/skin_contact/contact/calibration.h"
 

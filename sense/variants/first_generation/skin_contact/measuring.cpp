@@ -2,7 +2,7 @@
 // colours besides.
 #include <cmath>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/optical/gain_control/lamps.h"
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/skin_contact/contact/generation.h"

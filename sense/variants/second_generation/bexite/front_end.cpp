@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/time/timer.h"
 #include "sense/front_ends/chebyshev_window.h"
 #include "sense/optical/reports.h"

@@ -1,6 +1,6 @@
 #include "sense/heart_rate/algorithms/lights.h"
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/variants/second_generation/heart_rate/faults.h"
 

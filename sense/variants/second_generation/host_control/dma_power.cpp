@@ -3,8 +3,8 @@
 #include <cstring>
 #include <utility>
 
+#include "kernel/crash.h"
 #include "kernel/devices/device.h"
-#include "kernel/host/crashlog.h"
 #include "kernel/scheduler/lock.h"
 #include "kernel/threads/semaphore.h"
 #include "sense/platform/host_control.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/gain_control/settings.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/optical/algorithm_probe.h"
 #include "sense/optical/arbiter.h"
 #include "sense/optical/host/frame_container.h"

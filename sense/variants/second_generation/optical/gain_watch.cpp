@@ -5,7 +5,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "sense/optical/gain_control/gain_control.h"
 #include "sense/optical/gain_control/generation.h"
 #include "sense/optical/reports.h"

@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace {
 constexpr u8 kNone = 255;

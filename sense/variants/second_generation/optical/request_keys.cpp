@@ -4,7 +4,7 @@
 #include <iterator>
 #include <span>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 namespace {
 struct Row {

@@ -1,19 +1,20 @@
-#include "kernel/trace/kdebug.h"
+#include "kernel/host/kdebug.h"
 
 #include <cstdlib>
 #include <cstring>
 #include <utility>
 
 #include "kernel/assert.h"
+#include "kernel/core/interrupts.h"
+#include "kernel/devices/device.h"
 #include "kernel/devices/method_run.h"
+#include "kernel/host/endpoint.h"
+#include "kernel/host/kdebug_recorder.h"
 #include "kernel/host/route_table.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"
 #include "kernel/memory/page.h"
-#include "kernel/platform/devices.h"
-#include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
-#include "kernel/trace/kdebug_recorder.h"
 
 KdebugSettings KSQ_kdebug_settings;
 

@@ -1,4 +1,4 @@
-#include "kernel/trace/kdebug.h"
+#include "kernel/host/kdebug.h"
 
 #include <gtest/gtest.h>
 
@@ -66,7 +66,8 @@ TEST(Kdebug, LeavesNothingInTheCacheForASleepingHost) {
   EXPECT_EQ(flushes, 1u);
   const KdebugEvent* const event = _ksq_kdebug_record(0x3101'0000, 0);
   ASSERT_EQ(event, &ring[1]);
-  const NativeCacheOperation written{NativeCacheOperation::clean_invalidate, reinterpret_cast<u64>(event), 32};
+  const NativeCacheOperation written{NativeCacheOperation::clean_invalidate, reinterpret_cast<u64>(event),
+                                     32};
   EXPECT_EQ(native_cache_operations, std::vector{written});
 
   ASSERT_EQ(_ksq_dev_control(&KSQ_dev_kdebug_mbi, KSQ_DEV_WAKE), KSQ_ST_OK);

@@ -1,3 +1,5 @@
+#include "kernel/devices/interrupt_lines.h"
+
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/dev_kic.h"
 

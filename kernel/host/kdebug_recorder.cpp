@@ -1,4 +1,4 @@
-#include "kernel/trace/kdebug_recorder.h"
+#include "kernel/host/kdebug_recorder.h"
 
 #include <algorithm>
 #include <utility>

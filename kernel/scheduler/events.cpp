@@ -1,7 +1,6 @@
 // Waiting for events. An event is any address, used only as an identifier.
 #include "kernel/assert.h"
 #include "kernel/scheduler/scheduler.h"
-#include "kernel/time/timer.h"
 
 namespace {
 // Also cancels a wait that is only announced. Returns whether the woken thread should preempt the running one.
@@ -39,14 +38,4 @@ KSQ_status _ksq_thread_wakeup_one(const void* wait_object) {
   if (!best) return KSQ_ST_NOTHING_TO_DO;
   if (wake(best)) preempt(best, guard);
   return KSQ_ST_OK;
-}
-
-void KSQ_scheduler_pause(s64 microseconds) {
-  if (microseconds < 1) return;
-  _ksq_timer_call call{.callback = [](void* self) { ignore(_ksq_thread_wakeup_all(self)); },
-                       .argument = &call};
-  const InterruptsBrieflyOff guard;
-  KSQ_timer_call_after(&call, static_cast<u64>(microseconds));
-  wait_for_event(address_of(&call), guard);
-  KSQ_timer_cancel(&call);  // the wait may have been aborted
 }

@@ -3,6 +3,8 @@
 #include "kernel/protocol/kdebug_format.h"
 #include "kernel/threads/workloop.h"
 
+struct KSQ_dev_handle;
+
 // The image may change these before KSQ_kdebug_init.
 struct KdebugSettings {
   u32 capacity = kKdebugHostCapacity;  // events of the ring that the host reads
@@ -15,6 +17,8 @@ struct KdebugSettings {
   KSQ_workloop* workloop = nullptr;  // null: the one of the system endpoints
 };
 extern KdebugSettings KSQ_kdebug_settings;
+
+extern KSQ_dev_handle& KSQ_dev_kdebug_mbi;
 
 void KSQ_kdebug_init();
 void KSQ_kdebug_set_time_type();

@@ -1,0 +1,27 @@
+// What threads and interrupt handlers ask of the scheduler.
+#pragma once
+#include "kernel/status.h"
+
+struct _ksq_thread;
+
+// To wait for an event without missing it, use wait_until in kernel/threads/wait.h.
+KSQ_status _ksq_thread_wakeup_one(const void* wait_object);  // KSQ_ST_NOTHING_TO_DO: no thread waited
+KSQ_status _ksq_thread_wakeup_all(const void* wait_object);
+
+void KSQ_thread_yield();  // to other runnable threads of the same priority
+void _ksq_thread_set_base_priority(_ksq_thread* thread, u32 priority);  // a null `thread` means the caller
+void _ksq_reschedule();                    // call after a change that may let another thread run
+bool _ksq_scheduler_disable_preemption();  // returns whether it was already disabled
+void _ksq_scheduler_enable_preemption(bool previous);
+bool _ksq_scheduler_preemption_enabled();
+bool _ksq_scheduler_has_only_caller();  // no other thread is runnable; call with interrupts masked
+
+class NoPreemption {
+ public:
+  NoPreemption() : previous_(_ksq_scheduler_disable_preemption()) {}
+  ~NoPreemption() { _ksq_scheduler_enable_preemption(previous_); }
+  NoPreemption(const NoPreemption&) = delete;
+
+ private:
+  bool previous_;
+};
