@@ -8,7 +8,7 @@
 #include "display/brightness/log.h"
 #include "display/expert/platform_expert.h"
 #include "display/registry/config.h"
-#include "kit/formats/serialize.h"
+#include "kit/objects/serialize.h"
 #include "kit/services/driver.h"
 
 bool LTQRootService::start(ZLKService* provider) {

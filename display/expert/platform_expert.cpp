@@ -4,8 +4,8 @@
 #include "display/platform/patches.h"
 #include "kernel/host/management.h"
 #include "kernel/image/patches.h"
-#include "kit/formats/unserialize.h"
 #include "kit/log.h"
+#include "kit/objects/unserialize.h"
 
 namespace {
 constinit PYXExpert* expert = nullptr;

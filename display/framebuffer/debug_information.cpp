@@ -8,7 +8,7 @@
 #include "display/protocol/driver_calls.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/page.h"
-#include "kit/formats/serialize.h"
+#include "kit/objects/serialize.h"
 
 namespace {
 using Figures = std::initializer_list<std::pair<const char*, u64>>;

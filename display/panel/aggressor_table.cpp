@@ -1,8 +1,8 @@
 #include "display/panel/aggressor_table.h"
 
 #include "display/av/base/log.h"
-#include "kit/formats/serialize.h"
 #include "kit/log.h"
+#include "kit/objects/serialize.h"
 
 using Table = VelkoPYXMIPISACAggressorTable;
 

@@ -6,7 +6,7 @@
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/protocol/registry_calls.h"
-#include "kit/formats/serialize.h"
+#include "kit/objects/serialize.h"
 
 void publish_av_property(const char* key, ZLKObject& value) {
   auto output = ZLKSerialize::binarySerializer();

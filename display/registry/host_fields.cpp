@@ -2,7 +2,7 @@
 
 #include "display/library/log.h"
 #include "kernel/crash.h"
-#include "kit/formats/serialize.h"
+#include "kit/objects/serialize.h"
 
 void HostField<OSArray>::write(Type& field, const OSArray& value) {
   if (!OSEncodeArray(field, value)) KSQ_abort("OSArray serialization failed [%p] [%p]", &field, &value);

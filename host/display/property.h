@@ -1,10 +1,10 @@
-// Objects that the display image exchanges with its host (kit/formats/property_format.h).
+// Objects that the display image exchanges with its host (kit/objects/property_format.h).
 #pragma once
 #include <span>
 #include <string>
 #include <vector>
 
-#include "kit/formats/property_format.h"
+#include "kit/objects/property_format.h"
 
 namespace host {
 

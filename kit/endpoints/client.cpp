@@ -5,10 +5,10 @@
 
 #include "common/reader.h"
 #include "kit/endpoints/endpoint.h"
-#include "kit/formats/serialize.h"
-#include "kit/formats/unserialize.h"
 #include "kit/log.h"
 #include "kit/objects/memory.h"
+#include "kit/objects/serialize.h"
+#include "kit/objects/unserialize.h"
 
 namespace {
 constexpr std::size_t kLongestKey = 63;

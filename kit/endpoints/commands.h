@@ -7,6 +7,6 @@ enum SessionCommand : u16 {
   kSetNumbered = 3,
   kGetProperty = 64,        // data, a text or a number
   kSetProperty = 65,        // length of the name, the name, and the data
-  kGetPropertyObject = 66,  // any object, see kit/formats/property_format.h
+  kGetPropertyObject = 66,  // any object, see kit/objects/property_format.h
   kSetPropertyObject = 67,  // length of the name, the name, and the object
 };

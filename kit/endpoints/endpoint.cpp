@@ -7,8 +7,8 @@
 #include "kernel/assert.h"
 #include "kit/endpoints/out_of_line.h"
 #include "kit/endpoints/packet_types.h"
-#include "kit/formats/unserialize.h"
 #include "kit/log.h"
+#include "kit/objects/unserialize.h"
 #include "kit/work/time.h"
 
 bool ZLKMBIRoute::handleStart(ZLKService*) {

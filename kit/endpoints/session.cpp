@@ -9,8 +9,8 @@
 #include "kit/endpoints/endpoint.h"
 #include "kit/endpoints/out_of_line.h"
 #include "kit/endpoints/packet_types.h"
-#include "kit/formats/serialize.h"
 #include "kit/log.h"
+#include "kit/objects/serialize.h"
 #include "kit/work/time.h"
 
 bool ZLKEndpointInterface::start(ZLKService* provider) {

@@ -3,7 +3,7 @@
 //   auto printer = ZLKSerialize::logPrinter(ZLKLogPrinter::kTree);
 //   root->serialize(printer);
 #pragma once
-#include "kit/formats/serialize.h"
+#include "kit/objects/serialize.h"
 
 class ZLKLogPrinter : public ZLKSerialize {
  public:

@@ -1,8 +1,8 @@
 #include "kit/formats/property_table.h"
 
 #include "common/bytes.h"
-#include "kit/formats/serialize.h"
 #include "kit/log.h"
+#include "kit/objects/serialize.h"
 
 namespace {
 Ref<ZLKObject> value_of(const Property& property);

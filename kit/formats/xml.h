@@ -1,6 +1,6 @@
 // Writes objects as an XML property list without line breaks. The document is always complete.
 #pragma once
-#include "kit/formats/serialize.h"
+#include "kit/objects/serialize.h"
 
 class ZLKXmlSerialize : public ZLKSerialize {
  public:

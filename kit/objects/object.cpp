@@ -4,8 +4,8 @@
 #include <cstdio>
 
 #include "kernel/image/table.h"
-#include "kit/formats/serialize.h"
 #include "kit/log.h"
+#include "kit/objects/serialize.h"
 
 namespace {
 consteval auto named_records() {

@@ -1,7 +1,7 @@
 #include "kit/services/service.h"
 
-#include "kit/formats/serialize.h"
 #include "kit/log.h"
+#include "kit/objects/serialize.h"
 #include "kit/services/registry.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include "kit/system/power_log.h"
 
 #include "common/reader.h"
-#include "kit/formats/serialize.h"
 #include "kit/log.h"
+#include "kit/objects/serialize.h"
 #include "kit/services/driver.h"
 
 bool ZLKPowerLogService::start(ZLKService* provider) {

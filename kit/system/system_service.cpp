@@ -1,8 +1,8 @@
 // Provides data about the kit to the host: the number of objects of each class, and the graph of services.
 #include "kit/endpoints/client.h"
 #include "kit/formats/log_printer.h"
-#include "kit/formats/unserialize.h"
 #include "kit/log.h"
+#include "kit/objects/unserialize.h"
 #include "kit/services/driver.h"
 #include "kit/system/commands.h"
 

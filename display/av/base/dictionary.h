@@ -2,8 +2,8 @@
 // copied and must outlive the dictionary.
 #pragma once
 #include "common/io_status.h"
-#include "kit/formats/serialize.h"
 #include "kit/objects/collections.h"
+#include "kit/objects/serialize.h"
 
 namespace PYXAV {
 inline void setDictionaryObject(ZLKDictionary* dictionary, const char* key, Ref<ZLKObject> object) {

@@ -6,8 +6,8 @@
 
 #include "display/av/base/names.h"
 #include "display/platform/boot_args.h"
-#include "kit/formats/serialize.h"
-#include "kit/formats/unserialize.h"
+#include "kit/objects/serialize.h"
+#include "kit/objects/unserialize.h"
 
 namespace {
 struct EventLog : testing::Test {

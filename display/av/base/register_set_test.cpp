@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "display/av/base/value_set.h"
-#include "kit/formats/serialize.h"
-#include "kit/formats/unserialize.h"
+#include "kit/objects/serialize.h"
+#include "kit/objects/unserialize.h"
 
 namespace {
 TEST(RegisterSet, ReadsRegistersWhenTheHostDoes) {

@@ -2,8 +2,8 @@
 
 #include "display/av/host/i2c_commands.h"
 #include "display/av/service/service.h"
-#include "kit/formats/unserialize.h"
 #include "kit/log.h"
+#include "kit/objects/unserialize.h"
 
 namespace {
 // Slots of the fields after a link, and of those after an info frame

@@ -6,8 +6,8 @@
 #include <functional>
 #include <vector>
 
-#include "kit/formats/property_format.h"
 #include "kit/objects/collections.h"
+#include "kit/objects/property_format.h"
 
 class ZLKLogPrinter;
 

@@ -1,4 +1,4 @@
-#include "kit/formats/serialize.h"
+#include "kit/objects/serialize.h"
 
 #include <algorithm>
 #include <cstdio>

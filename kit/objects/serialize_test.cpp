@@ -1,12 +1,12 @@
-#include "kit/formats/serialize.h"
+#include "kit/objects/serialize.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 #include <string>
 
-#include "kit/formats/unserialize.h"
 #include "kit/formats/xml.h"
+#include "kit/objects/unserialize.h"
 
 namespace {
 using std::string_view_literals::operator""sv;

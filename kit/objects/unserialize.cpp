@@ -1,13 +1,13 @@
-#include "kit/formats/unserialize.h"
+#include "kit/objects/unserialize.h"
 
 #include <algorithm>
 #include <vector>
 
 #include "common/reader.h"
-#include "kit/formats/property_format.h"
 #include "kit/log.h"
 #include "kit/objects/collections.h"
 #include "kit/objects/memory.h"
+#include "kit/objects/property_format.h"
 
 namespace {
 class PropertyReader {
