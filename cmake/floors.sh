@@ -15,14 +15,12 @@ images
 soc
 host
 tools tests'
-circles_allowed='kernel kit'  # rule 3 does not apply to them yet
 mistakes=$({
   echo "$layers"
   grep -rnE --include='*.h' --include='*.cpp' --include='*.S' --exclude-dir=build '^#include "' |
     grep -vE '^[^:]*(_test\.cpp|/(native|test_kit)/[^:]*):'
-} | awk -F '"' -v circles_allowed="$circles_allowed" '
+} | awk -F '"' '
   function folder_of(file,    part) { return split(file, part, "/") > 2 ? part[1] "/" part[2] : part[1] }
-  BEGIN { for (i = split(circles_allowed, folder, " "); i; --i) may_have_circles[folder[i]] = 1 }
   NF == 1 {
     for (i = split($0, folder, " "); i; --i) layer[folder[i]] = NR
     layers_above[NR + 1] = layers_above[NR] " " $0
@@ -43,7 +41,7 @@ mistakes=$({
       print include ": " from[1] " may only include" layers_above[own_layer] ". Move the declarations to one of these"
     else if (is_firmware && $2 ~ /\/(native|test_kit)\//)
       print include ": this header is only for tests. If the including file is, too, move it to native/"
-    else if (from[1] == to[1] && folder_of(place[1]) != folder_of($2) && !(from[1] in may_have_circles)) {
+    else if (from[1] == to[1] && folder_of(place[1]) != folder_of($2)) {
       pair = folder_of(place[1]) " " folder_of($2)
       ++includes[pair]
       example[pair] = include
