@@ -11,7 +11,7 @@
 
 namespace host {
 namespace {
-// Removes the build folder from a path such as ".../build/./kernel/threads/lock.cpp:30".
+// Removes the build folder from a path such as ".../build/./kernel/scheduler/lock.cpp:30".
 std::string below_project(const std::string& place) {
   const auto start = place.rfind("/./");
   return start == std::string::npos ? place : place.substr(start + 3);
