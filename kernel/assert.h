@@ -1,8 +1,8 @@
 // Checks that stop the image through KSQ_abort.
 //
-// KSQ_ASSERT states an invariant of the kernel: the debug configuration checks it, the release configuration
-// drops it. KSQ_CHECK guards against something that can really go wrong at run time: both configurations stop,
-// the release configuration without the text. The text is what the crash log prints as the condition.
+// KSQ_ASSERT checks an invariant of the kernel, and only exists in the debug configuration. KSQ_CHECK guards against
+// errors that can occur at run time. Both configurations stop on them, but the release configuration omits the text.
+// The crash log shows the text as the condition.
 #pragma once
 #include "kernel/crash.h"
 #include "kernel/options.h"
@@ -27,7 +27,7 @@
     if constexpr (kDebug) KSQ_CHECK(holds, text __VA_OPT__(, ) __VA_ARGS__); \
   } while (false)
 
-// For a call that cannot fail unless something is wrong with the image.
+// Stops the image unless a call has succeeded that can only fail in a faulty image.
 inline void KSQ_require(KSQ_status status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE()) {
   if (status == KSQ_ST_OK) [[likely]]
     return;

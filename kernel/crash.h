@@ -1,4 +1,4 @@
-// Stopping for good, and what modules add to the crash log that the host reads afterwards. kernel/host/crashlog.h has the
+// Stops the image, and adds data to the crash log that the host reads afterwards. kernel/host/crashlog.h contains the
 // log itself.
 #pragma once
 #include <cstdarg>
@@ -12,13 +12,14 @@
 [[noreturn]] void _ksq_crashlog_fatal();
 [[noreturn]] void _ksq_arch_unhandled_exception(_ksq_thread_context* frame, u32 type);
 
-// Stops the image without a log. The host finds the code in _ksq_stop_code, which is 0 while the image is alive.
+// Stops the image without a log. The host finds the code in _ksq_stop_code, which is 0 while the image is running.
 [[noreturn]] void _ksq_stop(u32 code);
 extern u32 _ksq_stop_code;
 [[noreturn]] void KSQ_halt();  // stops without a code
 
-// Section writers run with interrupts masked and neither block nor allocate. They return the number of bytes written to
-// `output`. A writer that cannot fit its data calls _ksq_crashlog_truncated.
+// Functions that write a section of the crash log. They are called with interrupts masked, and must neither block nor
+// allocate memory. They return the number of bytes written to `output`. A writer whose data does not fit calls
+// _ksq_crashlog_truncated.
 using KSQ_crashlog_writer = u32 (*)(void* context, u8* output, u32 room);
 KSQ_status KSQ_crashlog_register_handler(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context);
 void _ksq_crashlog_unregister_handler(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context);

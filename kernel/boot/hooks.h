@@ -3,6 +3,6 @@
 #include "common/types.h"
 
 extern "C" {
-void arm_copy_init_data();          // fetches the data segment's initial content, if it lies elsewhere
-u32 KSQ_platform_clear_zerofill();  // result not used
+void arm_copy_init_data();          // copies the data segment's initial content if it is stored elsewhere
+u32 KSQ_platform_clear_zerofill();  // the result is not used
 }

@@ -8,7 +8,7 @@
 #include "kernel/memory/tlb.h"
 
 namespace {
-// Not the start-up stack and the start-up code's tables, which lie together.
+// Excludes the start-up stack and the start-up code's tables, which are adjacent.
 template <typename Action>
 void for_what_is_not_in_use(u64 start, u64 end, Action action) {
   const u64 first_end = std::min(end, link_value(__ksq_in_use_start));
@@ -17,7 +17,7 @@ void for_what_is_not_in_use(u64 start, u64 end, Action action) {
   if (second_start < end) action(second_start, end);
 }
 
-// The image leaves the page free that the first entry of the start-up code's tables is for.
+// Maps a physical page at the image's first page, which the linker leaves free for this.
 const u8* show_physical_page(u64 descriptor) {
   const u64 window = link_value(__ksq_image_start) & -(u64{1} << (KSQ_PAGE_SHIFT + KSQ_INDEX_BITS));
   *reinterpret_cast<volatile u64*>(__ksq_armv8_bootstrap_page) = descriptor;
@@ -38,7 +38,7 @@ void copy_from_physical(u64 to, u64 end, u64 physical) {
 }
 }  // namespace
 
-// The loader may name another range than the image's zero-fill section.
+// The loader may specify a range that differs from the image's zero-fill section.
 [[gnu::weak]] u32 KSQ_platform_clear_zerofill() {
   u64 start = __ksq_patch__zerofill_start.read();
   u64 end = start + __ksq_patch__zerofill_length.read();
@@ -51,7 +51,7 @@ void copy_from_physical(u64 to, u64 end, u64 physical) {
   return 1;
 }
 
-// When the data segment was given another place than behind the read-only one, its content is still there.
+// If the data segment was moved away from the end of the read-only segment, its initial content is still there.
 [[gnu::weak]] void arm_copy_init_data() {
   if (!__ksq_patch__dseg_relocate.read()) return;
   const u64 data = link_value(__ksq_data_start);

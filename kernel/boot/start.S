@@ -1,24 +1,24 @@
-// From the loader's jump to the image's first byte, wherever the image lies, to C++ at its virtual addresses. A core that
-// comes back from a power-down takes the same way. While the MMU is off, only aligned accesses work.
+// Start-up code: runs from the image's first byte, at any physical address, until the C++ code at virtual addresses. A
+// core that returns from a power-down takes the same way. While the MMU is off, only aligned accesses work.
 
 #include "kernel/core/macros.inc"
 #include "kernel/core/translation.h"
 
-// The core that must be told so before its MMU goes on that table walks wait for earlier stores.
+// On this core, a setting makes table walks wait for earlier stores. It must be set before the MMU is switched on.
 #define CORE_WITH_EARLY_WALKS KSQ_CORE_IDENTIFICATION(2)
 
 argument        .req x28
 is_restart      .req x27
-to_virtual      .req x26                // from where the code runs to its virtual addresses
-data_slide      .req x25                // from the data segment's virtual addresses to its physical ones
-gap             .req x24                // where to put the page descriptor that is left out during the jump
+to_virtual      .req x26  // offset from physical to virtual addresses of the code
+data_slide      .req x25  // offset from virtual to physical addresses of the data segment
+gap             .req x24  // address of the page descriptor that is omitted during the jump
 left_out        .req x23
-tables          .req x22                // page tables, one behind the other
-tables_base     .req x21                // the virtual address that their first entry is for
+tables          .req x22  // consecutive page tables
+tables_base     .req x21  // virtual address that the first entry maps
 top_table       .req x20
-space_log2      .req x19                // size of the space that holds the image
+space_log2      .req x19  // size of the address space that contains the image
 
-// Leaves the reason for a debugger.
+// Leaves the exception registers in x0 to x2 for a debugger.
 .macro spin_with_fault
     mrs x0, esr_el1
     mrs x1, far_el1
@@ -28,7 +28,7 @@ space_log2      .req x19                // size of the space that holds the imag
 
     .section .start, "ax"
     .globl ksq_start_anywhere
-ksq_start_anywhere:                     // (loader's argument). These are the vectors until the MMU is on.
+ksq_start_anywhere:  // (loader's argument); also the exception vectors until the MMU is on
     b start
     .irp slot, 0x80, 0x100, 0x180
     .org ksq_start_anywhere + \slot
@@ -42,14 +42,14 @@ start:
     mrs x0, CurrentEL
     cmp x0, #3 << 2
     b.ne at_el1
-    mov x0, #1 << 10                    // the lower levels are 64-bit
+    mov x0, #1 << 10  // the lower exception levels are 64-bit
     msr scr_el3, x0
     mov x0, #1 << 31
     msr hcr_el2, x0
     msr cptr_el3, xzr
-    ldr x0, =0x30D00800                 // caches and MMU off
+    ldr x0, =0x30D00800  // caches and MMU off
     msr sctlr_el1, x0
-    mov x0, #0x3C5                      // EL1 with its own stack pointer, all interrupts masked
+    mov x0, #0x3C5  // EL1 with its own stack pointer, all interrupts masked
     msr spsr_el3, x0
     adr x0, at_el1
     msr elr_el3, x0
@@ -62,7 +62,7 @@ at_el1:
     msr vbar_el1, x0
     mrs x1, mpidr_el1
     tst x1, #0xFF
-    b.ne .                              // an image has one core
+    b.ne .  // images run on a single core
     mov x1, #3 << 20
     msr cpacr_el1, x1
     isb
@@ -71,7 +71,7 @@ at_el1:
     bic x1, x1, #1 << 2
     msr sctlr_el1, x1
     isb
-    mov x0, #3                          // clean and invalidate
+    mov x0, #3  // clean and invalidate
     bl dcache_op_poc
     ic iallu
     dsb sy
@@ -99,7 +99,8 @@ find_image:
     cset is_restart, eq
     str x2, [x0, data_slide]
 
-    // An image with two spaces lies in the lower one; with a single one it was linked for that.
+    // An image with two address spaces is in the lower one. With a single space, its link address determines which one
+    // it is.
     ldr x0, =__ksq_crt_mmu_ttbr_select_bitmap
     ldr space_log2, =__ksq_crt_mmu_addr_space_size_log2
     mov x1, #KSQ_LOWER_SPACE_LOG2
@@ -121,17 +122,17 @@ find_image:
     cmp x1, x2
     b.lo 1b
 
-    // The last of the boot pages are the levels above the page tables.
+    // The last boot pages contain the levels above the page tables.
     sub x1, space_log2, #KSQ_PAGE_SHIFT + 1
     mov x2, #KSQ_INDEX_BITS
-    udiv x1, x1, x2                     // how many levels that are
-    sub x0, x0, x1                      // how many page tables
+    udiv x1, x1, x2  // number of these levels
+    sub x0, x0, x1  // number of page tables
     neg x2, space_log2
     lsl x3, tables_base, x2
-    lsr x3, x3, x2                      // the image's place in its space
+    lsr x3, x3, x2  // index of the image in its address space
     mov x4, tables
     mov x5, #KSQ_PAGE_SHIFT + KSQ_INDEX_BITS
-link_level:                             // enters the x0 tables from x4 on into the one behind them
+link_level:  // links the x0 tables that start at x4 to the table that follows them
     cbz x1, map_image
     add x6, x4, x0, lsl #KSQ_PAGE_SHIFT
     lsr x7, x3, x5
@@ -148,7 +149,7 @@ link_level:                             // enters the x0 tables from x4 on into 
     sub x1, x1, #1
     b link_level
 
-map_image:                              // from the vectors on: what lies before them ends with the jump
+map_image:  // starts at the vectors: the code before them ends with the jump
     ldr x0, =early_vectors
     and x0, x0, #-KSQ_PAGE_SIZE
     ldr x1, =__ksq_text_end
@@ -162,8 +163,8 @@ map_image:                              // from the vectors on: what lies before
     orr x2, x2, x3
     bl map_pages
 
-    // With the MMU on, the core fetches its next instruction at this page's physical address. Other code of the image
-    // that lies there virtually must not run: its page is mapped after the jump.
+    // When the MMU is switched on, the core fetches its next instruction at the same address, which is now virtual.
+    // Other code of the image could be there, so its page is only mapped after the jump.
 leave_gap:
     mov gap, #0
     ldr x0, =early_vectors
@@ -178,7 +179,7 @@ leave_gap:
     sub x1, x1, tables_base
     lsr x1, x1, #KSQ_PAGE_SHIFT - 3
     add x2, tables, x1
-    dc civac, x2                        // a core that has kept its cache would find the descriptor there
+    dc civac, x2  // a core that has kept its cache would find the descriptor there
     dsb sy
     ldr left_out, [x2]
     str xzr, [x2]
@@ -188,7 +189,7 @@ leave_gap:
 configure_translation:
     ldr x0, =KSQ_TRANSLATION_CONTROL
     mrs x1, id_aa64mmfr0_el1
-    bfi x0, x1, #32, #3                 // size of physical addresses
+    bfi x0, x1, #32, #3  // size of physical addresses
     neg x1, space_log2
     and x1, x1, #63
     tbnz tables_base, #63, upper_space
@@ -220,10 +221,10 @@ upper_space:
     mrs x0, sctlr_el1
     ldr x1, =KSQ_SYSTEM_CONTROL
     orr x0, x0, x1
-    bic x0, x0, #1 << 1                 // no alignment checks
+    bic x0, x0, #1 << 1  // no alignment checks
     b jump
 
-// Writes the descriptors of the pages from x0 to x1. x2 is the first one.
+// Writes the descriptors of the pages from x0 to x1. x2 is the first descriptor.
 map_pages:
     sub x3, x0, tables_base
     lsr x3, x3, #KSQ_PAGE_SHIFT - 3
@@ -237,8 +238,9 @@ map_pages:
 
     .ltorg
 
-    // This cannot go on: it faults, whether or not there is something at the physical address now, and the exception
-    // goes to a virtual one. In an image that runs one page above its virtual addresses, unused vectors lie here.
+    // This instruction cannot continue: the next fetch faults even if the physical address exists, and the exception
+    // vectors are at virtual addresses. In an image that runs one page above its virtual addresses, unused vectors are
+    // here.
     .org ksq_start_anywhere + 0xF00
 jump:
     msr sctlr_el1, x0
@@ -255,18 +257,18 @@ early_vectors:
     .org early_vectors + 0x200
     b at_virtual_address
 
-    .globl _UUID                        // kernel/protocol/image_information.h
+    .globl _UUID  // see kernel/protocol/image_information.h
 _UUID:
     .ascii "uuid"
     .4byte 4, __ksq_version_string_low, KSQ_client_version_string_low
-    .fill 16, 1, 0                      // make_image writes the UUID
+    .fill 16, 1, 0  // make_image writes the UUID
     .4byte __ksq_patchbay_start_low, __ksq_patchbay_size
     .8byte 0, __ksq_data_start
 data_load_address:
     .8byte 0, __ksq_version_string, KSQ_client_version_string
 
 at_virtual_address:
-    msr spsel, #0                       // later faults take another vector
+    msr spsel, #0  // later faults take another vector
     cbz gap, 1f
     str left_out, [gap]
     dsb sy
@@ -277,7 +279,7 @@ at_virtual_address:
     .org early_vectors + \slot
     spin_with_fault
     .endr
-    .org ksq_start_anywhere + 0x1800    // the kernel's vectors follow
+    .org ksq_start_anywhere + 0x1800  // followed by the kernel's vectors
 
     .text
 go_on:
@@ -291,7 +293,7 @@ first_start:
     ldr x0, =__ksq_init_stack
     ldr x1, =__ksq_crt_init_stack_len
     add sp, x0, x1
-    ldr x29, =0x7777777777777700        // ends call chains
+    ldr x29, =0x7777777777777700  // marks the end of call chains
     mov x0, data_slide
     sub x1, top_table, data_slide
     ldr x2, =__ksq_armv8_bootstrap_page

@@ -1,4 +1,4 @@
-// From the first C++ code on virtual addresses to the application's main().
+// Runs from the first C++ code at virtual addresses until the application's main().
 #include <span>
 
 #include "kernel/assert.h"
@@ -22,7 +22,7 @@ extern const ImageInformation _UUID;
 }
 
 namespace {
-alignas(16) u8 thread_block[64];  // errno, which code of the C library finds through TPIDR_EL0
+alignas(16) u8 thread_block[64];  // contains errno; the C library finds it through TPIDR_EL0
 ThreadFrame start_up_frame;
 
 bool is_mmu_on() { return KSQ_READ_REGISTER(sctlr_el1) & 1; }
@@ -32,10 +32,10 @@ void install_vectors() {
   KSQ_WRITE_REGISTER(tpidrro_el0, &start_up_frame);
   asm volatile("msr spsel, #1\n mov sp, %0\n msr spsel, #0" ::"r"(__ksq_crt_irq_stack_top) : "memory");
   KSQ_WRITE_REGISTER(vbar_el1, _ksq_arch_vectors);
-  asm volatile("isb\n msr daifclr, #4" ::: "memory");  // asynchronous aborts
+  asm volatile("isb\n msr daifclr, #4" ::: "memory");  // enables asynchronous aborts
 }
 
-// Again, after the memory was filled; and for the start-up code, which reads it without the cache.
+// Written after the memory was initialised. Cleaned from the cache, since the start-up code reads it without the cache.
 void mark_started() {
   _arm_resume_flag = KSQ_RESUME_READY;
   KSQ_cache_clean(&_arm_resume_flag, sizeof _arm_resume_flag);
@@ -49,14 +49,14 @@ void run(std::span<const KSQ_constructor> constructors) {
 extern "C" [[noreturn]] void _ksq_arm_start_bootstrap_area(u64 data_slide, u64* /*level2_table*/,
                                                            u64* /*level3_tables*/, u64 /*boot_area_size*/,
                                                            u64 /*virtual_base*/, u64 loader_argument, u64) {
-  if (!is_mmu_on()) ksq_start_anywhere(loader_argument);  // whoever came here has left out the first step
+  if (!is_mmu_on()) ksq_start_anywhere(loader_argument);  // the caller has skipped the start-up code
   install_vectors();
   _ksq_arch_configure_cpu();
   KSQ_platform_clear_zerofill();
   arm_copy_init_data();
   _ksq_mmu_init(data_slide);
   _ksq_vm_init();
-  ignore(KSQ_mmu_unmap(virtual_page(__ksq_exc_stack), 1));  // an overflow of this stack faults
+  ignore(KSQ_mmu_unmap(virtual_page(__ksq_exc_stack), 1));  // an overflow of this stack causes a fault
   _ksq_image_information = &_UUID;
   _ksq_arch_cache_init();
   mark_started();

@@ -12,10 +12,11 @@
 
 namespace {
 constexpr u32 kFirstType = 2, kLastType = 14;
-constexpr u32 kStockCore = 0x410F'D0C0;  // of an emulator without the simulated chip; it takes no settings
+// The core of an emulator without the simulated chip; it has no settings.
+constexpr u32 kStockCore = 0x410F'D0C0;
 static_assert(chip::core_identification(kLastType) == KSQ_CORE_IDENTIFICATION(kLastType));
 
-// The cores' own registers.
+// Implementation-defined registers.
 union ExecutionControl {
   u64 word = 0;
   Bit64<0> ignores_hints;

@@ -1,12 +1,12 @@
-// The core's own registers for time: the system counter and the physical timer that compares with it.
+// The core's timer registers: the system counter, and the physical timer that compares with it.
 #pragma once
 #include "kernel/core/context.h"
 
-// Bits of the timer's control register.
+// Bit of the timer's control register.
 constexpr u64 kTimerEnabled = 1;
 
 #ifdef __aarch64__
-// The barrier keeps the counter from being read ahead of its turn.
+// The barrier prevents the core from reading the counter too early.
 inline u64 read_counter() {
   u64 ticks;
   asm volatile("isb\n mrs %0, cntpct_el0" : "=r"(ticks));
@@ -19,9 +19,10 @@ inline void postpone_timer(u64 ticks) {
   KSQ_WRITE_REGISTER(cntp_cval_el0, KSQ_READ_REGISTER(cntp_cval_el0) + ticks);
 }
 inline void write_timer_control(u64 control) { KSQ_WRITE_REGISTER(cntp_ctl_el0, control); }
-// Its interrupt line shows what was written before. Needed before the interrupt controller listens to the line again.
+// Waits until earlier writes have updated the timer's interrupt line. Required before the interrupt controller checks
+// the line again.
 inline void settle_timer() { asm volatile("isb" ::: "memory"); }
-#else  // native tests supply a timer
+#else  // native tests provide these functions
 u64 read_counter();
 u32 read_counter_frequency();
 u32 read_timer_value();

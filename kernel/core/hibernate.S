@@ -1,5 +1,5 @@
-// The core's state, kept in memory while the core may lose it. With interrupts masked; `kernel/boot/start.S` leads a
-// core that starts again back to here.
+// Saves the core's state in memory while the core may lose its power. Interrupts must be masked. When the core starts
+// again, `kernel/boot/start.S` continues here.
 
 #include "kernel/core/macros.inc"
 #include "kernel/core/translation.h"
@@ -8,12 +8,12 @@
     .balign 16
     .globl _arm_resume_flag, _arm_resume_address, _arm_hibernate_count, _arm_resume_count, _arm_restart_count
 _arm_resume_flag:       .8byte KSQ_NEVER_STARTED
-_arm_resume_address:    .8byte 0        // virtual; 0: nowhere
+_arm_resume_address:    .8byte 0  // virtual; 0: none
 _arm_hibernate_count:   .8byte 0
 _arm_resume_count:      .8byte 0
-saved_areas:            .8byte 0, 0     // as given to _arm_arch_hibernate
-register_area:          .fill 46, 8, 0  // x8-x30 at their places, system registers
-vector_area:            .fill 66, 8, 0  // FPCR, FPSR, q0-q31
+saved_areas:            .8byte 0, 0  // arguments of _arm_arch_hibernate
+register_area:          .fill 46, 8, 0  // x8 to x30 at the offsets of their numbers, then system registers
+vector_area:            .fill 66, 8, 0  // FPCR, FPSR, q0 to q31
 waiting_area:           .fill 46, 8, 0  // system registers during a wait
 _arm_restart_count:     .8byte 0
 
@@ -39,7 +39,7 @@ _arm_restart_count:     .8byte 0
     msr \second, x3
 .endm
 
-// Into the area [x0], in thread and handler context.
+// Saves the system registers of thread and handler context to the area [x0].
 .macro save_system
     system_registers save_two
     mrs x2, spsel
@@ -61,7 +61,7 @@ _arm_restart_count:     .8byte 0
     isb
 .endm
 
-// Until the state is back, faults go to the kernel's vectors, not to those of the start-up code.
+// Until the state is restored, faults use the kernel's vectors instead of those of the start-up code.
 .macro begin_again
     address x0, _ksq_arch_vectors
     msr vbar_el1, x0
@@ -74,12 +74,12 @@ _arm_restart_count:     .8byte 0
 
     .text
     .globl _ksq_arch_hibernate
-_ksq_arch_hibernate:                    // -> 1 saved, 0 back from the power-down
+_ksq_arch_hibernate:  // returns 1 after saving, 0 after the power-down
     address x0, register_area
     address x1, vector_area
 
     .globl _arm_arch_hibernate
-_arm_arch_hibernate:                    // (register area, vector area or null) -> the same
+_arm_arch_hibernate:  // (register area, vector area or null); returns the same
     address x5, _arm_resume_flag
     stp x0, x1, [x5, #32]
     cbz x1, 1f
@@ -96,7 +96,7 @@ _arm_arch_hibernate:                    // (register area, vector area or null) 
     ldr x1, =KSQ_RESUME_READY
     address x2, _arm_arch_resume
     stp x1, x2, [x5]
-    dc cvac, x5                         // for the start-up code, which reads memory without the cache
+    dc cvac, x5  // the start-up code reads this memory without the cache
     mov w0, #1
     ret
 
@@ -123,11 +123,11 @@ _arm_arch_resume:
     mov w0, #0
     ret
 
-#define WAITING_CORE s3_0_c15_c1_0      // keeps the address of the registers of a waiting core
+#define WAITING_CORE s3_0_c15_c1_0  // contains the address of a waiting core's saved registers
 #define CORE_WITH_STALE_WALKS KSQ_CORE_IDENTIFICATION(11)
 
     .globl _ksq_arch_wait_for_interrupt_retention
-_ksq_arch_wait_for_interrupt_retention: // -> whether the core lost its state
+_ksq_arch_wait_for_interrupt_retention:  // returns whether the core has lost its state
     stp x29, x30, [sp, #-16]
     stp x27, x28, [sp, #-32]
     stp x25, x26, [sp, #-48]
@@ -146,7 +146,7 @@ _ksq_arch_wait_for_interrupt_retention: // -> whether the core lost its state
     save_system
     address x5, _arm_resume_flag
     ldp x6, x7, [x5]
-    stp x6, x7, [x0]                    // a state that was saved for a power-down stays valid
+    stp x6, x7, [x0]  // keeps the state valid that was saved for a power-down
     ldr x1, =KSQ_RESUME_READY
     address x2, return_to_waiting
     stp x1, x2, [x5]
@@ -159,7 +159,7 @@ _ksq_arch_wait_for_interrupt_retention: // -> whether the core lost its state
     mrs x1, ttbr0_el1
     msr ttbr0_el1, x1
     mrs x1, s3_0_c15_c0_2
-    orr x2, x1, #2                      // forget partial walks
+    orr x2, x1, #2  // discards partial table walks
     msr s3_0_c15_c0_2, x2
     msr s3_0_c15_c0_2, x1
 1:  dsb sy

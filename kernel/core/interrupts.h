@@ -1,4 +1,4 @@
-// Masking interrupts on this core.
+// Masks interrupts on this core.
 #pragma once
 #include "kernel/core/context.h"
 #include "kernel/core/trace_points.h"
@@ -8,9 +8,9 @@ inline bool KSQ_are_interrupts_enabled() { return !(KSQ_READ_REGISTER(daif) & 0x
 inline bool _ksq_is_irq_pending() { return KSQ_READ_REGISTER(isr_el1) & 0x80; }
 inline void _ksq_mask_irq() { asm volatile("msr daifset, #2" ::: "memory"); }
 inline void _ksq_unmask_irq() { asm volatile("msr daifclr, #2" ::: "memory"); }
-// All that may wake threads: asynchronous aborts, too.
+// Masks all exceptions that can wake threads, including asynchronous aborts.
 inline void _ksq_mask_events() { asm volatile("msr daifset, #6" ::: "memory"); }
-// What has come is handled here. Without the barrier, the core could mask again before it has taken any of it.
+// Lets pending interrupts be handled here. Without the barrier, the core could mask them again before it has taken any.
 inline void _ksq_take_events() { asm volatile("msr daifclr, #6\n isb\n msr daifset, #6" ::: "memory"); }
 inline u64 _ksq_get_masks() { return KSQ_READ_REGISTER(daif); }
 inline bool _ksq_masks_irq(u64 masks) { return masks & 0x80; }
@@ -18,11 +18,11 @@ inline void _ksq_restore_masks(u64 masks) { KSQ_WRITE_REGISTER(daif, masks); }
 
 inline void _ksq_mask_all() { asm volatile("msr daifset, #7" ::: "memory"); }
 
-// Ends a section in which the calling thread has interrupts masked. One that has come is handled as if it had struck here,
-// but a call has less to save.
+// Ends a section in which the calling thread has masked interrupts. A pending interrupt is handled as if it had
+// occurred here, but the call needs to save fewer registers.
 extern "C" void _ksq_arch_take_interrupt(u64 masks);
 
-// Whether it was enabled before.
+// Returns whether fast interrupts were enabled before.
 inline bool KSQ_enable_fiq(bool on) {
   const bool was_enabled = !(_ksq_get_masks() & 0x40);
   if (on)
@@ -49,7 +49,7 @@ inline void _ksq_arch_take_interrupt(u64 masks) { _ksq_restore_masks(masks); }
 bool KSQ_enable_fiq(bool on);
 #endif
 
-// Masks IRQ. The token says whether it was enabled; give it back to KSQ_restore_interrupts.
+// Masks IRQ. The returned token contains the previous state and must be passed to KSQ_restore_interrupts.
 inline u32 KSQ_disable_interrupts() {
   const u32 token = KSQ_are_interrupts_enabled();
   _ksq_mask_irq();
@@ -73,10 +73,11 @@ class InterruptsOff {
   InterruptsOff(const InterruptsOff&) = delete;
 
  private:
-  mutable u32 token_;  // other members of constant objects are kept in memory, not in registers
+  // Mutable, since the compiler would keep other members of constant objects in memory instead of registers.
+  mutable u32 token_;
 };
 
-// For sections of a few dozen instructions: does not tell whoever measures how long interrupts stay masked.
+// For sections of a few dozen instructions: omits the measurement of how long interrupts are masked.
 class InterruptsBrieflyOff {
  public:
   InterruptsBrieflyOff() { _ksq_mask_events(); }
@@ -86,5 +87,5 @@ class InterruptsBrieflyOff {
   bool were_masked() const { return _ksq_masks_irq(masks_); }
 
  private:
-  mutable u64 masks_ = _ksq_get_masks();  // as above
+  mutable u64 masks_ = _ksq_get_masks();  // mutable for the same reason
 };

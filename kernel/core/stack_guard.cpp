@@ -5,7 +5,7 @@
 extern "C" {
 u64 __stack_chk_guard;
 
-// Called by code that was built with stack protection, as parts of the maths library.
+// Called by code that was compiled with stack protection, such as parts of the maths library.
 [[noreturn]] void __stack_chk_fail() { KSQ_abort("stk_fail"); }
 }
 

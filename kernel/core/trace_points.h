@@ -1,5 +1,5 @@
-// What the kernel tells its trace (kernel/trace/pulvo.h) about threads and interrupts. The trace is a layer above, but its
-// hooks are needed from the lowest one on.
+// Notifies the kernel's trace (kernel/trace/pulvo.h) of thread switches and interrupts. The trace belongs to a higher
+// layer, but even the lowest layers call these hooks.
 #pragma once
 #include "common/types.h"
 
@@ -11,21 +11,21 @@ struct Accounting {
 struct AccountingBlock {
   Accounting cpu;
   Accounting masked;  // time with interrupts masked
-  u32 context = 0;    // a thread's id, or one of PulvoContext
+  u32 context = 0;    // id of a thread, or a PulvoContext
 };
 
-// Who reads the trace: nothing is recorded while _ksq_pulvo_active is 0.
+// The users of the trace. Nothing is recorded while _ksq_pulvo_active is 0.
 enum PulvoReader : u8 { kReadsAccounts = 1, kReadsTrace = 2 };
-extern u8 _ksq_pulvo_active;  // PulvoReader bits
+extern u8 _ksq_pulvo_active;  // a combination of PulvoReader bits
 
 extern u8 _ksq_pulvo_times_interrupts;  // set while the time with masked interrupts is measured
 void _ksq_pulvo_interrupt_timing_start(u32 was_enabled);
 void _ksq_pulvo_interrupt_timing_stop(u32 enable);
 
-// Record the switch to `next`, then switch to it. Both need interrupts masked.
+// Record the switch to `next`, then switch to it. Interrupts must be masked.
 void _ksq_pulvo_account_and_give_way(const _ksq_thread* next, u64 masks);
 void _ksq_pulvo_trace_and_give_way(const _ksq_thread* next, u64 masks);
 
 AccountingBlock* _ksq_pulvo_thread_init();
-void _ksq_pulvo_start_up_adopted();  // the start-up context has become the current thread
-void _ksq_pulvo_thread_ended(const AccountingBlock* block);  // call before the block is freed
+void _ksq_pulvo_start_up_adopted();  // called when the start-up context has become the current thread
+void _ksq_pulvo_thread_ended(const AccountingBlock* block);  // must be called before the block is freed

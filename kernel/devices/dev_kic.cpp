@@ -33,7 +33,7 @@ namespace {
 using Reset = WordRegister<0x808>;
 using Raise = WordRegister<0x900>;
 using ClearRaised = WordRegister<0x980>;
-using MaskSet = WordRegister<0xA00>;  // of the external lines, a bit each
+using MaskSet = WordRegister<0xA00>;  // a bit for each external line
 using MaskClear = WordRegister<0xA80>;
 using FirstConfiguration = WordRegister<0xC00>;
 using SecondConfiguration = WordRegister<0xC04>;
@@ -42,9 +42,9 @@ using GroupMaskSet = WordRegister<0xC10>;
 using GroupMaskClear = WordRegister<0xC18>;
 
 constexpr u32 kConfiguration = 10, kGroupBit = 2, kExternalWords = 4, kBuckets = 19;
-constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // by type
+constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // number of lines of each type
 
-// The specifier under which a line is kept, or 0 when the controller does not have the line.
+// Returns the specifier under which a line is stored, or 0 if the controller does not have the line.
 u32 known_line(u32 specifier) {
   const InterruptSpecifier given{specifier};
   const u32 type = given.type, line = given.line;
@@ -53,10 +53,11 @@ u32 known_line(u32 specifier) {
          (type == InterruptSpecifier::group ? line & ~(InterruptSpecifier::kGroupSize - 1) : line);
 }
 
-// External lines have a bit each in rows of registers: the place in the row.
+// Returns the offset of the word with an external line's bit in its group of registers.
 u64 word_of(InterruptSpecifier line) { return line.line / 32 * 4; }
 
-// The registers that mask a line and unmask it, by their offsets, and its bit in them. 0: the controller does not mask it.
+// The offsets of the registers that mask and unmask a line, and the line's bit in them. 0: the controller cannot mask
+// the line.
 struct LineMask {
   u64 set = 0, clear = 0;
   u32 bit = 0;
@@ -98,7 +99,7 @@ void InterruptController::suspend(u32 state) {
   if (state >= 9 || _ksq_power_state_being_entered() == KSQ_POWER_NAP) return;
   for (u32 i = 0; i < kExternalWords; ++i) write(registers, MaskSet{~0u}, 4 * i);
   for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskSet{kGroupBit}, 4 * i);
-  // A message that waits in a mailbox keeps its line up whatever is done here.
+  // The mailbox's line stays pending until its message was read, so it ends the loop.
   while (const u32 pending = read<PendingLine>(registers).word)
     if (InterruptSpecifier{pending}.type == InterruptSpecifier::mailbox) break;
 }

@@ -1,14 +1,14 @@
-// The interrupt controller of the coprocessor's wrapper: every interrupt line of the image is attached, masked and
-// dispatched here.
+// The interrupt controller of the coprocessor's wrapper. It attaches, masks and dispatches all interrupt lines of the
+// image.
 #pragma once
 #include "kernel/devices/device.h"
 #include "kernel/devices/hash_table.h"
 #include "kernel/devices/interrupt_lines.h"
 
-// How callers name a line: 0x10005 is external line 5.
+// Identifies a line: 0x10005 is external line 5.
 union InterruptSpecifier {
   enum Type : u32 { external = 1, mailbox = 4, unmanaged = 6, group = 7 };
-  static constexpr u32 kGroupSize = 8;  // a group's lines are one
+  static constexpr u32 kGroupSize = 8;  // the lines of a group are treated as one
 
   u32 word = 0;
   Field32<0, 9> line;
@@ -18,7 +18,7 @@ union InterruptSpecifier {
 struct InterruptController : KSQ_dev_handle {
   static constexpr u32 kNoLine = 0xFFFF'FFFF;
   static constexpr u32 kNormal = 0, kFast = 1;   // arguments of `dispatch`
-  static constexpr u32 kSoftwareRaised = 0x200;  // flag of `configure`: software raises this line
+  static constexpr u32 kSoftwareRaised = 0x200;  // flag of `configure`: the line is raised by software
 
   KSQ_status start(u32 state);
   KSQ_status reset();
@@ -26,12 +26,13 @@ struct InterruptController : KSQ_dev_handle {
   void resume(u32 state);
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  void dispatch(u32 kind);  // handles all that is pending
-  void handle_next();       // what comes first of it; interrupt_dispatch.h has it
-  u32 current() const;      // the specifier being handled, or kNoLine
+  void dispatch(u32 kind);  // handles all pending interrupts
+  void handle_next();       // handles the first pending interrupt; defined in interrupt_dispatch.h
+  u32 current() const;      // the line being handled, or kNoLine
   bool is_current(u32 specifier) const;
 
-  // Whether the line was enabled before. In its own handler, this decides about the time after the handler.
+  // Returns whether the line was enabled before. During the line's own handler, the call determines the state after the
+  // handler.
   bool set_enabled(u32 specifier, bool on);
   KSQ_status raise(u32 specifier);
   KSQ_status attach(u32 specifier, KSQ_interrupt_handler handler, void* context);
@@ -40,20 +41,20 @@ struct InterruptController : KSQ_dev_handle {
  private:
   struct Handler;
 
-  Handler** place_of(u32 line);  // null: the table has it
+  Handler** place_of(u32 line);  // null: the line is in `handlers_`
   Handler* find(u32 line);
   Handler* find_unmanaged(u32 line);
   KSQ_status find_or_create(u32 specifier, Handler** handler);
 
-  Handler* external_[128]{};  // by line
+  Handler* external_[128]{};  // indexed by line
   Handler* mailboxes_[16]{};
   Handler* groups_[2]{};
-  _ksq_hash_table handlers_{};  // of the lines that the controller does not manage
+  _ksq_hash_table handlers_{};  // for lines that the controller does not manage
   const Handler* current_ = nullptr;
-  u32 unmasked_after_ = 0;  // the current line's bit, unless its handler has disabled it
+  u32 unmasked_after_ = 0;  // bit of the current line, unless its handler has disabled the line
   u32 saved_masks_[4]{};
 };
 
-// The platform's start gives the controller its run; until then nothing can be attached.
+// The platform's start-up code sets the controller's methods. Before that, no handler can be attached.
 extern const KSQ_dev_method kInterruptControllerMethods[18];
 extern InterruptController KSQ_dev_wrapper_icu;

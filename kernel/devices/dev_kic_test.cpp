@@ -59,13 +59,13 @@ class InterruptControllerTest : public testing::Test {
   InterruptController& device = new_device();
 
  private:
-  static InterruptController& new_device() {  // none ever gives its memory back
+  static InterruptController& new_device() {  // the device's memory is never freed
     static auto& devices = *new std::list<InterruptController>;
     return devices.emplace_back();
   }
 };
 
-TEST_F(InterruptControllerTest, KnowsItsLines) {
+TEST_F(InterruptControllerTest, AcceptsOnlyExistingLines) {
   for (const u32 line : {0x1'0000u, 0x1'007Fu, 0x4'000Bu, 0x6'03FFu, 0x7'000Fu})
     EXPECT_EQ(_ksq_dev_call(&device, 7, line, nullptr, 0), KSQ_ST_OK) << std::hex << line;
   for (const u32 line :
@@ -73,12 +73,12 @@ TEST_F(InterruptControllerTest, KnowsItsLines) {
     EXPECT_EQ(_ksq_dev_call(&device, 7, line, nullptr, 0), KSQ_ST_INVALID) << std::hex << line;
 }
 
-TEST_F(InterruptControllerTest, HandlesAllThatIsPendingAndListensAgain) {
+TEST_F(InterruptControllerTest, HandlesAllPendingLinesAndEnablesThemAgain) {
   Handler line, other, mailbox, group;
   attach(kLine, line);
   attach(kOther, other);
   attach(kMailbox, mailbox);
-  attach(0x7'000C, group);  // any line of a group stands for the group
+  attach(0x7'000C, group);  // any line of a group represents the group
   EXPECT_FALSE(enable(kLine, true));
   EXPECT_TRUE(enable(kLine, true));
   line.action = [&] {
@@ -100,7 +100,7 @@ TEST_F(InterruptControllerTest, HandlesAllThatIsPendingAndListensAgain) {
   EXPECT_FALSE(irq_level);
 }
 
-TEST_F(InterruptControllerTest, LeavesALineMaskedThatItsHandlerDisablesOrNobodyHandles) {
+TEST_F(InterruptControllerTest, KeepsDisabledAndUnhandledLinesMasked) {
   Handler handler;
   attach(kLine, handler);
   enable(kLine, true);
@@ -121,7 +121,7 @@ TEST_F(InterruptControllerTest, LeavesALineMaskedThatItsHandlerDisablesOrNobodyH
   EXPECT_FALSE(model.is_masked(kLine));
 }
 
-TEST_F(InterruptControllerTest, RaisesLinesThatAreMeantForIt) {
+TEST_F(InterruptControllerTest, RaisesOnlySoftwareLines) {
   Handler handler;
   const auto raise = [&](u32 line) { return _ksq_dev_call(&device, 6, line); };
   EXPECT_EQ(_ksq_dev_call(&device, 9, kMailbox, 0x200), KSQ_ST_OK);
@@ -137,7 +137,7 @@ TEST_F(InterruptControllerTest, RaisesLinesThatAreMeantForIt) {
   EXPECT_FALSE(irq_level);
 }
 
-TEST_F(InterruptControllerTest, KeepsItsMasksOverLowPowerStates) {
+TEST_F(InterruptControllerTest, RestoresItsMasksAfterLowPowerStates) {
   enable(kLine, true);
   enable(0x1'007F, true);
   ignore(_ksq_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE));
@@ -153,12 +153,12 @@ TEST_F(InterruptControllerTest, KeepsItsMasksOverLowPowerStates) {
   entered_state = KSQ_POWER_SLEEP_UNREACHABLE;
 }
 
-TEST_F(InterruptControllerTest, FallsAsleepWhileAMessageWaits) {
+TEST_F(InterruptControllerTest, EntersLowPowerWhileAMessageIsPending) {
   model.set_line(kMailbox, true);
   EXPECT_EQ(_ksq_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE), KSQ_ST_OK);
 }
 
-TEST_F(InterruptControllerTest, TakesFastInterruptsAsFatal) {
+TEST_F(InterruptControllerTest, StopsTheImageOnFastInterrupts) {
   dispatch(InterruptController::kFast);
   model.set_fast(1);
   EXPECT_THROW(dispatch(InterruptController::kFast), Stopped);

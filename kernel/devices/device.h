@@ -1,12 +1,12 @@
-// Device objects. Each is a static object of a class that derives from KSQ_dev_handle and has named operations. Its
-// method run makes the same operations reachable by position (KSQ_device_methods.h), for callers that know no more than
-// that it is a device. Position 0 is the control operation.
+// Device objects. Each device is a static object of a class that derives from KSQ_dev_handle and has named operations.
+// A method table makes the same operations available by position (KSQ_device_methods.h), for callers that do not know
+// the class. Position 0 is the control operation.
 #pragma once
 #include "kernel/devices/window.h"
 #include "kernel/status.h"
 
 struct KSQ_dev_handle;
-// The result is a status word, or the value that the operation is asked for.
+// Returns a status or the requested value.
 using KSQ_dev_method = u64 (*)(KSQ_dev_handle* device, u64 first, u64 second, u64 third);
 
 struct KSQ_dev_handle : RegisterWindow {
@@ -17,18 +17,18 @@ struct KSQ_dev_handle : RegisterWindow {
       : RegisterWindow(window), methods(run) {}
 };
 
-extern const KSQ_dev_method kWindowMethods[1];  // of devices that are no more than a window
+extern const KSQ_dev_method kWindowMethods[1];  // for devices without operations of their own
 
-// Selectors of the control operation that classes share. Any other answers KSQ_ST_NOT_SUPPORTED.
+// Selectors of the control operation that all classes share. Unknown selectors return KSQ_ST_NOT_SUPPORTED.
 enum KSQ_dev_selector : u32 {
   KSQ_DEV_INIT = 1,
   KSQ_DEV_STOP = 2,
   KSQ_DEV_RESET = 3,
-  KSQ_DEV_IDLE = 4,  // before a low-power state, the argument
-  KSQ_DEV_WAKE = 5,  // after it
+  KSQ_DEV_IDLE = 4,  // before a low-power state, which is the argument
+  KSQ_DEV_WAKE = 5,  // after the low-power state
   KSQ_DEV_GET_METHOD = 8,
 };
 
-KSQ_status KSQ_dev_map_registers(RegisterWindow* window);  // once; later calls change nothing
+KSQ_status KSQ_dev_map_registers(RegisterWindow* window);  // maps the registers at the first call
 bool KSQ_dev_is_mapped(const RegisterWindow* window);
 void KSQ_dev_configure_mmio(KSQ_dev_handle* device, u64 base, u64 size);

@@ -52,7 +52,7 @@ std::string stop(Action action) {
   return "";
 }
 
-TEST(Device, ReachesOperationsByPosition) {
+TEST(Device, CallsOperationsByPosition) {
   Counter counter;
   EXPECT_EQ(stop([&] { ignore(_ksq_dev_call(&counter, 3)); }), "_fn != 0");
   counter.methods = kCounterMethods;
@@ -73,7 +73,7 @@ TEST(Device, ReachesOperationsByPosition) {
             KSQ_ST_INVALID);
 }
 
-TEST(Device, MapsItsWindowOnce) {
+TEST(Device, MapsItsRegistersOnce) {
   Counter counter;
   KSQ_dev_configure_mmio(&counter, 0x4000, 0);
   EXPECT_EQ(stop([&] { read<Register>(counter); }), "(handle)->rdi_mapped");

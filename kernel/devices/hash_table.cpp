@@ -39,7 +39,7 @@ KSQ_status _ksq_hash_table_insert(_ksq_hash_table* table, u64 key, u64 value) {
   node->value = value;
   {
     const SpinlockGuard lock(table->lock);
-    if (!replace(table, key, value)) {  // no other thread has added the key meanwhile
+    if (!replace(table, key, value)) {  // unless another thread has added the key meanwhile
       append(table, node);
       return KSQ_ST_OK;
     }

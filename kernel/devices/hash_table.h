@@ -16,7 +16,7 @@ struct _ksq_hash_table {
   u32 read_only;
   _ksq_spinlock lock;
   u32 bucket_count;
-  u32 (*hash)(u64 key);  // null: the key's low 32 bits
+  u32 (*hash)(u64 key);  // null: uses the low 32 bits of the key
   Bucket* buckets;
 };
 
@@ -29,7 +29,7 @@ inline _ksq_hash_table::Bucket& _ksq_hash_table_bucket(const _ksq_hash_table* ta
   return table->buckets[hash % table->bucket_count];
 }
 
-// Returns the key's node, or null. Call with interrupts masked unless the table is read-only.
+// Returns the key's node, or null. Interrupts must be masked unless the table is read-only.
 inline _ksq_hash_table::Node* _ksq_hash_table_find(const _ksq_hash_table* table, u64 key) {
   _ksq_hash_table::Node* node = _ksq_hash_table_bucket(table, key).first;
   while (node && node->key != key) node = node->next;

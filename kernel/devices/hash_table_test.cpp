@@ -32,7 +32,7 @@ void destroy(_ksq_hash_table& table) {
   free(table.buckets);
 }
 
-TEST(HashTable, KeepsTheLastValueOfEveryKey) {
+TEST(HashTable, KeepsTheLatestValueOfEachKey) {
   u32 (*const hashes[])(u64) = {nullptr, [](u64 key) { return static_cast<u32>(key >> 32); },
                                 [](u64) { return 7u; }};
   for (const auto hash : hashes) {
@@ -58,12 +58,13 @@ TEST(HashTable, KeepsTheLastValueOfEveryKey) {
   }
 }
 
-TEST(HashTable, TakesNoLockWhenReadOnly) {
+TEST(HashTable, ReadOnlyTableNeedsNoLock) {
   _ksq_hash_table table;
   ASSERT_EQ(_ksq_hash_table_init(&table, kBuckets, nullptr), KSQ_ST_OK);
   ASSERT_EQ(_ksq_hash_table_insert(&table, 1, 2), KSQ_ST_OK);
   table.read_only = 1;
-  table.lock.word = 1;  // held by the code that an interrupt handler interrupted
+  // Simulates a lookup by an interrupt handler while the interrupted code holds the lock.
+  table.lock.word = 1;
   u64 value = 0;
   EXPECT_EQ(_ksq_hash_table_lookup(&table, 1, &value), KSQ_ST_OK);
   EXPECT_EQ(value, 2u);

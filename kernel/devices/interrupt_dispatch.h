@@ -1,26 +1,27 @@
-// The way from a pending line to its handler. Every interrupt takes it, so it is inlined where interrupts enter.
+// Dispatches a pending line to its handler. The code is inlined at the interrupt entry, since every interrupt executes
+// it.
 #pragma once
 #include <iterator>
 
 #include "kernel/devices/dev_kic.h"
 #include "kernel/devices/interrupt_lines.h"
 
-union PendingLine {  // reading takes the next one and masks it
+union PendingLine {  // reading returns the next pending line and masks it
   static constexpr u64 offset = 0x81C;
   u32 word = 0;
 };
-union LineBits {  // of any register that has a bit for each line
+union LineBits {  // for registers with a bit per line
   static constexpr u64 offset = 0;
   u32 word = 0;
 };
 
-// A line's handler and where the controller masks the line. Registers are named by their offsets.
+// A line's handler, and the offsets of the registers that control the line.
 struct InterruptController::Handler {
   KSQ_interrupt_handler function = nullptr;
   void* context = nullptr;
-  u64 take_back = 0;  // the register that ends what software has raised; 0: hardware raises the line
+  u64 take_back = 0;  // register that clears a line raised by software; 0: the line is raised by hardware
   u64 unmask = 0;
-  u32 bit = 0;  // in both of them. 0: the controller does not mask the line
+  u32 bit = 0;  // the line's bit in these registers; 0: the controller cannot mask the line
   u32 line;
 };
 
@@ -34,13 +35,13 @@ inline InterruptController::Handler** InterruptController::place_of(u32 line) {
   return nullptr;
 }
 
-// A lookup without the table's lock: lines are only ever added, behind all others.
+// Needs no lock: lines are only added, at the end.
 inline InterruptController::Handler* InterruptController::find(u32 line) {
   Handler** const place = place_of(line);
   return place ? *place : find_unmanaged(line);
 }
 
-// A line without a handler stays masked, and so does one that its handler disables.
+// A line without a handler stays masked, and so does a line that its handler has disabled.
 inline void InterruptController::handle_next() {
   const u32 line = read<PendingLine>(*this).word;
   const Handler* const handler = find(line);

@@ -1,4 +1,4 @@
-// How a device class makes its method run:
+// Creates the method table of a device class:
 //
 //   KSQ_METHODS kTimebaseMethods[] = {method<&Timebase::control>, _ksq_dev_bad_method, ...};
 #pragma once
@@ -9,10 +9,10 @@
 
 #define KSQ_METHODS [[gnu::section("_ksq_mtab"), gnu::aligned(8)]] constinit const KSQ_dev_method
 
-// What stands at the positions that a class does not implement: it stops the image.
+// Used for positions without an operation: stops the image.
 u64 _ksq_dev_bad_method(KSQ_dev_handle* device, u64, u64, u64);
 
-// The rest of a class's control operation: hands out entries of its run and refuses all other selectors.
+// Default part of a class's control operation: returns entries of the method table, and refuses all other selectors.
 KSQ_status _ksq_dev_common_control(std::span<const KSQ_dev_method> run, u32 selector, u64 position,
                                    void* result);
 
@@ -42,11 +42,12 @@ constexpr KSQ_dev_method method_of(Result (Class::*)(Arguments...) const) {
   return method_of<operation>(static_cast<Result (Class::*)(Arguments...)>(nullptr));
 }
 
-// An operation that is a free function.
+// For operations that are free functions.
 template <auto operation, typename Class>
 constexpr KSQ_dev_method method_of(KSQ_status (*)(Class*, u32, u64, void*)) {
   return [](KSQ_dev_handle* device, u64 first, u64 second, u64 third) -> u64 {
-    return operation(static_cast<Class*>(device), static_cast<u32>(first), second, reinterpret_cast<void*>(third));
+    return operation(static_cast<Class*>(device), static_cast<u32>(first), second,
+                     reinterpret_cast<void*>(third));
   };
 }
 

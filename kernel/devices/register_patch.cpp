@@ -10,7 +10,7 @@ class MappedRegisters {
   ~MappedRegisters() { unmap(); }
   MappedRegisters(const MappedRegisters&) = delete;
 
-  u64 map(u64 physical, u64 size) {  // or 0
+  u64 map(u64 physical, u64 size) {  // returns the virtual address, or 0
     if (physical == physical_) return address_;
     unmap();
     address_ = _ksq_vm_map_device_memory(physical, size);

@@ -1,5 +1,5 @@
-// Access to device registers, by single plain loads and stores: the only forms that every bus and every debugger
-// in between understands. Compilers make others of volatile pointers (pairs, address updates).
+// Accesses device registers with single plain load and store instructions, the only ones that every bus and every
+// debugger supports. For volatile pointers, compilers also generate other forms, such as pairs and address updates.
 #pragma once
 #include "common/fields.h"
 
@@ -40,9 +40,9 @@ inline void write_register64(u64 address, u64 value) {
   asm volatile("str %x1, %0" : "=m"(*reinterpret_cast<volatile u64*>(address)) : "rZ"(value) : "memory");
 }
 
-// Waits until the devices have everything that was written.
+// Waits until all writes have reached the devices.
 inline void finish_register_accesses() { asm volatile("dsb sy" ::: "memory"); }
-#else  // native tests supply a register file
+#else  // native tests provide these functions
 u8 read_register8(u64 address);
 u16 read_register16(u64 address);
 u32 read_register32(u64 address);

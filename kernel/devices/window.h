@@ -1,18 +1,18 @@
-// A device's registers as words with named fields: read<OutboxControl>(device).full.
+// Accesses a device's registers as words with named fields: read<OutboxControl>(device).full.
 #pragma once
 #include "kernel/assert.h"
 #include "kernel/devices/registers.h"
 #include "kernel/memory/order.h"
 
-// Physical until it is mapped. Base 0: there is none.
+// The address is physical until the window is mapped. Base 0: there is no window.
 struct RegisterWindow {
   u64 base = 0;
   u64 size = 0;
   u8 rdi_mapped = 0;
 };
 
-// A mapped window. Every access below takes one, and a window converts to it; whoever makes several accesses converts
-// once and saves the checks.
+// A mapped window. All access functions take this type, and a RegisterWindow converts to it. For several accesses,
+// convert once: the conversion checks that the window is mapped.
 struct Registers {
   Registers(const RegisterWindow& window, const char* condition = "(handle)->rdi_mapped",
             const char* file = __builtin_FILE(), u32 line = __builtin_LINE())
@@ -25,7 +25,7 @@ struct Registers {
   u64 base;
 };
 
-// `displacement` is for registers that come in rows.
+// `displacement` is for registers that exist several times.
 template <typename Register>
 Register read(Registers registers, u64 displacement = 0) {
   const u64 address = registers.base + Register::offset + displacement;
@@ -46,8 +46,8 @@ void write(Registers registers, Register value, u64 displacement = 0) {
     write_register32(address, value.word);
 }
 
-// A write that hands memory over: a device, the host or another processor begins to read what was written there before, or
-// to fill what was read. Every start, doorbell, message and consumer's index is one.
+// A write that passes memory to a device, the host or another processor, which then reads what was written there, or
+// overwrites what was read. Use it for every start, doorbell, message and consumer index.
 template <typename Register>
 void hand_over(Registers registers, Register value, u64 displacement = 0) {
   order_memory();

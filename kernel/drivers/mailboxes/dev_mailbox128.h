@@ -1,10 +1,11 @@
-// The registers of a 128-bit hardware mailbox: queues of messages, a control word for each, and a common mask.
+// Registers of a 128-bit hardware mailbox: message queues with a control word each, and a common interrupt mask.
 #pragma once
 #include "kernel/devices/window.h"
 
 struct MailboxMessage {
   u64 payload;
-  u64 endpoint;  // bits 0-31 the endpoint; on receive bits 53-55 are non-zero while more messages wait
+  // Bits 0-31: endpoint; in received messages, bits 53-55 are not 0 while more messages are waiting.
+  u64 endpoint;
 };
 
 union MailboxControl {
@@ -13,11 +14,12 @@ union MailboxControl {
   Bit32<0> enabled;
   Bit32<16> full;
   Bit32<17> empty;
-  Field32<18, 19> errors;  // overflow, underflow
+  Field32<18, 19> errors;  // overflow and underflow
 };
 
-// Which registers of its window, and which bits of the mask, a mailbox has. `kind` 1 receives, 0 is the host route's
-// outbox. Block index 0 serves the host, the others a coprocessor each; in a peer's block the first registers are ours.
+// The registers and mask bits of a mailbox in its window. `kind` is 1 for receiving and 0 for the host route's outbox.
+// Block index 0 serves the host, each other index serves a coprocessor. In a peer's block, the first registers are
+// those for this side.
 struct MailboxLayout {
   static MailboxLayout of(u32 kind, u32 index, bool remote);
 
@@ -38,7 +40,7 @@ class MailboxRegisters {
   void mask(u32 bits) const;
   void unmask(u32 bits) const;
 
-  // The second word of a pair completes a message, so these run with interrupts masked.
+  // Must be called with interrupts masked, since the second word completes a message.
   void send(const MailboxMessage& message) const;
   MailboxMessage receive() const;
 
@@ -47,11 +49,12 @@ class MailboxRegisters {
   const MailboxLayout& layout_;
 };
 
-// One side's settings while the registers are lost.
+// The settings of one side while the registers have no power.
 class SavedMailbox {
  public:
   void save(const MailboxRegisters& side);
-  void restore(const MailboxRegisters& side, u32 bits);  // those of the mask; nothing if nothing is saved
+  // Restores the given mask bits; does nothing if no settings are saved.
+  void restore(const MailboxRegisters& side, u32 bits);
 
  private:
   u32 control_ = 0, mask_ = 0;

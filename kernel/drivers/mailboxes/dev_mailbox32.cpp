@@ -48,7 +48,7 @@ void Mailbox32::wake() {
 void Mailbox32::acknowledge() { write(*this, Mailbox32Pending{has_words().word}); }
 
 KSQ_status Mailbox32::send(u32 word, u32 timeout) {
-  constexpr u32 kPause = 20;  // microseconds
+  constexpr u32 kPause = 20;  // in microseconds
   for (u32 waited = 0; read<Mailbox32Status>(*this, row(side)).full; waited += kPause) {
     if (waited >= timeout) return KSQ_ST_TIMED_OUT;
     sleep_for(kPause);

@@ -1,5 +1,5 @@
-// The small mailboxes of a lesser processor of the chip: words of 32 bits, four at a time. Its block has two, named from
-// its point of view: the inbox, into which we send, and the outbox, from which we receive.
+// The mailboxes of a small processor of the chip, with four words of 32 bits each. They are named from that processor's
+// point of view: this driver writes to the inbox and reads from the outbox.
 #pragma once
 #include "kernel/devices/device.h"
 #include "kernel/devices/interrupt_lines.h"
@@ -11,12 +11,12 @@ struct Mailbox32 : KSQ_dev_handle {
   KSQ_status start();
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);  // called while words wait
-  void wake();                             // the block has been without power
-  void acknowledge();                      // by the callback, when it has them all
-  KSQ_status send(u32 word, u32 timeout);  // waits for room so many microseconds
-  KSQ_status receive(u32* word);           // KSQ_ST_EMPTY
-  void run_processor();                    // whose block it is
+  KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);  // called while words are waiting
+  void wake();                             // called after the block was without power
+  void acknowledge();                      // called by the callback after it has read all words
+  KSQ_status send(u32 word, u32 timeout);  // waits for room up to `timeout` microseconds
+  KSQ_status receive(u32* word);           // KSQ_ST_EMPTY: no word is waiting
+  void run_processor();                    // starts the small processor
 
   const Side side;
   u32 line;

@@ -29,7 +29,7 @@ union Doorbell {
   static constexpr u64 offset = 0;
   u32 word = 0;
 };
-union Waiting {  // in a received message's second word
+union Waiting {  // field in the second word of received messages
   u64 word = 0;
   Field64<53, 55> more;
 };
@@ -43,9 +43,10 @@ KSQ_status Mailbox::start() {
     if (const KSQ_status status = map()) return status;
   if (!interrupt_controller) interrupt_controller = &KSQ_dev_wrapper_icu;
   if (!remote) registers().mask(layout_.both_bits());
-  if (!std::exchange(has_lines_, true)) attach_lines();  // a stop leaves them as they are
+  // The lines stay attached when the mailbox is stopped.
+  if (!std::exchange(has_lines_, true)) attach_lines();
   touched_ = false;
-  let_senders_try();  // the registers no longer know that somebody waits for room
+  let_senders_try();  // after a restart, the registers have lost the request to report free room
   return KSQ_ST_OK;
 }
 
@@ -65,7 +66,7 @@ KSQ_status Mailbox::map() {
   const auto callback = [](void* self, const KSQ_power_change& change) {
     static_cast<Mailbox*>(self)->power_changed(change);
   };
-  return _ksq_power_register_sleep_callback(callback, this);  // and a sleep may begin at once
+  return _ksq_power_register_sleep_callback(callback, this);  // a sleep may begin immediately
 }
 
 void Mailbox::attach_lines() {
@@ -188,7 +189,7 @@ KSQ_status Mailbox::send(const MailboxMessage* message, u32 timeout, const bool*
   return send_when_there_is_room(*message, timeout, wanted);
 }
 
-// Everybody who waits tries again each time there is room, so nobody depends on what becomes of the others.
+// Each time there is room, all waiting threads try again, so that none depends on what the others do.
 KSQ_status Mailbox::send_when_there_is_room(const MailboxMessage& message, u32 timeout, const bool* wanted) {
   KSQ_status status = KSQ_ST_FULL;
   const auto is_over = [&] {
@@ -245,14 +246,14 @@ u32 Mailbox::receive_several(MailboxMessage* messages, u32* count) {
   return *count ? more : u32{KSQ_ST_EMPTY_MAILBOX};
 }
 
-// A peer whose send found the queue full waits for this.
+// Notifies a peer that may be waiting for room in the queue.
 void Mailbox::tell_peer_of_room() const {
   if (!index || remote || doorbell_line) return;
   const Registers peer(remote_doorbell_reg, "(&instance->remote_doorbell_reg)->rdi_mapped");
   write(peer, Doorbell{1u << doorbell_bit});
 }
 
-// The registers are left alone from here on: the crash log looks at the mailboxes too.
+// Marks the registers as unmapped, since the crash log would access the mailboxes as well.
 void Mailbox::check_errors(const char* error) {
   const MailboxControl control = registers().control();
   if (!control.errors) return;
@@ -260,7 +261,8 @@ void Mailbox::check_errors(const char* error) {
   KSQ_abort("Mbox:%s (h=%p %x=%x)", error, static_cast<void*>(this), layout_.control, control.word);
 }
 
-// Both sides of the mailbox forget their settings. If the agreements are lost, too, the host sets up its own.
+// Saves and restores the registers of both sides. If the setup with the host is lost too, the host sets up its side
+// again.
 void Mailbox::power_changed(const KSQ_power_change& change) {
   if (!change.loses_registers) return;
   const bool goes_down = change.to < change.from;

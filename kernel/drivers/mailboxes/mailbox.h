@@ -1,4 +1,4 @@
-// Hardware mailboxes as devices, to the host and to other coprocessors.
+// Drivers for the hardware mailboxes to the host and to other coprocessors.
 #pragma once
 #include "kernel/devices/dev_kic.h"
 #include "kernel/devices/interrupt_lines.h"
@@ -7,20 +7,20 @@
 
 struct KSQ_power_change;
 
-// What an image declares. Interrupt lines: 0 is none.
+// Defined by the image. Interrupt line 0: none.
 struct MailboxSettings {
-  InterruptController* interrupt_controller = nullptr;  // null: KSQ_dev_wrapper_icu
+  InterruptController* interrupt_controller = nullptr;  // null: uses KSQ_dev_wrapper_icu
   u32 kind = 1;                                         // 1: receives (inbox); 0: the host route's outbox
   u32 main_line = 0;
   u32 not_full_line = 0, overflow_line = 0, underflow_line = 0;
-  u32 doorbell_line = 0;  // the peer rings it when its full queue has room again
+  u32 doorbell_line = 0;  // the peer rings it when its queue has room again
   RegisterWindow remote_doorbell_reg{};
   u32 doorbell_bit = 0;
   bool xmt_only = false, rcv_only = false;
-  RegisterWindow ap_instance{};  // the same mailbox seen from the host's side
+  RegisterWindow ap_instance{};  // the registers of the same mailbox for the host's side
   u32 message_format = 256;
-  bool remote = false;  // the registers belong to the peer
-  u32 index = 0;        // in a block of several mailboxes; 0 serves the host
+  bool remote = false;  // the registers are in the peer's block
+  u32 index = 0;        // in a block with several mailboxes; 0 serves the host
 };
 
 struct Mailbox : KSQ_dev_handle, MailboxSettings {
@@ -31,14 +31,15 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   KSQ_status control(u32 selector, u64 argument, void* result);
   KSQ_status transfer() { return KSQ_ST_NOT_SUPPORTED; }
 
-  KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);  // called while messages wait
-  // Waits for room so many microseconds. KSQ_ST_NOT_READY: by then, the message was no longer wanted.
+  // Called while messages are waiting.
+  KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);
+  // Waits for room up to `timeout` microseconds. KSQ_ST_NOT_READY: `wanted` has become false.
   KSQ_status send(const MailboxMessage* message, u32 timeout, const bool* wanted);
   KSQ_status receive(MailboxMessage* message);
-  u32 receive_several(MailboxMessage* messages, u32* count);  // 1: more messages wait
+  u32 receive_several(MailboxMessage* messages, u32* count);  // returns 1 if more messages are waiting
 
-  // Whether a message can be sent now. If not, `on_room` is called once one can, mostly in interrupt context, or when it is
-  // time to ask again.
+  // Returns whether a message can be sent now. If not, `on_room` is called when there may be room, mostly in interrupt
+  // context.
   bool has_room() const;
   void (*on_room)() = nullptr;
 
@@ -65,10 +66,10 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   void power_changed(const KSQ_power_change& change);
 
   MailboxLayout layout_{};
-  bool has_lines_ = false;  // handlers of all but the main one
-  bool touched_ = false;    // by a send or a receive since the start
+  bool has_lines_ = false;  // the handlers of all lines except the main line are attached
+  bool touched_ = false;    // since the start, a message was sent or received
   bool suspended_ = false;
-  SavedMailbox own_, of_host_;  // over low-power states
+  SavedMailbox own_, of_host_;  // saved during low-power states
 };
 
 enum KSQ_mailbox_selector : u32 {
@@ -89,11 +90,11 @@ extern const KSQ_dev_method kMailboxMethods[10];
 constexpr Mailbox::Mailbox(const RegisterWindow& window, const MailboxSettings& settings)
     : KSQ_dev_handle(window, kMailboxMethods), MailboxSettings(settings) {}
 
-extern Mailbox KSQ_DEV_WRAPPER_INBOX, KSQ_DEV_WRAPPER_OUTBOX;  // from and to the host
+extern Mailbox KSQ_DEV_WRAPPER_INBOX, KSQ_DEV_WRAPPER_OUTBOX;  // for messages from and to the host
 
 // Operations 3, 4, 8 and 9 of any mailbox device.
 KSQ_status _ksq_mailbox_set_callback(KSQ_dev_handle* mailbox, void (*callback)(void*), void* context);
 KSQ_status _ksq_mailbox_send(KSQ_dev_handle* mailbox, const MailboxMessage* message, u32 timeout,
-                             const bool* wanted = nullptr);  // null: in any case
+                             const bool* wanted = nullptr);  // null: the message is always sent
 KSQ_status _ksq_mailbox_receive(KSQ_dev_handle* mailbox, MailboxMessage* message);
 u32 _ksq_mailbox_receive_several(KSQ_dev_handle* mailbox, MailboxMessage* messages, u32* count);

@@ -1,4 +1,4 @@
-// The registers of a block with two small mailboxes.
+// Registers of a block with two small mailboxes.
 #pragma once
 #include "common/fields.h"
 
@@ -20,12 +20,12 @@ struct Mailbox32Enabled {
   static constexpr u64 offset = 0x28;
   u32 word = 0;
 };
-struct Mailbox32Pending {  // a 1 clears
+struct Mailbox32Pending {  // writing 1 clears a bit
   static constexpr u64 offset = 0x2C;
   u32 word = 0;
 };
 
-// Of each mailbox, a row after the other.
+// Registers of each mailbox, in consecutive rows.
 constexpr u64 kMailbox32Row = 0xC;
 union Mailbox32Status {
   static constexpr u64 offset = 0x30;

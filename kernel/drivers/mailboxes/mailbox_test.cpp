@@ -22,7 +22,7 @@ InterruptController KSQ_dev_wrapper_icu;
 
 namespace {
 bool irq_level;
-std::function<void()> while_waiting;  // what happens elsewhere while the driver sleeps
+std::function<void()> while_waiting;  // called while the driver waits, to simulate other activity
 std::vector<std::pair<KSQ_power_callback, void*>> power_callbacks;
 void tell(const KSQ_power_change& change) {
   for (const auto& [callback, context] : power_callbacks) callback(context, change);
@@ -48,7 +48,7 @@ u32 _ksq_power_state_being_entered() { return KSQ_POWER_ON; }
 bool _ksq_power_state_check(u32 state) { return state > KSQ_POWER_NAP; }
 KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback callback, void* context) {
   power_callbacks.emplace_back(callback, context);
-  // The coprocessor may be on its way to sleep already.
+  // The callback is called at once if the coprocessor is already entering sleep.
   for (const auto& [from, to] : {std::pair{KSQ_POWER_ON, KSQ_POWER_SLEEP}, {KSQ_POWER_SLEEP, KSQ_POWER_ON}})
     callback(context, {.from = from, .to = to, .loses_registers = true});
   return KSQ_ST_OK;
@@ -143,8 +143,8 @@ TEST_F(MailboxTest, CallsBackWhileMessagesWait) {
   EXPECT_TRUE(from_host.is_empty());
 }
 
-// To the host the hardware itself tells about room, to a peer the peer rings.
-TEST_F(MailboxTest, WaitsForRoomAsLongAsItMay) {
+// The hardware reports free room in the host's mailbox; a peer reports it with its doorbell.
+TEST_F(MailboxTest, WaitsForRoomUntilItsTimeout) {
   struct Route {
     Mailbox& mailbox;
     soc::Correspondent& other;
@@ -166,8 +166,8 @@ TEST_F(MailboxTest, WaitsForRoomAsLongAsItMay) {
   }
 }
 
-// There is room for both, but the first one to wake gives up.
-TEST_F(MailboxTest, ASenderWhoGivesUpLeavesTheRoomToOthers) {
+// There is room for both senders, but the first one to wake up gives up.
+TEST_F(MailboxTest, SenderThatGivesUpLeavesRoomToOthers) {
   fill(outbox);
   while_waiting = [&] {
     while_waiting = [&] { EXPECT_EQ(host.receive()->payload, 1u); };
@@ -177,7 +177,7 @@ TEST_F(MailboxTest, ASenderWhoGivesUpLeavesTheRoomToOthers) {
   EXPECT_EQ(send(outbox, 7, KSQ_WAIT_FOREVER), KSQ_ST_OK);
 }
 
-TEST_F(MailboxTest, TellsOnceWhenThereIsRoom) {
+TEST_F(MailboxTest, ReportsFreeRoomOnce) {
   static u32 told;
   told = 0;
   for (const auto& [mailbox, other] : {std::pair{&outbox, &host}, {&link_outbox, &link.peer}}) {
@@ -200,7 +200,7 @@ TEST_F(MailboxTest, TellsOnceWhenThereIsRoom) {
   EXPECT_EQ(told, 3u) << "it would have to ask again";
 }
 
-TEST_F(MailboxTest, TellsAPeerWhenItsMessagesAreTaken) {
+TEST_F(MailboxTest, NotifiesThePeerOfFreeRoom) {
   MailboxMessage messages[4];
   for (u64 i = 0; i < kDepth; ++i) link.peer.send({i, 32});
   u32 count = 2;
@@ -210,7 +210,7 @@ TEST_F(MailboxTest, TellsAPeerWhenItsMessagesAreTaken) {
   EXPECT_EQ(link.doorbell.get(0), 2u);
 }
 
-TEST_F(MailboxTest, AnOverflowStopsTheImageAndLeavesTheRegistersAlone) {
+TEST_F(MailboxTest, OverflowStopsTheImageAndUnmapsTheRegisters) {
   for (u64 i = 0; i <= kDepth; ++i) host.send({i, 32});
   try {
     take_interrupts();
@@ -235,7 +235,7 @@ TEST_F(MailboxTest, RefusesTheWrongDirection) {
   EXPECT_EQ(_ksq_dev_control(&impossible, KSQ_DEV_INIT), KSQ_ST_INVALID);
 }
 
-TEST_F(MailboxTest, ShowsItsRegisters) {
+TEST_F(MailboxTest, ReadsItsRegisters) {
   struct Case {
     Mailbox& mailbox;
     u32 reg;
@@ -261,7 +261,7 @@ TEST_F(MailboxTest, ShowsItsRegisters) {
   check({inbox, KSQ_MAILBOX_CONTROL, KSQ_ST_NOT_READY, 0});
 }
 
-TEST_F(MailboxTest, DrainsWhatNobodyWants) {
+TEST_F(MailboxTest, DrainsWaitingMessages) {
   host.send({1, 1});
   host.send({2, 1});
   EXPECT_EQ(_ksq_dev_control(&inbox, KSQ_MAILBOX_DRAIN), KSQ_ST_OK);
@@ -270,7 +270,7 @@ TEST_F(MailboxTest, DrainsWhatNobodyWants) {
   EXPECT_FALSE(block.read(0x108, 4) & 1) << "disabled, as it was before";
 }
 
-TEST_F(MailboxTest, RestoresWhatASleepForgets) {
+TEST_F(MailboxTest, RestoresItsRegistersAfterSleep) {
   ignore(_ksq_dev_control(&outbox, KSQ_MAILBOX_HOST_ROUTING, 1));
   for (Mailbox* const mailbox : {&inbox, &link_inbox}) {
     ignore(_ksq_dev_control(mailbox, KSQ_MAILBOX_ENABLE, 1));

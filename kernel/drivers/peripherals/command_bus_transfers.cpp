@@ -1,4 +1,4 @@
-// The transfers of SMBus as programs of the two-wire master.
+// Implements the SMBus transfers as command sequences of the two-wire master.
 #include <utility>
 
 #include "common/crc8.h"
@@ -8,8 +8,8 @@
 
 using namespace command_bus;
 
-// Hands commands to the master and follows the check code of what goes over the bus. The last command is held back until
-// it is known whether a stop comes behind it.
+// Sends commands to the master, and computes the check code of the transferred bytes. The latest command is held back
+// until it is known whether it needs a stop condition.
 class CommandBus::Program {
  public:
   explicit Program(const CommandBus& bus) : registers_(bus) {}
@@ -46,7 +46,7 @@ class CommandBus::Program {
   u32 held_ = kNothing;
 };
 
-// With the address, the first byte and the check code.
+// The limits include the address, the first byte and the check code.
 bool CommandBus::fits(u32 write_size, u32 read_size) const {
   return write_size + check_size() + 2 <= largest_write && read_size + check_size() <= largest_read;
 }
@@ -85,7 +85,7 @@ KSQ_status CommandBus::transfer(std::span<const u32> commands, u8* buffer, u32 s
   return KSQ_ST_OK;
 }
 
-// Writes two pieces, then reads. Either may be left out.
+// Writes two pieces, then reads. Each part may be empty.
 KSQ_status CommandBus::exchange(u32 address, std::span<const u8> first, std::span<const u8> rest,
                                 std::span<u8> reply) {
   const Turn turn(*this);
@@ -164,7 +164,7 @@ KSQ_status CommandBus::blockWrite(u32 address, u8 command, const u8* buffer, u32
 
   const u8 head[]{command, static_cast<u8>(size)};
   {
-    // An error in the middle would have the rest taken for the beginning of something else.
+    // An interruption between the commands could end the transfer early, and the rest would be executed as a new one.
     const InterruptsOff off;
     Program program(*this);
     program.address(address, false);

@@ -15,7 +15,7 @@ using namespace command_bus;
 KSQ_METHODS kCommandBusMethods[1] = {method<&CommandBus::control>};
 
 namespace {
-// Between transfers only errors interrupt.
+// Between transfers, only errors cause interrupts.
 constexpr u32 kErrors = kClockTimeout | kBusTimeout | kNoAcknowledge | 6 << 24;
 
 KSQ_status write_result(u32 events) {
@@ -171,8 +171,8 @@ void CommandBus::reset_fifos() {
   write(registers, mask);
 }
 
-// A chip that was asked for the length has the first byte behind it ready, and lets go of the bus only when a read ends
-// there or later.
+// A chip that was asked for the length of a block already has the next byte ready. It only releases the bus if the read
+// continues at least up to that byte.
 u32 CommandBus::rest_of_block() const { return std::clamp(block_size_ + check_size(), 1u, 0xFFu); }
 
 void CommandBus::request_block() {
@@ -182,7 +182,7 @@ void CommandBus::request_block() {
   write(*this, Commands{kRead | kStop | rest_of_block()});
 }
 
-// Whether the transfer has ended.
+// Handles the pending events and returns whether the transfer has ended.
 bool CommandBus::look() {
   const Registers registers(*this);
   const auto events = read<Status>(registers);
@@ -205,7 +205,7 @@ void CommandBus::serve_interrupt() {
     ignore(KSQ_semaphore_signal(&ended_));
 }
 
-// Its end interrupts, or its limit.
+// Continues the write in the background. Its end or its time limit causes an interrupt.
 void CommandBus::leave_write() {
   is_writing_ = true;
   is_between_transfers_ = true;

@@ -1,5 +1,5 @@
-// The two-wire master as a device that speaks SMBus: one transfer at a time, each complete with its check code. Chips have
-// addresses of seven bits.
+// Driver for the two-wire master with the SMBus protocol. It performs one complete transfer at a time, with a check
+// code if enabled. Chips have 7-bit addresses.
 //
 //   CommandBus bus({kBlock, 0x1000}, {.line = 0x1'0014, .time_limit = 25'000});
 //   u8 value[2];
@@ -13,26 +13,27 @@
 #include "kernel/threads/semaphore.h"
 #include "kernel/time/timer.h"
 
-// What an image declares. Times are microseconds.
+// Defined by the image. Times are in microseconds.
 struct CommandBusSettings {
-  u32 line = 0;           // interrupt
-  u32 poll_interval = 0;  // 0: the master interrupts when a transfer has ended
-  u64 time_limit = 0;     // of a transfer; 0: none
-  u32 control_bits = 0;   // options and the clock divider
+  u32 line = 0;           // interrupt line
+  u32 poll_interval = 0;  // 0: the master signals the end of a transfer with an interrupt
+  u64 time_limit = 0;     // per transfer; 0: none
+  u32 control_bits = 0;   // options and clock divider
   u32 timing[5] = {};
-  u32 largest_read = 64, largest_write = 64;  // what the FIFOs hold
-  bool checks_transfers = false;              // a check code goes behind each transfer
+  u32 largest_read = 64, largest_write = 64;  // capacities of the FIFOs
+  bool checks_transfers = false;              // adds a check code to each transfer
 
   PowerManager* power_manager = nullptr;  // null: the master always has power
   u32 power_device = 0;
-  bool powers_itself = false;              // for each transfer; otherwise its owner wakes it and lets it idle
-  bool masks_interrupt_for_reset = false;  // resetting the FIFOs looks like an event to some masters
+  // Switches the power on for each transfer; otherwise the owner calls wake() and idle().
+  bool powers_itself = false;
+  bool masks_interrupt_for_reset = false;  // for masters that report false events when their FIFOs are reset
   const char* name = nullptr;
 };
 
-// Transfers answer KSQ_ST_INVALID for a wrong size, KSQ_ST_NOT_READY without power, KSQ_ST_NOT_FOUND when the chip does not
-// acknowledge, KSQ_ST_TIMED_OUT, and these:
-constexpr KSQ_status KSQ_ST_TRANSFER_FAILED{0x8000'000A};  // it broke off
+// Transfers return KSQ_ST_INVALID for an invalid size, KSQ_ST_NOT_READY without power, KSQ_ST_NOT_FOUND if the chip
+// does not acknowledge, KSQ_ST_TIMED_OUT, and the following:
+constexpr KSQ_status KSQ_ST_TRANSFER_FAILED{0x8000'000A};  // the transfer was interrupted
 constexpr KSQ_status KSQ_ST_CORRUPT{0x8000'0014};          // the check code is wrong
 
 class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
@@ -43,41 +44,42 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
 
   KSQ_status control(u32 selector, u64 argument, void* result);
   KSQ_status start();
-  KSQ_status wake();  // counted
+  KSQ_status wake();  // calls are counted
   KSQ_status idle();
 
   KSQ_status receiveBytes(u32 address, u8* buffer, u32 size);
-  KSQ_status writeBytes(u32 address, u8 first, const u8* buffer, u32 size);  // size: behind the first
-  // Any commands, as the master executes them.
+  KSQ_status writeBytes(u32 address, u8 first, const u8* buffer, u32 size);  // `size` excludes the first byte
+  // Executes any sequence of the master's commands.
   KSQ_status transfer(std::span<const u32> commands, u8* buffer, u32 size);
   KSQ_status quickCommand(u32 address, u32 read);
   KSQ_status readWithCommand(u32 address, u8 command, u8* buffer, u32 size);
   KSQ_status writeThenRead(u32 address, const u8* written, u32 write_size, u8* buffer, u32 size);
-  KSQ_status processCall(u32 address, u8 command, u16 value, u8* reply);  // of two bytes
+  KSQ_status processCall(u32 address, u8 command, u16 value, u8* reply);  // the reply has two bytes
 
-  // Blocks tell their length. Size: of the buffer, then of the block; KSQ_ST_TOO_SMALL when it does not fit.
+  // Blocks contain their length. `size` is the buffer's size, and receives the block's size. KSQ_ST_TOO_SMALL: the
+  // block does not fit.
   KSQ_status blockRead(u32 address, u8 command, u8* buffer, u32* size);
   KSQ_status blockProcessCall(u32 address, u8 command, const u8* written, u32 write_size, u8* buffer,
                               u32* size);
   KSQ_status blockWrite(u32 address, u8 command, const u8* buffer, u32 size);
 
-  // Somebody who is told, in interrupt context, how each block write has ended, and of errors between transfers. With him
-  // blockWrite does not wait.
+  // Sets a function that is called in interrupt context at the end of each block write, and for errors between
+  // transfers. With it, blockWrite() does not wait.
   void set_completion(Completion function, void* context);
 
-  KSQ_status busState(bool* data_held, bool* clock_held);  // lines that a chip keeps low
+  KSQ_status busState(bool* data_held, bool* clock_held);  // returns the lines that a chip holds low
 
-  u32 events() const { return events_; }  // of the last transfer, as in command_bus_registers.h
+  u32 events() const { return events_; }  // of the last transfer; defined in command_bus_registers.h
   u32 interrupts() const { return interrupts_; }
 
-  // A crash-log section: the name and four registers.
+  // Writes a crash log section with the name and four registers.
   static u32 write_crashlog(void* bus, u8* output, u32 room);
 
  private:
   class Program;
   enum class Block : u8 { none, expected, counted };
 
-  // The bus is the caller's, and has power, until the end of the scope; unless `status` says why not.
+  // Reserves the bus and powers it until the end of the scope. `status` contains the reason if this fails.
   class Turn {
    public:
     explicit Turn(CommandBus& bus) : guard_(bus.lock_), bus_(bus), status(bus.begin()) {}
@@ -98,7 +100,7 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
   KSQ_status add_user();
   KSQ_status remove_user();
   void restore();
-  void listen_to(u32 events);  // that may interrupt
+  void listen_to(u32 events);  // selects the events that cause interrupts
 
   u32 check_size() const { return checks_transfers; }
   bool fits(u32 write_size, u32 read_size) const;
@@ -109,7 +111,7 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
   KSQ_status fetch(std::span<u8> reply, Program& program);
   u8 receive() const;
 
-  KSQ_status complete(u32 expected);  // bytes received
+  KSQ_status complete(u32 expected);  // `expected`: number of bytes to receive
   KSQ_status wait_for_end();
   KSQ_status result(u32 expected) const;
   void reset_fifos();
@@ -122,10 +124,10 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
   void finish_write(KSQ_status status);
   void wait_for_write();
 
-  _ksq_lock lock_;  // guards the count of users and whoever has the bus
+  _ksq_lock lock_;  // protects the number of users and the current transfer
   u32 users_ = 0;
   _ksq_semaphore ended_;
-  u32 events_ = 0, levels_ = 0;  // registers at the last look
+  u32 events_ = 0, levels_ = 0;  // register values at the last check
   u32 interrupts_ = 0;
   volatile Block block_ = Block::none;
   volatile u32 block_size_ = 0;
@@ -133,7 +135,7 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
   Completion completion_ = nullptr;
   void* context_ = nullptr;
   volatile bool is_between_transfers_ = true;
-  volatile bool is_writing_ = false;  // a block that nobody waits for
+  volatile bool is_writing_ = false;  // a block is being written in the background
   _ksq_timer_call write_limit_;
 };
 
