@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "kernel/crash.h"
+#include "sense/front_ends/signed_value.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/settings.h"
 #include "sense/variants/first_generation/optical/arbiter.h"
