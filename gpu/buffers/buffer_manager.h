@@ -1,17 +1,18 @@
-// What the firmware and the GPU's buffer manager say to each other about a buffer.
+// The firmware's access to the GPU's buffer manager: holds a buffer's slot, and loads or reads its state.
 #pragma once
 #include "gpu/protocol/memory.h"
 
 constexpr u32 kBufferSlots = 128;
-// The host can write it too: whatever it says, it is a slot.
+// The host can change the slot's number at any time, so it is limited to valid slots.
 inline u32 slot_of(const GpuParameterBuffer& buffer) {
   return static_cast<u32>(buffer.hardware_slot) % kBufferSlots;
 }
 
-// Nobody takes or returns pages of a slot while it is held.
+// While a slot is held, the GPU neither takes pages from its buffer nor returns any.
 void hold_slot(u32 slot);
 void let_go(u32 slot);
-void load_slot(u32 slot);  // it is held, and its state has changed
+void load_slot(u32 slot);  // makes the GPU read the slot's new state; the slot must be held
 
-void read_out_slot(GpuParameterBuffer& buffer);  // for the last time, when nobody is at it any more
+// Reads the slot's final state, once no work uses the buffer any more.
+void read_out_slot(GpuParameterBuffer& buffer);
 void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot);

@@ -1,4 +1,4 @@
-// The host gives a buffer memory in blocks, the buffer manager wants a list of pages.
+// The host provides a buffer's memory in blocks, but the buffer manager needs a list of pages.
 #include "gpu/buffers/buffer_manager.h"
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/hardware/gpu_memory.h"
@@ -8,7 +8,8 @@ namespace {
 constexpr u32 kBlockSize = 128 << 10, kPageSize = 4096;
 constexpr u32 kChunksOfBlock = sizeof(GpuBufferBlock) / sizeof(u32);
 
-// Page list and blocks while pages are added. What the host writes there meanwhile leads nowhere else.
+// Maps a buffer's page list and its ring of blocks while pages are added. Copies the sizes, so that the host cannot
+// cause an access outside them by changing them meanwhile.
 class PageList {
  public:
   PageList(GpuParameterBuffer& buffer, u32 context)
@@ -19,7 +20,8 @@ class PageList {
         list_(buffer.page_list, context, size_),
         blocks_(buffer.block_ring, context, u64{count_} * sizeof(GpuBufferBlock)) {}
 
-  // Takes blocks until the host's last one. The number of pages that are now behind this place.
+  // Adds the pages of all blocks up to the host's write index, beginning at entry `place` of the page list. Returns the
+  // number of pages added.
   u32 take_blocks(u32 place) {
     const GpuBlockRing* const ring = host_record(buffer_.block_control);
     const u32 end = ring ? ring->write : count_;
@@ -51,7 +53,7 @@ class PageList {
   const GpuRange list_, blocks_;
 };
 
-// Whether it had its slot already: then somebody may use it.
+// Returns whether the buffer already had its slot on the buffer manager. In that case the GPU may be using it.
 bool take_slot(GpuParameterBuffer& buffer) {
   const bool has_slot = buffer.hardware_slot == buffer.id;
   buffer.hardware_slot = buffer.id;
@@ -78,7 +80,7 @@ u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context) {
     hold_slot(slot);
     kpqBufferStateSync(buffer);
   }
-  // New pages go to the place where used ones are returned, or to the end if the free pages go on there.
+  // New pages go where used pages are returned, or to the end of the list if the free pages extend to there.
   const bool is_inside = buffer.next_taken < buffer.next_returned || buffer.is_used_up;
   const u32 pages = PageList(buffer, context).take_blocks(is_inside ? buffer.next_returned : buffer.pages);
   buffer.pages += pages;

@@ -58,7 +58,7 @@ bool is_host_memory(u64 address, u64) { return address; }
 RegisterWindow gpu_window(GpuWindowIndex) { return {0x2'0000'0000, 0x800, true}; }
 
 namespace {
-TEST_F(GpuPageList, HasThePagesOfEachChunk) {
+TEST_F(GpuPageList, ListsThePagesOfEachBlock) {
   const struct {
     u32 chunk, pages;
     std::vector<u32> first, last;
@@ -66,7 +66,7 @@ TEST_F(GpuPageList, HasThePagesOfEachChunk) {
       {16 << 10, 32, {1000, 1001, 1002, 1003, 1100}, {1700, 1701, 1702, 1703}},
       {32 << 10, 32, {1000, 1001, 1002, 1003, 1004}, {1304, 1305, 1306, 1307}},
       {128 << 10, 32, {1000, 1001, 1002, 1003, 1004}, {1028, 1029, 1030, 1031}},
-      {8 << 10, 0, {0}, {}},  // a block has no room to name so many
+      {8 << 10, 0, {0}, {}},  // a block cannot describe so many pages
       {256 << 10, 0, {0}, {}},
       {0, 0, {0}, {}},
   };
@@ -83,8 +83,8 @@ TEST_F(GpuPageList, HasThePagesOfEachChunk) {
   }
 }
 
-// Free pages are listed from one place to another, perhaps over the end. New ones belong among them.
-TEST_F(GpuPageList, GrowsWhereFreePagesAre) {
+// The free pages are a part of the ring, which may wrap around. New pages must be added to that part.
+TEST_F(GpuPageList, AddsNewPagesToTheFreePart) {
   const struct {
     u32 taken, returned, is_used_up;
     u32 place, new_returned;
@@ -106,11 +106,11 @@ TEST_F(GpuPageList, GrowsWhereFreePagesAre) {
   }
 }
 
-TEST_F(GpuPageList, IsLaidOutAnewFromABlockOn) {
+TEST_F(GpuPageList, IsRebuiltFromTheGivenBlock) {
   buffer.pages = 64;
   buffer.wants_rebuild = 1;
-  ring.write = 1;                         // behind the ring's end
-  for (const u32 first : {2u, kCount}) {  // the last one: as before
+  ring.write = 1;                         // behind the end of the ring, which wraps around
+  for (const u32 first : {2u, kCount}) {  // kCount keeps the first block
     kpqParameterBufferRebuild(buffer, first, kContext);
     EXPECT_EQ(+buffer.pages, 96u);
     EXPECT_EQ(pages[0], 3000u);
@@ -120,8 +120,8 @@ TEST_F(GpuPageList, IsLaidOutAnewFromABlockOn) {
   }
 }
 
-// Whatever the host writes: what is taken is there, and there is room for it.
-TEST_F(GpuPageList, TakesNothingThatIsNotThere) {
+// Whatever the host writes, the firmware only reads blocks that exist and only adds pages that fit into the list.
+TEST_F(GpuPageList, IgnoresInvalidBlocksAndPagesWithoutRoom) {
   const struct {
     u32 taken, write, pages;
     bool is_mapped;

@@ -12,7 +12,7 @@ GpuPointer<GpuParameterBuffer> kpqParameterBufferTable[kParameterBuffers];
 
 constexpr s32 kNone = GpuParameterBuffer::kNone;
 s32 kpqBufferSlotBinding[] = {kNone, kNone, kNone, kNone,
-                              kNone};  // of the vertex instances, then the pixel ones
+                              kNone};  // the buffers of the vertex instances, then of the pixel instances
 
 s32& binding(GpuDataMaster side, u32 instance) {
   return kpqBufferSlotBinding[(side == kPixel ? kGpuInstances[kVertex] : 0) + instance];

@@ -1,25 +1,28 @@
-// Parameter buffers keep the data of vertex work until pixel work has read it. The firmware knows them by their number,
-// which is also their slot on the GPU's buffer manager while they have one. Called with kpqWorkStateLock.
+// Parameter buffers keep the results of vertex work until pixel work has read them. The firmware identifies a buffer by
+// its number, which is also its slot on the GPU's buffer manager. Callers must hold kpqWorkStateLock.
 #pragma once
 #include "gpu/protocol/memory.h"
 
 constexpr u32 kParameterBuffers = 127;
 
-GpuParameterBuffer* parameter_buffer(u32 id);            // null: none that work has come with
-void take_parameter_buffer(GpuParameterBuffer& buffer);  // before work uses it
+GpuParameterBuffer* parameter_buffer(u32 id);            // null if no work has used this buffer yet
+void take_parameter_buffer(GpuParameterBuffer& buffer);  // registers the buffer; call before work uses it
 
-// The buffer of a vertex or pixel instance, which is the selected one.
+// Selects the buffer that a vertex or pixel instance uses. The instance must be selected in the GPU's registers.
 void bind_buffer(GpuDataMaster side, u32 instance, u32 id);
 void forget_buffer(GpuDataMaster side, u32 instance);
 GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance);
 
-void release_slot(GpuParameterBuffer& buffer);               // until work comes with it again
-void KPQParameterBufferCleanup(GpuParameterBuffer* buffer);  // nobody will use it; null: nor any other
-void lose_buffers();        // the GPU has been restarted: those in use are laid out anew when they are empty
-void forget_all_buffers();  // the host has given up all work, and may use their memory for something else
-void kpqBufferStateSync(GpuParameterBuffer& buffer);  // what the manager knows of it
+void release_slot(GpuParameterBuffer& buffer);  // until work uses the buffer again
+// Forgets a buffer that is no longer used; null: releases all slots.
+void KPQParameterBufferCleanup(GpuParameterBuffer* buffer);
+// Call after a GPU restart: marks all buffers that hold unrendered data to be rebuilt once they are empty.
+void lose_buffers();
+void forget_all_buffers();  // call when the host has given up all work and may reuse the buffers' memory
+void kpqBufferStateSync(GpuParameterBuffer& buffer);  // reads the buffer's state from the buffer manager
 
-// The pages of its list, as work with this translation context addresses them: laid out anew from a block of the host's
-// on, or those that the host has added since. The number of new pages.
+// Change the buffer's list of pages, which is mapped in this translation context: Rebuild fills it again, starting with
+// a given block of the host's; Grow appends the blocks that the host has added since. Grow returns the number of new
+// pages.
 void kpqParameterBufferRebuild(GpuParameterBuffer& buffer, u32 first_block, u32 context);
 u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context);

@@ -38,7 +38,7 @@ struct GpuParameterBuffers : testing::Test {
   GpuParameterBuffer buffers[kParameterBuffers];
 };
 
-TEST_F(GpuParameterBuffers, AreForgottenWithAllThatUsesThem) {
+TEST_F(GpuParameterBuffers, CleanupUnbindsTheBufferFromAllInstances) {
   bind_buffer(kVertex, 1, 3);
   bind_buffer(kPixel, 0, 4);
   bind_buffer(kPixel, 2, 3);
@@ -50,18 +50,18 @@ TEST_F(GpuParameterBuffers, AreForgottenWithAllThatUsesThem) {
   EXPECT_EQ(buffer_of(kPixel, 2), nullptr);
   EXPECT_EQ(buffers[3].hardware_slot, GpuParameterBuffer::kNone);
 
-  KPQParameterBufferCleanup(nullptr);  // before the GPU goes off
+  KPQParameterBufferCleanup(nullptr);  // null: before the GPU is switched off
   EXPECT_EQ(buffer_of(kPixel, 0), nullptr);
   EXPECT_EQ(parameter_buffer(4), &buffers[4]);
 }
 
-TEST_F(GpuParameterBuffers, MustHaveAllTheirPagesBack) {
+TEST_F(GpuParameterBuffers, CleanupStopsTheImageIfPagesLeaked) {
   const auto clean_up = [&] {
     take_parameter_buffer(buffers[3]);
-    manager.set(16 * 3 + 8, 7);  // taken, but not returned
+    manager.set(16 * 3 + 8, 7);  // pages were taken, but not returned
     KPQParameterBufferCleanup(&buffers[3]);
   };
-  clean_up();  // nobody wants to know
+  clean_up();  // leaks are not checked by default
   kpqConfiguration.finds_leaks = 1;
   EXPECT_THROW(clean_up(), Stopped);
   buffers[3].wants_rebuild = 1;

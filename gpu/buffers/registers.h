@@ -2,27 +2,27 @@
 #pragma once
 #include "gpu/hardware/gpu.h"
 
-// Requests of one buffer. What they change waits for an answer.
+// A request for one buffer slot. For HoldBuffer, SyncBuffer and LoadBuffer, wait until the GPU has answered.
 union BufferRequest {
   u32 word = 0;
   Bit32<0> is_on;
   Field32<8, 31> slot;
 };
-using HoldBuffer = WordRegister<0x14448>;  // its state stands still
-using BufferHeld = WordRegister<0x14450>;  // bit 0
-using SyncBuffer = WordRegister<0x14458>;  // its state is written to the window below
-using LoadBuffer = WordRegister<0x14460>;  // and read from there
+using HoldBuffer = WordRegister<0x14448>;  // keeps the slot's state from changing
+using BufferHeld = WordRegister<0x14450>;  // bit 0: the slot is held
+using SyncBuffer = WordRegister<0x14458>;  // writes the slot's state to the window described below
+using LoadBuffer = WordRegister<0x14460>;  // reads the slot's state from that window
 
-// Which buffer the selected instance uses.
+// The buffer slot that the selected instance uses.
 using VertexBuffer = WordRegister<0x14438>;
 using PixelBuffer = WordRegister<0x14440>;
 
-// The state of each slot, 16 bytes in a window of its own. The page list is a ring: free pages are taken at one place and
-// returned at another.
+// The state of each slot: 16 bytes in a separate register window. The page list is a ring: the GPU takes free pages at
+// one index and returns used pages at another.
 constexpr u32 kBufferStateSize = 16;
 struct BufferList {
   static constexpr u32 offset = 0;
-  u32 word = 0;  // its GPU address without the low 4 bits
+  u32 word = 0;  // GPU address of the page list without its low 4 bits
 };
 union BufferListSize {
   static constexpr u32 offset = 4;

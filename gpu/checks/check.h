@@ -1,4 +1,5 @@
-// What is done regularly while the GPU is on, on the background thread: above all, to see whether its work comes forward.
+// The regular checks while the GPU is on. They run on the background thread, mainly to detect work that makes no
+// progress.
 #pragma once
 #include "common/types.h"
 
@@ -6,5 +7,5 @@ void begin_checks();
 void end_checks();
 void KPQAcceleratorCheckGPUProgress(u32 argument, u32& remaining);
 
-// Checks without any work, one after the other; and those without running work.
+// The number of successive checks that found no work at all, and of those that found no running work.
 extern u32 kpqIdlePasses, kpqSecondIdlePasses;

@@ -26,7 +26,7 @@ void enforce(DataMaster& master) {
   });
 }
 
-// The compute work that is on the GPU now, or null; and whether it is still what it was when this was last asked.
+// The compute work that is running on the GPU, or null, and whether it is the same work as at the previous call.
 struct Current {
   const Entry* entry;
   bool is_same;

@@ -1,12 +1,14 @@
-// What the regular check does so that everybody gets his turn.
+// Regular checks that keep work from occupying the GPU for too long.
 #pragma once
 #include "common/types.h"
 
-void enforce_time_slices();       // work whose context has used more than its share makes way for what waits
-void limit_compute_time();        // compute work of the lowest level that does not stop is given up
-void watch_compute_preemption();  // and if the GPU does not even do that, it has to be recovered
-void force_stops();               // for tests
+void enforce_time_slices();  // stops work whose context has exceeded its time slice if other work is waiting
+// Gives up compute work of the lowest level that ignores a request to stop for too long.
+void limit_compute_time();
+void watch_compute_preemption();  // starts a recovery if the GPU does not stop compute work at all
+void force_stops();               // stops work regularly, for tests
 
-// Whether work of a data master has to make way: that of this level, or what runs.
+// Returns whether running work of a data master should be stopped: because other work of this level is waiting, or
+// because more urgent work runs.
 enum ContextSwitch : u32 { kNothingWaits, kOthersWait, kMoreUrgentRuns };
 ContextSwitch KPQASchedulerContextSwitchRequired(u32 data_master, u32 level);

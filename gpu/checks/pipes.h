@@ -1,3 +1,3 @@
 #pragma once
 
-void dump_pipes();  // once, if the host wants to know what the shader cores are doing; into the log
+void dump_pipes();  // logs the state of the shader cores once if the host has requested it

@@ -12,7 +12,7 @@
 #include "gpu/work/state.h"
 
 namespace {
-// 64-bit registers, from the first to the last. Some exist for several units: the selection says for which one.
+// A range of 64-bit registers, from the first to the last offset. Registers that exist once per unit need a selection.
 struct Registers64 {
   u32 first, last;
   u64 selection = 0;
@@ -32,7 +32,7 @@ constexpr Registers64 kSigns[kDataMasters][kMostRanges] = {
     {{0x10B60, 0x10B60}, {0x11238, 0x11238, unit(1)}},
 };
 
-// What was last seen of a queue.
+// The register values of a queue at its previous check.
 struct Seen {
   u64 values[kMostValues];
 
@@ -53,7 +53,8 @@ u64 read_all(u32 instances, u32 offset, u64 selection) {
   return sum;
 }
 
-// The lock keeps others from the port.
+// Returns whether any of the registers has changed since the last check. The lock is needed because all threads select
+// registers through the same port.
 bool has_progress(const DataMaster& master, u32 group) {
   const LockGuard lock(kpqWorkStateLock);
   Seen& it = seen[master.number][group];
@@ -69,7 +70,8 @@ bool has_progress(const DataMaster& master, u32 group) {
   return has_changed;
 }
 
-// Whoever stands still while others have just begun or ended something may only be waiting for them.
+// A queue without progress is not hung as long as any data master has recently begun or ended work: it may be waiting
+// for that one.
 GpuProgress::State state_without_progress(const DataMaster& master, u32 group, u64 time) {
   constexpr u32 kInterrupts[kDataMasters] = {0x33'3000, 0x700'0070, 0x1};
   constexpr u64 kPatience = 24'000;
@@ -80,7 +82,7 @@ GpuProgress::State state_without_progress(const DataMaster& master, u32 group, u
 
 void count_progress() { ++kpqMapRequestBlock->progress; }
 
-// Whether the recovery thread has to look at it.
+// Updates the state of a queue. Returns whether the recovery thread has to examine it.
 bool judge(const DataMaster& master, u32 group, GpuProgress& queue) {
   const bool comes_forward = has_progress(master, group);
   queue.unchanged = 0;
@@ -104,7 +106,7 @@ u32 period_of(const DataMaster& master) {
   }
 }
 
-// After the GPU was off its counters say nothing.
+// The registers restart when the GPU is switched on, so older values cannot be compared with them.
 void forget_signs_of_last_time(const DataMaster& master) {
   const u32 power_ups = kpqShared.power->power_ups;
   if (seen_power_ups[master.number] == power_ups) return;

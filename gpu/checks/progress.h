@@ -1,8 +1,9 @@
-// A hang shows in registers of a data master that count with its work and stand still.
+// Detects hangs: registers of a data master that count while its work makes progress stop changing.
 #pragma once
 #include "common/types.h"
 
-// Looks at all queues whose turn it is. What that finds stands in their GpuProgress, and the recovery thread is told.
+// Checks all queues whose check is due, stores the results in their GpuProgress, and wakes the recovery thread if
+// necessary.
 void check_progress();
 
-u64 last_activity();  // when any data master has last begun or ended something
+u64 last_activity();  // the last time at which any data master began or ended work

@@ -1,7 +1,7 @@
-// The GPU streams counters into a buffer of the host's by itself. That ends whenever it is switched off, and goes on
-// where it was.
+// The GPU writes counters into a buffer of the host's by itself. This stops whenever the GPU is switched off, and
+// continues later at the same position.
 #pragma once
 
 void kpqPerfCollectStart();
 void kpqPerfCollectStop();
-void kpqCPMSQuiesce();  // nothing of it is on its way any more
+void kpqCPMSQuiesce();  // waits until the GPU has written all pending counters

@@ -1,4 +1,4 @@
-// The host's commands for counters. What the sampler thread does ends before anything that it uses is changed.
+// The host's commands for performance counters. They stop the sampler thread before they change anything that it uses.
 #include "gpu/requests/control.h"
 
 #include <algorithm>
@@ -153,7 +153,8 @@ void stop_counters(const GpuDeviceControlCommand&) {
   report(GpuEvent::kCountersStopped, kpqStateArea->sampling);
   {
     const LockGuard lock(kpqWorkStateLock);
-    kpqCounterSession.is_begun = false;  // or work that begins meanwhile starts them again
+    // Otherwise work that begins meanwhile would start the counters again.
+    kpqCounterSession.is_begun = false;
   }
   for_each_sampler(kpqHALPerfCtrSourceSamplerStop);
   const LockGuard lock(kpqWorkStateLock);

@@ -1,11 +1,11 @@
-// Performance counters, of which there are three kinds: registers that the firmware samples from a list (register_sampler),
-// buffers that the GPU fills by itself (collection), and sources that the host describes (sources, session). They count
-// only while the GPU is on. This is what the rest of the firmware tells them.
+// Performance counters, of three kinds: registers that the firmware samples from a list (register_sampler), buffers
+// that the GPU fills by itself (collection), and sources that the host describes (sources, session). They count only
+// while the GPU is on. The rest of the firmware calls the functions below.
 #pragma once
 
-void restore_counters();  // the GPU is on again
-void rest_counters();     // it is switched off next
+void restore_counters();  // call after the GPU was switched on
+void rest_counters();     // call before the GPU is switched off
 
-// A recovery begins: the host starts them anew.
+// For recoveries: the counters stop, and the host has to start them again.
 void postpone_collection();
 void drop_counters();

@@ -17,7 +17,7 @@
 
 namespace {
 constexpr u64 kNotCounted = 0xDEAD'BEEF;
-constexpr u32 kMostValues = 255;  // of a sample
+constexpr u32 kMostValues = 255;  // in one sample
 
 struct {
   u64 time, cycles;
@@ -62,8 +62,8 @@ class Reader {
   }
 
   const GpuPixelWork* const work_;
-  bool has_use_ = false, has_snapshot_ = false;  // taken for this sample already
-  bool is_counting_ = false;                     // the snapshot has succeeded
+  bool has_use_ = false, has_snapshot_ = false;  // whether they have already been read for this sample
+  bool is_counting_ = false;                     // whether the snapshot has succeeded
 };
 
 bool is_due(const GpuCounterSource& source, u64 time, u64 cycles) {
@@ -71,7 +71,7 @@ bool is_due(const GpuCounterSource& source, u64 time, u64 cycles) {
   return (by_time ? time - last_sample.time : cycles - last_sample.cycles) >= source.period;
 }
 
-// The host sees the new end in a word of its own.
+// Updates the write position, also in the separate word in which the host reads it.
 void publish(GpuCounterBuffer& buffer, u64 place) {
   order_memory();
   buffer.write = place;

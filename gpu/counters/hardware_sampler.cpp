@@ -1,4 +1,4 @@
-// Hardware samplers. The firmware has no map of them: all registers are those that the host names.
+// Hardware samplers. The firmware has no register definitions for them: the host provides the offsets of all registers.
 #include <iterator>
 
 #include "gpu/counters/firmware_sampler.h"
@@ -12,12 +12,12 @@
 
 namespace {
 using Source = GpuCounterSource;
-constexpr u64 kDistance = 8;  // of registers in a row
+constexpr u64 kDistance = 8;  // between registers of one group, in bytes
 
 void select(const Source& source, u64 value) {
   if (source.select_register) HostRegister{source.select_register}.write(value);
 }
-// The registers of one buffer stand where those of the others do.
+// Selects the buffer whose registers the GPU shows: those of all buffers of a source share the same offsets.
 void select_buffer(const Source& source, u32 buffer) {
   select(source, u64{buffer - source.first_buffer} << (source.select_shift & 63));
 }
@@ -44,7 +44,7 @@ void clear_control(const Source& source) {
   for (u32 i = 0; i < 8; ++i) HostRegister{source.control_registers + i * kDistance}.write32(0);
 }
 
-// Not source 0, which is no hardware. The first of a source's buffers stands for the whole sampler.
+// Disabling the first buffer of a source disables the whole sampler. Source 0 is ignored, since it is no hardware.
 void disable(u32 number, u32 buffer) {
   Source* const source = counter_source(number);
   GpuCounterBuffer* const record = counter_buffer(buffer);

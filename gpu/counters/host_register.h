@@ -1,5 +1,5 @@
-// A register of the GPU that the host names by its offset. 0, and what lies outside the GPU's window or between registers,
-// is none: it reads 0 and takes nothing.
+// A register of the GPU whose offset the host provides. Offset 0 and offsets that are unaligned or outside the GPU's
+// window are invalid: reading them returns 0, and writing them does nothing.
 #pragma once
 #include "gpu/hardware/gpu.h"
 

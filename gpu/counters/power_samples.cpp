@@ -7,11 +7,12 @@
 #include "gpu/reports/log.h"
 
 namespace {
-using Period = WordRegister<0x4300>;  // ticks
+using Period = WordRegister<0x4300>;  // in ticks
 using First = WordRegister<0x4310>;
 using Enable = WordRegister<0x4324>;
 using Control = WordRegister<0x4328>;
-constexpr u32 kMost = 0xFFFF, kUsual = 125, kTicks = 24;  // microseconds
+// The periods are in microseconds; kTicks is the number of ticks in one.
+constexpr u32 kMost = 0xFFFF, kUsual = 125, kTicks = 24;
 
 u32 period() {
   const u32 wanted = kpqStateArea->settings.power_sample_period;

@@ -2,4 +2,4 @@
 #pragma once
 
 void begin_power_samples();
-void end_power_samples();  // and waits for the last one
+void end_power_samples();  // also waits for the last sample

@@ -1,6 +1,6 @@
-// The registers that the host has listed: some are changed once, the others sampled by and by.
+// The registers that the host has listed: some are written once, the others are sampled regularly.
 #pragma once
 #include "gpu/protocol/state_area.h"
 
-void kpqHALPowerOnRegisterSetup();                    // whenever the GPU was off, while the host samples
-void change_register(const GpuRegisterEntry& entry);  // as it says
+void kpqHALPowerOnRegisterSetup();  // call after the GPU was switched on, while the host samples registers
+void change_register(const GpuRegisterEntry& entry);  // writes the register as the entry describes

@@ -21,8 +21,8 @@ struct {
 } last_register_sample;
 u64 uses_at_start[kDataMasters];
 
-// The host's scratch memory: what counters showed in the last sample, in the order of their use; then the record that is
-// built, whose values stay from sample to sample.
+// The host's scratch memory: the counters' values at the last sample, in the order in which they are read, followed by
+// the record that is being built. The record keeps its values from sample to sample.
 struct Scratch {
   u64 before[0x700];
   u64 head[4], values[kMostRegisters];
@@ -46,7 +46,7 @@ class Sample {
   u64 firmware_counter(u32 number);
   u64 counter(GpuCounterDescriptor counter, u64 old);
 
-  u64 gain(u64 value) {  // since the last sample
+  u64 gain(u64 value) {  // returns the increase since the last sample
     const u64 place = std::min<u64>(gains_, std::size(scratch_.before) - 1);
     const u64 before = scratch_.before[place];
     scratch_.before[place] = value;
@@ -58,7 +58,7 @@ class Sample {
   const GpuPixelWork* const work_;
   u64 gains_ = 0;
   bool is_worth_it_ = false;
-  bool has_use_ = false;  // taken for this sample already
+  bool has_use_ = false;  // whether it has already been read for this sample
 };
 
 u64 Sample::firmware_counter(u32 number) {
@@ -102,7 +102,7 @@ u64 Sample::read(const GpuRegisterEntry& entry, u64 old) {
   }
 }
 
-// The ring and how far each side has come.
+// The ring of samples, with the positions of the firmware and the host.
 class RegisterRing : public SampleRing {
  public:
   RegisterRing() : SampleRing({kpqSharedTable->sample_ring}, kpqSharedTable->sample_ring_size) {}
@@ -128,7 +128,8 @@ class RegisterRing : public SampleRing {
   u64 place() const { return kpqStateArea->samples_written / sizeof(u64) % words(); }
 };
 
-// The counters of the GPU itself, read as they are, want to stand still.
+// Returns whether the list contains registers of the GPU itself, which are read without further processing. They need a
+// snapshot.
 bool has_registers(u32 count) {
   return count && GpuRegisterDescriptor{kpqSharedTable->registers[count - 1].descriptor}.kind >
                       GpuRegisterDescriptor::kCounter;
@@ -142,7 +143,7 @@ void append_units(RegisterRing& ring, u32 identifier, u32 cycles, u32 argument) 
   ring.append(head.words(), units);
 }
 
-// When a sample is taken: false if the counters cannot be read now.
+// Reads the time and the GPU's cycle counter for a sample. Returns false if the counters cannot be read now.
 bool read_times(u32 count, u64& time, u64& cycles) {
   constexpr u32 kTries = 32;
   time = now();

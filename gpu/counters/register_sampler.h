@@ -1,9 +1,9 @@
-// Samples of the registers that the host has listed, in a ring of the host's: where work begins and ends, and regularly.
-// Called by any thread; a sample has kpqWorkStateLock.
+// Samples the registers that the host has listed into a ring of the host's: when work begins and ends, and regularly.
+// Any thread may call these functions; they take kpqWorkStateLock for each sample.
 #pragma once
 #include "gpu/memory/init_data.h"
 
-// GpuSharedTable::counter_flags, and of counter_groups the one that is sampled with work.
+// Bits of GpuSharedTable::counter_flags, and the bit of counter_groups that requests samples when work begins and ends.
 enum CounterFlag : u32 { kWithUnits = 1 << 0, kWithSamples = 1 << 1 };
 constexpr u32 kSampledWithWork = 1 << 1;
 
@@ -12,9 +12,9 @@ inline bool samples_work() {
 }
 
 enum SampleSource : u32 { kWorkBegins = 1, kWorkEnds };
-constexpr u32 kPeriodic = 3;  // mode; others are the data master
+constexpr u32 kPeriodic = 3;  // the mode of regular samples; for others it is the data master
 void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 identifier, const void* work);
 
-void take_unit_sample(u32 sequence);  // only what the units have counted
+void take_unit_sample(u32 sequence);  // contains only the counters of the GPU's units
 
-void begin_sampling();  // the GPU's counters begin anew
+void begin_sampling();  // call when the GPU's counters restart

@@ -1,4 +1,4 @@
-// What counters are made of on the GPU's side.
+// Registers that control the GPU's performance counters.
 #pragma once
 #include "gpu/hardware/gpu.h"
 
@@ -7,11 +7,11 @@ union SamplePeriod {
   u64 word = 0;
   Field64<0, 31> period;
   Bit64<32> is_on;
-  Field64<33, 44> long_counters;  // all ones: on
+  Field64<33, 44> long_counters;  // all ones: enabled
 };
 constexpr u32 kAllLong = 0xFFF;
 
-union UnitSampler {  // collects what the GPU's units count
+union UnitSampler {  // collects the counters of the GPU's units
   static constexpr u32 offset = 0x11300;
   u32 word = 0;
   Bit32<0> is_on;
@@ -26,7 +26,8 @@ inline void run_unit_sampler(bool is_on) {
   });
 }
 
-// Counters stand still while they are read: a snapshot is asked for, and the counter of snapshots tells that it is there.
+// Counters must not change while they are read. The firmware therefore requests a snapshot, and the GPU increments the
+// counter of snapshots when it is complete.
 using Snapshot = WordRegister<0x10AE0>;
 using SnapshotCount = WordRegister<0x10AC8, u64>;
 inline bool take_snapshot(u32 tries) {
@@ -37,16 +38,16 @@ inline bool take_snapshot(u32 tries) {
   return false;
 }
 
-// The GPU has been told how to count since it was last switched on.
+// Whether the counters have been set up since the GPU was last switched on.
 using IsPrepared = WordRegister<0x1FA00>;
 
-// Of GpuSharedTable::counter_groups, which are otherwise those of GpuCounterSource::flags.
+// A bit of GpuSharedTable::counter_groups; its other bits are those of GpuCounterSource::flags.
 constexpr u32 kWithPower = 1 << 2;
 
-// When the GPU samples so many counters by itself.
+// Sets when the GPU samples its counters by itself. `counters` is their number.
 void set_up_triggers(u32 counters, u32 groups);
-void clear_triggers();  // nothing is sampled any more
+void clear_triggers();  // stops all sampling by the GPU
 
-// Marks where the values of other counters begin. Any value does, as long as it is always the same.
+// Marks where the values of other counters begin. Any constant value works.
 using CounterMarker = WordRegister<0x108A8, u64>;
 constexpr u64 kCounterMark = 0x636F'756E'7465'7273;

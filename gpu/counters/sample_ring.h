@@ -1,4 +1,5 @@
-// Samples on their way to the host: records of 64-bit words in a ring. A record that reaches its end goes on at its start.
+// The ring in which the host receives samples: records of 64-bit words. A record that reaches the ring's end continues
+// at its start.
 #pragma once
 #include <array>
 #include <span>
@@ -6,14 +7,15 @@
 #include "gpu/memory/host_memory.h"
 #include "gpu/protocol/counters.h"
 
-// GpuSample, as it is written down.
+// The values of a GpuSample's header before they are packed.
 struct SampleHead {
   u32 reason, values, mode, identifier;
   u64 time;
   u32 cycles, argument, tag;
 
   static constexpr u32 kWords = sizeof(GpuSample) / sizeof(u64);
-  std::array<u64, kWords> words(u64 old = 0) const {  // some bits stay as the host left them
+  // Keeps those bits of the host's old word that have no meaning here.
+  std::array<u64, kWords> words(u64 old = 0) const {
     GpuSampleHeader header{old};
     header.reason = reason;
     header.values = values;
@@ -31,7 +33,7 @@ class SampleRing {
   explicit operator bool() const { return start_; }
   u64 words() const { return words_; }
 
-  // The place after what was written.
+  // Returns the position behind the written record.
   u64 write(u64 place, std::span<const u64> record) const {
     for (const u64 word : record) {
       __builtin_memcpy(start_ + place % words_, &word, sizeof word);

@@ -1,4 +1,4 @@
-// What the sampler thread does. It ends at once when somebody else wants something of it.
+// The work of the sampler thread. It stops sampling as soon as the thread receives another event.
 #include "gpu/counters/firmware_sampler.h"
 #include "gpu/counters/register_sampler.h"
 #include "gpu/counters/registers.h"
@@ -44,7 +44,7 @@ void kpqSamplerService(u32, u32&) {
     sample_source_regularly();
   else if (kpqSharedTable->sample_ring)
     kpqSharedTable->sample_mode == kOnlyUnits ? sample_units_regularly() : sample_registers_regularly();
-  if (kpqSamplerRunning) kpqPostEvent(kpqSampler, kTakeSample);  // after what others want
+  if (kpqSamplerRunning) kpqPostEvent(kpqSampler, kTakeSample);  // continue after the other events
 }
 
 void stop_sampler() {

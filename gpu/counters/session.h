@@ -1,20 +1,20 @@
-// Counting by the sources that the host has enabled, from its command to begin until it ends. While the GPU is off or
-// recovers it rests.
+// A counter session: the sources that the host has enabled count from its start command to its stop command, except
+// while the GPU is off or recovers.
 //
-// All of it belongs to whoever has kpqWorkStateLock.
+// Callers must hold kpqWorkStateLock.
 #pragma once
 #include "gpu/counters/sources.h"
 
 struct CounterSession {
-  u32 sources = 0;        // that count, a bit each
-  u32 flags = 0;          // of any of them
+  u32 sources = 0;        // a bit for each source that counts
+  u32 flags = 0;          // the flags of all these sources combined
   bool is_begun = false;  // and its sources are not yet enabled: the next work does it
 };
 extern CounterSession kpqCounterSession;
 
 void kpqPerfCtrSessionStart();
 void kpqPerfCtrSessionPowerOff();
-void end_session();  // its sources have stopped already
+void end_session();  // call after its sources have stopped
 
 template <typename Visit>  // calls visit(number, source)
 void for_each_source(Visit visit) {
@@ -24,7 +24,7 @@ void for_each_source(Visit visit) {
   }
 }
 
-// Calls visit(source, buffer) for all that its sources write to.
+// Calls visit(source, buffer) for all buffers of the session's sources.
 template <typename Visit>
 void for_each_sampler(Visit visit) {
   for_each_source([=](u32 number, const GpuCounterSource& source) {

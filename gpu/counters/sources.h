@@ -1,11 +1,11 @@
-// What counts: hardware samplers, which the host describes register by register and which write into its buffers by
-// themselves, and source 0, the firmware's own sampler. Each has buffers of its own in the host's list.
+// Counter sources: hardware samplers, which the host describes register by register and which write into its buffers by
+// themselves, and source 0, the firmware's own sampler. Each source has its own buffers in the host's list.
 //
-// All of it belongs to whoever has kpqWorkStateLock.
+// Callers must hold kpqWorkStateLock unless stated otherwise.
 #pragma once
 #include "gpu/protocol/counters.h"
 
-GpuCounterSource* counter_source(u32 source);  // null: there is none
+GpuCounterSource* counter_source(u32 source);  // null if there is no such source
 GpuCounterBuffer* counter_buffer(u32 buffer);
 
 // Calls visit(buffer) for each buffer of a source.
@@ -15,12 +15,12 @@ void for_each_buffer(const GpuCounterSource& source, Visit visit) {
   for (u32 i = 0; i < count && counter_buffer(first + i); ++i) visit(first + i);
 }
 
-void kpqHALPerfCtrSourceSetup();  // before those below, when counting begins
+void kpqHALPerfCtrSourceSetup();  // call first when counting begins
 void kpqHALPerfCtrSourceSamplerSetup(u32 source, u32 buffer);
 void kpqHALPerfCtrSourceSamplerRDESetupTrigger(const GpuCounterSource& source);
 void kpqHALPerfCtrSourceSamplerEnableHW(u32 source, u32 buffer);
 
-// Work of this kind (a data master) begins on an instance.
+// Call when work begins on an instance. `kind` is its data master.
 void kpqHALPerfCtrSourceSamplerKickStart(u32 source, u32 buffer, u32 kind, u32 instance, u32 high, u32 low,
                                          const void* work);
 
@@ -28,5 +28,5 @@ void trigger_at_end(const GpuCounterSource& source, u32 kind, u32 instance, u64 
 
 void kpqHALPerfCtrSourceSamplerRecovery(u32 source, u32 buffer);
 void kpqHALPerfCtrSourceSamplerPowerOff(u32 source, u32 buffer);
-// Also waits for the sampler thread, so the caller must not hold the lock.
+// Waits for the sampler thread, so the caller must not hold the lock.
 void kpqHALPerfCtrSourceSamplerStop(u32 source, u32 buffer);

@@ -1,4 +1,4 @@
-// The command by which work lets its counters begin, or samples them at its end.
+// The command of a work's stream that starts its counters, or samples them at its end.
 #include <algorithm>
 
 #include "gpu/counters/firmware_sampler.h"
@@ -14,7 +14,7 @@
 
 namespace {
 bool has_started;
-constexpr u32 kHasStarted = 1 << 4;  // in events, beside the kind
+constexpr u32 kHasStarted = 1 << 4;  // a flag in events, combined with the kind
 
 struct Call {
   u32 kind, instance, high, low;
@@ -22,7 +22,7 @@ struct Call {
   u64 value() const { return u64{high} << 32 | low; }
 };
 
-// How many samples of each kind the work leaves at most.
+// Sets how many samples of each kind the work may produce.
 void set_limits(const u32* work) {
   constexpr u32 kRegisters[] = {0x10278, 0x15600, 0x15600, 0x14048}, kMost = 0x3FFF;
   const u32 kind = *work;
@@ -32,7 +32,7 @@ void set_limits(const u32* work) {
   write_register32(kpqGpu.base + kRegisters[kind], first | second << 16);
 }
 
-// Once after the GPU was off.
+// Sets up the counters, once after each time the GPU was switched on.
 void prepare() {
   const u32 counters = kpqSharedTable->collections[0].selector_count, groups = kpqSharedTable->counter_groups;
   if (read<IsPrepared>(kpqGpu).word) return;
@@ -49,7 +49,7 @@ void feed_collection(const Call& call) {
   constexpr u32 kTriggers[] = {0x108B8, 0x108B0, 0x108C0}, kUnits = 1;
   prepare();
   if (kpqSharedTable->sample_mode == kUnits) {
-    // All of it comes from the first vertex instance.
+    // The first vertex instance triggers all samples.
     const auto selected = read<VertexSelect>(kpqGpu);
     write(kpqGpu, VertexSelect{0});
     write_register64(kpqGpu.base + kTriggers[0], call.value());

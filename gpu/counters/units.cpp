@@ -6,7 +6,7 @@
 #include "gpu/memory/init_data.h"
 
 namespace {
-constexpr u32 kMostUnits = 32, kUnitWords = 4;  // of 64 bits
+constexpr u32 kMostUnits = 32, kUnitWords = 4;  // 64-bit words per unit
 
 u32 unit_count() { return std::min<u32>(kpqConfiguration.pipes, kMostUnits); }
 }  // namespace

@@ -1,8 +1,8 @@
-// What the GPU's units have counted: eight words of 32 bits for each that has counted anything.
+// The counters of the GPU's units: eight 32-bit words for each unit that has counted anything.
 #pragma once
 #include <span>
 
 #include "common/types.h"
 
-std::span<const u64> sample_units();  // until the next call, with kpqWorkStateLock
-u32 most_unit_words();                // that it can give
+std::span<const u64> sample_units();  // valid until the next call; the caller must hold kpqWorkStateLock
+u32 most_unit_words();                // the maximum size of a sample, in 64-bit words

@@ -4,7 +4,7 @@
 
 namespace {
 constexpr struct {
-  u32 place;  // in the state
+  u32 place;  // offset in GpuGeometryState
   u32 result, vertex, pixel;
 } kRegisters[] = {
     {offsetof(GpuGeometryState, value_172d0), 0x172D0, 0x172D0, 0x172D8},
@@ -16,7 +16,7 @@ constexpr struct {
     {offsetof(GpuGeometryState, value_172b0), 0x172B0, 0x172B0, 0x172B8},
     {offsetof(GpuGeometryState, value_17200), 0x17200, 0x17200, 0x17230},
 };
-constexpr u32 kShortResult = 0x14580;  // has 32 bits
+constexpr u32 kShortResult = 0x14580;  // a register of only 32 bits
 
 u64 value_at(const GpuGeometryState& state, u32 place) {
   u64 value;
@@ -38,7 +38,8 @@ void count_pages(GpuGeometryState& state) {
   state.pages += static_cast<u32>(state.value_14580) + 4 * static_cast<u32>(state.value_14530);
 }
 
-// What is set around them has a place for each side.
+// Loads the saved geometry into the registers of vertex or pixel work. The other registers that are written here exist
+// once for each.
 void load_geometry(const GpuGeometryState& state, GpuDataMaster side) {
   const u64 displacement = side == kPixel ? 8 : 0;
   write(kpqGpu, WordRegister<0x14560, u64>{state.value_14560 & ~kAddressFlags}, displacement);

@@ -1,10 +1,10 @@
-// What vertex work has made of its geometry so far stands in a few registers of the GPU, and between pieces of work in
-// the host's memory. Pixel work takes it over.
+// The state of the geometry that vertex work has produced so far. It is in a few registers of the GPU, and between
+// pieces of work in the host's memory. Pixel work continues with it.
 #pragma once
 #include "gpu/protocol/memory.h"
 
-constexpr u64 kAddressFlags = 0xF;  // the registers don't take them
+constexpr u64 kAddressFlags = 0xF;  // bits that the address registers ignore
 
 void save_geometry(GpuGeometryState& state);  // of the selected vertex instance
 void load_geometry(const GpuGeometryState& state, GpuDataMaster side);
-void count_pages(GpuGeometryState& state);  // those that the saved geometry takes
+void count_pages(GpuGeometryState& state);  // updates the number of pages that the saved geometry uses

@@ -1,9 +1,9 @@
-// What the commands that start work do alike.
+// Functions that the start commands of all data masters share.
 #pragma once
 #include "gpu/hardware/gpu.h"
 #include "gpu/streams/stream.h"
 
-// The values that a command brings for these registers, in order.
+// Writes the values that a command contains to these registers, in the same order.
 template <typename Word, u64 count>
 void write_registers(const Stream& stream, GpuPointer<Word> values, const u32 (&registers)[count]) {
   const Word* const first = stream.record(values, count);
@@ -21,7 +21,7 @@ inline u32 start_details(const Stream& stream, u32 trace, u32 flags) {
   return stream.instance << 4 | trace << 8 | flags;
 }
 
-// Which page tables it uses.
+// Returns the register value that selects the command's page tables.
 template <typename Command>
 u32 context_word(const Command& command) {
   WorkContext context;

@@ -1,4 +1,4 @@
-// Whether made entries may run, in the order of their channel.
+// Accepts the entries of a channel in their order, as soon as their barriers are passed.
 #include "gpu/dispatch/dispatch.h"
 #include "gpu/hardware/translation.h"
 #include "gpu/reports/usage.h"
@@ -24,7 +24,7 @@ bool kpqChannelAccept(u32 number) {
     Entry& entry = channel.entries[channel.accepted];
     if (entry.waits_unaccepted) {
       if (kpqBarrierCheck(entry) != kNobodyAwaited) break;
-      entry.barriers = 0;  // all are passed, and the host may use their words for something else now
+      entry.barriers = 0;  // all are passed, and the host may reuse their memory
     }
     entry.allowed_instances = allowed_instances(channel);
     if (!entry.is_stamp_only()) {

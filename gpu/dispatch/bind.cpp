@@ -1,4 +1,4 @@
-// A channel belongs to the context of its first command until it has nothing left to do.
+// Binds channels to contexts. A channel belongs to the context of its first command until all its work is completed.
 #include "gpu/dispatch/dispatch.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/scheduling/time_slices.h"
@@ -9,7 +9,7 @@
 bool kpqChannelIsAwaited = false;
 
 namespace {
-// The host sees which channels compute.
+// Shows the host which channels have compute work.
 void show_compute_channels() {
   for (u32 i = 0; i < 2; ++i)
     kpqSharedTable->scheduler.compute_channels[i] = kpqChannelSets.data_master[kCompute].word(i);
@@ -75,7 +75,7 @@ void kpqDataMasterOpsInit() {
   if (!kpqStateArea->reset_work) return;
   const LockGuard lock(kpqWorkStateLock);
   for (Channel& channel : kpqChannels) {
-    leave_time_slice(channel);  // which the host may have taken away, like the context
+    leave_time_slice(channel);  // first, since the host may have freed the time slice and the context
     channel = {.entries = channel.entries};
   }
   kpqChannelSets = {};

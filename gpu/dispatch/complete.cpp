@@ -1,4 +1,4 @@
-// Gives back what retired entries have used: their places in the rings, and at last the channel.
+// Completes retired entries: releases their places in the host's rings and, after the last one, the channel.
 #include "gpu/dispatch/dispatch.h"
 #include "gpu/memory/host_memory.h"
 #include "gpu/reports/event_ring.h"
@@ -12,7 +12,7 @@
 #include "kernel/memory/order.h"
 
 namespace {
-// When only work is left that is less urgent than the channel's, the most urgent of it has waited long enough.
+// Ends the demotion of the most urgent remaining level once only work is left that is less urgent than the channel's.
 void end_demotion(const Channel& channel) {
   const u64 left = levels_in_flight(channel.data_master);
   if (!is_all_outranked(left, channel.context->outranked)) return;
@@ -41,7 +41,8 @@ void complete(Channel& channel, DataMaster& master) {
   arbitrate_end(channel);
   GpuChannelContext& context = *channel.context;
   if (!context.accepted && !context.submitted) context.busy = 0;
-  // Barriers before the next work are read once more when it comes, so they are not yet the host's again.
+  // The barriers before the next work are read again when that work arrives, so the host must not reuse their entries
+  // yet.
   channel.ring.control->read =
       channel.is_idle() ? context.scanned : (completion.last_command + 1) % channel.ring.size;
   order_memory();
@@ -58,7 +59,7 @@ bool kpqChannelComplete(u32 level, u32 data_master) {
     Channel& channel = kpqChannels[number];
     complete(channel, *kpqDataMasters[data_master]);
     if (channel.completed == channel.retired) kpqChannelSets.to_complete.remove(number);
-    if (channel.context->scanned != channel.context->write)  // there was no room for more
+    if (channel.context->scanned != channel.context->write)  // the channel had no room for more entries
       has_accepted |= kpqCommandRingSubmit(channel.context, number, data_master);
     if (channel.is_idle()) kpqSchedulerUnbind(channel);
   }
@@ -66,7 +67,8 @@ bool kpqChannelComplete(u32 level, u32 data_master) {
   return has_accepted;
 }
 
-// The host has handled a message about the context's work. After the last one the background thread completes more work.
+// Handles the host's acknowledgement of a message about a context's work. After the last one, the background thread
+// completes further work.
 void acknowledge(const GpuDeviceControlCommand& command) {
   const auto& answer = command.as<GpuAcknowledgement>();
   GpuChannelContext* const context = host_record(answer.context);

@@ -1,5 +1,5 @@
-// What the GPU does next. Everything on the interrupt thread leads here: work that the GPU has finished, or that has been
-// accepted.
+// Decides what the GPU runs next, whenever it has finished work or new work has been accepted. Runs on the interrupt
+// thread.
 #include "gpu/dispatch/dispatch.h"
 
 #include "gpu/streams/stream.h"
@@ -15,10 +15,11 @@ void begin(DataMaster& master, Entry& entry) {
   if (!entry.is_stamp_only()) return run_stream(master, master.take_instance(entry));
   const GpuCompletion completion = entry.completion();
   kpqStampWrite(entry, host_record(completion.stamp_word), completion.stamp);
-  kpqPostEvent(kpqBackground, 1 << master.number);  // it completes what is retired
+  kpqPostEvent(kpqBackground, 1 << master.number);  // the background thread completes retired work
 }
 
-// The first of these channels whose turn it is.
+// Begins the next work of a data master in one of these channels. Prefers channels that are not demoted, and among them
+// idle ones. Returns false if none can begin.
 bool begin_next(const ChannelMask& channels, DataMaster& master) {
   const ChannelMask ready = channels & kpqChannelSets.data_master[master.number];
   if (ready.is_empty() || master.is_parked || master.has_ended_pass) return false;
@@ -33,8 +34,8 @@ bool begin_next(const ChannelMask& channels, DataMaster& master) {
   return false;
 }
 
-// Lets one piece of work of these channels begin. What begins may end at once and make way for something more urgent, so
-// everybody looks from the top after that.
+// Begins one piece of work from these channels. It may end at once, or more urgent work may arrive, so callers start
+// again with the most urgent level after each one.
 bool kpqCommandRingProcess(const ChannelMask& channels) {
   const ChannelMask ready = channels & (kpqChannelSets.to_dispatch | kpqChannelSets.to_resume);
   if (ready.is_empty()) return false;
@@ -43,7 +44,8 @@ bool kpqCommandRingProcess(const ChannelMask& channels) {
   return false;
 }
 
-// The most urgent work has the GPU for itself, unless it needs memory that others have.
+// Returns whether the most urgent work reserves the GPU for itself. It does not while vertex work needs memory that
+// other work has to return.
 bool is_reserved() {
   const ChannelSets& sets = kpqChannelSets;
   const ChannelMask busy = ((sets.to_dispatch | sets.to_resume) - sets.held_up) | sets.in_flight;
@@ -60,7 +62,7 @@ bool begin_most_urgent() {
 }
 }  // namespace
 
-// What runs on the GPU goes on, then new work begins.
+// Continues the work that is running on the GPU, then begins new work.
 void kpqCompletionPass() {
   kpqChannelSets.held_up = {};
 #pragma GCC unroll 3

@@ -1,8 +1,8 @@
-// The operations that move work from state to state, in the order in which a piece of work meets them.
+// The operations that move work from state to state, in the order in which they are applied to a piece of work.
 #pragma once
 #include "gpu/work/channel.h"
 
-// Background thread, when the host has rung for work; without kpqWorkStateLock.
+// On the background thread, when the host has rung a doorbell for work. The caller must not hold kpqWorkStateLock.
 void kpqSubmitWork(u32 data_master);
 
 // Background thread. Each returns whether there is new work to dispatch; then the caller has to call kpqRunWork().
@@ -17,7 +17,7 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
 void kpqSchedulerUnbind(Channel& channel);
 CommandRing command_ring_of(const GpuChannelContext& context);  // of size 0 if the context has none
 
-// Some work is left in the host's ring until another context has released its channel.
+// Whether some work has to stay in the host's ring until another context has released its channel.
 extern bool kpqChannelIsAwaited;
 
 // Interrupt thread, after kpqRunWork() or an interrupt of the GPU.
@@ -26,6 +26,6 @@ void kpqCompletionPass();
 // Returns the entry to run next, or null if none can run now.
 Entry* kpqSchedulerPick(const ChannelMask& candidates, u32 data_master);
 
-// Forgets all work, if the host has asked for it. The caller makes sure that no work runs: the GPU is off, or a recovery
-// holds all threads.
+// Discards all work at the host's request. The caller ensures that none is running: the GPU is off, or a recovery holds
+// all threads.
 void kpqDataMasterOpsInit();

@@ -1,4 +1,4 @@
-// From the host's work rings to the channels, and the passes that follow while there is something to do.
+// Moves work from the host's rings to the channels, then accepts and completes work until there is nothing left to do.
 #include "gpu/dispatch/dispatch.h"
 #include "gpu/reports/event_ring.h"
 #include "gpu/requests/control.h"
@@ -10,23 +10,24 @@
 #include "kernel/memory/order.h"
 
 namespace {
-// A call takes no more than this, so that what it has taken begins soon.
+// The maximum number of entries taken in one call, so that the first ones can begin soon.
 constexpr u32 kMostTaken[kDataMasters] = {20, 20, 4};
-constexpr u32 kTurns[kDataMasters] = {2, 3, 1};  // and a ring no more than this before the next one's turn
+constexpr u32 kTurns[kDataMasters] = {2, 3, 1};  // the maximum from one ring before the next ring's turn
 
-// The host gives a channel to another context as soon as it has seen the last stamp of the one before.
+// Returns whether a channel can be used by this context. The host reassigns a channel as soon as it has seen the last
+// stamp of the previous context, which may still have work to complete.
 bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_accepted) {
   if (!channel.context || channel.context == context) return true;
   has_accepted |= kpqChannelComplete(channel.level, channel.data_master);
   if (channel.context && channel.made == channel.completed) {
-    channel.context->scanned = channel.ring.control->read;  // it finds barriers for its next work once more
+    channel.context->scanned = channel.ring.control->read;  // reads the barriers before its next work again
     kpqSchedulerUnbind(channel);
   }
   kpqChannelIsAwaited |= channel.context != nullptr;
   return !channel.context;
 }
 
-// False: the channel still works for another context. The entry stays until it is free.
+// Takes one entry. Returns false if its channel still belongs to another context; the entry then stays in the ring.
 bool take(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
   const u32 channel = entry.channel & 0xFF;
   GpuChannelContext* const context = host_record(entry.context);
@@ -43,7 +44,7 @@ bool take(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
   return true;
 }
 
-// Takes what one of the rings has for a turn. Whether it has more.
+// Takes entries from one ring until its turn is over. Returns whether more can be taken from it.
 [[gnu::noinline]] bool take_turn(HostWork ring, u32 data_master, u32& taken) {
   for (u32 left = kTurns[data_master]; left && !ring.is_empty(); --left) {
     ++taken;
@@ -56,7 +57,8 @@ bool take(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
   return !ring.is_empty();
 }
 
-// The rings of a level take turns. Whether some work has to be left, and whether because more urgent work has come.
+// Takes work from all rings of a level in turn. Returns whether work had to be left in the rings, and whether the
+// reason was that more urgent work has arrived.
 enum class Left { kNothing, kSome, kForMoreUrgent };
 Left take_level(u32 level, u32 active, const HostRings& all, u32 (&taken)[kDataMasters]) {
   const u32 kicks = kicks_above(level);
@@ -77,7 +79,7 @@ void report_places(u32 level, const HostRings& all) {
   report(GpuEvent::kRingsTaken, level, places(kVertex), places(kPixel), places(kCompute));
 }
 
-// Whether some is left for another call.
+// Returns whether work was left in the rings for another call.
 bool take_all(const HostRings& all) {
   u32 taken[kDataMasters] = {};
   bool left_some = false;
@@ -99,7 +101,7 @@ void set_submitting(bool on) {
   order_memory();
 }
 
-// Whether there is something new to run.
+// Returns whether there is new work to run.
 bool accept_and_complete() {
   const ChannelSets& sets = kpqChannelSets;
   if ((sets.to_accept | sets.to_complete).is_empty()) return false;
@@ -116,7 +118,8 @@ bool accept_and_complete() {
   return has_accepted;
 }
 
-// Some wait for words that only the host writes: it rings when it has.
+// Checks the barriers that only the host can pass, by writing to a word. The host rings a doorbell after it has written
+// one.
 bool look_at_the_hosts_words() {
   if (kpqChannelSets.waiting_for[kGpuNoChannel].is_empty()) return false;
   const LockGuard lock(kpqWorkStateLock);

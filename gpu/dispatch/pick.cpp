@@ -1,4 +1,4 @@
-// Which accepted entry runs next.
+// Selects the accepted entry that runs next.
 #include "gpu/dispatch/dispatch.h"
 #include "gpu/work/barriers.h"
 #include "gpu/work/data_master.h"
@@ -14,14 +14,15 @@ Entry* oldest_stopped(Channel& channel) {
   return nullptr;
 }
 
-// Work that is to stop may need that older work goes on: it is to render what there is, and returns memory.
+// Returns whether work older than the entry is being stopped. If only newer work is, the entry may continue: the newer work
+// may have to wait for its partial render, or for the memory that it returns, before it can stop.
 bool is_older_being_stopped(const Channel& channel, const Entry* entry) {
   for (u32 i = channel.retired; &channel.entries[i] != entry; i = next_entry(i))
     if (channel.entries[i].is_being_stopped) return true;
   return false;
 }
 
-// A channel goes on with what was stopped before it begins anything new.
+// Resumes stopped work of the channel; this takes precedence over new work.
 Entry* resume(Channel& channel, DataMaster& master) {
   Entry* const entry = oldest_stopped(channel);
   if (!entry || !has_instance(master, channel, *entry)) return nullptr;
@@ -34,7 +35,7 @@ Entry* resume(Channel& channel, DataMaster& master) {
 Entry* begin(Channel& channel, DataMaster& master) {
   const u32 number = channel.number();
   Entry& entry = channel.entries[channel.dispatched];
-  if (entry.state == Entry::kDispatched) {  // it renders a part at the moment
+  if (entry.state == Entry::kDispatched) {  // it is doing a partial render
     kpqChannelSets.to_dispatch.remove(number);
     return nullptr;
   }
@@ -50,7 +51,7 @@ Entry* begin(Channel& channel, DataMaster& master) {
     return nullptr;
   }
   entry.state = Entry::kDispatched;
-  if (entry.partial_render) {  // runs once more in its turn
+  if (entry.partial_render) {  // the same entry runs again later, for the rest
     kpqChannelSets.to_dispatch.remove(number);
     return &entry;
   }

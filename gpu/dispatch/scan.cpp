@@ -1,4 +1,4 @@
-// From a context's command ring to entries of its channel.
+// Reads the commands of a context's ring and adds their work to the channel's entries.
 #include "gpu/dispatch/dispatch.h"
 #include "gpu/memory/host_memory.h"
 #include "gpu/reports/event_ring.h"
@@ -20,7 +20,7 @@ struct [[gnu::packed]] StreamPlace {
   u32 size;
 };
 
-// Whether there is something to run, where the host can have it.
+// Finds the entry's command stream. Returns false if there is none, or if it is not in the host's memory.
 bool find_stream(Entry& entry) {
   const auto [stream, size] = entry.at<StreamPlace>(entry.layout().stream);
   entry.stream = stream.address;
@@ -28,10 +28,10 @@ bool find_stream(Entry& entry) {
   return host_record(stream, size);
 }
 
-// A command ring on its way into a channel.
+// A command ring whose commands are being added to a channel.
 struct Scan {
   GpuChannelContext* context;
-  u32 number, data_master;  // of the channel
+  u32 number, data_master;  // `number` and `data_master` are those of the channel
   CommandRing ring;
 
   Channel* channel_for(u32 stamp) const {
@@ -39,7 +39,8 @@ struct Scan {
   }
 };
 
-// Work whose stamp is not that of its channel's next entry stops the image: the host counts differently.
+// Stops the image if the work's stamp is not that of the channel's next entry: host and firmware would disagree about
+// the order.
 void kpqDagAppend(const Scan& scan, u32* command, u32 kind, u32 index, u32 stamp) {
   Channel* const channel = scan.channel_for(stamp);
   if (!channel || channel->data_master != data_master_of(kind, command)) return;
@@ -110,6 +111,6 @@ bool kpqCommandRingSubmit(GpuChannelContext* context, u32 number, u32 data_maste
   scan.ring.control->write = end;
   kpqCommandRingScan(scan, channel, scanned, end);
   if (!channel.context || channel.is_idle())
-    scan.ring.control->read = context->scanned;  // nothing but skipped ones
+    scan.ring.control->read = context->scanned;  // all commands were skipped
   return channel.context && kpqChannelAccept(number);
 }

@@ -42,7 +42,7 @@ RegisterWindow gpu_window(GpuWindowIndex index) {
 }
 
 namespace {
-// Entries of the host's list that the firmware neither maps nor changes, a bit each.
+// A bit for each entry of the host's list of windows that the firmware neither maps nor changes.
 constexpr u32 kReservedWindows = 1 << 1 | 1 << 4 | 1 << 9 | 1 << 11 | 1 << 17;
 
 bool is_needed(u32 window) {

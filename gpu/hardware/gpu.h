@@ -1,5 +1,5 @@
-// The GPU's registers. The host's streams write most of them; here are those that the firmware knows itself and that
-// more than one module needs. Those of a single data master stand in its folder.
+// The GPU's registers. The host's command streams write most of them; this file defines those that several modules of
+// the firmware use. Registers of a single data master are defined in its folder.
 #pragma once
 #include "gpu/protocol/configuration.h"
 #include "gpu/threads/recovery_state.h"
@@ -8,10 +8,11 @@
 
 extern RegisterWindow kpqGpu;
 
-void kpqMapWindows();                             // all that the host's configuration names
-RegisterWindow gpu_window(GpuWindowIndex index);  // those around the GPU; base 0: there is none
+void kpqMapWindows();  // maps all register windows that the host's configuration contains
+// Returns a window other than the GPU's own; its base is 0 if it does not exist.
+RegisterWindow gpu_window(GpuWindowIndex index);
 
-// Interrupts, for the first instance of each data master; the others follow bit by bit.
+// Interrupts of the first instance of each data master. Those of the other instances are the bits after it.
 enum GpuInterrupt : u32 {
   kComputeDone = 1 << 0,
   kPixelDone = 1 << 4,
@@ -26,38 +27,39 @@ using InterruptEnable = WordRegister<0x10A00>;
 using InterruptStatus = WordRegister<0x10A08>;
 using InterruptClear = WordRegister<0x10A10>;
 
-// The instance whose registers the GPU shows, or all together for writing.
+// Selects the instance whose registers are accessible. kSelectAll writes to all instances at once.
 using VertexSelect = WordRegister<0x100E8>;
 using PixelSelect = WordRegister<0x100E0>;
 constexpr u32 kSelectAll = 0x100;
 
-// Which page tables work uses. The number is in two parts.
+// The page tables that work uses. Their number is split into two fields.
 union WorkContext {
   u32 word = 0;
   Field32<0, 5> low;
   Field32<8, 31> high;
-  Field32<8, 13> translation_context;  // of `high`
+  Field32<8, 13> translation_context;  // the part of `high` that contains it
 };
 
-// Registers of a single instance or unit are read through a port: the selector says which one, and of whom.
+// Reads a register of a single instance or unit. The selector contains the register, the instance and the unit.
 inline u64 read_selected(u64 selector) {
   write(kpqGpu, WordRegister<0x1EC00, u64>{selector});
   return read<WordRegister<0x1EC08, u64>>(kpqGpu).word;
 }
 
-// Asks the GPU to write its data to memory, and waits until it has.
+// A request to the GPU to write its data to memory. flush_gpu() also waits until that is done.
 union GpuFlush {
   u32 word = 0;
   Field32<0, 16> kind;
-  Field32<17, 22> target_sequence;  // its low bits
+  Field32<17, 22> target_sequence;  // the low bits of the target's sequence number
   Field32<24, 31> translation_context;
 };
 void flush_gpu(GpuFlush request);
 
-// A counter that never stands still.
+// Returns a GPU counter that is always running.
 u64 read_gpu_counter();
 
-// Waits until something is done. False: the time is over, or a recovery has begun and nobody will answer any more.
+// Waits until the condition is true. Returns false if the time has expired, or if a recovery has begun, since the GPU
+// may never answer then.
 constexpr u64 kNoLimit = ~u64{0};
 template <typename Condition>
 bool poll(Condition is_done, u64 microseconds = kNoLimit) {
@@ -72,7 +74,7 @@ bool poll(Condition is_done, u64 microseconds = kNoLimit) {
   return false;
 }
 
-// The GPU may sleep through a request: then it is kept awake until it has answered.
+// Keeps the GPU awake while it has to answer a request, which it could otherwise miss.
 class GpuKeptAwake {
  public:
   GpuKeptAwake() { set(1); }

@@ -22,7 +22,7 @@ u64 address_of(const Window& window) {
   return kGpuWindows + static_cast<u64>(&window - windows[0]) * kWindowSize;
 }
 
-// What the GPU itself has still to write to its tables.
+// Waits until the GPU has written its own pending changes to the page tables.
 void finish_table_changes(u32 context) {
   GpuFlush request;
   request.kind = 0xF000;
@@ -30,7 +30,7 @@ void finish_table_changes(u32 context) {
   flush_gpu(request);
 }
 
-// Pages of the tables, each mapped while entries of it are read.
+// Reads entries of the page tables. The first table stays mapped; pages of the others are mapped for each access.
 class TableReader {
  public:
   explicit TableReader(u64 root) : root_(root), first_(root, kGpuTableSize) {
@@ -53,7 +53,7 @@ class TableReader {
   PhysicalMemory first_;
 };
 
-// False: some of it has no memory.
+// Maps the window's memory up to `size`. Returns false if a part of the range has no physical memory.
 bool fill(Window& window, u64 start, u64 size) {
   if (!size) return true;
   const u64 page = kpqInitData.gpu_page_size, root = kpqShared.page_tables[window.context];
@@ -80,7 +80,7 @@ u64 kpqMapGpuRange(u64 gpu_address, u32 context, u64 size) {
   const u64 start = gpu_address & -page, offset = gpu_address - start;
   Window* const window = find_free_window();
   if (!window || context >= kGpuTranslationContexts || size > kWindowSize || page < kGpuPageSize) return 0;
-  const u64 mapped = size ? (offset + size + page - 1) & -page : 0;  // whole pages
+  const u64 mapped = size ? (offset + size + page - 1) & -page : 0;  // rounded up to whole pages
   if (mapped > kWindowSize) return 0;
   *window = {true, context, gpu_address, 0};
   if (!fill(*window, start, mapped)) {

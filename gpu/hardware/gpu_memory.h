@@ -1,4 +1,4 @@
-// Memory that only the GPU has an address for, seen by the firmware for a moment:
+// Temporary access to memory for which the firmware only has a GPU address:
 //
 //   if (const GpuRange list(buffer.page_list, context, size); list) ... list.as<u32>()[0]
 //
@@ -6,7 +6,8 @@
 #pragma once
 #include "common/types.h"
 
-// The firmware's address, or 0: both are in use, or some of it has no memory. At most 8 MB.
+// Returns the range's address in the firmware. Returns 0 if the thread already has two ranges, if a part of the range
+// has no physical memory, or if it exceeds 8 MB.
 u64 kpqMapGpuRange(u64 gpu_address, u32 context, u64 size);
 void kpqUnmapGpuRange(u64 gpu_address, u32 context);
 

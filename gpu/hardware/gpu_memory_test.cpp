@@ -43,7 +43,7 @@ KSQ_status KSQ_mc_destroy(KSQ_mc_cookie) { return --registered, KSQ_ST_OK; }
 namespace {
 class GpuMemoryRanges : public testing::Test {
  protected:
-  // GPU addresses from 0: page n is physical page 100 + n.
+  // Maps GPU addresses from 0: page n is at physical page 100 + n.
   GpuMemoryRanges() {
     kpqInitData.gpu_page_size = kPage;
     kpqInitData.table_levels[0] = {.index_shift = 32, .output = ~u64{0}};
@@ -67,7 +67,7 @@ class GpuMemoryRanges : public testing::Test {
   NativeWindow registers_{0x1'0000'0000, 0x2'0000, gpu_};
 };
 
-TEST_F(GpuMemoryRanges, ShowWhatTheTablesSay) {
+TEST_F(GpuMemoryRanges, MapTheGpusPhysicalPages) {
   const GpuRange range(3 * kPage + 0x123, 7, kPage);
   EXPECT_EQ(range.as<u8>(), reinterpret_cast<u8*>(kWindow + 0x123));
   EXPECT_EQ(KSQ_mmu_virt_to_phys(virtual_page(kWindow)), 103 * kPage);
@@ -76,7 +76,7 @@ TEST_F(GpuMemoryRanges, ShowWhatTheTablesSay) {
   EXPECT_EQ(gpu_.get(0x18030), 0x700'F000u);
 }
 
-TEST_F(GpuMemoryRanges, AreTwoForEachThread) {
+TEST_F(GpuMemoryRanges, AreLimitedToTwoPerThread) {
   for (context_tag = 0; context_tag < kGpuContexts; ++context_tag) {
     const GpuRange first(0, 7, 1), second(kPage, 7, 1), third(0, 7, 1);
     EXPECT_EQ(first.as<u8>(), reinterpret_cast<u8*>(kWindow + 2 * context_tag * kWindowSize));
@@ -86,7 +86,7 @@ TEST_F(GpuMemoryRanges, AreTwoForEachThread) {
   context_tag = 0;
 }
 
-TEST_F(GpuMemoryRanges, AreCompleteOrNotThere) {
+TEST_F(GpuMemoryRanges, RejectPartlyMappedOrTooLargeRanges) {
   EXPECT_TRUE(GpuRange(0, 7, kWindowSize));
   EXPECT_FALSE(GpuRange(0, 7, kWindowSize + 1));
   EXPECT_FALSE(GpuRange(1, 7, kWindowSize));

@@ -1,4 +1,4 @@
-// What the hardware layer says about itself, in the firmware's memory, where a debugger finds it by its name.
+// The hardware layer's description of itself. It is in the firmware's memory, where debuggers find it by its name.
 #pragma once
 #include "gpu/protocol/layout.h"
 
@@ -19,5 +19,5 @@ extern KpqHalRecord kpqHalRecord;
 
 void kpqHALInit();
 
-// Commands that others refer to by their number. So far there are none.
+// A table of commands that can be referred to by number. It has no entries so far.
 void kpqCommandLookupReset(u32 clear);

@@ -3,11 +3,11 @@
 #include "common/types.h"
 
 void kpqInterruptSetup();
-void kpqEnableGpuInterrupts();  // after the GPU was off
+void kpqEnableGpuInterrupts();  // call after the GPU was switched on
 void kpqDisableGpuInterrupts();
 extern u32 kpqIrqEnableMask;  // interrupts that the GPU may raise
 
-// The interrupt thread reads which interrupts the GPU has raised, then clears them. Until then the line stays off.
+// Clears interrupts after the interrupt thread has read them, and enables the interrupt line again.
 void clear_interrupts(u32 interrupts);
 bool has_fault(u32 interrupts);  // returns whether one of them requires a recovery
 

@@ -1,11 +1,12 @@
-// The GPU's page tables as the host has written them: three levels, in the format of GpuInitData.
+// Reads the GPU's page tables, which the host writes. They have three levels; GpuInitData describes their format.
 #pragma once
 #include "gpu/protocol/init_data.h"
 
-constexpr u64 kGpuTableSize = 16 << 10;  // of the first level
+constexpr u64 kGpuTableSize = 16 << 10;  // size of the first-level table
 constexpr u64 kNoGpuPage = ~u64{0};
 
-// The physical address of the page that a GPU address lies in. `read` gets the physical address and size of an entry.
+// Returns the physical address of the page that contains a GPU address, or kNoGpuPage. Calls `read` with the physical
+// address and the size of each table entry.
 template <typename Read>
 u64 physical_gpu_page(const GpuInitData& format, u64 root, u64 address, const Read& read) {
   const auto output = [](const GpuTableLevel& level, u64 entry) {

@@ -5,7 +5,8 @@
 #include <map>
 
 namespace {
-// Pages of 16 KB; a first level of 64 MB for each entry, a second of 8 KB tables, a third whose entries are shifted.
+// 16 KB pages. Each first-level entry covers 64 MB, the second-level tables have 8 KB, and the first-level entries are
+// shifted.
 GpuInitData format() {
   GpuInitData data{};
   data.table_levels[0] = {.output_from = 8, .output_to = 14, .index_shift = 26, .output = 0xFFFF'FF00};
@@ -16,10 +17,10 @@ GpuInitData format() {
   return data;
 }
 
-TEST(GpuPageTables, LeadToThePage) {
+TEST(GpuPageTables, TranslateAnAddressThroughAllLevels) {
   constexpr u64 kRoot = 0x9'0000'0000, kAddress = (u64{5} << 26) + (u64{3} << 20) + (u64{9} << 14) + 0x123;
   std::map<u64, u64> memory{
-      {kRoot + 5 * 4, 0x0102'0300 | 0x7},  // 0x4080'C000 without its flags, in units of 64 bytes
+      {kRoot + 5 * 4, 0x0102'0300 | 0x7},  // 0x4080'C000 in units of 64 bytes, plus flag bits
       {0x4080'C000 + 3 * 8, 0x9'1234'4000 | 1},
       {0x9'1234'4000 + 9 * 8, 0x8'7654'8000 | 0x403},
   };

@@ -7,7 +7,7 @@
 
 namespace {
 constexpr struct {
-  u32 start, end;  // registers
+  u32 start, end;  // register offsets
   GpuEvent event;
 } kStamps[kDataMasters] = {
     {0x10860, 0x10868, GpuEvent::kVertexTimes},
@@ -25,7 +25,7 @@ void widen(const GpuTimeRange& range, u64 start, u64 end) {
   if (u64* const last = host_record(range.last); last && *last < end) *last = end;
 }
 
-// What the GPU may look at, in nanoseconds.
+// Stores the time in nanoseconds for the GPU. Ignores places outside the memory for time stamps.
 void store(GpuPointer<u64> place, u64 ticks) {
   constexpr u64 kReach = 8 * 0x7F'FFFF;
   if (place.address - kpqConfiguration.time_stamps > kReach) return;
@@ -43,6 +43,6 @@ void KPQHALCommandBufferTimestampEnd(u32 identifier, u32 data_master, u32 argume
   if (GpuStampPlaces* const places = host_record(stamps)) {
     store(places->start, start);
     store(places->end, end);
-    places->start = {};  // only once
+    places->start = {};  // store them only once
   }
 }

@@ -1,4 +1,4 @@
-// The GPU notes when a data master begins and ends.
+// Reports when a data master began and ended its work, as recorded by the GPU.
 #pragma once
 #include "gpu/protocol/streams.h"
 

@@ -13,12 +13,13 @@ void load(u32 context) {
 }
 
 void forget(u32 request) {
-  using Forget = WordRegister<0x17020>;  // the GPU clears its bits
+  using Forget = WordRegister<0x17020>;  // the GPU clears the bits when it is done
   write(kpqGpu, Forget{request});
   poll([=] { return !(read<Forget>(kpqGpu).word & request); });
 }
 
-// The entries of the tables from this level on. `word` is the host's, read before that.
+// Makes the GPU discard its cached entries of the tables from this level on. `word` is the host's word, which the
+// caller must have read before.
 void forget(u32 context, u32 level, u32 word) {
   report(GpuEvent::kSelectorProgrammed, context, 0, level);
   const u32 level_bit = 8 >> level;  // 4 for level 1, 1 for level 3

@@ -1,10 +1,13 @@
-// The contexts in which the GPU translates the addresses of work. Their page tables are the host's.
+// The translation contexts for the addresses that work uses. The host writes their page tables.
 #pragma once
 #include "common/types.h"
 
-// Has the GPU forget what it knows of a context's tables, if the host has changed them since. With kpqWorkStateLock.
+// Makes the GPU discard cached entries of a context's page tables if the host has changed them. The caller must hold
+// kpqWorkStateLock.
 void refresh_translation(u32 context);
-void reload_translation(u32 context);  // in any case
+void reload_translation(u32 context);  // does the same even if the tables have not changed
 
-void kpqHALMaintenance();           // the same for all of them, and what the GPU has written reaches memory
-void kpqLoadTranslationContexts();  // tells the GPU where all their tables begin, after it was off
+// Does the same for all contexts, and makes the GPU write its cached data to memory.
+void kpqHALMaintenance();
+// Call after the GPU was switched on: sets the addresses of all page tables.
+void kpqLoadTranslationContexts();

@@ -1,4 +1,5 @@
-// Values that the GPU wants once. Those without a name are known by their registers' offsets alone.
+// Register values that the GPU needs once after it was switched on. Registers without a name are only known by their
+// offsets.
 #include "gpu/hardware/work_setup.h"
 
 #include <algorithm>
@@ -25,7 +26,7 @@ void change32(const RegisterWindow& window, u32 offset, u32 mask, u32 value) {
 }
 constexpr u64 bit(u32 number, bool on = true) { return u64{on} << number; }
 
-// Later variants of the GPU have clocks of their own for each data master.
+// Later variants of the GPU have a separate clock for each data master.
 void choose_clocks() {
   const u32 variant = kpqConfiguration.variant;
   if (variant != 1 && variant != 2) return;
@@ -42,7 +43,7 @@ void begin_arbitration() {
   constexpr u32 kArbitration = 0x10918;
   if (kpqSettings.arbitration == kByHost) return set64(kArbitration, kpqSettings.arbitration_word);
   change32(kpqGpu, 0x11200, 7, 2);
-  constexpr u64 kShares = 4 << 10 | 9 << 5 | 3;  // of vertex, pixel and compute work
+  constexpr u64 kShares = 4 << 10 | 9 << 5 | 3;  // for vertex, pixel and compute work
   set64(kArbitration, 0x7F1F'8000 | kShares);
 }
 
@@ -111,7 +112,7 @@ void set_up_compute(bool collects) {
   set64(0x118F8, 0x11'0000'0000);
 }
 
-// Each instance has three streams of memory accesses, and each stream a number.
+// Each instance has three streams of memory accesses, and each stream needs its own number.
 void number_memory_streams() {
   constexpr struct {
     u32 select, numbers, instances;
@@ -179,7 +180,7 @@ void kpqGpuWorkSetup() {
 }
 
 void feed_no_counters() {
-  constexpr u32 kFedCounters[] = {0x10278, 0x15600, 0x14048};  // a register for each data master
+  constexpr u32 kFedCounters[] = {0x10278, 0x15600, 0x14048};  // one register per data master
   constexpr u32 kNone = 0x3FFF'0000;
   for (const u32 offset : kFedCounters) set32(offset, kNone);
 }

@@ -1,4 +1,4 @@
 #pragma once
 
-void kpqGpuWorkSetup();   // sets the GPU's registers as all work expects them, after the GPU was off
-void feed_no_counters();  // performance counters get nothing from any data master
+void kpqGpuWorkSetup();   // call after the GPU was switched on: sets the registers that all work relies on
+void feed_no_counters();  // disconnects the performance counters from all data masters

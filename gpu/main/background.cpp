@@ -1,4 +1,4 @@
-// The thread that takes the host's work.
+// The background thread. It takes work from the host, and completes it.
 #include "gpu/checks/check.h"
 #include "gpu/counters/counters.h"
 #include "gpu/dispatch/dispatch.h"
@@ -30,7 +30,7 @@ void kpqKickHandler(u32 data_master, u32&) {
   if (kpqMayStartWork()) {
     kpqPowerKick();
     kpqSubmitWork(data_master);
-  } else {  // whoever is in the way kicks again
+  } else {  // the thread that prevents it posts this event again later
     const GpuPowerRecord& power = *kpqShared.power;
     report(GpuEvent::kWorkPostponed, data_master, power.mode, power.transition, kpqRecoveryState);
   }

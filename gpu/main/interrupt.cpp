@@ -1,4 +1,4 @@
-// The thread that serves the GPU's interrupts, and runs work on it.
+// The interrupt thread. It serves the GPU's interrupts, and starts work on the GPU.
 #include "gpu/data_masters/vertex/vertex.h"
 #include "gpu/dispatch/dispatch.h"
 #include "gpu/hardware/gpu.h"
@@ -15,7 +15,7 @@
 #include "kernel/devices/interrupt_lines.h"
 
 namespace {
-// Interrupts are served in groups. An event of the thread can ask for the same.
+// Interrupts are served in groups. Events of the thread can request the same service.
 enum InterruptGroup : u32 { kMemory = 0, kUnserved = 2, kWork = 3 };
 constexpr u32 kMemoryInterrupts = 0x33'0000, kWorkInterrupts = 0x700'3071, kUnservedInterrupt = 0x2000'0000;
 
@@ -26,9 +26,10 @@ void kpqCompletionProcess(u32 group, u32) {
 }
 
 void kpqGpuInterruptEvent(u32, u32& remaining) {
-  if (!kpqPerformanceState) return;  // it has gone off since, and its interrupts with it
+  if (!kpqPerformanceState) return;  // the GPU was switched off meanwhile, which has cleared its interrupts
   kpqIrqPending |= read<InterruptStatus>(kpqGpu).word & kpqIrqEnableMask;
-  if (has_fault(kpqIrqPending)) return kpqPostEvent(kpqRecovery, kGpuFault);  // which goes on from here
+  // The recovery thread continues from here.
+  if (has_fault(kpqIrqPending)) return kpqPostEvent(kpqRecovery, kGpuFault);
   clear_interrupts(kpqIrqPending);
   for (const auto& [interrupts, group] :
        {std::pair{kWorkInterrupts, kWork}, {kMemoryInterrupts, kMemory}, {kUnservedInterrupt, kUnserved}}) {

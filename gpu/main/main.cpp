@@ -30,11 +30,11 @@ constexpr u32 kBackgroundPriority = 15;
 
 void kpqHALInitHardware() {
   KSQ_require(KSQ_dev_platform.start());
-  KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());  // while it waits
+  KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());  // while it waits for events
   KSQ_require(_ksq_power_start(kPowerStack));
 }
 
-// Whoever reads our memory after a crash shall find it up to date.
+// Writes the cache back after a crash, so that debuggers and the host find current data in memory.
 u32 kpqCacheFlushFilter(_ksq_thread_context*, u32) {
   KSQ_dcache_clean_invalidate_whole();
   return KSQ_EXCEPTION_NOT_MINE;
@@ -66,7 +66,8 @@ void create_threads() {
   KSQ_enable_all_interrupts();
   _ksq_scheduler_init();
   KSQ_require(KSQ_mbi_log_create(0, kLoggedMessages));
-  KSQ_thread_create("kpw_background", nullptr, nullptr, nullptr, 0, kBackgroundPriority);  // this context
+  // Turns the start-up context into the background thread.
+  KSQ_thread_create("kpw_background", nullptr, nullptr, nullptr, 0, kBackgroundPriority);
   kpqInitDataFromHost();
   kpqHALApplyCoprocessorOption();
   set_started(0);
@@ -84,7 +85,7 @@ void create_threads() {
   create_threads();
   kpqPostEvent(kpqPower, 1 << kPowerStart);
   KSQ_require(KSQ_mbi_endpoint_attach(kGpuDoorbellEndpoint, kpqHostMessageHandler, nullptr));
-  set_started(1);  // only now would a doorbell be heard
+  set_started(1);  // doorbells are served from now on
   kpqBackgroundLoop();
 }
 }  // namespace

@@ -1,4 +1,4 @@
-// The thread that powers the GPU up and down, and chooses its performance meanwhile.
+// The power thread. It switches the GPU on and off, and chooses its performance state.
 #include "gpu/power/power.h"
 
 #include <initializer_list>
@@ -25,7 +25,7 @@ void cancel_idle_timer() {
 }
 
 void start() {
-  kpqShared.power->off_requested = 0;  // of whoever ran here before
+  kpqShared.power->off_requested = 0;  // a request from before the firmware was restarted
   if (has_power_control() && kpqConfiguration.follows_host_power) follow_coprocessor_power();
   set_power_option();
 }
@@ -75,7 +75,7 @@ void let_sleep() {
   release_power_hold();
 }
 
-// For tests: any state may follow any other.
+// For tests: changes to a random performance state.
 void change_at_random() {
   constexpr u32 kPatience = 250;
   if (!kpqPerformanceState || !performance_states()) return;
@@ -120,7 +120,7 @@ void act(u32 event, Power& record) {
     case kChangeAtRandom: return change_at_random();
     case kLowPowerDown: return power_down_to_sleep(record);
     case kPowerFigures: return tell_figures_now(record);
-    default: return;  // only told to the host
+    default: return;  // only reported to the host
   }
 }
 
@@ -136,7 +136,7 @@ void kpqPowerHold(u32 event, u32& remaining) {
   if (kpqRecoveryDropsWork) {
     for (EventTimer* const timer : {&kpqPeriodTimer, &kpqSwitchTimer, &kpqOffTimer, &kpqIdleTimer})
       timer->cancel();
-    kpqShared.power->off_requested = 0;  // the background thread forgets it, too
+    kpqShared.power->off_requested = 0;  // the background thread discards the request, too
   }
   kpqPower.hold(remaining, kpqRecoveryDropsWork);
 }

@@ -27,7 +27,7 @@ void recover_from_fault(GpuRecovery& info) {
   report(GpuEvent::kRecoveryEnds, 1, kpqRecoveryState);
 }
 
-// Compute work that was to stop and has not.
+// Returns whether compute work has ignored a request to stop for too long.
 bool has_compute_ignored_stop(GpuRecovery& info) {
   constexpr u32 kPatience = 10, kIgnoredStop = 2;
   GpuComputeInstance& compute = kpqShared.compute->instance;

@@ -1,4 +1,4 @@
-// The thread that reads performance counters while nothing else is to be done.
+// The sampler thread. It reads performance counters while the other threads are idle.
 #include "gpu/counters/counters.h"
 #include "gpu/counters/firmware_sampler.h"
 #include "gpu/main/threads.h"

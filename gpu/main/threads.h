@@ -1,4 +1,4 @@
-// The entry points of the firmware's threads, and the banner that the first of them prints.
+// The entry points of the firmware's threads, and the banner that is logged at start-up.
 #pragma once
 
 void kpqPrintBanner();

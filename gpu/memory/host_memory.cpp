@@ -11,7 +11,8 @@ HostPages pages;
 constexpr u64 start_of(const GpuMemory& memory) { return memory.address & -kGpuPageSize; }
 constexpr u64 size_of(const GpuMemory& memory) { return memory.pages * kGpuPageSize; }
 
-// Threads that interrupt this one must not find pages that are no longer mapped.
+// Removes the pages from the list first, since threads that preempt this one must not use pages that are no longer
+// mapped.
 void unmap(const GpuMemory& memory) {
   pages.remove(start_of(memory), size_of(memory));
   unmap_pages(start_of(memory), size_of(memory));
@@ -28,7 +29,7 @@ void kpqMapMemory(const GpuMemory& memory) {
 
 namespace {
 [[gnu::noinline]] void serve_map_requests(volatile GpuMapRing& ring, const GpuMemory* entries) {
-  // A recovery may go on beside the background thread, and both serve the host.
+  // The recovery thread and the background thread may both call this function at the same time.
   static _ksq_lock lock;
   const LockGuard guard(lock);
   while (ring.read != ring.write % kGpuMapRingEntries) {

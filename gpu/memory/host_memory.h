@@ -1,20 +1,21 @@
-// The host's memory in the firmware's address space. Addresses that the host writes down anywhere become pointers here
-// and nowhere else, each time that they are read where the host can change them:
+// The host's memory in the firmware's address space. host_record() is the only function that turns addresses from the
+// host into pointers. Call it each time an address is read from memory that the host can change:
 //
 //   GpuTarget* const target = host_record(work.target);
 //   if (!target) return;
 //
-// None of it goes through the firmware's cache, whatever the host says of it: both sides write next to each other, and a
-// line that is written back would undo what the other one has written in between.
+// This memory is never cached, even if the host requests it: both sides write to the same cache lines, and writing a
+// line back would overwrite what the host has written meanwhile.
 #pragma once
 #include "gpu/protocol/init_data.h"
 
-void kpqMapMemory(const GpuMemory& memory);  // or the image stops
-void kpqServiceMapRequests();  // brings it up to date with what the host has given and taken since the start
+void kpqMapMemory(const GpuMemory& memory);  // stops the image if that is impossible
+// Maps and unmaps the memory that the host has added and removed since the last call.
+void kpqServiceMapRequests();
 
-bool is_host_memory(u64 address, u64 size);  // all of it, and mapped; not of size 0
+bool is_host_memory(u64 address, u64 size);  // whether the whole range is mapped; false if `size` is 0
 
-// Null: not there.
+// Returns null if the record is not completely in the host's memory.
 template <typename Record>
 [[nodiscard]] Record* host_record(GpuPointer<Record> pointer, u64 count = 1) {
   return is_host_memory(pointer.address, count * sizeof(Record)) ? reinterpret_cast<Record*>(pointer.address)

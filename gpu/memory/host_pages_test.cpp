@@ -3,12 +3,12 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(HostPages, HoldRecordsThatLieInThemCompletely) {
+TEST(HostPages, ContainOnlyCompletelyMappedRecords) {
   static HostPages pages;
   constexpr u64 kPage = kGpuPageSize, kFirst = kGpuWindows, kLast = -kPage;
   pages.add(kFirst, 3 * kPage);
   pages.add(kLast, kPage);
-  pages.add(0x4000, kPage);  // where the image lies
+  pages.add(0x4000, kPage);  // in the image's own address range
   pages.remove(kFirst + kPage, kPage);
   const struct {
     u64 address, size;

@@ -3,7 +3,7 @@
 #include "gpu/memory/host_memory.h"
 #include "gpu/protocol/init_data.h"
 
-extern GpuInitData kpqInitData;  // a copy of the host's, as is the next one
+extern GpuInitData kpqInitData;  // this and kpqConfiguration are copies of the host's data
 extern GpuConfiguration kpqConfiguration;
 
 // Returns whether the firmware switches the GPU on and off and changes its performance state. Otherwise the GPU is on
@@ -12,8 +12,8 @@ inline bool has_power_control() {
   return kpqConfiguration.has_power_controller && kpqConfiguration.has_performance_control;
 }
 
-extern u64 kpqTimeOffset;  // ticks to add to the local time to get the host's
-void take_time_offset();   // copies the host's current value, which the host corrects now and then
+extern u64 kpqTimeOffset;  // add to the local time in ticks to get the host's time
+void take_time_offset();   // copies the host's current value, which the host corrects occasionally
 extern GpuSharedTable* kpqSharedTable;
 extern GpuStateArea* kpqStateArea;
 extern GpuMapRequests* kpqMapRequestBlock;
@@ -24,7 +24,7 @@ struct HostRing {
   Record* records;
 };
 
-// Where the shared table has led to when the firmware started.
+// Pointers to the records that the shared table referred to when the firmware started.
 struct GpuSharedRecords {
   GpuVertexBlock* vertex;
   GpuPixelBlock* pixel;
@@ -33,22 +33,22 @@ struct GpuSharedRecords {
   GpuRecovery* recovery;
   GpuUsage* usage;
 
-  // Of each translation context: a word that the host changes with the page tables, the one that the GPU knows, and
-  // where the tables begin.
+  // Indexed by translation context: a word that the host changes together with the page tables, the value of this word
+  // that the GPU's cached entries belong to, and the address of the page tables.
   const u32* selector_words;
   u32* known_selector_words;
   const u64* page_tables;
 
-  GpuMapRing* map_requests;  // null: the host has none
+  GpuMapRing* map_requests;  // null if the host has none
   const GpuMemory* mapped_memory;
   HostRing<GpuWorkEntry> work[kGpuWorkRings];
   HostRing<GpuEventRecord> events;
   HostRing<GpuMessage> messages;
   HostRing<GpuStatisticRecord> statistics;
-  GpuRing* log_controls;  // kGpuContexts
+  GpuRing* log_controls;  // kGpuContexts entries
   GpuLogEntry* log_entries;
   GpuLogText* log_texts;
 };
 extern GpuSharedRecords kpqShared;
 
-void kpqInitDataFromHost();  // waits for the host's message; whatever is wrong with it stops the image
+void kpqInitDataFromHost();  // waits for the host's message; stops the image if its data is invalid

@@ -1,7 +1,9 @@
-// Pages of others in the firmware's address space, past its cache. What cannot be mapped stops the image.
+// Maps foreign memory into the firmware's address space, uncached. Both functions stop the image if they fail.
 #pragma once
 #include "common/types.h"
 
-void map_pages(u64 address, u64 physical, u64 size, bool is_cacheable);  // what their owner says; only told
+// is_cacheable: the host's request, which is only logged.
+void map_pages(u64 address, u64 physical, u64 size, bool is_cacheable);
 void unmap_pages(u64 address, u64 size);
-bool is_ours(u64 address);  // where the image lies, and nothing of the host's
+// Whether the address is in the image's own range, which never contains host memory.
+bool is_ours(u64 address);

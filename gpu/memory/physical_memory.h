@@ -1,4 +1,4 @@
-// A stretch of the host's physical memory, ours for as long as the object lives.
+// A range of the host's physical memory that is mapped as long as the object exists.
 #pragma once
 #include "kernel/memory/mc.h"
 
@@ -15,7 +15,7 @@ class PhysicalMemory {
   }
   PhysicalMemory(const PhysicalMemory&) = delete;
 
-  KSQ_status status;  // whether it can be read
+  KSQ_status status;  // KSQ_ST_OK if the memory can be read
 
   template <typename Record>
   const Record* as(u64 offset = 0) const {

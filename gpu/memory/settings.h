@@ -1,8 +1,8 @@
-// What the host has set, as it was when the host last said that it has changed.
+// A copy of the host's settings, taken when the host last reported a change.
 #pragma once
 #include "gpu/protocol/state_area.h"
 
 extern GpuSettings kpqSettings;
 extern bool kpqSettingsChanged;
 
-void kpqSettingsReload();  // if they have changed
+void kpqSettingsReload();  // copies the settings if they have changed

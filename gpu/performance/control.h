@@ -1,41 +1,45 @@
-// The GPU's performance is chosen anew for each control period, from how busy it was and how much power it took. A level
-// is in hundredths of a performance state; one between two states is met by taking turns, one below the first state by
-// switching the GPU off for a part of the period.
+// Chooses the GPU's performance for each control period from its load and its power in the past. A level is in
+// hundredths of a performance state. For a level between two states, the GPU runs in each of them for a part of the
+// period; for a level below the first state, it is switched off for a part of the period.
 //
-// All of this belongs to the power thread.
+// Only the power thread may use these functions.
 #pragma once
 // needs: gpu/performance/load_controller.cpp gpu/performance/power_limiter.cpp gpu/performance/target.cpp
 #include "gpu/protocol/power_record.h"
 
-// Evaluate the period that has ended.
-void kpqEnergyUpdate(GpuPowerRecord& record, u32 period);         // ticks
-void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods);  // equal ones
+// These functions evaluate the control period that has ended.
+void kpqEnergyUpdate(GpuPowerRecord& record, u32 period);  // period: in ticks
+// periods: the number of periods with the same power.
+void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods);
 void kpqUtilController(GpuPowerRecord& record);
 
-// Plan the one that begins, and begin.
+// These functions plan the next control period, and begin it.
 void kpqSelectPerformanceTarget(GpuPowerRecord& record);
 void kpqApplyPerformanceTarget(GpuPowerRecord& record);
 
-// Periods without the GPU.
+// These functions account for periods in which the GPU was off.
 void forget_load(GpuPowerRecord& record);
 void relax_power_limit(GpuPowerRecord& record, u32 periods);
 
 void kpqPowerEstimatorProgram(u32 mode, u32 state);
 enum EstimatorMode : u32 { kStartEstimator = 1, kChangeState, kRefreshTemperature, kCollectEnergy };
 
-// Evaluates all that has passed since the last period ended, plans and begins the one that now belongs to.
+// Evaluates the time since the last control period ended, then plans and begins the next one.
 void end_period(GpuPowerRecord& record);
-void catch_up(GpuPowerRecord& record, u64 periods);  // at least one
+// The same after `periods` control periods without the GPU; at least 1.
+void catch_up(GpuPowerRecord& record, u64 periods);
 void arm_period_timer(const GpuPowerRecord& record);
 void tell_figures(const GpuPowerRecord& record);
 
-// The state that is chosen for now is set, if it is not yet.
+// Sets the performance state that is currently planned, unless the GPU already has it.
 void run_at_chosen_state(GpuPowerRecord& record);
-void switch_in_time(GpuPowerRecord& record);   // the same between two states, of which the upper comes later
-void count_residency(GpuPowerRecord& record);  // until now, in the current state
-void collect_energy(GpuPowerRecord& record);   // from the GPU, which forgets it when it is off
+// The same for a period with two states: begins with the lower one, then changes to the upper one.
+void switch_in_time(GpuPowerRecord& record);
+void count_residency(GpuPowerRecord& record);  // adds the time since the last call to the current state
+// Reads the energy from the GPU, which loses it when it is switched off.
+void collect_energy(GpuPowerRecord& record);
 
-// From now on the GPU counts as busy, or not: it is on and has work that matters for its performance. Whoever takes or
-// ends such work says so, too.
+// Record that the GPU becomes busy or idle. It is busy while it is on and has work that counts for its performance. The
+// functions that take or end such work must report it, too.
 void note_on(GpuPowerRecord& record, u64 time);
 void note_idle(GpuPowerRecord& record, u64 time);

@@ -24,7 +24,7 @@ constexpr u32 kPeriod = 24'000, kStates = 6;
 GpuStateArea state_area;
 GpuPowerRecord record;
 u64 clock_time;
-std::optional<u64> switches_after;  // microseconds
+std::optional<u64> switches_after;  // in microseconds
 }  // namespace
 
 void kpqEventRingPost(u32, u32, u64, u64, u64, u64) {}
@@ -59,7 +59,7 @@ struct GpuControl : testing::Test {
     switches_after.reset();
   }
 
-  // A period in which the GPU was busy for so many percent.
+  // Evaluates a period in which the GPU was busy for `busy` percent of the time, and returns the new level.
   static u32 level_after(u32 busy) {
     record.evaluated = kPeriod;
     record.start += kPeriod;
@@ -69,7 +69,7 @@ struct GpuControl : testing::Test {
   }
 };
 
-TEST_F(GpuControl, FollowsTheLoad) {
+TEST_F(GpuControl, RaisesTheLevelUnderLoad) {
   EXPECT_EQ(level_after(60), 100u) << "nothing to do";
   EXPECT_EQ(+record.load_flag, 2u);
   u32 before = 100;
@@ -85,7 +85,7 @@ TEST_F(GpuControl, FollowsTheLoad) {
   EXPECT_EQ(level_after(100), 100 + 5 * (20 + 4)) << "the filtered load is 90";
 }
 
-TEST_F(GpuControl, TakesNewParametersOnce) {
+TEST_F(GpuControl, AppliesNewParametersOnce) {
   state_area.controller = {.target_load = 50, .filter_periods = {4, 0}, .taken_over = {1, 1}};
   state_area.controller_changed = 1;
   level_after(80);
@@ -97,7 +97,7 @@ TEST_F(GpuControl, TakesNewParametersOnce) {
   EXPECT_EQ(+state_area.controller_changed, 0);
 }
 
-TEST_F(GpuControl, LowersNothingFurtherWhileItIsLimited) {
+TEST_F(GpuControl, DoesNotLowerTheOutputWhileLimited) {
   for (u32 i = 0; i < 5; ++i) level_after(100);
   const GpuController before = record.load;
   record.controller_flag = 11;
@@ -107,7 +107,7 @@ TEST_F(GpuControl, LowersNothingFurtherWhileItIsLimited) {
   EXPECT_EQ(+record.load.input, 20u);
 }
 
-TEST_F(GpuControl, LimitsPowerByTheTightestAverage) {
+TEST_F(GpuControl, UsesTheLowestExceededPowerLimit) {
   record.has_fast_limiter = 1;
   record.highest_limit = 1000;
   record.limit_most_steps = 1;
@@ -156,7 +156,7 @@ TEST_F(GpuControl, LimitsPowerWithoutPerformanceStates) {
   EXPECT_LE(+record.fast_limiter.level, 600u);
 }
 
-TEST_F(GpuControl, MeetsItsTarget) {
+TEST_F(GpuControl, PlansThePeriodForTheTargetLevel) {
   constexpr struct {
     u32 level, cap, mode, lower, upper, source;
     u32 state_at_once, switches_after;

@@ -13,7 +13,7 @@ u32 bits_of(float value) { return std::bit_cast<u32>(value); }
 
 float power(float base, u32 exponent) {
   float result = 1;
-  for (float last = 0; exponent && result != last; --exponent) {  // it soon changes no more
+  for (float last = 0; exponent && result != last; --exponent) {  // the result soon stops changing
     last = result;
     result *= base;
   }

@@ -1,4 +1,5 @@
-// The energy of a control period: as the GPU has counted it, or as the time in each performance state suggests.
+// Determines the energy of a control period: from the GPU's energy counters, or from the time spent in each performance
+// state.
 #include <algorithm>
 #include <iterator>
 
@@ -12,7 +13,8 @@
 #include "kernel/core/interrupts.h"
 
 namespace {
-// The sum in joules follows from the exact one: a period's energy would soon be too small to be added to it.
+// Calculates the sum in joules from the exact integer sum. Adding up floating-point numbers would soon lose the small
+// energy of each period.
 void account(GpuPowerRecord& record, u64 energy, u32 average_power) {
   kpqStatsPost(GpuEnergyStatistic{.kind = kStatisticEnergy, .energy = energy});
   record.energy += energy;

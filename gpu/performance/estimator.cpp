@@ -1,5 +1,5 @@
-// The GPU estimates its power by itself, from what it does and from what the firmware says about its state and its
-// temperature.
+// Controls the GPU's power estimator. It calculates the power from the GPU's activity, and from the performance state
+// and temperature that the firmware sets.
 #include <algorithm>
 #include <cmath>
 
@@ -16,27 +16,29 @@ using Options = WordRegister<0x10DC8, u64>;
 union Temperature {
   static constexpr u32 offset = 0;
   u32 word = 0;
-  Field32<0, 14> celsius;  // signed, with six bits behind the point
+  Field32<0, 14> celsius;  // signed, with six fractional bits
 };
 
 struct LeakageModel {
   float scale, per_degree, per_volt;
 };
 LeakageModel leakage_model() {
-  constexpr u32 kThisChip = 0;  // in the host's numbers
+  constexpr u32 kThisChip = 0;  // this chip's number in the host's list
   const GpuConfiguration& it = kpqConfiguration;
   if (it.chip != kThisChip) return {0.12987502f, 0.033857852f, 0.0010532092f};
   if (it.revision[0] == 1 && it.revision[1] == 0) return {0.13430311f, 0.03884557f, 0.0008524406f};
   return {0.13072206f, 0.038408656f, 0.000851004f};
 }
 
-// Degrees. What is told to the host is not limited to what the model covers.
+// Returns the temperature in degrees Celsius, limited to the range of the leakage model. The host receives the
+// unlimited value.
 float temperature() {
   constexpr float kHottest = 125;
-  constexpr u32 kUnused = 17, kFraction = 6;  // bits above the value, and behind its point
+  // The number of unused bits above the value, and of its fractional bits.
+  constexpr u32 kUnused = 17, kFraction = 6;
   constexpr float kUnit = 1.f / (1 << (kUnused + kFraction));
   const u32 word = read<Temperature>(gpu_window(kThermalWindow)).word;
-  const s32 signed_value = static_cast<s32>(word << kUnused);  // the value's sign becomes that of the word
+  const s32 signed_value = static_cast<s32>(word << kUnused);  // moves the value's sign bit to the word's
   const float celsius = static_cast<float>(signed_value) * kUnit;
   kpqShared.power->temperature = static_cast<s32>(celsius);
   return celsius > 0 ? std::min(celsius, kHottest) : 0;
@@ -60,7 +62,7 @@ void set_weighting(u32 state, float volts) {
                           u64{whole(square * kCoarse)} << 32});
 }
 
-// Which of the GPU's units are counted, and how much. In this order.
+// The weights of the GPU's units in the estimate. They must be written in this order.
 constexpr struct {
   u32 offset, width;
   u64 value;

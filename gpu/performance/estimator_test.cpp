@@ -36,7 +36,7 @@ struct GpuPowerEstimator : testing::Test {
   GpuPowerRecord record{.uses_energy_counters = 1, .leakage = 2};
 };
 
-TEST_F(GpuPowerEstimator, KnowsLeakageByVoltageAndTemperature) {
+TEST_F(GpuPowerEstimator, CalculatesLeakageFromVoltageAndTemperature) {
   constexpr struct {
     double celsius, counts;
     s32 told;
@@ -52,7 +52,7 @@ TEST_F(GpuPowerEstimator, KnowsLeakageByVoltageAndTemperature) {
   EXPECT_EQ(gpu.writes.size(), 4u) << "nothing else is written";
 }
 
-TEST_F(GpuPowerEstimator, BeginsAndCounts) {
+TEST_F(GpuPowerEstimator, StartsAndReturnsItsEnergy) {
   kpqPowerEstimatorProgram(kStartEstimator, 2);
   EXPECT_EQ(gpu.get(0x10DC0, 8), 8589u | u64{5435} << 16 | u64{536} << 32);
   ASSERT_EQ(gpu.writes.size(), 2u + 5 + 1 + 24);
@@ -63,7 +63,7 @@ TEST_F(GpuPowerEstimator, BeginsAndCounts) {
   EXPECT_EQ(+record.energy_to_add, 123u);
 }
 
-TEST_F(GpuPowerEstimator, IsLeftAloneUnlessAllWantIt) {
+TEST_F(GpuPowerEstimator, IsNotProgrammedUnlessEnabled) {
   record.uses_energy_counters = 0;
   kpqPowerEstimatorProgram(kStartEstimator, 2);
   record.uses_energy_counters = 1;

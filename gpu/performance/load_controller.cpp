@@ -1,4 +1,4 @@
-// More performance while the GPU is busy for more of the time than it should be, less while it is not.
+// Raises the GPU's performance while its load is above the target, and lowers it while the load is below.
 #include <algorithm>
 
 #include "gpu/memory/init_data.h"
@@ -14,7 +14,8 @@ void set_filter(GpuController& load, u32 i, u32 periods) {
   load.take[i] = take;
 }
 
-// The host can change the loop while it runs, also once more while this takes the last change.
+// Takes new parameters from the host. The host may change them at any time, so the flag is cleared before they are
+// read: a change meanwhile sets it again.
 void take_controller_parameters(GpuPowerRecord& record) {
   if (!kpqStateArea->controller_changed) return;
   kpqStateArea->controller_changed = 0;
@@ -44,7 +45,8 @@ u32 busy_percent(GpuPowerRecord& record) {
   return static_cast<u32>(busy);
 }
 
-// False: the load is limited, and the run would lower the output again.
+// Runs the controller for one period. Returns false if the performance is limited and the run would lower the output
+// further.
 bool run(GpuPowerRecord& record, u32 busy) {
   GpuController& load = record.load;
   const GpuController before = load;
@@ -66,7 +68,7 @@ bool run(GpuPowerRecord& record, u32 busy) {
   return true;
 }
 
-// As if the load had been what it should be for long.
+// Sets the state that the controller reaches after a long time at the target load.
 void settle(GpuController& load, u32 input) {
   store(load, {.filtered = static_cast<float>(load.target), .error = 0, .integral = 0, .output = 0});
   load.input = input;

@@ -13,8 +13,8 @@
 u32 kpqPerformanceState, kpqFrequency;
 
 namespace {
-_ksq_lock hardware_lock;  // the request, and what the firmware knows of the state
-volatile u32 requests;    // a later one replaces those that still wait for their state
+_ksq_lock hardware_lock;  // protects the request register and the current state
+volatile u32 requests;    // the number of requests; a new one replaces those that still wait
 
 struct Wait {
   const char* caller;

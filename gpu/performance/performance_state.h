@@ -1,21 +1,21 @@
-// Performance states: 0 is off, the others are clocks and voltages in ascending order. The power controller changes
-// them.
+// Performance states: 0 is off, the others are pairs of clock and voltage in ascending order. The power controller
+// changes the state at the firmware's request.
 #pragma once
 #include "gpu/memory/init_data.h"
 
-inline u32 performance_states() {  // the highest one's number
+inline u32 performance_states() {  // returns the number of the highest state
   constexpr u32 kMost = kGpuPerformanceStates - 1;
   return kpqConfiguration.states < kMost ? kpqConfiguration.states : kMost;
 }
 
-extern u32 kpqPerformanceState;     // now; the host sees it too
+extern u32 kpqPerformanceState;     // the current state, which the host can also read
 extern u32 kpqFrequency;            // of the current state, in the host's unit
-void set_current_state(u32 state);  // that is what the controller says
-bool is_switched_off();             // by the firmware, which has to switch it on again
+void set_current_state(u32 state);  // records the state that the power controller reports
+bool is_switched_off();  // whether the firmware has switched the GPU off, and has to switch it on again
 
-// Requests a state and waits until it is reached. A change that is still going on comes first, except in mode 1. Who
-// waits longer than the limit says so, and goes on waiting.
+// Requests a state and waits until it is reached. Unless `mode` is 1, first waits for the end of an earlier change. If
+// the wait exceeds the limit, logs that and continues to wait.
 void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds);
 
-void kpqSetPerformanceState(u32 state);  // and tells the host
+void kpqSetPerformanceState(u32 state);  // also notifies the host
 void tell_performance(u64 time, u32 flag, u32 second_flag);

@@ -1,4 +1,5 @@
-// Control periods, one after the other while the GPU is on, and all at once after it was off.
+// Control periods. They follow each other while the GPU is on; those that passed while it was off are evaluated
+// together.
 #include <algorithm>
 
 #include "gpu/memory/init_data.h"
@@ -10,7 +11,8 @@
 #include "kernel/memory/order.h"
 
 namespace {
-// The host reads a consistent record when this word is even and has not changed meanwhile.
+// Marks the record as being updated. The host has read a consistent record if this word was even and has not changed
+// meanwhile.
 class Update {
  public:
   explicit Update(u32 periods) : periods_(periods) {

@@ -1,5 +1,5 @@
-// Less performance while the GPU takes too much power. Averages over several lengths of time have a limit each; the
-// tightest one that is exceeded becomes the target of a controller.
+// Lowers the GPU's performance while it uses too much power. Averages over several periods of time have a limit each;
+// the lowest limit that is exceeded becomes the target of a controller.
 #include <algorithm>
 #include <iterator>
 
@@ -12,13 +12,13 @@
 
 namespace {
 constexpr u32 kMostAverages = std::size(GpuPowerRecord{}.averages);
-constexpr s32 kStepsPerPeriod = 4;  // so many lengths of a filter, and it has forgotten
+constexpr s32 kStepsPerPeriod = 4;  // after this multiple of its length, a filter has forgotten older values
 
 u32 most_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kStepsPerPeriod; }
 
 u32 average_count(const GpuPowerRecord& record) { return std::min(+record.average_count, kMostAverages); }
 
-// The host can change the loop while it runs; then it begins anew.
+// Takes new parameters from the host, which may change them at any time, and restarts the control loop.
 void take_limiter_parameters(GpuPowerRecord& record) {
   if (!kpqStateArea->limiter.changed) return;
   kpqStateArea->limiter.changed = 0;
@@ -52,7 +52,7 @@ void take_limiter_parameters(GpuPowerRecord& record) {
   it.window = static_cast<u32>(std::max(+set.periods, 1)) * (record.period / kTicksPerMillisecond);
 }
 
-// The tightest limit whose average is exceeded.
+// Returns the lowest power limit whose average is exceeded.
 u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
   record.chosen_limit = record.highest_limit;
   record.limited_by = 0;
@@ -71,9 +71,10 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
   return fixed ? fixed : whole(record.limit);
 }
 
-// From the controller's output to the level at which the GPU takes no more.
+// Converts the controller's output to the highest level that stays within the power limit.
 u32 level_for(const GpuController& it) {
-  const auto limit = [](u32 state) { return kpqConfiguration.limits[state]; };  // percent of the full power
+  // In percent of the full power.
+  const auto limit = [](u32 state) { return kpqConfiguration.limits[state]; };
   const u32 excess = std::min(whole(it.output * 100 / it.upper_bound), 100u), rest = 100 - excess;
   u32 state = std::max(performance_states(), 1u) - 1;
   while (state && limit(state) > rest) --state;

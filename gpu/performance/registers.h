@@ -1,4 +1,4 @@
-// The power controller, and the GPU's own power estimator.
+// Registers of the power controller and of the GPU's power estimator.
 #pragma once
 #include "gpu/hardware/gpu.h"
 
@@ -9,7 +9,7 @@ union PerformanceControl {
   u32 word = 0;
   Field32<0, 3> state;
   Bit32<4> is_changing;
-  Field32<0, 4> answer;  // the state, once it is reached
+  Field32<0, 4> answer;  // the new state, once it is reached
 };
 
 using EnergyCounter = WordRegister<0x10DB0>;

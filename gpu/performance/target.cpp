@@ -1,4 +1,4 @@
-// Which performance the next control period has, and how the GPU meets it.
+// Chooses the level for the next control period, and the performance states that produce it.
 #include <algorithm>
 
 #include "gpu/memory/settings.h"
@@ -132,7 +132,8 @@ void switch_in_time(GpuPowerRecord& record) {
     record.switched = time;
   } else {
     record.transition = GpuPowerRecord::kSwitches;
-    kpqSwitchTimer.after(_ksq_timer_ticks_to_us(record.switch_time - time) + 1);  // not a tick too early
+    // Rounded up, so that the timer never expires too early.
+    kpqSwitchTimer.after(_ksq_timer_ticks_to_us(record.switch_time - time) + 1);
   }
   run_at_chosen_state(record);
 }
@@ -140,7 +141,7 @@ void switch_in_time(GpuPowerRecord& record) {
 void run_at_chosen_state(GpuPowerRecord& record) {
   const u32 chosen = record.candidates[record.is_upper & 1];
   const u32 state =
-      std::max(std::min(chosen, performance_states()), 1u);  // never off: the GPU may be at work
+      std::max(std::min(chosen, performance_states()), 1u);  // never 0 (off), since the GPU may have work
   if (state == kpqPerformanceState) return;
   count_residency(record);
   kpqSetPerformanceState(state);

@@ -1,4 +1,5 @@
-// The background thread's side of the GPU's power: it knows when nothing is left to do, and when all has stopped.
+// The background thread's part in switching the GPU off: it detects that no work is left, and that all data masters
+// have stopped.
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/checks/check.h"
 #include "gpu/counters/firmware_sampler.h"
@@ -16,7 +17,7 @@
 #include "gpu/work/state.h"
 
 namespace {
-u64 sleep_asked;  // when
+u64 sleep_asked;  // the time of the request
 
 void have_done(PowerEvent event) {
   kpqPostEvent(kpqPower, 1 << event);
@@ -27,7 +28,8 @@ void sleep() {
   kpqPowerState = kOffToSleep;
   report(GpuEvent::kLowPowerReached, now() - sleep_asked);
   have_done(kLowPowerDown);
-  if (kpqPerformanceState) return;  // it goes off for a part of the control period first
+  // The GPU is still on, and is first switched off for a part of the control period.
+  if (kpqPerformanceState) return;
   ignore(KSQ_semaphore_signal(&kpqPowerDownAck));
   ignore(KSQ_semaphore_wait(&kpqPowerDownResume));
 }
@@ -62,7 +64,7 @@ void go_off_for_a_part() {
   if (kpqPowerState & kOffForAPart) kpqPostEvent(kpqPower, 1 << kWantedPowerDown);
 }
 
-// Before the GPU goes off
+// Call before the GPU is switched off.
 void kpqWorkQuiesce() {
   for (u32 d = 0; d < kDataMasters; ++d) begin_idle(d);
   publish_usage();
@@ -83,7 +85,7 @@ void end_off_part() {
     kpqPostEvent(kpqBackground, kKickAll);
 }
 
-// Everything has stopped that was to stop.
+// Switches the GPU off after all data masters have stopped.
 void switch_off() {
   end_checks();
   kpqWorkQuiesce();
@@ -97,7 +99,7 @@ bool is_idle_for_long() {
   return kpqIdlePasses >= kpqStateArea->idle_passes && (!mode || !passes || kpqSecondIdlePasses >= passes);
 }
 
-// With the host's counts of work in flight, which are to be 0.
+// Reports the idle time, and for each data master whether the host's count of work in flight is 0, as it should be.
 void report_idleness(GpuEvent event) {
   const auto& in_flight = kpqSharedTable->scheduler.in_flight;
   report(event, kpqIdlePasses, !in_flight[kVertex], !in_flight[kPixel], !in_flight[kCompute]);

@@ -1,4 +1,4 @@
-// The coprocessor's own power. Nothing of the GPU may be on while it sleeps.
+// The coprocessor's own power states. The GPU must be off while the coprocessor sleeps.
 #include "gpu/hardware/gpu.h"
 #include "gpu/performance/performance_state.h"
 #include "gpu/performance/registers.h"
@@ -44,7 +44,7 @@ void wake_up(u32 from) {
     ignore(KSQ_semaphore_signal(&kpqPowerDownResume));
     kpqPostEvent(kpqBackground, kLowPowerEnds);
   }
-  kpqPostEvent(kpqBackground, kWakeBackground);  // the host may have given memory
+  kpqPostEvent(kpqBackground, kWakeBackground);  // the host may have added memory
   set_awake(1);
 }
 
@@ -81,7 +81,8 @@ void kpqLocalPowerCallback(void*, const KSQ_power_change& change) {
   if (change.reaches_on()) wake_up(KSQ_POWER_NAP);
 }
 
-// While the host is on, the core waits for its next word; while it sleeps, the core is switched off.
+// While the host is awake, the idle core only waits for an interrupt; while the host sleeps, the idle core is switched
+// off.
 void kpqHostPowerCallback(void*, const KSQ_power_change& change) {
   constexpr u32 kWaits = 2, kIsOff = 1;
   report(GpuEvent::kHostPower, change.from, change.to);
@@ -91,7 +92,7 @@ void kpqHostPowerCallback(void*, const KSQ_power_change& change) {
 }  // namespace
 
 void kpqArmIdleTimer() {
-  constexpr u64 kUnit = 1000, kLongUnit = 10'000;  // microseconds
+  constexpr u64 kUnit = 1000, kLongUnit = 10'000;  // in microseconds
   if (!kpqConfiguration.follows_host_power || !has_power_control() || kpqSleepIsNear) return;
   report(GpuEvent::kIdleTimerArmed);
   kpqIdleTimer.after(kpqSettings.idle_delay * (kpqConfiguration.long_idle_delay ? kLongUnit : kUnit));

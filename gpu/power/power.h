@@ -1,20 +1,20 @@
-// Whether the GPU is on, and who decides about it: the background thread, which knows whether there is work. The power
-// thread does it, and the kernel says when the coprocessor itself sleeps.
+// The GPU's power. The background thread decides when to switch the GPU on and off, because it detects whether there is
+// work; the power thread does it. The kernel reports when the coprocessor itself sleeps.
 #pragma once
 #include "common/types.h"
 #include "kernel/threads/semaphore.h"
 
-void kpqPowerKick();  // turns it on, if it is not, and waits until it can work
+void kpqPowerKick();  // switches the GPU on if it is off, and waits until it can run work
 
-// Background thread, after its events: switches the GPU off when that is possible or nobody needs it.
+// On the background thread, after its events: switches the GPU off if that was requested or if there is no work.
 void look_after_power();
 void kpqBackgroundPowerHandler(u32 event, u32& remaining);
-void forget_power();  // a recovery has switched it off
+void forget_power();  // call after a recovery has switched the GPU off
 
-// Between the threads. The coprocessor sleeps only when the background thread has acknowledged it, which then waits until
-// it goes on.
+// Semaphores between the threads. The coprocessor sleeps only after the background thread has signalled
+// kpqPowerDownAck; that thread then waits for kpqPowerDownResume.
 extern _ksq_semaphore kpqPowerDownDone, kpqPowerDownAck, kpqPowerDownResume;
 extern bool kpqSleepIsNear;
 
-void follow_coprocessor_power();  // from now on
-void kpqArmIdleTimer();           // lets the coprocessor sleep if no work comes for a while
+void follow_coprocessor_power();  // begins to react to changes of the coprocessor's power state
+void kpqArmIdleTimer();           // allows the coprocessor to sleep if no work arrives for some time

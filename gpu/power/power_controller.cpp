@@ -47,7 +47,8 @@ void kpqHALApplyCoprocessorOption() {
 
 void KSQ_platform_set_minimum_power_state(u32 state) {
   const RegisterWindow window = power_controller();
-  if (!window.base) return;  // the kernel idles already while the firmware waits for the host's description
+  // The kernel already calls this while the firmware waits for the host's configuration.
+  if (!window.base) return;
   const bool is_running = state == KSQ_MINIMUM_RUNNING;
   if (state == KSQ_MINIMUM_IDLE || (is_running && _ksq_wait_entries))
     modify<CoprocessorIdle>(window, [=](CoprocessorIdle& idle) { idle.may_lose_power = !is_running; });

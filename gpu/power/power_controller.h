@@ -1,7 +1,7 @@
-// The power controller beside the GPU, which the coprocessor's sleep resets.
+// The power controller of the GPU. It loses its settings while the coprocessor sleeps.
 #pragma once
 
-void begin_power_control();  // it answers the firmware
-void set_power_option();     // if the host has one
+void begin_power_control();  // enables its answers to the firmware
+void set_power_option();     // sets the host's option, if there is one
 
-void kpqHALApplyCoprocessorOption();  // the same for the coprocessor's control block
+void kpqHALApplyCoprocessorOption();  // does the same for the coprocessor's control block

@@ -19,7 +19,7 @@
 namespace {
 void prepare_scheduler() {
   const LockGuard lock(kpqWorkStateLock);
-  // A recovery that began while the GPU was off may still have to count what has been lost.
+  // A recovery that began while the GPU was off may still have to count the lost work, so the hold stays set.
   const u32 hold = kpqRecoveryState == GpuRecovery::kSuspected ? 0 : kpqHoldFlag;
   kpqSchedulerStart();
   kpqHoldFlag = hold;
@@ -35,7 +35,8 @@ void kpqPowerKick() {
   kpqSettingsReload();
   kpqDataMasterOpsInit();
   kpqPowerState = (kpqPowerState & kSleepWanted) | kGpuOn;
-  kpqPostEvent(kpqPower, 1 << kGpuNeeded);  // on its own: the idle timer must not strike after the power-up
+  // Posted separately, so that the idle timer is cancelled before the GPU is switched on.
+  kpqPostEvent(kpqPower, 1 << kGpuNeeded);
   kpqPostEvent(kpqPower, 1 << kPowerUp);
   ignore(KSQ_semaphore_wait(&kpqPowerDownDone));
   prepare_scheduler();

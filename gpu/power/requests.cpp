@@ -1,4 +1,4 @@
-// What the host wants of the GPU's power.
+// The host's commands for the GPU's power.
 #include "gpu/memory/settings.h"
 #include "gpu/power/power.h"
 #include "gpu/requests/control.h"

@@ -16,7 +16,7 @@
 #include "kernel/power/power.h"
 
 namespace {
-bool keeps_awake = true;  // the image starts with a hold
+bool keeps_awake = true;  // the kernel holds the coprocessor awake at start-up
 
 void keep_awake() {
   if (keeps_awake) return;
@@ -43,7 +43,7 @@ void begin_control(GpuPowerRecord& record, u64 time) {
   record.has_begun = 1;
 }
 
-// Still in the period in which it went off.
+// Continues the control period in which the GPU was switched off.
 void go_on(GpuPowerRecord& record) {
   note_on(record, now());
   switch (record.mode) {
@@ -64,7 +64,7 @@ void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
   record.residency_time = static_cast<u32>(time);
   record.residency_weight = 1;
   if (from_recovery) return note_on(record, time);
-  if (time < record.start) record.start = time - record.period;  // the host has set the time back
+  if (time < record.start) record.start = time - record.period;  // the host has set its clock back
   const u64 periods = record.period ? (time - record.start) / record.period : 0;
   if (periods)
     catch_up(record, periods);

@@ -1,38 +1,38 @@
-// A channel: a host's queue of commands, as the firmware runs it.
+// A channel's records: the host's queue of commands, and what the firmware stores about it.
 #pragma once
 #include "gpu/protocol/layout.h"
 
 struct [[gnu::packed]] GpuCommandRing {
-  u32 read;  // commands before it are done
+  u32 read;  // index of the first command that is not done
   Gap<0x4, 0x30> gap_4;
-  u32 write;  // as the firmware last heard it; the host keeps its own
+  u32 write;  // the last write index that the firmware has received; the host has its own copy
   Gap<0x34, 0x50> gap_34;
-  u32 size;  // commands
+  u32 size;  // in commands
 };
 static_assert(offsetof(GpuCommandRing, write) == 0x30 && offsetof(GpuCommandRing, size) == 0x50 &&
               sizeof(GpuCommandRing) == 0x54);
 
-// What a context has used of the GPU's time. Contexts with the same group identifier share their group's budget.
+// The GPU time that a context has used. Contexts with the same group identifier share one budget.
 struct [[gnu::packed]] GpuTimeSlice {
   static constexpr u8 kNone = 0xFF;
-  static constexpr s8 kCountdown = 4;  // passes of the scheduler until an idle context loses its place
+  static constexpr s8 kCountdown = 4;  // scheduler passes until an idle context loses its place
 
-  u8 group;  // kNone: not yet known to the scheduler
+  u8 group;  // kNone until the scheduler has registered it
   u8 place;
   s8 countdown;
   u8 level, weight;
-  u8 is_new;  // 1, unless the scheduler has set the budget
+  u8 is_new;  // 1 until the scheduler has set the budget
   u32 budget, used;
   u64 channels[2];
-  u8 mark;  // kNone
+  u8 mark;  // always kNone
   u8 unused;
 };
 static_assert(sizeof(GpuTimeSlice) == 0x20);
 
-// Targets of a context in the order of their sequence numbers.
+// The targets of a context, ordered by their sequence numbers.
 struct [[gnu::packed]] GpuTargetList {
   GpuPointer<struct GpuTarget> first;
-  u64 last_link;  // the last target's `next`
+  u64 last_link;  // address of the last target's `next`
   u32 release_all;
 };
 static_assert(sizeof(GpuTargetList) == 0x14);
@@ -41,21 +41,23 @@ struct [[gnu::packed]] GpuChannelContext {
   static constexpr u32 kUnbound = 0xFFFF'FFFF;
 
   GpuPointer<GpuCommandRing> ring;
-  GpuPointer<u64> commands;  // addresses, `ring->size` of them
+  GpuPointer<u64> commands;  // addresses of `ring->size` commands
   GpuPointer<GpuTargetList> targets;
-  u64 entries;  // room for 128 notes of 72 bytes about commands; the firmware keeps them elsewhere
-  u32 scanned;  // how far the firmware has read the ring
+  // Memory for 128 records of 72 bytes about commands; unused, since the firmware stores them elsewhere.
+  u64 entries;
+  u32 scanned;  // the firmware has read the ring up to this index
   Gap<0x24, 0x28> gap_24;
   u32 write;
-  u32 channel;  // kUnbound while it has none
+  u32 channel;  // kUnbound if it has none
   u32 level;
   Gap<0x34, 0x38> gap_34;
-  u64 outranked;             // of the four 16-bit counters of work in flight, those of lower levels
-  u32 runs_aside;            // 1: beside other work, which is not stopped for it
-  u32 uses_usual_instances;  // 1: even so; or those that are kept for it
-  u32 scheduling_class;      // 0 to 4; 0 outranks the others of the same level
+  u64 outranked;   // a mask of the less urgent levels in the four 16-bit counters of work in flight
+  u32 runs_aside;  // 1: runs beside other work, which is not stopped for it
+  // 1: uses the normal instances even if runs_aside is set; 0: uses the instances reserved for such work.
+  u32 uses_usual_instances;
+  u32 scheduling_class;  // 0 to 4; within a level, 0 is the most urgent
   Gap<0x4C, 0x50> gap_4c;
-  u32 group;  // an identifier of the host's choice
+  u32 group;  // an identifier that the host chooses
   Gap<0x54, 0x60> gap_54;
   u32 busy;
   Gap<0x64, 0x84> gap_64;
@@ -64,7 +66,7 @@ struct [[gnu::packed]] GpuChannelContext {
   u32 unacknowledged;
   Gap<0x90, 0x98> gap_90;
   u32 accepted;
-  u32 run_time;  // milliseconds
+  u32 run_time;  // in milliseconds
   GpuPointer<GpuTimeSlice> time_slice;
 };
 static_assert(offsetof(GpuChannelContext, outranked) == 0x38 && offsetof(GpuChannelContext, group) == 0x50 &&

@@ -1,4 +1,4 @@
-// What stands in a channel's command ring: work for the data masters, and what work depends on. Each command begins
+// The commands in a channel's ring: work for the data masters, and conditions for work to begin. Each command begins
 // with its kind.
 #pragma once
 #include "gpu/protocol/layout.h"
@@ -6,27 +6,27 @@
 enum GpuCommandKind : u32 {
   kVertexWork,
   kPixelWork,
-  kPlainPixelWork,  // without vertex work before it
+  kPlainPixelWork,  // does not depend on vertex work
   kComputeWork,
   kBarrier,
   kGrowBuffer,
   kRebuildBuffer,
   kStampOnly,
-  kCommandKinds,  // others are skipped
+  kCommandKinds,  // commands of other kinds are skipped
 };
 
 struct GpuTarget;
 struct GpuParameterBuffer;
 struct GpuGeometryState;
 
-// What happens when work is done. Stands in all work at another place, but always like this.
+// What the firmware does when work is completed. All kinds of work contain this record, at different offsets.
 struct [[gnu::packed]] GpuCompletion {
-  GpuPointer<u32> target_word;  // gets the stamp when the target is released
-  GpuPointer<u32> stamp_word;   // gets it in the order of the channel
+  GpuPointer<u32> target_word;  // receives the stamp when the target is released
+  GpuPointer<u32> stamp_word;   // receives the stamps of a channel in order
   u32 stamp, channel;
   u32 target_slot;  // 0 to 3
   u32 target_access;
-  u32 tag;  // comes back in events
+  u32 tag;  // returned in events
 };
 static_assert(sizeof(GpuCompletion) == 0x24);
 
@@ -39,11 +39,11 @@ struct [[gnu::packed]] GpuVertexWork {
   GpuPointer<GpuParameterBuffer> buffer;
   GpuPointer<GpuGeometryState> geometry;
   Gap<0x2C, 0x45C> gap_2c;
-  u64 scratch_address;  // of the GPU; a recovery clears this memory
+  u64 scratch_address;  // a GPU address; recoveries clear this memory
   u64 scratch_size;
   GpuPointer<u8> stream;
   u32 stream_size;
-  u32 partial_render_channel;  // pixel work that can render what there is, to free memory
+  u32 partial_render_channel;  // the channel of pixel work that can do a partial render to free memory
   Gap<0x47C, 0x47D> gap_47c;
   u8 partial_render_entry;
   Gap<0x47E, 0x534> gap_47e;
@@ -55,7 +55,7 @@ struct [[gnu::packed]] GpuVertexWork {
   Gap<0x57C, 0x59C> gap_57c;
   u32 work_units;
   Gap<0x5A0, 0x5C4> gap_5a0;
-  u64 stop_requested;  // when; then how long stopping took
+  u64 stop_requested;  // the time of the request; replaced by the duration when the work has stopped
   Gap<0x5CC, 0x5D0> gap_5cc;
 };
 static_assert(offsetof(GpuVertexWork, target) == 0xC && offsetof(GpuVertexWork, buffer) == 0x1C &&
@@ -66,7 +66,7 @@ static_assert(offsetof(GpuVertexWork, target) == 0xC && offsetof(GpuVertexWork, 
               offsetof(GpuVertexWork, completion) == 0x558 && offsetof(GpuVertexWork, work_units) == 0x59C &&
               offsetof(GpuVertexWork, stop_requested) == 0x5C4 && sizeof(GpuVertexWork) == 0x5D0);
 
-// Registers of a partial render are named after their offset.
+// The values for partial renders are named after the offset of their register.
 struct [[gnu::packed]] GpuPixelWork {
   u32 kind, translation_context;
   Gap<0x8, 0xC> gap_8;
@@ -78,7 +78,7 @@ struct [[gnu::packed]] GpuPixelWork {
   Gap<0x30, 0x638> gap_30;
   u64 value_15368, value_15370, value_15318;
   Gap<0x650, 0x658> gap_650;
-  u64 word_658;  // this and the two like it are only compared with 0
+  u64 word_658;  // only compared with 0, like the two similar words
   Gap<0x660, 0x678> gap_660;
   u64 value_15330, value_153c8, word_688;
   Gap<0x690, 0x6A0> gap_690;
@@ -160,24 +160,24 @@ static_assert(offsetof(GpuComputeWork, translation_context) == 0x8 &&
               offsetof(GpuComputeWork, work_units) == 0x298 &&
               offsetof(GpuComputeWork, stop_requested) == 0x2C0 && sizeof(GpuComputeWork) == 0x2C8);
 
-// The next work of this channel waits until the word has reached the value.
+// Delays the next work of this channel until the word has reached the value.
 struct [[gnu::packed]] GpuBarrier {
   u32 kind;
   GpuPointer<u32> word;
   u32 value;
-  u32 channel;  // that writes the word, or kGpuNoChannel; the low byte counts
+  u32 channel;  // the channel that writes the word, in the low byte; or kGpuNoChannel
   u32 stamp;    // of the work that waits
   Gap<0x18, 0x1C> gap_18;
-  u32 late;  // look only when the work is accepted
+  u32 late;  // check the barrier only when the work is accepted
 };
 static_assert(offsetof(GpuBarrier, late) == 0x1C && sizeof(GpuBarrier) == 0x20);
 
-// The next work of this channel needs more memory for vertex data, or the memory laid out anew.
+// Adds memory for the vertex data of this channel's next work, or rebuilds the buffer's list of pages.
 struct [[gnu::packed]] GpuGrowBuffer {
   u32 kind, translation_context;
   s32 buffer_id;
   GpuPointer<GpuParameterBuffer> buffer;
-  u32 stamp;  // of the work
+  u32 stamp;  // of the next work
 };
 static_assert(sizeof(GpuGrowBuffer) == 0x18);
 
@@ -190,7 +190,7 @@ struct [[gnu::packed]] GpuRebuildBuffer {
 };
 static_assert(sizeof(GpuRebuildBuffer) == 0x20);
 
-// Passes through the queue like work, but all that it does is to write its stamp.
+// An entry that passes through the queue like work, but only writes its stamp.
 struct [[gnu::packed]] GpuStampOnly {
   u32 kind;
   Gap<0x4, 0x8> gap_4;
@@ -199,7 +199,7 @@ struct [[gnu::packed]] GpuStampOnly {
 };
 static_assert(offsetof(GpuStampOnly, data_master) == 0x8 && sizeof(GpuStampOnly) == 0x30);
 
-// Where work of any kind has what all work has. Without a stream there is nothing to run.
+// The offsets of the fields that all kinds of work contain. Work without a stream does not run on the GPU.
 struct GpuWorkLayout {
   u32 size, completion, stream, target, translation_context, stop_requested, counter_limits;
 };

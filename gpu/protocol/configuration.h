@@ -1,13 +1,13 @@
-// The hardware as the host knows it. The firmware reads it once, when it starts.
+// The host's description of the hardware. The firmware reads it once when it starts.
 #pragma once
 #include "gpu/protocol/layout.h"
 
 struct [[gnu::packed]] GpuWindow {
-  u64 physical;  // 0: there is none
-  u64 address;   // the firmware says where it has mapped it
+  u64 physical;  // 0 if the window does not exist
+  u64 address;   // the address at which the firmware has mapped it; the firmware sets this
   u32 size;
   Gap<0x14, 0x18> gap_14;
-  u64 is_written;  // or the firmware can only read it
+  u64 is_written;  // 0 if the firmware can only read it
 };
 static_assert(offsetof(GpuWindow, is_written) == 0x18 && sizeof(GpuWindow) == 0x20);
 
@@ -23,12 +23,12 @@ enum GpuWindowIndex : u32 {
 };
 constexpr u32 kGpuPerformanceStates = 16;
 
-// Parameters that have no name are the values of the register after which they are called.
+// Values without a name are called after the offset of their register.
 struct [[gnu::packed]] GpuConfiguration {
   Gap<0x0, 0x28> gap_0;
   u64 value_10000;
   Gap<0x30, 0x38> gap_30;
-  u64 time_stamps;  // GPU-visible memory for them, firmware address
+  u64 time_stamps;  // firmware address of the memory for time stamps, which the GPU can access
   Gap<0x40, 0x60> gap_40;
   u64 values_12100[18];
   Gap<0xF0, 0x120> gap_f0;
@@ -38,12 +38,12 @@ struct [[gnu::packed]] GpuConfiguration {
   Gap<0x450, 0x460> gap_450;
   u32 has_power_controller, detects_hangs, has_performance_control, long_idle_delay;
   Gap<0x470, 0x474> gap_470;
-  u32 maintenance_period;  // this and the other periods count progress checks
+  u32 maintenance_period;  // in progress checks, like the other periods
   Gap<0x478, 0x47C> gap_478;
   u32 collects_targets;
   Gap<0x480, 0x488> gap_480;
   u32 keeps_power_off_time, scheduling_period;
-  u32 check_period;  // between progress checks, ticks
+  u32 check_period;  // ticks between two progress checks
   u32 usage_period, power_period, follows_host_power;
   Gap<0x4A0, 0x4AC> gap_4a0;
   u32 memory_control;
@@ -53,10 +53,10 @@ struct [[gnu::packed]] GpuConfiguration {
   u32 fixed_arbitration;  // bit 0
   Gap<0x4D8, 0x4E0> gap_4d8;
   u64 cache_options;
-  u32 cache_ways;  // 0: 20
+  u32 cache_ways;  // 0 means 20
   u32 keeps_11020, reloads_selector, polls_are_fatal, has_energy_counters;
-  u32 instances[kDataMasters];  // that may be used, a bit each
-  u32 single_instance;          // data masters that use only their first one, a bit each
+  u32 instances[kDataMasters];  // a bit for each usable instance
+  u32 single_instance;          // a bit for each data master that only uses its first instance
   u32 chip, revision[2], estimates_power[2];
   Gap<0x520, 0x544> gap_520;
   u32 value_14010, value_14008, value_100f8, mask_16050;
@@ -68,7 +68,7 @@ struct [[gnu::packed]] GpuConfiguration {
   u32 second_voltages[kGpuPerformanceStates][8];
   float leakage[kGpuPerformanceStates], second_shares[kGpuPerformanceStates];
   u32 unused_2[kGpuPerformanceStates];
-  u32 limits[kGpuPerformanceStates];  // in hundredths
+  u32 limits[kGpuPerformanceStates];  // power of each performance state, in percent of the full power
   Gap<0xAB4, 0xAFC> gap_ab4;
   u64 power_controller_option;
   Gap<0xB04, 0xB10> gap_b04;

@@ -1,15 +1,15 @@
-// Performance counters: which the host wants, and where their values go.
+// Performance counters: the host's selection, and the buffers for their values.
 #pragma once
 #include "gpu/protocol/layout.h"
 
-// Registers of a hardware sampler, as the host describes it. Source 0 is the firmware's own sampler.
+// The host's description of a hardware sampler by its registers. Source 0 is the firmware's own sampler.
 struct [[gnu::packed]] GpuCounterSource {
   enum Flag : u32 {
     kPeriodInTicks = 1 << 0,
-    kWithWork = 1 << 1,  // a sample where work begins and ends
+    kWithWork = 1 << 1,  // samples when work begins and ends
     kPeriodInCycles = 1 << 3,
     kRegularly = kPeriodInTicks | kPeriodInCycles,
-    kWaits = 1 << 4,  // for the sampler, before it is triggered
+    kWaits = 1 << 4,  // waits for the sampler before triggering it
   };
 
   Gap<0x0, 0x10> gap_0;
@@ -42,13 +42,13 @@ struct [[gnu::packed]] GpuCounterBuffer {
   u32 size;
   Gap<0xC, 0x10> gap_c;
   u64 base, read, write;
-  u64 limits[2];  // of source 0 the second one: where each new write position is told
+  u64 limits[2];  // for source 0, the second one is the address where each new write position is stored
 };
 static_assert(offsetof(GpuCounterBuffer, translation_context) == 0x4 &&
               offsetof(GpuCounterBuffer, size) == 0x8 && offsetof(GpuCounterBuffer, base) == 0x10 &&
               sizeof(GpuCounterBuffer) == 0x38);
 
-// A buffer that the GPU itself fills. Its positions are told where the host has them, too.
+// A buffer that the GPU fills by itself. Its positions are also written to the host's copy of this record.
 struct [[gnu::packed]] GpuCollectionBuffer {
   Gap<0x0, 0x8> gap_0;
   u64 base;
@@ -63,12 +63,12 @@ struct [[gnu::packed]] GpuCollectionBuffer {
 static_assert(offsetof(GpuCollectionBuffer, size) == 0x14 &&
               offsetof(GpuCollectionBuffer, position) == 0x20 && sizeof(GpuCollectionBuffer) == 0x40);
 
-// The head of a sample; 64-bit values follow.
+// The header of a sample. 64-bit values follow it.
 struct [[gnu::packed]] GpuSample {
   static constexpr u64 kMark = 0xFEED;
 
   u64 header, time;
-  u32 cycles;  // since the sample before
+  u32 cycles;  // since the previous sample
   u32 argument;
   u64 tag;
 };
@@ -83,13 +83,15 @@ union GpuSampleHeader {
   Field64<48, 63> mark;
 };
 
-// What GpuRegisterEntry says in its `descriptor`, and of counters that are sampled in the two words after it.
+// The contents of GpuRegisterEntry::descriptor. For sampled counters, the two words after it contain a
+// GpuCounterDescriptor.
 union GpuRegisterDescriptor {
-  enum Kind : u32 { kByFirmware, kCounter };  // others: a register that is read as it is, or changed once
+  // Other kinds: a register that is read without further processing, or written once.
+  enum Kind : u32 { kByFirmware, kCounter };
 
   u64 word = 0;
   Field64<0, 5> kind;
-  Field64<6, 23> changed_register;  // of 4 bytes
+  Field64<6, 23> changed_register;  // in units of 4 bytes
   Field64<24, 43> first_register;
   Field64<44, 63> read_register;
 };
@@ -99,14 +101,14 @@ union GpuCounterDescriptor {
 
   u64 word = 0;
   Field64<0, 19> counter;
-  Field64<24, 43> selector;   // a register
-  Field64<44, 47> selected;   // what is written there
-  Field64<24, 31> instances;  // kOfSeveral; 0: 256
-  Field64<32, 39> distance;   // of 4 bytes
+  Field64<24, 43> selector;   // register offset
+  Field64<44, 47> selected;   // the value to write to the selector
+  Field64<24, 31> instances;  // for kOfSeveral; 0 means 256
+  Field64<32, 39> distance;   // in units of 4 bytes
   Field64<60, 63> way;
 };
 
-// Counters of the firmware's own, by GpuRegisterEntry::value.
+// The firmware's own counters. GpuRegisterEntry::value selects one.
 enum GpuFirmwareCounter : u32 {
   kGeometrySize,
   kPartialRenderCount,

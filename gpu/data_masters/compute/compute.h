@@ -1,4 +1,4 @@
-// The compute data master: one instance, and work that needs nothing from the others.
+// The compute data master. It has one instance, and its work does not depend on the other data masters.
 #pragma once
 #include "gpu/work/data_master.h"
 
@@ -15,4 +15,4 @@ class Compute : public DataMaster {
 };
 extern Compute kpqCompute;
 
-bool kpqComputeSliceStop();  // ends what runs, for good. False: nothing does
+bool kpqComputeSliceStop();  // permanently stops the running work; returns false if there is none

@@ -2,13 +2,13 @@
 #include "gpu/hardware/gpu.h"
 
 struct ComputeContext : WordRegister<0x10200> {};
-using ComputeKick = WordRegister<0x10180>;    // 1
-using ComputeResume = WordRegister<0x10188>;  // 1, which the GPU clears
-using ComputeStop = WordRegister<0x14038>;    // 1
+using ComputeKick = WordRegister<0x10180>;    // write 1
+using ComputeResume = WordRegister<0x10188>;  // write 1; the GPU clears it
+using ComputeStop = WordRegister<0x14038>;    // write 1
 union ComputeStatus {
   static constexpr u32 offset = 0x14040;
   u32 word = 0;
-  Bit32<1> has_stopped;  // before its end
+  Bit32<1> has_stopped;  // before the work was finished
 };
 union ComputeSlice {
   static constexpr u32 offset = 0x11F00;

@@ -41,14 +41,15 @@ void save(const Stream& stream, GpuPointer<GpuStoredPixel> pointer, u32 identifi
   stored.is_stored = 1;
 }
 
-// Nobody but the firmware stops it: whatever a GPU says that was restarted in between, other work has ended.
+// Only the firmware stops pixel work. If it has not requested that, the work has finished, even if a GPU that was
+// restarted meanwhile reports otherwise.
 bool has_stopped(const Entry& entry) {
   return entry.is_being_stopped && !read<PixelStatus>(kpqGpu).is_finished;
 }
 
 void kick() { hand_over(kpqGpu, PixelKick{1}); }
 
-// As if it had run.
+// Reports the work as done without running it.
 void skip(u32 instance) {
   kpqIrqPending |= kPixelDone << instance;
   if (read<PixelReturns>(kpqGpu).is_on) write(kpqGpu, PixelReturnsNow{1});
@@ -73,7 +74,7 @@ void reload_if_wanted(const Entry& entry) {
   if (kpqConfiguration.reloads_selector && context < kGpuTranslationContexts) reload_translation(context);
 }
 
-// Programs it, unless it has been given up. Whether it renders a part.
+// Programs the GPU for the work, including a partial render if one is requested.
 void program(const Stream& stream, const GpuFragmentStart& command, const GpuGeometryState& geometry) {
   write(kpqGpu, PixelContext{context_word(command)});
   bind_buffer(kPixel, stream.instance, command.buffer_id);
@@ -85,7 +86,7 @@ void program(const Stream& stream, const GpuFragmentStart& command, const GpuGeo
   if (!restore(stream, command)) kpqPixelPartialRender(*stream.record(command.work), stream.instance);
 }
 
-// Ends the work, or only the part that it had to render.
+// Ends the work, or only its partial render.
 void complete(Stream& stream, const GpuFragmentEnd& command) {
   if (*stream.record(command.renders_part) == 1) {
     end_partial_render(stream.entry, *stream.record(command.work), stream.instance);
@@ -95,7 +96,8 @@ void complete(Stream& stream, const GpuFragmentEnd& command) {
   GpuParameterBuffer& buffer = *stream.record(command.buffer);
   ++buffer.rendered;
   stream.finish(command.stamp_word, command.stamp);
-  if (buffer.wants_rebuild && buffer.rendered == buffer.filled) kpqRunWork();  // vertex work waits for that
+  // Vertex work waits until the buffer is empty.
+  if (buffer.wants_rebuild && buffer.rendered == buffer.filled) kpqRunWork();
 }
 
 void finish(Stream& stream, const GpuFragmentEnd& command, GpuPixelInstance& instance) {

@@ -1,4 +1,5 @@
-// Pixel work that renders what its vertex work has so far, because there is no memory for more.
+// Partial renders: pixel work renders the geometry that its vertex work has produced so far, because the parameter
+// buffer is full.
 #include "gpu/data_masters/pixel/pixel.h"
 #include "gpu/data_masters/pixel/registers.h"
 #include "gpu/data_masters/vertex/vertex.h"
@@ -13,7 +14,7 @@ namespace {
 using PixelControl = WordRegister<0x15318, u64>;
 void set(u32 offset, u64 value) { write_register64(kpqGpu.base + offset, value); }
 
-// The picture so far is kept, for the next part.
+// Stores the incomplete picture, so that the next part can continue with it.
 void store_result(const GpuPixelWork& work, u64& control) {
   constexpr u32 kStores = 0x20;
   constexpr u64 kStoresDepth = 0x8'0000, kStoresStencil = 0x4'0000, kAtTheEnd = u64{0xF} << 56;
@@ -72,7 +73,8 @@ bool Pixel::will_return_memory(const GpuParameterBuffer& buffer) const {
     for (u32 i = channel.retired; i != channel.accepted; i = next_entry(i)) {
       const Entry& entry = channel.entries[i];
       const bool has_begun = entry.state != Entry::kAccepted;
-      if (!has_begun && kpqBarrierCheck(entry) != kNobodyAwaited) break;  // nor does what comes behind it
+      // It blocks all later work of its channel, too.
+      if (!has_begun && kpqBarrierCheck(entry) != kNobodyAwaited) break;
       if (entry.kind == kPixelWork && entry.state != Entry::kFinished &&
           host_record(entry.work<GpuPixelWork>().buffer) == &buffer)
         return true;
@@ -81,7 +83,8 @@ bool Pixel::will_return_memory(const GpuParameterBuffer& buffer) const {
   return false;
 }
 
-// The pixel work may not be there yet, or others of its channel come first.
+// Starts the requested partial renders whose pixel work is next in its channel. The others stay requested, since their
+// pixel work may not have arrived yet or may be behind other work.
 void Pixel::prepare_pass() {
   for (PartialRender& render : wanted_) {
     if (!render.is_wanted) continue;
@@ -95,7 +98,8 @@ void Pixel::prepare_pass() {
     entry.work<GpuPixelWork>().partial_render_requested = 1;
     ++kpqShared.pixel->partial_renders[0].handed_over;
     render.is_wanted = false;
-    if (vertex_needs_memory()) kpqPostEvent(kpqInterrupt, kServeVertexMemory);  // for its own wish
+    // Another instance may have a request, too.
+    if (vertex_needs_memory()) kpqPostEvent(kpqInterrupt, kServeVertexMemory);
     kpqChannelSets.to_dispatch.add(render.channel);
   }
 }

@@ -14,7 +14,8 @@
 #include "gpu/scheduling/retire.h"
 
 namespace {
-// After a partial render the host may want to do something before the next work is completed. It is told once.
+// After a partial render, the host may have to act before the next work is completed. Notifies it once, and returns
+// whether it did.
 bool asks_for_attention(Channel& channel, GpuPixelWork& work) {
   if (!work.partial_renders || !work.wants_attention || work.attention_asked) return false;
   work.attention_asked = 1;
@@ -72,7 +73,8 @@ bool Pixel::complete_rendering(Channel& channel, Entry& entry) {
 
 void Pixel::end_completion(const Completion& completion, Channel&) { release_last_buffer(completion.tag); }
 
-// If the host has no more use for it. It may need the memory for something else.
+// Releases the buffer of the last completed work if the host has not issued further work for it: the host may want to
+// use its memory for something else.
 void Pixel::release_last_buffer(u32 tag) {
   GpuParameterBuffer* const buffer = host_record(last_buffer_);
   last_buffer_ = {};

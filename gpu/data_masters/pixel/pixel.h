@@ -1,5 +1,5 @@
-// The pixel data master. Most of its work renders what vertex work has left in a parameter buffer. If that is full before
-// the vertex work ends, the pixel work renders a part early, and the rest in its turn.
+// The pixel data master. Most of its work renders the geometry that vertex work has stored in a parameter buffer. If
+// the buffer is full before the vertex work ends, the pixel work first renders a part, and the rest later.
 #pragma once
 #include "gpu/protocol/memory.h"
 #include "gpu/work/data_master.h"
@@ -18,10 +18,10 @@ class Pixel : public DataMaster {
   void lose(u32 instance) override;
   std::span<GpuProgress> progress() const override;
 
-  // Vertex work of this instance wants its pixel work to render a part. False: there is still an older wish.
+  // Requests a partial render for the vertex work of an instance. Returns false if an older request is still pending.
   bool want_partial_render(u32 vertex_instance, const GpuVertexWork& work);
   void forget_partial_render(u32 vertex_instance);
-  // Whether work that renders what is in this buffer runs, or can.
+  // Returns whether pixel work that renders this buffer is running or could run now.
   bool will_return_memory(const GpuParameterBuffer& buffer) const;
   void prepare_pass() override;
   bool can_begin_without(const Entry& entry, const GpuBarrier& barrier) const override;
@@ -36,7 +36,7 @@ class Pixel : public DataMaster {
     bool is_wanted;
   };
   PartialRender wanted_[kGpuInstances[kVertex]]{};
-  GpuPointer<GpuParameterBuffer> last_buffer_{};  // of the completed work
+  GpuPointer<GpuParameterBuffer> last_buffer_{};  // the buffer of the last completed work
   u32 partial_renders_ = 0;                       // since the last report
 };
 extern Pixel kpqPixel;

@@ -1,42 +1,42 @@
 #pragma once
 #include "gpu/hardware/gpu.h"
 
-// These belong to the selected instance.
+// The registers of the selected instance.
 struct PixelContext : WordRegister<0x10210> {};
 
 union PixelKick {
   static constexpr u32 offset = 0x10040;
   u32 word = 0;
   Bit32<0> start;
-  Bit32<1> look;  // whether it has begun
+  Bit32<1> look;  // requests whether the work has begun
   Bit32<16> is_looking;
-  Field32<17, 18> busy;  // the answer
+  Field32<17, 18> busy;  // the answer: not 0 if it has begun
 };
-union PixelBufferTaken {  // where the buffer was written
+union PixelBufferTaken {  // where the GPU stores which buffer is used
   static constexpr u32 offset = 0x14440;
   u32 word = 0;
   Field32<0, 7> slot;
   Bit32<16> is_done;
 };
-using PixelStop = WordRegister<0x16020>;  // 1
+using PixelStop = WordRegister<0x16020>;  // write 1
 union PixelStatus {
   static constexpr u32 offset = 0x16058;
   u64 word = 0;
-  Bit64<0> is_finished;  // or it was stopped on its way
+  Bit64<0> is_finished;  // also set if the work was stopped
 };
 union PixelMode {
   static constexpr u32 offset = 0x10038;
   u64 word = 0;
   Bit64<1> has_no_buffer;
-  Bit64<4> goes_on;  // from what was stored
-  Bit64<16> loads;   // what was drawn before
+  Bit64<4> goes_on;  // continue from the stored state
+  Bit64<16> loads;   // load the picture that was drawn before
 };
 using PixelProgressWord = WordRegister<0x15058>;
 
-// Whether vertex memory is returned on the way.
+// Whether pixel work returns the memory of vertex work while it runs.
 union PixelReturns {
   static constexpr u32 offset = 0x14648;
   u32 word = 0;
   Bit32<0> is_on;
 };
-using PixelReturnsNow = WordRegister<0x14688>;  // 1
+using PixelReturnsNow = WordRegister<0x14688>;  // write 1

@@ -1,5 +1,5 @@
-// Vertex work has used up its buffer. It waits until there is more memory: the host gives some, pixel work returns some,
-// or its own pixel work renders what there is so far.
+// Handles vertex work whose parameter buffer is full. The work waits until there is more memory: the host adds some,
+// pixel work returns some, or its own pixel work renders the geometry so far.
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/counters/register_sampler.h"
 #include "gpu/data_masters/geometry.h"
@@ -29,7 +29,7 @@ void sample(u32 source, u32 instance, const GpuVertexWork& work) {
     kpqRegisterSampleTake(source, kVertex, instance, work.sample_argument, work.completion.tag, &work);
 }
 
-// It does come forward, only not by itself.
+// The instance is not hung: it only waits for the firmware.
 void forget_stall() {
   GpuProgress& progress = kpqShared.vertex->progress[0];
   if (progress.state) kpqPostEvent(kpqRecovery, kRecoveryWanted);
@@ -94,7 +94,7 @@ void Vertex::serve_events() {
   for (u32 i = 0; i < kGpuInstances[kVertex]; ++i) {
     if (!(kpqIrqPending & (kVertexOutOfMemory | kVertexPaused) << i)) continue;
     GpuVertexInstance& instance = kpqShared.vertex->instances[i];
-    const bool has_work = is_running(i);  // or the GPU tells of what has ended, and nobody waits
+    const bool has_work = is_running(i);  // false if the GPU reports an event of work that has already ended
     const u32 tag = instances[i].entry ? instances[i].entry->completion().tag : 0;
     select(i);
     if (take_interrupt(kVertexOutOfMemory << i)) {
@@ -148,7 +148,7 @@ void Vertex::try_to_go_on(const Waiting& waiting) {
     return waiting.go_on_sampled();
   }
   if (instance.rendered != buffer.filled && kpqPixel.will_return_memory(buffer)) return kpqRunWork();
-  if (question && !is_mine) return;  // the host is asked about one at a time
+  if (question && !is_mine) return;  // the host answers only one question at a time
   take_back_question(waiting.number);
   if (question == GpuPartialRenderAnswer::kResume) return waiting.go_on_sampled();
   const bool asks_always = kpqStateArea->settings.ask_before_partial_renders;
@@ -156,7 +156,7 @@ void Vertex::try_to_go_on(const Waiting& waiting) {
   begin_partial_render(waiting);
 }
 
-// Whoever goes on, for whatever reason, makes room for the question of another one.
+// An instance that continues for any reason withdraws its question to the host, so that another instance can ask.
 void Vertex::take_back_question(u32 number) {
   if (!kpqShared.vertex->partial_render || asked_for_ != number) return;
   kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoQuestion;
@@ -191,7 +191,7 @@ void Vertex::begin_partial_render(const Waiting& waiting) {
   kpqRunWork();
 }
 
-// Others may wait for theirs behind this one, so each goes on by itself.
+// Several instances may wait for partial renders, and each continues when its own is done.
 void Vertex::part_rendered(u32 channel, u32 stamp) {
   kpqRunningEntries(rendering_, [=, this](u32 i) {
     const GpuCompletion completion = instances[i].entry->completion();
@@ -214,7 +214,7 @@ void answer_partial_render(const GpuDeviceControlCommand& command) {
   {
     const LockGuard lock(kpqWorkStateLock);
     const u32 instance = answer.instance, context = static_cast<u32>(answer.translation_context);
-    // It was asked before a recovery, or is answered twice.
+    // The question was asked before a recovery, or this is its second answer.
     if (answer.token != kpqMapRequestBlock->token || !kpqVertex.is_asked_about(instance))
       return report(GpuEvent::kPartialRenderAnswered, 0, answer.tag, 0, 1);
     GpuParameterBuffer* const buffer = is_granted ? buffer_of(kVertex, instance) : nullptr;

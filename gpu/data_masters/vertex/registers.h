@@ -1,30 +1,30 @@
 #pragma once
 #include "gpu/hardware/gpu.h"
 
-// These belong to the selected instance.
+// The registers of the selected instance.
 struct VertexContext : WordRegister<0x10208> {};
 
 union VertexKick {
   static constexpr u32 offset = 0x10100;
   u32 word = 0;
   Bit32<0> start;
-  Bit32<1> look;         // whether it has begun
-  Field32<16, 18> busy;  // the answer
+  Bit32<1> look;         // requests whether the work has begun
+  Field32<16, 18> busy;  // the answer: not 0 if it has begun
 };
-union VertexBufferTaken {  // where the buffer was written
+union VertexBufferTaken {  // where the GPU stores which buffer is used
   static constexpr u32 offset = 0x14438;
   u32 word = 0;
   Field32<0, 7> slot;
   Bit32<16> is_done;
 };
-using VertexStop = WordRegister<0x14C50>;  // 1
+using VertexStop = WordRegister<0x14C50>;  // write 1
 union VertexStatus {
   static constexpr u32 offset = 0x14C60;
   u32 word = 0;
-  Bit32<1> has_stopped;  // before its end
+  Bit32<1> has_stopped;  // before the work was finished
 };
 
-// Stored work. 1, which the GPU clears.
+// Saving and restoring stopped work. Write 1; the GPU clears it.
 using VertexSave = WordRegister<0x145F0>;
 using VertexRestore = WordRegister<0x145E8>;
 using VertexRestoreFrom = WordRegister<0x145F8, u64>;
@@ -34,10 +34,10 @@ union VertexBegin {
   Field32<12, 13> clears;
 };
 
-// Its buffer is used up, and what happens then. All are written with 1.
+// Handling a full buffer. Write 1 to each of these registers.
 using OutOfMemorySeen = WordRegister<0x146B8>;
 using VertexPauseSeen = WordRegister<0x14CE0>;   // the GPU clears it
-using GeometryRendered = WordRegister<0x14638>;  // so too
+using GeometryRendered = WordRegister<0x14638>;  // the GPU clears it
 using MemoryThere = WordRegister<0x146A8>;
 using VertexGoesOn = WordRegister<0x14CE8>;
-using VertexGoesOnEmpty = WordRegister<0x14CD8>;  // after a partial render
+using VertexGoesOnEmpty = WordRegister<0x14CD8>;  // after a partial render, with an empty buffer

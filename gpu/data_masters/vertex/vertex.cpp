@@ -20,7 +20,7 @@ void report_buffer(GpuEvent event, Step step, u64 argument_0, u64 argument_1 = 0
     kpqEventRingPost(code, step, argument_0, argument_1, argument_2, argument_3);
 }
 
-// A command of the host that changes the buffer before its entry begins: null, or it is of the other kind.
+// Returns the host's command that changes the buffer before the entry begins, or null if there is none of this kind.
 template <typename Command>
 Command* attachment(const Entry& entry, u32 kind) {
   Command* const command = host_record(GpuPointer<Command>{entry.attachment});
@@ -76,8 +76,8 @@ bool Vertex::accept(Channel& channel, Entry& entry) {
   return true;
 }
 
-// Work behind another of its channel could take all memory, which only comes back after that one. And a buffer that is to
-// be laid out anew must be empty.
+// Vertex work must not start before earlier work of its channel has ended: it could take all memory, which is only
+// returned after the earlier work. A buffer that has to be rebuilt must be empty first.
 bool Vertex::may_begin(Channel& channel, Entry& entry) {
   if (channel.dispatched != channel.retired) return false;
   const auto& work = entry.work<GpuVertexWork>();
@@ -144,7 +144,7 @@ void Vertex::lose(u32 number) {
   if (instances[number].entry) lose_stopped(*instances[number].entry);
 }
 
-// Neither it nor the pixel work behind it will find anything in the buffer.
+// Marks the geometry as lost: neither this work nor its pixel work can use the buffer's contents.
 void Vertex::lose_stopped(Entry& entry) {
   const GpuCompletion completion = entry.completion();
   report(GpuEvent::kCommandAborted, completion.channel, completion.stamp, completion.tag);

@@ -1,4 +1,4 @@
-// The vertex data master. Its work leaves its results in a parameter buffer, whose memory can run out.
+// The vertex data master. Its work stores its results in a parameter buffer, which can become full.
 #pragma once
 #include "gpu/protocol/memory.h"
 #include "gpu/work/data_master.h"
@@ -17,10 +17,12 @@ class Vertex : public DataMaster {
   void lose_stopped(Entry& entry) override;
   std::span<GpuProgress> progress() const override;
 
-  void serve_memory();                         // interrupt thread: some may be missing, or be there again
-  void part_rendered(u32 channel, u32 stamp);  // of this work
-  void memory_returned(u32 slot);              // pixel work has rendered what is in this buffer
-  bool is_asked_about(u32 number) const;       // the host, for a partial render
+  // On the interrupt thread: continues work that has been waiting for memory, or obtains more.
+  void serve_memory();
+  void part_rendered(u32 channel, u32 stamp);  // the partial render for this vertex work is done
+  void memory_returned(u32 slot);              // pixel work has rendered the buffer in this slot
+  // Whether the host still has to answer a question about this instance.
+  bool is_asked_about(u32 number) const;
 
  private:
   struct Waiting;
@@ -30,7 +32,7 @@ class Vertex : public DataMaster {
   void take_back_question(u32 number);
   void try_to_go_on(const Waiting& waiting);
 
-  u32 rendering_ = 0;  // instances whose pixel work still has to render a part
-  u32 asked_for_ = 0;  // the instance that the host was asked about
+  u32 rendering_ = 0;  // a bit for each instance that waits for a partial render
+  u32 asked_for_ = 0;  // the instance that the question to the host is about
 };
 extern Vertex kpqVertex;
