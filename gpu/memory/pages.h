@@ -5,5 +5,5 @@
 // is_cacheable: the host's request, which is only logged.
 void map_pages(u64 address, u64 physical, u64 size, bool is_cacheable);
 void unmap_pages(u64 address, u64 size);
-// Whether the address is in the image's own range, which never contains host memory.
+// Returns whether the address is in the image's own range, which never contains host memory.
 bool is_ours(u64 address);

@@ -73,7 +73,7 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
 
 // Converts the controller's output to the highest level that stays within the power limit.
 u32 level_for(const GpuController& it) {
-  // In percent of the full power.
+  // Returns the power of a state in percent of the full power.
   const auto limit = [](u32 state) { return kpqConfiguration.limits[state]; };
   const u32 excess = std::min(whole(it.output * 100 / it.upper_bound), 100u), rest = 100 - excess;
   u32 state = std::max(performance_states(), 1u) - 1;

@@ -5,7 +5,7 @@
 void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery);
 void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition transition, bool stays_off);
 
-// Switches the GPU off. `off` is the number of ticks after which the control loop wants it on again, `was_on` the
+// Switches the GPU off. `off` is the number of ticks after which the control loop switches it on again, `was_on` the
 // number of ticks for which it was on.
 void kpqPowerOffDone(u32 off, u64 was_on, bool stays_off, bool keeps_timers);
 

@@ -1,24 +1,24 @@
-// What each data master does at the moment. The firmware writes it, the host may look.
+// The current state of each data master. The firmware writes it, and the host may read it.
 #pragma once
 #include "gpu/protocol/layout.h"
 
-// Whether a queue comes forward.
+// Whether a queue makes progress.
 struct [[gnu::packed]] GpuProgress {
   enum State : u32 { kProgressing, kStalled, kHung };
 
   u32 state, passes, unchanged;
-  u64 checked;  // when
+  u64 checked;  // the time of the last check
   u32 unused;
 };
 static_assert(sizeof(GpuProgress) == 0x18);
 
 struct [[gnu::packed]] GpuVertexInstance {
-  enum State : u32 { kIdle, kRunning, kLost };  // lost by a recovery
+  enum State : u32 { kIdle, kRunning, kLost };  // kLost: by a recovery
   enum SubState : u32 { kRuns, kOutOfMemory, kMemoryEvent, kRendersPart = 4, kDiscarded };
 
   u32 stop_reason, state, sub_state;
   u64 context;
-  u32 rendered;  // GpuParameterBuffer::rendered, when last looked at
+  u32 rendered;  // the last value of GpuParameterBuffer::rendered that the firmware has seen
 };
 static_assert(sizeof(GpuVertexInstance) == 0x18);
 
@@ -26,7 +26,7 @@ struct [[gnu::packed]] GpuVertexBlock {
   u32 completed;
   GpuVertexInstance instances[2];
   Gap<0x34, 0x64> gap_34;
-  u32 partial_render;  // 0 no question, 1 asked, then a GpuPartialRenderAnswer
+  u32 partial_render;  // 0: no question, 1: the host was asked, otherwise a GpuPartialRenderAnswer
   Gap<0x68, 0x6C> gap_68;
   GpuProgress progress[2];
 };
@@ -41,7 +41,7 @@ struct [[gnu::packed]] GpuPixelInstance {
   Gap<0x8, 0x10> gap_8;
   u32 is_skipped;
   Gap<0x14, 0x18> gap_14;
-  u32 kind;  // 0: nothing runs
+  u32 kind;  // 0 if nothing runs
   u64 context;
   u32 unused;
 };
@@ -61,7 +61,7 @@ struct [[gnu::packed]] GpuPixelBlock {
   GpuPixelInstance instances[3];
   Gap<0x80, 0xF8> gap_80;
   GpuPartialRenders partial_renders[2];
-  u32 rendering_parts;  // instances, a bit each
+  u32 rendering_parts;  // a bit for each instance that does a partial render
   GpuProgress progress[4];
 };
 static_assert(offsetof(GpuPixelBlock, partial_renders) == 0xF8 && sizeof(GpuPixelBlock) == 0x18C);

@@ -1,4 +1,5 @@
-// Commands of the host for the firmware itself, in a ring of their own. All have 48 bytes and begin with their kind.
+// The host's commands for the firmware itself. They have their own ring. Each command has 48 bytes and begins with its
+// kind.
 #pragma once
 #include "gpu/protocol/layout.h"
 

@@ -1,10 +1,11 @@
-// What the firmware reports in its event ring. The upper byte of a code is its class; the host chooses classes in
-// GpuSettings::event_classes. `tag` is that of the work's GpuCompletion.
+// The events that the firmware reports in its event ring. The upper byte of a code is its class; the host enables
+// classes in GpuSettings::event_classes. The comments list the arguments of each event; "-" is an unused one. `tag` is
+// the one in the work's GpuCompletion.
 #pragma once
 #include "common/types.h"
 
 enum class GpuEvent : u32 {
-  // Work on the GPU: tag, then what is named here
+  // Work on the GPU. The first argument is the tag, followed by those listed here.
   kVertexStarted = 0x00,  // -, instance << 4 | trace << 8 | skipped, context
   kVertexEnded = 0x01,    // -, instance, trace
   kVertexOutOfMemory = 0x02,
@@ -14,13 +15,13 @@ enum class GpuEvent : u32 {
   kPixelFinished = 0x06,
   kComputeStarted = 0x07,
   kComputeEnded = 0x08,
-  kVertexNotified = 0x0A,  // stamp, channel, stamp word, target's tag; so are the next two
+  kVertexNotified = 0x0A,  // stamp, channel, stamp word, target's tag; also for the next two events
   kPixelNotified = 0x0C,
   kComputeNotified = 0x0E,
-  kBufferRebuilding = 0x0F,  // the 32-bit argument: 1 before, 2 after; so is the next one
+  kBufferRebuilding = 0x0F,  // the 32-bit argument is 1 before and 2 after; also for the next event
   kBufferGrowing = 0x10,
   kVertexStopping = 0x11,  // instance, reason, -, context
-  kVertexContext = 0x12,   // 1 restored, 0 saved; so are the other contexts
+  kVertexContext = 0x12,   // 1: restored, 0: saved; also for the other contexts
   kPixelStopping = 0x13,
   kPixelContext = 0x14,
   kComputeStopping = 0x15,
@@ -28,17 +29,17 @@ enum class GpuEvent : u32 {
   kPixelLeft = 0x17,
   kComputeSliceOver = 0x18,
   kComputeTookTooLong = 0x19,  // context, stamp, channel
-  kAcknowledged = 0x1A,        // -, context, left, tag
-  kUnacknowledged = 0x1B,      // context, count: its work waits for the host
+  kAcknowledged = 0x1A,        // -, context, number of missing acknowledgements, tag
+  kUnacknowledged = 0x1B,      // context, number of missing acknowledgements; its work waits for the host
   kVertexResumed = 0x1C,
   kSelectorProgrammed = 0x1D,  // translation context, -, class of the change
   kBufferReleased = 0x1E,
   kPartialRenderAsked = 0x1F,
-  kPartialRenderAnswered = 0x20,  // granted, tag, pages, wrong token
-  kVertexTakenBack = 0x25,        // before it had begun
+  kPartialRenderAnswered = 0x20,  // granted, tag, pages, whether the token was wrong
+  kVertexTakenBack = 0x25,        // taken back before it had begun
   kPixelTakenBack = 0x26,
-  kNotified = 0x28,     // channels, 32 in each argument
-  kVertexTimes = 0x2A,  // -, identifier, argument, start, end; so are the next two
+  kNotified = 0x28,     // a bit for each channel, 32 in each argument
+  kVertexTimes = 0x2A,  // -, identifier, argument, start, end; also for the next two events
   kPixelTimes = 0x2B,
   kComputeTimes = 0x2C,
   kAttentionAsked = 0x2D,
@@ -58,12 +59,12 @@ enum class GpuEvent : u32 {
   kTargetListed = 0x10C,
   kTargetReleased = 0x10D,
   kQueueChecked = 0x110,  // data master
-  kWorkTaken = 0x111,     // data master, context, new end, time slice
-  kRingsTaken = 0x112,    // level, then read << 16 | write of each ring; level 4: the device-control ring
+  kWorkTaken = 0x111,     // data master, context, new write index, time slice
+  kRingsTaken = 0x112,    // level, then read << 16 | write for each ring; level 4 is the device-control ring
   kRecoveryBegins = 0x113,
   kRecoveryEnds = 0x114,
   kIdle = 0x11A,
-  kEventsLost = 0x11C,  // how many, since when; always reported
+  kEventsLost = 0x11C,  // number of lost events, time of the first one; cannot be disabled
   kInstanceReset = 0x11D,
   kWorkDiscarded = 0x11E,
   kStartAborted = 0x11F,

@@ -1,52 +1,54 @@
-// What vertex and pixel work share with each other: the targets that they draw into, and the memory between them.
+// Records that vertex and pixel work share: the targets that they draw into, and the memory that passes data between
+// them.
 #pragma once
 #include "gpu/protocol/layout.h"
 
 struct [[gnu::packed]] GpuTargetUse {
-  u32 used;      // slots, a bit each
-  u64 slots[4];  // of GpuCompletion
+  u32 used;      // a bit for each slot in use
+  u64 slots[4];  // addresses of GpuCompletion records
 };
 static_assert(sizeof(GpuTargetUse) == 0x24);
 
-// Who is told when all work for a target is done.
+// A target of work. It determines when the host is notified about the work.
 struct [[gnu::packed]] GpuTarget {
   GpuPointer<u32> stamp_word;
   u32 sequence;
-  u32 commands;  // issued
-  u32 limit;     // of uses until the host is told
+  u32 commands;  // number of completed commands; the target is done when `*stamp_word` is equal
+  u32 limit;     // number of uses after which the host is notified
   u32 uses[kDataMasters], access, translation_context;
   GpuTargetUse completions[kDataMasters];
   u32 is_listed;
   GpuPointer<GpuTarget> next;
-  u64 link;  // the `next` that leads here
+  u64 link;  // address of the `next` or `first` field that points to this target
 };
 static_assert(sizeof(GpuTarget) == 0xA8);
 
-// Memory for vertex data until pixel work has read it, handed to the GPU's buffer manager by pages of 4 KB.
+// Memory for vertex data until pixel work has read it. The GPU's buffer manager allocates it in pages of 4 KB.
 struct [[gnu::packed]] GpuParameterBuffer {
   static constexpr s32 kNone = -1;
 
-  u32 rendered;       // how often pixel work was done with it
-  u32 host_word;      // comes back in events
+  u32 rendered;       // how many times pixel work has finished with the buffer
+  u32 host_word;      // returned in events
   s32 id;             // 0 to 126
-  s32 hardware_slot;  // or kNone
+  s32 hardware_slot;  // kNone if the buffer has no slot
   Gap<0x10, 0x14> gap_10;
-  u32 filled;   // how often vertex work was done with it
-  u32 filling;  // now
+  u32 filled;   // how many times vertex work has filled the buffer
+  u32 filling;  // how many pieces of vertex work are filling it now
   u32 wants_rebuild;
-  u64 page_list;       // GPU address
-  u32 page_list_size;  // bytes
+  u64 page_list;       // a GPU address
+  u32 page_list_size;  // in bytes
   u32 pages;
-  u32 blocks;  // in the ring
+  u32 blocks;  // number of blocks in the ring
   u32 blocks_taken, first_block;
-  u64 block_ring;  // GPU address of GpuBufferBlocks
+  u64 block_ring;  // GPU address of a ring of GpuBufferBlock records
   GpuPointer<struct GpuBlockRing> block_control;
   Gap<0x4C, 0x50> gap_4c;
-  u32 next_taken, next_returned, is_used_up;  // places in the page list, as the buffer manager last had them
-  u32 chunk;                                  // bytes, 16 to 128 KB
+  // Indices in the page list, as last read from the buffer manager.
+  u32 next_taken, next_returned, is_used_up;
+  u32 chunk;  // size in bytes: 16 to 128 KB
   u32 pages_in_use;
   Gap<0x64, 0x68> gap_64;
-  GpuPointer<u32> issued;  // how often the host wants to use it
+  GpuPointer<u32> issued;  // how many uses of the buffer the host has issued so far
   u32 partial_render_sequence, partial_renders_begun, partial_renders_done, partial_renders_resumed;
   Gap<0x80, 0x98> gap_80;
 };
@@ -60,13 +62,13 @@ struct [[gnu::packed]] GpuBlockRing {
 };
 static_assert(offsetof(GpuBlockRing, write) == 0x4 && sizeof(GpuBlockRing) == 0x8);
 
-// 128 KB of memory in chunks: the first page number of each.
+// 128 KB of memory in chunks. Contains the number of each chunk's first page.
 struct [[gnu::packed]] GpuBufferBlock {
   u32 chunks[8];
 };
 static_assert(sizeof(GpuBufferBlock) == 0x20);
 
-// How full a buffer has been.
+// Statistics of a buffer's use.
 struct [[gnu::packed]] GpuBufferUse {
   u32 most_used, most_pages, resumed, grown;
   Gap<0x10, 0x20> gap_10;
@@ -74,7 +76,7 @@ struct [[gnu::packed]] GpuBufferUse {
 };
 static_assert(offsetof(GpuBufferUse, start_anew) == 0x20 && sizeof(GpuBufferUse) == 0x24);
 
-// Registers of vertex work, which pixel work takes over. They are named after their offset.
+// Registers of vertex work that pixel work continues with. They are named after their offset.
 struct [[gnu::packed]] GpuGeometryState {
   u64 value_14530;
   u64 value_14580;
@@ -99,7 +101,7 @@ static_assert(offsetof(GpuGeometryState, value_17260) == 0x30 &&
               offsetof(GpuGeometryState, value_14560) == 0xA0 &&
               offsetof(GpuGeometryState, value_145f8) == 0xB0 && sizeof(GpuGeometryState) == 0xC8);
 
-// Work that was stopped on its way, until it runs again.
+// The state of stopped work, until it continues.
 struct [[gnu::packed]] GpuStoredVertex {
   u32 is_stored;
   Gap<0x4, 0x24> gap_4;

@@ -1,25 +1,26 @@
-// The control loops that choose the GPU's performance state, with all that they know.
+// The complete state of the control loops that choose the GPU's performance state.
 #pragma once
 #include "gpu/protocol/layout.h"
 
-// A proportional-integral controller with a filtered input. Pairs: the normal value, and the one for a falling input.
+// A proportional-integral controller with a filtered input. Arrays of two contain the normal value, and the one for a
+// falling input.
 struct [[gnu::packed]] GpuController {
-  s32 most_steps;  // of the filter at once
+  s32 most_steps;  // the most steps that the filter makes at once
   u32 has_second_set;
-  s32 second_set_from;  // lowest input for it
-  float keep[2];        // the filter's weight of the past
-  float take[2];        // and of the input
+  s32 second_set_from;  // the lowest input for which the second set is used
+  float keep[2];        // the weight of the filter's old value
+  float take[2];        // the weight of its input
   float integral_gain[2], lower_bound, upper_bound, proportional_gain[2];
-  float scale;  // from output to level
+  float scale;  // factor from the output to the level
   u32 lowest_level, highest_level, base_level, target_offset;
   float filtered;
   u32 target, input;
-  u32 window;  // milliseconds
+  u32 window;  // in milliseconds
   u32 unused;
   float error, integral, output;
-  float fixed_output;  // 0: none
-  u32 level;           // hundredths of a performance state
-  u32 fixed_level;     // 0: none
+  float fixed_output;  // 0 if the output is not fixed
+  u32 level;           // in hundredths of a performance state
+  u32 fixed_level;     // 0 if the level is not fixed
   float in_use[4];     // keep, take, integral and proportional gain
 };
 static_assert(sizeof(GpuController) == 0x84);
@@ -37,13 +38,13 @@ struct [[gnu::packed]] GpuPowerRecord {
   enum Transition : u32 { kOn, kGoesOff, kOffForAPart, kSwitches, kOffUntilNeeded, kOffToSleep };
 
   u32 has_begun;
-  u32 period;      // ticks
-  u32 mode;        // how the target is met
-  u32 transition;  // kGoesOff and kSwitches: later in this period
+  u32 period;      // in ticks
+  u32 mode;        // how the GPU produces the target level
+  u32 transition;  // kGoesOff and kSwitches announce a change later in this period
   float fraction;
   u32 off_ticks;
   u64 switch_time, switched;
-  u32 candidates[2];  // lower and upper state
+  u32 candidates[2];  // the lower and the upper state
   u32 is_upper;
   u32 state;  // 0: off
   u32 controller_flag, controller_level, limit_reason, limit_level, target_source, target_level;
@@ -52,7 +53,7 @@ struct [[gnu::packed]] GpuPowerRecord {
   Gap<0x134, 0x1B4> gap_134;
   u32 residency_weight;
   s32 temperature;
-  u32 power;  // of the last period
+  u32 power;  // average power of the last period
   u32 residency_time, residency[16];
   Gap<0x204, 0x64C> gap_204;
   GpuController power_limiter;
@@ -63,10 +64,10 @@ struct [[gnu::packed]] GpuPowerRecord {
   Gap<0x7F8, 0x838> gap_7f8;
   u32 accumulator, accumulated[16];
   Gap<0x87C, 0xB94> gap_87c;
-  u32 figure;  // of event 0x208
+  u32 figure;  // an argument of event 0x208
   Gap<0xB98, 0xC2C> gap_b98;
   u32 has_fast_limiter, average_count, highest_limit, chosen_limit, ceiling;
-  u32 limited_by;  // average n as n + 1
+  u32 limited_by;  // 0, or 1 + the index of the average whose limit applies
   float limit, limit_keep, limit_take;
   u32 limit_most_steps;
   Gap<0xC54, 0xC58> gap_c54;
@@ -76,7 +77,7 @@ struct [[gnu::packed]] GpuPowerRecord {
   u32 host_request;
   Gap<0x3648, 0x3C94> gap_3648;
   u32 is_off;
-  u64 previous_start;  // of the control period
+  u64 previous_start;  // start of the previous control period
   u64 start, end, on_since, off_since, powered_on, powered_off, first_end, first_work;
   u32 on_time, evaluated, uses_energy_counters;
   Gap<0x3CEC, 0x3CF0> gap_3cec;

@@ -1,9 +1,9 @@
-// The rings between host and firmware, except for the work that they carry.
+// The rings between host and firmware, and the records in them. Commands for the data masters are in commands.h.
 #pragma once
 #include "gpu/protocol/layout.h"
 
-// Where a ring is read and written. Each side moves its own index, after what it stands for. An empty ring has two
-// equal ones, a full one keeps an entry free.
+// The indices of a ring. Each side changes only its own index, after it has read or written the entry. The ring is
+// empty if both are equal; one entry always stays free.
 struct GpuRing {
   u32 read;
   Gap<0x4, 0x20> gap_4;
@@ -12,12 +12,12 @@ struct GpuRing {
 };
 static_assert(offsetof(GpuRing, write) == 0x20 && sizeof(GpuRing) == 0x30);
 
-// Work for a data master: the host has put commands into a channel's command ring.
+// Notifies the firmware that the host has added commands for a data master to a channel's command ring.
 struct [[gnu::packed]] GpuWorkEntry {
-  u32 data_master;  // of the ring, or the firmware skips the entry
+  u32 data_master;  // the firmware skips the entry if this is not the ring's data master
   GpuPointer<struct GpuChannelContext> context;
-  u32 write;    // the new end of the channel's command ring
-  u32 channel;  // the low byte counts
+  u32 write;    // the new write index of the channel's command ring
+  u32 channel;  // only the low byte is used
   Gap<0x14, 0x30> gap_14;
 };
 static_assert(sizeof(GpuWorkEntry) == 0x30);
@@ -25,14 +25,14 @@ static_assert(sizeof(GpuWorkEntry) == 0x30);
 constexpr u32 kGpuWorkRingEntries = 256, kGpuWorkRings = 13, kGpuDeviceControlRing = 12;
 constexpr u32 gpu_work_ring(u32 level, u32 data_master) { return level * kDataMasters + data_master; }
 
-// Something has happened; the codes are in events.h.
+// An event. The codes are defined in events.h.
 struct [[gnu::packed]] GpuEventRecord {
   static constexpr u32 kKind = 5;
 
   u32 kind;
-  u64 time;  // timebase ticks, 24 for a microsecond
+  u64 time;  // in timebase ticks, 24 per microsecond
   u64 arguments[4];
-  u32 code_and_context;  // GpuEvent, and in the high byte a GpuContext
+  u32 code_and_context;  // a GpuEvent, and a GpuContext in the high byte
   u32 argument;
   Gap<0x34, 0x38> gap_34;
 };
@@ -40,7 +40,7 @@ static_assert(sizeof(GpuEventRecord) == 0x38);
 
 constexpr u32 kGpuEventRingEntries = 512;
 
-// Who speaks, in events and log lines. Each has a log ring of its own.
+// The sources of events and log lines. Each has its own log ring.
 enum GpuContext : u32 {
   kInterruptThread,
   kBackgroundThread,
@@ -51,13 +51,13 @@ enum GpuContext : u32 {
   kGpuContexts,
 };
 
-// A line of the log: an entry of the ring, and the text that it leads to.
+// A line of the log: an entry of the ring, which refers to a text.
 struct [[gnu::packed]] GpuLogEntry {
   static constexpr u32 kKind = 2;
 
   u32 kind;
-  u32 unused;  // 0
-  u32 text;    // its number among the texts of the same context
+  u32 unused;  // always 0
+  u32 text;    // index of the text in the context's list
   Gap<0xC, 0x38> gap_c;
 };
 static_assert(offsetof(GpuLogEntry, text) == 0x8 && sizeof(GpuLogEntry) == 0x38);
@@ -66,43 +66,43 @@ struct [[gnu::packed]] GpuLogText {
   static constexpr u32 kKind = 3;
 
   u32 kind;
-  u32 line;  // counts lost ones too
+  u32 line;  // number of the line; lost lines are counted, too
   u64 time;
-  u8 text[200];  // terminated
+  u8 text[200];  // null-terminated
 };
 static_assert(sizeof(GpuLogText) == 0xD8);
 
 constexpr u32 kGpuLogRingEntries = 256;
 
-// Messages to the host that want an answer or a deed. All have 56 bytes and begin with their kind.
+// Messages that the host has to answer or act on. Each has 56 bytes and begins with its kind.
 constexpr u32 kGpuMessageRingEntries = 256;
 struct [[gnu::packed]] GpuMessage {
   u32 words[14];
 };
 static_assert(sizeof(GpuMessage) == 0x38);
 
-// Channels whose work has reached its targets.
+// Work of these channels is done for its targets.
 struct [[gnu::packed]] GpuNotification {
   static constexpr u32 kKind = 1;
 
   u32 kind;
-  u64 channels[2];  // a bit each
+  u64 channels[2];  // a bit for each channel
   Gap<0x14, 0x38> gap_14;
 };
 static_assert(sizeof(GpuNotification) == 0x38);
 
-// The GPU is restarted. GpuInFlightReport says what it was doing.
+// The GPU has to be restarted. GpuInFlightReport describes the work that was on it.
 struct [[gnu::packed]] GpuRecoveryReport {
   static constexpr u32 kKind = 4, kNone = 0xFFFF'FFFF;
 
   u32 kind;
-  u64 token;    // GpuMapRequests::token, before it grows
-  u32 channel;  // of the work at fault, or kNone
+  u64 token;    // the value of GpuMapRequests::token before this recovery increments it
+  u32 channel;  // the channel whose work caused the recovery, or kNone
   Gap<0x10, 0x38> gap_10;
 };
 static_assert(sizeof(GpuRecoveryReport) == 0x38);
 
-// Vertex work is out of memory. Answered by GpuPartialRenderAnswer.
+// Vertex work needs memory. The host answers with GpuPartialRenderAnswer.
 struct [[gnu::packed]] GpuPartialRenderRequest {
   static constexpr u32 kKind = 7;
 
@@ -114,8 +114,8 @@ struct [[gnu::packed]] GpuPartialRenderRequest {
 };
 static_assert(sizeof(GpuPartialRenderRequest) == 0x38);
 
-// A channel waits until the host acknowledges: after a partial render, or since compute work was stopped for taking too
-// long. Answered by GpuAcknowledgement.
+// The channel waits for the host's acknowledgement, after a partial render or because compute work was stopped for
+// taking too long. The host answers with GpuAcknowledgement.
 struct [[gnu::packed]] GpuAttention {
   static constexpr u32 kKind = 8;
 
@@ -124,7 +124,7 @@ struct [[gnu::packed]] GpuAttention {
 };
 static_assert(sizeof(GpuAttention) == 0x38);
 
-// Figures for the host's statistics. All have 48 bytes and begin with their kind.
+// Statistics for the host. Each record has 48 bytes and begins with its kind.
 constexpr u32 kGpuStatisticsRingEntries = 256;
 enum GpuStatistic : u32 {
   kStatisticEnergy = 0,
@@ -139,8 +139,8 @@ enum GpuStatistic : u32 {
 };
 struct [[gnu::packed]] GpuStatisticRecord {
   u32 kind;
-  u64 time;      // or, of kStatisticPoweredOn and Off, how long the state before lasted
-  u32 words[9];  // from +0x0C, as the kind has them
+  u64 time;      // for kStatisticPoweredOn and kStatisticPoweredOff, the duration of the previous state
+  u32 words[9];  // begin at offset 0x0C; their meaning depends on the kind
 };
 static_assert(sizeof(GpuStatisticRecord) == 0x30);
 
@@ -169,7 +169,7 @@ static_assert(sizeof(GpuPartialRenderStatistic) == 0x30);
 struct [[gnu::packed]] GpuUsageStatistic {
   u32 kind;
   u64 time;
-  u32 busy[4];  // percent: vertex, pixel, compute, any
+  u32 busy[4];  // in percent, for vertex, pixel, compute and any work
   Gap<0x1C, 0x30> gap_1c;
 };
 static_assert(sizeof(GpuUsageStatistic) == 0x30);

@@ -1,4 +1,4 @@
-// The table that leads to everything else that host and firmware share.
+// The table that contains or refers to all other records that host and firmware share.
 #pragma once
 #include "gpu/protocol/channel.h"
 #include "gpu/protocol/configuration.h"
@@ -25,7 +25,7 @@ static_assert(sizeof(GpuUsageTimer) == 0x20);
 
 struct [[gnu::packed]] GpuUsage {
   u32 is_valid;
-  GpuUsageTimer timers[4];  // vertex, pixel, compute, all at once
+  GpuUsageTimer timers[4];  // vertex, pixel, compute, and the whole GPU
 };
 static_assert(sizeof(GpuUsage) == 0x84);
 
@@ -45,23 +45,23 @@ struct [[gnu::packed]] GpuWorkCounts {
 };
 static_assert(sizeof(GpuWorkCounts) == 0x18);
 
-// What the scheduler counts.
+// The scheduler's counts.
 struct [[gnu::packed]] GpuSchedulerBlock {
   static constexpr u32 kSetUp = 0xABCD'ABCD;
 
   u32 groups, budgets_changed;
-  u64 demoted[2];  // channels that come last
+  u64 demoted[2];  // a bit for each channel whose work begins after all other work
   u32 compute_requested;
-  u32 mark;  // kSetUp
+  u32 mark;  // kSetUp once the block is initialised
   u32 in_flight[kDataMasters];
   GpuWorkCounts counts[kDataMasters];
-  u32 in_flight_by_class[kDataMasters];  // of all classes but 0
+  u32 in_flight_by_class[kDataMasters];  // only classes other than 0
   u32 unused;
   u64 compute_channels[2], unused_2[4];
 };
 static_assert(sizeof(GpuSchedulerBlock) == 0xB4);
 
-// How long stopping took: below 0.5, 1, 2, 4, 10 milliseconds, longer.
+// How many times stopping work took less than 0.5, 1, 2, 4 or 10 milliseconds, or longer.
 struct [[gnu::packed]] GpuLatencyHistogram {
   u32 counts[6];
 };
@@ -84,7 +84,8 @@ struct [[gnu::packed]] GpuSharedTable {
   GpuPointer<GpuUsage> usage;
   Gap<0x1A0, 0x1A8> gap_1a0;
   GpuPointer<GpuConfiguration> configuration;
-  GpuPointer<u32> selector_words;  // that the GPU has, of each translation context
+  // For each translation context, the value that the GPU's cached entries belong to.
+  GpuPointer<u32> selector_words;
   GpuPointer<GpuLogText> log_texts;
   Gap<0x1C0, 0x1D8> gap_1c0;
   u32 log_text_counts[6], log_line_counts[6];
@@ -106,7 +107,7 @@ struct [[gnu::packed]] GpuSharedTable {
   Gap<0x6A64, 0x6A88> gap_6a64;
   GpuSchedulerBlock scheduler;
   Gap<0x6B3C, 0x6B40> gap_6b3c;
-  u8 measured_latencies;  // data masters, a bit each
+  u8 measured_latencies;  // a bit for each data master
   GpuLatencyHistogram latencies[8];
   Gap<0x6C01, 0x8000> gap_6c01;
 };

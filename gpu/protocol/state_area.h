@@ -1,38 +1,38 @@
-// What the host sets and what the firmware tells beside its rings.
+// The host's settings, and states that the firmware reports outside its rings.
 #pragma once
 #include "gpu/protocol/layout.h"
 
-// The firmware copies them when it starts, powers the GPU up, or is told that they have changed. Only those marked "at
-// once" it reads from here whenever it needs them, so that a change takes effect without a command.
+// The firmware copies the settings when it starts, when it switches the GPU on, and when the host reports a change.
+// Only settings marked "immediate" are read from here each time, so that changes take effect without a command.
 struct [[gnu::packed]] GpuSettings {
-  u32 event_classes;  // a bit each: class n holds the GpuEvents from 0x100 * n
-  u32 forced_stops;   // for tests: data masters, a bit each; bit 4: pixel work of level 0
+  u32 event_classes;  // bit n enables the GpuEvents from 0x100 * n
+  u32 forced_stops;   // for tests: a bit for each data master; bit 4: pixel work of level 0
   u32 clock_gate_period;
   Gap<0xC, 0x14> gap_c;
-  u32 ask_before_partial_renders;  // at once
-  u32 never_stopped;               // data masters, a bit each
+  u32 ask_before_partial_renders;  // immediate
+  u32 never_stopped;               // a bit for each data master
   u32 compute_request_period;
-  u32 duty_cycle_off;  // microseconds, or 0 to let the firmware choose
-  u32 dump_pipes;      // at once; the firmware clears it
+  u32 duty_cycle_off;  // in microseconds; 0 lets the firmware choose
+  u32 dump_pipes;      // immediate; the firmware clears it when it is done
   u32 powers_down_when_idle;
   Gap<0x2C, 0x34> gap_2c;
-  u32 idle_delay;           // milliseconds
-  u32 power_sample_period;  // at once; microseconds, while counters run; 0: the usual one
+  u32 idle_delay;           // in milliseconds
+  u32 power_sample_period;  // immediate; in microseconds, while counters run; 0 selects the default
   Gap<0x3C, 0x40> gap_3c;
-  u32 arbitration;  // 0 by use, 1 at random, 2 the word below, which becomes 3
+  u32 arbitration;  // 0: by use, 1: random, 2: use the word below, after which the firmware sets this to 3
   u32 arbitration_word;
-  u32 keeps_running;  // no switches for higher levels
+  u32 keeps_running;  // running work is not stopped for more urgent levels
   u32 arbitration_is_off, partial_renders_are_off;
   Gap<0x54, 0x5E> gap_54;
-  u32 recovery_holds_threads;  // at once
-  u32 filtered_power;          // by the firmware
+  u32 recovery_holds_threads;  // immediate
+  u32 filtered_power;          // written by the firmware
   u32 forced_stop_period;
 };
 static_assert(offsetof(GpuSettings, ask_before_partial_renders) == 0x14 &&
               offsetof(GpuSettings, idle_delay) == 0x34 && offsetof(GpuSettings, arbitration) == 0x40 &&
               offsetof(GpuSettings, recovery_holds_threads) == 0x5E && sizeof(GpuSettings) == 0x6A);
 
-// A register that is changed once, or sampled.
+// A register that is written once, or sampled.
 struct [[gnu::packed]] GpuRegisterEntry {
   u64 descriptor;
   u32 set, clear, value, first_register;
@@ -71,27 +71,27 @@ struct [[gnu::packed]] GpuLimiterParameters {
 static_assert(sizeof(GpuLimiterParameters) == 0x58);
 
 struct [[gnu::packed]] GpuControllerParameters {
-  u32 target_load;  // percent; 0: the usual one
+  u32 target_load;  // in percent; 0 selects the default
   u32 fixed_level;
   Gap<0x8, 0x14> gap_8;
-  u32 filter_periods[2];  // normal, and while the load falls
+  u32 filter_periods[2];  // the normal value, and the one while the load falls
   float integral_gain[2], proportional_gain[2];
   u8 has_second_set;
-  u8 taken_over[7];  // which of the seven above count
+  u8 taken_over[7];  // which of the seven values above are valid
 };
 static_assert(offsetof(GpuControllerParameters, filter_periods) == 0x14 &&
               sizeof(GpuControllerParameters) == 0x34);
 
-// What the GPU was doing when it was restarted.
+// The work that was on the GPU when it was restarted.
 union GpuInFlightFlags {
   u32 word = 0;
-  Bit32<0> is_used;  // the entry of the report
+  Bit32<0> is_used;  // whether this entry of the report is used
   Bit32<1> is_at_fault;
-  Bit32<2> is_of_same_group;  // as the work at fault
+  Bit32<2> is_of_same_group;  // same group as the work that caused the recovery
   Field32<3, 9> channel;
 };
 struct [[gnu::packed]] GpuInFlightWork {
-  u32 flags;  // GpuInFlightFlags
+  u32 flags;  // see GpuInFlightFlags
   u32 stamp;
 };
 static_assert(sizeof(GpuInFlightWork) == 0x8);
@@ -99,7 +99,7 @@ static_assert(sizeof(GpuInFlightWork) == 0x8);
 struct [[gnu::packed]] GpuInFlightReport {
   GpuInFlightWork work[272];
   u32 unused;
-  u32 matches;  // of GpuRecovery
+  u32 matches;  // see GpuRecovery::matches
   u32 unused_2, group, reason, scheduler, data_masters;
 };
 static_assert(sizeof(GpuInFlightReport) == 0x89C);
@@ -126,28 +126,28 @@ struct [[gnu::packed]] GpuStateArea {
   Gap<0x89AC, 0x9008> gap_89ac;
   u32 lowest_state;
   Gap<0x900C, 0x9010> gap_900c;
-  GpuPointer<u32> selector_words;  // of each translation context
-  GpuPointer<u64> page_tables;     // physical, of each
-  u32 valid_contexts[8];           // a bit each
+  GpuPointer<u32> selector_words;  // for each translation context
+  GpuPointer<u64> page_tables;     // physical address for each translation context
+  u32 valid_contexts[8];           // a bit for each translation context
   u32 banner_shown;
   Gap<0x9044, 0xB050> gap_9044;
   u32 is_submitting, is_awake, has_started, performance_state, reserved;
   Gap<0xB064, 0xB068> gap_b064;
   u64 energy;
   Gap<0xB070, 0xB074> gap_b070;
-  u32 reset_work;  // the firmware forgets all work when it next powers the GPU up
+  u32 reset_work;  // makes the firmware discard all work when it next switches the GPU on
   GpuRegisterPatch patches[16];
   u32 patch_count;
   Gap<0xB1FC, 0xB210> gap_b1fc;
-  u32 pixel_period;  // between looks whether it progresses, in scheduling passes
+  u32 pixel_period;  // scheduling passes between two progress checks
   u32 vertex_period, compute_period;
   Gap<0xB21C, 0xB220> gap_b21c;
-  u32 idle_passes;  // until the GPU is powered down
+  u32 idle_passes;  // idle checks until the GPU is switched off
   Gap<0xB224, 0xB22C> gap_b224;
   GpuInFlightReport in_flight;
-  u32 update;  // odd while the controllers' figures change
+  u32 update;  // odd while the firmware updates the controllers' values
   Gap<0xBACC, 0xBAD0> gap_bacc;
-  u32 compute_passes;  // of the lowest level, until it is stopped
+  u32 compute_passes;  // regular checks until compute work of the lowest level is given up
   Gap<0xBAD4, 0xBF00> gap_bad4;
   u8 controller_changed;
   Gap<0xBF01, 0xC000> gap_bf01;

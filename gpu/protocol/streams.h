@@ -1,5 +1,5 @@
-// The language in which work tells the firmware how to run it: commands of different length, one after the other. Each
-// begins with a word that holds its type and small operands; larger ones follow.
+// The commands of the streams in which work describes how the firmware has to run it. Commands have different lengths.
+// Each begins with a word that contains its type and small operands; larger operands follow.
 #pragma once
 #include "gpu/protocol/channel.h"
 #include "gpu/protocol/commands.h"
@@ -46,48 +46,49 @@ enum KPQSKUCommandType : u32 {
   KPQSKUCommandTypeComputeEnd,
 };
 
-enum GpuOperand : u32 { kRegister0, kRegister1, kImmediate };  // an immediate one follows in the stream
+enum GpuOperand : u32 { kRegister0, kRegister1, kImmediate };  // an immediate operand follows in the stream
 
 union GpuStreamWord {
   u32 word = 0;
   Field32<0, 5> type;
 
-  Field32<6, 31> events;  // WaitEvent: GpuInterrupts of instance 0
+  Field32<6, 31> events;  // for WaitEvent: GpuInterrupts of instance 0
 
-  Bit32<25> to_interrupt_thread;  // PostEvent
+  Bit32<25> to_interrupt_thread;  // for PostEvent, also the next field
   Field32<26, 31> posted;
 
-  Field32<12, 31> register_offset;  // RegWrite, RegRead, RegPoll
+  Field32<12, 31> register_offset;  // for RegWrite, RegRead and RegPoll
   Field32<8, 11> written;
   Bit32<11> read_into;
 
-  Field32<28, 31> stored;  // MemWrite
-  Bit32<31> destination;   // MemRead, Alu, AddImmediate
+  Field32<28, 31> stored;  // for MemWrite
+  Bit32<31> destination;   // for MemRead, Alu and AddImmediate
 
-  Field32<27, 30> tested;  // SetCondition
+  Field32<27, 30> tested;  // for SetCondition
   Bit32<31> is_not_zero;
-  Field32<23, 26> first;  // Alu
+  Field32<23, 26> first;  // for Alu
   Field32<27, 30> second;
   Field32<19, 22> operation;
-  Field32<27, 30> source;  // AddImmediate
+  Field32<27, 30> source;  // for AddImmediate
   Field32<11, 26> addend;
 
-  Bit32<31> ends_pass;     // Retire
-  Bit32<31> is_start;      // Timestamp, PerfCounter, FragmentCounter
-  Field32<16, 31> event;   // Trace
-  Field32<17, 24> buffer;  // ParameterBuffer
+  Bit32<31> ends_pass;     // for Retire
+  Bit32<31> is_start;      // for Timestamp, PerfCounter and FragmentCounter
+  Field32<16, 31> event;   // for Trace
+  Field32<17, 24> buffer;  // for ParameterBuffer
   Bit32<25> is_vertex;
   Field32<26, 29> instance;
   Bit32<30> binds;
   Bit32<31> forgets;
-  Bit32<7> is_conditional;  // Branch
-  Field32<8, 31> distance;  // signed, bytes from here
-  Field32<7, 31> count;     // RegBlockCopy
+  Bit32<7> is_conditional;  // for Branch
+  Field32<8, 31> distance;  // signed, in bytes from this command
+  Field32<7, 31> count;     // for RegBlockCopy
   Bit32<6> from_registers;
 };
 
-// Where the host wants to find when work began and ended: the first and the last of several, in ticks; and each by itself
-// in memory that the GPU can read, in nanoseconds.
+// Addresses at which the host wants to read when work began and ended. GpuTimeRange collects the first start and the
+// last end of several pieces of work, in ticks. GpuStampPlaces contains the times of a single one in nanoseconds, in
+// memory that the GPU can read.
 struct [[gnu::packed]] GpuTimeRange {
   GpuPointer<u64> first, last;
 };
@@ -114,7 +115,7 @@ struct [[gnu::packed]] GpuPollCommand {
 };
 static_assert(sizeof(GpuPollCommand<u32>) == 12 && sizeof(GpuPollCommand<u64>) == 20);
 
-struct [[gnu::packed]] GpuMemoryCommand {  // MemRead, MemWrite; an immediate operand follows
+struct [[gnu::packed]] GpuMemoryCommand {  // for MemRead and MemWrite; an immediate operand follows
   u32 word;
   u64 address;
 };
@@ -145,7 +146,7 @@ struct [[gnu::packed]] GpuRegisterCopy {
 };
 static_assert(sizeof(GpuRegisterCopy) == 0x10);
 
-// Text of a running context that pixel work may read.
+// A value for pixel work that is only valid while `current` is below `end`.
 struct [[gnu::packed]] GpuProgressWord {
   GpuPointer<s32> current;
   s32 end;
@@ -191,7 +192,7 @@ struct [[gnu::packed]] GpuVertexEnd {
   GpuPointer<u32> stamp_word;
   u32 stamp;
   Gap<0x48, 0x4C> gap_48;
-  s32 resume;  // where the stream goes on after a stop, from here
+  s32 resume;  // distance from this command to the one at which stopped work continues
   Gap<0x50, 0x54> gap_50;
 };
 static_assert(offsetof(GpuVertexEnd, saves_nothing) == 0x28 && offsetof(GpuVertexEnd, identifier) == 0x38 &&
@@ -321,7 +322,7 @@ struct [[gnu::packed]] GpuComputeEnd {
 static_assert(offsetof(GpuComputeEnd, stored) == 0x1C && offsetof(GpuComputeEnd, identifier) == 0x28 &&
               offsetof(GpuComputeEnd, resume) == 0x3C && sizeof(GpuComputeEnd) == 0x48);
 
-// The registers that the words of the start commands go to, in order.
+// The registers that the words of the start commands are written to, in this order.
 constexpr u32 kVertexWords[] = {0x14C88, 0x10130, 0x10120, 0x10128, 0x14C78, 0x14C68,
                                 0x14C70, 0x14C80, 0x14CA8, 0x10170, 0x10168};
 constexpr u32 kVertexLongWords[] = {0x10140, 0x14820, 0x14C98, 0x14CA0, 0x10148, 0x10138, 0x10108,

@@ -14,7 +14,7 @@ void lose_running(DataMaster& master) {
     if (!master.is_running(i)) continue;
     report(GpuEvent::kInstanceReset, master.number, i);
     if (master.waiting >> i & 1)
-      kpqIrqPending |= master.instances[i].awaited << i;  // as if that had happened
+      kpqIrqPending |= master.instances[i].awaited << i;  // pretend that the awaited interrupt has occurred
     master.lose(i);
   }
 }
@@ -37,6 +37,6 @@ void kpqInterruptPostRecovery() {
     lose_stopped(*master);
   }
   lose_buffers();
-  kpqHoldFlag = 0;  // not before: what began in between would count as lost
+  kpqHoldFlag = 0;  // only now, since work that began earlier would count as lost
   kpqRunWork();
 }

@@ -1,8 +1,10 @@
-// Who has to be recovered from. Recovery thread.
+// Finds the work that caused a fault or a hang. Only for the recovery thread.
 #pragma once
 #include "gpu/protocol/recovery.h"
 
-// Queues that stand still may wait for others that don't, and are left alone for now. False: nothing is to be done yet.
+// Returns whether the GPU hangs. While some queues make progress, the stalled ones may be waiting for them, so the
+// decision is postponed.
 bool is_hang(GpuRecovery& info);
 
-void find_fault(GpuRecovery& info);  // whose fault the GPU has reported, while it still knows
+// Finds the work whose fault the GPU has reported; call before the GPU is restarted.
+void find_fault(GpuRecovery& info);

@@ -1,4 +1,5 @@
-// Faults name a unit of the GPU, and page faults a translation context too. Work is to blame if it runs there.
+// A fault report contains a unit of the GPU, and for page faults also a translation context. The fault is attributed to
+// the work that runs there.
 #include "gpu/hardware/gpu.h"
 #include "gpu/hardware/interrupts.h"
 #include "gpu/memory/init_data.h"
@@ -22,7 +23,8 @@ union Error {
   Field64<2, 4> unit;
 };
 
-// For which data master a requestor works: vertex, pixel, compute, any. Others never ask for memory.
+// The data master that each requestor works for: v(ertex), p(ixel), c(ompute), or a(ny). The others never access
+// memory.
 constexpr char kRequestors[] =
     ".avcpa........a."
     "aapa..vvvvppppp."
@@ -36,7 +38,8 @@ constexpr char kRequestors[] =
 constexpr u32 kRequestorCount = sizeof kRequestors - 1, kUnnamedRequestor = 0xFF;
 static_assert(kRequestorCount == 143);
 
-// Where an instance is selected, and the context of what runs there. Compute has a single one.
+// For each data master, the register that selects an instance, and the one that contains the translation context of its
+// work. Compute has a single instance.
 constexpr struct {
   u32 select, context;
 } kRegisters[kDataMasters] = {{VertexSelect::offset, 0x10208}, {PixelSelect::offset, 0x10210}, {0, 0x10200}};
@@ -65,7 +68,7 @@ void blame(GpuRecovery& info, u32 data_master) {
   info.data_master = data_master;
 }
 
-// Whether any was found. The last one is told to the host.
+// Returns whether work with this context was found. The last match is reported to the host.
 bool find_work(GpuRecovery& info, u32 data_master, u32 context) {
   info.matches = 0;
   for (u32 i = 0; i < kGpuInstances[data_master]; ++i) {
@@ -109,7 +112,8 @@ void forget_culprit(GpuRecovery& info) {
 }
 }  // namespace
 
-// Whoever was about to give the GPU more work does that first: it would be lost without having been named.
+// The lock makes other threads finish what they are starting on the GPU. Otherwise that work would be lost without
+// being reported.
 void find_fault(GpuRecovery& info) {
   constexpr u32 kVariant2 = 2;
   if (!kpqPerformanceState) return;

@@ -10,7 +10,7 @@
 namespace {
 struct Count {
   u32 queues, stalled, hung;
-  bool has_stale;  // not looked at since somebody has last begun or ended something
+  bool has_stale;  // whether a stalled queue was last checked before some data master began or ended work
 };
 
 void blame(GpuRecovery& info, const DataMaster& master, u32 group) {
@@ -65,7 +65,7 @@ bool is_hang(GpuRecovery& info) {
   info.has_queue = 0;
   info.has_data_master = 0;
   info.has_instance = 0;
-  clear_idle_suspects();  // some may have ended since they were looked at, and nobody looks at idle ones again
+  clear_idle_suspects();  // some work may have ended since its check, and idle queues are not checked again
   if (!has_stalled_queue()) {
     go_on();
     return false;

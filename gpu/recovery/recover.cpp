@@ -1,4 +1,4 @@
-// Brings the GPU back. Everybody else is held meanwhile, and the host does its part.
+// Restarts the GPU. Meanwhile the other threads are held, and the host does its part of the recovery.
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -43,7 +43,7 @@ void hold_everybody() {
   for (Worker* const worker : workers) worker->wait_for_answer();
 }
 
-// In this order, each when the one before has taken up its work.
+// Releases the threads in this order. Waits for each one before it releases the next.
 void let_go_on() {
   for (Worker* const worker : {&kpqSampler, &kpqBackground, &kpqPower, &kpqInterrupt}) {
     worker->ask_to_go_on();
@@ -51,7 +51,8 @@ void let_go_on() {
   }
 }
 
-// Up to where there is none. It can be more than the firmware sees at once.
+// Clears GPU memory, or only its beginning if a part of it does not exist. Works in parts, since the range can exceed
+// what the firmware can map at once.
 void clear_gpu_memory(u64 address, u32 context, u64 size) {
   constexpr u64 kAtOnce = 4 << 20;
   while (size) {
@@ -64,7 +65,7 @@ void clear_gpu_memory(u64 address, u32 context, u64 size) {
   }
 }
 
-// Vertex work keeps something in GPU memory that the next start must not find.
+// Clears the scratch memory of vertex work, since the next start must not find old contents.
 void clear_vertex_memory() {
   const DataMaster& vertex = *kpqDataMasters[kVertex];
   vertex.kpqRunningEntries(vertex.enabled, [&](u32 instance) {
@@ -97,7 +98,7 @@ void say_how_little_it_waits() {
 }
 
 void restart() {
-  const LockGuard lock(kpqWorkStateLock);  // whoever is in the middle of something finds the GPU as it was
+  const LockGuard lock(kpqWorkStateLock);  // threads that are using the GPU finish their current step first
   GpuPowerRecord& record = *kpqShared.power;
   const u32 state = kpqPerformanceState;
   if (state) {
@@ -121,7 +122,7 @@ void restart() {
 void forget_instances() {
   for (DataMaster* const master : kpqDataMasters)
     for (u32 i = 0; i < kGpuInstances[master->number]; ++i) {
-      master->instances[i].entry = nullptr;  // the host may use the memory of its work for something else
+      master->instances[i].entry = nullptr;  // the host may reuse the memory of the work
       if (master->is_running(i)) master->lose(i);
     }
   for (GpuVertexInstance& instance : kpqShared.vertex->instances) instance = {};
@@ -129,7 +130,7 @@ void forget_instances() {
   kpqShared.compute->instance = {};
 }
 
-// The host has given up all work. The GPU stays off until there is new work.
+// Discards all work after the host has given it up. The GPU stays off until new work arrives.
 void drop_work() {
   kpqSettingsChanged = true;
   if (kpqPerformanceState) power_off(*kpqShared.power, 0, true, true);
@@ -159,7 +160,8 @@ void recover(GpuRecovery& info) {
   }
   if (kpqPerformanceState) say_how_little_it_waits();
   if (!host_asked) {
-    kpqMapRequestBlock->host_is_done = 0;  // left of another recovery; the report can be answered at once
+    // May be left from an earlier recovery; must be cleared before the report, which the host can answer at once.
+    kpqMapRequestBlock->host_is_done = 0;
     report_recovery(info);
   }
   wait_for_host(host_asked);
@@ -170,7 +172,8 @@ void recover(GpuRecovery& info) {
   let_go_on();
   info.host_asked = 0;
   release_doorbells();
-  if (!host_asked && kpqPerformanceState) kpqEnableGpuInterrupts();  // it may have gone off since
+  // The GPU may have been switched off meanwhile.
+  if (!host_asked && kpqPerformanceState) kpqEnableGpuInterrupts();
   kpqPostEvent(kpqBackground, 1 << kVertex);
 }
 }  // namespace

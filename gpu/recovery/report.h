@@ -1,4 +1,4 @@
-// What the host is told of a recovery that it has not asked for: all work on the GPU, and which of it is to blame.
+// Reports a recovery that the host has not requested: all work on the GPU, and the work that caused it.
 #pragma once
 #include "gpu/protocol/recovery.h"
 

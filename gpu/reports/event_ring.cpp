@@ -4,7 +4,7 @@
 #include "kernel/time/timer.h"
 
 namespace {
-constexpr u64 kPatience = 72'000;  // ticks that a thread waits for room
+constexpr u64 kPatience = 72'000;  // how long a thread waits for free entries, in ticks
 
 RingBell event_bell;
 struct {
@@ -38,7 +38,8 @@ bool wait_for_room(const HostRing<GpuEventRecord>& ring, u32 needed) {
   return false;
 }
 
-// The host looks by itself while there is little to read.
+// Rings the host's doorbell only if the ring is half full or the GPU is switched off. Otherwise the host polls the
+// ring.
 void ring_if_urgent(const GpuRing& ring, u32 code, u64 argument_0) {
   const u32 read = ring.read;
   const bool is_power_off = (code & ~1u) == static_cast<u32>(GpuEvent::kPerformanceState) && argument_0 == 0;

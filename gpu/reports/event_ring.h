@@ -1,4 +1,4 @@
-// Events for the host, in classes that it can turn off. An event that is off costs a load and a test.
+// Events for the host, in classes that the host can disable. A disabled event only costs a load and a test.
 #pragma once
 #include "gpu/memory/settings.h"
 #include "gpu/protocol/events.h"

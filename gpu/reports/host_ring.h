@@ -1,11 +1,12 @@
-// The rings in which the firmware tells the host something, and the bell for it.
+// Functions for the rings from the firmware to the host, and for the host's doorbell.
 #pragma once
 #include "gpu/memory/init_data.h"
 
 u32 current_context();  // a GpuContext
-u64 now();              // ticks, as the host counts them
+u64 now();              // the host's time in ticks
 
-// The rings for one writer at a time. Who has interrupts masked is alone already, unless he has interrupted a writer.
+// Gives one writer exclusive access to the rings. Code with interrupts masked needs no lock, but gets no access if it
+// has interrupted another writer.
 class RingTurn {
  public:
   RingTurn();
@@ -19,10 +20,11 @@ class RingTurn {
   bool is_alone_, has_it_;
 };
 
-void publish(GpuRing& ring, u32 write);  // what was written before it
+void publish(GpuRing& ring, u32 write);  // makes all entries before `write` visible to the host
 void ring_host();
 
-// Of a ring that the host also reads by itself: rung when that is urgent, and not again before it has read something.
+// The doorbell of a ring that the host also polls. It rings only if the ring needs attention, and only once until the
+// host has read something.
 class RingBell {
  public:
   void ring_if(bool is_urgent, u32 read) {

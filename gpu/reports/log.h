@@ -1,4 +1,4 @@
-// Lines of text for the host's log.
+// Writes a line to the host's log.
 #pragma once
 
 [[gnu::format(printf, 1, 2)]] void kpqLog(const char* format, ...);

@@ -1,10 +1,10 @@
-// Messages that want an answer or a deed of the host.
+// Messages that the host has to answer or act on.
 #pragma once
 #include <bit>
 
 #include "gpu/protocol/rings.h"
 
-void post_message(const GpuMessage& message);  // when the host has made room
+void post_message(const GpuMessage& message);  // waits until the ring has a free entry
 
 template <typename Message>
 void kpqPostMessage(Message message) {

@@ -24,7 +24,7 @@ bool wait_for_room(const GpuRing& ring) {
   return false;
 }
 
-// The host looks by itself while there is room.
+// Rings the host's doorbell only if little room is left. Otherwise the host polls the ring.
 void ring_if_urgent(const GpuRing& ring) {
   constexpr u32 kRoom = 64;
   const u32 read = ring.read;

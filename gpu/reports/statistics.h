@@ -1,8 +1,8 @@
-// Figures for the host's statistics.
+// Statistics for the host.
 #pragma once
 #include "gpu/protocol/rings.h"
 
-// A record of GpuStatisticRecord's size that begins with its kind. False: the host does not read, so that it is lost.
+// Adds a record to the ring. Returns false if the ring is full, in which case the record is lost.
 bool post_statistic(const GpuStatisticRecord& record);
 
 template <typename Record>

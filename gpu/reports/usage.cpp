@@ -7,7 +7,8 @@
 #include "gpu/reports/statistics.h"
 
 namespace {
-constexpr u32 kAll = kDataMasters;  // the timer of the whole GPU: idle while all data masters are
+// The timer of the whole GPU, which is idle while all data masters are idle.
+constexpr u32 kAll = kDataMasters;
 
 GpuUsageTimer timers[kAll + 1];
 

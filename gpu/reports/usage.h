@@ -1,9 +1,9 @@
-// How much of the time each data master has work, and how much the GPU as a whole.
+// Measures for how much of the time each data master, and the GPU as a whole, has work.
 #pragma once
 #include "common/types.h"
 
-void kpqUsageTimersInit();  // goes on where the host has kept them
+void kpqUsageTimersInit();  // continues with the values that the host has kept
 void begin_idle(u32 data_master);
 void end_idle(u32 data_master);
-void kpqUsageReport();  // since the one before
-void publish_usage();   // for the time while the GPU is off
+void kpqUsageReport();  // reports the usage since the previous report
+void publish_usage();   // stores the values for the host before the GPU is switched off

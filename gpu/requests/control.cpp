@@ -7,7 +7,7 @@
 #include "gpu/requests/host_work.h"
 
 namespace {
-// By their kind; others are skipped.
+// Indexed by the command's kind. Other kinds are skipped.
 constexpr void (*kCommands[])(const GpuDeviceControlCommand&) = {
     nullptr,
     nullptr,
@@ -35,7 +35,7 @@ constexpr void (*kCommands[])(const GpuDeviceControlCommand&) = {
     free_time_slice,
     nullptr,
     change_settings,
-    nullptr,  // this and the next one only name a value that nobody reads
+    nullptr,  // this command and the next one only set a value that is never used
     nullptr,
     nullptr,
     nullptr,

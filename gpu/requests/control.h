@@ -1,12 +1,12 @@
-// The host's commands for the firmware itself. Each has a function somewhere that is named after it here; whoever
-// defines one makes the command known.
+// The host's commands for the firmware itself. Each command has a function below. The function is defined in the folder
+// that the command belongs to; commands without a definition are unknown.
 #pragma once
 #include "gpu/protocol/device_control.h"
 
-// Background thread, without kpqWorkStateLock.
+// On the background thread. The caller must not hold kpqWorkStateLock.
 void serve_device_control(class HostWork& ring);
 
-// As the host wrote it, but a copy.
+// A copy of the host's command.
 struct GpuDeviceControlCommand {
   u8 bytes[48];
 

@@ -8,11 +8,11 @@
 volatile u8 kpqKicks[kGpuLevels];
 
 namespace {
-// What has been heard of late: any number of bells comes down to this.
+// Doorbells that arrived while they are held. Any number of them is combined into these values.
 struct {
   bool are_held;
   u32 events;
-  u64 recovery;  // the last request
+  u64 recovery;  // the last request for a recovery
 } bells;
 
 void tell_background(u32 events) {
@@ -23,7 +23,7 @@ void tell_background(u32 events) {
 }
 
 void ask_for_recovery(GpuDoorbell bell) {
-  if (bell.token != kpqMapRequestBlock->token) return;  // for a recovery that has been
+  if (bell.token != kpqMapRequestBlock->token) return;  // the request belongs to an earlier recovery
   kpqShared.recovery->host_asked = 1;
   kpqPostEvent(kpqRecovery, kRecoveryWanted);
 }

@@ -1,10 +1,11 @@
-// What the host says while the firmware runs.
+// The host's doorbells.
 #pragma once
 #include "gpu/protocol/layout.h"
 
-bool kpqHostMessageHandler(void* context, u64 message);  // of endpoint 33, in interrupt context
+// Handles messages to endpoint 33, in interrupt context.
+bool kpqHostMessageHandler(void* context, u64 message);
 
-// During a recovery the threads hear nothing of it; then all at once.
+// Doorbells are held during a recovery, and delivered together after it.
 void hold_doorbells();
 void release_doorbells();
 

@@ -1,5 +1,5 @@
-// A ring of the host's work or commands, up to where it ended when all were looked at. What lies behind may name memory
-// that is not mapped yet.
+// Reads a ring of the host's work or commands, but only up to the write index that HostRings has read. Later entries
+// may refer to memory that is not mapped yet.
 #pragma once
 #include <array>
 
@@ -14,8 +14,8 @@ class HostWork {
   bool is_empty() const { return read_ == end_; }
   u64 places() const { return u64{read_} << 16 | end_; }  // both indices as an event reports them
 
-  GpuWorkEntry next() const { return ring_->records[read_]; }  // a copy
-  void drop() {                                                // it is the host's again
+  GpuWorkEntry next() const { return ring_->records[read_]; }  // returns a copy
+  void drop() {                                                // returns the entry to the host
     read_ = (read_ + 1) % kGpuWorkRingEntries;
     __atomic_store_n(&ring_->control->read, read_, __ATOMIC_RELEASE);
   }
@@ -25,7 +25,7 @@ class HostWork {
   u32 read_, end_;
 };
 
-// The indices of all rings at one moment. Mostly one of them has new entries.
+// The indices of all rings, read at the same time. Usually only one ring has new entries.
 class HostRings {
  public:
   HostRings() {
@@ -51,8 +51,8 @@ class HostRings {
   HostWork device_control() const { return {kGpuDeviceControlRing, write_[0][kDeviceControl]}; }
 
  private:
-  // A ring has 256 entries, so a byte holds an index. Each level takes a word, which is compared at once: a byte for each
-  // data master, and one more, which the first level uses for the commands to the firmware itself.
+  // A ring has 256 entries, so its index fits into a byte. The indices of a level are in one word, so that they can be
+  // compared at once: a byte for each data master, and a fourth one, which level 0 uses for the device-control ring.
   static_assert(kGpuWorkRingEntries == 1 << 8);
   static constexpr u32 kDeviceControl = kDataMasters;
   using Indices = std::array<std::array<u8, kDataMasters + 1>, kGpuLevels>;

@@ -10,7 +10,7 @@
 
 namespace {
 constexpr u32 kParts = 16;
-constexpr u32 kDivisors[kDataMasters] = {3, 5, 2};  // the data masters count in different units
+constexpr u32 kDivisors[kDataMasters] = {3, 5, 2};  // convert the data masters' different units of use
 
 union Shares {
   static constexpr u32 offset = 0x10918;
@@ -22,8 +22,8 @@ union Shares {
   Field64<32, 63> unused;
 };
 
-u64 busy[kDataMasters];                       // since the start, as the GPU counts it
-u32 used[kDataMasters][kGpuLevels], samples;  // of late
+u64 busy[kDataMasters];                       // total use since the start, in the GPU's units
+u32 used[kDataMasters][kGpuLevels], samples;  // recent use, and the number of samples
 u8 last_levels[kDataMasters];
 
 void set_shares(u64 vertex, u64 pixel, u64 compute) {
@@ -42,7 +42,8 @@ void count_use(u32 data_master) {
   used[data_master][last_levels[data_master]] += static_cast<u32>(use_of(data_master) - before);
 }
 
-// By chance, for tests: how much each of the three gets in the six possible orders.
+// For tests: distributes the shares at random. The table contains the shares for the six possible orders of the data
+// masters.
 void share_by_chance() {
   constexpr struct {
     u32 vertex, pixel;
@@ -83,7 +84,7 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
   u32 weights[kDataMasters], scores[kDataMasters]{}, shares[kDataMasters]{};
   for (u32 d = 0; d < kDataMasters; ++d) {
     const u32 level = last_levels[d];
-    constexpr u32 kLevelShift = 29;  // a less urgent level counts more than any use
+    constexpr u32 kLevelShift = 29;  // makes the level outweigh any use
     weights[d] = in_flight[d] ? used[d][level] | level << kLevelShift : kNone;
   }
   const u32 least = *std::min_element(weights, weights + kDataMasters);
@@ -100,7 +101,7 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
 }
 
 namespace {
-// Work that is no more urgent than what runs changes nothing.
+// Calculates new shares, but only if the work is more urgent than all other work of its data master.
 void arbitrate(const Channel& channel, u64 begins) {
   const bool is_fixed =
       kpqConfiguration.fixed_arbitration & 1 || kpqSettings.keeps_running || kpqSettings.arbitration;

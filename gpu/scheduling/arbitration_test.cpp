@@ -31,7 +31,7 @@ struct Arbitration : testing::Test {
     kpqSharedTable = &table_;
   }
 
-  // Vertex, pixel, compute.
+  // Returns the shares of vertex, pixel and compute work.
   std::array<u64, 3> shares() const {
     const u64 word = gpu_.get(kShares, 8);
     return {word >> 10 & 31, word >> 5 & 31, word & 31};
@@ -42,7 +42,7 @@ struct Arbitration : testing::Test {
   GpuSharedTable table_{};
 };
 
-TEST_F(Arbitration, GivesMostToTheMostUrgentWorkAndPixelTheRest) {
+TEST_F(Arbitration, FavoursTheMostUrgentWorkAndGivesPixelTheRemainder) {
   constexpr u64 kLevel0 = 1, kLevel2 = u64{3} << 32;
   const struct {
     u64 in_flight[3];
@@ -59,16 +59,16 @@ TEST_F(Arbitration, GivesMostToTheMostUrgentWorkAndPixelTheRest) {
   }
 }
 
-TEST_F(Arbitration, GivesLessToWhoeverHasUsedMore) {
+TEST_F(Arbitration, GivesSmallerSharesAfterMoreUse) {
   for (auto& counts : table_.scheduler.counts) counts.in_flight[0] = 1;
-  kpqArbiterWeights(1, 1, 1);  // use counts for the level that has had work
+  kpqArbiterWeights(1, 1, 1);  // use is counted for the level of the data master's last work
   busy[kVertex] = 3 * 100;
   busy[kPixel] = 5 * 300;
-  kpqArbiterSample(0);  // 255 for compute, 155 for vertex, nothing for pixel
+  kpqArbiterSample(0);  // scores: 255 for compute, 155 for vertex, 0 for pixel
   EXPECT_EQ(shares(), (std::array<u64, 3>{6, 1, 9}));
 }
 
-TEST_F(Arbitration, CountsAllUseHoweverOftenItLooks) {
+TEST_F(Arbitration, MeasuresTheSameUseAtAnySamplingRate) {
   const u64 before = use_of(kPixel);
   busy[kPixel] = 1;
   for (u32 i = 0; i < 5 * 100; ++i) kpqArbiterSample(1);

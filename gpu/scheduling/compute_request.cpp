@@ -11,9 +11,10 @@
 #include "gpu/work/state.h"
 
 namespace {
-constexpr u64 counters_below(u32 level) { return (u64{1} << 16 * level) - 1; }  // of more urgent levels
+// A mask of the more urgent levels.
+constexpr u64 counters_below(u32 level) { return (u64{1} << 16 * level) - 1; }
 
-// Compute is served again by the regular check; without it, it is never parked.
+// Compute work is only parked if regular checks are enabled, because only they can continue it.
 bool is_checked() { return kpqConfiguration.check_period && kpqConfiguration.scheduling_period; }
 
 ChannelMask levels_from(u32 first, u32 end) {

@@ -1,11 +1,11 @@
-// Compute work can run for long without a pause. Where drawing that is more urgent waits, compute is parked until a
-// regular check finds that nothing is held up any more.
+// Compute work can run for a long time without interruption. If more urgent vertex or pixel work has to wait, the
+// compute data master is parked until a regular check finds that no such work is waiting any more.
 //
-// All of it belongs to whoever has kpqWorkStateLock.
+// Callers must hold kpqWorkStateLock.
 #pragma once
 #include "gpu/work/channel.h"
 
-// New drawing work has arrived. `outranked` is that of its GpuChannelContext.
+// Call when new vertex or pixel work has arrived. `outranked` is the field of its GpuChannelContext.
 void kpqComputePreempt(u32 data_master, u64 outranked, u32 level);
-void request_compute(const Channel& channel);  // new compute work
+void request_compute(const Channel& channel);  // call when new compute work has arrived
 void serve_compute_request();

@@ -8,8 +8,8 @@
 
 namespace {
 struct Usage {
-  GpuPointer<u64> counter;  // the host's, of the work that runs
-  u64 counted;              // what stood there when it was last looked at
+  GpuPointer<u64> counter;  // the host's counter for the running work
+  u64 counted;              // the counter's value when it was last read
   u64 since;
   u64 busy;  // for take_busy_time()
 };
@@ -23,7 +23,8 @@ u64 read_busy(u32 data_master, u32 instance) {
   }
 }
 
-// What the host's counter has gained, for the context and its share.
+// Adds the increase of the host's counter to the context's time slice. Returns whether the slice has exceeded its
+// budget.
 bool account(Usage& usage, GpuChannelContext& context) {
   const u64* const counter = host_record(usage.counter);
   if (!counter) return false;
@@ -31,7 +32,7 @@ bool account(Usage& usage, GpuChannelContext& context) {
   const u64 count = *counter, milliseconds = (now() - usage.since + kNearly) / kMillisecond;
   context.run_time += static_cast<u32>(milliseconds);
   const u64 used = count >= usage.counted ? count - usage.counted : count;
-  usage.since += milliseconds * kMillisecond;  // the rest counts the next time
+  usage.since += milliseconds * kMillisecond;  // the remainder is counted next time
   usage.counted = count;
   GpuTimeSlice* const slice = host_record(context.time_slice);
   if (!slice) return false;

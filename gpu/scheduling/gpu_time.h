@@ -1,16 +1,19 @@
-// How long the GPU is busy for each context. The GPU counts it for each instance, from one reading to the next; the host
-// gets it in a counter that the running work names, and the scheduler in the work's time slice.
+// Measures how long the GPU is busy for each context. The GPU counts the busy time of each instance since the last
+// reading. The firmware adds it to a counter of the host's that the running work specifies, and to the time slice of
+// the work's context.
 //
-// All of it belongs to whoever has kpqWorkStateLock.
+// Callers must hold kpqWorkStateLock.
 #pragma once
 #include "gpu/protocol/streams.h"
 
 void kpqCollectCounters(u32 data_master, u32 instances);
-u64 take_busy_time(u32 data_master);  // of all its instances, since it was last taken
+u64 take_busy_time(u32 data_master);  // returns the busy time of all instances since the last call
 
 void begin_usage(u32 data_master, u32 instance, GpuPointer<u64> counter);
-void kpqAccountDataMaster(u32 data_master, u32 instance, GpuChannelContext* context);  // the work ends there
-void forget_usages();  // the host has given up all work, and its counters
+// Call when the work ends.
+void kpqAccountDataMaster(u32 data_master, u32 instance, GpuChannelContext* context);
+void forget_usages();  // call when the host has given up all work and its counters
 
-// Work that still runs. Whether its context has used more than its share, and has to make way for others.
+// Updates the time of running work. Returns whether its context has exceeded its budget and should be stopped for other
+// work.
 bool account_running(u32 data_master, u32 instance, GpuChannelContext& context);

@@ -1,10 +1,14 @@
-// Before the GPU goes off, its data masters are parked: nothing new begins, and what runs is stopped and goes on when
-// the GPU is back. Vertex work that waits for memory still needs the others.
+// Parks the data masters before the GPU is switched off: no new work begins, and running work is stopped and continues
+// when the GPU is on again. While vertex work waits for memory, the other data masters cannot be parked, since it
+// depends on them.
 #pragma once
 #include "common/types.h"
 
-void set_parked(u32 data_master, bool is_parked);  // one of them; the host hears of it
+// Parks or releases a single data master, and reports that to the host.
+void set_parked(u32 data_master, bool is_parked);
 
 void kpqParkDataMasters();
-void park_others();  // again and again until all are: parked as soon as vertex work can do without them, and not before
-bool are_all_parked();  // and nothing runs any more
+// Parks the other data masters as soon as vertex work no longer depends on them, or releases them if it does. Call
+// repeatedly until are_all_parked() returns true.
+void park_others();
+bool are_all_parked();  // and no work is running

@@ -1,4 +1,4 @@
-// More urgent work stops what runs.
+// Stops running work for more urgent work.
 #pragma once
 #include "gpu/work/channel.h"
 
@@ -11,12 +11,13 @@ enum StopReason : u32 {
   kSliceIsOver = 9,
 };
 
-// Asks instances of a data master to stop: those that run work of this context, or all (null).
+// Stops the instances that run work of this context, or all of these instances if `context` is null.
 void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* context, u32 reason);
 
-// The same, unless the host wants that data master never to be stopped; the second one means all instances.
+// These do the same, unless the host has disabled stopping this data master. The second one stops all instances.
 void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, u32 instances, u32 reason);
 void kpqDataMasterStopAll(u32 data_master, const GpuChannelContext* context, u32 reason);
 
-// A channel has new work for a data master. If it is not of the most urgent kind, it stops others only if allowed.
+// Call when a channel has new work for a data master. Unless the work is of the most urgent kind, it only stops other
+// work if `allow` is set.
 void kpqPreemptLower(bool allow, const Channel& channel, u32 data_master);

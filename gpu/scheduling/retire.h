@@ -1,4 +1,4 @@
-// Takes work off its instance of a data master: it is finished, or has to continue later.
+// Removes work from its instance of a data master, because it is finished or has to continue later.
 #pragma once
 #include "gpu/work/data_master.h"
 
@@ -7,5 +7,5 @@ enum class Retire { kWritesStamp, kStops };
 void kpqStampRetire(DataMaster& master, u32 instance, Retire mode);
 void kpqEntryRequeue(Entry& entry);
 
-// Takes an entry back that the GPU has not started yet.
+// Takes back an entry that the GPU has not started yet.
 void kpqInstanceRelease(DataMaster& master, u32 instance);

@@ -8,7 +8,7 @@
 #include "kernel/time/timer.h"
 
 namespace {
-// Stopping costs time, which the host may want to know.
+// Measures how long stopping takes, if the host has enabled that for the data master.
 void count_latency(u32 data_master, const Entry& entry) {
   GpuSharedTable& shared = *kpqSharedTable;
   const bool is_measured = shared.measured_latencies >> data_master & 1;
@@ -30,7 +30,7 @@ void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* 
     order[count] = instance;
     ++count;
   });
-  for (; count; --count) {  // the youngest first, since it has least to lose
+  for (; count; --count) {  // stop the youngest work first, since the least progress is interrupted
     const u32 instance = order[count - 1];
     Entry& entry = *master.instances[instance].entry;
     Channel& channel = kpqChannels[entry.channel];
@@ -49,7 +49,7 @@ void kpqDataMasterStopAll(u32 data_master, const GpuChannelContext* context, u32
 void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, u32 instances, u32 reason) {
   if (kpqSettings.never_stopped >> data_master & 1) return;
   if (data_master < kDataMasters) {
-    const LockGuard lock(kpqWorkStateLock);  // its owner keeps it
+    const LockGuard lock(kpqWorkStateLock);  // has no effect if the caller already holds the lock
     kpqDataMasterStop(data_master, instances, context, reason);
   }
   kpqRunWork();
@@ -64,6 +64,6 @@ void serve_latencies(const GpuDeviceControlCommand& command) {
     case GpuLatencies::kClear: shared.latencies[wanted.index] = {}; break;
     case GpuLatencies::kCount: shared.measured_latencies |= bit; break;
     case GpuLatencies::kIgnore: shared.measured_latencies &= static_cast<u8>(~bit); break;
-    default: break;  // kPublish: the host sees them at any time
+    default: break;  // kPublish needs no action, since the host can always read the values
   }
 }

@@ -16,7 +16,7 @@ constexpr u32 kPlaces = 128, kGroups = 64;
 constexpr u32 kWeights[kGpuClasses] = {20, 15, 4, 1, 0};
 
 struct Group {
-  u32 identifier, weight, references;  // 0: free
+  u32 identifier, weight, references;  // the group is free if `references` is 0
 };
 
 TimeSlice slices[kPlaces];
@@ -32,10 +32,10 @@ void count_groups() {
   counts().budgets_changed = 1;
 }
 
-// What a context may use until the next period, in the units of the GPU's own counters.
+// Returns how much GPU time a context may use until the next period, in the units of the GPU's counters.
 u32 budget_of(const TimeSlice& slice) {
   const u32 sharers = counts().groups * groups[slice.group].weight;
-  const u32 capacity = kpqFrequency * 16000 / 64512;  // of the GPU in its current performance state
+  const u32 capacity = kpqFrequency * 16000 / 64512;  // depends on the clock of the current performance state
   return sharers ? capacity * slice.weight * 8 / sharers : 0;
 }
 
@@ -44,7 +44,7 @@ GpuTimeSlice unknown_slice() {
       .group = GpuTimeSlice::kNone, .place = GpuTimeSlice::kNone, .is_new = 1, .mark = GpuTimeSlice::kNone};
 }
 
-// The place to give up for another context, of those in use: one without work, if there is one.
+// Selects the slice to free for another context: one without work if possible.
 TimeSlice& least_needed() {
   constexpr u32 kLast = 63;
   TimeSlice* busy = nullptr;
@@ -90,7 +90,7 @@ TimeSlice& known_slice(const GpuChannelContext& context, GpuTimeSlice& record) {
   const auto same = [=](const TimeSlice& slice) { return slice.address.address == address.address; };
   const u32 place = record.place;
   if (place < kPlaces && same(slices[place])) return slices[place];
-  // The host may have written its record anew.
+  // The host may have reset its record, although the firmware still has a slice for it.
   if (const auto old = std::ranges::find_if(slices, same); old != std::end(slices)) kpqTimeSliceFree(*old);
   const u32 group = group_for(context.group);
   ++groups[group].references;

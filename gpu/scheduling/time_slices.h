@@ -1,25 +1,28 @@
-// Contexts share the GPU's time: those with the same group identifier share what their group gets. A context is known
-// here from its first channel on, until it has had no work for some time or its place is needed. How much it may use and
-// has used stands in its GpuTimeSlice.
+// Distributes the GPU's time among contexts. Contexts with the same group identifier share their group's time. A
+// context has a time slice from its first channel on, until it has been idle for some time or another context needs the
+// slice. Its budget and use are in its GpuTimeSlice record.
 //
-// All of it belongs to whoever has kpqWorkStateLock.
+// Callers must hold kpqWorkStateLock.
 #pragma once
 #include "gpu/memory/host_memory.h"
 #include "gpu/work/channel_mask.h"
 
 struct TimeSlice {
-  GpuPointer<GpuTimeSlice> address;  // 0: the place is free
+  GpuPointer<GpuTimeSlice> address;  // 0 if this slice is free
   u32 group, weight;
   ChannelMask channels;
 
-  GpuTimeSlice* record() const { return host_record(address); }  // null: the host has taken the memory away
+  GpuTimeSlice* record() const { return host_record(address); }  // null if the host has removed the memory
 };
 
 struct Channel;
-TimeSlice* join_time_slice(const Channel& channel, GpuTimeSlice& record);  // its context's
+// Joins the slice of the channel's context.
+TimeSlice* join_time_slice(const Channel& channel, GpuTimeSlice& record);
 void leave_time_slice(const Channel& channel);
 
 void kpqTimeSliceFree(TimeSlice& slice);
-void kpqTimeSliceReset(bool full);  // or only what a power-up resets
+// full: also frees all slices; otherwise resets only what is necessary after the GPU was switched on.
+void kpqTimeSliceReset(bool full);
 
-void age_time_slices();  // now and then: the idle ones are forgotten, the others begin a new period
+// Call regularly: frees the slices of idle contexts, and begins a new period for the others.
+void age_time_slices();

@@ -18,7 +18,7 @@ Channel kpqChannels[kGpuChannels];
 _ksq_lock kpqWorkStateLock;
 u32 kpqFrequency = 64512;
 
-// Host memory is the test's own.
+// All addresses other than null are valid, since the records belong to the test.
 bool is_host_memory(u64 address, u64) { return address; }
 void kpqEventRingPost(u32, u32, u64, u64, u64, u64) {}
 void set_parked(u32, bool) {}
@@ -32,7 +32,7 @@ struct TimeSlices : testing::Test {
 
   ~TimeSlices() override { kpqTimeSliceReset(true); }
 
-  // A context that works, and so has a channel.
+  // A context with work, which therefore has a channel.
   struct Context {
     GpuTimeSlice slice{.group = GpuTimeSlice::kNone, .place = GpuTimeSlice::kNone, .is_new = 1};
     GpuChannelContext context{};
@@ -53,7 +53,7 @@ struct TimeSlices : testing::Test {
   std::vector<Context> contexts_ = std::vector<Context>(kGpuChannels);
 };
 
-TEST_F(TimeSlices, ShareWhatTheirGroupGetsByTheirClass) {
+TEST_F(TimeSlices, DivideTheGroupsTimeByClass) {
   const Context &first = begin(0, 7, 0), &second = begin(1, 7, 1), &other = begin(2, 8, 0);
   EXPECT_EQ(table_.scheduler.groups, 2u);
   age_time_slices();
@@ -63,7 +63,7 @@ TEST_F(TimeSlices, ShareWhatTheirGroupGetsByTheirClass) {
   EXPECT_EQ(other.slice.budget, kTime * 20 / (2 * 20));
 }
 
-TEST_F(TimeSlices, AreForgottenWhenIdleForSomeTime) {
+TEST_F(TimeSlices, AreFreedAfterSomeIdleTime) {
   const Context& context = begin(5, 7);
   end(5);
   for (u32 i = 1; i < GpuTimeSlice::kCountdown; ++i) age_time_slices();
@@ -73,8 +73,8 @@ TEST_F(TimeSlices, AreForgottenWhenIdleForSomeTime) {
   EXPECT_EQ(table_.scheduler.groups, 0u);
 }
 
-// There are fewer groups than channels.
-TEST_F(TimeSlices, MakeWayForOthersTheIdleOnesFirst) {
+// There can be more contexts with different groups than there are groups.
+TEST_F(TimeSlices, AreFreedForNewContextsIdleOnesFirst) {
   constexpr u32 kGroups = 64;
   for (u32 i = 0; i < kGroups; ++i) begin(i, i);
   end(10);
@@ -87,8 +87,8 @@ TEST_F(TimeSlices, MakeWayForOthersTheIdleOnesFirst) {
   EXPECT_EQ(table_.scheduler.groups, kGroups);
 }
 
-// Most groups have two contexts, and are only free without both.
-TEST_F(TimeSlices, MakeWayUntilThereIsRoom) {
+// Most groups have two contexts. Such a group is only free after both slices were freed.
+TEST_F(TimeSlices, AreFreedUntilAGroupIsFree) {
   constexpr u32 kGroups = 64, kOthers = 4;
   for (u32 i = 0; i < 2 * kGroups - kOthers; ++i) begin(i, i < kGroups ? i : 2 * kGroups - 1 - i);
   for (u32 i = 0; i < kOthers; ++i)

@@ -1,4 +1,4 @@
-// The command by which work binds a parameter buffer, or gives back what nobody needs any more.
+// The stream command that binds a parameter buffer to an instance, or releases it.
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/streams/stream.h"
 

@@ -1,4 +1,4 @@
-// Commands that any work can use.
+// Stream commands that are independent of the kind of work.
 #include "gpu/reports/event_ring.h"
 #include "gpu/scheduling/retire.h"
 #include "gpu/streams/operands.h"
@@ -16,7 +16,8 @@ Stream::Next wait_event(Stream& stream) {
   return stream.wait_here(events);
 }
 
-// A bit for each that is told: data masters 0 to 2, then the sampler; or what the interrupt thread can be told.
+// Wakes the threads for each bit set: bits 0 to 2 for the data masters and bit 5 for the sampler, or events of the
+// interrupt thread.
 Stream::Next post_event(Stream& stream) {
   constexpr u32 kSamplerBit = 1 << 5;
   const GpuStreamWord word = stream.word();
@@ -61,7 +62,7 @@ Stream::Next add_immediate(Stream& stream) {
 Stream::Next branch(Stream& stream) {
   const GpuStreamWord word = stream.word();
   if (word.is_conditional && !kpqStreamRegisters.condition) return stream.go_on();
-  const s32 distance = static_cast<s32>(word.word) >> 8;  // `distance` of the word, with its sign
+  const s32 distance = static_cast<s32>(word.word) >> 8;  // the word's `distance` field, sign-extended
   return stream.go_on(distance);
 }
 
@@ -79,7 +80,7 @@ Stream::Next retire(Stream& stream) {
     stream.data_master.has_ended_pass = true;
     kpqRunWork();
   }
-  stream.go_on();  // when it has another turn, if it only makes way
+  stream.go_on();  // if the work was only stopped, it continues behind this command
   kpqStampRetire(stream.data_master, stream.instance, Retire::kWritesStamp);
   return Stream::kLeaves;
 }

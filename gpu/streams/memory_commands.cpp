@@ -1,4 +1,4 @@
-// Commands that read and write the GPU's registers and the host's memory.
+// Stream commands that read and write the GPU's registers and the host's memory.
 #include "gpu/hardware/gpu.h"
 #include "gpu/streams/operands.h"
 

@@ -1,15 +1,15 @@
-// What commands calculate with.
+// The registers and operands of stream commands.
 #pragma once
 #include "gpu/streams/stream.h"
 
-// One set for all streams: a command that leaves its instance may find other values when it goes on.
+// All streams share these registers. A command that waits for the GPU may find different values when it continues.
 struct StreamRegisters {
   u64 values[2];
   bool condition;
 };
 extern StreamRegisters kpqStreamRegisters;
 
-// A register, or a value of so many bytes that follows in the stream at `offset`.
+// An operand: a register, or a value of `size` bytes that follows in the stream at `offset`.
 struct Operand {
   Operand(const Stream& stream, u32 selector, u32 offset, u32 size) : end(offset) {
     if (selector != kImmediate) {
@@ -21,5 +21,5 @@ struct Operand {
   }
 
   u64 value;
-  u32 end;  // of the command
+  u32 end;  // end of the operand, as an offset in the command
 };

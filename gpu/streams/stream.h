@@ -1,18 +1,19 @@
-// The interpreter of the streams in which work says how it is to be run. It never waits: a command that has to wait
-// leaves the instance, and runs again when the GPU has raised its interrupt.
+// The interpreter of command streams, which describe how to run a piece of work. It never blocks: if a command has to
+// wait for the GPU, the interpreter returns, and runs the command again after the GPU's interrupt.
 #pragma once
 #include "gpu/memory/init_data.h"
 #include "gpu/protocol/streams.h"
 #include "gpu/work/data_master.h"
 
-extern u32 kpqIrqPending;  // interrupts of the GPU that no command has taken yet
+extern u32 kpqIrqPending;  // interrupts of the GPU that no command has handled yet
 
-// Interrupt thread. The stream of an instance's entry runs from where it was until it waits for the GPU, or is done there.
+// On the interrupt thread. Continues the stream of an instance's entry until it has to wait for the GPU, or leaves the
+// instance.
 void run_stream(DataMaster& master, u32 instance);
-void resume_streams(DataMaster& master);  // those that the GPU has answered
+void resume_streams(DataMaster& master);  // continues the streams whose interrupts have occurred
 
-// A piece of work while its commands run. The host builds streams for the firmware: one that leads out of its memory
-// stops the image.
+// A piece of work while its commands run. Streams come from the host's driver; if one refers to memory outside the
+// host's, the image stops.
 struct Stream {
   DataMaster& data_master;
   u32 instance;
@@ -20,7 +21,7 @@ struct Stream {
 
   GpuStreamWord word() const { return {command<u32>()}; }
   template <typename Command>
-  Command command(u32 offset = 0) const {  // a copy
+  Command command(u32 offset = 0) const {  // returns a copy
     const u64 start = u64{entry.cursor} + offset;
     if (start + sizeof(Command) > entry.stream_size) [[unlikely]]
       refuse(entry.stream + start);
@@ -28,7 +29,7 @@ struct Stream {
     __builtin_memcpy(&copy, reinterpret_cast<const u8*>(entry.stream + start), sizeof copy);
     return copy;
   }
-  // What the host's addresses in commands lead to.
+  // Returns the record at an address that a command contains.
   template <typename Record>
   Record* record(GpuPointer<Record> pointer, u64 count = 1) const {
     Record* const found = host_record(pointer, count);
@@ -42,17 +43,17 @@ struct Stream {
     entry.cursor += static_cast<u32>(bytes);
     return kGoesOn;
   }
-  // For commands that end work: it is done, and its stamp is written when it retires; or the GPU has stopped it, and its
-  // stream goes on so far from here when it has another turn.
+  // These are for commands that end work. finish(): the work is done, and its stamp is written when it retires. stop():
+  // the GPU has stopped it, and its stream continues later at the distance `resume` from this command.
   void finish(GpuPointer<u32> stamp_word, u32 stamp);
   Next stop(s32 resume);
-  Next begin_later(s32 resume);    // it has done nothing
-  Next wait_here(u32 interrupts);  // the command runs again after one of these
+  Next begin_later(s32 resume);    // the same for work that has not begun
+  Next wait_here(u32 interrupts);  // runs the command again after one of these interrupts
 
   [[noreturn]] static void refuse(u64 address);
 };
 
-// All commands of the language. Whoever defines one makes it known; until then its type stops the image.
+// All stream commands. A command without a definition stops the image.
 #define COMMAND [[gnu::weak]] Stream::Next
 COMMAND wait_event(Stream& stream);
 COMMAND post_event(Stream& stream);

@@ -1,5 +1,5 @@
-// Timers that tell a thread of the firmware. One may have struck just before it is cancelled, so whoever serves its
-// event asks take() whether it still counts.
+// Timers that post an event to one of the firmware's threads. A timer may expire just before it is cancelled, so the
+// event's handler must call take() to check whether the event is still valid.
 #pragma once
 #include "kernel/time/timer.h"
 
@@ -14,10 +14,11 @@ class EventTimer {
 
   void after(u64 microseconds);
   void every(u64 microseconds);
-  static constexpr u64 kShortestPeriod = 100;  // whatever the host wants, so that others have time, too
+  // A lower limit for the host's settings, so that other threads can run, too.
+  static constexpr u64 kShortestPeriod = 100;
   void cancel();
   bool is_armed() const { return is_armed_; }
-  bool take();  // it has struck, and nobody has cancelled it
+  bool take();  // returns whether the timer has expired without being cancelled
 
  private:
   friend void kpqTimerPost(void* argument);

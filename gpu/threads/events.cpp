@@ -5,9 +5,11 @@ _ksq_thread* kpqThreads[5];
 Worker kpqBackground(kHoldBackground, kReleaseBackground, 0, kLowPowerBegins | kLowPowerEnds);
 Worker kpqInterrupt(kHoldInterrupt, kReleaseInterrupt);
 
-// Other threads wait until the power thread has served these, even while a recovery holds it. The last one only reports.
+// Other threads wait until the power thread has handled these events, so it handles them even while a recovery holds
+// it. kPowerFigures only reports values.
 constexpr u32 kNeverHeld = 1 << kPowerUp | 1 << kIdlePowerDown | 1 << kLowPowerDown | 1 << kPowerFigures;
 Worker kpqPower(1 << kHoldPower, 1 << kReleasePower, kNeverHeld);
 
-Worker kpqSampler(kHoldSampler, kReleaseSampler, kRestartSampler);  // stop_sampler() waits for the last event
+// stop_sampler() waits for kRestartSampler.
+Worker kpqSampler(kHoldSampler, kReleaseSampler, kRestartSampler);
 EventWord kpqRecovery;

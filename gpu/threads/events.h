@@ -1,11 +1,12 @@
-// The threads of the firmware, and what they can be told.
+// The threads of the firmware, and the events that they handle.
 #pragma once
 #include "gpu/threads/recovery_state.h"
 #include "gpu/threads/worker.h"
 
 extern struct _ksq_thread* kpqThreads[5];  // indexed by GpuContext
 
-// The background thread takes work and decides about power. Bit d: data master d may have something to do.
+// The background thread takes work from the host and decides about the GPU's power. Bit d means that data master d may
+// have something to do.
 enum BackgroundEvent : u32 {
   kKickAll = 7,
   kHoldBackground = 1 << 24,
@@ -15,7 +16,7 @@ enum BackgroundEvent : u32 {
   kPowerDownWanted = 1 << 28,
   kPowerDownPossible = 1 << 29,
   kCheckProgress = 1 << 30,
-  kWakeBackground = u32{1} << 31,  // only to look around
+  kWakeBackground = u32{1} << 31,  // only makes the thread run its loop once
 };
 extern Worker kpqBackground;
 
@@ -32,7 +33,7 @@ enum InterruptEvent : u32 {
 };
 extern Worker kpqInterrupt;
 
-// The power thread has many events, and numbers them.
+// The power thread has many events, so they are bit numbers instead of masks.
 enum PowerEvent : u32 {
   kPowerStart,
   kPowerUp,
@@ -61,11 +62,12 @@ extern Worker kpqPower;
 enum SamplerEvent : u32 { kTakeSample = 1, kRestartSampler = 2, kHoldSampler = 4, kReleaseSampler = 8 };
 extern Worker kpqSampler;
 
-// The recovery thread brings the GPU back, and holds the others meanwhile.
+// The recovery thread restarts the GPU, and holds the other threads meanwhile.
 enum RecoveryEvent : u32 { kGpuFault = 1, kRecoveryWanted = 2 };
 extern EventWord kpqRecovery;
 
-// Some instance, channel or entry may now go on. During a recovery that is looked for at its end.
+// Makes the interrupt thread look for work that can begin or continue. Not needed during a recovery, which does the
+// same at its end.
 inline void kpqRunWork() {
   if (!kpqRecoveryFlag) kpqPostEvent(kpqInterrupt, kRunWork);
 }

@@ -1,12 +1,12 @@
-// The GPU's power state as all threads see it.
+// The GPU's power state, for all threads.
 #pragma once
 #include "common/types.h"
 
-// Bits. The last two say why the data masters have to stop first.
+// A mask. kOffWanted and kSleepWanted mean that the data masters still have to stop before the GPU is switched off.
 enum GpuPowerState : u32 {
   kGpuOn = 0x02,
   kGpuOff = 0x04,
-  kOffForAPart = 0x08,  // of the control period
+  kOffForAPart = 0x08,  // off for a part of the control period
   kOffToSleep = 0x10,
   kOffWanted = 0x20,
   kSleepWanted = 0x40,
@@ -14,6 +14,6 @@ enum GpuPowerState : u32 {
 };
 extern u32 kpqPowerState;  // written by the background thread
 
-// The same for the interrupt thread, which learns it by events. Bits.
+// The power state as the interrupt thread has received it in events. A mask.
 enum GpuPowerView : u32 { kViewOn = 2, kViewOff = 4, kViewGoesOff = 8 };
 extern u32 kpqIrqPowerView;

@@ -1,11 +1,11 @@
-// The progress of a recovery of the GPU as all threads see it.
+// The progress of a recovery of the GPU, for all threads.
 #pragma once
 #include "common/types.h"
 
-extern volatile u32 kpqRecoveryFlag;  // the GPU may not respond any more, so waiting for it ends at once
-extern volatile u32 kpqHoldFlag;      // no new work begins
+extern volatile u32 kpqRecoveryFlag;  // the GPU may have stopped responding, so waits for it end at once
+extern volatile u32 kpqHoldFlag;      // no new work may begin
 
 extern u32 kpqRecoveryState;         // a GpuRecovery::State
-void set_recovery_state(u32 state);  // the host sees it, too
+void set_recovery_state(u32 state);  // also shows the state to the host
 
 extern bool kpqRecoveryDropsWork;  // the host has given up all work

@@ -1,5 +1,5 @@
-// Threads get their work as bits of a word. Whoever has some for them sets a bit and wakes them; the thread's table
-// says what is to be done, in the order in which it is done:
+// Threads receive events as bits of a word. kpqPostEvent() sets bits and wakes the thread. The thread's table contains
+// a handler for each event, in the order in which they are called:
 //
 //   constexpr EventHandler kHandlers[] = {{kGpuInterrupted, kpqGpuInterruptEvent}, {kRunWork, kpqCompletionEvent}};
 //   for (;;) kpqInterrupt.serve(kpqInterrupt.wait(), kHandlers);
@@ -11,36 +11,38 @@ struct EventWord {
   _ksq_semaphore posted;
 };
 
-void kpqPostEvent(EventWord& word, u32 bits);  // from anywhere
-u32 wait_for_events(EventWord& word);          // takes them all
+void kpqPostEvent(EventWord& word, u32 bits);  // may be called in any context
+u32 wait_for_events(EventWord& word);          // returns all events and clears them
 
 struct EventHandler {
-  u32 bits;                                      // any of them
-  void (*handle)(u32 argument, u32& remaining);  // it may take some of the bits that are still to be handled
+  u32 bits;                                      // calls the handler if any of these is set
+  void (*handle)(u32 argument, u32& remaining);  // may clear events that are still to be handled
   u32 argument = 0;
 };
 
-// A thread that a recovery can hold. What it is told meanwhile waits until it goes on.
+// A thread that a recovery can hold. Events that arrive meanwhile are handled after its release.
 class Worker : public EventWord {
  public:
-  // The two events that hold it and let it go on, those that are served in between, and those that are never forgotten.
+  // The events that hold and release the thread, the events that it handles even while it is held, and other events
+  // that are never discarded.
   constexpr Worker(u32 hold, u32 release, u32 served_while_held = 0, u32 remembered = 0)
       : hold_(hold),
         release_(release),
         served_while_held_(served_while_held),
         remembered_(remembered | served_while_held) {}
 
-  u32 wait();  // for what can be served now
+  u32 wait();  // returns events that can be handled now
   template <u64 count>
   void serve(u32 events, const EventHandler (&table)[count]);
 
-  // What the handlers of its two events do first. If all is to be forgotten, that holds for what comes while it is held.
+  // The handlers of the two events call these first. If `forgets` is set, the thread discards its pending events and
+  // those that arrive while it is held.
   void hold(u32& remaining, bool forgets);
   void release(u32& remaining);
   bool forgets() const { return forgets_; }
   bool is_held() const { return is_held_; }
 
-  // The side of the recovery. Ask several, then wait for each.
+  // For the recovery thread: request this of several threads, then wait for each of them.
   void ask_to_hold() { kpqPostEvent(*this, hold_); }
   void ask_to_go_on() { kpqPostEvent(*this, release_); }
   void wait_for_answer() { ignore(KSQ_semaphore_wait(&answered_)); }

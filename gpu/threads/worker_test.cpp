@@ -48,7 +48,7 @@ class HeldWorker : public testing::Test {
   }
 };
 
-TEST_F(HeldWorker, ServesLaterWhatComesMeanwhile) {
+TEST_F(HeldWorker, DefersEventsUntilItIsReleased) {
   hold();
   kpqPostEvent(worker, kC);
   kpqPostEvent(worker, kA);
@@ -59,7 +59,7 @@ TEST_F(HeldWorker, ServesLaterWhatComesMeanwhile) {
   EXPECT_EQ(served, (std::vector{kAlways, kA, kC}));
 }
 
-TEST_F(HeldWorker, LosesNothingThatItWasAboutToServe) {
+TEST_F(HeldWorker, HandlesRemainingEventsAfterItsRelease) {
   holds_itself = true;
   kpqPostEvent(worker, kA | kB | kC);
   worker.wait_for_answer();
@@ -68,7 +68,7 @@ TEST_F(HeldWorker, LosesNothingThatItWasAboutToServe) {
   EXPECT_EQ(served, (std::vector{kA, kB, kC}));
 }
 
-TEST_F(HeldWorker, ForgetsAllIfToldSo) {
+TEST_F(HeldWorker, DiscardsEventsIfRequested) {
   forgets = true;
   kpqPostEvent(worker, kHold | kA);
   worker.wait_for_answer();
@@ -81,8 +81,8 @@ TEST_F(HeldWorker, ForgetsAllIfToldSo) {
   EXPECT_EQ(served, (std::vector{kKept, kC}));
 }
 
-// The thread that holds it may wait for one that waits for this.
-TEST_F(HeldWorker, AnswersAtOnceWhoeverWaitsForIt) {
+// The recovery thread holds several threads, and one of them may wait until another has handled such an event.
+TEST_F(HeldWorker, HandlesUrgentEventsWhileHeld) {
   kpqPostEvent(worker, kHold | kAlways | kA);
   worker.wait_for_answer();
   EXPECT_EQ(served, std::vector{kAlways});

@@ -1,4 +1,4 @@
-// Work can wait for stamps of other channels, or for words that the host writes.
+// Barriers: work can wait for stamps of other channels, or for words that the host writes.
 #pragma once
 #include "gpu/work/channel.h"
 

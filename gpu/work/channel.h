@@ -21,29 +21,31 @@
 
 constexpr u32 next_entry(u32 index) { return (index + 1) % kGpuChannelEntries; }
 
-// A context's ring, as it was when it got its channel.
+// A context's command ring, as it was when the context got its channel.
 struct CommandRing {
   GpuCommandRing* control = nullptr;
   const GpuPointer<u32>* commands = nullptr;
   u32 size = 0;
 };
 
-struct alignas(128) Channel {  // they are found by their number all the time, and the reverse
-  u32 completed, retired, dispatched, accepted, made;  // the first entry that is not yet
+// Aligned, because the code often converts between a channel's number and its address.
+struct alignas(128) Channel {
+  // For each state, the index of the first entry that has not reached it.
+  u32 completed, retired, dispatched, accepted, made;
 
-  GpuChannelContext* context;    // null: the channel is free
-  struct TimeSlice* time_slice;  // null: its context had to give it up
+  GpuChannelContext* context;    // null if the channel is free
+  struct TimeSlice* time_slice;  // null if the context had to give up its slice
   CommandRing ring;
   Entry* entries;
   u32 data_master, level, scheduling_class;
-  u32 instances;      // of its data master, that it may still use
-  u32 being_stopped;  // entries
-  u64 attachment;     // of the next entry to be made, like the barriers before it
+  u32 instances;      // a mask of the data master's instances that the channel may still use
+  u32 being_stopped;  // the number of entries that are being stopped
+  u64 attachment;     // for the next entry to be made, like the barriers
   u16 barriers;
   bool has_late_barriers;
 
   u32 number() const;
-  // What was told of the next entry belongs to it, though that may come later.
+  // A channel with barriers or an attachment is not idle: they belong to its next entry, which may arrive later.
   bool is_idle() const { return made == completed && !barriers && !attachment; }
   bool is_full() const { return next_entry(made) == completed; }
   bool is_most_urgent() const { return !level && !scheduling_class; }
@@ -52,17 +54,19 @@ extern Channel kpqChannels[kGpuChannels];
 inline u32 Channel::number() const { return static_cast<u32>(this - kpqChannels); }
 
 struct ChannelSets {
-  ChannelMask to_accept, to_dispatch, to_resume, to_complete;  // they have entries that wait for it
-  ChannelMask held_up;                                         // they have to wait for work of others
-  ChannelMask in_flight;                                       // they have dispatched ones
+  // Channels with entries that wait for this step.
+  ChannelMask to_accept, to_dispatch, to_resume, to_complete;
+  ChannelMask held_up;    // channels whose next entry has to wait for other work
+  ChannelMask in_flight;  // channels with dispatched entries
   ChannelMask level[kGpuLevels], data_master[kDataMasters], most_urgent;
 
   ChannelMask of(u32 l, u32 d) const { return level[l] & data_master[d]; }
 
-  // Entries begin in order, so a channel waits for one other at a time: for its next stamp, or for the host.
+  // The channels that wait for a stamp of another channel, or for the host. Entries begin in order, so each channel
+  // waits for only one other at a time.
   ChannelMask waiting_for[kGpuChannels + 1];
 };
 extern ChannelSets kpqChannelSets;
 
-// Pixel work goes first: it frees the memory that vertex work needs.
+// The order in which data masters begin work. Pixel work is first, since it frees the memory that vertex work needs.
 constexpr GpuDataMaster kDataMasterOrder[] = {kPixel, kVertex, kCompute};

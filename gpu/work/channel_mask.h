@@ -14,7 +14,7 @@ class ChannelMask {
   void remove(u32 channel) { words_[channel / 64] &= ~bit(channel); }
   bool has(u32 channel) const { return words_[channel / 64] & bit(channel); }
   bool is_empty() const { return !(words_[0] | words_[1]); }
-  u32 first() const {  // kGpuNoChannel: the set is empty
+  u32 first() const {  // returns kGpuNoChannel if the set is empty
     return words_[0] ? std::countr_zero(words_[0]) : 64 + std::countr_zero(words_[1]);
   }
 
@@ -40,7 +40,7 @@ class ChannelMask {
     return rest;
   }
 
-  // For loops, in ascending order. The set is as it was when the loop began.
+  // Iterates over the channels in ascending order. Changes to the set during the loop have no effect on it.
   struct End {};
   class Iterator {
    public:

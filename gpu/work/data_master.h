@@ -1,7 +1,8 @@
-// A data master runs work of one kind on its instances. What they do alike is told here and in work/; what each does in
-// its own way are the virtual functions, which stand in a folder for each. Nobody else asks which one it is.
+// A data master runs one kind of work on its instances. This class and the other files in work/ contain what all data
+// masters have in common. Each of them overrides the virtual functions in a folder of its own, so that other code need
+// not distinguish them.
 //
-// All of it belongs to whoever has kpqWorkStateLock.
+// Callers must hold kpqWorkStateLock.
 #pragma once
 #include <span>
 
@@ -10,10 +11,10 @@
 
 class DataMaster {
  public:
-  // Completed entries of a channel, counted until its end.
+  // The number of a channel's entries that were completed together, and the last of them.
   struct Completion {
     u32 count = 0, last_command = 0;
-    u32 tag = 0;  // of the last target
+    u32 tag = 0;  // of the last entry that has a target
   };
 
   constexpr explicit DataMaster(GpuDataMaster number) : number(number) {}
@@ -21,73 +22,79 @@ class DataMaster {
   const GpuDataMaster number;
   u32 record() const { return number == kCompute ? 2 : 1 - number; }  // its number in events
 
-  // Instances that work together. A channel keeps to one group while it has work there, and each has its own progress.
+  // A group of instances that work together. A channel uses only one group at a time, and the progress of each group is
+  // checked separately.
   static constexpr u32 kMostGroups = 2;
   u32 group_of(u32 instance) const { return number == kPixel && instance == 2 ? 1 : 0; }
-  u32 group(u32 index) const;  // its instances, 0 behind the last one
+  u32 group(u32 index) const;  // a mask of the group's instances; 0 if there is no such group
 
-  // Background thread. Whether work may begin: its stream and instances are known already. Then whether it may be
-  // completed, or the host has to answer something first; and the end of a channel's completed entries.
+  // These functions run on the background thread. accept() returns whether work may begin; its stream and instances are
+  // already set. complete() returns false while the host has to answer something first. end_completion() is called
+  // after a channel's entries were completed.
   virtual bool accept(Channel& channel, Entry& entry) = 0;
   virtual bool complete(Channel& channel, Entry& entry) = 0;
   virtual void end_completion(const Completion&, Channel&) {}
-  virtual void end_pass() {}  // after the last channel
+  virtual void end_pass() {}  // called after the last channel
 
-  // Interrupt thread. Whether accepted work can begin; although this is missing, too.
+  // These functions run on the interrupt thread. may_begin() returns whether accepted work can begin now,
+  // can_begin_without() whether it can do so although this barrier is not passed.
   virtual bool may_begin(Channel&, Entry&) { return true; }
   virtual bool can_begin_without(const Entry&, const GpuBarrier&) const { return false; }
-  virtual void prepare_pass() {}  // before work is picked
-  virtual void select(u32) {}     // whose registers the GPU shows
+  virtual void prepare_pass() {}  // called before work is selected
+  virtual void select(u32) {}     // selects the instance whose registers the GPU shows
 
-  // What an instance does, as its record in the host's memory says.
+  // Returns whether the instance runs work, according to its record in the host's memory.
   virtual bool is_running(u32 instance) const = 0;
-  // Asks the GPU to stop it; it ends with its work stored. False: it had not begun, or is stopped already.
+  // Requests that the GPU stop the instance's work and store its state. Returns false if the work had not begun or is
+  // already being stopped.
   virtual bool stop(u32 instance, u32 reason) = 0;
-  // The GPU has been restarted: what ran there is lost, and its stream finds that when it goes on.
+  // Marks the instance's work as lost after the GPU was restarted. Its stream detects that when it continues.
   virtual void lose(u32 instance) = 0;
-  virtual void lose_stopped(Entry&) {}  // the same for work that was to go on later
-  // Whether its queues come forward: the instance groups of the data master.
+  virtual void lose_stopped(Entry&) {}  // the same for stopped work
+  // Returns the progress of each group of instances.
   virtual std::span<GpuProgress> progress() const = 0;
 
   struct Instance {
     Entry* entry = nullptr;
-    u32 awaited = 0;        // interrupts that it goes on with; see `waiting`
-    u32 sequence = 0;       // of its start
-    bool restarts = false;  // its entry begins anew instead of retiring
+    u32 awaited = 0;        // the interrupts that its stream waits for, if its bit in `waiting` is set
+    u32 sequence = 0;       // increases with each start
+    bool restarts = false;  // its entry begins again instead of retiring
   };
   Instance instances[3];
-  u32 enabled = 0, active = 0, waiting = 0, being_stopped = 0;  // instances, a bit each
-  u32 aside = 0;                                                // those for work that runs beside the others
-  u32 usual = 0;                                                // and those for all other work
-  u32 preferred = 0;                                            // go first where the oldest does
+  u32 enabled = 0, active = 0, waiting = 0, being_stopped = 0;  // a bit for each instance
+  u32 aside = 0;      // the instances for work that runs beside other work
+  u32 usual = 0;      // the instances for all other work
+  u32 preferred = 0;  // instances to use first for the oldest work
   u32 starts = 0;
-  bool is_ready = false;        // since the GPU was last powered up
-  bool is_parked = false;       // nothing new begins
-  bool has_ended_pass = false;  // the same, until the next pass
+  bool is_ready = false;        // set when the GPU is switched on
+  bool is_parked = false;       // no new work may begin
+  bool has_ended_pass = false;  // no new work may begin until the next pass
   u64 last_activity = 0;
 
-  // Prepared by the command that ends work, written by the one that retires it.
+  // The stamp of the work that is ending. The command that ends the work sets it, and the one that retires the work
+  // writes it to memory.
   u32* stamp_word = nullptr;
   u32 stamp = 0;
 
-  void reset();  // nothing runs, and what may run is as the host's configuration says
+  void reset();  // ends all work, and enables the instances that the host's configuration allows
   u32 free_instances() const { return enabled & ~active; }
-  u32 take_instance(Entry& entry);  // a free one that its channel may use
+  u32 take_instance(Entry& entry);  // selects a free instance that the channel may use
   void release(u32 instance);
-  // The active ones among these, oldest first. Calls visit(instance).
+  // Calls visit(instance) for the active instances in the mask `among`, beginning with the oldest work.
   template <typename Visit>
   void kpqRunningEntries(u32 among, Visit visit) const;
 
  protected:
-  static bool awaits_answer(const Channel& channel);  // the host's, before more of its work is completed
+  // Returns whether the host has to answer before more of the channel's work can be completed.
+  static bool awaits_answer(const Channel& channel);
 };
 
-// The list is defined in data_masters/, where each of them has a folder.
+// Defined in data_masters/, which has a folder for each data master.
 extern DataMaster* const kpqDataMasters[kDataMasters];
 
 bool is_anything_active();
-void kpqSchedulerReset();  // all of them; a recovery is over
-void kpqSchedulerStart();  // the same, and they are ready: whenever the GPU is powered up
+void kpqSchedulerReset();  // resets all data masters after a recovery
+void kpqSchedulerStart();  // the same, and marks them as ready; call when the GPU was switched on
 
 template <typename Visit>
 void DataMaster::kpqRunningEntries(u32 among, Visit visit) const {
@@ -99,6 +106,6 @@ void DataMaster::kpqRunningEntries(u32 among, Visit visit) const {
           (oldest == 3 || static_cast<s32>(instances[i].sequence - instances[oldest].sequence) < 0))
         oldest = i;
     visit(oldest);
-    left &= ~(1u << oldest) & active;  // a visit may end others
+    left &= ~(1u << oldest) & active;  // `visit` may have ended other work
   }
 }

@@ -1,10 +1,10 @@
-// What is counted of the time without work: for the host's figures, and for the choice of the GPU's performance.
+// Measures the time without work, for the host's statistics and for the choice of the GPU's performance.
 #pragma once
 #include "common/types.h"
 
-// Work of this level begins, or (starts = 0) the work in flight has changed. Work of the lowest level is no reason to run
-// faster: for the choice it counts as none.
+// Call when work of this level begins, or with starts = 0 when the work in flight has changed. Work of the lowest level
+// needs no higher performance, so the GPU counts as idle if there is no other work.
 void kpqIdleAccounting(u32 starts, u32 level);
 
-void kpqUsageTimersResume();     // there may be work again
-void end_work(u32 data_master);  // some is completed: was it the last?
+void kpqUsageTimersResume();     // call when the GPU was switched on, since there may already be work
+void end_work(u32 data_master);  // call when work is completed: begins the idle time if it was the last

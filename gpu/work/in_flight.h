@@ -7,7 +7,8 @@
 void count_in_flight(Channel& channel, s32 change);
 // Returns a 16-bit count for each level, that of the most urgent level in the low bits.
 u64 levels_in_flight(u32 data_master);
-constexpr u64 count_of_level(u32 level) { return u64{0xFFFF} << 16 * level; }  // a mask
+// Returns a mask for the level's count.
+constexpr u64 count_of_level(u32 level) { return u64{0xFFFF} << 16 * level; }
 constexpr u32 kLowestLevel = kGpuLevels - 1;
 
 // Returns the most urgent level that has work.
@@ -16,6 +17,6 @@ inline u32 highest_level(u64 in_flight) { return static_cast<u32>(std::countr_ze
 // Returns whether there is work, and all of it has levels of this mask, such as GpuChannelContext::outranked.
 inline bool is_all_outranked(u64 in_flight, u64 outranked) { return in_flight && !(in_flight & ~outranked); }
 
-// Channels whose work begins after that of all others.
+// Channels whose work begins after that of all other channels.
 ChannelMask demoted_channels();
 void set_demoted(const ChannelMask& channels);

@@ -20,7 +20,7 @@ void kpqStampWrite(Entry& entry, u32* word, u32 stamp) {
     if (next.state != Entry::kFinished) break;
     next.state = Entry::kRetired;
     order_memory();
-    if (next.stamp_word) *next.stamp_word = next.stamp;  // it may lie anywhere
+    if (next.stamp_word) *next.stamp_word = next.stamp;  // not atomic, since the word may be unaligned
     has_retired = true;
   }
   if (!has_retired) return;

@@ -1,9 +1,11 @@
-// The stamp of a piece of work tells the host, and work that waits for it, that it has ended.
+// Stamps. The stamp of a piece of work is written to memory when the work has ended, for the host and for work that
+// waits for it.
 #pragma once
 #include "gpu/work/channel.h"
 
-// The entry has ended. Writes its stamp, and those of the ended entries behind it, once all entries before it have ended.
+// Marks the entry as finished. Writes its stamp, and those of finished entries after it, as soon as all earlier entries
+// have finished.
 void kpqStampWrite(Entry& entry, u32* word, u32 stamp);
 
-// Lets channels look again that wait for this one, or (kGpuNoChannel) for the host.
+// Makes channels check their barriers again that wait for this channel, or for the host if `awaited` is kGpuNoChannel.
 void kpqWakeWaiting(u32 awaited);

@@ -1,20 +1,22 @@
-// What others ask about the work as a whole, with or without kpqWorkStateLock.
+// Queries about the work as a whole. The caller may hold kpqWorkStateLock, but need not.
 #pragma once
 #include "gpu/protocol/data_masters.h"
 #include "gpu/work/channel.h"
 
-bool kpqRingsPending();  // the host has written something that is not taken yet
-bool has_work();         // something could go on, or runs
+bool kpqRingsPending();  // whether the host's rings have entries that the firmware has not taken
+bool has_work();         // whether any work is running or could continue
 inline bool is_anything_left() { return has_work() || kpqRingsPending(); }
-bool vertex_needs_memory();  // which pixel work frees, so that this has to run whatever else is going on
-bool vertex_only_waits();    // for memory: nothing of it can come forward
+// Returns whether vertex work waits for memory. Pixel work frees it, so it has to run regardless of other conditions.
+bool vertex_needs_memory();
+// Returns whether all running vertex work waits for memory, so that none of it can make progress.
+bool vertex_only_waits();
 bool needs_memory(const GpuVertexInstance& instance);
-bool has_stalled_queue();  // some data master does not come forward
-bool kpqMayStartWork();    // the GPU is to stay on, and nothing has to be recovered
+bool has_stalled_queue();  // whether any data master makes no progress
+bool kpqMayStartWork();    // whether the GPU stays on and needs no recovery
 
 bool kpqInstanceGroupActive(u32 data_master, u32 group);
-u32 kpqHighestQueueState(u32 data_master);  // a GpuProgress::State
+u32 kpqHighestQueueState(u32 data_master);  // returns a GpuProgress::State
 
-// Queues that stood still and have no work on the GPU any more need no recovery.
+// Queues that have made no progress but have no work on the GPU any more need no recovery.
 bool clear_idle_suspects();  // returns whether there were any
-void kpqRecoveryRecheck();  // also lets the recovery thread look again, if it has put off a recovery because of them
+void kpqRecoveryRecheck();   // also wakes the recovery thread if such queues had postponed a recovery

@@ -7,17 +7,17 @@
 #include "gpu/reports/messages.h"
 
 namespace {
-using Link =
-    GpuPointer<GpuTarget>;  // `first` of a list or `next` of a target; lists know links by their address
+// The `first` field of a list or the `next` field of a target; lists refer to links by their addresses.
+using Link = GpuPointer<GpuTarget>;
 
-constexpr u32 kMostTargets = 4096;  // in a list, or the host has made it endless
+constexpr u32 kMostTargets = 4096;  // per list; ends the loops if the host has linked a list to itself
 
 u64 address_of(const void* record) { return reinterpret_cast<u64>(record); }
 u64 next_of(const GpuTarget* target) { return address_of(target) + offsetof(GpuTarget, next); }
 
 GpuTarget* target_of(const Entry& entry) { return host_record(entry.at<Link>(entry.layout().target)); }
 
-// The link behind which a target belongs: they stand in the order of their sequence numbers.
+// Finds the link after which the target has to be inserted. Lists are ordered by sequence numbers.
 Link* place_for(GpuTargetList* list, const GpuTarget* target) {
   const u64 first = address_of(list) + offsetof(GpuTargetList, first);
   u64 link = list->last_link ? list->last_link : first;
@@ -45,7 +45,7 @@ void unlink(GpuTargetList* list, GpuTarget* target) {
   target->is_listed = 0;
 }
 
-// Whether the host wants to hear of it now. It can wait until there is more to tell.
+// Returns whether the host must be notified now. Otherwise the notification waits for further work.
 bool is_due(const GpuTargetList& list, const GpuTarget& target, u32 done) {
   if (list.release_all || !kpqConfiguration.collects_targets || target.commands == done || target.access)
     return true;
@@ -54,7 +54,7 @@ bool is_due(const GpuTargetList& list, const GpuTarget& target, u32 done) {
   return false;
 }
 
-// What the GPU has written for the target reaches memory.
+// Makes the GPU write its cached data of the target to memory.
 void flush(const GpuTarget& target) {
   GpuFlush request;
   request.kind = 0x7000;

@@ -1,11 +1,11 @@
-// What work draws into, or computes, is a target. Several commands share one; the host is told when all of them are done,
-// in the order in which a context's targets were begun. Called with kpqWorkStateLock.
+// A target is the memory that work draws or computes into. Several commands can share a target; the host is notified
+// when all of them are done, in the order in which a context's targets were begun. Callers must hold kpqWorkStateLock.
 #pragma once
 #include "gpu/protocol/memory.h"
 #include "gpu/work/channel.h"
 
-// For each piece of work that has a target: when it is accepted, when it is completed, and when its channel's completed
-// work has been counted.
+// Call these for each piece of work that has a target: list_target() when the work is accepted, use_target() when it is
+// completed, and kpqTargetListRelease() after the channel's completed work was counted.
 void list_target(Channel& channel, const Entry& entry);
 void use_target(Channel& channel, const Entry& entry);
 void kpqTargetListRelease(GpuTargetList* list, u32 tag);

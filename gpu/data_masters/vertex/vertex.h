@@ -21,7 +21,7 @@ class Vertex : public DataMaster {
   void serve_memory();
   void part_rendered(u32 channel, u32 stamp);  // the partial render for this vertex work is done
   void memory_returned(u32 slot);              // pixel work has rendered the buffer in this slot
-  // Whether the host still has to answer a question about this instance.
+  // Returns whether the host still has to answer a question about this instance.
   bool is_asked_about(u32 number) const;
 
  private:
