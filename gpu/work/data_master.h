@@ -64,7 +64,7 @@ class DataMaster {
   u32 enabled = 0, active = 0, waiting = 0, being_stopped = 0;  // a bit for each instance
   u32 aside = 0;      // the instances for work that runs beside other work
   u32 usual = 0;      // the instances for all other work
-  u32 preferred = 0;  // instances to use first for the oldest work
+  u32 preferred = 0;  // instances that kpqRunningEntries() visits first
   u32 starts = 0;
   bool is_ready = false;        // set when the GPU is switched on
   bool is_parked = false;       // no new work may begin

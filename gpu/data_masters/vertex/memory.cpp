@@ -29,7 +29,7 @@ void sample(u32 source, u32 instance, const GpuVertexWork& work) {
     kpqRegisterSampleTake(source, kVertex, instance, work.sample_argument, work.completion.tag, &work);
 }
 
-// The instance is not hung: it only waits for the firmware.
+// Marks the vertex queue as progressing: it does not hang, but waits for the firmware.
 void forget_stall() {
   GpuProgress& progress = kpqShared.vertex->progress[0];
   if (progress.state) kpqPostEvent(kpqRecovery, kRecoveryWanted);

@@ -1,4 +1,5 @@
-// The touch device of the clean glass. Most of its reports are also, or only, the controller's.
+// The touch device of the clean glass. Most of its reports are shared with the controller, or answered by the
+// controller alone.
 #include "sense/touch/device/device.h"
 
 #include <algorithm>
@@ -16,7 +17,7 @@
 namespace {
 struct {
   u8 calibration[16];
-  u8 sensors[113];  // a count and records
+  u8 sensors[113];  // a count, followed by records
 } glass;
 u8 capture_state;
 
@@ -40,7 +41,7 @@ bool has_kept(const ControllerRequest& request, T& record) {
   return true;
 }
 
-u8 first_sensors[29];  // as much of them as the host asks for
+u8 first_sensors[29];  // the first part of glass.sensors, which is all that the host requests
 ChosenKind kind_of_touch() { return chosen_kind(touch_state.contacts().screening.estimate); }
 
 constexpr HidRequest kRows[] = {
@@ -72,7 +73,8 @@ constexpr HidRequest kSharedRows[] = {
 };
 constexpr HidRequests kShared{kSharedRows};
 
-// The host records touches and plays them back: the record that they are computed with goes there and back in pieces.
+// The host records touches and plays them back. For that, it reads and writes the record that contacts are calculated
+// with, in pieces.
 constexpr u8 kStateBlob = 2, kStateKind = 0x12;
 std::span<u8> state_bytes() {
   return {reinterpret_cast<u8*>(&touch_state.memory.record), sizeof touch_state.memory.record};
@@ -89,7 +91,7 @@ void send_state() {
   }
 }
 
-// False: the controller need not hear of it.
+// Returns false if the request need not be passed on to the controller.
 bool restore_state(std::span<const u8> data, IoStatus& status) {
   constexpr u8 kLastBlob = 6, kModeBlob = 4, kNoBlob = 3;
   constexpr std::size_t kHead = 6;
@@ -114,7 +116,8 @@ bool restore_state(std::span<const u8> data, IoStatus& status) {
   return false;
 }
 
-// The controller takes its own reports back, without the contacts that joined them. False: there is less than it says.
+// Removes the contacts that the firmware has added to a recorded report, since the controller only accepts its own
+// reports. Returns false if the data is shorter than its header says.
 bool cut_contacts(HidHeader& header, std::span<u8> data) {
   FrameReportHeader report;
   if (data.size() < sizeof report) return false;
@@ -145,7 +148,8 @@ u32 control_capture(std::span<u8> message, u32 length) {
   if (command == kStop) {
     const LockGuard guard(touch_state_lock);
     touch_state.tulvo_geometry_init();
-    staged.mode.put({});  // instead of one that still waits: the touch thread cannot take that now
+    // Replaces a mode that is still waiting, since the touch thread cannot apply one now.
+    staged.mode.put({});
   }
   if (command >= kStart && command <= kStream && capture_state) return finish(IoStatus::error);
   if (command == kStreamWithState) send_state();
@@ -166,7 +170,7 @@ u32 ask(std::span<u8> message, u32 length) {
   const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header, header.length);
   if (report[0] == kRate && header.type == kHidSet && report.size() == 2 && !is_rate_class(report[1]))
-    return finish_answer(message, header, IoStatus::ok);  // it has no effect there, either
+    return finish_answer(message, header, IoStatus::ok);  // the controller would ignore it, too
   if (report[0] != kCapture) return share_with_controller(kShared, message, length);
   if (header.type == kHidSet) return control_capture(message, length);
   static constexpr HidRequest kRow[] = {{kCapture, reads(capture_state)}};

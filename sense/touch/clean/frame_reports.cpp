@@ -27,7 +27,7 @@ struct {
   bool is_forced = false;
 } reports;
 
-// True: the report goes out, without the large object.
+// Returns true if the report has to be sent without the large object.
 bool tulvo_touch_latch_check(bool has_large_object) {
   if (!touch_latch.is_armed) return false;
   const bool is_known = !touch_latch.is_there || touch_latch.was_told;
@@ -51,10 +51,11 @@ u8 write_contacts(Writer& writer) {
                           writer);
 }
 
-// The controller's report waits for the contacts of its frame, or they for it.
+// A controller report and the contacts of the same frame. The one that arrives first is stored until the other one is
+// there.
 struct {
   u8 bytes[sizeof(FrameReportHeader) + 272 + kMostContacts * sizeof(ReportedContact)];
-  u32 size = 0;  // 0: none waits
+  u32 size = 0;  // 0 if no report is stored
   u32 time = 0;
 } stored;
 struct {
@@ -64,7 +65,7 @@ struct {
   bool are_waiting = false;
 } frame_contacts;
 
-// Only images that clean the frames themselves show what becomes of them.
+// The controller's image is only replaced in images whose firmware cleans the frames itself.
 ShownImage chosen_image() {
   constexpr u8 kSnapshot = 0x40, kUsual = 7, kShowsFrames = 2, kAsTheyAre = 0x11;
   const bool is_replaced = (touch_settings.image & ~kSnapshot) == kUsual &&
@@ -98,7 +99,8 @@ void send(std::span<u8> report, u8 contacts, u32 flags) {
   if (!touch_latch.is_armed) touch_latch.was_told = header.flags & kLargeObject;
   if (!is_news && !is_latched) return;
   std::memcpy(report.data(), &header, sizeof header);
-  reports.gate.was_sent(tulvo_iface_xfer(report.data(), static_cast<u32>(report.size()), flags), header.flags);
+  reports.gate.was_sent(tulvo_iface_xfer(report.data(), static_cast<u32>(report.size()), flags),
+                        header.flags);
 }
 
 void tulvo_frame_report_flush() {

@@ -1,4 +1,4 @@
-// The clean glass's frames: only what touches it shows in them.
+// The frames of the clean glass, which only contain touches.
 #pragma once
 #include "sense/touch/clean/glass.h"
 
@@ -6,21 +6,21 @@
 struct CleanFrame {
   static constexpr u8 kFirstType = 0x90, kLastType = 0x91;
   enum Flags : u8 {
-    kWide = 1 << 0,  // the whole hand may lie on the glass
+    kWide = 1 << 0,  // the whole hand may be on the glass
     kUpdatesLatch = 1 << 4,
-    kWantsAnswer = 1 << 5,  // when contacts have been reported
+    kWantsAnswer = 1 << 5,  // the controller wants an answer after contacts were reported
     kDropsContacts = 1 << 6,
-    kIsNoisy = 1 << 7,  // the frame kernel should clean it
+    kIsNoisy = 1 << 7,  // the frame kernel should clean the frame
   };
 
   u8 type = kLastType;
   u8 number;
   u16 reserved0 = 0;
-  u32 time;  // milliseconds
+  u32 time;  // in milliseconds
   u8 for_host[4] = {};
   u8 reserved1[2] = {};
-  u8 scans = 0;  // that found much of the glass active
-  u8 value = 0;  // how much it moved
+  u8 scans = 0;  // number of scans in which much of the glass was active
+  u8 value = 0;  // how much the activity has changed
   u8 flags = 0;
   u8 reserved2 = 0;
   s16 position[kCleanNodes];
@@ -31,5 +31,5 @@ struct CleanFrame {
 static_assert(sizeof(CleanFrame) == 198 && offsetof(CleanFrame, position) == 18 &&
               offsetof(CleanFrame, force) == 102);
 
-// Takes noise out of the positions. Not every image has it.
+// Removes noise from the frame. Not every image contains this function.
 [[gnu::weak]] void clean_frame(const CleanGeometry& geometry, s16 (&nodes)[kCleanNodes]);

@@ -1,7 +1,7 @@
 #include "sense/touch/clean/glass.h"
 
 namespace {
-// The outermost nodes lie at the edge of the glass, half a step further from their neighbours.
+// The outermost nodes are placed at the edge of the glass, half a step further away from their neighbours.
 void place_rows(const CleanGeometry& geometry, s32 (&rows)[kCleanRows + 2]) {
   const s32 top = geometry.top.scaled(), bottom = geometry.bottom.scaled();
   rows[0] = -top;

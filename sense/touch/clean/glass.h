@@ -1,4 +1,4 @@
-// The glass as its controller describes it: 7 rows of 6 nodes.
+// The controller's description of the clean glass, which has 7 rows of 6 nodes.
 #pragma once
 #include "sense/touch/contacts/grid.h"
 
@@ -15,7 +15,7 @@ struct GlassLength {
 };
 struct CleanGeometry {
   u8 head[4] = {1};
-  GlassLength row{452, 100}, column{451, 100};  // from one node to the next
+  GlassLength row{452, 100}, column{451, 100};  // distance between two nodes
   GlassLength bottom{452, 100}, top{452, 100}, side{453, 100};
 };
 #pragma pack(pop)

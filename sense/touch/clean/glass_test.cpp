@@ -39,7 +39,7 @@ struct CleanGlass {
   u32 time = 1000;
 };
 
-// What lies beyond the last nodes is imagined, as each size of glass would measure it.
+// The nodes around the sensor are estimated with different weights for each size of glass.
 TEST(CleanGlassTest, FindsFingersBeyondTheLastNodes) {
   constexpr double kBeyond = -2;
   for (const double pitch : {kSmall, kLarge}) {
@@ -51,9 +51,9 @@ TEST(CleanGlassTest, FindsFingersBeyondTheLastNodes) {
   }
 }
 
-// Half as strong as a finger, but over a whole corner.
-TEST(CleanGlassTest, KnowsAHandOverACornerOfTheLargeOne) {
-  constexpr double kReach = 16, kForce = 0.004;  // of each square millimetre
+// Each point has half the strength of a finger, but they cover a whole corner.
+TEST(CleanGlassTest, DetectsAHandOverACornerOfTheLargeGlass) {
+  constexpr double kReach = 16, kForce = 0.004;  // per square millimetre
   std::vector<soc::Finger> hand;
   for (double x = -2.5; x < kReach; ++x)
     for (double y = -2.5; y < kReach; ++y)

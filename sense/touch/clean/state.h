@@ -1,4 +1,4 @@
-// All that the firmware knows about the touched glass, from one frame to the next.
+// The touch state that is kept from one frame to the next.
 #pragma once
 #include "sense/touch/clean/glass.h"
 #include "sense/touch/contacts/kernel.h"
@@ -14,11 +14,11 @@ struct CleanTouchState {
   TouchMemory<9> memory = {};
   Screening screening = {};
   LargeObject large_object = {};
-  u32 stages = 0;  // of the last frame; bits of TouchStages
+  u32 stages = 0;  // stages of the last frame; see TouchStages
 };
 extern CleanTouchState touch_state;
 
-// The host hears of a large object once when only gestures count, and then not until it is gone.
+// In the gesture mode, the host is notified about a large object once, and then not again until it is gone.
 struct TouchLatch {
   u8 is_armed = 0, was_told = 0, is_there = 0;
 };

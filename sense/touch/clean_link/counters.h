@@ -1,7 +1,7 @@
-// What happens only on the link of the clean glass.
+// Events that only occur on the link of the clean glass.
 #pragma once
 #include "sense/touch/device/link_events.h"
 
 constexpr LinkEvent kBadEvent{20, 7}, kPlainEvent{26}, kEventToAcknowledge{27}, kLongEvent{34, 17};
-constexpr LinkEvent kAcknowledgedAs[] = {{33}, {28, 11}, {29, 12}};  // by status
+constexpr LinkEvent kAcknowledgedAs[] = {{33}, {28, 11}, {29, 12}};  // indexed by the event's status
 constexpr LinkEvent kGestureTold[] = {{30, 13}, {31, 14}, {32, 15}};

@@ -17,9 +17,9 @@ namespace {
 constexpr ChipChannel kTransfers{.parameter = 4, .first_time = 248, .second_time = 10},
     kEvents{.parameter = 15, .first_time = 248, .second_time = 10};
 constexpr u32 kWords = sizeof(CleanPacket) / sizeof(u32);
-constexpr u32 kPause = 1000;  // microseconds
+constexpr u32 kPause = 1000;  // in microseconds
 
-// Every transfer sends a packet and brings one back.
+// A channel to the controller. Every transfer sends a packet and receives one.
 class PacketChannel : public ControllerChannel {
  public:
   PacketChannel(u32 number, CleanPacket& sent, CleanPacket& received)
@@ -45,12 +45,12 @@ PacketChannel control(1, control_buffers.sent, control_buffers.received);
 PacketChannel events(2, event_buffers.sent, event_buffers.received);
 PacketChannel acknowledgements(12, acknowledgement_buffers.sent, acknowledgement_buffers.received);
 
-_ksq_lock link_lock;  // guards `control`
+_ksq_lock link_lock;  // protects `control`
 _ksq_semaphore transferred;
 ZemblaHooks hooks;
 bool is_enabled;
 u8 next_sequence, last_plain = 0xFF, last_acknowledged = 0xFF;
-u32 bad_events;  // in a row
+u32 bad_events;  // number of successive invalid events
 
 void zembla_irq(Sequencer*, u32, void*) {
   count(kNotified);
@@ -69,7 +69,7 @@ const LinkEvent* fault_in(const CleanPacket& reply, const CleanPacket& request) 
   return nullptr;
 }
 
-// Nothing: the request has to be repeated.
+// Converts the controller's status. Returns nothing if the request has to be repeated.
 std::optional<IoStatus> status_of(u8 status) {
   constexpr u8 kFirstFailure = 0x80, kLastFailure = 0x85, kFirstPlace = 12;
   const auto counted = [](u8 place, IoStatus answer) {
@@ -130,7 +130,7 @@ void count_gesture(const CleanPacket& event) {
     count(kGestureTold[gesture]);
 }
 
-// The answer says that the event has come; a status that begins a new sequence is forgotten by both.
+// Acknowledges an event. If the event begins a new sequence, its number cannot be a gap.
 void acknowledge(const CleanPacket& event) {
   constexpr u8 kBegins = 1, kTold = 2, kReceived = 0x80;
   count(kEventToAcknowledge);
@@ -176,7 +176,8 @@ void take(const CleanPacket& event) {
 }
 }  // namespace
 
-// The controller may call again before its last event is taken, which leaves no room for another one.
+// Takes the event before the interrupt is armed again: the controller may signal another one at once, and there is only
+// room for one.
 void drain_fifo() {
   if (events.results()) take(events.take_packet());
   events.arm();

@@ -1,4 +1,4 @@
-// What the touch controller of the clean glass and the firmware exchange: packets of one size.
+// The packets between the firmware and the touch controller of the clean glass. All have the same size.
 #pragma once
 #include <algorithm>
 #include <cstring>
@@ -17,13 +17,13 @@ struct CleanPacket {
   u8 unused[24] = {};
   u8 header_size = 8;
   Type type;
-  u16 length;  // of the payload
+  u16 length;  // length of the payload
   u8 sequence = 0;
   u8 one = 1;
   u8 is_get = 0;
   u8 status = 0;
   u8 payload[kMostPayload] = {};
-  u32 checksum = 0;  // over the header and the payload
+  u32 checksum = 0;  // of the header and the payload
 
   u32 expected_checksum() const {
     DockChecksum sum;

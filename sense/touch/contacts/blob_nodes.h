@@ -1,9 +1,9 @@
-// Which blob has which node.
+// Records which nodes belong to which blob.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
-// The first slot from `first` on that has the node; 0: none has.
+// Returns the first slot from `first` on that contains the node, or 0 if there is none.
 u32 slot_of(const TouchContacts& contacts, Node node, u32 first = kFreeNodes);
-void add_node(TouchContacts& contacts, u32 slot, Node node);  // takes it out of the free ones
+void add_node(TouchContacts& contacts, u32 slot, Node node);  // also removes the node from the free ones
 void grow_box(TouchBlob& blob, Node node);
 void empty(TouchBlob& blob);

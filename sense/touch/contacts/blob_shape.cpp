@@ -5,7 +5,7 @@
 #include "sense/touch/contacts/geometry.h"
 
 namespace {
-// The nodes that count, with their weights.
+// Calls visit(place, value) for the blob's nodes with a positive value, which is their weight.
 template <typename Visit>
 void for_each_touched(const TouchGrid& grid, const TouchImage& image, const TouchBlob& blob, Visit visit) {
   blob.nodes.for_each([&](Node node) {
@@ -13,7 +13,7 @@ void for_each_touched(const TouchGrid& grid, const TouchImage& image, const Touc
   });
 }
 
-// Returns the square root. Of large numbers, only the upper bits count.
+// Returns the square root. For large numbers, only the upper bits are used.
 s32 root_of(s64 square) {
   if (square < s64{1} << 31) return static_cast<s32>(isqrt_u32(static_cast<u32>(square)));
   return static_cast<s32>(isqrt_u32(static_cast<u32>(square >> 8)) * 16);

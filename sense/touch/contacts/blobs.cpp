@@ -8,7 +8,7 @@
 #include "sense/touch/contacts/thresholds.h"
 
 namespace {
-// A row of nodes, which the core calculates with at once.
+// A row of nodes, which the core processes with one vector instruction per operation.
 using NodeRow [[gnu::vector_size(kGridColumns * sizeof(s16))]] = u16;
 using SignedNodeRow [[gnu::vector_size(kGridColumns * sizeof(s16))]] = s16;
 
@@ -24,7 +24,7 @@ void tulvo_image_ring_clear(TouchImage& image, s32 rows, s32 columns) {
   for (s32 row = 1; row <= rows; ++row) image.values[row][0] = image.values[row][columns + 1] = 0;
 }
 
-// Each node together with those beside it.
+// Returns the weighted mean of each node and its four neighbours.
 TouchImage smoothed(const TouchGrid& grid, const TouchImage& image) {
   TouchImage result;
   for (s32 i = 1; i <= grid.rows; ++i) {
@@ -38,7 +38,8 @@ TouchImage smoothed(const TouchGrid& grid, const TouchImage& image) {
   return result;
 }
 
-// The outermost nodes have no neighbours that would tell a top from noise.
+// Returns the image in which peaks are searched. Outermost nodes use the smoothed values, because they have too few
+// neighbours to distinguish a peak from noise.
 TouchImage hills_of(const TouchGrid& grid, const TouchImage& image) {
   const TouchImage smooth = smoothed(grid, image);
   TouchImage hills = image;
@@ -73,7 +74,8 @@ void sort_nodes(const TouchGrid& grid, const TouchImage& image, const TouchImage
   });
 }
 
-// The highest neighbour, or the node itself on a top. On a plateau the way leads in one direction only.
+// Returns the highest neighbour, or the node itself if it is a peak. On a plateau, equal neighbours are only considered
+// in one direction, so that the search ends.
 Node uphill(const TouchImage& hills, Node from) {
   constexpr Node kHigher[] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}},
                  kAsHigh[] = {{-1, -1}, {-1, 0}, {0, 1}, {-1, 1}};
@@ -98,7 +100,8 @@ u32 new_blob(s16 height, Node top, TouchContacts& contacts) {
   return static_cast<u32>(contacts.blob_count++);
 }
 
-// From a free node up to one that somebody has, or to the top of a new blob. The whole way goes there.
+// Follows the slope from a free node up to a node that already belongs to a blob, or to the peak of a new blob. Adds
+// all nodes on this path to that blob.
 template <typename IsHighEnough>
 void climb(const TouchImage& hills, IsHighEnough is_high_enough, Node from, TouchContacts& contacts) {
   constexpr u32 kLongestWay = 20;
@@ -117,7 +120,7 @@ void climb(const TouchImage& hills, IsHighEnough is_high_enough, Node from, Touc
     while (length) add_node(contacts, slot, way[--length]);
 }
 
-// On a busy glass, what is small and low is no finger.
+// While the glass is busy, removes blobs that are too small and too low for a finger.
 void drop_small_blobs(const TouchGrid& grid, TouchContacts& contacts) {
   constexpr s32 kSmall = 19;
   for (TouchBlob& blob : contacts.live_blobs())
@@ -126,7 +129,7 @@ void drop_small_blobs(const TouchGrid& grid, TouchContacts& contacts) {
       empty(blob);
 }
 
-// The highest place to cross from one blob to the other.
+// Returns the height of the highest crossing between two blobs.
 s16 saddle(const TouchImage& image, const TouchBlob& a, const TouchBlob& b) {
   s16 highest = 0;
   const auto cross_from = [&](const TouchBlob& blob, const TouchBlob& other) {
@@ -141,8 +144,8 @@ s16 saddle(const TouchImage& image, const TouchBlob& a, const TouchBlob& b) {
   return highest;
 }
 
-// Of the lower top, in 256ths, that a saddle must reach: two fingers are not told apart from one big one as easily when
-// little is touched.
+// Two blobs are merged if the saddle between them reaches this part of the lower peak, in 256ths. The part is larger if
+// little of the glass is touched, so that two fingers remain separate.
 s32 merging_height(const TouchGrid& grid, s32 average, const TouchBlob& a, const TouchBlob& b) {
   if (grid.is_outermost(a.peak_node()) && grid.is_outermost(b.peak_node())) return 179;
   return 217 + (26 * fade(average, 81, 102) >> 8);
@@ -176,7 +179,7 @@ void merge_blobs(const TouchGrid& grid, const TouchImage& measured, const TouchI
     }
 }
 
-// A blob ends softly.
+// Reduces the values at the blob's border gradually to 0.
 void taper(const TouchGrid& grid, const TouchImage& smooth, TouchImage& image, TouchBlob& blob) {
   constexpr s32 kNothing = 40, kAll = 64;
   blob.peak = image[blob.peak_node()];

@@ -1,8 +1,8 @@
-// The groups of nodes that something touches in one frame: a hill for each finger.
+// Finds blobs: groups of touched nodes in one frame. Each finger forms a hill, which becomes one blob.
 #pragma once
 #include "sense/touch/contacts/rules.h"
 
 void tulvo_contacts_reset(TouchContacts& contacts);
 
-// What belongs to no blob is lowered or taken out of the image.
+// Also reduces the values of nodes that belong to no blob, or removes them from the image.
 void find_blobs(const TouchGrid& grid, const ContactRules& rules, TouchImage& image, TouchContacts& contacts);

@@ -30,7 +30,7 @@ struct BlobsTest : testing::Test {
   TouchContacts contacts = {};
 };
 
-TEST_F(BlobsTest, AreHillsThatAreHighEnough) {
+TEST_F(BlobsTest, MustReachAMinimumHeight) {
   EXPECT_TRUE(find({{{4, 3}, 120}}).empty());
   EXPECT_TRUE(find({{{1, 1}, 200}}).empty()) << "smoothed, and higher in a corner";
   EXPECT_EQ(find({{{1, 1}, 302}}).size(), 1u);
@@ -46,7 +46,7 @@ TEST_F(BlobsTest, AreHillsThatAreHighEnough) {
   EXPECT_EQ(image[Node(4, 3)], (60 - 40) * 120 / 24) << "a blob ends softly";
 }
 
-TEST_F(BlobsTest, HaveOneTopOnAPlateau) {
+TEST_F(BlobsTest, HaveASinglePeakOnAPlateau) {
   const auto blobs = find({{{4, 3}, 500}, {{4, 4}, 500}, {{5, 3}, 500}, {{5, 4}, 500}});
   ASSERT_EQ(blobs.size(), 1u);
   EXPECT_EQ(blobs[0].size, 4);
@@ -54,7 +54,7 @@ TEST_F(BlobsTest, HaveOneTopOnAPlateau) {
   EXPECT_EQ(blobs[0].shape.aspect, 256) << "it is round";
 }
 
-TEST_F(BlobsTest, MergeUnlessThereIsAValleyBetweenThem) {
+TEST_F(BlobsTest, MergeUnlessAValleySeparatesThem) {
   const auto sizes = [&](s16 valley) {
     u32 blobs = 0;
     for (const TouchBlob& blob : find({{{4, 2}, 402}, {{4, 3}, valley}, {{4, 4}, 402}}))
@@ -65,7 +65,7 @@ TEST_F(BlobsTest, MergeUnlessThereIsAValleyBetweenThem) {
   EXPECT_EQ(sizes(381), 2u) << "243 of 256 parts";
 }
 
-TEST_F(BlobsTest, LieAlongAnAxis) {
+TEST_F(BlobsTest, HaveTheOrientationOfTheirLongAxis) {
   const auto across = find({{{4, 2}, 500}, {{4, 3}, 600}, {{4, 4}, 500}});
   EXPECT_EQ(across[0].shape.orientation, 0);
   const auto down = find({{{3, 3}, 500}, {{4, 3}, 600}, {{5, 3}, 500}});
@@ -73,7 +73,7 @@ TEST_F(BlobsTest, LieAlongAnAxis) {
   EXPECT_GT(down[0].shape.major, down[0].shape.minor);
 }
 
-TEST_F(BlobsTest, AreWideInACornerUnlessTheyAreDense) {
+TEST_F(BlobsTest, AreWideInACornerUnlessDense) {
   for (auto& row : grid.places)
     for (TouchPosition& place : row) place = {static_cast<s16>(5 * place.x), static_cast<s16>(5 * place.y)};
   const auto score = [&](s32 least_density) {
@@ -91,7 +91,7 @@ TEST_F(BlobsTest, AreWideInACornerUnlessTheyAreDense) {
   EXPECT_EQ(score(153), 193);
 }
 
-TEST_F(BlobsTest, AreSixAtMost) {
+TEST_F(BlobsTest, AreLimitedToSix) {
   EXPECT_EQ(find({{{2, 2}, 500},
                   {{2, 5}, 500},
                   {{4, 2}, 500},

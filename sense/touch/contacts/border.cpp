@@ -14,11 +14,11 @@ constexpr auto kFilterOf7Rows = border_filter<7, 6>(kWeightsOf7Rows);
 constexpr auto kFilterOfSmallCleanGlass = border_filter<7, 6>(kWeightsOfSmallCleanGlass);
 constexpr auto kFilterOfLargeCleanGlass = border_filter<7, 6>(kWeightsOfLargeCleanGlass);
 
-// A node of the border, and where the values lie that say what it would measure: as numbers in the image.
+// A node of the border, and the positions of the sensor values that its estimate depends on, as indices into the image.
 struct BorderPlace {
   BorderNode node;
-  u8 first;          // on the way inward
-  s8 inward, along;  // steps
+  u8 first;          // index of the nearest sensor node
+  s8 inward, along;  // steps between indices
 };
 template <s32 kRows, s32 kColumns>
 constexpr auto border_places() {
@@ -48,18 +48,19 @@ Border border_of(const TouchGrid& grid) {
 
 struct Inside {
   const s16* at;
-  s32 first, second, third;  // values on the way inward
+  s32 first, second, third;  // the nearest three values, going inward
 
   Inside(const TouchImage& image, const BorderPlace& place)
       : at(&image.values[0][0] + place.first),
         first(at[0]),
         second(at[place.inward]),
         third(at[2 * place.inward]) {}
-  // How the values go on in a straight line.
+  // Extrapolates the values in a straight line.
   s16 continued() const { return static_cast<s16>((7 * first - 2 * second - third) / 4); }
 };
 
-// A corner of a clean glass has nothing beyond a hill whose top lies further inside.
+// Returns the response of a border node. In a corner of a clean glass, a hill with its peak further inside causes no
+// response.
 s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
   const Inside inside(image, place);
   if (place.node.place == BorderNode::corner) {
@@ -71,8 +72,8 @@ s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
   return static_cast<s16>(12 * (inside.first - inside.second) + 4 * inside.third + 2 * (behind + ahead));
 }
 
-// Whose blob an imagined node joins: the one of the node inside, or of a stronger one beside that, if it is still free. Then
-// there is none.
+// Returns the node whose blob a border node joins. Usually that is the nearest sensor node. If a node beside it is
+// stronger but belongs to no blob, the border node joins none, either.
 Node neighbour(const TouchImage& image, const TouchContacts& contacts, const BorderNode& node) {
   Node best = node.at + node.inward();
   if (node.place == BorderNode::corner) return best;
@@ -85,7 +86,8 @@ Node neighbour(const TouchImage& image, const TouchContacts& contacts, const Bor
   return best;
 }
 
-// What the nodes around the border respond to. Its ends are repeated on the other side, for the filter.
+// The responses of all border nodes. The first and the last ones are repeated at the other end, since the border is a
+// ring.
 class Responses {
  public:
   Responses(const TouchImage& image, std::span<const BorderPlace> places, bool is_clean) {
@@ -105,7 +107,7 @@ class Responses {
 };
 }  // namespace
 
-// Most fingers lie inside, where nothing leads over the border.
+// Calculates the responses only if the values near the border require it. For most fingers they do not.
 void imagine_border(const TouchGrid& grid, TouchImage& image, TouchContacts& contacts) {
   const auto [places, filter] = border_of(grid);
   std::optional<Responses> responses;

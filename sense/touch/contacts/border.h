@@ -1,8 +1,9 @@
-// A finger at the edge of the glass covers nodes that do not exist. Without them it would seem to lie further inside.
+// A finger at the edge of the glass also covers an area without nodes. These functions estimate what nodes there would
+// measure; otherwise the finger's position would be too far inside.
 #pragma once
 #include "sense/touch/contacts/rules.h"
 
-// Imagines what the nodes around the sensor would measure. Needs 7 or 8 rows and 6 columns.
+// Estimates the values of a ring of nodes around the sensor. The sensor must have 7 or 8 rows and 6 columns.
 void imagine_border(const TouchGrid& grid, TouchImage& image, TouchContacts& contacts);
-// Gives them to the blobs beside them.
+// Adds the estimated nodes to the adjacent blobs.
 void assign_border(const TouchGrid& grid, const TouchImage& image, TouchContacts& contacts);

@@ -1,6 +1,6 @@
-// What the imagined nodes around the sensor would measure follows from what their neighbours inside respond to. But imagined
-// nodes influence each other, too: each response is a node's value, as often as `weight` says, less those of the nodes
-// beside it. This solves the equations, once for each size of sensor, when the firmware is compiled.
+// The filter that calculates the values of the nodes around the sensor from the responses of their neighbours inside.
+// These nodes also influence each other: each response is a node's value times `weight`, minus the values of the two
+// nodes beside it. The filter solves these equations. It is calculated at compile time, once for each size of sensor.
 #pragma once
 #include <array>
 
@@ -13,7 +13,7 @@ struct BorderWeights {
 constexpr BorderWeights kWeightsOf8Rows{20, 20, 16, 12, 12}, kWeightsOf7Rows{20, 25, 15, 15, 14},
     kWeightsOfSmallCleanGlass{17, 17, 17, 17, 17}, kWeightsOfLargeCleanGlass{20, 20, 20, 20, 20};
 
-constexpr u32 kFilterReach = 4;  // nodes to either side
+constexpr u32 kFilterReach = 4;  // nodes on either side
 using BorderFilterRow = std::array<float, 2 * kFilterReach + 1>;
 
 template <std::size_t kLength>
@@ -42,7 +42,7 @@ constexpr auto border_equations(const BorderWeights& weights) {
   return equations;
 }
 
-// Gauss and Jordan. The diagonal prevails, so that no row has to change its place.
+// Inverts the matrix by Gauss-Jordan elimination. The diagonal is dominant, so no pivoting is necessary.
 template <std::size_t kLength>
 constexpr BorderEquations<kLength> inverse(BorderEquations<kLength> equations) {
   BorderEquations<kLength> result{};
@@ -65,7 +65,7 @@ constexpr BorderEquations<kLength> inverse(BorderEquations<kLength> equations) {
   return result;
 }
 
-// For each node, what the responses around it count. Far ones count nothing.
+// Returns the weights of the surrounding responses for each node. Distant responses have no weight.
 template <s32 kRows, s32 kColumns>
 constexpr auto border_filter(const BorderWeights& weights) {
   constexpr double kNothing = 0.0005;

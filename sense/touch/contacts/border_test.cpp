@@ -5,7 +5,7 @@
 #include "sense/touch/contacts/border_filter.h"
 
 namespace {
-// What the nodes around one count for it, six digits behind the point.
+// The expected weights of the responses around a node, in millionths.
 TEST(BorderFilterTest, SolvesTheEquationsOfTheBorder) {
   constexpr auto kOf8Rows = border_filter<8, 6>(kWeightsOf8Rows);
   constexpr auto kOf7Rows = border_filter<7, 6>(kWeightsOf7Rows);
@@ -29,7 +29,7 @@ TEST(BorderFilterTest, SolvesTheEquationsOfTheBorder) {
 }
 
 struct BorderTest : testing::Test {
-  // A hill whose top is at `top`, given to the first blob.
+  // Draws a hill with its peak at `top`, and adds it to the first blob.
   void draw(Node top) {
     grid.for_each_node([&](Node node) {
       const s32 far = (node.row - top.row) * (node.row - top.row) +
@@ -46,7 +46,7 @@ struct BorderTest : testing::Test {
   TouchContacts contacts = {};
 };
 
-TEST_F(BorderTest, GoesOnWhereTheSensorEnds) {
+TEST_F(BorderTest, ContinuesAFingerBeyondTheSensor) {
   draw({1, 3});
   EXPECT_GT(image[Node(0, 3)], 300);
   EXPECT_LT(image[Node(0, 3)], 1000);
@@ -54,12 +54,12 @@ TEST_F(BorderTest, GoesOnWhereTheSensorEnds) {
   EXPECT_EQ(image[Node(9, 3)], 0) << "the other side";
 }
 
-TEST_F(BorderTest, StaysEmptyBesideAFingerInside) {
+TEST_F(BorderTest, StaysEmptyIfTheFingerIsInside) {
   draw({4, 3});
   walk_border(grid.rows, grid.columns, [&](u32, const BorderNode& node) { EXPECT_EQ(image[node.at], 0); });
 }
 
-TEST_F(BorderTest, ExpectsLessBeyondTheCornersOfACleanGlass) {
+TEST_F(BorderTest, IsWeakerAtTheCornersOfACleanGlass) {
   grid.rows = 7;
   for (const Node node : {Node{1, 1}, Node{1, 2}, Node{2, 1}}) image[node] = 600;
   image[{2, 2}] = 1000;
@@ -72,7 +72,7 @@ TEST_F(BorderTest, ExpectsLessBeyondTheCornersOfACleanGlass) {
   EXPECT_EQ(clean[Node(0, 0)], 0);
 }
 
-TEST_F(BorderTest, FollowsTheDiagonalInACorner) {
+TEST_F(BorderTest, ContinuesAFingerDiagonallyInACorner) {
   draw({8, 6});
   EXPECT_GT(image[Node(9, 7)], 0);
   EXPECT_TRUE(contacts.blobs[kFirstBlob].nodes.has({9, 7}));

@@ -1,4 +1,4 @@
-// Clockwise around the ring of imagined nodes.
+// Visits the ring of nodes around the sensor clockwise.
 #pragma once
 #include "sense/touch/contacts/grid.h"
 
@@ -10,7 +10,7 @@ struct BorderNode {
   Node at, along;  // `along` is the direction of the walk
   Place place;
 
-  // Towards the sensor.
+  // Returns the step towards the sensor.
   constexpr Node inward() const {
     const Node straight_in{along.column, -along.row};
     return place == corner ? straight_in + -along : straight_in;

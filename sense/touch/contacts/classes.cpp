@@ -102,7 +102,7 @@ ContactClass class_of(u32 now, const TouchTrack& track) {
   return track.lift_time < track.release_time ? released : none;
 }
 
-// A finger is narrow. What stays wide for long is something else.
+// Determines a contact's status. A finger is narrow; a contact that remains wide for a long time is something else.
 ContactStatus status_of(u32 now, bool is_held_back, u32 fingers, TouchTrack& track) {
   using enum ContactStatus;
   constexpr s32 kWide = 192;

@@ -1,13 +1,13 @@
-// What the contacts are doing, each and all together.
+// Classifies each contact, and all contacts of a frame together.
 #pragma once
 #include "sense/touch/contacts/rules.h"
 
-// Accepted at once, or for a second frame: nobody hears of shorter ones.
+// Returns whether the host receives the contact: it was accepted at once, or has lasted for more than one frame.
 inline bool tulvo_track_is_reported(const TouchTrack& track) {
   return track.frames > 1 || (track.frames == 1 && track.accept_time == track.touch_time);
 }
 
-// Of all contacts of a frame together.
+// Flags for all contacts of a frame together.
 enum ContactFlags : u16 {
   kLargeObject = 1,
   kUnderLargeObject = 2,

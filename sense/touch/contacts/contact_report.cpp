@@ -23,7 +23,7 @@ ReportedContact reported_contact(const TouchGrid& grid, const TouchTrack& track)
           .density = track.density};
 }
 
-// While fingers are there, every frame is news.
+// While there are fingers, every frame counts as a change.
 bool ReportGate::is_news(u16 flags, bool has_contacts, u8 wanted) {
   enum : u8 { kHasContacts = 1, kHasChanged = 8, kIsFrame = 16 };
   constexpr u16 kCompared = 0x8FF, kFingers = 0x91;

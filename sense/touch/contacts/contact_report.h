@@ -1,4 +1,4 @@
-// What the host hears about touches: a header, then a record for each contact.
+// The touch reports to the host: a header, followed by a record for each contact.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
@@ -14,7 +14,7 @@ struct FrameReportHeader {
   u8 report = kContactReport;
   u8 frame_number;
   u16 format = 0x0219;
-  u32 time;  // milliseconds
+  u32 time;  // in milliseconds
   u8 frame_flags;
   u8 reserved0 = 0;
   u8 image_setting;
@@ -23,14 +23,14 @@ struct FrameReportHeader {
   u8 contacts = 0;
   u8 contact_size = 30;
   u16 reserved2 = 0;
-  u16 flags;  // ContactFlags
+  u16 flags;  // see ContactFlags
   u16 reserved3 = 0;
   u8 activity = 0;
 };
 #pragma pack(pop)
 static_assert(sizeof(FrameReportHeader) == 25);
 
-// A touch that wakes the display. The report of its contact follows.
+// A touch that wakes the display. A report with its contact follows.
 #pragma pack(push, 1)
 struct GestureEvent {
   enum Code : u8 { kTap = 8, kSwipe = 9, kHold = 10 };
@@ -38,7 +38,7 @@ struct GestureEvent {
   u8 report = kGestureReport;
   u8 kind = 0x20;
   u8 code;
-  TouchPosition place = {};  // of a swipe, its direction
+  TouchPosition place = {};  // for a swipe, its direction
   u8 one = 1;
   u8 same_code;
   u32 duration;
@@ -55,19 +55,20 @@ struct ReportedContact {
   s16 major, minor;
   u16 orientation;
   s16 strength, density;
-  u16 last_words[4] = {};  // the host's own value and flags; the kinds of glass have them at different places
+  // Contain the host's own value and flags, at different positions for the two kinds of glass.
+  u16 last_words[4] = {};
 };
 static_assert(sizeof(ReportedContact) == 30);
 
 ReportedContact reported_contact(const TouchGrid& grid, const TouchTrack& track);
 TouchPosition within(const TouchGrid& grid, TouchPosition position);
 
-// Whether a frame's contacts are worth a report.
+// Decides whether the contacts of a frame have to be reported.
 class ReportGate {
  public:
-  // `wanted` are the host's reasons: a contact, a change of the flags, each frame.
+  // `wanted` contains the reasons that the host has enabled: contacts, changed flags, or every frame.
   bool is_news(u16 flags, bool has_contacts, u8 wanted);
-  // What found no room is news until the host has heard how it went on.
+  // Call after sending a report. If there was no room for it, the next frame is reported in any case.
   void was_sent(bool has_room, u16 flags) {
     owes_ = !has_room;
     if (has_room) flags_ = static_cast<u8>(flags);

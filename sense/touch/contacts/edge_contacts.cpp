@@ -12,7 +12,7 @@ struct EdgeRow {
   bool is_top;
 };
 
-// The finger lies beyond the edge.
+// Moves the blob's position beyond the edge, where the finger is.
 void tulvo_clamp_to_border(const TouchGrid& grid, TouchBlob& blob, bool is_top) {
   constexpr s16 kBeyond = 45;
   s16& y = blob.position.y;
@@ -26,12 +26,13 @@ void make_faint(TouchBlob& blob, s16 strength) {
 }
 
 struct Run {
-  s32 first, last, peak;  // columns
+  s32 first, last, peak;  // first, last and highest column
 
   bool is_finger(const TouchGrid& grid) const { return last > first && peak >= 2 && peak < grid.columns; }
 };
 
-// The touched columns of a row; none if the row beside it is touched, or more than one place of this one.
+// Returns the touched columns of a row. Returns none if the adjacent row is touched, too, or if the row is touched in
+// several places.
 Run touched_run(const TouchGrid& grid, const ContactRules& rules, const TouchImage& image,
                 const EdgeRow& edge) {
   constexpr s16 kTouchedBeside = 20, kTouched = 16;

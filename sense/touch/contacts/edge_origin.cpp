@@ -5,7 +5,8 @@
 #include "sense/touch/contacts/geometry.h"
 
 namespace {
-// A small step back from the first node, wherever the finger is: only a very fast one seems to come from outside.
+// Returns a point one small step back from the grid's first node, wherever the finger is. Therefore only a very fast
+// finger appears to come from outside.
 TouchPosition step_back(const TouchTrack& track) {
   const s64 span = s64{48} * track.second_span;
   const auto back = [&](s16 step) {
@@ -14,7 +15,7 @@ TouchPosition step_back(const TouchTrack& track) {
   return {back(track.first_step.x), back(track.first_step.y)};
 }
 
-// From one of the sides.
+// Sets the flags of a contact that came over one of the sides.
 void judge_contact_at_edge(const TouchGrid& grid, u32 now, TouchTrack& track) {
   constexpr s16 kOutside = -40, kNearlyOutside = -11;
   if (track.flags & kHasLeftEdge) return;
@@ -35,7 +36,7 @@ void judge_contact_at_edge(const TouchGrid& grid, u32 now, TouchTrack& track) {
   track.flags = static_cast<u16>(flags);
 }
 
-// Through the first or the last row: such a contact counts as accepted for a while.
+// Sets the flags of a contact that came over the first or the last row. It counts as accepted for a limited time.
 void judge_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
   using enum ContactClass;
   constexpr u32 kLongestEntry = 4999;

@@ -1,4 +1,4 @@
-// Fingers that come over the edge of the glass are not always meant for it.
+// Detects contacts that came over the edge of the glass, because they may be unintentional.
 #pragma once
 #include "sense/touch/contacts/records.h"
 

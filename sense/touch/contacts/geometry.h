@@ -1,4 +1,4 @@
-// Lengths and angles in whole numbers. An angle of 65536 is a full turn.
+// Integer arithmetic for lengths and angles. A full turn is 65536.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -9,7 +9,8 @@ inline u32 isqrt_u32(u32 value) { return static_cast<u32>(std::sqrt(static_cast<
 
 s16 tulvo_atan2_approx(s32 y, s32 x);
 
-// Of a sum that may have grown beyond 32 bits; both then lose as many bits.
+// Divides a sum that may exceed 32 bits. In that case, sum and divisor are first shifted right by the same number of
+// bits.
 constexpr s32 tulvo_div_scaled(s64 sum, s32 count) {
   const u32 used = 64 - static_cast<u32>(std::countl_zero(static_cast<u64>(sum < 0 ? ~sum : sum)));
   const u32 shift = used > 31 ? used - 31 : 0;
@@ -22,7 +23,7 @@ inline s16 tulvo_vec_magnitude(TouchPosition a, TouchPosition b) {
   return static_cast<s16>(isqrt_u32(static_cast<u32>(x * x) + static_cast<u32>(y * y)));
 }
 
-// A share in 256ths: all up to `full`, nothing from `none` on, evenly less between them.
+// Returns a weight in 256ths: 256 up to `full`, 0 from `none` on, and a linear transition between them.
 constexpr s32 fade(s32 value, s32 full, s32 none) {
   if (value <= full) return 256;
   return value >= none ? 0 : 256 * (none - value) / (none - full);
@@ -31,5 +32,6 @@ constexpr s32 share(s32 share, s32 value) { return share * value / 256; }
 constexpr s32 blend(s32 share, s32 value, s32 other) { return (share * value + (256 - share) * other) / 256; }
 
 enum EdgeFlags : u16 { kNearLeft = 0x100, kNearRight = 0x200, kNearBottom = 0x400, kNearTop = 0x800 };
-// How far inside the glass a position is, and which edges are near.
+// Returns the distance of a position from the nearest edge, negative outside the glass. `flags` receives the edges
+// nearby.
 s16 tulvo_edge_flags(const TouchGrid& grid, TouchPosition position, u16* flags = nullptr);

@@ -1,11 +1,11 @@
-// The glass as a grid of nodes, each of which measures how close a finger is. Around the sensor's nodes lies a ring of
-// imagined ones, row and column 0 and the ones behind the last.
+// The glass as a grid of nodes, each of which measures how close a finger is. The sensor's nodes are surrounded by a
+// ring of estimated nodes: row 0, column 0, and the ones after the last row and column.
 #pragma once
 #include <bit>
 
 #include "common/types.h"
 
-constexpr u32 kGridRows = 10, kGridColumns = 8;  // at most, with the ring
+constexpr u32 kGridRows = 10, kGridColumns = 8;  // maximum size, including the ring
 
 struct Node {
   s32 row, column;
@@ -16,7 +16,7 @@ struct Node {
 };
 constexpr Node kLeft{0, -1}, kRight{0, 1}, kUp{-1, 0}, kDown{1, 0};
 
-// What the nodes have measured.
+// The values of all nodes in one frame.
 struct TouchImage {
   s16 values[kGridRows][kGridColumns] = {};
 
@@ -31,7 +31,7 @@ struct NodeSet {
   void add(Node node) { rows[node.row] = static_cast<u16>(rows[node.row] | 1 << node.column); }
   void remove(Node node) { rows[node.row] = static_cast<u16>(rows[node.row] & ~(1 << node.column)); }
 
-  // Row by row. `visit` may remove the node.
+  // Visits the nodes row by row. `visit` may remove the node.
   template <typename Visit>
   void for_each(Visit visit) const {
     for (Node node{0, 0}; node.row < static_cast<s32>(kGridRows); ++node.row)
@@ -42,31 +42,31 @@ struct NodeSet {
   }
 };
 
-// From the first node, in hundredths of a millimetre.
+// The distance from the first node, in hundredths of a millimetre.
 struct TouchPosition {
   s16 x, y;
   bool operator==(const TouchPosition&) const = default;
 };
 
 struct TouchGrid {
-  s32 rows = 0, columns = 0;  // of the sensor
+  s32 rows = 0, columns = 0;  // size of the sensor
   TouchPosition places[kGridRows][kGridColumns] = {};
-  TouchPosition least = {}, most = {};  // that are reported
-  bool is_large = false;                // of the two sizes that there are
-  bool is_clean = false;                // the controller has taken out all but touches
+  TouchPosition least = {}, most = {};  // limits of the reported positions
+  bool is_large = false;                // whether this is the larger one of the two sizes
+  bool is_clean = false;  // whether the controller has already removed everything except touches
 
   TouchPosition place(Node node) const { return places[node.row][node.column]; }
   bool is_outermost(Node node) const {
     return node.row <= 1 || node.row >= rows || node.column <= 1 || node.column >= columns;
   }
 
-  // Of the sensor, row by row.
+  // Visits the sensor's nodes row by row.
   template <typename Visit>
   void for_each_node(Visit visit) const {
     for (Node node{1, 1}; node.row <= rows; ++node.row)
       for (node.column = 1; node.column <= columns; ++node.column) visit(node);
   }
-  // Of these, the ones that have the ring beside them. Corners come twice.
+  // Visits the sensor's nodes that are adjacent to the ring. Corners are visited twice.
   template <typename Visit>
   void for_each_outermost_node(Visit visit) const {
     for (s32 column = 1; column <= columns; ++column) visit(Node{1, column}), visit(Node{rows, column});
@@ -74,7 +74,7 @@ struct TouchGrid {
   }
 };
 
-// Of values that come row by row.
+// Creates an image from values that are stored row by row.
 inline TouchImage image_of(const TouchGrid& grid, const s16* values) {
   TouchImage image;
   grid.for_each_node([&](Node node) { image[node] = *values++; });

@@ -37,7 +37,7 @@ void repair(std::span<u8> previous_tracks, TouchContacts& contacts) {
   }
 }
 
-// Frames that follow each other too closely for their times to tell count as regular.
+// If two frames are too close together to measure the time between them, assumes the usual interval.
 void begin_frame(u32 time, TouchTiming& timing, TouchContacts& contacts) {
   constexpr u32 kShortest = 5;
   timing.previous_number = timing.number++;

@@ -1,9 +1,9 @@
-// From a frame's measurements to contacts.
+// Finds the contacts in a frame's measurements.
 #pragma once
 #include "sense/touch/contacts/classes.h"
 #include "sense/touch/contacts/tracks.h"
 
-// From one frame to the next. The host sees the record.
+// The data that is kept from one frame to the next. The host can read the record.
 template <u32 kRows>
 struct TouchMemory {
   TouchRecord<kRows> record = {};
@@ -12,7 +12,7 @@ struct TouchMemory {
 
 void reset_contacts(TouchTiming& timing, TouchContacts& contacts);
 
-// The host may write the record: it may not lead astray.
+// Corrects invalid indices in the record, since the host may write to it.
 void repair(std::span<u8> previous_tracks, TouchContacts& contacts);
 template <u32 kRows>
 void repair(TouchRecord<kRows>& record) {
@@ -25,10 +25,11 @@ void tulvo_state_reset(TouchMemory<kRows>& memory) {
   reset_contacts(memory.record.timing, memory.record.contacts);
 }
 
-void begin_frame(u32 time, TouchTiming& timing, TouchContacts& contacts);  // milliseconds
+void begin_frame(u32 time, TouchTiming& timing, TouchContacts& contacts);  // `time` is in milliseconds
 void tulvo_hysteresis_update(const TouchTiming& timing, bool flag, EdgeHysteresis& record);
 
-// How high a hill must be. Where that has just dropped, contacts appear that were there before.
+// Returns the minimum height of a blob's peak. After it has decreased, new contacts are marked, since they may have
+// been there before.
 s16 tulvo_peak_threshold(const ContactRules& rules, s16& last, TouchContacts& contacts);
 
 void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 least_peak, PreviousBlobs previous,

@@ -1,4 +1,4 @@
-// Fingers are drawn on a glass; the contacts must be where they are.
+// Draws fingers on a glass, and checks the positions of the contacts.
 #include "sense/touch/contacts/kernel.h"
 
 #include <gtest/gtest.h>
@@ -49,7 +49,7 @@ struct ContactsTest : testing::Test {
   u32 time = 1000;
 };
 
-TEST_F(ContactsTest, FindsAFingerWhereverItIsPut) {
+TEST_F(ContactsTest, FindsAFingerAtAnyPosition) {
   double worst = 0;
   for (double force : {0.2, 1.0, 2.0})
     for (double y = 5; y < 27; y += 0.7)
@@ -64,7 +64,7 @@ TEST_F(ContactsTest, FindsAFingerWhereverItIsPut) {
   EXPECT_LT(worst, 0.9);
 }
 
-TEST_F(ContactsTest, TellsTwoFingersApartWhileTheyPassEachOther) {
+TEST_F(ContactsTest, KeepsTwoPassingFingersApart) {
   for (double way = 0; way <= 1; way += 0.02) {
     const soc::Finger down{4, 4 + 24 * way}, up{18, 28 - 24 * way};
     see({down, up});
@@ -78,7 +78,7 @@ TEST_F(ContactsTest, TellsTwoFingersApartWhileTheyPassEachOther) {
   }
 }
 
-TEST_F(ContactsTest, TellsALifeFromTouchToLift) {
+TEST_F(ContactsTest, ClassifiesAContactFromTouchToLift) {
   std::vector<ContactClass> life;
   const TouchTrack& track = contacts.tracks[1];
   for (const bool touches : {false, true, true, false, false, false, false, true}) {
@@ -91,7 +91,7 @@ TEST_F(ContactsTest, TellsALifeFromTouchToLift) {
   EXPECT_EQ(contacts.flags, 0x110);
 }
 
-TEST_F(ContactsTest, TellsOfAFingerThatWasReleasedAsItsRulesSay) {
+TEST_F(ContactsTest, ReportsAReleasedFingerAsTheRulesRequire) {
   constexpr s16 kFirm = 100;
   rules.is_settled = [](const TouchTrack& track) { return track.strength > kFirm; };
   rules.is_fading = [](const TouchTrack& track) { return track.strength <= kFirm; };
@@ -106,7 +106,7 @@ TEST_F(ContactsTest, TellsOfAFingerThatWasReleasedAsItsRulesSay) {
   }
 }
 
-// The outermost nodes lie on the glass's edge, half of a finger there is beyond the sensor.
+// The outermost nodes are at the edge of the glass, so that half of a finger there is outside the sensor.
 TEST_F(ContactsTest, FindsAFingerAtTheEdge) {
   const auto worst = [&](u32 options) {
     double farthest = 0;
@@ -137,7 +137,7 @@ TEST_F(ContactsTest, FindsAFingerBeyondTheLastRow) {
   EXPECT_EQ(touching()[0]->strength, 25);
 }
 
-TEST_F(ContactsTest, NeedsStrongTouchesWhileTheGlassIsBusy) {
+TEST_F(ContactsTest, RequiresStrongTouchesWhileTheGlassIsBusy) {
   contacts.screening.is_busy = 1;
   see({{10, 15, 0.1}});
   EXPECT_TRUE(touching().empty());
@@ -149,8 +149,9 @@ TEST_F(ContactsTest, NeedsStrongTouchesWhileTheGlassIsBusy) {
   EXPECT_TRUE(touching()[1]->threshold_dropped) << "it may have been there before";
 }
 
-// A blob has grown by another one, which is gone. Its strength is that of one finger, or it would be denser than before.
-TEST_F(ContactsTest, SeesThatAContactMergedIntoAnother) {
+// One blob has disappeared, and another has grown by its size. The strength has not grown, since the density must not
+// increase.
+TEST_F(ContactsTest, DetectsThatAContactMergedIntoAnother) {
   const auto bind = [&](u32 track, u32 slot, s16 major) {
     contacts.blobs[slot] = {
         .strength = 100, .density = 100, .shape = {16384, major, 400, 512}, .slot = static_cast<u8>(slot)};
@@ -172,7 +173,7 @@ TEST_F(ContactsTest, SeesThatAContactMergedIntoAnother) {
     }
 }
 
-TEST_F(ContactsTest, LeavesAFifthFingerAlone) {
+TEST_F(ContactsTest, IgnoresAFifthFinger) {
   const std::vector<soc::Finger> fingers{
       {1, 1, 0.2}, {21, 1, 0.2}, {1, 30, 0.2}, {21, 30, 0.2}, {11, 15, 0.2}};
   for (u32 i = 0; i < 5; ++i) see(fingers);
@@ -180,7 +181,7 @@ TEST_F(ContactsTest, LeavesAFifthFingerAlone) {
   EXPECT_EQ(contacts.blob_count, 7);
 }
 
-TEST_F(ContactsTest, StaysInBoundsWhateverItSees) {
+TEST_F(ContactsTest, StaysInBoundsForAnyInput) {
   std::uniform_int_distribution<int> any(-32768, 32767), some(-200, 1500);
   for (u32 i = 0; i < 20000; ++i) {
     TouchFrame frame;

@@ -1,32 +1,32 @@
-// What the firmware remembers of touches from one frame to the next. The host can read and write these records whole,
-// so every byte has its place.
+// The touch records that are kept from one frame to the next. The host can read and write them as a whole, so the
+// layout is fixed.
 #pragma once
 #include <optional>
 #include <span>
 
 #include "sense/touch/contacts/grid.h"
 
-// A group of touched nodes in one frame.
+// The shape of a group of touched nodes.
 struct TouchShape {
-  u16 orientation;   // of the long axis; 65536 are a full turn
-  s16 major, minor;  // extents
-  s16 aspect;        // their ratio in 256ths
+  u16 orientation;   // angle of the long axis; a full turn is 65536
+  s16 major, minor;  // length and width
+  s16 aspect;        // the ratio of length and width in 256ths
 };
 struct TouchBlob {
   TouchPosition position;
   s16 strength;
-  s16 density;  // strength for its size
+  s16 density;  // strength in relation to the size
   s32 quarter_sum;
   TouchShape shape;
   u8 first_row, last_row, first_column, last_column;
   s32 weak_score, wide_score;  // 0 to 256
-  u32 edges;                   // of the sensor that it touches
+  u32 edges;                   // the edges of the sensor that the blob touches
   s32 weight;
   u8 peak_row, peak_column;
   u8 slot;
-  u8 track;  // 0: none
+  u8 track;  // 0 if the blob has no track
   NodeSet nodes;
-  s32 size;  // in nodes; 0: there is no blob
+  s32 size;  // number of nodes; 0 if there is no blob
   s16 peak;
   u16 reserved;
 
@@ -34,17 +34,17 @@ struct TouchBlob {
 };
 static_assert(sizeof(TouchBlob) == 72 && offsetof(TouchBlob, nodes) == 44 && offsetof(TouchBlob, size) == 64);
 
-// Not every slot is a blob: two have the nodes that none of them has.
+// The first two slots are not blobs: they contain the nodes that belong to none.
 enum BlobSlot : u32 { kFreeNodes, kBackground, kFirstBlob, kBlobSlots = 8 };
 
 enum class ContactClass : u32 {
   none,
-  touched_down,  // in this frame
-  touching,      // not accepted
+  touched_down,  // new in this frame
+  touching,      // but not accepted
   now_accepted,
   accepted,
   now_released,
-  released,  // but still there
+  released,  // but the finger is still there
   lifted,    // in this frame
 };
 enum class ContactStatus : u8 {
@@ -56,25 +56,25 @@ enum class ContactStatus : u8 {
   large_object = 6,
   unused = 7,
   under_large_object = 8,
-  merged = 9,  // into a neighbour
+  merged = 9,  // into a neighbouring contact
   weak = 10,
   wide_for_long = 11,
   rejected = 12,
   held_back = 13,
 };
 
-// What screening and gestures know about a contact.
+// What screening and gesture recognition store about a contact.
 struct TrackScreening {
-  u8 is_held, countdown, is_latched, is_held_for_good;  // at an edge
+  u8 is_held, countdown, is_latched, is_held_for_good;  // these fields are for contacts at an edge
   u8 may_be_swipe;
   u8 gesture, direction, reserved;
   TouchPosition reference, largest_offset, smallest_offset;
 };
 
-// A contact's life, from one frame to the next.
+// A contact, followed from one frame to the next.
 struct TouchTrack {
-  // This part begins anew with each touch.
-  TouchPosition position;  // smooth
+  // The fields of this group are reset by each touch.
+  TouchPosition position;  // smoothed
   s16 strength, density;
   s32 weak_score, wide_score;
   u32 weak_frames;
@@ -89,19 +89,19 @@ struct TouchTrack {
   u32 previous_speed;
   s16 largest_density;
   u8 id;
-  u8 slot;  // of its blob in this frame; 0: it has none
+  u8 slot;  // slot of its blob in this frame, or 0 if it has none
   ContactStatus status;
   u8 reserved2[3];
   ContactClass contact_class;
   u16 flags, reserved3;
-  u32 age;     // frames since it had a blob
-  u32 frames;  // in a row that it has had one
+  u32 age;     // frames since it last had a blob
+  u32 frames;  // successive frames in which it has had a blob
   TouchShape shape;
   u8 shape_jumped, reserved4[3];
   u32 touch_time;
   u32 first_span, second_span;
   u32 accept_time, release_time, lift_time;
-  u32 reserved5;  // 0 from the touch on, and so is the next one; the one behind is 32767
+  u32 reserved5;  // reset to 0 by each touch, like the next field; the one after that is set to 32767
   s16 largest_strength;
   TouchPosition accepted_at;
   TouchPosition most, least;
@@ -126,7 +126,7 @@ struct TouchTrack {
   s16 largest_peak;
   u32 edge_time, wide_time;
   TrackScreening screening;
-  float score;  // less 100
+  float score;  // minus 100
 };
 static_assert(sizeof(TouchTrack) == 252 && offsetof(TouchTrack, previous_position) == 48 &&
               offsetof(TouchTrack, age) == 72 && offsetof(TouchTrack, shape) == 80 &&
@@ -135,8 +135,8 @@ static_assert(sizeof(TouchTrack) == 252 && offsetof(TouchTrack, previous_positio
               offsetof(TouchTrack, merged) == 208 && offsetof(TouchTrack, edge_time) == 220 &&
               offsetof(TouchTrack, score) == 248);
 
-constexpr u32 kTracks = 5;                   // the first one stays empty
-constexpr u32 kLongAgo = 5000, kRested = 2;  // a track of a higher age may be taken
+constexpr u32 kTracks = 5;                   // the first track is never used
+constexpr u32 kLongAgo = 5000, kRested = 2;  // a track with an age above kRested may be reused
 
 struct FrameSummary {
   s32 live, previous_live;
@@ -151,7 +151,7 @@ struct FrameSummary {
   } tracks;
 };
 
-// Says when something has been so for long enough.
+// Changes its state only after a condition has lasted for some time.
 struct EdgeHysteresis {
   u8 is_on, reserved[3];
   u32 on_time, off_time;
@@ -165,20 +165,20 @@ struct PalmRecord {
   u16 frames;
 };
 
-// Three kinds of touch, and how probable each is.
+// The probabilities of the three kinds of touch.
 struct ClassEstimate {
   float previous[3], probabilities[3];
   s16 countdown_b, countdown_a, chosen, reserved;
   float confidence;
 };
 
-// What the stages around the kernel remember.
+// What the stages before and after the contact search store.
 struct ScreeningRecord {
   u8 large_frames, reserved0[3];
   u32 large_time, large_duration;
   s32 activity_level;
   u32 quiet_since, busy_since;
-  u8 is_busy, reserved1[3];  // much of the glass is active: only strong touches count
+  u8 is_busy, reserved1[3];  // much of the glass is active, so only strong touches count
   s32 activity, previous_activity;
   u32 removed_tracks, reserved2[3];
   PalmRecord palms[4];
@@ -199,14 +199,14 @@ static_assert(sizeof(ScreeningRecord) == 232 && offsetof(ScreeningRecord, palms)
               offsetof(ScreeningRecord, estimate) == 124 && offsetof(ScreeningRecord, options) == 160 &&
               offsetof(ScreeningRecord, window) == 200);
 
-// Set by the host.
+// Options that the host sets.
 enum TouchOptions : u32 {
-  kNoBorder = 1 << 0,  // nothing is imagined around the sensor
-  kHoldBack = 1 << 2,  // every contact
+  kNoBorder = 1 << 0,  // does not estimate values around the sensor
+  kHoldBack = 1 << 2,  // holds back every contact
   kAlwaysBusy = 1 << 4,
   kNoSmoothing = 1 << 7,
 };
-// Their upper half is for tests: it chooses what the firmware would judge itself.
+// The upper half of the options is for tests: it replaces a decision of the firmware.
 enum class TouchChoice : u8 { kind = 1, mode = 2 };
 constexpr std::optional<u8> chosen(u32 options, TouchChoice what) {
   if ((options >> 16 & 0xFF) != static_cast<u8>(what)) return std::nullopt;
@@ -215,13 +215,13 @@ constexpr std::optional<u8> chosen(u32 options, TouchChoice what) {
 
 struct TouchTiming {
   u32 previous_number, number, step;
-  u32 time, previous_time;  // milliseconds
-  u32 span, previous_span;  // twelfths of them
+  u32 time, previous_time;  // in milliseconds
+  u32 span, previous_span;  // in twelfths of a millisecond
   u32 time_step;
 };
 
 struct TouchContacts {
-  s32 blob_count, previous_blob_count;  // slots in use
+  s32 blob_count, previous_blob_count;  // number of slots in use
   TouchBlob blobs[kBlobSlots];
   u8 threshold_dropped, reserved[3];
   TouchTrack tracks[kTracks];
@@ -235,10 +235,10 @@ struct TouchContacts {
   std::span<TouchTrack> live_tracks() { return std::span(tracks).subspan(1); }
 };
 
-// Where the blobs of the frame before were, each grown by a node, and whose they were.
+// The blobs of the previous frame, each enlarged by one node in every direction, and their tracks.
 struct PreviousBlobs {
   std::span<u8, kBlobSlots> tracks;
-  std::span<u16> rows;  // of one slot after the other
+  std::span<u16> rows;  // the rows of all slots, one slot after the other
 
   std::span<u16> nodes(u32 slot) const {
     const std::size_t count = rows.size() / kBlobSlots;
@@ -246,7 +246,7 @@ struct PreviousBlobs {
   }
 };
 
-// The two kinds of glass differ in how many rows are kept.
+// The record's size depends on the kind of glass, since they have different numbers of rows.
 template <u32 kRows>
 struct TouchRecord {
   TouchTiming timing;

@@ -1,19 +1,19 @@
-// What the two kinds of glass see differently: when there is a touch, and when it counts.
+// The rules that differ between the two kinds of glass: when a blob is a touch, and when a touch is accepted.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
 struct TouchFrame {
-  TouchImage signal;     // the ring is 0; what belongs to no blob is taken out
-  TouchImage reference;  // a second measurement
+  TouchImage signal;     // the ring is 0; nodes that belong to no blob are removed
+  TouchImage reference;  // a second measurement of the same frame
   bool is_touch_active = false;
 };
 
 struct ContactRules {
-  s16 least_peak;                                                  // of a blob
-  s16 least_edge_peak;                                             // of one that only the outermost row sees
-  float (*score)(const TouchFrame& frame, const TouchBlob& blob);  // null: there is none
-  bool (*is_settled)(const TouchTrack& track);                     // to be accepted
-  bool (*is_fading)(const TouchTrack& track);                      // to be released
-  s32 least_density = 89;       // 256ths of its strength: a blob at two edges that is less dense is wide
-  bool drops_released = false;  // a finger that was released counts as not accepted
+  s16 least_peak;       // minimum peak of a blob
+  s16 least_edge_peak;  // minimum peak of a blob that only affects the outermost row
+  float (*score)(const TouchFrame& frame, const TouchBlob& blob);  // null if this glass has no score
+  bool (*is_settled)(const TouchTrack& track);                     // whether the contact can be accepted
+  bool (*is_fading)(const TouchTrack& track);                      // whether the contact counts as released
+  s32 least_density = 89;       // in 256ths of its strength: a less dense blob at two edges counts as wide
+  bool drops_released = false;  // whether a released finger counts as not accepted
 };

@@ -8,7 +8,7 @@
 
 namespace {
 constexpr s16 kStrongPeak = 551;
-constexpr s32 kTouchesEdge = 128;  // scores above it
+constexpr s32 kTouchesEdge = 128;  // a blob with a higher score touches an edge
 
 s32 rate(s64 change, const TouchTiming& timing) {
   const s32 span = static_cast<s32>(timing.span);
@@ -42,7 +42,7 @@ float tulvo_smooth_step(double value, double slow, double scale, double fast) {
   return static_cast<float>(fast + (slow - fast) / (value / scale + 1));
 }
 
-// The faster a finger moves, the less its position is smoothed.
+// Smooths the contact's position. The faster the finger moves, the less it is smoothed.
 void move(const TouchTiming& timing, bool is_smooth, const TouchBlob& blob, TouchTrack& track) {
   const TouchTrack::Point now = in_millimetres(blob.position), before = std::exchange(track.measured, now);
   const float seconds = static_cast<float>(timing.span) / 12000;
@@ -73,7 +73,7 @@ void update_speed(TouchTrack& track) {
   track.heading = static_cast<u16>(tulvo_atan2_approx(track.velocity_y / 16, track.velocity_x / 16));
 }
 
-// An angle between two of them; axes have no direction.
+// Returns the mean of two orientations. An axis has no direction, so opposite angles are equal.
 u16 mean_orientation(u16 a, u16 b) {
   constexpr s32 kAcross = 24576;
   if (std::abs(a - b) <= kAcross) return static_cast<u16>((a + b) / 2);
@@ -89,7 +89,7 @@ void reshape(const TouchBlob& blob, TouchTrack& track) {
   const s32 change = std::abs(before.major - now.major);
   track.shape_jumped = now.aspect + kRounder < before.aspect;
   const bool is_new = track.shape_jumped || change > before.major / 4;
-  s32 weight = change > before.major / 8 ? 179 : 102;  // of the new shape, in 256ths
+  s32 weight = change > before.major / 8 ? 179 : 102;  // weight of the new shape, in 256ths
   if (is_new) weight = 256;
   track.previous_major = before.major;
   track.previous_minor = before.minor;
@@ -104,9 +104,11 @@ void reshape(const TouchBlob& blob, TouchTrack& track) {
     shape.orientation = mean_orientation(before.orientation, now.orientation);
 }
 
-// Whether only the edge of a finger shows, over its first frames and as long as it is not accepted.
+// Updates the score for contacts of which only the edge of a finger is visible, during their first frames and until
+// they are accepted.
 void update_weak_score(const TouchBlob& blob, TouchTrack& track) {
-  constexpr s32 kWeak = 307, kFading = 179, kFarAway = 211, kManyFrames = 102;  // of 256
+  // In 256ths, except kManyFrames.
+  constexpr s32 kWeak = 307, kFading = 179, kFarAway = 211, kManyFrames = 102;
   constexpr u32 kFirstFrames = 7;
   const bool is_weak = blob.weak_score > kTouchesEdge;
   if (track.frames == 2) {
@@ -128,7 +130,7 @@ void update_weak_score(const TouchBlob& blob, TouchTrack& track) {
   track.weak_score = was_often ? kWeak : faded;
 }
 
-// The longer it was wide, the longer a contact counts as wide.
+// The longer a contact has been wide, the longer it continues to count as wide.
 void update_wide_score(const TouchGrid& grid, const TouchBlob& blob, TouchTrack& track) {
   constexpr u32 kMostAwayFromEdges = 20;
   if (blob.edges < 2) track.wide_frames = std::min(track.wide_frames, kMostAwayFromEdges);
@@ -165,9 +167,9 @@ void lift(const TouchTiming& timing, TouchTrack& track) {
   update_speed(track);
 }
 
-// Another contact has grown by as much as this one was.
+// Returns whether another contact has grown by about the size of this one, which has therefore merged into it.
 bool has_taken(const TouchTrack& other, const TouchTrack& track) {
-  constexpr s32 kMostOfBoth = 230;  // of 256
+  constexpr s32 kMostOfBoth = 230;  // in 256ths
   constexpr u16 kAcross = 8192, kAlong = 24576;
   if (!other.slot || other.density > other.previous_density) return false;
   const u16 angle = static_cast<u16>(std::abs(track.shape.orientation - other.shape.orientation));
@@ -198,7 +200,7 @@ void update_tracks(const TouchGrid& grid, const TouchTiming& timing, s16 least_p
     if (track.largest_peak >= kStrongPeak) track.threshold_dropped = 0;
     track.age = 0;
   }
-  // Only now is it known which ones have grown.
+  // This needs a second loop, since all contacts must have their new shapes.
   for (TouchTrack& track : tracks) {
     if (track.slot) continue;
     ++track.age;

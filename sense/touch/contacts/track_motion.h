@@ -1,6 +1,6 @@
-// How contacts move and change their shapes.
+// Updates the position and the shape of contacts.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
-// A contact that ends without having been as strong as `least_peak` was a weak one.
+// Contacts that end without ever having reached `least_peak` are marked as weak.
 void update_tracks(const TouchGrid& grid, const TouchTiming& timing, s16 least_peak, TouchContacts& contacts);

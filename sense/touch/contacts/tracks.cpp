@@ -4,10 +4,11 @@
 #include <bit>
 
 namespace {
-constexpr s16 kFaint = 12, kFaintest = 6;  // strengths: begins no contact, keeps none
+constexpr s16 kFaint = 12, kFaintest = 6;  // minimum strengths to begin and to continue a contact
 
 struct Overlaps {
-  u32 nodes[kBlobSlots][kBlobSlots] = {};  // that a blob now shares with one before
+  // The number of nodes that a blob shares with one of the previous frame.
+  u32 nodes[kBlobSlots][kBlobSlots] = {};
 
   Overlaps(PreviousBlobs previous, const TouchContacts& contacts) {
     for (u32 now = kFirstBlob; now < static_cast<u32>(contacts.blob_count); ++now)
@@ -16,7 +17,7 @@ struct Overlaps {
           if (const u32 shared = nodes_before & contacts.blobs[now].nodes.rows[row++])
             nodes[now][before] += static_cast<u32>(std::popcount(shared));
   }
-  // Slots; 0: there is none.
+  // These functions return the slot with the largest overlap, or 0 if there is none.
   u32 before(u32 now) const {
     u32 best = 0;
     for (u32 slot = kFirstBlob; slot < kBlobSlots; ++slot)
@@ -36,7 +37,7 @@ void bind(TouchBlob& blob, TouchTrack& track) {
   track.slot = blob.slot;
 }
 
-// A blob that is too faint holds up a track and does not get it.
+// Gives the blob a free track. If the blob is too faint, the track is reset but stays unused.
 void begin_track(TouchBlob& blob, TouchContacts& contacts) {
   const auto tracks = contacts.live_tracks();
   const auto track = std::ranges::find_if(tracks, [](const TouchTrack& each) { return each.age > kRested; });
@@ -81,7 +82,8 @@ void bind_blobs(const TouchGrid& grid, PreviousBlobs previous, TouchContacts& co
   const Overlaps overlaps(previous, contacts);
   const auto track_before = [&](const TouchBlob& blob) -> TouchTrack* {
     const u32 before = overlaps.before(blob.slot), track = before ? previous.tracks[before] : 0u;
-    return track && track < kTracks ? &contacts.tracks[track] : nullptr;  // the host may have written it
+    // The host may have written an invalid track.
+    return track && track < kTracks ? &contacts.tracks[track] : nullptr;
   };
   for (TouchTrack& track : contacts.live_tracks()) track.slot = 0;
   for (TouchBlob& blob : contacts.live_blobs())

@@ -21,7 +21,7 @@ u32 tulvo_ctl_request(std::span<u8> message, u32 length) {
 }
 
 bool ControllerRequest::ask(HidMessageType type, u8 report, std::span<const u8> sent) {
-  constexpr u32 kTries = 200, kPause = 1000;  // microseconds
+  constexpr u32 kTries = 200, kPause = 1000;  // kPause is in microseconds
   const HidHeader header{.type = type, .length = static_cast<u16>(1 + sent.size())};
   message_[sizeof header] = report;
   std::ranges::copy(sent, message_ + sizeof header + 1);
@@ -49,12 +49,12 @@ bool ControllerRequest::set(u8 report, u32 value) {
 }
 bool ControllerRequest::get(u8 report) { return ask(kHidGet, report, {}); }
 
-// A host that sleeps may have left no room for it.
+// Repeats the request until it is sent, since there may be no room for it while the host sleeps.
 static void send_reset_request(void* = nullptr) {
-  constexpr u64 kPause = 100'000;  // microseconds
+  constexpr u64 kPause = 100'000;  // in microseconds
   constexpr u8 kRequest[20] = {0xA0, 1, 0xA7}, kNothing[4] = {};
   static _ksq_timer_call again{.callback = send_reset_request};
-  if (tulvo_sensor_up) return;  // it has begun anew by itself
+  if (tulvo_sensor_up) return;  // the controller has restarted by itself
   if (comm_iface_send(kComm, kRequest, sizeof kRequest, kSendNotice)) {
     ++_tulvo_log.failed_reset_requests;
     return KSQ_timer_call_after(&again, kPause);

@@ -1,25 +1,26 @@
-// Requests to the touch controller, which may be absent.
+// Requests to the touch controller, which may be unavailable.
 #pragma once
 #include <initializer_list>
 
 #include "sense/platform/interfaces/hid_message.h"
 #include "sense/touch/device/zembla.h"
 
-extern bool tulvo_sensor_up;  // it has announced itself
+extern bool tulvo_sensor_up;  // whether the controller has announced itself
 
-// The gate in front of it: as an HidRequests' `otherwise`.
+// Passes a request on to the controller if it is available. Can be used as `otherwise` of HidRequests.
 u32 tulvo_ctl_request(std::span<u8> message, u32 length);
 
-// The firmware's own. They wait for those of the host, which go the same way.
+// Requests from the firmware itself. They wait while the host's requests use the same channel.
 class ControllerRequest {
  public:
-  // False: it has refused or did not answer. A status of `no_device`: it has not been asked.
+  // These return false if the controller has refused the request or has not answered. The status is `no_device` if the
+  // request could not be sent.
   bool set(u8 report, std::initializer_list<u8> data);
   bool set(u8 report, u32 value);
   bool get(u8 report);
 
   IoStatus status = IoStatus::ok;
-  std::span<const u8> data;  // behind the report's number, until the next request
+  std::span<const u8> data;  // the answer without the report's number; valid until the next request
 
  private:
   bool ask(HidMessageType type, u8 report, std::span<const u8> sent);
@@ -27,4 +28,4 @@ class ControllerRequest {
   u8 message_[sizeof(HidHeader) + kLargestReport];
 };
 
-void tulvo_reset_request();  // to the host: only it can reset the controller
+void tulvo_reset_request();  // asks the host for a reset, since only the host can reset the controller

@@ -1,4 +1,4 @@
-// A channel of the sequencer that leads to the touch controller. In each run as many words come back as go out.
+// A channel of the sequencer to the touch controller. Each run sends and receives the same number of words.
 #pragma once
 #include <span>
 
@@ -10,7 +10,7 @@ class ControllerChannel {
   constexpr ControllerChannel(u32 number, std::span<u32> sent, std::span<u32> received)
       : sent_(sent), number_(number), received_(received) {}
 
-  // Software starts each run, unless the controller calls for it.
+  // Software starts each run, unless `is_called` is set: then the controller does.
   bool start(const ChipChannel& settings, scm_handler done = nullptr, bool is_called = false);
   bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer, number_, on) == KSQ_ST_OK; }
   void arm() { ignore(_ksq_scm_arm_interrupt(&sequencer, number_, KSQ_SCM_DONE)); }

@@ -1,4 +1,4 @@
-// Touches, for the host: the device, and the thread that takes what the controller has to say.
+// The touch device for the host, and the thread that processes the controller's packets.
 #include "sense/touch/device/device.h"
 
 #include <utility>
@@ -26,13 +26,13 @@ namespace {
 constexpr u32 kFrameFlags = 1, kAcknowledgedFlags = 4;
 
 bool tulvo_descriptor_ok, is_started, is_enabled;
-bool has_answered;          // the host: whether there will be touches
-bool has_announced_itself;  // the controller, since the start
+bool has_answered;          // whether the host was told if touches are available
+bool has_announced_itself;  // whether the controller has announced itself since the start
 u32 switch_value = 1;
 
-// A moment after the host has asked for touches, it learns whether there will be any; and again if the controller comes
-// later.
-constexpr u64 kMoment = 1'000'000;  // microseconds
+// One second after the host has started the touch device, reports whether touches are available. Reports it again if
+// the controller announces itself later.
+constexpr u64 kMoment = 1'000'000;  // in microseconds
 void tulvo_iface_status(void*);
 _ksq_timer_call status_timer{.callback = tulvo_iface_status};
 

@@ -1,10 +1,10 @@
-// What the touch device does alike for both kinds of glass.
+// The parts of the touch device that both kinds of glass share.
 #pragma once
 #include <array>
 
 #include "common/types.h"
 
-void tulvo_start();  // the host wants to hear of touches
+void tulvo_start();  // call when the host starts the touch device
 u32 tulvo_cmd_set_enable(u16 selector, u32* value);
 u32 tulvo_cmd_get_enable(u16 selector, u32* value);
 constexpr u16 kLinkSwitch = 0xF8;

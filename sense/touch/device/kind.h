@@ -1,19 +1,22 @@
-// What the two kinds of glass do their own way: an image has the folder of one of them, `raw` or `clean`.
+// The functions that differ between the two kinds of glass. An image contains one of the folders `raw` and `clean`,
+// which define them.
 #pragma once
 #include "common/saturating.h"
 #include "kernel/scheduler/lock.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/touch/device/settings.h"
 
-// Begins anew with the glass that the controller tells of. False: it is not usable.
+// Reads the controller's description of the glass, and resets the touch state. Returns false if the glass is not
+// usable.
 bool read_out_glass();
-void tulvo_frame_process(std::span<const u8> packet, u32 flags);  // with which its reports are sent
+// `flags` are used to send the frame's reports.
+void tulvo_frame_process(std::span<const u8> packet, u32 flags);
 void do_host_jobs();
 
-void has_changed_mode(TouchMode mode);  // before the next frame
+void has_changed_mode(TouchMode mode);  // call before the next frame
 void has_changed_settings();
 
-// The touch thread has it while it works; whoever else changes what touches are computed with, too.
+// Protects the data that contacts are calculated with. The touch thread holds the lock while it works.
 extern _ksq_lock touch_state_lock;
 
 struct TouchThread {
@@ -22,6 +25,6 @@ struct TouchThread {
 extern const TouchThread kTouchThread;
 
 extern const hid_device kTouchDevice;
-// For the host: what has happened to frames and on the link.
-std::span<Saturating> touch_statistics();  // the first one counts how often the controller had to be reset
+// Statistics for the host about frames and about the link.
+std::span<Saturating> touch_statistics();  // the first counter is the number of controller resets
 std::span<Saturating> link_statistics();

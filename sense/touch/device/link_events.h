@@ -1,16 +1,17 @@
-// What has happened on the link to the touch controller: link_statistics(), and in more detail `_zembla_log`.
+// Events on the link to the touch controller. They are counted in link_statistics(), and in more detail in
+// `_zembla_log`.
 #pragma once
 #include "sense/touch/device/kind.h"
 
 struct LinkEvent {
   static constexpr u8 kNone = 0xFF;
-  u8 log, statistics = kNone;  // places
+  u8 log, statistics = kNone;  // indices of the event's counters
 };
 
 constexpr LinkEvent kBadReplyChecksum{5, 0}, kForeignHeader{6, 2}, kForeignType{7, 2}, kLongReply{8, 2},
     kForeignMark{9, 2}, kOtherSequence{10, 1}, kOtherCommand{11, 2}, kRequestFailed{19, 6},
     kUnknownAcknowledgement{21, 8}, kPlainGap{22, 9}, kAcknowledgedGap{23, 10}, kNotified{24}, kReplied{25};
-constexpr u32 kSwitchFailed = 16;  // in the statistics alone
+constexpr u32 kSwitchFailed = 16;  // only counted in the statistics
 
 extern Saturating _zembla_log[35];
 

@@ -1,4 +1,4 @@
-// How the host asks for settings and changes them.
+// The host's requests that read or change settings.
 #pragma once
 #include <array>
 #include <cstring>
@@ -7,7 +7,7 @@
 #include "sense/touch/contacts/records.h"
 #include "sense/touch/device/settings.h"
 
-// Settings that the touch thread takes.
+// These functions store settings until the touch thread applies them.
 template <auto StagedSettings::*setting>
 IoStatus stage(const u8& value) {
   (staged.*setting).put(value);
@@ -46,7 +46,7 @@ inline IoStatus stage_rate(RateWord rate) {
 }
 constexpr bool is_rate_class(u8 rate) { return rate >= 10 && rate <= 12; }
 inline IoStatus stage_rate_class(const u8& rate) {
-  if (!is_rate_class(rate)) return IoStatus::ok;  // it has no effect
+  if (!is_rate_class(rate)) return IoStatus::ok;  // other rates have no effect
   RateWord word = staged.rate.newest(touch_settings.rate);
   word.rate = rate;
   return stage_rate(word);
@@ -58,7 +58,7 @@ inline IoStatus stage_swipe_side(const std::array<u8, 8>& sides) {
 }
 inline std::array<u8, 8> swipe_side() { return {touch_settings.rate.swipe_side}; }
 
-// Several settings share a report.
+// A setting in a report that several settings share.
 struct [[gnu::packed]] NamedSetting {
   enum Number : u16 { kModeFlag = 17, kRemap = 22 };
 
@@ -68,7 +68,7 @@ struct [[gnu::packed]] NamedSetting {
 
   bool is(Number wanted) const { return letter == 'S' && two == 2 && one == 1 && number == wanted; }
 };
-// Data that is too short names none; what follows does not matter.
+// Returns an empty record if the data is too short, and ignores additional data.
 inline NamedSetting named_setting(std::span<const u8> data) {
   NamedSetting setting{};
   if (data.size() >= sizeof setting) std::memcpy(&setting, data.data(), sizeof setting);
@@ -83,6 +83,6 @@ inline ChosenKind chosen_kind(const ClassEstimate& estimate) {
   return {estimate.chosen == 2, estimate.confidence};
 }
 
-// Reports that the controller knows, too: it hears of those that are set, once the firmware has accepted them. What the
-// table does not answer is the controller's alone.
+// Answers reports that the firmware shares with the controller. After the firmware has accepted a new value, the
+// controller receives it, too. Reports that are not in the table go to the controller only.
 u32 share_with_controller(const HidRequests& shared, std::span<u8> message, u32 length);

@@ -10,11 +10,11 @@ StagedSettings staged;
 constinit TouchSettings touch_settings;
 
 namespace {
-u64 released_at;  // microseconds
+u64 released_at;  // in microseconds
 
 template <typename T>
 bool stage(Staged<T>& setting, const T& value) {
-  constexpr u32 kTries = 11, kPause = 500;  // microseconds
+  constexpr u32 kTries = 11, kPause = 500;  // kPause is in microseconds
   for (u32 i = 0; i < kTries; ++i) {
     if (i) KSQ_scheduler_pause(kPause);
     if (setting.is_waiting()) continue;

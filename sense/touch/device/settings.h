@@ -1,5 +1,5 @@
-// What the host sets. It becomes valid between two frames: whoever answers the host puts it here, and the touch thread takes
-// it.
+// The host's settings. They must only change between two frames, so requests store new values here, and the touch
+// thread applies them.
 #pragma once
 #include "kernel/core/interrupts.h"
 #include "kernel/threads/semaphore.h"
@@ -35,27 +35,27 @@ inline bool allows_hand(const RateWord& word) {
 struct TouchSettings {
   ModeRecord mode;
   RateWord rate;
-  u8 forwarding = 2;  // frame reports; bits of FrameForwarding
-  u8 image = 7;       // what goes into them
-  u8 remap = 0;       // the kinds of images in them
-  u8 processing = 3;  // bits of ProcessingOptions
-  u8 changes = 8;     // that a report is sent for
+  u8 forwarding = 2;  // which frame reports are sent; see FrameForwarding
+  u8 image = 7;       // the images in these reports
+  u8 remap = 0;       // selects other images for these reports
+  u8 processing = 3;  // see ProcessingOptions
+  u8 changes = 8;     // the changes after which a report is sent
   PositionOverride position;
 };
 enum FrameForwarding : u8 { kImages = 1, kContacts = 2, kRawFrames = 0x20 };
 
-// What a touch state means: fingers as they are, or what wakes the display.
+// The purpose of touches: to report fingers, or to detect gestures that wake the display.
 enum class TouchMode : u8 { gestures = 2, contacts = 3, restricted = 4 };
 TouchMode touch_mode_of(const ModeRecord& mode);
-// The same, unless the host's options for tests choose one.
+// The same, unless the host's test options select a mode.
 TouchMode chosen_touch_mode(u32 options);
 
-// A setting that waits until the touch thread takes it.
+// A new value of a setting that waits for the touch thread.
 template <typename T>
 class Staged {
  public:
   bool is_waiting() const { return __atomic_load_n(&is_waiting_, __ATOMIC_ACQUIRE); }
-  // What will be valid: whoever changes a part of it begins with this.
+  // Returns the value that will be valid next. Use it to change a part of a setting.
   T newest(const T& valid) const { return is_waiting() ? value_ : valid; }
   void put(const T& value);
   bool take(T& value) {
@@ -88,13 +88,14 @@ extern struct StagedSettings {
   Staged<u8> forwarding, image, remap, processing, changes;
   Staged<PositionOverride> position;
 } staged;
-extern TouchSettings touch_settings;  // that are valid
+extern TouchSettings touch_settings;  // the valid settings
 
-// They wait a little for the last one to be taken. False: it still is not.
+// These wait for a short time if the touch thread has not applied the last value yet. They return false if it still has
+// not.
 bool tulvo_stage_mode_record(const ModeRecord& mode);
 bool tulvo_stage_rate_word(const RateWord& rate);
 
 void apply_settings();   // on the touch thread
-void forget_settings();  // there, when the controller begins anew
-// Since the host has not expected a hand any more; 0 while it does.
+void forget_settings();  // on the touch thread, when the controller has restarted
+// Returns the time since the host stopped expecting a hand on the glass, or 0 while it expects one.
 u64 tulvo_hold_release_age();

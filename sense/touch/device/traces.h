@@ -1,4 +1,4 @@
-// What a developer on the host may watch of each frame.
+// Traces of each frame for developers. The host selects one.
 #pragma once
 #include <span>
 
@@ -11,12 +11,12 @@ enum TouchTrace : u8 {
   kModeTrace = 0x42,
   kRemapTrace = 0x43,
   kGainTrace = 0x44,
-  kLearnedTrace = 0x45,  // in the frame report
+  kLearnedTrace = 0x45,  // sent in the frame report
   kCoverTrace = 0x46,
 };
-extern u8 tulvo_trace_select;  // the one that is sent
+extern u8 tulvo_trace_select;  // the selected trace
 
-void tulvo_report_blob_chunk(u8 id, u8 kind, std::span<const u8> data);  // 512 bytes at most
+void tulvo_report_blob_chunk(u8 id, u8 kind, std::span<const u8> data);  // at most 512 bytes
 template <typename T>
 void trace(TouchTrace id, const T& record, u8 kind = 0) {
   if (tulvo_trace_select == id)
@@ -24,5 +24,5 @@ void trace(TouchTrace id, const T& record, u8 kind = 0) {
 }
 
 inline u8 in_percent(float value) { return static_cast<u8>(static_cast<s32>(value * 100)); }
-// What the screening takes the touches for.
+// Traces the estimated kind of touch.
 void trace_estimate(const ScreeningRecord& record);

@@ -1,4 +1,5 @@
-// A watch whose touch controller finds contacts by itself: the host hears what it says.
+// The touch device of watches whose touch controller finds contacts by itself. Forwards the controller's reports to the
+// host.
 #include "sense/touch/device/controller.h"
 #include "sense/touch/device/device.h"
 #include "sense/touch/device/kind.h"

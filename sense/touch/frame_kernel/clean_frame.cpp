@@ -3,7 +3,7 @@
 #include "sense/touch/clean/frames.h"
 #include "sense/touch/frame_kernel/frame_kernel.h"
 
-// Faint frames are better left alone, strong ones would drive the network out of its range.
+// Skips faint frames, and scales strong ones to the range of the network.
 void clean_frame(const CleanGeometry& geometry, s16 (&nodes)[kCleanNodes]) {
   constexpr s16 kFaintest = 30;
   constexpr float kUsual = 500, kMostGain = 5, kUnit = 1024;

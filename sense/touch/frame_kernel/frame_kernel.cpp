@@ -29,7 +29,7 @@ void for_each_place(FramePlane& plane, Value value) {
     for (s32 column = 0; column < kColumns; ++column) plane[row][column] = value(row, column);
 }
 
-// Each channel by itself, then all of them mixed.
+// Filters each channel separately, then mixes all channels.
 void layer(const FramePlane (&input)[4], const float (&weights)[4][9], const float (&mixing)[4][4],
            const float (&biases)[4], FramePlane* output) {
   FramePlane channels[4];
@@ -44,7 +44,7 @@ void layer(const FramePlane (&input)[4], const float (&weights)[4][9], const flo
 }  // namespace
 
 void cyclid_kernel_0_entry(const FramePlane& input, const FrameKernelWeights& weights, FramePlane& output) {
-  static FramePlane expanded[4], last[8];  // the second half is what the first became
+  static FramePlane expanded[4], last[8];  // the second half of `last` is calculated from the first
   FramePlane plane;
   convolve(input, weights.first, plane);
   for (u32 i = 0; i < 4; ++i)

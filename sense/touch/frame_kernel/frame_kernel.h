@@ -1,15 +1,15 @@
-// A small network that takes out of a frame what no finger has caused.
+// A small neural network that removes everything from a frame that was not caused by a finger.
 #pragma once
 #include "sense/touch/clean/glass.h"
 
 struct FrameKernelWeights {
-  float first[9];              // of 3 x 3 nodes, row by row
-  float scales[4], biases[4];  // of the channels that it becomes
+  float first[9];              // for 3 x 3 nodes, row by row
+  float scales[4], biases[4];  // for each of the four channels
   float second[4][9], mixing2[4][4], biases2[4];
   float third[4][9], mixing3[4][4], biases3[4];
   float fourth[8][9], mixing4[8], bias4;
 };
-// By the size of the glass. They are neutral: what a trained network would take out is not known here.
+// Indexed by the size of the glass. These weights are neutral, since no trained ones are available.
 extern const FrameKernelWeights kFrameKernelWeights[2];
 
 using FramePlane = float[kCleanRows][kCleanColumns];

@@ -8,7 +8,7 @@
 #include <vector>
 
 namespace {
-// Every sum written out, node by node.
+// A simple reference implementation that calculates each node separately.
 float at(const std::vector<float>& plane, s32 row, s32 column) {
   return row < 0 || row >= kCleanRows || column < 0 || column >= kCleanColumns
              ? 0
@@ -26,7 +26,7 @@ std::vector<float> convolve(const std::vector<float>& plane, const float* weight
   return result;
 }
 
-TEST(FrameKernelTest, AgreesWithAPlainReference) {
+TEST(FrameKernelTest, MatchesASimpleReference) {
   std::mt19937 random(1);
   std::uniform_real_distribution<float> any(-0.5, 0.5);
   FrameKernelWeights weights;
@@ -65,7 +65,7 @@ TEST(FrameKernelTest, AgreesWithAPlainReference) {
     EXPECT_NEAR(output[node / kCleanColumns][node % kCleanColumns], x[node] - noise[node], 1e-5);
 }
 
-TEST(FrameKernelTest, LeavesFramesAloneAsLongAsItIsNeutral) {
+TEST(FrameKernelTest, DoesNotChangeFramesWithNeutralWeights) {
   FramePlane input = {}, output;
   input[0][0] = 0.5f;
   cyclid_kernel_0_entry(input, kFrameKernelWeights[0], output);

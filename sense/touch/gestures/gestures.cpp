@@ -6,14 +6,14 @@
 #include "sense/touch/contacts/edge_origin.h"
 
 namespace {
-// How far the glass goes on beyond the outermost nodes, on average.
+// Returns the average distance between the outermost nodes and the edge of the glass.
 s32 margin_of(const TouchGrid& grid) {
   const TouchPosition first = grid.place({1, 1}), right = grid.place({1, grid.columns}),
                       last = grid.place({grid.rows, 1});
   return (first.x + grid.most.x + grid.most.y + first.y - grid.least.x - right.x - last.y - grid.least.y) / 4;
 }
 
-// Whether it stayed away from the edges, by as many margins.
+// Checks whether a contact has kept a distance from the edges, in multiples of the margin.
 struct Inside {
   const TouchGrid& grid;
   const TouchTrack& track;
@@ -40,7 +40,7 @@ TouchPosition step_of(const TouchTrack& track) {
           static_cast<s16>(track.position.y - track.previous_position.y)};
 }
 
-// Touched and not moved yet: it becomes a hold or a swipe.
+// Continues a contact that has not moved yet. It becomes a hold or a swipe.
 Gesture rest(const TouchGrid& grid, u32 now, TouchTrack& track) {
   constexpr s32 kMoved = 308;
   constexpr u32 kHeld = 360;
@@ -139,7 +139,7 @@ void Gestures::tulvo_gesture_clear(TouchContacts& contacts) {
   selected_ = 0;
 }
 
-// One finger makes a gesture; several are something else.
+// Follows a single finger. Several fingers make no gesture.
 void Gestures::seek(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
   u32 stepped = 0, others = 0;
   for (TouchTrack& track : contacts.live_tracks()) {

@@ -1,4 +1,5 @@
-// Touches and swipes that wake the display: a single finger, clearly inside the glass.
+// Recognises taps, holds and swipes that wake the display. They require a single finger that is clearly inside the
+// glass.
 #pragma once
 #include "sense/touch/screening/frame.h"
 
@@ -10,7 +11,7 @@ enum class Gesture : u8 {
   swiped,
   refused,
   held,
-  told,  // the host knows of it
+  told,  // reported to the host
   ending,
   over,
 };
@@ -19,8 +20,8 @@ enum class SwipeDirection : u8 { down, up, left, right };
 class Gestures {
  public:
   struct Mode {
-    bool are_sought;       // else only a gesture under way goes on
-    bool takes_held_back;  // contacts that are held back may make gestures, too
+    bool are_sought;       // if false, only a gesture that has already begun continues
+    bool takes_held_back;  // whether contacts that are held back may make gestures
   };
 
   void tulvo_gesture_clear(TouchContacts& contacts);
@@ -33,5 +34,5 @@ class Gestures {
  private:
   void seek(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts);
 
-  u8 selected_ = 0;  // track; 0: none
+  u8 selected_ = 0;  // index of the gesture's track, or 0
 };

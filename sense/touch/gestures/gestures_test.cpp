@@ -8,7 +8,7 @@
 
 namespace {
 struct GesturesTest : testing::Test, DrawnGlass {
-  // All that the gesture's track has been, in order.
+  // Returns the successive gesture states of the first track.
   std::vector<Gesture> follow(const std::vector<std::vector<soc::Finger>>& frames) {
     std::vector<Gesture> states;
     for (const auto& fingers : frames) {
@@ -28,14 +28,14 @@ struct GesturesTest : testing::Test, DrawnGlass {
 };
 using enum Gesture;
 
-TEST_F(GesturesTest, TellsATapFromAHold) {
+TEST_F(GesturesTest, DistinguishTapsFromHolds) {
   EXPECT_EQ(follow(line({11, 15}, {11, 15}, 6)), (std::vector{touching, tapped, ending, over, none}));
   EXPECT_EQ(follow(line({11, 15}, {11, 15}, 40)), (std::vector{touching, held, told, ending, over, none}));
   EXPECT_EQ(follow(line({0, 15}, {0, 15}, 40)), (std::vector{touching, refused, none, over, none}))
       << "too near to the edge";
 }
 
-TEST_F(GesturesTest, TellWhereASwipeGoes) {
+TEST_F(GesturesTest, ReportTheDirectionOfASwipe) {
   const struct {
     soc::Finger from, to;
     SwipeDirection direction;
@@ -52,7 +52,7 @@ TEST_F(GesturesTest, TellWhereASwipeGoes) {
   EXPECT_EQ(std::ranges::find(crooked, swiped), crooked.end());
 }
 
-TEST_F(GesturesTest, NeedASingleFinger) {
+TEST_F(GesturesTest, RequireASingleFinger) {
   std::vector<std::vector<soc::Finger>> two(6, {{5, 6}, {17, 25}});
   two.resize(12);
   const auto states = follow(two);

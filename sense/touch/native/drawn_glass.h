@@ -1,4 +1,4 @@
-// For unit tests: fingers are drawn on a glass, and become contacts that are screened.
+// For unit tests: a glass on which fingers can be drawn, with the search for contacts and their screening.
 #pragma once
 #include "sense/touch/contacts/kernel.h"
 #include "sense/touch/gestures/gestures.h"

@@ -1,5 +1,5 @@
-// The records that touches are computed with: the host can read them all at once, and write them, so that frames can be
-// processed again as they once were.
+// The records that contacts are calculated with. The host can read and write all of them, so that it can repeat the
+// processing of recorded frames.
 #pragma once
 #include <span>
 

@@ -29,7 +29,7 @@ struct InjectedFrame {
 
   u8 bytes[kRoom];
   u32 length = 0;
-  bool is_partial = false;  // the rest comes with the next request
+  bool is_partial = false;  // the next request contains the rest
 
   bool append(std::span<const u8> data) {
     if (length + data.size() >= kRoom) return false;

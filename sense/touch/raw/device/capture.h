@@ -1,4 +1,4 @@
-// Frames are recorded and played back: the host gets them as they come, or sends some of its own.
+// Records and plays back frames: the host receives each frame, or sends frames to be processed.
 #pragma once
 #include <span>
 
@@ -7,5 +7,5 @@
 enum CaptureState : u8 { kNoCapture, kCapturing, kStreaming };
 extern u8 capture_state;
 
-void forget_capture();  // the controller begins anew
+void forget_capture();  // call when the controller has restarted
 u32 control_capture(std::span<u8> message, u32 length);

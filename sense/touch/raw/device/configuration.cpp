@@ -34,7 +34,8 @@ Target target(T& place) {
   return {reinterpret_cast<u8*>(&place), sizeof place};
 }
 
-// The short and the long form of the first calibration share their place with the others.
+// Returns where a table is stored. The short and the long form of the first calibration share their memory with the
+// other calibrations.
 std::optional<Target> target_of(u32 type, bool from_memory) {
   constexpr u32 kPointSize = 784, kMapSize = 928;
   ModelMatrices& matrices = touch_state.matrices;
@@ -104,7 +105,7 @@ void tulvo_cal_cgmt_apply(const u8* record) {
     parameters.cover = static_cast<TouchParameters::Cover>(cover);
 }
 
-// A calibration with a header and a checksum.
+// A calibration that has a header and a checksum.
 struct Checked {
   u16 id, first_version, last_version;
   u32 nibble;
@@ -172,7 +173,7 @@ struct Selector {
 };
 
 struct Value {
-  u64 address;  // the host's, or ours
+  u64 address;  // an address in the host's memory or in the firmware's
   u32 length;
 
   bool read(bool from_memory, const Target& to) const {

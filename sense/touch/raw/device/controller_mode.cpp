@@ -10,14 +10,16 @@ namespace {
 constexpr u32 kNeverSent = ~u32{0};
 u32 last_mode = kNeverSent;
 
-// Bit 5 has the report's mask's fourth one; the rest follows from what the host expects on the glass.
+// Returns the mode word for the controller. Bit 5 is bit 4 of the host's `changes` setting; the other bits depend on
+// what the host expects on the glass.
 u32 wanted_mode() {
   const u32 hold = touch_settings.mode.hold & 3u, flag = mode_word_flag != 0;
   return (touch_mode_of(touch_settings.mode) == TouchMode::contacts) | hold << 1 | flag << 3 | flag << 4 |
          (touch_settings.changes >> 4 & 1u) << 5;
 }
 
-[[gnu::noinline]] bool tulvo_mode_enable(bool on) {  // so that requests lie on the stack one after the other
+// Not inlined, so that the requests use the stack one after the other.
+[[gnu::noinline]] bool tulvo_mode_enable(bool on) {
   ControllerRequest request;
   return request.set(0x5C, {3, 0}) && request.set(0x5B, {u8{on}});
 }
@@ -32,7 +34,7 @@ void tulvo_mode_update() {
   const u32 mode = wanted_mode();
   if (mode == last_mode) return;
   constexpr u32 kHold = 6;
-  // Until it is told otherwise, the controller expects no hand.
+  // A restarted controller expects no hand.
   const u32 valid = last_mode == kNeverSent ? 0 : last_mode;
   if ((mode ^ valid) & kHold) touch_state.images.learn_anew();
   ControllerRequest request;

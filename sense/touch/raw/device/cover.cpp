@@ -13,14 +13,14 @@ constexpr u32 kSecond = 1000, kManyNodes = 18;
 u8 next(u8 count) { return static_cast<u8>(std::min(count + 1, 255)); }
 
 bool is_quiet(std::span<const s16> position) {
-  constexpr s32 kActive = 60, kLeast = 80;  // for each node
+  constexpr s32 kActive = 60, kLeast = 80;  // per node
   s32 sum = 0;
   for (const s16 value : position) sum += std::abs(value) > kActive ? std::abs(value) : 0;
   return sum < kLeast * static_cast<s32>(position.size());
 }
 }  // namespace
 
-// Of the mean of three images with the three before.
+// Compares the mean of the last three images with the mean of the three before.
 Cover::Changes Cover::compare(const Frame& frame) {
   Changes changes;
   for (u32 i = 0; i < frame.nodes; ++i) {
@@ -62,7 +62,7 @@ void Cover::judge(const Frame& frame, const Changes& changes, std::span<const s1
     lasts = longest > 9 && quiet_ >= enough && stable_ >= enough;
   else
     lasts = stable_ && (pressed_for || (touched_for && quiet_));
-  const bool is_touched =  // a finger must not become what the glass measures at rest
+  const bool is_touched =  // a finger must not become part of the baseline
       std::ranges::any_of(std::span(contacts.tracks).subspan(1), [](const TouchTrack& track) {
         return tulvo_track_is_reported(track) && track.contact_class == ContactClass::accepted;
       });
@@ -90,7 +90,7 @@ void Cover::update(const Frame& frame, const NodeImage& reference, std::span<con
   constexpr u32 kInterval = 201;
   changed = kUnknown;
   if (frame.has_forgotten) {
-    const u32 since = since_;  // the next cover does not come at once
+    const u32 since = since_;  // keep the time, so that the next cover is not detected immediately
     reset();
     since_ = since;
     last_sum = frame.time;

@@ -1,4 +1,5 @@
-// Something that covers the glass for long, as a sleeve does, becomes what it measures at rest.
+// Detects objects that cover the glass for a long time, such as a sleeve. They become part of the baseline, which is
+// what the glass measures at rest.
 #pragma once
 #include "sense/touch/contacts/records.h"
 #include "sense/touch/raw/glass/frame.h"
@@ -9,9 +10,9 @@ class Cover {
   struct Frame {
     u32 time;
     u32 nodes;
-    bool is_wide;        // the whole hand may lie on the glass
-    bool has_forgotten;  // what the glass measures at rest
-    u32 pressed_for;     // milliseconds
+    bool is_wide;        // the whole hand may be on the glass
+    bool has_forgotten;  // the baseline was discarded in this frame
+    u32 pressed_for;     // in milliseconds
   };
 
   void reset() { *this = {}; }
@@ -19,15 +20,15 @@ class Cover {
               const TouchContacts& contacts);
 
   State state = none;
-  // For the host's trace.
+  // These are for the host's trace.
   u8 images = 0;
   u16 changed = kUnknown;
-  u32 last_sum = 0, touched_for = 0, pressed_for = 0;  // the latter in seconds
+  u32 last_sum = 0, touched_for = 0, pressed_for = 0;  // the last two are in seconds
 
  private:
   static constexpr u16 kUnknown = 0xFFFF;
   struct Changes {
-    u32 fallen = 0, fallen_far = 0, stable = 0;  // nodes
+    u32 fallen = 0, fallen_far = 0, stable = 0;  // numbers of nodes
   };
 
   Changes compare(const Frame& frame);
@@ -36,6 +37,6 @@ class Cover {
   void measure_durations(const Frame& frame, const TouchContacts& contacts);
 
   NodeImage sum_ = {}, previous_ = {};
-  u32 since_ = 0;  // of the state
+  u32 since_ = 0;  // when the current state began
   u8 quiet_ = 0, stable_ = 0;
 };

@@ -17,12 +17,12 @@
 namespace {
 constexpr u32 kMostContacts = kTracks - 1;
 
-// What was sent last, and what a large object has done to the gesture mode.
+// The last report, and how a large object affects reports in the gesture mode.
 struct {
   ReportGate gate;
   TouchMode mode = TouchMode::contacts;
   bool had_large_object = false;
-  bool begins = false;  // the host should hear of the new mode
+  bool begins = false;  // the host has to be notified about the new mode
   bool hides_large_object = false;
 } last;
 
@@ -101,7 +101,7 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
   tulvo_iface_xfer(bytes, kSize, kSendNotice);
 }
 
-// Entering the mode in which only gestures count is told once; a large object is kept from the host then.
+// Notifies the host once when the gesture mode begins. Large objects are hidden from the host then.
 void follow_mode(TouchMode mode, bool has_large_object) {
   if (mode != std::exchange(last.mode, mode)) {
     if (mode == TouchMode::gestures)
@@ -147,7 +147,7 @@ void report_contacts(const FrameToReport& report, FrameReportHeader header, Gest
 }  // namespace
 
 void tulvo_frame_report_send(const FrameToReport& report) {
-  constexpr u8 kOnlyProcessed = 1;  // of the setting that renames images
+  constexpr u8 kOnlyProcessed = 1;  // a value of the `remap` setting
   const u8 wanted = touch_settings.forwarding, remap = touch_settings.remap;
   const bool is_processed = report.frame.has_pair(), had_large_object = last.had_large_object;
   follow_mode(report.mode, touch_state.contacts().flags & kLargeObject);

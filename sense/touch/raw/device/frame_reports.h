@@ -1,4 +1,4 @@
-// What the host hears at the end of each frame: contacts, images for developers, and gestures.
+// Reports to the host at the end of each frame: contacts, images for developers, and gestures.
 #pragma once
 #include "sense/touch/device/settings.h"
 #include "sense/touch/raw/glass/glass_images.h"
@@ -8,6 +8,6 @@ struct FrameToReport {
   std::span<const u8> packet;
   const GlassImages::Changes& changes;
   TouchMode mode;
-  u32 flags;  // of the reports
+  u32 flags;  // for sending the reports
 };
 void tulvo_frame_report_send(const FrameToReport& frame);

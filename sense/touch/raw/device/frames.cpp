@@ -34,7 +34,7 @@ constexpr ContactRules kRules{
         },
 };
 
-// What the last frame's contacts say about the next one.
+// Results of the last frame that affect the processing of the next one.
 enum TouchFlags : u8 {
   kTouchedFlag = 1,
   kActiveFlag = 2,
@@ -83,7 +83,7 @@ u32 stages_of(TouchMode mode) {
          (mode == TouchMode::contacts ? 0u : u32{kGestureStage});
 }
 
-// Finds the frame's contacts and what they mean.
+// Finds the frame's contacts, screens them and recognises gestures.
 void find_touches(const RawFrame& raw) {
   constexpr u64 kLongReleased = 14'000'000;
   auto& [parameters, matrices, grid, images, memory, screening, gestures, large_object, cover, stages] =
@@ -118,7 +118,7 @@ void find_touches(const RawFrame& raw) {
   override_positions(contacts);
 }
 
-// For the host, who asks for the trace by its number.
+// Sends the trace that the host has selected.
 void send_traces() {
   const Cover& cover = touch_state.cover;
   trace_estimate(touch_state.contacts().screening);
@@ -135,7 +135,7 @@ void send_traces() {
   trace(kRemapTrace, u32{touch_settings.remap});
 }
 
-// When the controller asks, it hears that the glass is not at rest.
+// If the controller asks whether the glass is touched, answers unless the glass is at rest.
 void end_frame(const RawFrame& raw) {
   const TouchContacts& contacts = touch_state.contacts();
   const GlassImages& images = touch_state.images;

@@ -44,7 +44,7 @@ void put_images(std::span<const u8> packet) {
   }
 }
 
-// All records together do not fit into one frame: they are spread over eight.
+// The records of the image processing. They do not fit into one report, so they are distributed over eight frames.
 struct Snapshot {
   static constexpr u32 kStep = 334, kFrames = 8;
 

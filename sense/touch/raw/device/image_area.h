@@ -1,4 +1,4 @@
-// The images of a frame for developers: each kind has its place.
+// The images of a frame for developers. Each kind of image has a fixed position.
 #pragma once
 #include <array>
 #include <span>
@@ -10,5 +10,5 @@ using ImageArea = std::array<u8, kImageAreaSize>;
 
 const ImageArea& tulvo_frame_area_fill(std::span<const u8> packet);
 
-// Where the host finds the kinds, in units of 12 bytes.
+// The positions of the images, in units of 12 bytes.
 extern const u8 kImageAreaLayout[64];

@@ -13,7 +13,7 @@ void trace_mode(TouchMode mode) {
   static u8 block[3];
   if (mode == TouchMode::gestures) block[0] = 1;
   trace(kModeTrace, block);
-  static std::optional<ModeRecord> last;  // that was sent
+  static std::optional<ModeRecord> last;  // the last record sent
   if (capture_state < kStreaming || touch_settings.mode == last) return;
   last = touch_settings.mode;
   const StateBlob blob = tulvo_blob_lookup(kModeBlob);
