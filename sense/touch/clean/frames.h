@@ -8,7 +8,7 @@ struct CleanFrame {
   enum Flags : u8 {
     kWide = 1 << 0,  // the whole hand may be on the glass
     kUpdatesLatch = 1 << 4,
-    kWantsAnswer = 1 << 5,  // the controller wants an answer after contacts were reported
+    kWantsAnswer = 1 << 5,  // the controller requests an answer if contacts are reported
     kDropsContacts = 1 << 6,
     kIsNoisy = 1 << 7,  // the frame kernel should clean the frame
   };

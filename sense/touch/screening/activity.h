@@ -1,6 +1,6 @@
-// How much of the glass is active, and what that means for touches.
+// Measures how much of the glass is active, which affects the thresholds for touches.
 #pragma once
 #include "sense/touch/contacts/records.h"
 
-// `level` counts over a while, `value` in this frame.
+// `level` is the activity over some time, `value` that of this frame.
 void watch_activity(u32 now, s32 level, s32 value, ScreeningRecord& record);

@@ -1,9 +1,9 @@
-// The contacts of a frame for the host.
+// Writes the list of a frame's contacts for the host.
 #pragma once
 #include "common/writer.h"
 #include "sense/touch/screening/large_object.h"
 
-// `reported` makes a ReportedContact of a track. Returns how many were written.
+// `reported` converts a track to a ReportedContact. Returns the number of contacts written.
 template <typename Reported>
 u8 write_contacts(const TouchGrid& grid, const LargeObject& large_object, TouchContacts& contacts,
                   Reported reported, Writer& writer) {

@@ -6,7 +6,7 @@
 
 namespace {
 struct Suspicion {
-  bool is_covered;  // by something that is no finger
+  bool is_covered;  // by something other than a finger
   bool is_uncertain;
   bool is_touch_active;
 };
@@ -28,7 +28,7 @@ void begin(const Suspicion& suspicion, TouchTrack& track) {
   if (screening.is_held) track.status = ContactStatus::held_back;
 }
 
-// The first frames are over: does it still look like a hand?
+// Decides after the first frames whether the contact still has to be held back.
 void end_first_frames(const TouchGrid& grid, const Suspicion& suspicion, TouchTrack& track) {
   const s16 distance = tulvo_edge_flags(grid, track.start);
   const bool is_covered = suspicion.is_covered && distance <= 20;
@@ -61,7 +61,7 @@ void watch(const TouchGrid& grid, const Suspicion& suspicion, TouchTrack& track)
   screening.is_held_for_good = 1;
 }
 
-// A contact that has ended: was it a finger after all?
+// Returns whether a contact that has ended was a finger.
 bool was_finger(const TouchGrid& grid, const Suspicion& suspicion, const TouchTrack& track) {
   constexpr s16 kFarInside = 401;
   const auto is_inside = [&](TouchPosition at) { return tulvo_edge_flags(grid, at) >= kFarInside; };

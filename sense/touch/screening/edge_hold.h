@@ -1,4 +1,4 @@
-// A finger at the edge may be one that holds the watch: it is held back until that is clear.
+// Holds back contacts at the edge of the glass until it is clear that they are not fingers that hold the watch.
 #pragma once
 #include "sense/touch/screening/touch_kind.h"
 

@@ -19,7 +19,7 @@ struct Cover {
     strong += value >= kStrong;
     sum += value;
   }
-  // As if the sensor had `usual` nodes.
+  // Returns the strength, scaled to a sensor with `usual` nodes.
   s16 strength(s32 usual, s32 nodes) const {
     return static_cast<s16>(static_cast<float>(usual) / static_cast<float>(nodes) *
                             static_cast<float>(sum * 65 / 1024));
@@ -66,7 +66,7 @@ bool is_large(const ScreeningFrame& frame, const TouchImage& image, bool was_the
          object.shape.shape.major > limits.major && object.shape.shape.minor > limits.minor;
 }
 
-// The first contact becomes the object, the others end under it.
+// Turns the first contact into the large object, and ends all others.
 void take_over_contacts(const LargeObject& object, TouchContacts& contacts) {
   bool is_taken = false;
   for (TouchTrack& track : contacts.live_tracks()) {
@@ -87,7 +87,7 @@ void take_over_contacts(const LargeObject& object, TouchContacts& contacts) {
   }
 }
 
-// Its first frames look like contacts.
+// Returns whether the object is still in its first frames, in which it looks like contacts.
 bool is_beginning(const ScreeningFrame& frame, u8 frames) {
   return frames && frames < frame.frames_until_large;
 }

@@ -1,4 +1,5 @@
-// A palm or a sleeve covers most of the glass. It is one contact, and all others are gone.
+// Detects a large object, such as a palm or a sleeve, that covers most of the glass. It is reported as a single contact
+// and replaces all others.
 #pragma once
 #include "sense/touch/contacts/contact_report.h"
 #include "sense/touch/screening/frame.h"
@@ -7,9 +8,10 @@ struct LargeObject {
   TouchBlob shape = {};
   s16 strength = 0, inner_strength = 0;
   bool is_confirmed = false;
-  bool hides_contacts = false;  // the frame's contacts mean nothing
+  bool hides_contacts = false;  // the contacts of this frame have to be ignored
 
-  // Who has chosen the mode for a test sees the contacts all the same.
+  // Returns the stages that still have to process the frame. If the host has selected the mode for a test, contacts are
+  // processed in any case.
   u32 remaining_stages(u32 stages, u32 options) const {
     if (!hides_contacts) return stages;
     return stages & ~(chosen(options, TouchChoice::mode) ? kGestureStage : kGestureStage | kContactStages);
@@ -19,5 +21,5 @@ struct LargeObject {
 LargeObject screen_large_object(const ScreeningFrame& frame, const TouchImage& image,
                                 TouchContacts& contacts);
 
-// As the only contact, from the flags of this frame and the last one.
+// Returns the large object as a contact. `now` and `before` are the flags of this frame and of the previous one.
 ReportedContact reported_large_object(const TouchGrid& grid, const LargeObject& object, u16 now, u16 before);

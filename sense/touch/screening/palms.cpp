@@ -7,7 +7,7 @@
 namespace {
 void reset(PalmRecord& palm) { palm = {.least_border_difference = 0x7FFFFFFF}; }
 
-// The touch began beside a side that something lies along.
+// Returns whether the touch began near a side of the glass along which something rests.
 bool began_at_palm(const ScreeningFrame& frame, const ScreeningRecord& record, const TouchTrack& track) {
   const s32 left = frame.grid.least.x, width = frame.grid.most.x - left;
   return (track.start.x < left + width / 4 && record.left_edge.is_on) ||
@@ -26,7 +26,7 @@ void watch(const TouchFigures& figures, bool began_at_palm, PalmRecord& palm) {
   ++palm.frames;
 }
 
-// Of a contact that has ended.
+// Returns whether a contact that has ended was a palm.
 bool looks_like_palm(const PalmRecord& palm) {
   constexpr s16 kFinger = 600;
   if (palm.largest > kFinger) return false;

@@ -1,4 +1,5 @@
-// Where the whole hand may lie on the glass, its edge looks like fingers at the sides.
+// Rejects the edge of a hand, which looks like fingers at the sides of the glass. Only necessary where the whole hand
+// may be on the glass.
 #pragma once
 #include "sense/touch/screening/frame.h"
 

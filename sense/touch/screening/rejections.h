@@ -1,8 +1,8 @@
-// Contacts that look like fingers and are none.
+// Rejects contacts that look like fingers but are not intended as touches.
 #pragma once
 #include "sense/touch/screening/frame.h"
 
-// Only the edge of something showed, and it did not move.
+// Rejects contacts that only showed the edge of an object and did not move.
 void reject_weak_contacts(TouchContacts& contacts);
-// A thumb that rests where swipes begin.
+// Rejects a thumb that rests where swipes begin.
 void reject_resting_contacts(const ScreeningFrame& frame, TouchContacts& contacts);

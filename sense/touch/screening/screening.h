@@ -1,4 +1,4 @@
-// Which contacts of a frame are fingers that mean it.
+// Decides which contacts of a frame are intentional touches by fingers.
 #pragma once
 #include "sense/touch/screening/touch_kind.h"
 
@@ -6,7 +6,7 @@ class Screening {
  public:
   void reset() { kind_.reset(); }
 
-  // Under a large object they mean nothing.
+  // `hides_contacts`: a large object covers the glass, so the contacts are ignored.
   void screen_contacts(const ScreeningFrame& frame, bool hides_contacts, TouchContacts& contacts);
 
   bool is_uncertain(const TouchContacts& contacts) const {

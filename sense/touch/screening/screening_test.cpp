@@ -14,14 +14,14 @@ struct ScreeningTest : testing::Test, DrawnGlass {
   }
 };
 
-TEST_F(ScreeningTest, LetsFingersThrough) {
+TEST_F(ScreeningTest, AcceptsFingers) {
   see_for(300, {{11, 15}});
   EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger);
   EXPECT_EQ(contacts.tracks[1].contact_class, ContactClass::accepted);
   EXPECT_FALSE(object.is_confirmed);
 }
 
-TEST_F(ScreeningTest, TakesAHandForOneLargeObject) {
+TEST_F(ScreeningTest, DetectsAHandAsOneLargeObject) {
   see({{11, 15}});
   for (u32 i = 1; i <= 3; ++i) {
     see(hand(0, 24));
@@ -38,7 +38,7 @@ TEST_F(ScreeningTest, TakesAHandForOneLargeObject) {
   EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger);
 }
 
-TEST_F(ScreeningTest, WaitsLongerWhileTheControllerIsTouchActive) {
+TEST_F(ScreeningTest, DetectsLargeObjectsLaterInTouchActiveMode) {
   is_touch_active = true;
   for (u32 i = 1; i <= 6; ++i) {
     see(hand(0, 24));
@@ -46,7 +46,7 @@ TEST_F(ScreeningTest, WaitsLongerWhileTheControllerIsTouchActive) {
   }
 }
 
-TEST_F(ScreeningTest, RejectsWhatLiesAlongASide) {
+TEST_F(ScreeningTest, RejectsAnObjectAlongASide) {
   is_wide = true;
   std::vector<soc::Finger> edge;
   for (u32 row = 0; row < 8; ++row) edge.push_back({0, row * soc::TouchGlass::kPitch, 0.05});
@@ -55,7 +55,7 @@ TEST_F(ScreeningTest, RejectsWhatLiesAlongASide) {
     EXPECT_TRUE(!tulvo_track_is_reported(track) || track.status == ContactStatus::rejected) << +track.id;
 }
 
-TEST_F(ScreeningTest, JudgesAPalmByWhatItShows) {
+TEST_F(ScreeningTest, JudgesPalmsByTheirReleaseOnlyIfRequested) {
   is_wide = true;
   std::vector<soc::Finger> edge;
   for (u32 row = 1; row < 7; ++row) edge.push_back({0, row * soc::TouchGlass::kPitch, 0.05});

@@ -15,7 +15,7 @@ constexpr Matrix kStaysUncertain = {
 constexpr Matrix kStaysCovered = {{0.9f, 0.0999f, 0.0001f}, {0.01f, 0.9f, 0.09f}, {1e-15f, 1e-15f, 1}};
 constexpr Matrix kTouched = {{0.9f, 0.0999f, 0.0001f}, {0.8f, 0.1f, 0.1f}, {0.8f, 0.1f, 0.1f}};
 
-// How likely a motion is for each kind.
+// Returns how likely a motion is for this kind of touch.
 float tulvo_class_likelihood(s32 motion, u32 kind) {
   constexpr s32 kMotions[] = {60, 120, 180, 240, 300, 600, 900, 1200, 1500, 2000};
   constexpr float kLikelihoods[][std::size(kMotions) + 1] = {

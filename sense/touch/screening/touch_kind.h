@@ -1,5 +1,6 @@
-// What touches the glass over seconds: nothing or a finger now and then (0), something uncertain (1), or water, a sleeve or a
-// hand at rest (2). Estimated once a second from how much the glass moved.
+// Estimates what touches the glass over several seconds: nothing or an occasional finger (0), something uncertain (1),
+// or water, a sleeve or a resting hand (2). The estimate is updated once per second from the changes in the
+// measurements.
 #pragma once
 #include "sense/touch/screening/frame.h"
 
@@ -8,17 +9,17 @@ class TouchKind {
   static void tulvo_class_estimate_reset(ClassEstimate& estimate);
 
   void reset() { *this = {}; }
-  // `forced` is the host's choice; none: 3.
+  // `forced` is the kind that the host has selected, or 3 if it has selected none.
   void update(const ScreeningFrame& frame, u8 forced, ScreeningRecord& record);
 
-  // Fingers have to prove themselves.
+  // Returns whether fingers have to meet stricter conditions.
   bool tulvo_orientation_uncertain(const ClassEstimate& estimate) const;
 
  private:
   s32 tulvo_long_hold_time() const;
   void step(s32 motion, u8 forced, ClassEstimate& estimate) const;
 
-  u32 second_ = 0, previous_second_ = 0;  // milliseconds
+  u32 second_ = 0, previous_second_ = 0;  // in milliseconds
   s32 motion_ = 0, largest_mean_ = 0;
   u8 large_contacts_ = 0;
   bool is_released_ = false;

@@ -37,7 +37,7 @@ std::optional<Table<kSize>> read_table(u8 report) {
   return table;
 }
 
-// Older controllers have a table of whole words.
+// Reads the table of channels. Older controllers only provide it with 32-bit entries.
 std::optional<Table<kChannels>> read_channels() {
   if (const auto channels = read_table<kChannels>(0x46)) return channels;
   const auto words = read_table<4 * kChannels>(0x47);
@@ -47,7 +47,8 @@ std::optional<Table<kChannels>> read_channels() {
   return channels;
 }
 
-// At which node each channel lies: both are known by their lines.
+// Determines the node of each channel. The controller reports a line number for each channel and for each node; a
+// channel belongs to the node with the same number.
 bool map_channels(std::span<u8, kChannels> nodes) {
   constexpr u8 kNone = 0xFF;
   enum DataMode : u8 { kChannelMode = 2, kNodeMode = 5 };

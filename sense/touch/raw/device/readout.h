@@ -1,4 +1,4 @@
-// What the touch controller tells about its glass when it announces itself.
+// The controller's description of the glass, which is read when the controller announces itself.
 #pragma once
 #include <span>
 
@@ -10,4 +10,4 @@ struct GlassGeometry {
 };
 static_assert(sizeof(GlassGeometry) == 16);
 GlassGeometry glass_geometry();
-std::span<const u8> glass_description();  // as the controller gives it
+std::span<const u8> glass_description();  // as received from the controller

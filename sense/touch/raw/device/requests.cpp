@@ -28,7 +28,7 @@ IoStatus set_by_number(std::span<const u8> data) {
   return IoStatus::ok;
 }
 
-// Images that take the place of measured ones.
+// Sets images that replace the measured ones.
 IoStatus set_test_images(std::span<const u8> data) {
   constexpr u8 kLoad = 0x81;
   constexpr u32 kTestMode = 8;
@@ -85,7 +85,7 @@ constexpr std::array<u8, 12> kFormat{1, 0x2E, 6, 0xDE, 0xAD, 0, 0x2E, 6, 8, 4, 0
 constexpr std::array<u8, 6> kSpeeds{0, 0, 0, 0, 0xFF, 0};
 constexpr u8 kZero = 0, kFormatNumber = 0x2E, kFormatVersion = 6;
 
-// Several answers at once.
+// Returns the contents of several constant reports in one answer.
 IoStatus all_constants(Writer& answer) {
   const auto add = [&](u8 report, const auto& value) {
     answer.write(static_cast<u16>(sizeof value));
@@ -140,7 +140,7 @@ constexpr HidRequest kRows[] = {
     {0xDE, reads<description>()},
 };
 
-// The controller hears of these, too.
+// New values of these settings are also sent to the controller.
 constexpr HidRequest kSharedRows[] = {
     {0x4F, {}, writes(controller_data_mode)},
     {0x75, reads(tulvo_trace_select), writes(tulvo_trace_select)},

@@ -1,7 +1,8 @@
-// The reports of the touch device that the firmware answers itself. All others are the controller's.
+// The reports of the touch device that the firmware answers itself. All others go to the controller.
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 
 extern const HidRequests kTouchRequests;
-u32 ask_touch_controller(std::span<u8> message, u32 length);  // their `otherwise`
-void forget_test_settings();                                  // the controller begins anew
+// Answers all requests that are not in kTouchRequests.
+u32 ask_touch_controller(std::span<u8> message, u32 length);
+void forget_test_settings();  // call when the controller has restarted

@@ -1,4 +1,4 @@
-// All that the firmware knows about the touched glass, from one frame to the next.
+// The touch state that is kept from one frame to the next.
 #pragma once
 #include "sense/touch/contacts/kernel.h"
 #include "sense/touch/gestures/gestures.h"
@@ -9,8 +9,8 @@
 
 struct TouchDeviceState {
   TouchContacts& contacts() { return memory.record.contacts; }
-  void reset();           // with what the glass measures at rest
-  void reset_contacts();  // and what follows from them
+  void reset();           // also resets the baseline, which is what the glass measures at rest
+  void reset_contacts();  // also resets everything that depends on them
 
   TouchParameters parameters = {};
   ModelMatrices matrices = {};
@@ -21,6 +21,6 @@ struct TouchDeviceState {
   Gestures gestures = {};
   LargeObject large_object = {};
   Cover cover = {};
-  u32 stages = 0;  // of the last frame; bits of TouchStages
+  u32 stages = 0;  // stages of the last frame; see TouchStages
 };
 extern TouchDeviceState touch_state;

@@ -31,7 +31,7 @@ void CommonMode::remove(const NodeImage& channels, Gains gains, Product product,
     largest = std::max(largest, std::abs(difference) * gains[node] * kGainUnit);
     estimate += difference * weights_[i];
   }
-  if (largest <= kTouched) {  // else a finger is there, and the last estimate still holds
+  if (largest <= kTouched) {  // otherwise a finger is present, and the last estimate remains valid
     estimate_ = estimate;
     count(estimate, product, histogram);
   }

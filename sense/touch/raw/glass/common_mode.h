@@ -1,4 +1,5 @@
-// What lifts all nodes together, such as a charger's noise. A few channels that no finger reaches tell how much it is.
+// Removes common-mode noise, such as a charger's, which raises the values of all nodes together. It is estimated from a
+// few channels that fingers do not affect.
 #pragma once
 #include "common/saturating.h"
 #include "sense/touch/raw/glass/frame.h"
@@ -10,9 +11,9 @@ class CommonMode {
     bool is_large, has_first_cover;
   };
 
-  // Each channel lies at a node; `pattern` says how much each node is lifted.
+  // `nodes_of_channels` contains the node of each channel, `pattern` how strongly the noise affects each node.
   void reset(std::span<const u8, kChannels> nodes_of_channels, const NodeImage& pattern);
-  // `histogram` has 6 counters.
+  // `histogram` points to 6 counters.
   void remove(const NodeImage& channels, Gains gains, Product product, NodeImage& signal,
               NodeImage& reference, Saturating* histogram);
 

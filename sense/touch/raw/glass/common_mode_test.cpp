@@ -5,7 +5,7 @@
 #include <cmath>
 
 namespace {
-TEST(CommonModeTest, TakesNoiseOffButNoFinger) {
+TEST(CommonModeTest, RemovesNoiseButKeepsFingers) {
   constexpr std::array<u8, kChannels> kNodes{0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
   std::array<u16, kMostNodes> gains;
   gains.fill(4096);

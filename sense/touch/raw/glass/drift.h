@@ -1,12 +1,11 @@
-// What the nodes measure when nothing touches them changes slowly. This follows it, a step at a time. The host can read and
-// write the record.
+// Tracks the drift of an untouched glass: the slow change of its measurements. The host can read and write the record.
 #pragma once
 #include "sense/touch/raw/glass/frame.h"
 
 struct DriftRecord {
   struct Image {
-    s32 sums[kMostNodes];               // four times what is taken off
-    u32 period, start_time, last_time;  // milliseconds
+    s32 sums[kMostNodes];               // four times the values to subtract
+    u32 period, start_time, last_time;  // in milliseconds
     u8 frames, reserved[3];
   } images[2];
   u8 reserved[44];
@@ -18,7 +17,7 @@ class Drift {
   enum Image : u32 { position, force };
   struct Pace {
     u32 period;
-    s32 steps[2];  // for each image
+    s32 steps[2];  // the largest change per period, for each image
   };
   static constexpr Pace kUntouched{249, {3, 2}}, kPossiblyTouched{490, {1, 1}}, kActive{3136, {1, 1}},
       kTouched{176400, {1, 1}};
@@ -27,8 +26,8 @@ class Drift {
   void forget() { record.images[0].frames = record.images[1].frames = 0; }
   bool is_known() const { return record.images[0].frames >= kFrames && record.images[1].frames >= kFrames; }
 
-  // The values become what has changed; zeros while that is being learned. Without a pace nothing is followed. True: this
-  // went on by a step.
+  // Subtracts the drift from the values. Sets them to 0 while the initial values are being learned. `pace` limits how
+  // fast the drift is tracked; if it is null, the drift remains as it is. Returns whether it was updated.
   bool take_off(Image image, u32 now, const Pace* pace, std::span<s16> values);
 
   DriftRecord record = {};
@@ -39,5 +38,5 @@ class Drift {
   void learn(u32 now, DriftRecord::Image& image, std::span<s16> values);
 };
 
-// In 4096ths.
+// Multiplies the values by the gains, which are in 4096ths.
 void amplify(std::span<const u16> gains, std::span<s16> values);

@@ -1,4 +1,4 @@
-// A frame as the touch controller delivers it: a header, then images, each with a header of its own.
+// A frame from the touch controller: a header, followed by images, which have their own headers.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -11,25 +11,25 @@ using NodeValues = std::array<s16, kMostNodes>;  // row by row
 using NodeImage = std::array<float, kMostNodes>;
 using ChannelValues = std::array<float, kChannels>;
 
-// As the core converts it: what is no number becomes 0.
+// Converts a value like the core's instruction does: NaN becomes 0.
 inline s16 to_whole(float value) {
   return value == value ? static_cast<s16>(std::clamp(value, -32768.0f, 32767.0f)) : s16{0};
 }
 
-constexpr u8 kRawFrame = 0x91;  // a packet's first byte
+constexpr u8 kRawFrame = 0x91;  // first byte of the packet
 
 struct RawFrameHeader {
   u8 packet = kRawFrame;
   u8 number;
   u8 flags;
   u8 images;
-  u32 time;  // milliseconds
+  u32 time;  // in milliseconds
 };
 
 struct RawImageHeader {
   enum Flags : u16 {
-    kAlternatePair = 1 << 1,  // use the second pair
-    kAsksForTouches = 1 << 2,  // these stand in the first header only
+    kAlternatePair = 1 << 1,   // use the frame's second pair of images
+    kAsksForTouches = 1 << 2,  // this flag and the following ones are only set in the first header
     kHasValues = 1 << 3,
     kTouchActive = 1 << 5,
     kHoldsBaseline = 1 << 6,
@@ -37,15 +37,16 @@ struct RawImageHeader {
 
   u16 flags = kHasValues;
   u8 kind;
-  u8 count;  // of s16 behind it
+  u8 count;  // number of s16 values after the header
 };
 
-// Each glass is measured twice: `signal` shows how hard it is touched, `reference` where. Some frames have a second pair.
+// Each frame contains two measurements of the glass: `signal` shows how strongly it is touched, `reference` where. Some
+// frames contain a second pair.
 enum RawImage : u8 { kReference, kSignal, kSecondReference, kSecondSignal, kChannelImage, kRawImages };
 
 struct RawFrame {
   RawFrameHeader header;
-  u16 flags = 0;    // of the first image
+  u16 flags = 0;    // flags of the first image
   u32 present = 0;  // a bit for each image
   bool uses_second_pair = false;
   NodeImage images[kRawImages] = {};
@@ -56,5 +57,5 @@ struct RawFrame {
   }
 };
 
-// False if the packet is no frame. A frame that ends early has the images before.
+// Returns false if the packet is not a frame. If the packet is too short, the frame contains only the complete images.
 bool read_frame(std::span<const u8> packet, RawFrame& frame);

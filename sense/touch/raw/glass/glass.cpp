@@ -3,9 +3,9 @@
 #include "common/reader.h"
 
 namespace {
-constexpr s32 kUnit = 10;  // micrometres
+constexpr s32 kUnit = 10;  // micrometres per unit of TouchPosition
 
-// A line of nodes goes on into the ring as it was before.
+// Extrapolates a row or column of positions into the ring around the sensor.
 s16 beyond(s16 last, s16 before) { return static_cast<s16>(2 * last - before); }
 
 void extend(TouchGrid& grid) {
@@ -21,7 +21,7 @@ void extend(TouchGrid& grid) {
   }
 }
 
-// Positions end a little inside the edges.
+// Returns how far reported positions extend into the margin: they end slightly before the edge.
 s32 usable(s32 margin) { return static_cast<s16>(2 * margin) * 93 / 256 * 243 / 256; }
 }  // namespace
 

@@ -1,4 +1,4 @@
-// The glass as its controller describes it.
+// Reads the controller's description of the glass.
 #pragma once
 #include <optional>
 #include <span>
@@ -6,10 +6,10 @@
 #include "sense/touch/contacts/grid.h"
 
 #pragma pack(push, 1)
-struct GlassDescription {  // then a GlassNode for each node, row by row
+struct GlassDescription {  // followed by a GlassNode for each node, row by row
   u32 reserved = 0;
   u8 rows, columns;
-  s32 bottom, top, left, right;  // edges, in micrometres
+  s32 bottom, top, left, right;  // positions of the edges, in micrometres
 };
 struct GlassNode {
   s32 x, y;

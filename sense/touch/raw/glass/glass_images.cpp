@@ -19,7 +19,8 @@ bool GlassImages::is_known() const {
          (resting.is_known(kSecondReference) && resting.is_known(kSecondSignal));
 }
 
-// What the glass measures at rest changes with the way in which the controller measures, but not under a large object.
+// Decides whether the baseline has to be learned again. That is necessary when the controller changes its way of
+// measuring, but not under a large object.
 void GlassImages::follow_touch_mode(u16 flags, bool has_large_object) {
   const bool is_active = flags & RawImageHeader::kTouchActive,
              is_held = flags & RawImageHeader::kHoldsBaseline;
@@ -49,7 +50,8 @@ void GlassImages::subtract_rest(const RawFrame& frame, const Conditions& conditi
                         signal, reference, statistics.common_mode);
 }
 
-// Until the host has delivered its tables, there is no model.
+// Separates touches from other influences by the model. The model cannot be used until the host has delivered its
+// tables.
 void GlassImages::separate(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
                            Changes& changes) {
   const u32 interval = frame.header.time - std::exchange(last_time_, frame.header.time);

@@ -1,5 +1,5 @@
-// From what the glass measures to what touches do to it: less what it measures at rest, what lifts all nodes and what
-// presses or covers it.
+// Calculates from the measurements of the glass what touches have caused. Subtracts the baseline, which is what the
+// glass measures at rest, common-mode noise, and the effects of pressure and of covers.
 #pragma once
 #include "sense/touch/raw/glass/common_mode.h"
 #include "sense/touch/raw/glass/drift.h"
@@ -7,17 +7,17 @@
 #include "sense/touch/raw/glass/resting_images.h"
 #include "sense/touch/raw/glass/watchdog.h"
 
-// Set by the host.
+// Options that the host sets.
 enum ProcessingOptions : u8 {
   kAmplified = 1 << 0,
-  kWithoutDrift = 1 << 2,  // the images as they are before it
+  kWithoutDrift = 1 << 2,  // the drift is not subtracted
   kWithoutModel = 1 << 3,
   kWithCommonMode = 1 << 4,
-  kWithRest = 1 << 5,    // what the glass measures at rest stays in the images
-  kFixedDrift = 1 << 6,  // does not follow
+  kWithRest = 1 << 5,    // the baseline is not subtracted
+  kFixedDrift = 1 << 6,  // the drift is subtracted, but not updated
 };
 
-// For the host.
+// Statistics for the host.
 struct GlassStatistics {
   Saturating resets;
   u32 configuration;
@@ -31,14 +31,14 @@ class GlassImages {
  public:
   struct Conditions {
     u8 options;
-    bool has_all_nodes;   // also the outermost ones count
-    bool is_covered;      // the glass has been covered for long
-    bool may_be_touched;  // as of the last frame
+    bool has_all_nodes;   // the outermost nodes count, too
+    bool is_covered;      // the glass has been covered for a long time
+    bool may_be_touched;  // result of the last frame
     TouchState touch;
   };
   struct Changes {
-    u8 learned = 0;   // images, a bit for each
-    u8 followed = 0;  // drift
+    u8 learned = 0;   // a bit for each image that was added to the baseline
+    u8 followed = 0;  // a bit for each image whose drift was updated
     TouchModel::Activity activity = {};
   };
 
@@ -48,12 +48,13 @@ class GlassImages {
   void reset(s32 rows, s32 columns, const NodeImage& pattern);
   void learn_anew() { is_to_learn_ = true; }
 
-  // `position` and `force` have what a frame with a pair of images shows.
+  // Processes a frame. If it contains a pair of images, the results are in `position` and `force`.
   Changes process(const RawFrame& frame, const Conditions& conditions, TouchContacts& contacts);
 
   bool is_touch_active() const { return is_touch_active_; }
-  bool has_forgotten() const { return has_forgotten_; }  // in this frame what the glass measures at rest
-  bool is_suspicious() const { return is_suspicious_; }  // it will in the next one
+  bool has_forgotten() const { return has_forgotten_; }  // whether the baseline was discarded in this frame
+  // Whether the baseline will be discarded in the next frame.
+  bool is_suspicious() const { return is_suspicious_; }
   bool is_known() const;
 
   NodeValues position = {}, force = {};

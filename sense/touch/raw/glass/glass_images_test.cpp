@@ -1,4 +1,4 @@
-// A drawn glass is measured over time.
+// Measures a drawn glass over time.
 #include "sense/touch/raw/glass/glass_images.h"
 
 #include <gtest/gtest.h>
@@ -9,7 +9,7 @@ namespace {
 struct GlassImagesTest : testing::Test {
   GlassImagesTest() { images.reset(8, 6, {}); }
 
-  // What the glass shows at rest differs from node to node.
+  // The values at rest differ from node to node.
   void measure(const std::vector<soc::Finger>& fingers, double offset = 0) {
     RawFrame frame{.header = {.time = time += 16}, .flags = flags, .present = 1 << kReference | 1 << kSignal};
     const auto reference = glass.measure(fingers), signal = glass.measure(fingers, 0.8);
@@ -35,7 +35,7 @@ struct GlassImagesTest : testing::Test {
   u32 time = 1000;
 };
 
-TEST_F(GlassImagesTest, ShowOnlyWhatHasChanged) {
+TEST_F(GlassImagesTest, ShowOnlyChanges) {
   for (u32 i = 0; i < 8; ++i) {
     measure({{10, 15}});
     EXPECT_LT(largest(), 10) << "the finger was there from the beginning";
@@ -49,7 +49,7 @@ TEST_F(GlassImagesTest, ShowOnlyWhatHasChanged) {
   EXPECT_LT(largest(), 20);
 }
 
-TEST_F(GlassImagesTest, FollowDriftWithoutTakingItForATouch) {
+TEST_F(GlassImagesTest, FollowDriftWithoutDetectingATouch) {
   measure_for(200);
   s16 worst = 0;
   for (double warmth = 0; warmth < 300; warmth += 1) {
@@ -59,14 +59,14 @@ TEST_F(GlassImagesTest, FollowDriftWithoutTakingItForATouch) {
   EXPECT_LT(worst, 40);
 }
 
-TEST_F(GlassImagesTest, KeepAFingerThatRests) {
+TEST_F(GlassImagesTest, KeepARestingFinger) {
   measure_for(200);
   conditions.touch.is_touched = true;
   measure_for(60000, {{10, 15}});
   EXPECT_GT(largest(), 700);
 }
 
-TEST_F(GlassImagesTest, LearnAnewAfterATouchDuringTheStart) {
+TEST_F(GlassImagesTest, CorrectABaselineThatIncludedAFinger) {
   measure_for(200, {{10, 15}});
   measure({});
   EXPECT_LT(smallest(), -700) << "the finger is missing";
@@ -76,7 +76,7 @@ TEST_F(GlassImagesTest, LearnAnewAfterATouchDuringTheStart) {
   EXPECT_GT(largest(), 700);
 }
 
-TEST_F(GlassImagesTest, LearnAnewWhenTheControllerMeasuresDifferently) {
+TEST_F(GlassImagesTest, DiscardTheBaselineWhenTheControllerModeChanges) {
   measure_for(200);
   flags = RawImageHeader::kTouchActive;
   measure({}, 300);

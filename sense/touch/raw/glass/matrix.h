@@ -1,8 +1,8 @@
-// A table times a column.
+// Multiplies a matrix by a vector.
 #pragma once
 #include "sense/network/products.h"
 
-// `result` has a value for each row; they are added to what it holds.
+// Adds the product to `result`, which has a value for each row.
 inline void add_product(const float* matrix, u32 rows, u32 columns, const float* values, float* result) {
   for (u32 row = 0; row < rows; row += 4) {
     Floats sums{};

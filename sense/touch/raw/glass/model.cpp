@@ -8,10 +8,10 @@
 namespace {
 constexpr float kGainUnit = 1.0f / 4096;
 
-// What depends on the size of the sensor and on what covers it.
+// Limits that depend on the size of the sensor and on its cover.
 struct ProductLimits {
   float high_gain, highest_gain;
-  float bound_slope, bound_base;  // of what the glass does by itself
+  float bound_slope, bound_base;  // limit the changes that are not caused by touches
 };
 constexpr ProductLimits kLimits[2][2] = {{{0.8f, 1.92f, 314.58f, 43.69f}, {0.77f, 1.85f, 371.45f, 36.09f}},
                                          {{0.58f, 1.49f, 429.28f, 42.11f}, {0.53f, 1.44f, 490.32f, 30.81f}}};
@@ -56,7 +56,8 @@ void count_in(float value, Saturating* histogram) {
     ++histogram[6];
 }
 
-// How much of a node's change a touch makes: a quadratic equation, of whose roots the one nearer to what was expected holds.
+// Returns the part of a node's change that a touch has caused. This is a root of a quadratic equation: the one closer
+// to the expected value.
 float touch_part(float linear, float square, float drift, float reference, float signal, float expected) {
   const float slope = linear - drift, rest = signal - drift * reference;
   if (square == 0) return slope == 0 ? reference - expected : rest / slope;
@@ -76,15 +77,16 @@ u8 ActivityWindow::update(u32 now, s32 activity, bool is_quiet) {
   entries_.push({activity, now});
   quiet_since_ = !is_quiet ? 0 : quiet_since_ ? quiet_since_ : now;
   if (quiet_since_ && now - quiet_since_ >= kQuietFor) return 0;
-  return static_cast<u8>(std::min(entries_[0].activity, 255));  // all nodes are more
+  return static_cast<u8>(std::min(entries_[0].activity, 255));  // 256, for all nodes, does not fit
 }
 
 struct TouchModel::Images {
   u32 count;
-  u8 nodes[kMostNodes];                   // of the sensor
-  NodeImage signal, reference;            // now
-  NodeImage last_signal, last_reference;  // residuals
-  NodeImage expected{}, expected_signal;  // of the reference, without and with the press
+  u8 nodes[kMostNodes];                   // the sensor's node at each position of the model
+  NodeImage signal, reference;            // of this frame
+  NodeImage last_signal, last_reference;  // residuals of the last frame
+  // The values that the model expects without touches, in the reference and in the signal image.
+  NodeImage expected{}, expected_signal;
   NodeImage drift_in_reference{}, drift_in_signal;
 };
 
@@ -98,14 +100,14 @@ void TouchModel::tulvo_model_reset(s32 rows, s32 columns) {
   activity_.reset();
 }
 
-// At least `margin` nodes from every edge.
+// Returns whether the node is at least `margin` nodes away from every edge.
 bool TouchModel::is_inside(u32 node, s32 margin) const {
   const s32 column = static_cast<s32>(node) / rows_, row = static_cast<s32>(node) % rows_;
   return row >= margin && row < rows_ - margin && column >= margin && column < columns_ - margin;
 }
 
-// Where the signal says more than the reference, something presses without touching. Returns the nodes where it does so
-// strongly.
+// Removes presses: where the signal is higher than the reference explains, the glass is pressed without being touched.
+// Returns the number of nodes that are pressed strongly.
 s32 TouchModel::take_off_press(const Frame& frame, Images& images) const {
   constexpr float kLeast = 10, kFarBelow = -150, kStrong = 160, kStrongOutside = 200;
   s32 strong = 0;
@@ -124,7 +126,7 @@ s32 TouchModel::take_off_press(const Frame& frame, Images& images) const {
   return strong;
 }
 
-// How strongly a press shows in the signal, from what has changed since the last frame.
+// Estimates how strongly a press affects the signal, from the changes since the last frame.
 float TouchModel::estimate_gain(const Images& images, float& largest_change) const {
   constexpr float kLeastChange = 50;
   const auto& [linear, square] = parameters_.response;

@@ -1,7 +1,7 @@
-// Pressure, temperature and what covers the glass change what its nodes measure, too. This separates that from touches: a
-// state that follows from frame to frame says what the glass would measure by itself.
+// Pressure, temperature and covers also change what the nodes measure. This model separates their effects from touches:
+// its state, which is updated in each frame, predicts the measurements without touches.
 //
-// The model has its own order of nodes: column by column, from the last row to the first.
+// The model numbers the nodes column by column, from the last row to the first.
 #pragma once
 #include "common/saturating.h"
 #include "common/value_ring.h"
@@ -12,11 +12,11 @@ struct PressGain {
   float gain;
   float changes[5], estimates[5];  // of the last frames
   u32 is_pressed;
-  u32 time_above;  // milliseconds that the gain has been high
+  u32 time_above;  // how long the gain has been high, in milliseconds
 };
 static_assert(sizeof(PressGain) == 52);
 
-// The largest of the last 820 ms.
+// Returns the highest activity of the last 820 ms.
 class ActivityWindow {
  public:
   void reset() { *this = {}; }
@@ -27,19 +27,19 @@ class ActivityWindow {
     s32 activity;
     u32 time;
   };
-  ValueRing<Entry, 99> entries_;  // activities fall from the first to the last
+  ValueRing<Entry, 99> entries_;  // ordered by descending activity
   u32 quiet_since_ = 0;
 };
 
 class TouchModel {
  public:
   struct Frame {
-    u32 time, interval;  // milliseconds
-    bool has_all_nodes;  // also the outermost ones count
+    u32 time, interval;  // in milliseconds
+    bool has_all_nodes;  // the outermost nodes count, too
   };
   struct Activity {
-    s32 now;   // nodes that are pressed harder than touched
-    u8 level;  // over the last while
+    s32 now;   // number of nodes that are pressed more strongly than touched, scaled to 256
+    u8 level;  // the highest recent value of `now`
   };
   struct Residuals {
     float reference[kMostNodes], signal[kMostNodes], reserved;
@@ -52,21 +52,21 @@ class TouchModel {
   s32 rows() const { return rows_; }
   s32 columns() const { return columns_; }
 
-  // Takes what the glass does by itself off the images; `position` and `force` become what touches do. `statistics` are the
-  // 25 counters of this stage.
+  // Removes all effects except touches from the images, and stores the touches in `position` and `force`. `statistics`
+  // points to the 25 counters of this stage.
   Activity apply(const Frame& frame, NodeImage& signal, NodeImage& reference, std::span<s16> position,
                  std::span<s16> force, Saturating* statistics);
   void keep_residuals(const NodeImage& signal, const NodeImage& reference, std::span<const s16> position,
                       std::span<const s16> force);
 
-  // The host sees these.
+  // The host can read these.
   float state[ModelMatrices::kState] = {};
   PressGain press = {};
   Residuals residuals = {};
   NodeImage output = {};
 
  private:
-  struct Images;  // in the model's order
+  struct Images;  // in the model's order of nodes
 
   u32 nodes() const { return static_cast<u32>(rows_ * columns_); }
   s32 take_off_press(const Frame& frame, Images& images) const;

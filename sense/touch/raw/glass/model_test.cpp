@@ -5,7 +5,7 @@
 namespace {
 constexpr u32 kNodes = kMostNodes;
 
-// A glass that goes on as it was: what it does by itself is remembered in the first half of the state.
+// A glass whose values without touches remain constant. The first half of the model's state contains them.
 struct ModelTest : testing::Test {
   ModelTest() {
     for (u32 i = 0; i < kNodes; ++i) {
@@ -36,7 +36,7 @@ struct ModelTest : testing::Test {
   u32 time = 1000;
 };
 
-TEST_F(ModelTest, LetsTouchesThrough) {
+TEST_F(ModelTest, KeepsTouches) {
   std::array<float, kNodes> touch{};
   touch[3 * 6 + 2] = 900;
   apply(touch, {});
@@ -45,7 +45,7 @@ TEST_F(ModelTest, LetsTouchesThrough) {
   EXPECT_EQ(position[2 * 6 + 3], 0) << "rows and columns keep their places";
 }
 
-TEST_F(ModelTest, CountsAndTakesOffWhatPressesWithoutTouching) {
+TEST_F(ModelTest, CountsAndRemovesPressesWithoutTouches) {
   std::array<float, kNodes> press{};
   for (const u32 node : {2 * 6 + 2, 3 * 6 + 2, 3 * 6 + 3, 0}) press[node] = 400;
   const auto activity = apply({}, press);
@@ -64,7 +64,7 @@ TEST_F(ModelTest, CountsAndTakesOffWhatPressesWithoutTouching) {
   EXPECT_EQ(apply({}, press).level, 255) << "a hand on the whole glass is no rest";
 }
 
-TEST_F(ModelTest, SurvivesAnything) {
+TEST_F(ModelTest, AcceptsAnyInput) {
   std::array<float, kNodes> touch;
   for (u32 i = 0; i < 300; ++i) {
     for (u32 node = 0; node < kNodes; ++node)

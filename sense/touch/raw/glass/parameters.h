@@ -1,4 +1,4 @@
-// What the firmware is told about this watch's glass. The host can read and write the record.
+// The host's data about the glass of this watch. The host can read and write the record.
 #pragma once
 #include "sense/touch/raw/glass/frame.h"
 
@@ -10,8 +10,8 @@ struct TouchParameters {
   u16 area8[kChannels];
   float calibration_map[kMostNodes];
   u8 channel_nodes[kChannels];
-  float response[2][kMostNodes];           // to a press, linear and square
-  float extended_response[2][kMostNodes];  // for each unit of gain
+  float response[2][kMostNodes];           // linear and quadratic response to a press
+  float extended_response[2][kMostNodes];  // the same per unit of gain
   float drift[kMostNodes];
   enum Cover : u8 { unknown_cover, obrel, glass } cover;
   enum Size : u8 { unknown_size, small, large } size;
@@ -21,7 +21,7 @@ static_assert(offsetof(TouchParameters, calibration_map) == 528 &&
               offsetof(TouchParameters, response) == 732 && offsetof(TouchParameters, drift) == 1500 &&
               offsetof(TouchParameters, size) == kParametersSize - 1);
 
-// They tell how a glass at rest goes on from frame to frame.
+// Matrices that predict how the measurements of an untouched glass develop from frame to frame.
 struct ModelMatrices {
   static constexpr u32 kState = 2 * kMostNodes + 1;
 

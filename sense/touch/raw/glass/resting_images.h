@@ -1,4 +1,5 @@
-// What the glass measures while nothing touches it: the mean of the first frames. The host can read and write the record.
+// The baseline: what the glass measures while nothing touches it. It is the mean of the first frames. The host can read
+// and write the record.
 #pragma once
 #include <algorithm>
 
@@ -17,12 +18,12 @@ static_assert(sizeof(RestingRecord) == 864);
 class RestingImages {
  public:
   void reset() { record = {}; }
-  void forget() { std::ranges::fill(record.frames, u8{0}); }  // the next frames show it anew
+  void forget() { std::ranges::fill(record.frames, u8{0}); }  // the next frames become the new baseline
 
   bool is_known(RawImage image) const { return record.frames[image] >= RestingRecord::kFrames; }
-  // Returns the images that were added, a bit for each.
+  // Adds the frame to the baseline while that is being learned. Returns a bit for each image that was added.
   u8 learn(const RawFrame& frame);
-  // What has changed since; zeros as long as it is not known.
+  // Returns the difference from the baseline, or zeros while the baseline is unknown.
   NodeImage changes(const RawFrame& frame, RawImage image) const;
 
   RestingRecord record = {};

@@ -11,7 +11,7 @@ float tulvo_gauss(float square, float variance) {
   return kHeight * std::exp(-0.5f * square / variance) / variance;
 }
 
-// Where the positive part of an image lies, in nodes.
+// The position and the extent of an image's positive values, in nodes.
 struct Spread {
   float sum = 0, largest = 0, row = 0, column = 0, row_square = 0, column_square = 0;
 

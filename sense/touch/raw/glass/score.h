@@ -1,4 +1,4 @@
-// How little a blob looks like a finger.
+// Returns a score for a blob. The less it resembles a finger, the higher the score.
 #pragma once
 #include "sense/touch/contacts/rules.h"
 

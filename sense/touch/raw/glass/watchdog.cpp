@@ -24,12 +24,12 @@ SignSums tulvo_sign_sums(std::span<const s16> image, s32 threshold, s32 offset) 
 }
 
 bool tulvo_negative_dominant(std::span<const s16> image) {
-  constexpr s32 kThreshold = 60, kShare = 76;  // of 256
+  constexpr s32 kThreshold = 60, kShare = 76;  // kShare is in 256ths
   const SignSums sums = tulvo_sign_sums(image, kThreshold, 0);
   return sums.positive < sums.negative * kShare / 256;
 }
 
-// The last samples, a bit for each.
+// Stores for each of the last samples whether it was stable, in one bit.
 class StabilityWindow {
  public:
   explicit StabilityWindow(ScreeningRecord& record) : record_(record) {
@@ -77,7 +77,7 @@ Activity activity_of(std::span<const s16> image) {
   return activity;
 }
 
-// A faint contact that does not move.
+// Returns whether the contact is faint and does not move.
 bool rests(const TouchTrack& track) {
   constexpr s32 kNear = 50;
   constexpr s16 kFaint = 89;
@@ -95,7 +95,7 @@ bool has_rested_for_long(u32 now, TouchContacts& contacts) {
   return false;
 }
 
-// The same nodes are active, again and again.
+// Returns whether the activity of the nodes has hardly changed for some time.
 bool is_steadily_active(std::span<const s16> position, ScreeningRecord& record) {
   constexpr s32 kSmallChange = 31;
   const Activity activity = activity_of(position);
@@ -109,10 +109,10 @@ bool is_steadily_active(std::span<const s16> position, ScreeningRecord& record) 
   return true;
 }
 
-// Something presses on the whole glass, and no contact comes of it.
+// Returns whether the whole glass has been pressed for a long time without a contact.
 bool is_pressed_for_long(u32 now, std::span<const s16> force, const TouchState& state,
                          ScreeningRecord& record) {
-  constexpr s32 kPressed = 60, kChange = 8;  // for each node
+  constexpr s32 kPressed = 60, kChange = 8;  // per node
   constexpr u32 kLong = 3000;
   const s32 nodes = static_cast<s32>(force.size()), total = std::accumulate(force.begin(), force.end(), 0);
   const s32 change = std::abs(total - std::exchange(record.press_total, total));
@@ -122,7 +122,7 @@ bool is_pressed_for_long(u32 now, std::span<const s16> force, const TouchState& 
   return record.press_time && now - record.press_time > kLong;
 }
 
-// A suspicion has to last.
+// Returns whether the suspicion has lasted long enough.
 bool is_confirmed(u32 now, ScreeningRecord& record) {
   constexpr u32 kLongEnough = 161;
   if (record.moving_time) return now - record.moving_time >= kLongEnough;
@@ -140,7 +140,7 @@ bool check_baselines(u32 now, std::span<const s16> position, std::span<const s16
   record.check_time = now;
 
   const bool rests = has_rested_for_long(now, contacts);
-  // A finger may stay as long as it likes.
+  // a finger may rest on the glass for any time
   const bool is_steady = is_steadily_active(position, record) && !state.is_touched;
   const bool is_pressed = is_pressed_for_long(now, force, state, record);
   const SignSums sums = tulvo_sign_sums(force, kForce, kForce);

@@ -1,14 +1,15 @@
-// Notices that the glass seems to be touched and is not: what it measured at rest has to be learned anew.
+// Detects false touches, which occur when the baseline is wrong: the values that the glass measured at rest have to be
+// learned again.
 #pragma once
 #include "sense/touch/contacts/records.h"
 #include "sense/touch/raw/glass/frame.h"
 
 struct TouchState {
   bool is_touched;  // by an accepted contact, or strongly
-  bool is_active;   // much of the glass is
+  bool is_active;   // much of the glass is active
   bool has_large_object;
 };
 
-// True: learn it anew.
+// Returns whether the baseline has to be learned again.
 bool check_baselines(u32 now, std::span<const s16> position, std::span<const s16> force,
                      const TouchState& state, TouchContacts& contacts);

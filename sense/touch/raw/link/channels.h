@@ -20,7 +20,7 @@ class ZemblaChannel : public ControllerChannel {
   }
 };
 
-// A whole number of cache lines each.
+// The buffers are aligned to cache lines, which they do not share with other data.
 template <u32 kMessage>
 struct ChannelBuffers {
   alignas(64) u32 sent[words_for(kMessage)] = {};

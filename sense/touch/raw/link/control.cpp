@@ -11,11 +11,11 @@
 constinit const u32 kLargestControlRequest = 508;
 
 namespace {
-constexpr u32 kPause = 500, kControllerThinks = 1000;  // microseconds
+constexpr u32 kPause = 500, kControllerThinks = 1000;  // in microseconds
 
 ChannelBuffers<kZemblaReply> buffers;
 constinit ZemblaChannel control(12, buffers.sent, buffers.received);
-_ksq_lock zembla_ctl_lock;  // guards the channel
+_ksq_lock zembla_ctl_lock;  // protects the channel
 _ksq_semaphore transferred;
 u8 zembla_ctl_seq;
 bool tulvo_fifo_ready;
@@ -26,7 +26,8 @@ struct Reply {
   std::span<const u8> report;
 };
 
-// The answers that a request can end with, and those after which it is repeated.
+// Returns the event to count for a status that ends a request. Returns nothing for other statuses, after which the
+// request is repeated.
 std::optional<LinkEvent> event_of(u8 status) {
   switch (status) {
     case 0: return kReplied;
@@ -57,7 +58,7 @@ const LinkEvent* fault_in(std::span<const u8> message, const ZemblaPacket& reply
 }
 
 bool transfer(u32 words) {
-  constexpr s64 kPatience = 20'000;  // microseconds; a transfer takes less than one millisecond
+  constexpr s64 kPatience = 20'000;  // in microseconds; a transfer takes less than one millisecond
   control.arm();
   control.run(words);
   return KSQ_semaphore_wait_timeout(&transferred, kPatience) == KSQ_ST_OK && control.results();
@@ -98,7 +99,7 @@ std::optional<Reply> ask(HidMessageType type, std::span<const u8> report) {
   return std::nullopt;
 }
 
-// Never waits on the lock: whoever has it may take long.
+// Tries a few times instead of waiting for the lock, since another thread may hold it for a long time.
 bool lock() {
   constexpr u32 kTries = 5;
   for (u32 i = 0; i < kTries; ++i) {

@@ -1,4 +1,4 @@
-// What happens only on the link of the raw glass.
+// Events that only occur on the link of the raw glass.
 #pragma once
 #include "sense/touch/device/link_events.h"
 

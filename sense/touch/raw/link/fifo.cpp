@@ -11,7 +11,7 @@ _ksq_semaphore tulvo_fifo_sem;
 
 namespace {
 constexpr ChipChannel kTransfers{}, kNotices{.parameter = 7};
-constexpr u32 kNotice = 8, kAcknowledgement = 12;  // bytes
+constexpr u32 kNotice = 8, kAcknowledgement = 12;  // in bytes
 
 ChannelBuffers<kLargestTransfer> fifo_buffers;
 ChannelBuffers<kNotice> flipboard_buffers;
@@ -33,7 +33,8 @@ void zembla_irq(Sequencer*, u32, void*) {
 void zembla_fifo_out_irq(Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&zembla_fifo_out_done_sem)); }
 void zembla_ack_irq(Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&acknowledgement_sent)); }
 
-// The controller may call again before its last notice is taken, which leaves no room for another one.
+// Returns the number of bytes that the controller has announced. Takes the notice before the interrupt is armed again:
+// the controller may send another one at once, and there is only room for one.
 u32 waiting_bytes() {
   u32 bytes = 0;
   if (flipboard.results()) {
@@ -50,15 +51,15 @@ bool fetch_part(std::span<u8> part) {
   ignore(KSQ_semaphore_wait(&zembla_fifo_out_done_sem));
   const bool has_come = fifo_out.results();
   if (has_come) {
-    const auto message = fifo_out.take_message();  // of whole words
+    const auto message = fifo_out.take_message();  // padded to whole words
     std::copy_n(message.begin(), std::min(message.size(), part.size()), part.begin());
   }
   fifo_out.arm();
   return has_come;
 }
 
-// All that waits is one block, also if it takes several transfers. What is longer than any block is fetched nevertheless:
-// the controller would go on offering it. Nothing: it is damaged.
+// Fetches all waiting data as one block, in several transfers if necessary. Also fetches blocks that are too long,
+// since the controller would otherwise offer them again. Returns an empty range if the block is damaged.
 std::span<u8> fetch_block(u32 size) {
   static u8 block[kLargestBlock];
   const bool has_room = size <= sizeof block;
@@ -70,10 +71,10 @@ std::span<u8> fetch_block(u32 size) {
   return is_whole && is_sound(std::span(block).first(size)) ? std::span(block).first(size) : std::span<u8>{};
 }
 
-// The sequencer sends an acknowledgement once the transfer of a request has ended. To prepare the next one before that would
-// cancel it.
+// Waits until the last acknowledgement is sent. The sequencer sends it after the transfer of a request has ended;
+// preparing the next acknowledgement earlier would cancel it.
 void finish_acknowledgement() {
-  constexpr s64 kPatience = 20'000;  // microseconds
+  constexpr s64 kPatience = 20'000;  // in microseconds
   if (std::exchange(is_acknowledging, false))
     ignore(KSQ_semaphore_wait_timeout(&acknowledgement_sent, kPatience));
 }

@@ -1,4 +1,4 @@
-// Between the two halves of the link.
+// The interface between the two parts of the link, fifo.cpp and control.cpp.
 #pragma once
 #include "sense/touch/device/zembla.h"
 

@@ -1,5 +1,5 @@
-// What the touch controller and the firmware exchange. Each transfer begins with a header and carries a message in the
-// direction that it names; messages are packets, or blocks of them.
+// The data format between the touch controller and the firmware. Each transfer begins with a header, which contains the
+// direction, followed by a message. A message is a packet or a block of packets.
 #pragma once
 #include <algorithm>
 
@@ -8,7 +8,7 @@
 struct ZemblaTransfer {
   enum Operation : u8 { write = 1, read = 2 } operation;
   enum Target : u8 { flipboard = 1, fifo = 2, control = 3 } target;
-  u16 length;  // of the message
+  u16 length;  // length of the message
   u32 spare = 0;
 };
 static_assert(sizeof(ZemblaTransfer) == 8);
@@ -16,7 +16,7 @@ static_assert(sizeof(ZemblaTransfer) == 8);
 struct ZemblaPacket {
   u8 packet_class = 8;
   u8 type = 1;
-  u16 length;  // of the payload
+  u16 length;  // length of the payload
   u8 sequence = 0;
   u8 reserved = 0;
   u8 command = 0;
@@ -24,8 +24,8 @@ struct ZemblaPacket {
 };
 static_assert(sizeof(ZemblaPacket) == 8);
 
-constexpr u32 kLargestTransfer = 2048, kZemblaReply = 520;  // messages
-constexpr u32 kLargestBlock = 8 * kLargestTransfer;         // a second's frames
+constexpr u32 kLargestTransfer = 2048, kZemblaReply = 520;  // sizes of messages
+constexpr u32 kLargestBlock = 8 * kLargestTransfer;         // the frames of one second
 constexpr u32 zembla_packet_size(u32 payload) {
   return static_cast<u32>(sizeof(ZemblaPacket) + sizeof(u32)) + dock_padded(payload);
 }
@@ -41,7 +41,7 @@ inline bool is_sound(std::span<const u8> message) {
   return checksum == zembla_checksum(message);
 }
 
-// Fills a message with one packet; the checksum comes last.
+// Writes a packet to a message. The checksum is at the end of the message.
 inline void write_packet(std::span<u8> message, const ZemblaPacket& header, std::span<const u8> payload) {
   std::ranges::fill(message, u8{0});
   std::memcpy(message.data(), &header, sizeof header);
