@@ -63,6 +63,9 @@ Stream::Next branch(Stream& stream) {
   const GpuStreamWord word = stream.word();
   if (word.is_conditional && !kpqStreamRegisters.condition) return stream.go_on();
   const s32 distance = static_cast<s32>(word.word) >> 8;  // the word's `distance` field, sign-extended
+  // A loop may wait for the GPU, which does not respond during a recovery. Like all other waits, the loop therefore ends.
+  const bool repeats = distance <= 0;
+  if (repeats && kpqRecoveryFlag) return stream.go_on();
   return stream.go_on(distance);
 }
 

@@ -119,4 +119,33 @@ TEST(GpuStream, StopTheImageOnInvalidCommands) {
     EXPECT_EQ(machine.session.crash_logs.logs.at(0).message.substr(0, std::string(reason).size()), reason);
   }
 }
+
+// A driver requests a recovery when work takes too long. That discards all work, and new work runs.
+TEST(GpuStream, EndlessWaitsEndWithARecovery) {
+  GpuStreamWord poll = command(KPQSKUCommandTypeRegPoll32);
+  poll.register_offset = kRegister;
+  GpuStreamWord read = command(KPQSKUCommandTypeRegRead32), back = command(KPQSKUCommandTypeBranch);
+  read.register_offset = kRegister;
+  back.distance = static_cast<u32>(-4);
+  const std::pair<const char*, std::vector<u32>> cases[] = {
+      {"no event", {command(KPQSKUCommandTypeWaitEvent).word}},
+      {"a value that no register gets", {poll.word, ~u32{0}, 5}},
+      {"a register, in a loop", {read.word, back.word}},
+  };
+  for (const auto& [awaited, program] : cases) {
+    SCOPED_TRACE(awaited);
+    host::GpuMachine machine;
+    host::GpuQueue &endless = machine.driver.add_queue(kCompute), &other = machine.driver.add_queue(kCompute);
+    machine.session.boot();
+    endless.submit({.duration = soc::kMicrosecond, .program = program});
+    const host::GpuStamp stamp = other.submit({.duration = soc::kMicrosecond});
+    machine.session.run_for(10 * soc::kMillisecond);
+    EXPECT_FALSE(stamp.is_reached());
+    machine.recoveries.request();
+    EXPECT_TRUE(
+        machine.session.run_until([&] { return machine.recoveries.count == 1; }, 100 * soc::kMillisecond));
+    const host::GpuStamp next = other.submit({.duration = soc::kMicrosecond});
+    EXPECT_TRUE(machine.session.run_until([&] { return next.is_reached(); }, 100 * soc::kMillisecond));
+  }
+}
 }  // namespace
