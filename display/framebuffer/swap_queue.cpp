@@ -119,6 +119,10 @@ GXVStatus SwapQueue::cancel_swap(u32 swap_id) {
   return GXV_OK;
 }
 
+void SwapQueue::cancel_all_started() {
+  for (SwapRequest& request : started_) cancel_started(request);
+}
+
 void SwapQueue::cancel_swaps_from(u64 time) {
   for (SwapRequest& request : started_)
     if (request.swap.intent == kFrame) cancel_started(request);

@@ -32,6 +32,7 @@ class SwapQueue : public SwapList {
   // Cancels a swap. If it is being submitted, it is only marked, and the submission drops it.
   GXVStatus cancel_swap(u32 swap_id);
   GXVStatus cancel_temp_swap(u32 swap_id);  // only if it is not queued yet
+  void cancel_all_started();                // when the driver that would submit them stops
   void cancel_swaps_from(u64 time);
   void drop_client_swaps(u64 client);
   void drop_swap(SwapRequest& request);
@@ -41,8 +42,7 @@ class SwapQueue : public SwapList {
   void drop_late_swaps();        // those that the host has marked as droppable
   void purge_cancelled_swaps();
   // Returns a swap without own content whose settings the next frame will apply anyway.
-  SwapRequest* find_obsolete_swap(
-      u32& frame) const;
+  SwapRequest* find_obsolete_swap(u32& frame) const;
 
  private:
   template <typename Condition>

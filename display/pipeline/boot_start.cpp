@@ -59,6 +59,7 @@ void UnifiedPipeline::stop() {
     begin_stop();
     static_cast<void>(power_.set_display_state_gated({.enabled = 0, .powered = 0}));
     default_framebuffer_ = nullptr;
+    swap_queue_.cancel_all_started();
     road_.displayed.clear();
     pipe_.burn_in().await_history();
     stop_hardware();

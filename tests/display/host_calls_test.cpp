@@ -360,6 +360,13 @@ TEST_F(HostCalls, EndTheSwapsOfADriverThatGoes) {
   for (const auto& [swap, end] : driver.completions) EXPECT_EQ(end.is_shown, swap <= under_way);
 }
 
+// The next driver does not know their identifiers, so they would never be freed.
+TEST_F(HostCalls, ForgetSwapsThatADriverHasOnlyStarted) {
+  const u32 started = driver.start_swap();
+  driver.hand_over();
+  EXPECT_EQ(driver.submit(started, {}), HostCode(GXV_ERROR));
+}
+
 TEST_F(HostCalls, TellTheNextDriverWhatTheFirstOneHasHeard) {
   constexpr u32 kBrightness = 15, kNits = 100;
   EXPECT_EQ(link.call(host_calls::set_fixed, kBrightness, kNits << 16), HostCode());
