@@ -56,6 +56,7 @@ std::span<const std::byte> SurfacePlaneReader::bytes(u64 place, u64 size) const 
 
 u64 SurfacePlaneReader::place_in_tiles(u32 x, u32 y) const {
   constexpr u32 kRows = 8;
+  if (headers_.empty()) throw std::runtime_error("the display pipe reads headers that do not exist");
   const u64 across = layout_.bytes_per_row / layout_.header_bytes,
             count = headers_.size() / layout_.header_bytes, bytes = memory_.size() / count,
             width = bytes / kRows / element_bytes_;
