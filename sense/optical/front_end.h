@@ -8,4 +8,5 @@ FrontEndState front_end_state();
 bool front_end_takes_modes();                // not while its chip is of no use
 bool front_end_is_direct();                  // the host decides what the chip does, not the algorithms
 void front_end_switch_on();                  // for good
+void front_end_wake();                       // its thread looks what others have asked for
 extern const HidRequests kFrontEndRequests;  // with which it does so; then the common ones

@@ -29,7 +29,7 @@ struct {
   u32 client = kOpticalClients;
   bool is_in_progress, waits;
 } current;
-_ksq_lock mode_lock;  // guards it
+_ksq_lock request_lock;  // guards the modes that clients request, which algorithms do as well as the host
 
 OpticalModeHook hooks[4];
 u32 hook_count;
@@ -115,11 +115,13 @@ u32 optical_client_request(u32 client, u32 mode) {
   if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return kDone;
   if (!front_end_takes_modes()) return kBusy;
   {
-    const LockGuard guard(mode_lock);
+    const LockGuard guard(request_lock);
     if (state.requested != state.none) return kBusy;
     state.requested = mode;
   }
-  return front_end_state() == FrontEndState::idle ? optical_mode_switch_start(nullptr) : kDone;
+  // An idle front end sends no frame that the mode could begin with.
+  if (front_end_state() == FrontEndState::idle) front_end_wake();
+  return kDone;
 }
 
 void optical_level_vote(u32 client, u32 level) {
@@ -154,7 +156,7 @@ void start_next(u32* flags) {
 }  // namespace
 
 void optical_modes_begin_anew() {
-  const LockGuard guard(mode_lock);
+  const LockGuard guard(request_lock);
   hw_arbiter_forget();
   optical_switch = {};
   const auto again = [](OpticalClientState& client, u32 mode) {
@@ -175,17 +177,13 @@ u32 optical_pending_endings() {
   return kEnds[next_client()] | (optical_switch.is_requested ? kEnds[optical_switch.group] : 0);
 }
 
-u32 optical_mode_switch_start(u32* flags) {
-  constexpr u32 kBusy = 5;
-  if (current.is_in_progress) return 0;
-  if (KSQ_lock_try(&mode_lock) != KSQ_ST_OK) return kBusy;
+void optical_mode_switch_start(u32* flags) {
+  if (current.is_in_progress) return;
   // A mode without light is over at once, and an idle front end sends no frame with which the next one could begin.
   do {
     start_next(flags);
   } while (!current.is_in_progress && next_client() != kOpticalClients &&
            front_end_state() == FrontEndState::idle);
-  ignore(KSQ_lock_unlock(&mode_lock));
-  return 0;
 }
 
 bool optical_mode_switch_waits() { return current.is_in_progress && current.waits; }
@@ -195,7 +193,7 @@ void optical_mode_switch_end(u32* flags) {
   constexpr u32 kBegins[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};
   if (!current.is_in_progress) return;
   const u32 client = current.client, key = current.index, mode = kModes[key].mode;
-  if (flags && mode) *flags |= kBegins[client];
+  if (mode) *flags |= kBegins[client];
   const u8 group = group_of(client);
   optical_alg_start_pending(group, kPrimaryList);
   optical_alg_start_pending(group, kCompanionList);

@@ -29,9 +29,11 @@ void optical_modes_begin_anew();  // the host has driven the front end itself, a
 bool optical_is_streaming();  // a client's mode is another than its idle one
 bool optical_is_requested();  // or will be
 
-u32 optical_pending_endings();              // FrameStatus of a frame behind which a switch can begin
-u32 optical_mode_switch_start(u32* flags);  // 5: busy. The flags are the next frame's; they may be null
-bool optical_mode_switch_waits();           // for the front end's new configuration
+// Only the front end's thread switches, because a request of the host can interrupt it anywhere. The flags are the
+// FrameStatus of the next frame.
+u32 optical_pending_endings();  // FrameStatus of a frame behind which a switch can begin
+void optical_mode_switch_start(u32* flags);
+bool optical_mode_switch_waits();  // for the front end's new configuration
 void optical_mode_switch_end(u32* flags);
 
 // Called with client and mode when a switch begins and when it is over.

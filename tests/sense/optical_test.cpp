@@ -439,6 +439,7 @@ TEST(SecondOpticalTest, MeasuresAnotherModeAfterTheArbiterWasResumed) {
   watch.ask_for_all_frames();
   const auto lights = [&](u8 mode, u8 suspension) {
     watch.choose(mode);
+    watch.run_for(soc::kMillisecond);  // the arbiter programs an idle front end at once
     EXPECT_EQ(watch.host.set(kOptical, kChoices, {kSuspension, suspension}).status, IoStatus::ok);
     watch.run_for(200 * soc::kMillisecond);
     return watch.frames().back().samples.size() / 2;

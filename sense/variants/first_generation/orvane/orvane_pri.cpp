@@ -45,6 +45,7 @@ void orvane_pri_lockout_mode_set(u32 mode) { orvane_pri.saturation.lockout_mode_
 // What the optical core asks for
 
 void front_end_switch_on() { orvane_pri.switch_on(); }
+void front_end_wake() { orvane_pri.wake(); }
 FrontEndState front_end_state() {
   if (orvane_pri.state() == OrvaneFrontEnd::kOff) return FrontEndState::off;
   return orvane_pri.state() == OrvaneFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;

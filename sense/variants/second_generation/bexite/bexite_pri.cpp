@@ -42,6 +42,7 @@ void front_end_switch_on() {
   ignore(bexite_pri_reset_line_set(1, 1));
   bexite_pri.switch_on();
 }
+void front_end_wake() { bexite_pri.wake(); }
 FrontEndState front_end_state() {
   if (!bexite_pri.is_up()) return FrontEndState::off;
   return bexite_pri.state() == BexiteFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
