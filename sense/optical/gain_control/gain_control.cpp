@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-#include "kernel/crash.h"
+#include "kernel/host/crashlog.h"
+#include "sense/optical/arbiter.h"
 #include "sense/optical/gain_control/arbitration.h"
 #include "sense/optical/gain_control/channel.h"
 #include "sense/optical/gain_control/generation.h"
@@ -111,7 +112,10 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     const u32 measurement = codes[first] / 4u;
     for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;
     AgcChannel& channel = channels[measurement];
-    if (!channel.uses) continue;
+    if (!channel.uses) {  // its slot may still have the light of another measurement
+      if (samples[first].current) hw_arbiter_slot_flag(measurement, 0);
+      continue;
+    }
     const u64 ticks = channel.ticks;
     agc_channel_step(channel, {samples.subspan(first, end - first), codes.subspan(first, end - first),
                                samples[first].rate});

@@ -151,6 +151,16 @@ void settle(u16 code) {
   EXPECT_TRUE(optical_shared_rate() == 64 || optical_shared_rate() == 128) << optical_shared_rate();
 }
 
+// Several measurements share a slot of the chip. The slot keeps the current of the last measurement.
+TEST(GainControl, SwitchesLampsOffThatNoClientUses) {
+  constexpr u16 kCode = sample_code(23, 0);
+  Skin case_{.reflectance = 0.5, .daylight = 0.02, .current = 228};
+  skin = &case_;
+  const OpticalSample sample = case_.measure();
+  agc_step({&sample, 1}, {&kCode, 1}, 0);
+  EXPECT_EQ(case_.current, 0);
+}
+
 TEST(GainControl, AgreesOnARateWhereSeveralWouldDo) {
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0.5, 0.02};
