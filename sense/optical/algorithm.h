@@ -113,7 +113,7 @@ struct optical_alg_mode {
 std::span<optical_alg_mode> optical_alg_modes(u8 group);
 void optical_alg_mode_find(u8 group, optical_alg_mode** mode, u8 key);  // null: none
 
-u32 optical_alg_stop(optical_alg_desc* algorithm);
+void optical_alg_stop(optical_alg_desc* algorithm);
 
 // Asks for another algorithm in the place of one that runs; kNoAlgorithm for either. 0: accepted, 4: the host drives the
 // front end itself, 5: another switch is under way.

@@ -5,7 +5,7 @@
 // 0, 9 or 11: the group that idles in this mode asks for nothing any more.
 void hw_arbiter_reset(u32 mode_key);
 void hw_arbiter_clear_all();  // the algorithms' counts of frames
-u32 hw_arbiter_release(optical_alg_desc* algorithm);
+void hw_arbiter_release(optical_alg_desc* algorithm);
 // Asks for what the algorithm needs in this mode, and has the front end measure it. True: it takes a new configuration,
 // which a frame will confirm.
 bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key);

@@ -478,6 +478,17 @@ TEST_P(OpticalTest, ReportsWhetherTheFrontEndMeasures) {
   }
 }
 
+TEST_F(FirstOpticalTest, BeginsAModeWhenTheArbiterIsResumed) {
+  constexpr u8 kChoices = 0x25, kSuspension = 1, kOff = 1, kOn = 2;
+  EXPECT_EQ(host.set(kOptical, kChoices, {kSuspension, kOn}).status, IoStatus::ok);
+  choose(kBeats);
+  run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(mode(), 0);
+  EXPECT_EQ(host.set(kOptical, kChoices, {kSuspension, kOff}).status, IoStatus::ok);
+  run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(mode(), kBeats);
+}
+
 TEST_F(FirstOpticalTest, AnswersWithTheIdleLightSettingInForce) {
   constexpr u8 kOffWhileIdle = 0x07;
   EXPECT_EQ(host.set(kOptical, kOffWhileIdle, {1}).status, IoStatus::ok);

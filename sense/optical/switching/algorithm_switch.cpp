@@ -30,12 +30,11 @@ u8 current_key(u8 group) {
 }
 }  // namespace
 
-u32 optical_alg_stop(optical_alg_desc* algorithm) {
-  const u32 result = hw_arbiter_release(algorithm);
+void optical_alg_stop(optical_alg_desc* algorithm) {
+  hw_arbiter_release(algorithm);
   if (algorithm->stop) algorithm->stop();
   optical_alg_set_state(*algorithm, kAlgorithmIdle);
   accel_svc_request_stop(algorithm->alg_id);
-  return result;
 }
 
 u32 optical_alg_switch_request(u8 group, u8 enable_id, u8 disable_id) {

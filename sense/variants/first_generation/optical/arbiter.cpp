@@ -152,30 +152,25 @@ void hw_arbiter_combined_key(u64* requests) {
   *requests = without_lone_extras(*requests);
 }
 
-u32 hw_arbiter_set_key(optical_alg_desc* algorithm, u64 requests, bool* changes) {
-  if (!front_end_may_be_programmed()) return kFailed;
-  algorithm->requests = requests;
-  u64 combined = 0;
-  hw_arbiter_combined_key(&combined);
-  *changes = differs(combined);
-  return kDone;
-}
-
-u32 hw_arbiter_apply(bool now) {
-  if (hw_arbiter_is_suspended) return kDone;
+void hw_arbiter_apply() {
+  if (hw_arbiter_is_suspended) return;
   ScanState wanted{};
   hw_arbiter_combined_key(&wanted.requests);
-  if (wanted.requests == hw_arbiter_programmed.requests) return kDone;
+  if (wanted.requests == hw_arbiter_programmed.requests) return;
   wanted.pattern = scan_pattern_of(wanted.requests);
-  const bool is_same = !differs(wanted.requests);
-  if (!is_same && wanted.pattern != kNoPattern) {
-    if (!front_end_may_be_programmed()) return kNotNow;
-    if (!program(scan_configuration(wanted.pattern))) return kFailed;
-  }
+  const bool rests = wanted.pattern == kNoPattern;
+  if (!rests && differs(wanted.requests) && !program(scan_configuration(wanted.pattern)))
+    KSQ_abort("[optical]: unexpected optical_hw_arbiter_apply error");
   hw_arbiter_programmed = wanted;
-  if (is_same && now) hw_arbiter_take_over();
-  return kDone;
+  if (rests)
+    ignore(orvane_pri_request_stop());
+  else
+    ignore(orvane_pri_request_start());
+  const bool is_in_force =
+      configuration_index(wanted.pattern) == configuration_index(hw_arbiter_in_force.pattern);
+  if (is_in_force) hw_arbiter_take_over();  // no frame will say so
 }
+
 namespace {
 void report_pattern() {
   static u16 number;
@@ -219,25 +214,24 @@ void hw_arbiter_take_over() {
   if (before != hw_arbiter_in_force.pattern) report_pattern();
 }
 
-u32 hw_arbiter_release(optical_alg_desc* algorithm) {
+void hw_arbiter_release(optical_alg_desc* algorithm) {
   algorithm->requests = 0;
   u64 combined = 0;
   hw_arbiter_combined_key(&combined);
-  return differs(combined) ? hw_arbiter_apply(false) : kDone;
+  if (differs(combined)) hw_arbiter_apply();
 }
 
 bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
   optical_alg_requirement needs;
   if (algorithm->configure) algorithm->configure(&needs, mode_key);
   accel_svc_request_start(algorithm->alg_id, needs.accelerometer_period, needs.accelerometer_option);
-  bool changes = false;
-  if (hw_arbiter_set_key(algorithm, needs.requests, &changes))
-    KSQ_abort("[optical]: unexpected failed pattern update");
-  if (hw_arbiter_apply(false)) KSQ_abort("[optical]: unexpected optical_hw_arbiter_apply error");
+  algorithm->requests = needs.requests;
+  u64 combined = 0;
+  hw_arbiter_combined_key(&combined);
+  const bool changes = differs(combined);
+  hw_arbiter_apply();
   constexpr u32 kSkinLight = 22;
   if (algorithm->alg_id == kFerraneDetector) hw_arbiter_slot_bit(kSkinLight, 0);
-  ignore(hw_arbiter_programmed.pattern == kNoPattern ? orvane_pri_request_stop()
-                                                     : orvane_pri_request_start());
   return changes;
 }
 

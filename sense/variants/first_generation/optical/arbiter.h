@@ -6,9 +6,8 @@
 
 void hw_arbiter_combined_key(u64* requests);
 
-// 1: the front end can't be programmed now.
-u32 hw_arbiter_set_key(optical_alg_desc* algorithm, u64 requests, bool* changes);
-u32 hw_arbiter_apply(bool now);  // 2: not now
+// Programs the front end for all requests, and starts or stops it. The front end has to accept settings now.
+void hw_arbiter_apply();
 
 struct ScanState {
   u64 requests;

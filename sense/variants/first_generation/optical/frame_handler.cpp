@@ -92,7 +92,7 @@ void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
   ask_for_gain_control();
   if (may_switch) optical_switches_begin(&pending_flags);
-  hw_arbiter_apply(true);
+  hw_arbiter_apply();
   hw_arbiter_write_deferred();
   optical_adopt_settings();
   hw_arbiter_drive_lamps();

@@ -1,5 +1,6 @@
 #include "sense/variants/first_generation/optical/requests.h"
 
+#include "sense/optical/front_end.h"
 #include "sense/optical/modes.h"
 #include "sense/skin_contact/episodes/pimbo.h"
 #include "sense/variants/first_generation/optical/arbiter.h"
@@ -24,6 +25,7 @@ IoStatus choose(const Choice& wanted) {
   if (wanted.which > 1 || wanted.value > kSecond) return IoStatus::bad_argument;
   if (!wanted.value || hw_arbiter_programmed.pattern != kNoPattern) return IoStatus::error;
   (wanted.which ? hw_arbiter_is_suspended : uses_other_photodiodes) = wanted.value == kSecond;
+  front_end_wake();  // what algorithms have requested from a suspended arbiter is programmed now
   return IoStatus::ok;
 }
 

@@ -32,16 +32,15 @@ bool OrvaneFrontEnd::add_client(const OrvaneClient& client) {
 // What others ask for
 
 CommStatus OrvaneFrontEnd::request_start() {
+  wants_light_ = true;  // also when the chip starts again just now
   if (state() == kOff) return CommStatus::failed;
-  wants_light_ = true;
   if (!is_measuring()) wake();
   return CommStatus::ok;
 }
 
 CommStatus OrvaneFrontEnd::request_stop() {
-  if (state() == kOff) return CommStatus::failed;
   wants_light_ = false;
-  return CommStatus::ok;
+  return ok_if(state() != kOff);
 }
 
 CommStatus OrvaneFrontEnd::apply() {

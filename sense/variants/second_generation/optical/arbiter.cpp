@@ -144,10 +144,9 @@ bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
   return now.request.key != hw_arbiter_in_force[resource].key;
 }
 
-u32 hw_arbiter_release(optical_alg_desc* algorithm) { return hw_arbiter_entry_clear(algorithm); }
-u32 hw_arbiter_entry_clear(optical_alg_desc* algorithm) {
+void hw_arbiter_release(optical_alg_desc* algorithm) {
   algorithm->requests = 0;
-  return hw_arbiter_apply(resource_of(*algorithm));
+  hw_arbiter_apply(resource_of(*algorithm));
 }
 
 void hw_arbiter_forget() {

@@ -6,7 +6,6 @@
 
 // What the algorithm needs in this mode. True: a frame will confirm it.
 bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key);
-u32 hw_arbiter_entry_clear(optical_alg_desc* algorithm);
 
 void hw_arbiter_collect_keys(ResourceRequest* request, u32 resource);
 // Raises frequency and slots to the largest of the list's.
