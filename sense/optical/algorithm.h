@@ -67,6 +67,8 @@ struct optical_alg_desc {
   u32 pending_flags = 0;  // of those that it did not get
   u32 frames_to_skip = 0, last_rate = 0;
 
+  u64 next_frame = 0;  // the time of the next frame that the algorithm gets, in the first generation
+
   // Absent ones do nothing. The first is for the primary list, the second for the others.
   u32 (*process)(const AlgorithmInput& input) = nullptr;
   u32 (*process_companion)(const AlgorithmInput& input) = nullptr;

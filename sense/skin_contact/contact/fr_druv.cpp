@@ -179,8 +179,9 @@ u32 fr_druv_process(const AlgorithmInput& input) {
     report_snapshot(input, frame);
   combine(contact_look_again(input));
   obey_host();
-  if (detector.result() != ContactDetector::kUndecided || ferrane_settings.contact.always_reports)
-    report_result(input.head.time);
+  const bool is_always_reported =
+      ferrane_settings.contact.always_reports && frame.quality != ContactFrame::kNothing;
+  if (detector.result() != ContactDetector::kUndecided || is_always_reported) report_result(input.head.time);
   if (detector.result() == ContactDetector::kOff) ferrane_mode_request(0);
   report_summary(input, frame);
   return 0;

@@ -15,6 +15,7 @@
 
 namespace {
 u32 frames_since_start;
+bool skin_has_begun;                // with the first frame of the sequence, so that it gets the rest, too
 u32 primary_rates[kOpticalGroups];  // of the primary algorithm that has got this frame; 0: none has
 
 constexpr u32 kBegins[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};
@@ -72,6 +73,17 @@ bool has_rest_of_skin(const OpticalFrame& frame, u32 frames_since_due) {
          std::ranges::any_of(codes, [](u16 code) { return code >= kFirstCode && code <= kLastCode; });
 }
 
+// Each new setting restarts the front end's sequence of patterns. While gain control tunes the lamps of one algorithm, the
+// frames for a slower algorithm therefore come too early. The slower algorithm gets the frame nearest to its own time.
+bool is_on_time(optical_alg_desc& algorithm, u64 time, u32 rate) {
+  constexpr s64 kShare = 8;  // the next time takes over an eighth of the difference, since clocks differ
+  const s64 period = kTicksPerSecond / rate, late = static_cast<s64>(time - algorithm.next_frame);
+  if (late < -period / 2) return false;
+  const bool goes_on = late < period;
+  algorithm.next_frame = time + static_cast<u64>(period - (goes_on ? late - late / kShare : 0));
+  return true;
+}
+
 void set_rate(OpticalFrame& frame, u32 rate) {
   if (frame.sample[0].rate == rate) return;
   for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].rate = static_cast<u16>(rate);
@@ -83,17 +95,23 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const bool is_reported = optical_settings.enables[kAlgorithmFrames] &&
                            optical_settings.algorithm_reports >> algorithm.alg_id & 1;
   const u16 status = static_cast<u16>(frame.sample[0].status & ~kFrameHasMotion);  // each has its own
-  if (status & kBegins[group]) algorithm.frame_seq = algorithm.pending_flags = 0;
+  if (status & kBegins[group]) algorithm.next_frame = algorithm.frame_seq = algorithm.pending_flags = 0;
   // Those that look on live on what others have asked for, and a replayed frame on what was asked for when it was new.
   const bool is_replayed = status & kFrameIsReplayed;
   const u64 requests = is_replayed ? +frame.keys.requests : algorithm.requests,
             motion_requests = is_primary ? requests : +frame.keys.requests;
   const bool looks_on = algorithm.list == kAuxiliaryList;  // at every frame, whatever it has asked for
   const u32 own_rate = looks_on ? 0 : hw_arbiter_rate(group, requests, true);
-  const u32 frames_since_due = own_rate ? frames_since_start % std::max(sequence_rate / own_rate, 1u) : 0;
-  const bool is_due =
-      own_rate ? !frames_since_due || (group == kFerraneGroup && has_rest_of_skin(frame, frames_since_due))
-               : looks_on || (!is_primary && primary_rates[group]);
+  const u32 frames_between = own_rate ? std::max(sequence_rate / own_rate, 1u) : 1;
+  const u32 frames_since_due = frames_since_start % frames_between;
+  const auto has_samples = [&] {
+    const bool is_skin = group == kFerraneGroup;
+    if (frames_since_due) return is_skin && skin_has_begun && has_rest_of_skin(frame, frames_since_due);
+    const bool has = is_replayed || is_on_time(algorithm, frame.sample_section.time, own_rate);
+    if (is_skin) skin_has_begun = has;
+    return has;
+  };
+  const bool is_due = own_rate ? has_samples() : looks_on || (!is_primary && primary_rates[group]);
   if (!is_due) {
     algorithm.pending_flags |= status;
     return;
@@ -164,11 +182,14 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
   }
   frame->context.flags &= static_cast<u8>(~kHasMore);
   const u32 number = frame->sample_section.number, sequence_rate = frame->sample[0].rate;
+  // A new frame is for the algorithms that ran when it was measured, a replayed one for those that run now.
+  const u32 running = frame->sample[0].status & kFrameIsReplayed ? ~0u : +frame->context.running;
   for (const u8 group : {kFerraneGroup, kHeartRateGroup, kVandrelGroup}) {
     primary_rates[group] = 0;
     for (u8 list = 0; list < kOpticalLists; ++list)
-      for_each_running(group, list,
-                       [&](optical_alg_desc& algorithm) { run(group, algorithm, *frame, sequence_rate); });
+      for_each_running(group, list, [&](optical_alg_desc& algorithm) {
+        if (running >> algorithm.alg_id & 1) run(group, algorithm, *frame, sequence_rate);
+      });
   }
   frame->sample_section.number = number;
   ++frames_since_start;
