@@ -6,6 +6,41 @@
 //   optical_alg_register(kHeartRateGroup, kPrimaryList, &drossel);
 //
 // The arithmetic stays in modules of its own, which know no frames: `process` hands them samples and sends their results.
+//
+// Which algorithms run at the same time
+//
+// Each group runs one primary algorithm, which depends on the mode that the host has chosen for the group's device. The
+// groups are independent, so any algorithm of one group can run together with any algorithm of the others:
+//
+//   Group        Primary algorithms, one at a time          Companion
+//   heart rate   Variance Arbiter, Tachogram, band-pass     with the Variance Arbiter: the scheduler, which replaces it
+//                stream, Drossel, only gain control         by one of the others for a while (an episode)
+//   ferrane      detector of skin contact                   none
+//   vandrel      slow measurement, or a rest before it      with the rest: the scheduler of slow episodes
+//
+// Pimbo runs with every frame. The measurement that the host describes itself (quolla) excludes the other groups.
+//
+// What they share, and what decides about it
+//
+//   Frames         The arbiter (arbiter.h) combines the requests of all algorithms into one configuration of the front
+//                  end, which is as fast as the fastest algorithm needs. Slower ones get only some of the frames.
+//   Lamps, gains   Gain control (gain_control.h), with a client for each algorithm. The client with the lowest priority
+//                  number decides about a measurement. A measurement without a client is made without light.
+//   Motion         The accelerometer measures while an algorithm requests it. Frames wait for the motion at their time
+//                  (frame_queue.h), except before a switch.
+//   Memory         The arena (alg_arena.h) is for the primary algorithm of the heart rate.
+//
+// What restarts which algorithms
+//
+//   The host chooses another mode     The group's algorithms: the old ones stop, and the new ones start with the first
+//                                     frame of the new configuration. A FrameStatus like kFrameBeginsHeartRate marks it.
+//   An episode begins or ends         The group's primary algorithm.
+//   Another group switches            Nothing. Gain control tunes the measurements whose clients have changed.
+//   The chip restarts                 It gets its settings again, and kFrameRestarted marks the next frame. This ends
+//                                     the detection of skin contact. All other algorithms go on.
+//   The host drives the chip itself   Everything: afterwards all modes are requested again.
+//
+// An algorithm keeps the state of a measurement in one object, which it assigns as a whole in `start` and `stop`.
 #pragma once
 // needs: sense/optical/samples.cpp
 #include <bit>
