@@ -23,13 +23,20 @@ static_assert(sizeof(BandPassReport) == 657);
 #pragma pack(pop)
 
 AlgorithmRun band_pass_run(kOutcomeSpot, true);
-BandPassStream* stream;
-SampleBins<BandPassSample::kChannels> bins;
-BandPassSample last_sample;
-bool is_fresh, has_last;
-bool was_clipped[BandPassSample::kChannels];
-u16 last_number;
-u32 stream_rate;
+
+// The samples since the start, or since gain control has changed the light. Whatever comes later has nothing to do with
+// them.
+struct Stretch {
+  u32 rate = 0;
+  BandPassStream* stream = nullptr;  // in the arena; null: it can't have this rate
+  SampleBins<BandPassSample::kChannels> bins;
+  BandPassSample last_sample{};
+  bool has_last = false;
+  u16 last_number = 0;
+  bool was_clipped[BandPassSample::kChannels] = {};
+};
+Stretch stretch;
+bool is_over;  // the next sample begins another one
 
 u32 band_pass_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcBandPassClient, 1);
@@ -40,55 +47,52 @@ u32 band_pass_configure(optical_alg_requirement* needs, u8) {
 u32 band_pass_start() {
   if (!band_pass_run.start()) return 2;
   alg_arena_reset();
-  stream = nullptr;
-  is_fresh = true;
-  stream_rate = 0;
+  stretch = {};
+  is_over = true;
   return 0;
 }
 
 u32 band_pass_stop() {
   if (!band_pass_run.stop()) return 1;
-  stream = nullptr;
+  stretch = {};
   alg_arena_reset();
   agc_client_enable(kAgcBandPassClient, 0);
   return 0;
 }
 
 void band_pass_reset_state(const AlgorithmInput& input) {
-  const u32 new_rate = kBandPassLights.rate(input);
-  heart_rate_statistics.rate_changes += new_rate != stream_rate;
-  stream_rate = new_rate;
-  bins = {};
-  has_last = false;
+  const u32 rate = kBandPassLights.rate(input);
+  heart_rate_statistics.rate_changes += rate != stretch.rate;
   alg_arena_reset();
-  const bool is_possible =
-      stream_rate >= BandPassStream::kLeastRate && stream_rate <= BandPassStream::kMostRate;
+  const bool is_possible = rate >= BandPassStream::kLeastRate && rate <= BandPassStream::kMostRate;
   void* const place = is_possible ? alg_arena_alloc(sizeof(BandPassStream)) : nullptr;
-  stream = place ? new (place) BandPassStream(stream_rate) : nullptr;
+  stretch = {.rate = rate, .stream = place ? new (place) BandPassStream(rate) : nullptr};
 }
 
 void count_time() {
-  if (stream_rate == BandPassStream::kLeastRate) heart_rate_statistics.milliseconds_at_64 += 1000;
-  if (stream_rate == BandPassStream::kMostRate) heart_rate_statistics.milliseconds_at_256 += 1000;
+  if (stretch.rate == BandPassStream::kLeastRate) heart_rate_statistics.milliseconds_at_64 += 1000;
+  if (stretch.rate == BandPassStream::kMostRate) heart_rate_statistics.milliseconds_at_256 += 1000;
 }
 
 void add(const BandPassSample& sample, u64 time) {
-  if (bins.count_frame(stream_rate) && heart_rate_diagnostics[kSampleBinRecords]) {
+  auto& bins = stretch.bins;
+  if (bins.count_frame(stretch.rate) && heart_rate_diagnostics[kSampleBinRecords]) {
     std::array<u16, 4> clipped{};
     if (kBandPassLights.tells_clipped)  // each light counts for two channels
       for (u32 i = 0; i < clipped.size(); ++i) clipped[i] = bins.flagged(i / 2);
     send_bins_record(time, clipped, bins.missing(), bins.flags());
   }
   BandPassReport report;
-  if (!stream->add(sample, time, bins.flags(), &report.block)) return;
+  if (!stretch.stream->add(sample, time, bins.flags(), &report.block)) return;
   count_time();
   telurix_send(report);
 }
 
 // A flagged sample counts as the one before it, as a missing one does.
 void take_samples(const AlgorithmInput& input) {
+  auto& [rate, stream, bins, last_sample, has_last, last_number, was_clipped] = stretch;
   const u16 number = static_cast<u16>(input.head.number), jump = static_cast<u16>(number - last_number);
-  const u32 missing = has_last && jump ? std::min<u32>(jump - 1, stream_rate) : 0;
+  const u32 missing = has_last && jump ? std::min<u32>(jump - 1, rate) : 0;
   last_number = number;
   heart_rate_statistics.missing_samples += missing;
   if (input.status() & kFrameRestarted) agc_client_enable(kAgcBandPassClient, 1);
@@ -126,10 +130,10 @@ u32 band_pass_process(const AlgorithmInput& input) {
   if (heart_rate_diagnostics[kChannelRecords])
     send_channel_record(input, kBandPassLights.recorded, is_skipped);
   if (!is_skipped) {
-    if (is_fresh) band_pass_reset_state(input);
-    if (stream && input.status() & kFrameHasMotion) take_samples(input);
+    if (is_over) band_pass_reset_state(input);
+    if (stretch.stream && input.status() & kFrameHasMotion) take_samples(input);
   }
-  is_fresh = is_skipped;
+  is_over = is_skipped;
   return kProcessed;
 }
 }  // namespace

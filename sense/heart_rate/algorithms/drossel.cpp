@@ -50,12 +50,17 @@ static_assert(sizeof(DrosselReport) == 790);
 constexpr u32 kContinuousModeBit = 1 << 1, kCaptureModeBit = 1 << 15;
 
 AlgorithmRun drossel_run(kOutcomeSpot);
-const AlgorithmLights* lights;  // as the watch was worn when it began
-DrosselReport block;
-u32 rows, blocks;
+const AlgorithmLights* lights;  // as the watch was worn when it was configured
+
+// Since the start
 u16 rate, next_number;
 AxisMedians medians;
 bool has_medians;
+
+// Since the start, or since the front end has restarted
+DrosselReport block;  // that is not full yet
+u32 rows;             // in it
+u32 blocks;           // that were sent
 
 void clear() {
   block = {};
@@ -72,7 +77,7 @@ u32 drossel_configure(optical_alg_requirement* needs, u8) {
 u32 drossel_start() {
   if (!drossel_run.start()) return 2;
   clear();
-  next_number = 0;
+  rate = next_number = 0;
   alg_arena_reset();
   has_medians = medians.create();
   return 0;

@@ -1,5 +1,6 @@
 // The Tachogram in the optical table: it runs for spot measurements, or when the host wants it.
 #include <new>
+#include <optional>
 #include <utility>
 
 #include "common/numeric.h"
@@ -16,12 +17,15 @@ namespace {
 constexpr float kDrive = 0.7f;  // of a sample's current
 
 AlgorithmRun tachogram_run(kOutcomeSpot);
-Tachogram* detector;
-TachogramInput last_input;
-bool has_last_input;
-u16 last_frame;
-u64 start_time, last_time;
-u32 elapsed;
+
+// From the start to the stop
+struct Measurement {
+  Tachogram* detector = nullptr;  // in the arena
+  std::optional<TachogramInput> last_input;
+  u16 last_frame = 0;
+  u64 start_time = 0, last_time = 0;
+  u32 elapsed = 0;
+} measurement;
 
 // Reports
 
@@ -54,7 +58,7 @@ static_assert(sizeof(ResultReport) == 50);
 #pragma pack(pop)
 
 void tachogram_quality_report(const TachogramBeat& beat) {
-  telurix_send(BeatReport{.time = last_time,
+  telurix_send(BeatReport{.time = measurement.last_time,
                           .beat_time = float_to_uq_sat(8, beat.time),
                           .last_amplitude = float_to_uq_sat(24, beat.last_amplitude),
                           .amplitude = float_to_uq_sat(24, beat.amplitude),
@@ -65,9 +69,9 @@ void tachogram_quality_report(const TachogramBeat& beat) {
 }
 
 void tachogram_result_report(const TachogramResult& result) {
-  elapsed = float_to_uq_sat(8, result.elapsed);
-  ResultReport report{.time = last_time,
-                      .elapsed = elapsed,
+  measurement.elapsed = float_to_uq_sat(8, result.elapsed);
+  ResultReport report{.time = measurement.last_time,
+                      .elapsed = measurement.elapsed,
                       .takes_medians = tachogram_settings.takes_medians,
                       .motion_count = result.motion_count,
                       .restart_offset = static_cast<s16>(float_to_q_sat(8, result.restart_offset)),
@@ -82,7 +86,8 @@ void tachogram_result_report(const TachogramResult& result) {
 }
 
 void tachogram_log_sink(const void* data, u32 length) {
-  if (tachogram_diagnostics[kBeatLog]) telurix_bulk_send(kTachogramRecord, start_time, data, length);
+  if (tachogram_diagnostics[kBeatLog])
+    telurix_bulk_send(kTachogramRecord, measurement.start_time, data, length);
 }
 
 constexpr TachogramReceiver kReceiver{.beat = tachogram_quality_report,
@@ -103,17 +108,19 @@ u32 tachogram_start() {
   constexpr char kGreeting[] =
       "INITIALIZED Tachogram ALGORITHM \t Serial Ver : v1.0 \t Algorithm Version : v1.01 \n";
   alg_arena_reset();
+  measurement = {};
   tachogram_log_sink(kGreeting, sizeof kGreeting - 1);
   AxisMedians medians;
   void* const place = medians.create() ? alg_arena_alloc(sizeof(Tachogram)) : nullptr;
-  detector = place ? new (place) Tachogram(tachogram_settings, kReceiver, medians) : nullptr;
-  if (detector) detector->tachogram_timebase_restart(0);
+  if (!place) return 0;
+  measurement.detector = new (place) Tachogram(tachogram_settings, kReceiver, medians);
+  measurement.detector->tachogram_timebase_restart(0);
   return 0;
 }
 
 u32 tachogram_stop() {
   if (!tachogram_run.stop()) return 1;
-  detector = nullptr;
+  measurement = {};
   alg_arena_reset();
   agc_client_enable(kAgcTachogramClient, 0);
   return 0;
@@ -143,22 +150,19 @@ TachogramInput tachogram_read_input(const AlgorithmInput& input) {
 // Frames are counted in 16 bits, samples in 32. A slow front end leaves three of four samples out.
 u32 number_of(const AlgorithmInput& input, bool is_slow) {
   const u16 frame = static_cast<u16>(input.head.number);
-  const u16 new_frames = static_cast<u16>(frame - last_frame);
-  last_frame = frame;
-  if (!has_last_input) return frame;
-  return last_input.number + (is_slow ? 4 : new_frames);
+  const u16 new_frames = static_cast<u16>(frame - measurement.last_frame);
+  measurement.last_frame = frame;
+  if (!measurement.last_input) return frame;
+  return measurement.last_input->number + (is_slow ? 4 : new_frames);
 }
 
 u32 tachogram_process(const AlgorithmInput& input) {
-  elapsed = 0;
+  measurement.elapsed = 0;
   const bool was_started = tachogram_run.state() == AlgorithmRun::kStarted;
   if (const auto refused = tachogram_run.refuse(input, tachogram_diagnostics[kTachogramSkips]))
     return *refused;
-  if (was_started) {
-    has_last_input = false;
-    last_input = {};
-    start_time = last_time = input.head.time;
-  }
+  auto& [detector, last_input, last_frame, start_time, last_time, elapsed] = measurement;
+  if (was_started) start_time = last_time = input.head.time;
   const bool is_skipped = kTachogramLights.settle(input);
   if (tachogram_diagnostics[kTachogramChannelRecords])
     send_channel_record(input, kTachogramLights.channels, is_skipped);
@@ -171,19 +175,18 @@ u32 tachogram_process(const AlgorithmInput& input) {
   if (input.status() & kFrameRestarted) {
     detector->tachogram_timebase_restart(static_cast<float>(passed) / static_cast<float>(sensing_second));
     detector->follow(record.number);
-  } else if (is_slow && has_last_input) {
+  } else if (is_slow && last_input) {
     for (u32 quarter = 1; quarter < 4; ++quarter)
-      detector->tachogram_beat_detect(last_input.towards(record, quarter));
+      detector->tachogram_beat_detect(last_input->towards(record, quarter));
   }
   detector->tachogram_beat_detect(record);
   last_input = record;
-  has_last_input = true;
   return kProcessed;
 }
 }  // namespace
 
 void tachogram_configure_params(const TachogramSettings& settings) { tachogram_settings = settings; }
-u32 tachogram_elapsed() { return elapsed; }
+u32 tachogram_elapsed() { return measurement.elapsed; }
 
 constinit optical_alg_desc tachogram{.alg_id = kTachogram,
                                      .process = tachogram_process,

@@ -35,59 +35,56 @@ void spend(T& budget, u32 amount) {
 // Starting and stopping
 
 void HeartRateScheduler::start() {
-  last_result_ = last_budget_report_ = 0;
-  kind_ = next_ = kContinuous;
-  elapsed_ = last_elapsed_ = 0;
-  is_spot_due_ = is_budget_due_ = is_check_budget_due_ = has_check_record_ = false;
+  run_ = {};
+  spots_.clear();
   if (!state.is_first_spot) spots_.period_minutes = static_cast<u8>(spot_period / 60);
-  gaps_.minutes_since_first = GapRule::kPatient;
-  forget_wear();
   heart_rate_history.begin();
   motion = {};
   gap_verdict = kNoVerdict;
+  verdict = {};
   check = {};
   is_on_ = true;
   accel_svc_post(1);
 }
 
 void HeartRateScheduler::stop() {
-  is_on_ = asks_for_first_check_ = false;
-  if (kind_ != kContinuous && kind_ == next_) {
-    const u64 unit = kind_ == kTachogramSpot ? sensing_second / kTachogramRate : sensing_second;
-    telurix_episode_end_report({.duration = elapsed_ * unit, .code = 0});
+  is_on_ = run_.asks_for_first_check = false;
+  if (run_.kind != kContinuous && run_.kind == run_.next) {
+    const u64 unit = run_.kind == kTachogramSpot ? sensing_second / kTachogramRate : sensing_second;
+    telurix_episode_end_report({.duration = run_.elapsed * unit, .code = 0});
   }
   tachogram_configure_params(kUsualTachogram);
   accel_svc_post(0);
 }
 
 void HeartRateScheduler::forget_wear() {
-  gaps_.restart();
-  has_wear_ = is_gap_ = false;
+  run_.gaps.restart();
+  run_.has_wear = run_.is_gap = false;
 }
 
 // Episodes
 
 HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
-  time_ = source.result ? +source.result->elapsed : source.frame_time;
-  if (source.result) last_result_ = source.result->time;
-  elapsed_ = source.elapsed;
-  has_spot_ = false;
-  const EpisodeKind kind = kind_;
+  run_.time = source.result ? +source.result->elapsed : source.frame_time;
+  if (source.result) run_.last_result = source.result->time;
+  run_.elapsed = source.elapsed;
+  run_.has_spot = false;
+  const EpisodeKind kind = run_.kind;
   bool is_used = true;
   if (kind == kContinuous)
     is_used = step_continuous(source.result);
-  else if (kind == next_)  // otherwise it is over, and the optical table was busy
+  else if (kind == run_.next)  // otherwise it is over, and the optical table was busy
     is_used = step_episode(source);
 
   const Outcome outcome = is_used ? kStepped : kNotUsed;
-  if (kind_ != next_) switch_algorithm();
+  if (run_.kind != run_.next) switch_algorithm();
   send_records(outcome, kind);
   return outcome;
 }
 
 bool HeartRateScheduler::step_episode(const Source& source) {
-  if (is_spot(kind_)) return step_spot(source);
-  if (kind_ == kGapEpisode)
+  if (is_spot(run_.kind)) return step_spot(source);
+  if (run_.kind == kGapEpisode)
     step_gap(source);
   else
     step_check(source);
@@ -95,7 +92,7 @@ bool HeartRateScheduler::step_episode(const Source& source) {
 }
 
 void HeartRateScheduler::end_episode(u64 duration, u32 code) {
-  next_ = kContinuous;
+  run_.next = kContinuous;
   spots_.clear();
   forget_wear();
   telurix_episode_end_report({.duration = duration, .code = code});
@@ -108,83 +105,83 @@ void HeartRateScheduler::clear_history_unless_checking() {
 }
 
 bool HeartRateScheduler::step_spot(const Source& source) {
-  if (source.kind != kind_) return false;
-  const u32 units = kind_ == kTachogramSpot ? kTachogramRate : 1;  // in a second
-  state.spot_measured = static_cast<u16>(state.spot_measured + elapsed_ - last_elapsed_);
-  last_elapsed_ = elapsed_;
-  is_spot_due_ = true;
-  if (elapsed_ / units < spot_timing.duration) return true;
+  if (source.kind != run_.kind) return false;
+  const u32 units = run_.kind == kTachogramSpot ? kTachogramRate : 1;  // in a second
+  state.spot_measured = static_cast<u16>(state.spot_measured + run_.elapsed - run_.last_elapsed);
+  run_.last_elapsed = run_.elapsed;
+  run_.is_spot_due = true;
+  if (run_.elapsed / units < spot_timing.duration) return true;
 
-  spots_.last_end = time_;
-  gaps_.minutes_since_first = GapRule::kPatient;
+  spots_.last_end = run_.time;
+  run_.gaps.minutes_since_first = GapRule::kPatient;
   clear_history_unless_checking();
-  if (kind_ == kTachogramSpot)
+  if (run_.kind == kTachogramSpot)
     tachogram_configure_params(kUsualTachogram);
   else
     drossel_clear_seconds();
-  end_episode(elapsed_ * (sensing_second / units), 1);
+  end_episode(run_.elapsed * (sensing_second / units), 1);
   if (state.spot_measured) telurix_spot_due_advance((state.spot_measured + units / 2) / units);
   return true;
 }
 
 void HeartRateScheduler::step_gap(const Source& source) {
-  if (!is_gap_running_) {
-    is_gap_running_ = true;
-    gap_start_ = source.frame_time - source.sample_period;
-    gap_seconds_ = 0;
+  if (!run_.is_gap_running) {
+    run_.is_gap_running = true;
+    run_.gap_start = source.frame_time - source.sample_period;
+    run_.gap_seconds = 0;
   }
   const u32 seconds =
-      static_cast<u32>((source.frame_time - gap_start_ + sensing_second / 2) / sensing_second);
-  spend(state.gap_budget, seconds - gap_seconds_);
-  spend(state.gap_hour_budget, seconds - gap_seconds_);
-  gap_seconds_ = seconds;
-  is_budget_due_ = true;
+      static_cast<u32>((source.frame_time - run_.gap_start + sensing_second / 2) / sensing_second);
+  spend(state.gap_budget, seconds - run_.gap_seconds);
+  spend(state.gap_hour_budget, seconds - run_.gap_seconds);
+  run_.gap_seconds = seconds;
+  run_.is_budget_due = true;
   if (gap_verdict == kNoVerdict) return;
 
-  gaps_.minutes_since_first = gap_verdict == 1 ? GapRule::kImpatient : GapRule::kPatient;
+  run_.gaps.minutes_since_first = gap_verdict == 1 ? GapRule::kImpatient : GapRule::kPatient;
   clear_history_unless_checking();
-  end_episode(source.frame_time - gap_start_, gap_verdict != 1);
-  is_gap_running_ = false;
+  end_episode(source.frame_time - run_.gap_start, gap_verdict != 1);
+  run_.is_gap_running = false;
   gap_verdict = kNoVerdict;
 }
 
 void HeartRateScheduler::step_check(const Source& source) {
-  const u8 channel = static_cast<u8>(kind_ - kFirstCheck);
+  const u8 channel = static_cast<u8>(run_.kind - kFirstCheck);
   if (!check.is_running) {
-    check_start_ = source.frame_time - source.sample_period;
+    run_.check_start = source.frame_time - source.sample_period;
     check = {.is_armed = 1, .channel = channel, .is_running = 1};
     verdict = {};
-    check_duration_ = 0;
-  } else if (elapsed_ >= check_timing.durations[channel]) {
-    check_duration_ = time_ - check_start_;
+    run_.check_duration = 0;
+  } else if (run_.elapsed >= check_timing.durations[channel]) {
+    run_.check_duration = run_.time - run_.check_start;
     drossel_clear_seconds();
-    gaps_.minutes_since_first = GapRule::kPatient;
-    end_episode(check_duration_, 0);
+    run_.gaps.minutes_since_first = GapRule::kPatient;
+    end_episode(run_.check_duration, 0);
   }
 }
 
 bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
   if (!result) return false;
   // The arbiter's time begins anew after each episode.
-  if (forced.kind && (!forced_since_ || time_ < forced_since_)) forced_since_ = time_;
+  if (forced.kind && (!run_.forced_since || run_.time < run_.forced_since)) run_.forced_since = run_.time;
   if (state.has_tachogram_spots || state.has_drossel_spots) {
-    if (state.resyncs_spots) state.next_spot = std::max<u64>(state.next_spot, last_result_);
+    if (state.resyncs_spots) state.next_spot = std::max<u64>(state.next_spot, run_.last_result);
     state.resyncs_spots = 0;
-    spot_ = spots_.judge(result->time, result->motion_count, state.is_first_spot);
-    has_spot_ = true;
+    run_.spot = spots_.judge(result->time, result->motion_count, state.is_first_spot);
+    run_.has_spot = true;
   }
   if (state.watches_gaps) judge_gap(*result);
   keep_result(*result);
-  if (kind_ == next_) choose_episode(*result);
+  if (run_.kind == run_.next) choose_episode(*result);
   return true;
 }
 
 // What follows from continuous results
 
 void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
-  is_gap_ = gaps_.judge(result, motion, state.uses_second_state);
-  wear_ = gaps_.wear();
-  has_wear_ = true;
+  run_.is_gap = run_.gaps.judge(result, motion, state.uses_second_state);
+  run_.wear = run_.gaps.wear();
+  run_.has_wear = true;
   if (!state.reports_wear) return;
   struct [[gnu::packed]] WearReport {
     u8 id = 0x96;
@@ -198,10 +195,10 @@ void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
     return static_cast<u16>((result.time - time) / sensing_second);
   };
   telurix_send(WearReport{.time = result.time,
-                          .since_first = seconds_since(wear_.first),
-                          .since_confident = seconds_since(wear_.last_confident),
-                          .state_seconds = static_cast<u16>(wear_.state_seconds),
-                          .counter_difference = wear_.counter_difference,
+                          .since_first = seconds_since(run_.wear.first),
+                          .since_confident = seconds_since(run_.wear.last_confident),
+                          .state_seconds = static_cast<u16>(run_.wear.state_seconds),
+                          .counter_difference = run_.wear.counter_difference,
                           .budget = state.gap_budget,
                           .hour_budget = state.gap_hour_budget});
 }
@@ -226,19 +223,20 @@ void HeartRateScheduler::keep_result(const ArbiterResult& result) {
 
 void HeartRateScheduler::finish_check() {
   const u32 channel = check.channel % kHistoryChannels;
-  const CheckOutcome outcome = heart_rate_history.check_confirm(
-      channel, verdict, check_duration_, check_timing.hold_offs[channel] * sensing_second, &check_record_);
-  has_check_record_ = true;
+  const CheckOutcome outcome =
+      heart_rate_history.check_confirm(channel, verdict, run_.check_duration,
+                                       check_timing.hold_offs[channel] * sensing_second, &run_.check_record);
+  run_.has_check_record = true;
   if (kSchedulerManner.holds_checks_off) state.check_rearm[channel] = outcome.rearm;
   check.is_armed = 0;
   const bool has_budget = channel == 2;
   if (has_budget)
-    spend(state.check_budget, static_cast<u32>((check_duration_ + sensing_second / 2) / sensing_second));
-  is_check_budget_due_ = has_budget || kSchedulerManner.tells_budget_always;
+    spend(state.check_budget, static_cast<u32>((run_.check_duration + sensing_second / 2) / sensing_second));
+  run_.is_check_budget_due = has_budget || kSchedulerManner.tells_budget_always;
 }
 
 bool HeartRateScheduler::is_forced(EpisodeKind kind) const {
-  return forced.kind == kind && time_ - forced_since_ >= forced.delay * sensing_second;
+  return forced.kind == kind && run_.time - run_.forced_since >= forced.delay * sensing_second;
 }
 
 void HeartRateScheduler::choose_episode(const ArbiterResult& result) {
@@ -250,8 +248,8 @@ void HeartRateScheduler::choose_episode(const ArbiterResult& result) {
   else if (wants_check(1))
     request_check(1, result);
   else if (wants_spot(result))
-    next_ = available_spot(state);
-  else if (is_forced(kGapEpisode) || (is_gap_ && time_ >= kSettled * sensing_second))
+    run_.next = available_spot(state);
+  else if (is_forced(kGapEpisode) || (run_.is_gap && run_.time >= kSettled * sensing_second))
     request_gap_episode(result);
   else if (wants_check(2))
     request_check(2, result);
@@ -263,15 +261,15 @@ void HeartRateScheduler::request_check(u32 channel, const ArbiterResult& result)
   if (result.time < state.check_rearm[channel]) status |= kInHoldOff;
   if (channel == 2 && state.check_budget < check_timing.durations[channel]) status |= kBudgetIsSpent;
   if (status) heart_rate_history.history_status_report(channel, status);
-  if (!status || is_forced(check_of(channel))) next_ = check_of(channel);
-  asks_for_first_check_ = next_ == kFirstCheck;
+  if (!status || is_forced(check_of(channel))) run_.next = check_of(channel);
+  run_.asks_for_first_check = run_.next == kFirstCheck;
 }
 
 bool HeartRateScheduler::wants_spot(const ArbiterResult& result) const {
   if (is_forced(kTachogramSpot)) return true;
-  if (!has_spot_ || time_ < kSettled * sensing_second) return false;
-  if (spot_.trigger == SpotRule::kFirst) return true;
-  return spot_.trigger == SpotRule::kRegular && result.time >= state.next_spot &&
+  if (!run_.has_spot || run_.time < kSettled * sensing_second) return false;
+  if (run_.spot.trigger == SpotRule::kFirst) return true;
+  return run_.spot.trigger == SpotRule::kRegular && result.time >= state.next_spot &&
          result.time >= state.spot_slot_end;
 }
 
@@ -290,8 +288,8 @@ void HeartRateScheduler::request_gap_episode(const ArbiterResult& result) {
     state.gap_refusals = static_cast<u16>(state.gap_refusals + kSchedulerManner.counts_every_refusal);
     if (!forced_to) return;
   }
-  next_ = kGapEpisode;
-  last_budget_report_ = 0;
+  run_.next = kGapEpisode;
+  run_.last_budget_report = 0;
 }
 
 // The longer it has been measured, the later it is due again.
@@ -300,40 +298,40 @@ void HeartRateScheduler::telurix_spot_due_advance(u32 measured_seconds) {
   state.next_spot += static_cast<u64>(hours * static_cast<float>(3600 * sensing_second));
   if (state.was_not_first_spot) {
     const u64 slot = spot_timing.slot_period * sensing_second;
-    state.spot_slot_end = slot ? (last_result_ / slot + 1) * slot : last_result_;
+    state.spot_slot_end = slot ? (run_.last_result / slot + 1) * slot : run_.last_result;
   }
   state.spot_measured = 0;
-  is_spot_due_ = true;
+  run_.is_spot_due = true;
 }
 
 // Switching
 
 void HeartRateScheduler::switch_algorithm() {
-  if (optical_alg_switch_request(kHeartRateGroup, kAlgorithms[next_], kAlgorithms[kind_]) != 0)
+  if (optical_alg_switch_request(kHeartRateGroup, kAlgorithms[run_.next], kAlgorithms[run_.kind]) != 0)
     return;  // later
-  kind_ = next_;
+  run_.kind = run_.next;
   telurix_episode_begin();
 }
 
 void HeartRateScheduler::telurix_episode_begin() {
-  if (kind_ == kContinuous) return;
-  if (forced.kind == (kind_ == kDrosselSpot ? kTachogramSpot : kind_)) force({});
-  if (is_spot(kind_)) {
-    const bool is_tachogram = kind_ == kTachogramSpot;
+  if (run_.kind == kContinuous) return;
+  if (forced.kind == (run_.kind == kDrosselSpot ? kTachogramSpot : run_.kind)) force({});
+  if (is_spot(run_.kind)) {
+    const bool is_tachogram = run_.kind == kTachogramSpot;
     if (is_tachogram) tachogram_configure_params(kSpotTachogram);
     const u32 code = (is_tachogram ? 1 : 64) << (state.is_first_spot != 0);
-    telurix_episode_start_report({.time = last_result_, .code = code, .duration = spot_timing.duration});
-    last_elapsed_ = 0;
+    telurix_episode_start_report({.time = run_.last_result, .code = code, .duration = spot_timing.duration});
+    run_.last_elapsed = 0;
     state.was_not_first_spot = !state.is_first_spot;
     state.is_first_spot = 0;
-  } else if (kind_ == kGapEpisode) {
-    telurix_episode_start_report({.time = last_result_, .code = 4, .duration = gap_budgets.least});
-    is_gap_running_ = false;
+  } else if (run_.kind == kGapEpisode) {
+    telurix_episode_start_report({.time = run_.last_result, .code = 4, .duration = gap_budgets.least});
+    run_.is_gap_running = false;
     gap_verdict = kNoVerdict;
   } else {
-    const u32 channel = kind_ - kFirstCheck;
+    const u32 channel = run_.kind - kFirstCheck;
     telurix_episode_start_report(
-        {.time = last_result_, .code = 8u << channel, .duration = check_timing.durations[channel]});
+        {.time = run_.last_result, .code = 8u << channel, .duration = check_timing.durations[channel]});
     heart_rate_history.history_event_clear();
     check = {};
   }
@@ -371,8 +369,8 @@ void HeartRateScheduler::telurix_spot_select(u8 kind) {
   state.has_drossel_spots = kind == 2;
   if (kind) return;
   spots_.clear();
-  spot_ = {};
-  has_spot_ = false;
+  run_.spot = {};
+  run_.has_spot = false;
   state.is_first_spot = 0;
   state.was_not_first_spot = 1;
 }
@@ -393,18 +391,18 @@ void HeartRateScheduler::set_spot_period(u16 seconds) {
 void HeartRateScheduler::watch_gaps(bool on) {
   state.watches_gaps = on;
   if (on) return;
-  gaps_.minutes_since_first = GapRule::kPatient;
+  run_.gaps.minutes_since_first = GapRule::kPatient;
   forget_wear();
 }
 
 void HeartRateScheduler::force(const ForcedEpisode& episode) {
   forced = episode;
-  forced_since_ = 0;
+  run_.forced_since = 0;
 }
 
 void HeartRateScheduler::test(u8 kind) {
   if (kind >= kEpisodeKinds) return;
-  kind_ = next_ = static_cast<EpisodeKind>(kind);
+  run_.kind = run_.next = static_cast<EpisodeKind>(kind);
   telurix_episode_begin();
 }
 
@@ -427,32 +425,34 @@ struct BudgetRecord {
 // `kind` is what the step began with.
 void HeartRateScheduler::send_records(Outcome outcome, EpisodeKind kind) {
   enum Mode : u8 { kWhenItMatters = 1, kAlways = 2 };
-  const auto send = [&](BulkRecord type, const auto& record) { telurix_bulk_send(type, time_, record); };
+  const auto send = [&](BulkRecord type, const auto& record) { telurix_bulk_send(type, run_.time, record); };
   const auto is_wanted = [&](SchedulerReports report, bool matters) {
     return reports[report] == kAlways || (reports[report] == kWhenItMatters && matters);
   };
   if (reports[kEpisodes])
-    send(kEpisodeRecord,
-         EpisodeRecord{static_cast<float>(outcome), static_cast<float>(kind_), static_cast<float>(next_)});
-  if (reports[kSpots] && std::exchange(is_spot_due_, false)) {
+    send(kEpisodeRecord, EpisodeRecord{static_cast<float>(outcome), static_cast<float>(run_.kind),
+                                       static_cast<float>(run_.next)});
+  if (reports[kSpots] && std::exchange(run_.is_spot_due, false)) {
     const u32 units = state.has_tachogram_spots ? kTachogramRate : 1;
     const u16 seconds = static_cast<u16>((state.spot_measured + units / 2) / units);
     send(kSpotRecord, SpotRecord{seconds, state.next_spot, state.spot_slot_end});
   }
-  if (reports[kBudgets] && is_budget_due_ && time_ - last_budget_report_ >= sensing_second) {
+  if (reports[kBudgets] && run_.is_budget_due && run_.time - run_.last_budget_report >= sensing_second) {
     send(kBudgetRecord, BudgetRecord{state.gap_budget, state.gap_hour_budget, state.gap_hour_start});
-    is_budget_due_ = false;
-    last_budget_report_ = time_;
+    run_.is_budget_due = false;
+    run_.last_budget_report = run_.time;
   }
-  if (std::exchange(is_check_budget_due_, false)) send(kCheckBudgetRecord, state.check_budget);
-  if (std::exchange(has_check_record_, false) && reports[kChecks + check_record_.channel])
-    send(kCheckRecord, check_record_);
+  if (std::exchange(run_.is_check_budget_due, false)) send(kCheckBudgetRecord, state.check_budget);
+  if (std::exchange(run_.has_check_record, false) && reports[kChecks + run_.check_record.channel])
+    send(kCheckRecord, run_.check_record);
   if (kind == kGapEpisode && state.watches_gaps && reports[kVerdicts]) send(kVerdictRecord, gap_verdict);
   if (kind != kContinuous || outcome != kStepped) return;
 
-  if (has_spot_ && is_wanted(kSpotMotion, spot_.trigger && is_spot(next_))) send(kMotionRecord, spot_);
+  if (run_.has_spot && is_wanted(kSpotMotion, run_.spot.trigger && is_spot(run_.next)))
+    send(kMotionRecord, run_.spot);
   for (u32 i = 0; i < kHistoryChannels; ++i)
     if (const HistorySnapshot* const snapshot = heart_rate_history.take_snapshot(i))
       send(kSnapshotRecord, *snapshot);
-  if (has_wear_ && is_wanted(kWear, is_gap_ && next_ == kGapEpisode)) send(kWearRecord, wear_);
+  if (run_.has_wear && is_wanted(kWear, run_.is_gap && run_.next == kGapEpisode))
+    send(kWearRecord, run_.wear);
 }

@@ -80,10 +80,12 @@ class HeartRateScheduler {
 
   void start();
   void stop();
-  void begin_frame() { asks_for_first_check_ = false; }  // with each frame, whether or not there is a step
+  void begin_frame() {
+    run_.asks_for_first_check = false;
+  }  // with each frame, whether or not there is a step
   Outcome step(const Source& source);
   void push(const MotionEvent& event);
-  bool asks_for_first_check() const { return asks_for_first_check_; }  // with the last frame that it got
+  bool asks_for_first_check() const { return run_.asks_for_first_check; }  // with the last frame that it got
 
   // For the host
   SchedulerState persistent_state() const;
@@ -136,25 +138,29 @@ class HeartRateScheduler {
   void send_records(Outcome outcome, EpisodeKind kind);
 
   bool is_on_ = false;
-  EpisodeKind kind_ = kContinuous, next_ = kContinuous;
-  u32 elapsed_ = 0, last_elapsed_ = 0;
-  u64 time_ = 0;         // of the last frame, or since the start with the arbiter's results
-  u64 last_result_ = 0;  // its time
-  u64 forced_since_ = 0;
   SpotRule spots_;
-  SpotRule::Published spot_{};
-  GapRule gaps_;
-  GapRule::Wear wear_{};
-  bool has_wear_ = false, is_gap_ = false, has_spot_ = false;
-  bool asks_for_first_check_ = false;
-  bool is_spot_due_ = false, is_budget_due_ = false, is_check_budget_due_ = false;  // to be told
-  u64 last_budget_report_ = 0;
-  bool is_gap_running_ = false;
-  u64 gap_start_ = 0;
-  u32 gap_seconds_ = 0;
-  u64 check_start_ = 0, check_duration_ = 0;
-  std::array<ArbiterResult, kMostBuffered> buffer_;
-  CheckRecord check_record_{};
-  bool has_check_record_ = false;
+
+  // Reset by each start. The other members are settings, or survive a stop.
+  struct Run {
+    EpisodeKind kind = kContinuous, next = kContinuous;
+    u32 elapsed = 0, last_elapsed = 0;
+    u64 time = 0;          // of the last frame, or since the start with the arbiter's results
+    u64 last_result = 0;   // its time
+    u64 forced_since = 0;  // since then the host has waited for the episode that it forces
+    SpotRule::Published spot{};
+    GapRule gaps;
+    GapRule::Wear wear{};
+    bool has_wear = false, is_gap = false, has_spot = false;
+    bool asks_for_first_check = false;
+    bool is_spot_due = false, is_budget_due = false, is_check_budget_due = false;  // to be told
+    u64 last_budget_report = 0;
+    bool is_gap_running = false;
+    u64 gap_start = 0;
+    u32 gap_seconds = 0;
+    u64 check_start = 0, check_duration = 0;
+    CheckRecord check_record{};
+    bool has_check_record = false;
+  } run_;
+  std::array<ArbiterResult, kMostBuffered> buffer_;  // the check's state says how many count
 };
 extern HeartRateScheduler heart_rate_scheduler;

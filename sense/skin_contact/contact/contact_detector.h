@@ -53,23 +53,23 @@ class ContactDetector {
       : settings_(settings), front_end_(front_end) {}
 
   void arm();  // begins anew with the next frame
-  void disarm() { is_armed_ = false; }
+  void disarm() { now_.is_armed = false; }
   void step(const ContactFrame& frame);
   void end(Result result, u8 reason) {
-    result_ = result;
-    reason_ = reason;
+    now_.result = result;
+    now_.reason = reason;
   }
   void go_on() {  // as if nothing had been found yet
-    is_armed_ = true;
+    now_.is_armed = true;
     end(kUndecided, kNoReason);
   }
 
-  Result result() const { return result_; }
-  u8 reason() const { return reason_; }
+  Result result() const { return now_.result; }
+  u8 reason() const { return now_.reason; }
   State last_state() const { return last_state_; }  // before it ended
-  State state() const { return state_; }
-  bool uses_second() const { return uses_second_; }  // measures the second photodiode, too
-  const ContactFilter& filter() const { return filter_; }
+  State state() const { return now_.state; }
+  bool uses_second() const { return now_.uses_second; }  // measures the second photodiode, too
+  const ContactFilter& filter() const { return now_.filter; }
 
   void write_snapshot(Writer& to, bool with_blanks) const;  // all that it has decided by
 
@@ -80,7 +80,6 @@ class ContactDetector {
  private:
   enum Phase : u8 { kGainChanged = 1, kRestarts = 2 };
 
-  void fr_druv_parser_reset();
   void begin(const ContactFrame& frame);
   void wait(const ContactFrame& frame);
   void settle(const ContactFrame& frame);
@@ -100,17 +99,22 @@ class ContactDetector {
 
   const ContactSettings& settings_;
   const ContactFrontEnd front_end_;
-  State state_ = kIdle, last_state_ = kIdle, after_wait_ = kSettles, after_settling_ = kChecks;
-  u8 phase_ = 0;
-  bool checks_modulated_ = false, uses_second_ = false;  // the host's options when the detection began
-  bool is_armed_ = false, wants_modulation_ = false, saw_settling_ = false, rechecks_ = false;
-  u8 retries_ = 0, frames_before_settling_ = 0, frames_settling_ = 0;
-  u16 cycle_ = 0, watched_ = 0;
-  Result result_ = kUndecided;
-  u8 reason_ = kNoReason;
-  ContactFilter filter_{false}, second_filter_{true};
-  ContactChecks checks_, second_checks_;
-  // Why the second one sees no skin. While it does, the first one may see too much light.
+  State last_state_ = kIdle;
+
+  // From arm() on
+  struct Detection {
+    State state = kIdle, after_wait = kSettles, after_settling = kChecks;
+    u8 phase = 0;
+    bool checks_modulated = false, uses_second = false;  // the host's options when it began
+    bool is_armed = false, wants_modulation = false, saw_settling = false, rechecks = false;
+    u8 retries = 0, frames_before_settling = 0, frames_settling = 0;
+    u16 cycle = 0, watched = 0;
+    Result result = kUndecided;
+    u8 reason = kNoReason;
+    ContactFilter filter{false}, second_filter{true};
+    ContactChecks checks, second_checks;
+    // Why the second photodiode sees no skin. While it sees some, there may be too much light for the first one.
+    u8 second_reason = kNotMeasured;
+  } now_;
   static constexpr u8 kNotMeasured = 10;
-  u8 second_reason_ = kNotMeasured;
 };

@@ -21,12 +21,18 @@ namespace {
 constexpr u8 kMotionClient = 7;
 constexpr u32 kEpisodeVote = 2;
 
-StillnessTrigger stillness;
-HeartRateTrigger heart_rates;
 u8 last_mode, last_client;
-bool is_active, was_active;
-u64 deadline, frame_time;
-u32 gain_client = kAgcClients;  // none
+u64 frame_time;
+
+// Since the mode or the client has changed
+struct Watch {
+  StillnessTrigger stillness;
+  HeartRateTrigger heart_rates;
+  u64 last_result = 0;                         // the time of the last heart rate
+  bool is_active = false, was_active = false;  // an episode, now and with the last frame
+  u64 deadline = 0;                            // the end of the episode, or of the pause after it
+  u32 gain_client = kAgcClients;               // during an episode
+} watch;
 
 #pragma pack(push, 1)
 struct StartReport {
@@ -54,11 +60,11 @@ constinit StateReport told(kOptical);
 void pimbo_agc_client_set(bool on) {
   constexpr u8 kClients[] = {kAgcSecondPimboClient, kAgcSecondPimboClient, kAgcSecondPimboClient,
                              kAgcFirstPimboClient,  kAgcThirdPimboClient,  kAgcThirdPimboClient};
-  if (on ? pimbo_settings.client >= std::size(kClients) : gain_client == kAgcClients)
+  if (on ? pimbo_settings.client >= std::size(kClients) : watch.gain_client == kAgcClients)
     KSQ_abort("Pimbo: Unexpected Pimbo AGC call");
-  if (on) gain_client = kClients[pimbo_settings.client];
-  agc_client_enable(gain_client, on);
-  if (!on) gain_client = kAgcClients;
+  if (on) watch.gain_client = kClients[pimbo_settings.client];
+  agc_client_enable(watch.gain_client, on);
+  if (!on) watch.gain_client = kAgcClients;
 }
 
 void begin_episode(u64 time, u32 seconds) {
@@ -73,8 +79,8 @@ void begin_episode(u64 time, u32 seconds) {
                            .client = pimbo_settings.client};
   optical_state_send(told, &report, sizeof report);
   hw_arbiter_client_vote(kEpisodeVote);
-  deadline = time + u64{seconds} * sensing_second;
-  is_active = true;
+  watch.deadline = time + u64{seconds} * sensing_second;
+  watch.is_active = true;
 }
 
 void end_episode(u64 time) {
@@ -84,15 +90,12 @@ void end_episode(u64 time) {
   hw_arbiter_client_unvote(kEpisodeVote);
   accel_svc_request_stop(kMotionClient);
   pimbo_agc_client_set(false);
-  is_active = false;
+  watch.is_active = false;
 }
 
 void stop(u64 time) {
-  stillness.clear();
-  heart_rates.pimbo_hr_ring_reset();
-  if (is_active) end_episode(time);
-  was_active = false;
-  deadline = 0;
+  if (watch.is_active) end_episode(time);
+  watch = {};
 }
 
 struct Wish {
@@ -115,19 +118,18 @@ Wish judge_heart_rate(const AlgorithmInput& input, const PimboHeartRate& setting
   const ArbiterResult& result = arbiter_result;
   const bool has_result = input.context.running & kVarianceArbiterBit && result.kind != ArbiterResult::kNone;
   const bool is_beyond = is_high ? result.heart_rate >= settings.limit : result.heart_rate <= settings.limit;
-  static u64 last_result;
-  const bool is_new = has_result && std::exchange(last_result, u64{result.time}) != result.time;
-  const bool begins = is_new && heart_rates.step(result.time, is_beyond && result.valid, settings);
+  const bool is_new = has_result && std::exchange(watch.last_result, u64{result.time}) != result.time;
+  const bool begins = is_new && watch.heart_rates.step(result.time, is_beyond && result.valid, settings);
   const struct [[gnu::packed]] {
     u64 time;
     u8 heart_rate, hits, is_judged, begins, next, is_full, is_valid, zero;
   } record{result.time,
            result.heart_rate,
-           static_cast<u8>(heart_rates.hits()),
+           static_cast<u8>(watch.heart_rates.hits()),
            is_new,
            begins,
-           static_cast<u8>(heart_rates.next()),
-           heart_rates.is_full(),
+           static_cast<u8>(watch.heart_rates.next()),
+           watch.heart_rates.is_full(),
            result.valid,
            0};
   send_event(PimboSettings::kHeartRateEvent, input.head.time, begins, is_new, record);
@@ -139,8 +141,9 @@ Wish judge(const AlgorithmInput& input, u8 mode) {
   switch (mode) {
     case PimboSettings::kWhenStill: {
       const u32 motion = input.motion.empty() ? 0 : static_cast<u32>(std::max(input.motion[0].x, 0));
-      const bool begins = stillness.step(motion, input.samples[0].rate, is_active, settings.stillness);
-      StillnessTrigger::Record record = stillness.record();
+      const bool begins =
+          watch.stillness.step(motion, input.samples[0].rate, watch.is_active, settings.stillness);
+      StillnessTrigger::Record record = watch.stillness.record();
       record.source |= input.status() & (kFrameIsSampled | kFrameIsMotionSample);
       send_event(PimboSettings::kStillnessEvent, input.head.time, begins, record.is_judged, record);
       return {begins, settings.stillness.seconds};
@@ -148,9 +151,9 @@ Wish judge(const AlgorithmInput& input, u8 mode) {
     case PimboSettings::kWithEpisodes:
       return {heart_rate_scheduler.asks_for_first_check(), settings.seconds_with_episodes};
     case PimboSettings::kRegularly:
-      if (was_active && !is_active)
-        deadline = input.head.time + u64{settings.period.seconds_between} * sensing_second;
-      return {input.head.time >= deadline, settings.period.seconds};
+      if (watch.was_active && !watch.is_active)
+        watch.deadline = input.head.time + u64{settings.period.seconds_between} * sensing_second;
+      return {input.head.time >= watch.deadline, settings.period.seconds};
     case PimboSettings::kAtHighRates: return judge_heart_rate(input, settings.high, true);
     case PimboSettings::kAtLowRates: return judge_heart_rate(input, settings.low, false);
     default: return {};
@@ -162,8 +165,9 @@ void send_episode(const AlgorithmInput& input, bool begins) {
     u8 zero, begins, is_active, was_active;
     u32 running;
     u64 deadline;
-  } record{0, begins, is_active, was_active, input.context.running, deadline};
-  send_event(PimboSettings::kEpisodeEvent, input.head.time, begins, was_active != is_active, record);
+  } record{0, begins, watch.is_active, watch.was_active, input.context.running, watch.deadline};
+  send_event(PimboSettings::kEpisodeEvent, input.head.time, begins, watch.was_active != watch.is_active,
+             record);
 }
 
 u32 pimbo_process(const AlgorithmInput& input) {
@@ -175,10 +179,10 @@ u32 pimbo_process(const AlgorithmInput& input) {
   last_client = pimbo_settings.client;
 
   const Wish wish = judge(input, mode);
-  was_active = is_active;
-  if (!is_active && wish.begins)
+  watch.was_active = watch.is_active;
+  if (!watch.is_active && wish.begins)
     begin_episode(time, wish.seconds);
-  else if (is_active && time >= deadline)
+  else if (watch.is_active && time >= watch.deadline)
     end_episode(time);
   send_episode(input, wish.begins);
   return 0;

@@ -11,16 +11,7 @@ constexpr u16 kFastRate = 256, kSlowRate = 64;
 enum Diagnostic : u32 { kSamplesRecord = 12, kFrameNote = 13 };
 
 enum State : u8 { kStopped, kStarted, kRuns, kComplete } state;
-VandrelCycle cycle;
-WristRest rest;
-VandrelCycle::Missing missing_motion;
-struct Surroundings {  // as they were known last
-  s32 motion[3];
-  u32 power[8], motion_rate;
-} surroundings;
-u32 rest_judgements, flags;
-u16 rows, next_number;
-bool has_told_start;
+VandrelCycle cycle;  // begins with the first frame
 
 #pragma pack(push, 1)
 struct RowReport {
@@ -42,6 +33,21 @@ struct StartReport {
 static_assert(sizeof(StartReport) == 76);
 #pragma pack(pop)
 
+// From the start to the stop
+struct Measurement {
+  StartReport start{};
+  bool has_told_start = false;
+  WristRest rest;
+  u32 rest_judgements = 0;
+  VandrelCycle::Missing missing_motion;
+  struct {  // as they were known last
+    s32 motion[3];
+    u32 power[8], motion_rate;
+  } surroundings{};
+  u32 flags = 0;  // of the next row
+  u16 rows = 0, next_number = 0;
+} measurement;
+
 bool is_continuous(const AlgorithmInput& input) { return input.context.enabled >> kContinuousKey & 1; }
 u16 row_limit(bool continuous) { return continuous ? 960 : 1600; }
 
@@ -56,12 +62,7 @@ u32 vandrel_measure_configure(optical_alg_requirement* needs, u8) {
 u32 vandrel_measure_start() {
   if (state != kStopped) return 2;
   state = kStarted;
-  rest.vandrel_motion_stats_clear();
-  rest_judgements = flags = 0;
-  rows = 0;
-  missing_motion = {};
-  surroundings = {};
-  has_told_start = false;
+  measurement = {};
   return 0;
 }
 
@@ -108,9 +109,10 @@ void send_samples(const AlgorithmInput& input) {
 
 void tell_start(const AlgorithmInput& input) {
   static u16 sequence;
-  static StartReport report;
+  StartReport& report = measurement.start;
   const bool continuous = is_continuous(input);
-  if (!rows) report = {.row_limit = row_limit(continuous), .rate_class = static_cast<u8>(continuous ? 1 : 2)};
+  report.row_limit = row_limit(continuous);
+  report.rate_class = continuous ? 1 : 2;
   const auto take = [&](u16 code, u8& gain) {
     const OpticalSample* const sample = optical_slot_find(input, code);
     if (!sample) return;
@@ -131,45 +133,47 @@ void tell_start(const AlgorithmInput& input) {
   report.is_fast = rate == kFastRate;
   report.largest_gain = *std::ranges::max_element(report.ring_gains);
   report.active_samples = static_cast<u8>(input.samples.size());
-  has_told_start = vandrel_report_send(&report, sizeof report) == 0;
-  sequence += has_told_start;
+  measurement.has_told_start = vandrel_report_send(&report, sizeof report) == 0;
+  sequence += measurement.has_told_start;
 }
 
 void collect(const AlgorithmInput& input) {
   for (u32 i = 0; i < input.samples.size() && i < input.codes.size(); ++i) {
     const OpticalSample& sample = input.samples[i];
     if (!cycle.uses(input.codes[i])) continue;
-    if (sample.flags & kSampleClipped) flags |= VandrelRow::kIsFlagged;
+    if (sample.flags & kSampleClipped) measurement.flags |= VandrelRow::kIsFlagged;
     cycle.add(input.codes[i], {sample.value, sample.second_value}, sample.flags == kSampleValid);
   }
-  if (input.status() & kFrameRestarted) flags |= VandrelRow::kRestarted;
+  if (input.status() & kFrameRestarted) measurement.flags |= VandrelRow::kRestarted;
 }
 
 void note_power(const LightPower& power) {
   constexpr u32 kFirstRed = 5;
   for (u32 i = 0; i < power.count; ++i)
-    if (const u32 place = power.measurement[i] - kFirstRed; place < std::size(surroundings.power))
-      surroundings.power[place] = power.power[i];
+    if (const u32 place = power.measurement[i] - kFirstRed; place < std::size(measurement.surroundings.power))
+      measurement.surroundings.power[place] = power.power[i];
 }
 
 void note_motion(const AlgorithmInput& input) {
   const bool is_known = input.motion.size() > 1 && input.motion[1].status == kMotionValid;
-  missing_motion.vandrel_subst_count(!is_known);
+  measurement.missing_motion.vandrel_subst_count(!is_known);
   if (!is_known) return;
   const MotionSample& motion = input.motion[1];
-  surroundings.motion[0] = motion.x;
-  surroundings.motion[1] = motion.y;
-  surroundings.motion[2] = motion.z;
-  surroundings.motion_rate = motion.rate;
+  measurement.surroundings.motion[0] = motion.x;
+  measurement.surroundings.motion[1] = motion.y;
+  measurement.surroundings.motion[2] = motion.z;
+  measurement.surroundings.motion_rate = motion.rate;
 }
 
 void judge_rest(const AlgorithmInput& input, bool continuous) {
-  if (input.motion.size() < 2 || !rest.vandrel_motion_stats(input.motion[1], vandrel_settings.limits)) return;
-  if (vandrel_settings.reports_motion) vandrel_report_motion(rest);
-  ++rest_judgements;
+  if (input.motion.size() < 2 ||
+      !measurement.rest.vandrel_motion_stats(input.motion[1], vandrel_settings.limits))
+    return;
+  if (vandrel_settings.reports_motion) vandrel_report_motion(measurement.rest);
+  ++measurement.rest_judgements;
   if (continuous) return;
-  if (!rest.is_still()) flags |= VandrelRow::kNotStill;
-  if (!rest.is_level()) flags |= VandrelRow::kNotLevel;
+  if (!measurement.rest.is_still()) measurement.flags |= VandrelRow::kNotStill;
+  if (!measurement.rest.is_level()) measurement.flags |= VandrelRow::kNotLevel;
 }
 
 // Measurements that the host wants to be continuous only tell what disturbs them.
@@ -184,23 +188,24 @@ void send_row(const AlgorithmInput& input) {
   cycle.finish(&report.row);
   judge_rest(input, continuous);
   note_motion(input);
-  if (cycle.misses_too_much()) flags |= VandrelRow::kTooManyMissing;
-  if (missing_motion.is_too_much()) flags |= VandrelRow::kTooLittleMotion;
-  const bool is_full = ++rows >= row_limit(continuous);
-  if (!continuous && (is_full || flags & kDisturbances || (flags & kUnrest && rest_judgements >= kPatience)))
-    flags |= VandrelRow::kLast;
+  if (cycle.misses_too_much()) measurement.flags |= VandrelRow::kTooManyMissing;
+  if (measurement.missing_motion.is_too_much()) measurement.flags |= VandrelRow::kTooLittleMotion;
+  const bool is_full = ++measurement.rows >= row_limit(continuous);
+  if (!continuous && (is_full || measurement.flags & kDisturbances ||
+                      (measurement.flags & kUnrest && measurement.rest_judgements >= kPatience)))
+    measurement.flags |= VandrelRow::kLast;
   if (is_full) {
-    rows = 0;
+    measurement.rows = 0;
     cycle.forgive();
-    missing_motion = {};
+    measurement.missing_motion = {};
   }
-  std::ranges::copy(surroundings.motion, report.row.motion);
-  std::ranges::copy(surroundings.power, report.row.power);
-  report.row.motion_rate = surroundings.motion_rate;
-  report.row.flags = flags | (continuous ? VandrelRow::kContinuous : VandrelRow::kInEpisode);
+  std::ranges::copy(measurement.surroundings.motion, report.row.motion);
+  std::ranges::copy(measurement.surroundings.power, report.row.power);
+  report.row.motion_rate = measurement.surroundings.motion_rate;
+  report.row.flags = measurement.flags | (continuous ? VandrelRow::kContinuous : VandrelRow::kInEpisode);
   vandrel_report_send(&report, sizeof report);
-  if (flags & VandrelRow::kLast) state = kComplete;
-  flags = 0;
+  if (measurement.flags & VandrelRow::kLast) state = kComplete;
+  measurement.flags = 0;
 }
 
 u32 vandrel_measure_process(const AlgorithmInput& input) {
@@ -212,15 +217,15 @@ u32 vandrel_measure_process(const AlgorithmInput& input) {
   if (state == kStarted) {
     if (!(input.status() & kFrameBeginsVandrel)) return skip(input, kNotMarked, 0);
     state = kRuns;
-    flags = VandrelRow::kFirst;
-    next_number = number;
+    measurement.flags = VandrelRow::kFirst;
+    measurement.next_number = number;
     cycle.begin(input.samples[0].rate == kFastRate);
   }
-  if (number != next_number) flags |= VandrelRow::kFollowsGap;
-  next_number = static_cast<u16>(number + 1);
+  if (number != measurement.next_number) measurement.flags |= VandrelRow::kFollowsGap;
+  measurement.next_number = static_cast<u16>(number + 1);
   if (vandrel_settings.reports_samples) send_samples(input);
   if (input.context.gain_state & kMeasurements) return 0;
-  if (!has_told_start) tell_start(input);
+  if (!measurement.has_told_start) tell_start(input);
   collect(input);
   if (input.power) note_power(*input.power);
   if (cycle.is_complete()) send_row(input);

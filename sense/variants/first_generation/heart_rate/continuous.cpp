@@ -20,10 +20,14 @@ constexpr ChannelCodes kChannels[] = {{92}, {94}};
 constexpr u8 kUnknown = 255;
 
 AlgorithmRun run(kOutcomeRuns, true);
-VarianceArbiter* arbiter;
-bool is_fresh;
-u8 used_network;
 bool tracker_reset_is_due;  // the host's wish: only the frames' thread may touch the arbiter
+
+// From the start to the stop
+struct Measurement {
+  VarianceArbiter* arbiter = nullptr;  // in the arena
+  bool was_skipped = true;             // the last frame
+  u8 used_network = kUnknown;          // with it
+} measurement;
 
 u32 variance_arbiter_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcContinuousClient, 1);
@@ -33,19 +37,20 @@ u32 variance_arbiter_configure(optical_alg_requirement* needs, u8) {
 
 u32 variance_arbiter_start() {
   if (!run.start()) return 2;
-  is_fresh = true;
-  used_network = kUnknown;
+  measurement = {};
+  arbiter_result = {};
   alg_arena_reset();
   void* const memory = alg_arena_calloc(1, nn_network_size());
   void* const place = memory ? alg_arena_alloc(sizeof(VarianceArbiter)) : nullptr;
-  arbiter = place ? new (place) VarianceArbiter(nn_instance_create(memory)) : nullptr;
-  return arbiter ? 0 : 1;
+  if (!place) return 1;
+  measurement.arbiter = new (place) VarianceArbiter(nn_instance_create(memory));
+  return 0;
 }
 
 u32 variance_arbiter_stop() {
   if (!run.stop()) return 1;
-  if (arbiter) nn_instance_destroy();
-  arbiter = nullptr;
+  if (measurement.arbiter) nn_instance_destroy();
+  measurement = {};
   alg_arena_reset();
   agc_client_enable(kAgcContinuousClient, 0);
   return 0;
@@ -73,7 +78,7 @@ ArbiterFrame frame_of(const AlgorithmInput& input, bool network_rests) {
   return frame;
 }
 
-void take_samples(const AlgorithmInput& input, bool network_rests) {
+void take_samples(VarianceArbiter* arbiter, const AlgorithmInput& input, bool network_rests) {
   if (std::exchange(tracker_reset_is_due, false)) arbiter->variance_tracker_reset();
   heart_rate_statistics.missing_samples += arbiter->add(frame_of(input, network_rests));
   arbiter_last_time = arbiter->last_time();
@@ -99,6 +104,7 @@ void take_samples(const AlgorithmInput& input, bool network_rests) {
 
 u32 variance_arbiter_process(const AlgorithmInput& input) {
   arbiter_result.kind = ArbiterResult::kNone;
+  auto& [arbiter, was_skipped, used_network] = measurement;
   // While the slow measurements run, the front end does not measure the light that the network needs.
   const bool has_light = optical_slot_find(input, kChannels[0].first),
              network_rests = input.context.outcome & kOutcomeSkips || !has_light;
@@ -114,10 +120,11 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   const bool is_skipped = uses_network && input.context.gain_state >> kMeasurement & 1;
   if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kChannels, is_skipped);
   if (!is_skipped) {
-    if (is_fresh) arbiter->variance_arbiter_reset_state();
-    if (input.status() & (kFrameIsSampled | kFrameIsMotionSample)) take_samples(input, network_rests);
+    if (was_skipped) arbiter->variance_arbiter_reset_state();
+    if (input.status() & (kFrameIsSampled | kFrameIsMotionSample))
+      take_samples(arbiter, input, network_rests);
   }
-  is_fresh = is_skipped;
+  was_skipped = is_skipped;
   if (resumes) agc_client_enable(kAgcContinuousClient, 1);
   return kProcessed;
 }

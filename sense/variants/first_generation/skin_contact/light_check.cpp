@@ -49,6 +49,7 @@ void fr_druv_light_agc(u32 on) { agc_client_enable(kAgcLightCheckClient, on); }
 void LightCheck::ferrane_agc_reset() {
   constexpr float kSeconds = 5;
   fr_druv_light_agc(1);
+  is_wanted = false;
   tuning_seconds_ = kSeconds;
   clipped_seconds_ = 0;
   begins_anew_ = true;
@@ -93,7 +94,7 @@ bool LightCheck::must_wait(float seconds) {
 }
 
 u8 LightCheck::judge(const AlgorithmInput& input, float seconds) {
-  if (std::exchange(is_wanted, false)) {
+  if (is_wanted) {
     ferrane_agc_reset();
     return LightComparison::kNothing;
   }

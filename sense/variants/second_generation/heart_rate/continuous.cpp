@@ -19,11 +19,15 @@ namespace {
 constexpr ChannelCodes kChannels[] = {{4}, {5}};  // both halves of one measurement
 
 AlgorithmRun run(kOutcomeRuns, true);
-DrosselHeartRate* algorithm;
-bool was_faulty;
-u16 rate;             // that was noted last
-bool restart_is_due;  // the host's wish: only the frames' thread may touch the algorithm
-DrosselHeartRate::Times times;
+bool restart_is_due;            // the host's wish: only the frames' thread may touch the algorithm
+DrosselHeartRate::Times times;  // for the host, also when the algorithm rests
+
+// From the start to the stop
+struct Measurement {
+  DrosselHeartRate* algorithm = nullptr;  // in the arena
+  bool was_faulty = true;                 // the last frame
+  u16 rate = 0;                           // that was noted last
+} measurement;
 
 u32 drossel_hr_configure(optical_alg_requirement* needs, u8) {
   *needs = {.accelerometer_period = 10'000, .requests = u64{2} << 32 | 1};
@@ -34,16 +38,16 @@ u32 drossel_hr_start() {
   if (!run.start()) return 2;
   alg_arena_reset();
   void* const place = alg_arena_alloc(sizeof(DrosselHeartRate));
-  algorithm = place ? new (place) DrosselHeartRate : nullptr;
-  was_faulty = restart_is_due = true;
-  rate = 0;
+  measurement = {.algorithm = place ? new (place) DrosselHeartRate : nullptr};
+  arbiter_result = {};
+  restart_is_due = true;
   agc_client_enable(kAgcContinuousClient, 1);
-  return algorithm ? 0 : 1;
+  return place ? 0 : 1;
 }
 
 u32 variance_arbiter_stop() {
   if (!run.stop()) return 1;
-  algorithm = nullptr;
+  measurement = {};
   alg_arena_reset();
   agc_client_enable(kAgcContinuousClient, 0);
   return 0;
@@ -73,7 +77,7 @@ DrosselFrame frame_of(const AlgorithmInput& input) {
   return frame;
 }
 
-void send_evaluation(u64 time) {
+void send_evaluation(const DrosselHeartRate* algorithm, u64 time) {
   const DrosselDetector& detector = algorithm->detector();
   const BeatQuality& quality = detector.quality();
   const struct {
@@ -96,7 +100,7 @@ void send_evaluation(u64 time) {
   telurix_bulk_send(kDetectorRecord, time, record);
 }
 
-void take_sample(const AlgorithmInput& input) {
+void take_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
   if (std::exchange(restart_is_due, false)) algorithm->restart(drossel_tables);
   if (input.status() & kFrameRestarted) agc_client_enable(kAgcContinuousClient, 1);
   heart_rate_statistics.missing_samples += algorithm->add(frame_of(input));
@@ -111,7 +115,7 @@ void take_sample(const AlgorithmInput& input) {
   };
   set(kOutcomeReset, flags & VarianceTracker::kBeforeHalfPeriod);
   if (input.status() & kFrameIsMotionSample) set(kOutcomeForgets, algorithm->has_used_wear_sample());
-  if (half_second && heart_rate_diagnostics[kArbiterEstimates]) send_evaluation(input.head.time);
+  if (half_second && heart_rate_diagnostics[kArbiterEstimates]) send_evaluation(algorithm, input.head.time);
   if (half_second & VarianceTracker::kLongWindowClosed)
     ++drossel_table_uses[DrosselDetector::table_of(half_second)];
   if (!algorithm->result()) return;
@@ -123,6 +127,7 @@ u32 drossel_hr_run(const AlgorithmInput& input) {
   arbiter_result.kind = ArbiterResult::kNone;
   const bool was_started = run.state() == AlgorithmRun::kStarted;
   if (const auto refused = run.refuse(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
+  auto& [algorithm, was_faulty, rate] = measurement;
   if (!algorithm) return kNotProcessed;
   if (was_started) algorithm->begin(input.head.time);
 
@@ -132,7 +137,7 @@ u32 drossel_hr_run(const AlgorithmInput& input) {
     if (was_faulty) algorithm->drossel_state_reset();
     const u16 new_rate = optical_slot_value(input, kChannels[0].first);
     heart_rate_statistics.rate_changes += new_rate != std::exchange(rate, new_rate);
-    if (input.status() & (kFrameIsSampled | kFrameIsMotionSample)) take_sample(input);
+    if (input.status() & (kFrameIsSampled | kFrameIsMotionSample)) take_sample(algorithm, input);
   }
   was_faulty = is_faulty;
   return kProcessed;

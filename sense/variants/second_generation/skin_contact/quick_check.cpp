@@ -23,7 +23,7 @@ bool is_good(const QuickLight& light) {
 }  // namespace
 
 void QuickCheck::begin() {
-  has_tuned_ = false;
+  is_wanted = has_tuned_ = false;
   differences_ = {};
   averages_ = {};
   restart();
