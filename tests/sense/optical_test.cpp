@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -63,6 +64,25 @@ struct OpticalTest : testing::TestWithParam<Generation>, OpticalWatch {
 };
 INSTANTIATE_TEST_SUITE_P(, OpticalTest, testing::ValuesIn(kGenerations),
                          [](const auto& info) { return std::string(info.param.image); });
+
+TEST_P(OpticalTest, UsesTheCurrentsOfAGainTest) {
+  constexpr u8 kGainTest = 0x28, kClient = 1, kGain = 6, kCurrent = 50;
+  const auto test = [&](u8 on) {
+    const host::SensingHost::Bytes request{on,    kClient, 0,        1,        kGain,
+                                           kGain, kGain,   kCurrent, kCurrent, kCurrent};
+    EXPECT_EQ(host.set(kOptical, kGainTest, request).status, IoStatus::ok);
+    run_for(500 * soc::kMillisecond);
+    std::set<u16> currents;
+    const Frame last = frames().back();
+    for (const OpticalSample& sample : last.samples)
+      if (sample.current) currents.insert(sample.current);
+    return currents;
+  };
+  choose(kBandPass);
+  run_for(100 * soc::kMillisecond);  // gain control still tunes the lamps
+  EXPECT_EQ(test(1), std::set<u16>{kCurrent});
+  EXPECT_FALSE(test(0).contains(kCurrent));
+}
 
 TEST_P(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
   constexpr double kRange = 6'574'794;

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "sense/optical/host/gain_test.h"
 #include "sense/optical/modes.h"
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
@@ -12,6 +13,7 @@ void optical_switches_begin(u32* flags) {
 }
 
 void optical_adopt_settings() {
+  optical_adopt_gain_test();
   static u8 usual = 0xFF;
   OpticalAcquisition& wanted = optical_acquisition;
   const bool is_forced = wanted.forced != kNoAcquisitionMode;  // then the usual mode has to wait

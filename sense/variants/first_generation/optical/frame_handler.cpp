@@ -90,11 +90,11 @@ void ask_for_gain_control() {
 // What has been asked for since the last frame.
 void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
+  optical_adopt_settings();
   ask_for_gain_control();
   if (may_switch) optical_switches_begin(&pending_flags);
   hw_arbiter_apply();
   hw_arbiter_write_deferred();
-  optical_adopt_settings();
   hw_arbiter_drive_lamps();
 }
 

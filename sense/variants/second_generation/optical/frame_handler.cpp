@@ -122,10 +122,10 @@ u32 pending_flags;  // of switches that began between two frames
 
 void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
+  optical_adopt_settings();
   if (may_switch) optical_switches_begin(&pending_flags);
   ask_for_gain_control();
   hw_arbiter_apply_all();
-  optical_adopt_settings();
 }
 
 u32 flags_of(const bexite_frame_record& record) {
