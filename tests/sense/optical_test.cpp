@@ -468,6 +468,21 @@ TEST(SecondOpticalTest, MeasuresAnotherModeAfterTheArbiterWasResumed) {
   EXPECT_EQ(lights(kBandPass, kOff), 3u);
 }
 
+TEST(SecondOpticalTest, HasNoPatternAfterAnEpisodeOfGainControl) {
+  constexpr u8 kPattern = 0x25, kPimboPeriod = 0xC3, kPimboMode = 0xC0, kRegularly = 3;
+  OpticalWatch watch("sensefw_wx74");
+  watch.start();
+  EXPECT_EQ(watch.host.set(kOptical, kPimboPeriod, {1, 0, 0, 0, 5, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(watch.host.set(kOptical, kPimboMode, {kRegularly}).status, IoStatus::ok);
+  const auto pattern_in = [&](u8 mode) {
+    watch.choose(mode);
+    watch.run_for(soc::kSecond);
+    return watch.host.get(kOptical, kPattern).data.at(0);
+  };
+  EXPECT_NE(pattern_in(kBandPass), 0);
+  EXPECT_EQ(pattern_in(0), 0);
+}
+
 struct FirstOpticalTest : testing::Test, OpticalWatch {
   FirstOpticalTest() : OpticalWatch("sensefw_wx72") {
     start();

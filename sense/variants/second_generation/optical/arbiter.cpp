@@ -102,6 +102,8 @@ u32 hw_arbiter_apply(u32 resource) {
   choose_lamps(resource, pattern);
   if (resource && pattern != now.pattern) begin_with_usual_light(pattern);
   now = {wanted, pattern};
+  const bool rests = !wanted.frequency && bexite_pri.state() == BexiteFrontEnd::kIdle;
+  if (rests) hw_arbiter_in_force[resource] = {wanted.key, pattern};  // no frame will say so
   return kDone;
 }
 
