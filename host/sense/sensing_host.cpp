@@ -54,7 +54,9 @@ SensingHost::Answer SensingHost::ask(CommInterface interface, HidMessageType typ
   Bytes message;
   append(message, HidHeader{.type = type, .length = static_cast<u16>(report.size())});
   message.insert(message.end(), report.begin(), report.end());
-  const u8 tag = ++last_tag_;
+  if (++last_tag_ == kUnawaited) ++last_tag_;
+  const u8 tag = last_tag_;
+  answers_.erase(tag);  // the answer to a packet that was sent with the same tag
   send_packet(kDockRequest, interface, tag, message);
   if (!session_.run_until([&] { return answers_.contains(tag); }))
     throw std::runtime_error("the sensing firmware does not answer");
@@ -142,7 +144,7 @@ bool SensingHost::take_packet(Bytes& received) {
     if (header.type == kDockReport)
       take_report(
           {session_.chip.core.now(), static_cast<CommInterface>(header.interface), std::move(report)});
-    else
+    else if (header.tag != kUnawaited)
       answers_[header.tag] = {head.status, {report.begin() + 1, report.end()}};
   }
   received.erase(received.begin(), received.end() - static_cast<std::ptrdiff_t>(reader.left()));

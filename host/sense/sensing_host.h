@@ -66,7 +66,9 @@ class SensingHost {
   std::vector<SensingReport> reports;
   std::function<void(const SensingReport& report)> on_report;
 
-  // Sends any packet, even an invalid one. `damage` changes bits of its checksum.
+  // Sends any packet, even an invalid one. `damage` changes bits of its checksum. The host drops answers with the tag
+  // kUnawaited.
+  static constexpr u8 kUnawaited = 0;
   void send_packet(u8 type, u8 interface, u8 tag, const Bytes& payload, u32 damage = 0);
 
  private:

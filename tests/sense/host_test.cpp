@@ -30,6 +30,14 @@ TEST_F(SensingHostTest, StopsAtADamagedPacketAndDropsAnUnknownOne) {
   EXPECT_TRUE(machine.session.crash_logs.logs.at(0).message.starts_with("[dock ch tl]: xsum err [comp="));
 }
 
+TEST_F(SensingHostTest, RequestsIgnoreAnswersToEarlierPackets) {
+  constexpr u8 kVersion = 0xD0, kTimebase = 0xD6;
+  for (u32 tag = 0; tag < 256; ++tag)
+    host.send_packet(0x11, kComm, static_cast<u8>(tag), {kHidGet, 0, 1, 0, 0, 0, 0, 0, kVersion});
+  machine.session.run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
+}
+
 // A small ring, so that packets wrap and the firmware waits for a host that sleeps.
 TEST_F(SensingHostTest, SendsThroughARingInTheHostsMemory) {
   constexpr u8 kVersion = 0xD0, kTimebase = 0xD6;
