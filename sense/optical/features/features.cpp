@@ -13,7 +13,7 @@ u8 optical_features_begin_anew;
 namespace {
 const FeatureProfile* profile = kFeatureProfiles;
 u32 selected;
-bool is_running;
+u32 measured_modes;  // kFrameBegins... of those that run
 ChannelFeature channels[8];
 u8 channel_of[kNoFeature];  // of each sample's code, counted from 1
 
@@ -24,6 +24,14 @@ u32 profile_for(const FrameContext& context) {
   if (context.enabled & kVandrelModes) return 1;
   if (context.enabled & kContinuous && context.running & kTachogram) return 2;
   return context.enabled & kBandPassMode && context.running & kBandPass ? 4 : 3;
+}
+
+// A profile may be chosen after its mode has begun: the slow measurements' profile replaces that of the heart rate while both
+// run.
+void note_modes(u32 status) {
+  constexpr u32 kBegins = kFrameBeginsHeartRate | kFrameBeginsVandrel;
+  static_assert(kBegins << 1 == (kFrameEndsHeartRate | kFrameEndsVandrel));
+  measured_modes = (measured_modes | (status & kBegins)) & ~(status >> 1);
 }
 
 void report(const FeatureInput& input, ChannelFeatureRecord record) {
@@ -58,14 +66,12 @@ void quolla_profile_select(u32 number) {
 
 void optical_features_step(const FeatureInput& input) {
   const u16 status = input.samples[0].status;
+  note_modes(status);
   const u32 wanted = profile_for(input.context);
   if (wanted != selected || std::exchange(optical_features_begin_anew, u8{0})) quolla_profile_select(wanted);
-  if (status & profile->begins) {
+  if (status & profile->begins)
     quolla_profile_select(wanted);  // what an earlier measurement has left does not count
-    is_running = true;
-  }
-  if (status & profile->ends) is_running = false;
-  if (!is_running) return;
+  if (!(measured_modes & profile->begins)) return;
   for (u32 i = 0; i < input.codes.size(); ++i) {
     const u32 channel = input.codes[i] < std::size(channel_of) ? channel_of[input.codes[i]] : 0;
     if (!channel) continue;

@@ -29,3 +29,24 @@ TEST(OpticalFeatures, BeginAnewWithEachMeasurement) {
   for (u32 i = 0; i < 3; ++i) EXPECT_EQ(measure(kFirstReport - 1), 0u) << i;
   EXPECT_EQ(measure(kFirstReport + 1), 1u);
 }
+
+// The slow measurements have a profile of their own, which is in force while they run.
+TEST(OpticalFeatures, GoOnWhenAnotherMeasurementEnds) {
+  constexpr u16 kCode = 9;
+  constexpr u32 kHeartRate = 1 << 6, kSlow = 1 << 13;
+  const auto measure = [&](u32 frames, u32 enabled, u32 first_status) {
+    for (u32 i = 0; i < frames; ++i) {
+      const OpticalSample sample{
+          .rate = 64, .status = static_cast<u16>(i == 0 ? first_status : 0), .flags = kSampleValid};
+      const FrameContext context{.running = 1 << 2, .enabled = enabled};
+      optical_features_step(
+          {.time = 0, .samples = {&sample, 1}, .codes = {&kCode, 1}, .context = context, .temperature = 0});
+    }
+  };
+  measure(1, kSlow, kFrameBeginsVandrel);
+  measure(1, kSlow | kHeartRate, kFrameBeginsHeartRate);
+  measure(1, kSlow | kHeartRate, kFrameEndsVandrel);
+  reports = 0;
+  measure(1000, kHeartRate, 0);
+  EXPECT_EQ(reports, 1u);
+}
