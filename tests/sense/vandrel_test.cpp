@@ -188,6 +188,18 @@ TEST_F(Vandrel, JudgesTheWristAsOftenWhileTheHeartIsMeasuredFast) {
   }
 }
 
+// The scheduler asks for the light that the skin contact has measured already, and for motion besides.
+TEST_F(Vandrel, JudgesTheWristBesideSkinContact) {
+  constexpr u8 kReportsMotion = 0x96, kMotion = 0x96;
+  set(kReportsMotion, {1});
+  EXPECT_EQ(host.set(kFerrane, kMode, {1}).status, IoStatus::ok);
+  machine.session.run_for(8 * soc::kSecond);  // gain control has settled
+  set(kMode, {2});
+  machine.session.run_until([&] { return reports[kMotion].size() == 2; }, 60 * soc::kSecond);
+  ASSERT_EQ(reports[kMotion].size(), 2u);
+  EXPECT_NEAR(host::value_at<s32>(reports[kMotion].back(), 16), 65536, 10) << "gravity";
+}
+
 // Even an unknown mode is answered with "not permitted".
 TEST_F(Vandrel, PermitsNoModeWhileTheHostDrivesTheChip) {
   constexpr u8 kDirect = 0x30;
