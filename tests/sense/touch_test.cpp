@@ -575,6 +575,28 @@ TEST_P(RawControllerTest, SendsTheFirstModeThatIsSetWhileFramesAreRecorded) {
   }));
 }
 
+// The firmware resets only the part of the record that it uses.
+TEST_P(RawControllerTest, KeepsUnusedBytesOfTheModeWhenItRestarts) {
+  constexpr u8 kCapture = 0xA7, kDump = 2, kWriteBlob = 0x54, kModeBlob = 6, kKind = 1;
+  const Bytes usual{0x9D, 1, 9, 0, 0x9D, 1, 9, 0, 1, 0};
+  expect_touches();
+  Bytes request{kWriteBlob, 0, kKind, kModeBlob, 0, 0};
+  request.insert(request.end(), usual.size(), 3);
+  request.insert(request.end(), {7, 8});
+  ASSERT_EQ(host.set(kTouch, kCapture, request).status, IoStatus::ok);
+  machine.touch->restart(100 * soc::kMillisecond);
+  machine.session.run_for(300 * soc::kMillisecond);
+  ASSERT_EQ(host.set(kTouch, kCapture, {kDump}).status, IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  Bytes mode;
+  for (const host::SensingReport& report : host.reports)
+    if (const auto trace = host::as_trace(report); trace && trace->id == kModeBlob) mode = trace->data;
+  Bytes wanted{0, 0};  // the place in the record
+  wanted.insert(wanted.end(), usual.begin(), usual.end());
+  wanted.insert(wanted.end(), {7, 8});
+  EXPECT_EQ(mode, wanted);
+}
+
 // Else the images of a test would go on hiding all touches.
 TEST_P(RawControllerTest, EndsTestsWhenItBeginsAnew) {
   constexpr u8 kTestImages = 0x2A, kSelect = 0xF9, kSelectedData = 0x9F, kPattern = 1;

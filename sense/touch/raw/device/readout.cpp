@@ -84,7 +84,9 @@ GlassGeometry glass_geometry() {
 }
 
 bool read_out_glass() {
+  const ModeRecord mode = touch_settings.mode;
   forget_settings();
+  std::ranges::copy(mode.rest, touch_settings.mode.rest);  // the host's own bytes stay
   forget_controller_mode();
   forget_test_settings();
   tulvo_trace_select = 0;
