@@ -18,3 +18,20 @@ constexpr u32 kWorthAJourney = 24576;  // bytes of them
 void host_was_sent_to();  // on the thread that sends
 
 extern const HidRequests kCommRequests, kSharedCommRequests;  // its own ones come first
+
+// Requests of the firmware's own device whose answers differ in length between the generations
+struct StatisticsClearing {
+  u8 interface, confirmation;
+};
+IoStatus clear_statistics(const StatisticsClearing& wanted);
+IoStatus refuse_to_read(Writer& answer);
+
+struct ReportedLevels {
+  u8 highest, second_highest;
+};
+struct LevelOverride {
+  u8 is_on;
+  ReportedLevels levels;
+};
+ReportedLevels reported_levels();
+IoStatus override_levels(const LevelOverride& wanted);

@@ -55,6 +55,26 @@ TEST_F(HostControlTest, KeepsThePowerForAHostThatIsAwake) {
   EXPECT_EQ(host.set(kComm, 0x95, Bytes(15)).status, IoStatus::not_permitted) << "it reads nothing there";
 }
 
+TEST_F(HostControlTest, AnswersMostSetsWithTheReportsNumberAlone) {
+  constexpr u8 kStrictLink = 0x6F, kClearStatistics = 0xA1, kConfirmation = 0xAA, kLevels = 0xC0;
+  const struct {
+    u8 report;
+    Bytes data;
+    IoStatus status;
+    Bytes answer = {};
+  } kCases[] = {{kStrictLink, {0}, IoStatus::ok},
+                {kStrictLink, {2}, IoStatus::error, {2}},
+                {kStrictLink, {0, 0}, IoStatus::bad_argument, {0, 0}},
+                {kClearStatistics, {kTelurix, kConfirmation}, IoStatus::ok},
+                {kClearStatistics, {kTelurix, 0}, IoStatus::bad_argument},
+                {kClearStatistics, {8, kConfirmation}, IoStatus::error},
+                {kLevels, {0, 0, 0}, IoStatus::ok},
+                {kLevels, {0, 0}, IoStatus::bad_argument}};
+  for (const auto& [report, data, status, answer] : kCases)
+    EXPECT_EQ(host.set(kComm, report, data), (host::SensingHost::Answer{status, answer}))
+        << std::hex << int{report} << ' ' << testing::PrintToString(data);
+}
+
 TEST_F(HostControlTest, GoesOnWhenAnAnswerIsLost) {
   host.receive_through_ring(4096);
   always_on.lost_answers = 2;

@@ -25,16 +25,20 @@ Answer get(const HidRequest& request, u32 length, std::span<u8> space) {
   return {status, keeps_data ? 1 + static_cast<u32>(writer.used()) : refused};
 }
 
-Answer set(const HidRequest& request, std::span<const u8> data) {
-  const HidWriter& set = request.set;
-  const bool fits = data.size() >= set.least && data.size() <= set.most;
-  const bool keeps_length = request.length == kSetKeepsLength || request.length == kAllKeepLength ||
-                            (request.length == kMisfitKeepsLength && !fits);
-  const u32 length = keeps_length ? 1 + static_cast<u32>(data.size()) : 1;
-  if (!set.run) return {IoStatus::not_permitted, length};
-  if (!fits) return {IoStatus::bad_argument, length};
+IoStatus run_set(const HidRequest& request, std::span<const u8> data, bool fits) {
+  if (!request.set.run) return IoStatus::not_permitted;
+  if (!fits) return IoStatus::bad_argument;
   const IoStatus status = request.may_set ? request.may_set() : IoStatus::ok;
-  return {status == IoStatus::ok ? set.run(set, data) : status, length};
+  return status == IoStatus::ok ? request.set.run(request.set, data) : status;
+}
+
+Answer set(const HidRequest& request, std::span<const u8> data) {
+  const bool fits = data.size() >= request.set.least && data.size() <= request.set.most;
+  const IoStatus status = run_set(request, data, fits);
+  const bool keeps_length = request.length == kSetKeepsLength || request.length == kAllKeepLength ||
+                            (request.length == kMisfitKeepsLength && !fits) ||
+                            (request.length == kRefusedSetKeepsLength && status != IoStatus::ok);
+  return {status, keeps_length ? 1 + static_cast<u32>(data.size()) : 1};
 }
 
 // `report` is the number and the data.

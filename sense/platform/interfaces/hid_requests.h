@@ -40,7 +40,8 @@ struct HidWriter {
 enum HidLength : u8 {
   kShortAnswers,
   kSetKeepsLength,
-  kMisfitKeepsLength,  // a SET of a wrong length
+  kMisfitKeepsLength,      // a SET of a wrong length
+  kRefusedSetKeepsLength,  // an accepted one does not
   kAllKeepLength,
   kRefusalsKeepLength
 };

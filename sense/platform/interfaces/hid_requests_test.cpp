@@ -43,6 +43,7 @@ constexpr HidRequest kRows[] = {
     {0x04, reads(setting), clears<[] { ++cleared; }>()},
     {0x05, {}, writes<count>()},
     {0x08, {}, writes(is_idle, 1), nullptr, kMisfitKeepsLength},
+    {0x09, {}, writes(is_idle, 1), nullptr, kRefusedSetKeepsLength},
     lacks(0x07),
 };
 constexpr HidRequests kRequests{kRows, &kBase};
@@ -75,6 +76,9 @@ TEST(HidRequests, AnswerAsTheirRowsSay) {
                                    {kHidGet, {0x07}, {0x07}, IoStatus::unsupported},
                                    {kHidSet, {0x08, 1, 2}, {0x08, 1, 2}, IoStatus::bad_argument},
                                    {kHidSet, {0x08, 2}, {0x08}, IoStatus::error},
+                                   {kHidSet, {0x09, 1, 2}, {0x09, 1, 2}, IoStatus::bad_argument},
+                                   {kHidSet, {0x09, 2}, {0x09, 2}, IoStatus::error},
+                                   {kHidSet, {0x09, 1}, {0x09}},
                                    {0x82, {0x01}, {0x01}, IoStatus::unsupported}}) {
     SCOPED_TRACE(testing::PrintToString(c.report));
     Bytes message(1692, 0xA7);

@@ -70,10 +70,14 @@ IoStatus read_counters(Writer& answer) {
   answer.skip(comm_counters_read(answer.rest()));
   return IoStatus::ok;
 }
-struct Clearing {
-  u8 interface, confirmation;
-};
-IoStatus clear_statistics(const Clearing& wanted) {
+IoStatus crash_other(const u8& kind) {
+  return crash_other_coprocessor && crash_other_coprocessor(kind) ? IoStatus::ok : IoStatus::error;
+}
+
+LevelOverride level_override;
+}  // namespace
+
+IoStatus clear_statistics(const StatisticsClearing& wanted) {
   if (wanted.confirmation != kClear) return IoStatus::bad_argument;
   if (!comm_iface_known(wanted.interface)) return IoStatus::error;
   tell_of_statistics(wanted.interface, true);
@@ -82,18 +86,7 @@ IoStatus clear_statistics(const Clearing& wanted) {
 }
 IoStatus refuse_to_read(Writer&) { return IoStatus::error; }
 
-IoStatus crash_other(const u8& kind) {
-  return crash_other_coprocessor && crash_other_coprocessor(kind) ? IoStatus::ok : IoStatus::error;
-}
-
-struct Levels {
-  u8 highest, second_highest;
-};
-struct LevelOverride {
-  u8 is_on;
-  Levels levels;
-} level_override;
-Levels levels() {
+ReportedLevels reported_levels() {
   if (level_override.is_on) return level_override.levels;
   const ClientLevels maxima = client_level_maxima();
   return {static_cast<u8>(maxima.highest), static_cast<u8>(maxima.second_highest)};
@@ -106,6 +99,7 @@ IoStatus override_levels(const LevelOverride& wanted) {
   return IoStatus::ok;
 }
 
+namespace {
 constexpr HidRequest kCommRows[] = {
     {0x61, alone(reads<tl_scm_get_stats>()), clears<tl_scm_stats_reset>()},
     {0x65, alone(reads(_mbox_tl_log)), clears<mbox_tl_stats_reset>()},
@@ -124,7 +118,7 @@ constexpr HidRequest kCommRows[] = {
     {0xB2, {}, writes<write_device_data>()},
     {0xB3, alone(reads<read_device_data>()), writes(chosen_data)},
     {0xB4, {}, writes<trigger_device>()},
-    {0xC0, reads<levels>(), writes<override_levels>(), nullptr, kSetKeepsLength},
+    {0xC0, reads<reported_levels>(), writes<override_levels>(), nullptr, kSetKeepsLength},
 };
 struct Blob {
   u8 report;

@@ -5,6 +5,7 @@
 #include "sense/platform/host_control.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/host_transfer.h"
+#include "sense/platform/links/mbox_tl.h"
 #include "sense/platform/votes.h"
 #include "sense/platform/watchdog.h"
 #include "sense/variants/second_generation/host_control/dma_power.h"
@@ -36,7 +37,10 @@ alignas(u32) u8 bulk_space[40960];
 constexpr HidRequest kRows[] = {
     {0x68, alone(reads(wdg_statistics)), clears<[] { wdg_statistics = {}; }>()},
     {0x69, alone(reads<link_status>()), clears<[] {}>()},
+    {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kRefusedSetKeepsLength},
     {0x95, {}, writes<[](const HostTransfer&) { return IoStatus::not_permitted; }>()},
+    {0xA1, reads<refuse_to_read>(), writes<clear_statistics>()},
+    {0xC0, reads<reported_levels>(), writes<override_levels>()},
     {0xC1, reads(comm_wake_mode), writes<set_wake_mode>(), nullptr, kMisfitKeepsLength},
 };
 }  // namespace
