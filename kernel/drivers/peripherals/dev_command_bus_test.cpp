@@ -18,7 +18,7 @@ namespace {
 constexpr u64 kBase = 0x1000'0000;
 constexpr u32 kLine = 0x1'0010, kAddress = 0x48;
 
-// Takes what it is sent and answers with what the test has laid out.
+// Records the bytes that it receives, and answers with those that the test has prepared.
 struct Correspondent : soc::TwoWireChip {
   bool start(bool reads) override {
     wire.push_back(static_cast<u8>(kAddress << 1 | reads));
@@ -75,7 +75,7 @@ INSTANTIATE_TEST_SUITE_P(ByInterruptOrPolling, CommandBusTest, testing::Values(0
 
 using Bytes = std::vector<u8>;
 
-TEST_P(CommandBusTest, SendsWhatTheTransfersAreMadeOf) {
+TEST_P(CommandBusTest, SendsTheBytesOfEachTransfer) {
   CommandBus bus({kBase, 0x1000}, settings());
   ASSERT_EQ(bus.start(), KSQ_ST_OK);
   constexpr u8 kWrite = kAddress << 1, kRead = kWrite | 1;
@@ -107,7 +107,7 @@ TEST_P(CommandBusTest, SendsWhatTheTransfersAreMadeOf) {
   EXPECT_EQ(size, 2u);
 }
 
-TEST_P(CommandBusTest, ChecksTransfersByTheirCode) {
+TEST_P(CommandBusTest, ChecksTransfersWithTheirCode) {
   CommandBus bus({kBase, 0x1000}, settings(true));
   ASSERT_EQ(bus.start(), KSQ_ST_OK);
   constexpr u8 kWrite = kAddress << 1, kRead = kWrite | 1;
@@ -130,8 +130,8 @@ TEST_P(CommandBusTest, ChecksTransfersByTheirCode) {
   EXPECT_EQ(size, 0u);
 }
 
-// After each of these the bus works again.
-TEST_P(CommandBusTest, TellsWhatGoesWrong) {
+// After each error, the bus must work again.
+TEST_P(CommandBusTest, ReportsErrorsAndRecovers) {
   CommandBus bus({kBase, 0x1000}, settings());
   ASSERT_EQ(bus.start(), KSQ_ST_OK);
   u8 bytes[32]{};
@@ -159,7 +159,7 @@ TEST_P(CommandBusTest, TellsWhatGoesWrong) {
   EXPECT_EQ(bus.blockRead(kAddress, 5, bytes, &size), KSQ_ST_NOT_FOUND);
   still_works();
 
-  // A chip that needs time is waited for, one that never lets go of the clock is not.
+  // The driver waits for a slow chip, but not for one that never releases the clock.
   model.hold_clock(true);
   surroundings.after(20 * soc::kMillisecond, [&] { model.hold_clock(false); });
   still_works();
@@ -188,7 +188,7 @@ struct Told {
   static void tell(void* told, KSQ_status status) { static_cast<Told*>(told)->statuses.push_back(status); }
 };
 
-TEST_P(CommandBusTest, BlocksAreWrittenInTheBackground) {
+TEST_P(CommandBusTest, WritesBlocksInTheBackground) {
   CommandBus bus({kBase, 0x1000}, settings());
   ASSERT_EQ(bus.start(), KSQ_ST_OK);
   Told told;
@@ -202,7 +202,7 @@ TEST_P(CommandBusTest, BlocksAreWrittenInTheBackground) {
   }
   chip.answer = {42};
   u8 byte;
-  EXPECT_EQ(bus.receiveBytes(kAddress, &byte, 1), KSQ_ST_OK);  // behind the block
+  EXPECT_EQ(bus.receiveBytes(kAddress, &byte, 1), KSQ_ST_OK);  // waits for the block
   EXPECT_EQ(byte, 42);
   EXPECT_EQ(told.statuses, (std::vector{KSQ_ST_OK}));
 
@@ -218,12 +218,13 @@ TEST_P(CommandBusTest, BlocksAreWrittenInTheBackground) {
   EXPECT_EQ(told.statuses.size(), 3u);
 }
 
-TEST_P(CommandBusTest, ShowsItsState) {
+TEST_P(CommandBusTest, ReportsItsState) {
   CommandBusSettings wanted = settings();
   wanted.name = "power meters";
   CommandBus bus({kBase, 0x1000}, wanted);
   u8 section[40];
-  EXPECT_EQ(CommandBus::write_crashlog(&bus, section, sizeof section), 0u);  // its registers are out of reach
+  // Its registers are not mapped yet.
+  EXPECT_EQ(CommandBus::write_crashlog(&bus, section, sizeof section), 0u);
   ASSERT_EQ(bus.start(), KSQ_ST_OK);
   EXPECT_EQ(CommandBus::write_crashlog(&bus, section, sizeof section), 32u);
   EXPECT_STREQ(reinterpret_cast<const char*>(section), wanted.name);
@@ -235,8 +236,8 @@ TEST_P(CommandBusTest, ShowsItsState) {
   EXPECT_TRUE(clock_held);
 }
 
-// Without power the master forgets its settings.
-TEST_P(CommandBusTest, HasPowerWhileSomebodyUsesIt) {
+// Without power, the master loses its settings.
+TEST_P(CommandBusTest, IsPoweredWhileInUse) {
   constexpr u64 kPower = 0x2000'0000;
   constexpr u32 kDevice = 7;
   constexpr PowerDevice kDevices[] = {{.id = kDevice, .power_state = 0}, {}};

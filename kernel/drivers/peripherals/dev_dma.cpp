@@ -32,7 +32,7 @@ union Status {
   Bit32<20> is_running;
 };
 using Options = WordRegister<0x8C>;
-using Start = WordRegister<0x94>;  // with the list at this address, in units of 16 bytes
+using Start = WordRegister<0x94>;  // starts the list at this address, in units of 16 bytes
 using FirstResult = WordRegister<0x98>;
 using SecondResult = WordRegister<0x9C>;
 union Events {
@@ -47,7 +47,7 @@ constexpr ChannelControl kControl{31};
 constexpr Priorities kPriorities{0x8080'8080};
 }  // namespace
 
-// Addresses of 40 bits stand side by side, so none but the first is aligned.
+// 40-bit addresses are packed, so only the first one is aligned.
 struct [[gnu::packed]] DmaController::Descriptor {
   enum Kind : u8 { copy = 0x40, end = 0xC0 };
 
@@ -174,9 +174,9 @@ void DmaController::serve_interrupt() {
     channel.result[0] = read<FirstResult>(registers, displacement(number)).word;
     channel.result[1] = read<SecondResult>(registers, displacement(number)).word;
     write(registers, events, displacement(number));
-    if (!channel.is_busy) continue;  // it was aborted just before
+    if (!channel.is_busy) continue;  // the transfer was aborted just before
     const u32 run = channel.runs;
     if (channel.completion) channel.completion(channel.argument);
-    if (channel.runs == run) channel.is_busy = false;  // otherwise its owner has started it again
+    if (channel.runs == run) channel.is_busy = false;  // unless the completion has started the channel again
   }
 }

@@ -1,17 +1,17 @@
-// The general-purpose DMA controller: each of its channels copies a list of segments between physical addresses and
-// interrupts when all is there. Owners look after the caches.
+// The general-purpose DMA controller. Each channel copies a list of segments between physical addresses, and causes an
+// interrupt at the end. The owner of a channel is responsible for cache maintenance.
 #pragma once
 #include <span>
 
 #include "kernel/devices/device.h"
 
 struct DmaSegment {
-  u64 source, destination, length;  // bytes; less than 4 GB
+  u64 source, destination, length;  // less than 4 GB
 };
 
 class DmaController : public KSQ_dev_handle {
  public:
-  using Completion = void (*)(void* argument);  // in interrupt context; calls finish()
+  using Completion = void (*)(void* argument);  // called in interrupt context; must call finish()
 
   static constexpr u32 kMostChannels = 15;
   static constexpr u64 kHighestAddress = 0xFF'FFFF'FFFF;
@@ -21,17 +21,18 @@ class DmaController : public KSQ_dev_handle {
 
   KSQ_status control(u32 selector, u64 argument, void* result);
   KSQ_status start();
-  void enable(bool on) { is_enabled_ = on; }  // programs are refused until then
+  void enable(bool on) { is_enabled_ = on; }  // transfers are refused while the controller is disabled
 
-  // Takes the wanted channel, or channel 0 if there is none of that number. KSQ_ST_NO_MEMORY: it is taken.
+  // Reserves the requested channel, or channel 0 if the number is too high. KSQ_ST_NO_MEMORY: the channel is in use.
   KSQ_status allocate(u32* channel);
-  KSQ_status free(u32 channel);  // whatever it does
+  KSQ_status free(u32 channel);  // also while the channel is active
   KSQ_status set_completion(u32 channel, Completion completion, void* argument);
 
-  // A channel is loaded, started, and finished before it is loaded again. For threads, since it may allocate.
+  // Each transfer needs load(), start_channel() and finish(), in this order. load() may allocate memory, so it must be
+  // called by a thread.
   KSQ_status load(u32 channel, const DmaSegment* segments, u64 count);
   KSQ_status start_channel(u32 channel);
-  KSQ_status finish(u32 channel, u32 aborts);  // waits until it has stopped, or makes it stop
+  KSQ_status finish(u32 channel, u32 aborts);  // waits for the end of the transfer, or aborts it
 
   KSQ_status unsupported() { return KSQ_ST_BAD_STATE; }
   u64 highest_address() const { return kHighestAddress; }
@@ -43,7 +44,7 @@ class DmaController : public KSQ_dev_handle {
     void* argument = nullptr;
     volatile bool is_busy = false;
     u32 runs = 0;
-    DmaSegment first{};  // this and the result are for the developer with a debugger
+    DmaSegment first{};  // this and the result are only for debugging
     u32 result[2]{};
     Descriptor* descriptors = nullptr;
     u64 capacity = 0;
@@ -53,7 +54,7 @@ class DmaController : public KSQ_dev_handle {
   void serve_interrupt();
 
   const u32 line_, channel_count_, first_channel_;
-  u32 free_channels_ = 0;  // a bit each
+  u32 free_channels_ = 0;  // a bit for each channel
   bool is_enabled_ = false;
   Channel channels_[kMostChannels];
 };

@@ -46,7 +46,7 @@ struct DmaTest : testing::Test {
   u8 from[8]{1, 2, 3, 4, 5, 6, 7, 8}, to[8]{};
 };
 
-TEST_F(DmaTest, CopiesSegmentsAndTellsWhenAllIsThere) {
+TEST_F(DmaTest, CopiesSegmentsAndReportsTheEnd) {
   static bool is_there;
   is_there = false;
   EXPECT_EQ(dma.set_completion(
@@ -67,7 +67,7 @@ TEST_F(DmaTest, CopiesSegmentsAndTellsWhenAllIsThere) {
   EXPECT_EQ(dma.finish(channel, false), KSQ_ST_NOT_READY);
 }
 
-TEST_F(DmaTest, ACompletionMayStartTheNextRun) {
+TEST_F(DmaTest, CompletionCanStartTheNextTransfer) {
   static int runs;
   runs = 0;
   EXPECT_EQ(dma.set_completion(
@@ -84,7 +84,7 @@ TEST_F(DmaTest, ACompletionMayStartTheNextRun) {
   EXPECT_EQ(runs, 3);
 }
 
-TEST_F(DmaTest, ATransferThatNeverEndsCanBeAborted) {
+TEST_F(DmaTest, AbortsTransfersThatNeverEnd) {
   model.is_stuck = true;
   const DmaSegment nowhere{address(from), address(to), 8};
   EXPECT_EQ(dma.load(channel, &nowhere, 1), KSQ_ST_OK);
@@ -98,7 +98,7 @@ TEST_F(DmaTest, ATransferThatNeverEndsCanBeAborted) {
   EXPECT_TRUE(std::ranges::equal(from, to));
 }
 
-TEST_F(DmaTest, ChannelsHaveOneOwner) {
+TEST_F(DmaTest, ReservesEachChannelOnce) {
   u32 same = channel, too_high = 7, first = 0;
   EXPECT_EQ(dma.allocate(&same), KSQ_ST_NO_MEMORY);
   EXPECT_EQ(dma.allocate(&too_high), KSQ_ST_OK);

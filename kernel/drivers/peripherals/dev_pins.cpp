@@ -16,13 +16,13 @@ KSQ_METHODS kPinMethods[7] = {method<&PinController::control>,
 
 namespace {
 constexpr u32 kPins = 0x800 / 4, kBank = 32, kMasked = 7;
-constexpr u32 kBounceTime = 1000;  // microseconds
+constexpr u32 kBounceTime = 1000;  // in microseconds
 
 union Pin {
   static constexpr u64 offset = 0;
   u32 word = 0;
   Bit32<0> level;
-  Field32<0, 9> function;  // as the table below has it, with level and pull
+  Field32<0, 9> function;  // from the table below, with level and pull
   Field32<1, 3> mode;
   Field32<7, 8> pull;
   Bit32<9> selected;
@@ -33,7 +33,7 @@ union Pin {
 };
 constexpr u64 at(u32 pin) { return 4 * u64{pin}; }
 
-union Pending {  // a 1 clears
+union Pending {  // writing 1 clears a bit
   static constexpr u64 offset = 0x800;
   u32 word = 0;
 };
@@ -106,7 +106,7 @@ KSQ_status PinController::configure(u32 pin, u32 word, const KSQ_pin_interrupt* 
   const Pin before = read<Pin>(*this, at(pin));
   if (!interrupts(wanted.mode)) release(pin, before.group);
   const Pin after = configured(before, wanted, group);
-  // A pin is selected before its new settings come, and let go behind them.
+  // A pin must be selected before it gets its new settings, and deselected after it.
   Pin between = after.selected ? before : after;
   between.selected = 1;
   if (before.selected != after.selected) write(*this, between, at(pin));
@@ -172,7 +172,7 @@ void PinController::release(u32 pin, u32 group) {
   interrupt->in_use = false;
 }
 
-// The one that serves the bank already, or that with the fewest.
+// Returns the group that already serves the bank, or the one with the fewest banks.
 u32 PinController::choose_group(u32 bank) const {
   u32 chosen = kNoGroup;
   for (u32 group = 0; group < kGroups; ++group) {
@@ -184,7 +184,7 @@ u32 PinController::choose_group(u32 bank) const {
   return chosen;
 }
 
-// To attach a line takes memory, so interrupts are not masked then. What comes in between stays pending.
+// Attaching a line may allocate memory, so interrupts are not masked meanwhile. Events of that time stay pending.
 u32 PinController::join_group(u32 bank) {
   u32 number;
   bool is_first;
@@ -219,7 +219,7 @@ void PinController::serve(u32 group) {
   }
 }
 
-// A pin that bounces, or that stays at the level that interrupts, is not told of again before its time.
+// Ignores a pin for its settling time if it bounces, or if it causes interrupts by its level and stays there.
 void PinController::let_settle(Interrupt& interrupt) {
   const bool is_by_level = interrupt.pin_mode == KSQ_PIN_IS_HIGH || interrupt.pin_mode == KSQ_PIN_IS_LOW;
   if (interrupt.is_off || (interrupt.mode != 1 && !is_by_level)) return;

@@ -1,18 +1,19 @@
-// The pins of the always-on block, a register each. Pins that interrupt share seven lines by groups of banks.
+// The pins of the always-on block. Each has a register. The pins' interrupts share seven lines; each line serves a
+// group of pin banks.
 #pragma once
 #include "kernel/devices/device.h"
 #include "kernel/time/timer.h"
 
-// How a pin is used: the first byte of its configuration word.
+// The use of a pin: the first byte of its configuration word.
 enum KSQ_pin_mode : u8 {
   KSQ_PIN_INPUT = 0,
   KSQ_PIN_DRIVEN = 1,
-  KSQ_PIN_IS_HIGH = 2,  // these interrupt
+  KSQ_PIN_IS_HIGH = 2,  // interrupt modes from here to KSQ_PIN_CHANGES
   KSQ_PIN_IS_LOW = 3,
   KSQ_PIN_RISES = 4,
   KSQ_PIN_FALLS = 5,
   KSQ_PIN_CHANGES = 6,     // rises or falls
-  KSQ_PIN_FUNCTION_1 = 7,  // these belong to other blocks of the chip
+  KSQ_PIN_FUNCTION_1 = 7,  // functions of other blocks of the chip
   KSQ_PIN_FUNCTION_2 = 8,
   KSQ_PIN_FUNCTION_3 = 9,
   KSQ_PIN_OFF = 11,
@@ -22,24 +23,24 @@ union KSQ_pin_configuration {
   u32 word = 0;
   Field32<0, 7> mode;
   Bit32<8> level;
-  Field32<9, 11> pull;    // 1 or 3: up, 2: down, 4: as it was
-  Field32<12, 13> bit13;  // 0: as it was, 2 sets it
-  Field32<16, 19> drive;  // 0: as it was
-  Field32<20, 21> bit14;  // 0: as it was, 2 and 3 set it
+  Field32<9, 11> pull;    // 1 or 3: up, 2: down, 4: unchanged
+  Field32<12, 13> bit13;  // 0: unchanged, 2: set
+  Field32<16, 19> drive;  // 0: unchanged
+  Field32<20, 21> bit14;  // 0: unchanged, 2 and 3: set
 };
 
 struct KSQ_pin_interrupt {
-  u8 mode;  // 1: a pin that bounces, told of once in its time to settle
+  u8 mode;  // 1: the pin bounces, and causes at most one interrupt per settling time
   void (*handler)(void* context);
   void* context;
-  u32 settle_time;  // microseconds; 0: a millisecond
+  u32 settle_time;  // in microseconds; 0: one millisecond
 };
 
 struct PinSettings {
   static constexpr u32 kGroups = 7;
 
-  u32 first_line = 0x1'002D;  // of the groups
-  u32 reserved_groups = 0;    // a bit for each that belongs to another processor
+  u32 first_line = 0x1'002D;  // line of the first group
+  u32 reserved_groups = 0;    // a bit for each group that another processor uses
 };
 
 struct PinController : KSQ_dev_handle, PinSettings {
@@ -48,11 +49,13 @@ struct PinController : KSQ_dev_handle, PinSettings {
   KSQ_status start();
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  // The descriptor is copied; modes that do not interrupt need none. The others may take memory.
+  // The interrupt descriptor is copied; modes without interrupts need none. For the other modes, the function may
+  // allocate memory.
   KSQ_status configure(u32 pin, u32 configuration, const KSQ_pin_interrupt* interrupt);
   KSQ_status set_level(u32 pin, u32 level);
   KSQ_status get_level(u32 pin, u8* level);
-  KSQ_status set_interrupt_mode(u32 pin, u32 is_off);  // of one that was configured to interrupt
+  // Only for pins that were configured with an interrupt mode.
+  KSQ_status set_interrupt_mode(u32 pin, u32 is_off);
 
  private:
   static constexpr u32 kInterrupts = 10, kNoGroup = 7;
@@ -66,7 +69,7 @@ struct PinController : KSQ_dev_handle, PinSettings {
   };
   struct Group {
     PinController* controller;
-    u32 banks;  // a bit for each that it serves
+    u32 banks;  // a bit for each bank that the group serves
   };
 
   Interrupt* find(u32 pin);

@@ -1,4 +1,4 @@
-// The random generator: unpredictable bytes from a seed that the host's loader writes into the image.
+// The random generator. Its output is unpredictable, derived from a seed that the host's loader writes into the image.
 #pragma once
 #include <array>
 #include <span>
@@ -9,12 +9,12 @@
 #include "kernel/scheduler/lock.h"
 
 struct RandomSeed {
-  // Patch records.
+  // Records that the host's loader fills in.
   const Patch<std::array<u8, 32>>* entropy = nullptr;
   const Patch<u64>* chip_id = nullptr;  // not 0
   const Patch<u64>* nonce = nullptr;
 
-  // Used instead when the personalization is not 0.
+  // Used instead of the patch records if the personalization is not 0.
   u64 personalization = 0, configured_nonce = 0;
   std::span<const u8> configured_entropy{};
 };
@@ -23,9 +23,9 @@ struct RandomGenerator : KSQ_dev_handle {
   constexpr explicit RandomGenerator(const RandomSeed& seed);
 
   KSQ_status control(u32 selector, u64 argument, void* result);
-  void instantiate();  // and again from the same seed, which repeats all that came since
+  void instantiate();  // starts again with the same seed, which repeats the earlier output
   KSQ_status read(u32 flags, u8* output, u32* length);
-  // While nobody reads. KSQ_ST_UNKNOWN_STATE: the input is refused.
+  // Must not be called while another thread reads. KSQ_ST_UNKNOWN_STATE: the input is refused.
   KSQ_status reseed(std::span<const u8> entropy, std::span<const u8> additional);
 
  private:

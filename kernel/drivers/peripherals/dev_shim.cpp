@@ -61,7 +61,7 @@ void DmaShim::enable() {
   for_each_channel([](Channel& channel) { channel.program(); });
 }
 
-// The channels go on when the shim is enabled again.
+// The channels continue when the shim is enabled again.
 void DmaShim::stop() {
   for (const u32 line : {lines_.request, lines_.done, lines_.unavailable})
     ignore(KSQ_interrupt_disable(line));
@@ -90,7 +90,7 @@ KSQ_status DmaShimChannel::control(u32 selector, u64 argument, void* result) {
     case KSQ_SHIM_DISABLE: disable(); break;
     case KSQ_DEV_RESET: reset(); break;
     case KSQ_DEV_IDLE:
-    case KSQ_DEV_WAKE: break;  // the shim sees to it
+    case KSQ_DEV_WAKE: break;  // handled by the shim
     case KSQ_SHIM_ENABLE: enable(reinterpret_cast<Callback>(argument), result); break;
     case KSQ_SHIM_AVAILABLE: *reinterpret_cast<u32*>(argument) = available(); break;
     default: return _ksq_dev_common_control(kShimChannelMethods, selector, argument, result);

@@ -1,5 +1,5 @@
-// DMA shims: FIFOs between peripherals and memory. A peripheral fills or empties the FIFO of its channel at its own rate;
-// the image moves the other end whenever the shim asks for it, or when it likes.
+// DMA shims: FIFOs between peripherals and memory. The peripheral fills or empties its channel's FIFO at its own rate.
+// The image accesses the other end when the shim requests it, or at any other time.
 //
 //   DmaShim shim({kShim, 0x2000}, 0, {.request = 0x1'0020, .done = 0x1'0021, .unavailable = 0x1'0022});
 //   DmaShimChannel microphone({kShim + 3 * 0x4000, 0x4000}, shim, {.number = 3, .fifo_size = 256, .threshold = 64});
@@ -17,16 +17,16 @@ class DmaShimChannel;
 class DmaShim : public KSQ_dev_handle {
  public:
   static constexpr u32 kMostChannels = 17;
-  struct Lines {  // interrupts
+  struct Lines {  // interrupt lines
     u32 request, done, unavailable;
   };
 
-  // The bank of the interrupt registers is the processor's own.
+  // Each processor has its own bank of interrupt registers.
   constexpr DmaShim(const RegisterWindow& window, u32 id, const Lines& lines, u32 bank = 0);
 
   KSQ_status control(u32 selector, u64 argument, void* result);
   KSQ_status start();
-  void enable();  // also after it was without power
+  void enable();  // also needed after a power loss
   void stop();
 
  private:
@@ -34,49 +34,49 @@ class DmaShim : public KSQ_dev_handle {
   using Channel = DmaShimChannel;
 
   template <typename Action>
-  void for_each_channel(Action action);  // that is enabled
+  void for_each_channel(Action action);  // calls the action for each enabled channel
   template <typename Status>
   void serve(void (Channel::*service)());
   [[noreturn]] void stop_image() const;
 
   const u32 id_;
   const Lines lines_;
-  const u64 group_;                        // of interrupt registers
-  Channel* channels_[2][kMostChannels]{};  // by direction
+  const u64 group_;                        // offset of the bank's interrupt registers
+  Channel* channels_[2][kMostChannels]{};  // by direction and number
 };
 
-// What an image declares.
+// Defined by the image.
 struct ShimChannelSettings {
   u32 number = 0;
   ShimDirection direction = ShimDirection::receive;
-  u32 fifo_start = 0, fifo_size = 0;  // in the shim's memory for the direction, in bytes
-  u32 threshold = 1;                  // service is wanted with so many bytes waiting, or free
-  u64 peripheral = 0;                 // where the shim reaches it
+  u32 fifo_start = 0, fifo_size = 0;  // position in the shim's memory for this direction, in bytes
+  u32 threshold = 1;                  // number of waiting or free bytes at which the channel requests service
+  u64 peripheral = 0;                 // the peripheral's address for the shim
 };
 
 class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
  public:
-  using Callback = void (*)(void* context);  // in interrupt context
+  using Callback = void (*)(void* context);  // called in interrupt context
 
   constexpr DmaShimChannel(const RegisterWindow& window, DmaShim& shim, const ShimChannelSettings& settings);
 
   KSQ_status control(u32 selector, u64 argument, void* result);
   KSQ_status start();
-  // The callback is called when there is something to do, and again only after a read or write.
+  // The callback is called when the channel needs service, and again only after the next read or write.
   void enable(Callback callback, void* context);
   void disable();
-  // Of the peripheral: bytes of a unit, and units at once, as powers of two.
+  // Transfer properties of the peripheral, as powers of two: bytes per unit, and units per burst.
   void set_transfer(u32 width, u32 burst);
   void reset();           // empties the FIFO
-  u32 available() const;  // bytes that wait, or that there is room for
+  u32 available() const;  // returns the number of waiting bytes, or of free bytes for transmit channels
 
-  // As much as the FIFO holds or has room for: how many bytes.
+  // Transfer as many bytes as the FIFO allows, and return their number.
   u32 read(std::span<u8> bytes);
   u32 write(std::span<const u8> bytes);
   u32 fill(u8 byte, u32 count);
   KSQ_status transfer(u32 mode, u8* buffer, u64* size);
 
-  // Told instead of the callback when the peripheral has stopped giving or taking.
+  // Called instead of the callback when the peripheral has stopped sending or accepting data.
   Callback completion = nullptr;
 
  private:
@@ -99,15 +99,15 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
   u32 transfer_ = 0;
   Callback callback_ = nullptr;
   void* context_ = nullptr;
-  volatile bool asks_ = false;  // not between a request and the next transfer
+  volatile bool asks_ = false;  // false between a request and the next transfer
 };
 
 enum KSQ_shim_selector : u32 {
-  KSQ_SHIM_ENABLE = 20,  // the callback and its context
+  KSQ_SHIM_ENABLE = 20,  // parameters: callback and its context
   KSQ_SHIM_DISABLE = 21,
-  KSQ_SHIM_AVAILABLE = 25,  // into a u32 at the argument
+  KSQ_SHIM_AVAILABLE = 25,  // writes a u32 to the address in the argument
 };
-constexpr u32 KSQ_XFER_FILL_DEV = 4;  // a transfer of the same byte again and again
+constexpr u32 KSQ_XFER_FILL_DEV = 4;  // direction for a transfer that repeats a single byte
 
 extern const KSQ_dev_method kShimMethods[1], kShimChannelMethods[2];
 constexpr DmaShim::DmaShim(const RegisterWindow& window, u32 id, const Lines& lines, u32 bank)

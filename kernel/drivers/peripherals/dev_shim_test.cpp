@@ -29,7 +29,7 @@ class DmaShimTest : public testing::Test {
   }
   static void count(void* calls) { ++*static_cast<u32*>(calls); }
   u32 calls_now() {
-    chip.run_for(0);  // interrupts strike
+    chip.run_for(0);  // processes pending interrupts
     return calls;
   }
 
@@ -46,7 +46,7 @@ class DmaShimTest : public testing::Test {
   u8 bytes[64]{};
 };
 
-TEST_F(DmaShimTest, AsksOnceUntilItIsServed) {
+TEST_F(DmaShimTest, RequestsServiceOnceUntilServed) {
   receiver.enable(count, &calls);
   for (u8 i = 0; i < 15; ++i) model.give(kNumber, i);
   EXPECT_EQ(calls_now(), 0u);
@@ -56,7 +56,7 @@ TEST_F(DmaShimTest, AsksOnceUntilItIsServed) {
   EXPECT_EQ(_ksq_dev_control(&receiver, KSQ_SHIM_AVAILABLE, reinterpret_cast<u64>(&available)), KSQ_ST_OK);
   EXPECT_EQ(available, 20u);
 
-  u64 size = 2;  // which leaves enough for the next request
+  u64 size = 2;  // leaves enough bytes for the next request
   EXPECT_EQ(KSQ_dev_transfer(&receiver, KSQ_XFER_DEV_TO_MEM, bytes, &size), KSQ_ST_OK);
   EXPECT_EQ(calls_now(), 2u);
   size = sizeof bytes;
@@ -66,7 +66,7 @@ TEST_F(DmaShimTest, AsksOnceUntilItIsServed) {
   EXPECT_EQ(calls_now(), 2u);
 }
 
-TEST_F(DmaShimTest, TellsOfTheRestWhenThePeripheralStops) {
+TEST_F(DmaShimTest, ReportsRemainingBytesWhenThePeripheralStops) {
   receiver.enable(count, &calls);
   model.give(kNumber, 42);
   model.raise_timeout(soc::Shim::receive, kNumber);
@@ -78,7 +78,7 @@ TEST_F(DmaShimTest, TellsOfTheRestWhenThePeripheralStops) {
   EXPECT_EQ(calls_now(), 1u);
 }
 
-TEST_F(DmaShimTest, TransmitsAtThePeripheralsPace) {
+TEST_F(DmaShimTest, TransmitsAtThePeripheralsRate) {
   soc::Peripheral peripheral{.rate = 1'000'000};
   model.connect(soc::Shim::transmit, kNumber, peripheral);
   transmitter.enable(count, &calls);
@@ -99,7 +99,7 @@ TEST_F(DmaShimTest, TransmitsAtThePeripheralsPace) {
   EXPECT_EQ(KSQ_dev_transfer(&transmitter, KSQ_XFER_DEV_TO_MEM, bytes, &size), KSQ_ST_INVALID);
 }
 
-TEST_F(DmaShimTest, GoesOnAfterItWasWithoutPower) {
+TEST_F(DmaShimTest, ContinuesAfterPowerLoss) {
   receiver.enable(count, &calls);
   EXPECT_EQ(_ksq_dev_control(&shim, KSQ_DEV_IDLE), KSQ_ST_OK);
   EXPECT_FALSE(model.give(kNumber, 1));
@@ -111,7 +111,7 @@ TEST_F(DmaShimTest, GoesOnAfterItWasWithoutPower) {
   EXPECT_FALSE(model.give(kNumber, 1));
 }
 
-TEST_F(DmaShimTest, AnUnavailableChannelStopsTheImage) {
+TEST_F(DmaShimTest, StopsTheImageIfAChannelIsUnavailable) {
   receiver.enable(count, &calls);
   try {
     model.raise_unavailable(soc::Shim::receive, kNumber);

@@ -79,12 +79,12 @@ KSQ_status Uart::idle() {
 }
 
 namespace {
-// The nearest that the generator can do.
+// Returns the divider with the smallest relative error of the rate.
 u32 divider_for(u32 clock, u32 samples) {
   const u32 divider = std::clamp(clock / samples, 1u, u32{decltype(BaudRate::divider)::mask});
   const u64 too_fast = clock - std::min(u64{clock}, u64{samples} * divider),
             too_slow = u64{samples} * (divider + 1) - clock;
-  // Rates compare as 1 / divider does: what is off counts for more with the smaller one.
+  // The rate is proportional to 1 / divider, so the same deviation is a larger relative error for the smaller divider.
   return too_fast * (divider + 1) <= too_slow * divider ? divider : divider + 1;
 }
 }  // namespace
@@ -137,7 +137,7 @@ KSQ_status Uart::setReceiveCallback(KSQ_interrupt_handler callback, void* contex
   return KSQ_ST_OK;
 }
 
-// Those that somebody has asked for.
+// Enables the interrupts that have callbacks.
 void Uart::choose_interrupts() {
   modify<Control>(*this, [&](Control& control) {
     control.receive_interrupt = control.receive_timeout_interrupt = callbacks_[receive].function != nullptr;

@@ -1,4 +1,4 @@
-// A UART. Its bytes are moved by whoever calls, or by a DMA shim that the UART asks for service.
+// A UART. Bytes are transferred by the caller, or by a DMA shim that the UART requests.
 #pragma once
 #include <span>
 
@@ -6,10 +6,10 @@
 #include "kernel/devices/interrupt_lines.h"
 
 struct UartSettings {
-  u32 clock = 24'000'000;    // Hz
-  u32 clock_selection = 13;  // samples of a bit at ordinary rates
+  u32 clock = 24'000'000;    // in Hz
+  u32 clock_selection = 13;  // number of samples per bit at ordinary rates
   bool option = false;       // bit 10 of the control register
-  u32 line = 0;              // interrupt
+  u32 line = 0;              // interrupt line
 };
 
 class Uart : public KSQ_dev_handle, public UartSettings {
@@ -29,19 +29,19 @@ class Uart : public KSQ_dev_handle, public UartSettings {
 
   KSQ_status control(u32 selector, u64 argument, void* result);
   KSQ_status start();
-  KSQ_status wake();  // after it was without power
+  KSQ_status wake();  // called after a power loss
   KSQ_status idle();
 
   KSQ_status setBaudRate(u32 rate);
-  u32 writeByte(u32 waits, u32 byte);  // 1: written
-  // 0, 4, 8 or 12: with so many bytes left, the transmitter asks for more.
+  u32 writeByte(u32 waits, u32 byte);  // returns 1 if the byte was written
+  // `mode` is 0, 4, 8 or 12: the number of remaining bytes at which the transmitter requests more.
   KSQ_status setMode(u32 mode, u32* previous);
   KSQ_status setReceiveCallback(KSQ_interrupt_handler callback, void* context);
   void set_callback(Event event, Callback callback);
 
-  u32 read(std::span<u8> bytes);  // what has arrived: how many
+  u32 read(std::span<u8> bytes);  // copies the received bytes and returns their number
   KSQ_status transfer(u32 direction, u8* buffer, u64* size);
-  KSQ_status drain(u32 milliseconds);  // until everything is sent
+  KSQ_status drain(u32 milliseconds);  // waits until all bytes are sent
 
  private:
   void serve_interrupt();
@@ -51,17 +51,17 @@ class Uart : public KSQ_dev_handle, public UartSettings {
   Callback callbacks_[kEvents];
 };
 
-enum KSQ_uart_selector : u32 {  // the argument switches, if nothing else is said
+enum KSQ_uart_selector : u32 {  // unless noted otherwise, the argument switches a function on or off
   KSQ_UART_RATE = 20,
   KSQ_UART_RECEIVE_INTERRUPT = 21,
   KSQ_UART_RECEIVER = 23,
   KSQ_UART_TRANSMITTER = 24,
   KSQ_UART_OPTION = 25,
-  KSQ_UART_RECEIVE_REQUESTS = 27,  // to the DMA shim
+  KSQ_UART_RECEIVE_REQUESTS = 27,  // requests to the DMA shim
   KSQ_UART_TRANSMIT_REQUESTS = 28,
-  KSQ_UART_RECEIVE_CALLBACK = 31,  // the argument; the result is its context
+  KSQ_UART_RECEIVE_CALLBACK = 31,  // the argument is the callback, the result its context
   KSQ_UART_LINE_STATUS_INTERRUPT = 34,
-  KSQ_UART_DRAIN = 36,  // for so many milliseconds
+  KSQ_UART_DRAIN = 36,  // waits up to `argument` milliseconds
 };
 extern const KSQ_dev_method kUartMethods[6];
 constexpr Uart::Uart(const RegisterWindow& window, const UartSettings& settings)

@@ -32,13 +32,13 @@ class UartTest : public testing::Test {
   std::vector<u8> sent;
 };
 
-TEST_F(UartTest, GeneratesTheNearestRate) {
+TEST_F(UartTest, SelectsTheNearestRate) {
   const struct {
     u32 rate, oversampling, divider, adjustment;
   } cases[] = {
       {1'250'000, 10, 2, 209'100}, {3'000'000, 4, 2, 0}, {1'000'000, 4, 6, 0},
-      {115'200, 13, 16, 0},        {9600, 13, 192, 0},   {12'000'000, 4, 1, 0},  // too fast for the clock
-      {700'000, 13, 3, 0},                                                       // 2.64
+      {115'200, 13, 16, 0},        {9600, 13, 192, 0},   {12'000'000, 4, 1, 0},  // too high for the clock
+      {700'000, 13, 3, 0},                                                       // ideal divider 2.64
   };
   for (const auto& [rate, oversampling, divider, adjustment] : cases) {
     EXPECT_EQ(_ksq_dev_control(&uart, KSQ_UART_RATE, rate), KSQ_ST_OK);
@@ -48,20 +48,20 @@ TEST_F(UartTest, GeneratesTheNearestRate) {
   EXPECT_EQ(uart.setBaudRate(0), KSQ_ST_INVALID);
 }
 
-TEST_F(UartTest, ABytesWritesWaitsOnlyIfItIsToldTo) {
+TEST_F(UartTest, WritesBytesWithAndWithoutWaiting) {
   u32 written = 0;
   while (uart.writeByte(false, written)) ++written;
-  EXPECT_EQ(written, 17u);  // one is on the line already
+  EXPECT_EQ(written, 17u);  // one of them is already being sent
   EXPECT_EQ(uart.drain(1), KSQ_ST_OK);
   EXPECT_EQ(sent.size(), 17u);
   EXPECT_EQ(sent[16], 16);
 
-  EXPECT_EQ(uart.idle(), KSQ_ST_OK);  // nothing leaves any more
+  EXPECT_EQ(uart.idle(), KSQ_ST_OK);  // stops the transmission
   EXPECT_EQ(uart.writeByte(false, 1), 1u);
   EXPECT_EQ(uart.drain(1), KSQ_ST_TIMED_OUT);
 }
 
-TEST_F(UartTest, SetsWhenTheTransmitterAsksForMore) {
+TEST_F(UartTest, RequestsBytesAtTheConfiguredLevel) {
   u32 previous = 99;
   EXPECT_EQ(uart.setMode(8, &previous), KSQ_ST_OK);
   EXPECT_EQ(previous, 0u);
@@ -77,7 +77,7 @@ TEST_F(UartTest, SetsWhenTheTransmitterAsksForMore) {
   EXPECT_EQ(left, 12u);
 }
 
-TEST_F(UartTest, TellsWhatArrives) {
+TEST_F(UartTest, ReportsReceivedBytesAndErrors) {
   static std::vector<u8> received;
   received.clear();
   const auto read = [](void* uart) {
@@ -92,7 +92,7 @@ TEST_F(UartTest, TellsWhatArrives) {
   sleep_for(1100);
   EXPECT_EQ(received, bytes);
 
-  // Nobody reads: the FIFO overflows, and what it holds is still good.
+  // Without a reader the FIFO overflows, but the bytes in it stay valid.
   static u32 events[Uart::kEvents];
   EXPECT_EQ(uart.setReceiveCallback(nullptr, nullptr), KSQ_ST_OK);
   for (const auto event :

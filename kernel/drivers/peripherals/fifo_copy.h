@@ -1,6 +1,6 @@
-// Moving bytes through a FIFO's data window with the widest accesses that the memory's alignment allows. Whatever is
-// written at the window's start goes into the FIFO in order; wide accesses come in pairs, the second one behind the
-// first.
+// Copies bytes through a FIFO's data window with the widest accesses that the memory's alignment allows. Everything
+// that is written to the start of the window enters the FIFO in order. Wide accesses are made in pairs at consecutive
+// addresses.
 #pragma once
 #include "kernel/devices/registers.h"
 

@@ -1,18 +1,18 @@
-// The registers of a DMA shim, 32 bits each.
+// Registers of a DMA shim, 32 bits each.
 #pragma once
 #include "kernel/devices/window.h"
 
-// Every channel has a part of the window, and in it, for each direction (receive, transmit), how its peripheral transfers, a
-// block of registers and a place through which data passes.
+// Each channel has a part of the window. For each direction (receive, transmit) it contains the peripheral's transfer
+// settings, a block of registers, and the data window.
 constexpr u64 kChannelSize = 0x4000;
 constexpr u64 kTransferInChannel[] = {0x800, 0}, kRegistersInChannel[] = {0x1800, 0x1000},
               kDataInChannel[] = {0x3000, 0x2000};
 
-union PeripheralTransfer {  // both as powers of two
+union PeripheralTransfer {  // values are powers of two
   static constexpr u64 offset = 0;
   u32 word = 0;
-  Field32<0, 1> width;  // bytes of a unit
-  Field32<4, 5> burst;  // units at once
+  Field32<0, 1> width;  // bytes per unit
+  Field32<4, 5> burst;  // units per burst
 };
 
 using PeripheralLow = WordRegister<0x00>;
@@ -20,32 +20,33 @@ using PeripheralHigh = WordRegister<0x04>;
 union FifoPlacement {
   static constexpr u64 offset = 0x08;
   u32 word = 0;
-  Field32<0, 15> start;  // both in words of FIFO memory
+  Field32<0, 15> start;  // this and the size are in words of FIFO memory
   Field32<16, 31> size;
 };
 constexpr u32 kMostFifoMemory = 4 << 16;
-using Threshold = WordRegister<0x0C>;  // service is asked for at this level
+using Threshold = WordRegister<0x0C>;  // level at which the channel requests service
 using ChannelEnable = WordRegister<0x10>;
 using InterruptEnable = WordRegister<0x14>;
 union FifoLevel {
   static constexpr u64 offset = 0x1C;
   u32 word = 0;
-  Field32<0, 14> bytes;  // waiting ones (receive) or free ones (transmit)
+  Field32<0, 14> bytes;  // waiting bytes (receive) or free bytes (transmit)
 };
 
 constexpr u32 kLargestFifo = decltype(FifoLevel::bytes)::mask & ~3u;
 
-// Interrupt groups have a bit for each channel of the shim; receive in the next word behind transmit.
+// The interrupt registers have a bit for each channel. The word for transmit channels is followed by the one for
+// receive channels.
 constexpr u64 kInterruptWord[] = {4, 0};  // by direction
 
 using PendingClear = WordRegister<0x00>;
-using RawStatus = WordRegister<0x08>;    // when read
-using ChannelMask = WordRegister<0x08>;  // when written
+using RawStatus = WordRegister<0x08>;    // for reading
+using ChannelMask = WordRegister<0x08>;  // for writing
 using ChannelUnmask = WordRegister<0x10>;
 using ServiceStatus = WordRegister<0x18>;
 using MaskState = WordRegister<0x40>;
 using DoneClear = WordRegister<0x48>;
-using MaskedStatus = WordRegister<0x58>;  // of channels that are not available
+using MaskedStatus = WordRegister<0x58>;  // channels that are not available
 using ErrorClear = WordRegister<0x80>;
 using TimeoutClear = WordRegister<0x88>;
-using TimeoutStatus = WordRegister<0x98>;  // the peripheral has stopped giving or taking
+using TimeoutStatus = WordRegister<0x98>;  // the peripheral has stopped sending or accepting data

@@ -1,4 +1,4 @@
-// The registers of the UART.
+// Registers of the UART.
 #pragma once
 #include "common/fields.h"
 
@@ -14,10 +14,10 @@ union Enable {
 union Control {
   static constexpr u64 offset = 0x04;
   u32 word = 0;
-  Bit32<0> receive_requests;  // to the DMA shim, which then moves the data
+  Bit32<0> receive_requests;  // lets the DMA shim transfer the data
   Bit32<1> transmit_requests;
   Field32<2, 3> mode;
-  Bit32<7> receive_timeout_interrupt;  // the line has been silent behind some bytes
+  Bit32<7> receive_timeout_interrupt;  // the line was silent after some bytes
   Bit32<9> receive_interrupt;
   Bit32<10> option;
   Bit32<11> line_status_interrupt;
@@ -28,9 +28,9 @@ union Fifo {
   static constexpr u64 offset = 0x08;
   u32 word = 0;
   Bit32<0> enabled;
-  Bit32<1> reset_receiver;  // these two act once
+  Bit32<1> reset_receiver;  // this bit and the next one clear themselves
   Bit32<2> reset_transmitter;
-  Field32<6, 7> transmit_level;  // in units of four bytes: so few are left when the transmit interrupt comes
+  Field32<6, 7> transmit_level;  // number of remaining bytes for the transmit interrupt, in units of four
 };
 constexpr u32 kFifoSize = 16;
 
@@ -41,13 +41,13 @@ union Modem {
   Bit32<4> automatic;
 };
 
-// The upper ones are cleared by writing them back.
+// The upper events are cleared by writing them back.
 union Events {
   static constexpr u64 offset = 0x10;
   u32 word = 0;
   Bit32<0> has_data;
-  Bit32<1> can_transmit;  // the next byte
-  Bit32<2> is_idle;       // everything is sent
+  Bit32<1> can_transmit;  // there is room for a byte
+  Bit32<2> is_idle;       // all bytes are sent
   Bit32<3> received;
   Bit32<4> transmitted;
   Bit32<5> modem;
@@ -62,7 +62,7 @@ union FifoStatus {
   static constexpr u64 offset = 0x18;
   u32 word = 0;
   Bit32<1> can_transmit;
-  Bit32<9> is_full;  // of bytes to transmit
+  Bit32<9> is_full;  // the transmit FIFO
 };
 
 using Transmitted = WordRegister<0x20>;
@@ -71,8 +71,8 @@ using Received = WordRegister<0x24>;
 union BaudRate {
   static constexpr u64 offset = 0x28;
   u32 word = 0;
-  Field32<0, 15> divider;        // less one
-  Field32<16, 20> oversampling;  // 16 less the samples of a bit
+  Field32<0, 15> divider;        // minus one
+  Field32<16, 20> oversampling;  // 16 minus the number of samples per bit
 };
 using FirstAdjustment = WordRegister<0x34>;
 using SecondAdjustment = WordRegister<0x38>;

@@ -37,7 +37,7 @@ union PowerState {
   u32 word = 0;
   Field32<0, 3> target;
   Field32<4, 7> actual;
-  Field32<8, 9> events;  // written 1 to clear
+  Field32<8, 9> events;  // cleared by writing 1
   Bit32<10> request;
   Bit32<11> busy;
   Field32<16, 19> second;
@@ -48,7 +48,7 @@ union Configuration {
   Bit32<30> busy;
 };
 
-constexpr u32 kStateCodes[] = {0x0, 0x4, 0xF};  // by KSQ_device_state
+constexpr u32 kStateCodes[] = {0x0, 0x4, 0xF};  // indexed by KSQ_device_state
 
 KSQ_status decode_state(u32 code, u32* state) {
   for (*state = 0; *state < std::size(kStateCodes); ++*state)

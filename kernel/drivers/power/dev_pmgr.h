@@ -1,11 +1,11 @@
-// The power manager: power states, resets and clocks of the chip's blocks by device number.
+// The power manager controls power, resets and clocks of the chip's blocks, which are identified by device numbers.
 #pragma once
 #include "kernel/devices/device.h"
 
 struct PowerDevice {
   static constexpr u64 kNone = ~u64{0};
 
-  u32 id = 0;                 // 0 ends the table
+  u32 id = 0;                 // 0 marks the end of the table
   u64 configuration = kNone;  // offsets of the device's registers
   u64 power_state = kNone;
   u64 auxiliary = kNone;
@@ -16,30 +16,31 @@ enum KSQ_device_state : u32 {
   KSQ_DEVICE_OFF = 0,
   KSQ_DEVICE_CLOCK_GATED = 1,
   KSQ_DEVICE_ON = 2,
-  KSQ_DEVICE_UNKNOWN = 3,  // only read
+  KSQ_DEVICE_UNKNOWN = 3,  // only returned
 };
 
-// Every operation answers KSQ_ST_NOT_FOUND for an unknown device and KSQ_ST_BAD_STATE for one without the register.
+// All operations return KSQ_ST_NOT_FOUND for an unknown device, and KSQ_ST_BAD_STATE if the device does not have the
+// register.
 struct PowerManager : KSQ_dev_handle {
   constexpr PowerManager(const RegisterWindow& window, const PowerDevice* table);
 
   KSQ_status control(u32 selector, u64 argument, void* result);
   KSQ_status find(u32 id, PowerDevice* device) const;
 
-  KSQ_status set_state(u32 id, u32 state);  // and waits until the device is there
+  KSQ_status set_state(u32 id, u32 state);  // waits until the device has reached the state
   KSQ_status get_state(u32 id, u32* state);
   KSQ_status set_second_state(u32 id, u32 state);
   KSQ_status get_second_state(u32 id, u32* state);
-  KSQ_status set_request(u32 id, bool on);  // and waits until it is served
+  KSQ_status set_request(u32 id, bool on);  // waits until the request is fulfilled
   KSQ_status reset(u32 id, u64 microseconds, bool power_on);
-  KSQ_status set_bit13(u32 id, u32 value);  // 1 sets it, anything else clears it
-  template <unsigned bit>                   // 8 or 9; they stay up until they are cleared
+  KSQ_status set_bit13(u32 id, u32 value);  // 1 sets the bit, any other value clears it
+  template <unsigned bit>                   // `bit` is 8 or 9; events remain set until they are cleared
   KSQ_status get_event(u32 id, u32* happened, bool clear);
 
-  // Changes the bits of `mask`. Behind a change of its configuration the device is waited for.
+  // Changes the bits of `mask`. After a change of the configuration register, waits for the device.
   KSQ_status change(u32 id, PowerRegister where, u32 mask, u32 value);
 
-  // Bits `first` to `last` of one of the device's registers. A single bit is set by any value but 0.
+  // Access bits `first` to `last` of a device register. A single bit is set for any value except 0.
   template <PowerRegister where, unsigned first, unsigned last = first>
   KSQ_status set(u32 id, u32 value) {
     using Bits = Field32<first, last>;
@@ -59,7 +60,7 @@ struct PowerManager : KSQ_dev_handle {
   KSQ_status locate(u32 id, PowerRegister where, u64* offset) const;
   KSQ_status read_word(u32 id, PowerRegister where, u32* word);
   template <typename Condition>
-  KSQ_status wait_until(u32 id, Condition holds);  // on the power-state register
+  KSQ_status wait_until(u32 id, Condition holds);  // checks the power-state register
 };
 
 extern const KSQ_dev_method kPowerManagerMethods[33];
@@ -68,7 +69,7 @@ constexpr PowerManager::PowerManager(const RegisterWindow& window, const PowerDe
 
 extern PowerManager KSQ_dev_pmgr;  // defined by images that use it
 
-KSQ_status _ksq_pmgr_platform_init();  // before all else
+KSQ_status _ksq_pmgr_platform_init();  // called before all other initialisation
 KSQ_status _ksq_pmgr_find_device(u32 id, PowerDevice* device);
 KSQ_status _ksq_pmgr_set_target_state(u32 id, u32 state);
 KSQ_status _ksq_pmgr_set_ps_bit28(u32 id, bool on);

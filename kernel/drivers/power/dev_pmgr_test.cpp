@@ -31,7 +31,7 @@ class PowerManagerTest : public testing::Test {
   NativeWindow window{kWindow, 0x1000, model};
 };
 
-TEST_F(PowerManagerTest, SwitchesDevices) {
+TEST_F(PowerManagerTest, SetsAndReadsDeviceStates) {
   for (const u32 state : {KSQ_DEVICE_ON, KSQ_DEVICE_CLOCK_GATED, KSQ_DEVICE_OFF}) {
     u32 now = 99;
     EXPECT_EQ(_ksq_pmgr_set_target_state(5, state), KSQ_ST_OK);
@@ -47,7 +47,7 @@ TEST_F(PowerManagerTest, SwitchesDevices) {
   EXPECT_EQ(native_register_accesses, 0u);
 }
 
-TEST_F(PowerManagerTest, RefusesWhatADeviceDoesNotHave) {
+TEST_F(PowerManagerTest, RefusesUnknownDevicesAndMissingRegisters) {
   u32 value;
   PowerDevice device;
   EXPECT_EQ(call(4, 0, &value), KSQ_ST_NOT_FOUND);
@@ -58,8 +58,8 @@ TEST_F(PowerManagerTest, RefusesWhatADeviceDoesNotHave) {
   EXPECT_EQ(device.power_state, kState + 8);
 }
 
-// Each operation that writes a field stands before the one that reads it.
-TEST_F(PowerManagerTest, HasOperationsForTheFieldsOfItsRegisters) {
+// The operation that writes a field directly precedes the one that reads it.
+TEST_F(PowerManagerTest, AccessesEachFieldWithItsOperation) {
   struct Case {
     u32 position;
     u64 reg;
@@ -89,7 +89,7 @@ TEST_F(PowerManagerTest, HasOperationsForTheFieldsOfItsRegisters) {
   EXPECT_EQ(call(21, 5, 16), KSQ_ST_INVALID);
 }
 
-TEST_F(PowerManagerTest, ClearsAnEventOnlyWhenAsked) {
+TEST_F(PowerManagerTest, ClearsEventsOnlyOnRequest) {
   u32 happened;
   model.raise_events(kState, 3);
   EXPECT_EQ(call(7, 5, 1), KSQ_ST_OK);
@@ -100,7 +100,7 @@ TEST_F(PowerManagerTest, ClearsAnEventOnlyWhenAsked) {
   EXPECT_EQ(model.get(kState), 1u << 28 | 1u << 8);
 }
 
-TEST_F(PowerManagerTest, ResetsADeviceForAsLongAsAsked) {
+TEST_F(PowerManagerTest, ResetsDevicesForTheRequestedTime) {
   model.logs = true;
   const u64 start = native_ticks;
   EXPECT_EQ(call(16, 5, 100, true), KSQ_ST_OK);

@@ -119,8 +119,8 @@ void PowerDomain::switch_off() {
     KSQ_abort("%s wdog dc>%u%%", name, duty_limit);
 }
 
-// Nobody else changes the register meanwhile: a forced change takes no lock, and other domains share it. What it says of the
-// time until now is counted.
+// Interrupts are masked, since a forced change takes no lock, and several domains share the register. Also adds the
+// time since the last change to the on or off time.
 void PowerDomain::set_control_bits(bool on) {
   const InterruptsBrieflyOff masked;
   const u64 time = now();

@@ -1,33 +1,33 @@
-// Software power domains: parts of the chip that are powered while somebody has them enabled. They are told so through
-// bits of a control register, which domains may share.
+// Software power domains: parts of the chip that are powered while at least one user has enabled them. They are
+// switched with bits of a control register that several domains may share.
 #pragma once
 #include "kernel/devices/device.h"
 #include "kernel/scheduler/lock.h"
 #include "kernel/time/timer.h"
 
-// What an image declares. Times are microseconds.
+// Defined by the image. Times are in microseconds.
 struct PowerDomainSettings {
   u64 control_offset = 0;
   u32 on_mask = 0;  // bits of the control register that are set while the domain is enabled
 
-  // Where the chip shows that the domain is ready. Mask 0: nowhere.
+  // The register that shows whether the domain is ready. Mask 0: there is none.
   RegisterWindow status_window{};
   u64 status_offset = 0;
   u32 status_mask = 0, ready_value = 0;
-  u64 poll_interval = 0;  // between two looks at it
+  u64 poll_interval = 0;  // between two checks of the status
 
-  u64 ramp_delay = 0;             // so long after it was switched on, the domain counts as ready
-  bool ready_while_on = false;    // it counts as ready at once while the coprocessor's power state is "on"
-  bool transient_window = false;  // its users wait for it, and meanwhile transient memory is cacheable
+  u64 ramp_delay = 0;             // time from switching on until the domain is ready
+  bool ready_while_on = false;    // counts as ready at once while the coprocessor's power state is "on"
+  bool transient_window = false;  // users must wait for the domain; meanwhile, transient memory is cacheable
 
-  // Watchdogs, which stop the image. 0: no limit.
+  // Limits that stop the image when they are exceeded. 0: no limit.
   u64 on_time_limit = 0;
-  u32 duty_limit = 0;  // percent of the time that the domain may be enabled
+  u32 duty_limit = 0;  // maximum share of time that the domain is enabled, in percent
   const char* name = "dev";
 };
 
 struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
-  // Who waits for a domain in the background; his until he is called.
+  // Notifies a user that waits for the domain in the background. Must stay valid until the function is called.
   struct Completion {
     void (*function)(void* argument);
     void* argument;
@@ -37,18 +37,19 @@ struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
 
   constexpr PowerDomain(const RegisterWindow& control, const PowerDomainSettings& settings);
 
-  KSQ_status start(PowerDomain* parent = nullptr);  // they share a lock
+  KSQ_status start(PowerDomain* parent = nullptr);  // a domain shares its parent's lock
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  // These are counted. A forced change acts at once and leaves the count alone.
+  // Calls are counted. A forced change takes effect at once and does not change the count.
   void enable(bool forced = false);
   void release(bool forced = false);
   void enable_and_wait(bool forced = false);
-  void enable_and_call(Completion* completion, bool forced = false);  // perhaps in interrupt context
+  // The function may be called in interrupt context.
+  void enable_and_call(Completion* completion, bool forced = false);
 
   bool is_enabled() const;
   bool is_ready() const;
-  KSQ_status read_status(u32* value) const;  // KSQ_ST_UNKNOWN_STATE: the chip does not show it
+  KSQ_status read_status(u32* value) const;  // KSQ_ST_UNKNOWN_STATE: the domain has no status register
   void set_watched(bool on);
 
  private:
@@ -60,14 +61,14 @@ struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
   [[noreturn]] void stop_after_limit();
 
   _ksq_lock own_lock_;
-  _ksq_lock* lock_ = nullptr;  // guards the count; the first domain's in a chain
+  _ksq_lock* lock_ = nullptr;  // protects the count; shared by a chain of domains
   u32 count_ = 0;
   volatile bool ready_ = false;
   bool watched_ = false;
   u64 changed_at_ = 0, on_time_ = 0, off_time_ = 0;
   _ksq_timer_call ramp_, limit_;
 };
-enum KSQ_power_domain_selector : u32 {  // a result that is not null forces the change
+enum KSQ_power_domain_selector : u32 {  // a result pointer that is not null forces the change
   KSQ_DOMAIN_ENABLE = 20,
   KSQ_DOMAIN_RELEASE = 21,
   KSQ_DOMAIN_WATCH = 22,

@@ -29,7 +29,7 @@ constexpr PowerDomainSettings kShown{.on_mask = 0x1,
                                      .poll_interval = 10,
                                      .transient_window = true};
 
-// Shows the domain as ready at the given look.
+// Shows the domain as ready after the given number of reads.
 struct Status : soc::Storage {
   u64 read(u64, int) override { return ++looks >= ready_at ? 0x4 : 0x2; }
   u32 looks = 0, ready_at = 1;
@@ -50,7 +50,7 @@ class PowerDomainTest : public testing::Test {
 
 void pass(u64 microseconds) { native_ticks += 24 * microseconds; }
 
-TEST_F(PowerDomainTest, IsOnWhileSomebodyHasItEnabled) {
+TEST_F(PowerDomainTest, IsOnWhileAnyUserHasEnabledIt) {
   PowerDomain other({kControl, 4}, kOther), domain({kControl, 4}, kPlain);
   EXPECT_EQ(other.start(), KSQ_ST_OK);
   EXPECT_EQ(_ksq_dev_control(&domain, KSQ_DEV_INIT, reinterpret_cast<u64>(&other)), KSQ_ST_OK);
@@ -66,7 +66,7 @@ TEST_F(PowerDomainTest, IsOnWhileSomebodyHasItEnabled) {
   EXPECT_THROW(domain.release(), Stopped);
 }
 
-TEST_F(PowerDomainTest, ForcedChangesLeaveTheCountAlone) {
+TEST_F(PowerDomainTest, ForcedChangesKeepTheUserCount) {
   PowerDomain domain({kControl, 4}, kPlain);
   EXPECT_EQ(domain.start(), KSQ_ST_OK);
   u32 force;
@@ -81,7 +81,7 @@ TEST_F(PowerDomainTest, ForcedChangesLeaveTheCountAlone) {
   EXPECT_THROW(domain.release(), Stopped);
 }
 
-TEST_F(PowerDomainTest, IsWaitedFor) {
+TEST_F(PowerDomainTest, WaitsUntilTheDomainIsReady) {
   PowerDomain domain({kControl, 4}, kShown);
   EXPECT_EQ(domain.start(), KSQ_ST_OK);
   status.ready_at = 5;
@@ -106,7 +106,7 @@ TEST_F(PowerDomainTest, IsWaitedFor) {
   EXPECT_EQ(transient_windows, 1);
 }
 
-TEST_F(PowerDomainTest, IsReadyAfterItsRampOrAtOnceInTheRunningState) {
+TEST_F(PowerDomainTest, IsReadyAfterItsRampTime) {
   PowerDomain domain({kControl, 4}, {.on_mask = 1, .ramp_delay = 50, .ready_while_on = true});
   EXPECT_EQ(domain.start(), KSQ_ST_OK);
   domain.enable();
@@ -118,7 +118,7 @@ TEST_F(PowerDomainTest, IsReadyAfterItsRampOrAtOnceInTheRunningState) {
 
   domain.enable();
   domain.release();
-  EXPECT_FALSE(native_has_timer_call());  // a late ramp would call a domain ready that is off
+  EXPECT_FALSE(native_has_timer_call());  // a late timer would report a disabled domain as ready
 
   domain.enable_and_wait();
   EXPECT_TRUE(domain.is_ready());
@@ -134,7 +134,7 @@ TEST_F(PowerDomainTest, WatchdogsStopTheImage) {
   pass(3000);
   domain.enable();
   pass(1000);
-  domain.release();  // a quarter of the time
+  domain.release();  // 25 % of the time
   domain.enable();
   pass(1000);
   EXPECT_THROW(domain.release(), Stopped);
@@ -147,7 +147,7 @@ TEST_F(PowerDomainTest, WatchdogsStopTheImage) {
   domain.release();
 }
 
-TEST_F(PowerDomainTest, ShowsItsStatus) {
+TEST_F(PowerDomainTest, ReportsItsStatus) {
   PowerDomain shown({kControl, 4}, kShown), plain({kControl, 4}, kPlain);
   EXPECT_EQ(shown.start(), KSQ_ST_OK);
   EXPECT_EQ(plain.start(), KSQ_ST_OK);

@@ -1,4 +1,4 @@
-// A channel's program and ring, and its runs.
+// A channel's program, result ring and runs.
 #include "kernel/core/interrupts.h"
 #include "kernel/drivers/scm/driver.h"
 #include "kernel/memory/cache.h"
@@ -8,16 +8,17 @@
 namespace sequencer {
 namespace {
 
-// A channel that does not finish has the image stopped: the hardware would go on writing to its ring.
+// If a channel does not finish, the image must stop, since the hardware would continue to write to the ring.
 void wait_until_ready(const Sequencer& scm, u32 channel) {
   if (!wait_until(scm.limit_ticks, [&] { return is_ready(scm, channel); })) KSQ_abort("SCMto:%u", channel);
 }
 
-// The hardware writes up to the consumer address: the word before the next unread entry. It leaves the register alone.
+// The hardware writes up to the consumer address, which is the word before the next unread entry. It never changes this
+// register.
 u64 consumer_of(const scm_channel& state) { return state.ring_address + sizeof(u32) * state.index; }
 
 KSQ_status set_consumer(const Sequencer& scm, u32 channel, scm_channel& state) {
-  const InterruptsBrieflyOff off;  // a channel's handlers change its control word, too
+  const InterruptsBrieflyOff off;  // interrupt handlers also change the channel's control word
   const u64 address = consumer_of(state);
   const Control control = read<Control>(scm, at(channel));
   if (control.idle && control.run)
@@ -113,7 +114,7 @@ KSQ_status _ksq_scm_set_result_ring(Sequencer* scm, u32 channel, u32* ring, u32 
   u64 physical;
   if (const KSQ_status status = KSQ_vm_virt_to_phys(ring, &physical)) return status;
   if (state.ring != ring) release_ring(*scm, channel);
-  // What the core has written there before must not come after the first results.
+  // earlier writes of the core must not overwrite the first results
   KSQ_cache_clean_invalidate(ring, capacity * sizeof(u32));
   state.ring_options = static_cast<u8>(options);
   state.ring = ring;

@@ -1,4 +1,4 @@
-// A channel's way into use and out of it.
+// Configures and releases channels.
 #include <algorithm>
 
 #include "kernel/core/interrupts.h"
@@ -50,7 +50,7 @@ void set_triggers(const Sequencer& scm, u32 channel, const scm_channel_config& c
   write(registers, times, at(channel));
 }
 
-// The hardware reads the settings from the channel's record.
+// The hardware reads the serial settings from the channel's record in memory.
 KSQ_status set_serial(const Sequencer& scm, u32 channel, scm_channel& state,
                       const scm_channel_config& config) {
   if (scm.mode != Sequencer::kSerial) {

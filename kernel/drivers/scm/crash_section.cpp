@@ -1,4 +1,4 @@
-// What a sequencer was doing when the image stopped.
+// Writes the sequencer's state to the crash log.
 #include "common/writer.h"
 #include "kernel/crash.h"
 #include "kernel/drivers/scm/driver.h"

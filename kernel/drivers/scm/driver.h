@@ -1,4 +1,4 @@
-// What the parts of the sequencer's driver share.
+// Functions shared by the files of the sequencer's driver.
 #pragma once
 #include "kernel/drivers/scm/registers.h"
 #include "kernel/drivers/scm/sequencer.h"
@@ -6,7 +6,7 @@
 
 namespace sequencer {
 
-// False: it still does not hold after so many ticks.
+// Waits until the condition holds. Returns false if it does not hold after `ticks`.
 template <typename Condition>
 bool wait_until(u64 ticks, Condition holds) {
   if (holds()) return true;
@@ -21,10 +21,11 @@ void power_down(Sequencer& scm);
 void set_block_enabled(Sequencer& scm, bool on);
 
 KSQ_status configure(Sequencer& scm, const scm_channel_config& config);
-bool set_enabled(const Sequencer& scm, u32 channel, bool on);  // whether it was enabled before
-void release_ring(const Sequencer& scm, u32 channel);          // runs go on without results
+// Returns whether the channel was enabled before.
+bool set_enabled(const Sequencer& scm, u32 channel, bool on);
+void release_ring(const Sequencer& scm, u32 channel);  // later runs have no results
 
-// While its memory changes, a channel rests.
+// Disables a channel while its memory changes.
 class Paused {
  public:
   Paused(const Sequencer& scm, u32 channel)
@@ -41,7 +42,7 @@ class Paused {
 };
 inline bool is_ready(Registers registers, u32 channel) { return read<Control>(registers, at(channel)).ready; }
 
-// Interrupt handlers, and what the parent calls when the link has failed.
+// Interrupt handlers, and the function that the parent calls after a failure of the link.
 void serve_threshold(void* scm);
 void serve_done(void* scm);
 void serve_error(void* scm);

@@ -1,4 +1,4 @@
-// What a channel's owner is told of, and errors of the block.
+// Notifies the channels' owners of events, and handles errors of the block.
 #include <bit>
 
 #include "kernel/core/interrupts.h"
@@ -8,7 +8,7 @@
 namespace sequencer {
 namespace {
 
-// Bits of the control word of one event, which is told of once.
+// Sets the interrupt bit of one event. Each event is reported once.
 void set_interrupt(Control& control, u32 event, bool on) {
   if (event == KSQ_SCM_DONE)
     control.done_interrupt = on;
@@ -30,7 +30,7 @@ void serve(Sequencer& scm, KSQ_scm_event event) {
   }
 }
 
-// The one that failed last.
+// Returns the channel with the latest error.
 u32 find_failed_channel(const Sequencer& scm) {
   u32 failed = kNoScmChannel;
   u64 latest = 0;

@@ -15,7 +15,7 @@ void widen(std::span<u32> words, const void* items, u32 count) {
   std::copy_n(static_cast<const Item*>(items), count, words.begin());
 }
 
-// Nothing else may lie in its cache lines.
+// Allocates whole cache lines, so that no other data shares them.
 std::span<u32> allocate(u32 words) {
   const u64 line = _ksq_cache_largest_line_size();
   u32* const buffer = static_cast<u32*>(aligned_alloc(line, round_up(words * sizeof(u32), line)));
@@ -33,7 +33,7 @@ KSQ_status load_program(Sequencer& scm, u32 channel, const void* items, u32 coun
     status =
         _ksq_dev_attach_buffer(&scm, channel, buffer.data(), count, is_fixed ? KSQ_SCM_FIXED : KSQ_SCM_OWNED);
   if (is_fixed)
-    state.sequence_bytes = static_cast<u32>(buffer.size_bytes());  // a shorter program leaves its room
+    state.sequence_bytes = static_cast<u32>(buffer.size_bytes());  // a shorter program keeps the whole buffer
   else if (status != KSQ_ST_OK)
     free(buffer.data());
   return status;

@@ -1,27 +1,27 @@
-// What clients of a sequencer fill in for a channel.
+// Configuration records for a sequencer's channel.
 #pragma once
 #include "common/types.h"
 
-// An external line that starts runs. The hardware has sixteen of two types each.
+// An external line that starts runs. The hardware has two types with sixteen lines each.
 struct scm_trigger {
   u32 unused[2];
   u32 line;
-  u32 line_type;                // 0, or anything else
-  u32 first_time, second_time;  // microseconds; those of the first trigger count
+  u32 line_type;                // 0, or any other value for the second type
+  u32 first_time, second_time;  // in microseconds; only those of the first trigger are used
 };
 static_assert(sizeof(scm_trigger) == 24);
 
 struct scm_serial_request {
   u32 frame_mode;    // 0, 1 or 2
-  u32 sub_mode;      // 1, 4 or 8, in frame mode 1
+  u32 sub_mode;      // 1, 4 or 8; for frame mode 1
   u32 clock_source;  // 0 or 1
-  u32 frequency;     // Hz
+  u32 frequency;     // in Hz
   u32 option_a, option_b;
   u32 word_width;  // 8, 16 or 32 bits
   u8 option_c, option_d;
   u8 control_bits;
   u8 unused;
-  u32 first_delay, second_delay;  // microseconds
+  u32 first_delay, second_delay;  // in microseconds
 };
 static_assert(sizeof(scm_serial_request) == 40);
 
@@ -29,14 +29,14 @@ struct scm_channel_config {
   static constexpr u32 kTriggers = 2;
 
   u32 channel;
-  u8 timestamps;  // each entry of the result ring begins with the time, two words
+  u8 timestamps;  // each entry of the result ring begins with its time in two words
   u8 unused[3];
-  u32 parameter;  // below 65536; 0 leaves the register alone
+  u32 parameter;  // below 65536; 0 leaves the register unchanged
   u32 link_channel;
   u8 link_enable, link_option;
   u32 link_count;
-  u32 triggers;          // used ones; 0 means 1
-  u32 second_parameter;  // 0 leaves the register alone
+  u32 triggers;          // number of triggers; 0 means 1
+  u32 second_parameter;  // 0 leaves the register unchanged
   scm_trigger trigger[kTriggers];
   scm_serial_request serial;
 };

@@ -1,5 +1,5 @@
-// The way out when a link has failed in the middle of a run. The channel at which the block has stalled is taken off
-// it; if that does not help, all that were running are halted, with the place in their rings, and begin anew.
+// Recovers from a link that has failed during a run. First, the channel at which the block has stalled is removed from
+// it. If this does not help, all running channels are halted, their ring positions are saved, and they are restarted.
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/drivers/scm/driver.h"
 
@@ -14,7 +14,7 @@ void halt(Sequencer& scm, u32 channel) {
   state->halted = true;
 }
 
-// A bit for each.
+// Returns a bit for each halted channel.
 u32 halt_running_channels(Sequencer& scm) {
   Halt halted;
   u32 channels = 0;

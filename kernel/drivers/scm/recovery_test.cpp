@@ -20,7 +20,7 @@ struct Counter : soc::RegisterChip {
   u32 reads = 0;
 };
 
-// Two channels on one bus, each for a chip of its own.
+// Two channels on a common bus, each for its own chip.
 struct RecoveryTest : testing::Test {
   static constexpr u32 kChannels = 2;
   struct Client {
@@ -84,7 +84,7 @@ struct RecoveryTest : testing::Test {
   Client clients[kChannels] = {{&chips[0], {0x190, 7, 0x191, 0x602}}, {&chips[1], {0x192, 7, 0x193, 0x602}}};
 };
 
-TEST_F(RecoveryTest, AChipThatDoesNotAnswerIsAnAbortForItsOwnerOnly) {
+TEST_F(RecoveryTest, AbortsOnlyTheChannelWhoseChipDoesNotAnswer) {
   run({0, 1});
   EXPECT_EQ(entries(0), 1u);
   EXPECT_EQ(entries(1), 1u);
@@ -101,7 +101,7 @@ TEST_F(RecoveryTest, AChipThatDoesNotAnswerIsAnAbortForItsOwnerOnly) {
   EXPECT_EQ(entries(0), 2u);
 }
 
-TEST_F(RecoveryTest, AChipThatHoldsTheBusIsGivenUp) {
+TEST_F(RecoveryTest, AbortsAChannelWhoseChipBlocksTheBus) {
   chips[1].clock_stretch = soc::kSecond;
   run({1});
   EXPECT_EQ(clients[1].aborted, 1);
@@ -110,7 +110,7 @@ TEST_F(RecoveryTest, AChipThatHoldsTheBusIsGivenUp) {
   EXPECT_EQ(entries(0), 1u);
 }
 
-TEST_F(RecoveryTest, AChannelThatDoesNotLetGoHaltsAllThatRun) {
+TEST_F(RecoveryTest, HaltsAllRunningChannelsIfOneDoesNotStop) {
   run({0, 1});
   model.holds_on = true;
   chips[0].answers = false;

@@ -1,4 +1,4 @@
-// The sequencer's registers.
+// Registers of the sequencer.
 #pragma once
 #include "kernel/core/interrupts.h"
 #include "kernel/devices/window.h"
@@ -37,7 +37,7 @@ union Error {
   Field64<2, 63> detail;
 };
 template <u64 at>
-union Events {  // two bits for each channel, of which the lower one counts
+union Events {  // two bits for each channel, of which only the lower one is used
   static constexpr u64 offset = at;
   u32 word = 0;
 };
@@ -50,7 +50,7 @@ union Active {
   Bit32<31> valid;
 };
 
-// Those of a channel.
+// Registers of a channel.
 constexpr u64 at(u32 channel) { return 0x80 * u64{channel}; }
 union Control {
   static constexpr u64 offset = 0x100;
@@ -107,7 +107,7 @@ union Auxiliary {
   Field32<0, 29> value;
   Bit32<31> valid;
 };
-using SerialSettings = WordRegister<0x124>;  // addresses take two words
+using SerialSettings = WordRegister<0x124>;  // 64-bit address in two words
 using Program = WordRegister<0x12C>;
 union ProgramLength {
   static constexpr u64 offset = 0x134;
@@ -138,7 +138,8 @@ u64 read_address(Registers registers, u32 channel) {
   return read<First>(registers, at(channel)).word | u64{read<First>(registers, at(channel) + 4).word} << 32;
 }
 
-// A channel's handlers change its control word, too. Nothing but a run starts it or shows that it was started.
+// Changes a channel's control word with interrupts masked, since the channel's handlers change it as well. The bits
+// that start a run and show its start are cleared.
 template <typename Change>
 void change_control(Registers registers, u32 channel, Change change) {
   const InterruptsBrieflyOff off;

@@ -1,4 +1,4 @@
-// The block as a whole: start, power, reset.
+// Starts and resets the block, and controls its power.
 #include "kernel/drivers/scm/sequencer.h"
 
 #include "kernel/devices/KSQ_device_methods.h"
@@ -18,7 +18,7 @@ void switch_clock(const Sequencer& scm, u32 state) {
   if (scm.clock_gate && scm.gate) ignore(_ksq_dev_call(scm.clock_gate, kSetState, scm.gate, state));
 }
 
-// Its users go on where they were: what they have set is kept.
+// Resets the block and keeps the settings of its channels.
 KSQ_status reset(Sequencer& scm, bool parent_too) {
   const Registers registers(scm);
   const auto until = [&](auto holds) { return wait_until(scm.limit_ticks, holds); };
@@ -78,7 +78,8 @@ KSQ_status resume(Sequencer& scm) {
   return KSQ_ST_OK;
 }
 
-// What a former start of the image has left on would go on in memory that others have now.
+// Disables channels that a previous start of the image has left enabled. They would write to memory that now has other
+// uses.
 void switch_off_strangers(const Sequencer& scm) {
   for (u32 channel = 0; channel < scm.channels; ++channel)
     if (!scm.table[channel]) write(scm, Control(), at(channel));

@@ -1,19 +1,19 @@
-// The register-transfer sequencer. Each of its channels sends a program of words from memory over a serial link, by
-// itself, and writes what comes back into a ring in memory. Software, the channel's timer or an external line starts a
-// run. A channel has one owner, who serialises its use:
+// The register-transfer sequencer. Each of its channels sends a program of words from memory over a serial link,
+// without the core, and writes the answers into a ring in memory. Software, the channel's timer or an external line
+// starts a run. A channel has one owner, who must serialise its use:
 //
 //   _ksq_scm_configure_channel(scm, channel, &config);         // once
-//   _ksq_dev_attach_buffer(scm, channel, program, words);      // cleaned from the cache by its owner
+//   _ksq_dev_attach_buffer(scm, channel, program, words);      // the owner cleans it from the cache
 //   _ksq_scm_set_result_ring(scm, channel, ring, capacity, words, 1, 0);
 //   _ksq_scm_attach_handler(scm, channel, KSQ_SCM_DONE, 0, handler, context);
 //   _ksq_scm_enable_channel(scm, channel, true);
 //
-//   _ksq_scm_run(scm, channel);                                // and, when the handler has been called:
+//   _ksq_scm_run(scm, channel);                                // then, after the call of the handler:
 //   ... scm_next_result(scm, channel) ...
 //   _ksq_scm_result_consume(scm, channel, 1);
 //   _ksq_scm_arm_interrupt(scm, channel, KSQ_SCM_DONE);        // each call of a handler disarms it
 //
-// program.h loads programs from items of any width and looks after the memory.
+// program.h loads programs from items of any width and manages their memory.
 #pragma once
 // needs: kernel/drivers/scm
 #include <span>
@@ -25,18 +25,18 @@
 
 struct Sequencer;
 
-using scm_handler = void (*)(Sequencer* scm, u32 channel, void* context);  // in interrupt context
+using scm_handler = void (*)(Sequencer* scm, u32 channel, void* context);  // called in interrupt context
 enum KSQ_scm_event : u32 { KSQ_SCM_THRESHOLD = 0, KSQ_SCM_DONE = 1, KSQ_SCM_ABORT = 2, KSQ_SCM_EVENTS };
 
-// What a buffer is to its channel. The last two are for programs.
+// Properties of a channel's buffer. The last two only apply to programs.
 enum KSQ_scm_buffer : u32 {
-  KSQ_SCM_FIXED = 1,    // `_ksq_scm_load_sequence` uses it again
-  KSQ_SCM_OWNED = 2,    // from the heap, to which it returns when another one takes its place
-  KSQ_SCM_GOES_ON = 4,  // each run sends the words behind those of the last one
+  KSQ_SCM_FIXED = 1,    // `_ksq_scm_load_sequence` reuses the buffer
+  KSQ_SCM_OWNED = 2,    // allocated from the heap; freed when another buffer replaces it
+  KSQ_SCM_GOES_ON = 4,  // each run continues after the words of the previous run
   KSQ_SCM_OPTION_3 = 8,
 };
 
-// An error of the block, or of a link that was recovered. Whoever answers 1 has taken care of it.
+// Errors of the block, and recovered errors of a link. An error handler returns 1 if it has handled the error.
 enum KSQ_scm_error : u32 {
   KSQ_SCM_ERROR = 1,
   KSQ_SCM_SECOND_ERROR = 2,
@@ -49,9 +49,9 @@ constexpr u32 kNoScmChannel = 0xFFFF'FFFF;
 
 struct SequencerSettings {
   enum Mode : u32 {
-    kSerial,      // the parent, a SerialInterface, encodes the settings of each channel
-    kRecovering,  // a link that needs none; the parent is asked for a call when it has failed
-    kWoken,       // a link that needs none and is woken by a read of the parent's registers
+    kSerial,      // the parent, a SerialInterface, encodes each channel's settings
+    kRecovering,  // the link needs no settings; the parent calls back after a failure
+    kWoken,       // the link needs no settings; reading the parent's registers wakes it up
   };
 
   KSQ_dev_handle* parent = nullptr;
@@ -59,12 +59,12 @@ struct SequencerSettings {
   u32 channels = 13;
   u32 done_line = 0, threshold_line = 0, error_line = 0;
   u32 configuration = 0;         // of the block
-  bool has_bit29 = false;        // of its control word
-  bool on_demand_power = false;  // only while a channel is in use
+  bool has_bit29 = false;        // of the block's control word
+  bool on_demand_power = false;  // powered only while a channel is in use
   KSQ_dev_handle* clock_gate = nullptr;
   u32 gate = 0;
-  u32 tick_rate = 24'000'000;  // Hz, counts the times of triggers
-  u32 time_limit = 10'000;     // microseconds
+  u32 tick_rate = 24'000'000;  // in Hz; clock for the trigger times
+  u32 time_limit = 10'000;     // in microseconds
 };
 
 struct scm_channel {
@@ -73,18 +73,18 @@ struct scm_channel {
     void* context;
   };
 
-  u64 saved_position, saved_consumer;  // of a halted channel; 0 while the registers hold them
+  u64 saved_position, saved_consumer;  // positions of a halted channel; 0 while they are in the registers
   u32* sequence;
   u32* ring;
   u64 ring_address;  // physical
   u32 sequence_bytes;
-  u32 word_width;               // bits
+  u32 word_width;               // in bits
   u32 capacity;                 // of the ring, in words
-  u32 index;                    // of the word before the next unread entry
-  u32 entry_words, unit_words;  // with the time and without
+  u32 index;                    // the word before the next unread entry
+  u32 entry_words, unit_words;  // sizes with and without the time
   Event events[KSQ_SCM_EVENTS];
   bool in_use, halted, has_timestamps;
-  u8 sequence_options, ring_options;  // of KSQ_scm_buffer
+  u8 sequence_options, ring_options;  // KSQ_scm_buffer flags
   scm_serial_block serial;
 };
 
@@ -94,25 +94,26 @@ struct Sequencer : KSQ_dev_handle, SequencerSettings {
   scm_error_callback on_error = nullptr;
   void* error_context = nullptr;
 
-  // The driver's own.
-  _ksq_lock lock;  // guards `users`, `stopped` and the power
+  // Managed by the driver.
+  _ksq_lock lock;  // protects `users`, `stopped` and the power
   scm_channel** table = nullptr;
   u64 limit_ticks = 0, microsecond_ticks = 0;
   u32 users = 0;
   bool stopped = false, was_enabled = false;
 };
 
-enum KSQ_scm_selector : u32 {  // besides start, reset, idle and wake
-  KSQ_SCM_CONFIGURE = 20,      // a channel, as its scm_channel_config says
-  KSQ_SCM_ENABLE = 21,         // the block
-  KSQ_SCM_RELEASE_ABORT = 22,  // or, with argument 0, abort
+enum KSQ_scm_selector : u32 {  // in addition to start, reset, idle and wake
+  KSQ_SCM_CONFIGURE = 20,      // configures a channel from an scm_channel_config
+  KSQ_SCM_ENABLE = 21,         // enables the block
+  KSQ_SCM_RELEASE_ABORT = 22,  // releases an abort; with argument 0, aborts
 };
 KSQ_status _ksq_scm_control(Sequencer* scm, u32 selector, u64 argument, void* result);
-// To the parent in the mode `kRecovering`: whom to call, an scm_recovery, when the link has failed, and with what.
+// Sent to the parent in mode `kRecovering`: sets the scm_recovery to call after a failure of the link, and its
+// argument.
 constexpr u32 KSQ_SCM_CALL_RECOVERY = 21;
 using scm_recovery = void (*)(void* scm);
 
-// A crash-log section: kCrashSequencer.
+// Writes the crash log section kCrashSequencer.
 u32 _ksq_scm_write_crashlog(void* scm, u8* output, u32 room);
 
 KSQ_status _ksq_scm_configure_channel(Sequencer* scm, u32 channel, const scm_channel_config* config);
@@ -120,34 +121,36 @@ KSQ_status _ksq_scm_release_channel(Sequencer* scm, u32 channel);
 
 KSQ_status _ksq_scm_set_sequence(Sequencer* scm, u32 channel, u64 physical, u32 words, u32 options);
 KSQ_status _ksq_dev_attach_buffer(Sequencer* scm, u32 channel, u32* buffer, u32 words, u32 options = 0);
-// `unit_words` are received in each run; the ring has room for at least so many entries.
+// Each run receives `unit_words`. The ring has room for at least `entries` entries.
 KSQ_status _ksq_scm_set_result_ring(Sequencer* scm, u32 channel, u32* ring, u32 capacity, u32 unit_words,
                                     u32 entries, u32 options);
 
-// These answer KSQ_ST_CHANNEL_IDLE, no error, for a channel that has not been used since it was configured.
+// These return KSQ_ST_CHANNEL_IDLE, which is not an error, if the channel was not used since its configuration.
 constexpr KSQ_status KSQ_ST_CHANNEL_IDLE{0x1000'0001};
 KSQ_status _ksq_scm_result_consume(Sequencer* scm, u32 channel, u32 entries);
 KSQ_status _ksq_scm_result_restart(Sequencer* scm, u32 channel, u32* entries);
 KSQ_status _ksq_scm_result_count(Sequencer* scm, u32 channel, u32* entries);
-// The oldest entry, fresh from memory, in a ring that holds whole entries.
+// Returns the oldest entry, read from memory and not from the cache. The ring must hold whole entries.
 std::span<u32> scm_next_result(Sequencer* scm, u32 channel);
 
 KSQ_status _ksq_scm_enable_channel(Sequencer* scm, u32 channel, bool on);
-// With `option` an entry has the time at which the line called; otherwise that at which the link was free for it.
+// Timestamps show when the line triggered the run if `option` is set; otherwise, when the link was free for the run.
 KSQ_status _ksq_scm_set_trigger_mode(Sequencer* scm, u32 channel, bool on, bool option);
 KSQ_status _ksq_scm_run(Sequencer* scm, u32 channel);
 
-// Handlers are called once and armed again. The threshold is the number of entries that calls its handler.
+// Each call of a handler disarms it. `threshold` is the number of entries at which the threshold handler is called.
 KSQ_status _ksq_scm_attach_handler(Sequencer* scm, u32 channel, u32 event, u32 threshold, scm_handler handler,
                                    void* context);
 KSQ_status _ksq_scm_set_threshold(Sequencer* scm, u32 channel, u32 entries);
 KSQ_status _ksq_scm_arm_interrupt(Sequencer* scm, u32 channel, u32 event);
 KSQ_status _ksq_scm_disarm_interrupts(Sequencer* scm, u32 channel);
 
-KSQ_status _ksq_scm_set_aux_word(Sequencer* scm, u32 channel, bool on, u32 value);  // the channel's timer
+// Sets the channel's timer.
+KSQ_status _ksq_scm_set_aux_word(Sequencer* scm, u32 channel, bool on, u32 value);
 KSQ_status _ksq_scm_set_option_word(Sequencer* scm, u32 channel, bool flag_a, bool flag_b, u32 value);
 KSQ_status _ksq_scm_get_error_status(Sequencer* scm, u64* status);
-KSQ_status _ksq_scm_get_active_channel(Sequencer* scm, u32* channel);  // at which the block has stalled
+// The channel at which the block has stalled.
+KSQ_status _ksq_scm_get_active_channel(Sequencer* scm, u32* channel);
 
 extern const KSQ_dev_method kSequencerMethods[1];
 constexpr Sequencer::Sequencer(const RegisterWindow& window, const SequencerSettings& settings)

@@ -18,7 +18,7 @@ namespace {
 constexpr u64 kWindow = 0x1000'0000, kSerialWindow = 0x2000'0000;
 constexpr soc::Sequencer::Lines kLines{0x1'0019, 0x1'001B, 0x1'001D};
 constexpr u32 kChannel = 3;
-constexpr soc::Time kWord = 4 * soc::kMicrosecond;  // 32 bits at 8 MHz
+constexpr soc::Time kWord = 4 * soc::kMicrosecond;  // duration of 32 bits at 8 MHz
 
 // Answers each word with its complement.
 struct Echo : soc::SpiChip {
@@ -40,7 +40,7 @@ struct SequencerTest : testing::Test {
     free(scm.table);
   }
   void start() { ASSERT_EQ(_ksq_dev_control(&scm, KSQ_DEV_INIT), KSQ_ST_OK); }
-  // Two words and their answers.
+  // Sets up a program of two words and a ring for the answers.
   void prepare(u32 capacity = 12) {
     start();
     ASSERT_EQ(_ksq_scm_configure_channel(&scm, kChannel, &config), KSQ_ST_OK);
@@ -91,7 +91,7 @@ struct SequencerTest : testing::Test {
   int calls = 0;
 };
 
-TEST_F(SequencerTest, ARunTakesItsTimeAndIsToldOfOnce) {
+TEST_F(SequencerTest, ReportsTheEndOfARunOnce) {
   prepare();
   EXPECT_EQ(model.get(0xC), 0x0124'9F00u);
   ASSERT_EQ(_ksq_scm_run(&scm, kChannel), KSQ_ST_OK);
@@ -110,7 +110,7 @@ TEST_F(SequencerTest, ARunTakesItsTimeAndIsToldOfOnce) {
   EXPECT_EQ(chip.selections, 3u);
 }
 
-TEST_F(SequencerTest, TheRingTellsEmptyFromFullAndLosesWhatDoesNotFit) {
+TEST_F(SequencerTest, DiscardsResultsThatDoNotFitIntoTheRing) {
   config.timestamps = true;
   for (const u32 room : {1u, 3u}) {
     prepare(4 * room);
@@ -138,9 +138,9 @@ TEST_F(SequencerTest, TheRingTellsEmptyFromFullAndLosesWhatDoesNotFit) {
   EXPECT_EQ(entries(), 0u);
 }
 
-TEST_F(SequencerTest, AnExternalLineStartsRunsUnlessOneIsStillGoingOn) {
+TEST_F(SequencerTest, ExternalLineStartsRunsUnlessOneIsActive) {
   prepare();
-  constexpr u32 kLine = 1;  // the default
+  constexpr u32 kLine = 1;  // default line
   const auto pulse = [&] { model.set_trigger(kLine, true), model.set_trigger(kLine, false); };
   pulse();
   board.run_for(soc::kMillisecond);
@@ -156,7 +156,7 @@ TEST_F(SequencerTest, AnExternalLineStartsRunsUnlessOneIsStillGoingOn) {
   EXPECT_EQ(entries(), 1u);
 }
 
-TEST_F(SequencerTest, ATimerRunsItAndTheThresholdTellsOfSeveral) {
+TEST_F(SequencerTest, TimerStartsRunsAndThresholdReportsSeveral) {
   prepare();
   attach(KSQ_SCM_THRESHOLD, 3);
   ASSERT_EQ(_ksq_scm_disarm_interrupts(&scm, kChannel), KSQ_ST_OK);
@@ -177,14 +177,14 @@ TEST_F(SequencerTest, ATimerRunsItAndTheThresholdTellsOfSeveral) {
   EXPECT_EQ(_ksq_scm_set_threshold(&scm, kChannel, 256), KSQ_ST_INVALID);
 }
 
-TEST_F(SequencerTest, AProgramGoesOnWhereTheLastRunHasEnded) {
+TEST_F(SequencerTest, ProgramContinuesAfterThePreviousRun) {
   prepare();
   ASSERT_EQ(_ksq_scm_program_buffer(&scm, kChannel, program, 2, true), KSQ_ST_OK);
   for (int i = 0; i < 3; ++i) run();
   EXPECT_EQ(chip.heard, (std::vector<u32>{1, 2, 3, 4, 5, 6}));
 }
 
-TEST_F(SequencerTest, ProgramsAreLoadedFromNarrowItems) {
+TEST_F(SequencerTest, LoadsProgramsFromNarrowItems) {
   config.timestamps = true;
   prepare();
   for (const u32 results : {3, 2}) {
@@ -205,7 +205,7 @@ TEST_F(SequencerTest, ProgramsAreLoadedFromNarrowItems) {
       << "there was room for two";
 }
 
-TEST_F(SequencerTest, RefusesBadSettings) {
+TEST_F(SequencerTest, RefusesInvalidSettings) {
   scm.on_demand_power = true;
   start();
   EXPECT_EQ(_ksq_scm_configure_channel(&scm, 13, &config), KSQ_ST_INVALID);
@@ -226,7 +226,7 @@ TEST_F(SequencerTest, RefusesBadSettings) {
   EXPECT_EQ(_ksq_scm_set_result_ring(&scm, kChannel, ring, 5, 4, 1, 0), KSQ_ST_TOO_SMALL);
 }
 
-TEST_F(SequencerTest, ItIsPoweredWhileAChannelIsInUse) {
+TEST_F(SequencerTest, IsPoweredWhileAChannelIsInUse) {
   scm.on_demand_power = true;
   start();
   const auto is_on = [&] { return model.get(0) & 1; };
@@ -246,7 +246,7 @@ TEST_F(SequencerTest, ItIsPoweredWhileAChannelIsInUse) {
   EXPECT_EQ(_ksq_scm_configure_channel(&scm, 4, &config), KSQ_ST_OK);
 }
 
-TEST_F(SequencerTest, RunsEndWithTheImageThatWantedThem) {
+TEST_F(SequencerTest, StopsTheRunsOfAPreviousStart) {
   prepare();
   ASSERT_EQ(_ksq_scm_set_aux_word(&scm, kChannel, true, 24 * 100), KSQ_ST_OK);
   board.run_for(soc::kMillisecond);
@@ -260,9 +260,9 @@ TEST_F(SequencerTest, RunsEndWithTheImageThatWantedThem) {
   free(of_next_start.table);
 }
 
-TEST_F(SequencerTest, ARunThatTakesTooLongIsAnError) {
+TEST_F(SequencerTest, ReportsRunsThatTakeTooLong) {
   prepare();
-  config.serial.frequency = 4000;  // 8 ms a word
+  config.serial.frequency = 4000;  // 8 ms per word
   ASSERT_EQ(_ksq_scm_configure_channel(&scm, kChannel, &config), KSQ_ST_OK);
   ASSERT_EQ(_ksq_scm_enable_channel(&scm, kChannel, true), KSQ_ST_OK);
   struct {
@@ -292,10 +292,10 @@ TEST_F(SequencerTest, ARunThatTakesTooLongIsAnError) {
   }
 }
 
-TEST_F(SequencerTest, AChannelThatDoesNotLetGoStopsTheImage) {
+TEST_F(SequencerTest, ChannelThatDoesNotStopStopsTheImage) {
   prepare();
   config.serial.frequency = 1000;
-  serial_model.set(0x3C, 0);  // nobody watches the link
+  serial_model.set(0x3C, 0);  // disables the time limit of the link
   ASSERT_EQ(_ksq_scm_configure_channel(&scm, kChannel, &config), KSQ_ST_OK);
   ASSERT_EQ(_ksq_scm_enable_channel(&scm, kChannel, true), KSQ_ST_OK);
   ASSERT_EQ(_ksq_scm_run(&scm, kChannel), KSQ_ST_OK);

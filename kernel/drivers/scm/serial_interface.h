@@ -1,4 +1,4 @@
-// The clocks behind a sequencer's SPI, and its serial settings in the form that the hardware reads.
+// Controls the clocks of a sequencer's SPI, and encodes its serial settings for the hardware.
 #pragma once
 #include <array>
 
@@ -7,8 +7,8 @@
 #include "kernel/scheduler/lock.h"
 
 struct SerialInterfaceSettings {
-  u32 clocks[2] = {48'000'000, 24'000'000};  // Hz; the second one also counts delays and the time limit
-  u32 time_limit = 10'000;                   // microseconds
+  u32 clocks[2] = {48'000'000, 24'000'000};  // in Hz; the second one also counts delays and the time limit
+  u32 time_limit = 10'000;                   // in microseconds
   bool single_word = false;
 };
 
@@ -21,7 +21,7 @@ struct SerialInterface : KSQ_dev_handle, SerialInterfaceSettings {
   _ksq_lock lock;
 };
 
-// Selectors 1, 3 and 5 start, reset and resume it; 23 encodes an scm_serial_request into an scm_serial_block.
+// Selectors 1, 3 and 5 start, reset and resume the device. 23 encodes an scm_serial_request into an scm_serial_block.
 constexpr u32 KSQ_SCM_ENCODE = 23;
 KSQ_status _ksq_scm_encode_config(SerialInterface* device, u32 selector, u64 argument, void* result);
 
