@@ -15,7 +15,8 @@ struct Node {
   KSQ_exception_scope scope;
   Node* next;
 };
-constinit _ksq_lock handlers_lock;  // guards the list's changes; it only ever grows, so readers need no lock
+// Protects changes of the list; readers need no lock, since entries are only added.
+constinit _ksq_lock handlers_lock;
 constinit Node* first_node = nullptr;
 u32 nesting_depth = 0;
 
@@ -53,8 +54,8 @@ bool is_claimed(_ksq_thread_context* frame, u32 type) {
   return false;
 }
 
-// The thread that goes on instead of the one that the exception struck. One that has interrupts masked cannot give way;
-// the timer strikes as soon as it has them no longer.
+// Returns the thread that continues instead of the one that caused the exception. A thread that has masked interrupts
+// cannot be switched, so the timer triggers the switch as soon as it enables them.
 ThreadFrame* next_thread(const _ksq_thread_context* frame) {
   if (!_ksq_masks_irq(frame->status)) return _ksq_arch_svc_handler();
   if (_ksq_scheduler.switch_wanted) KSQ_dev_decrementer.arm_step(1);
@@ -82,7 +83,7 @@ ThreadFrame* _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class
       --nesting_depth;
       return next_thread(frame);
     }
-    asm volatile("msr daifclr, #4");  // another asynchronous abort may tell more
+    asm volatile("msr daifclr, #4");  // another asynchronous abort may provide more information
   }
   _ksq_arch_unhandled_exception(frame, type);
 }

@@ -1,4 +1,4 @@
-// What happens on an exception, an interrupt and a thread switch.
+// Handles exceptions, interrupts and thread switches.
 #pragma once
 #include <span>
 
@@ -6,33 +6,33 @@
 #include "kernel/protocol/crashlog_format.h"
 #include "kernel/status.h"
 
-// A handler looks at exceptions before they stop the image. It answers one of these.
+// Result of a handler that checks an exception before it stops the image.
 enum KSQ_exception_result : u32 {
   KSQ_EXCEPTION_RETRY = 0x10001,
-  KSQ_EXCEPTION_SKIP = 0x10003,  // go on behind the faulting instruction
+  KSQ_EXCEPTION_SKIP = 0x10003,  // continue after the faulting instruction
   KSQ_EXCEPTION_SKIP_TOO = 0x10004,
-  KSQ_EXCEPTION_NOT_MINE = 0x80010001,  // ask the next handler
+  KSQ_EXCEPTION_NOT_MINE = 0x80010001,  // call the next handler
 };
 using KSQ_exception_handler = u32 (*)(_ksq_thread_context* frame, u32 type);
 enum KSQ_exception_scope : u32 {
-  KSQ_ABORTS,  // data aborts and asynchronous ones
+  KSQ_ABORTS,  // data aborts and asynchronous aborts
   KSQ_ALL_EXCEPTIONS,
 };
 KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler,
                                          KSQ_exception_scope scope = KSQ_ABORTS);
 
-// Entered from the vectors.
+// Called by the exception vectors.
 extern "C" {
 extern const char _ksq_arch_vectors[];
-extern u64 __ksq_arch_interrupted_pc;  // where the last interrupt struck
+extern u64 __ksq_arch_interrupted_pc;  // where the last interrupt occurred
 void _ksq_arch_fast_interrupt();
-// These answer the frame of the thread that goes on instead of the current one, or null.
+// Return the saved context of the thread that continues instead of the current one, or null.
 ThreadFrame* _ksq_arch_interrupt();
 ThreadFrame* _ksq_arch_svc_handler();
 ThreadFrame* _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class);
 }
 
-// Applications look at the registers of exceptions and threads through these; both are kept in the same form.
+// Access the registers of exceptions and threads, which are saved in the same format.
 inline bool _ksq_arch_is_register_frame_in_thread_context(const _ksq_thread_context* frame) {
   return (frame->status & 1) == 0;
 }

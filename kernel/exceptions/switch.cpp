@@ -15,7 +15,7 @@ inline void handle_all() {
   while (_ksq_is_irq_pending());
 }
 
-// From here on another thread runs, if a better one has become runnable. Null: there is none.
+// Switches to a more urgent thread that has become ready and returns it. Returns null if there is none.
 inline _ksq_thread* switch_if_wanted() {
   Scheduler& scheduler = in_register(_ksq_scheduler);
   if (!scheduler.switch_wanted || scheduler.hold != Scheduler::none) return nullptr;
@@ -34,7 +34,7 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
   return frame_of(switch_if_wanted());
 }
 
-// The handler's end and the switch are one.
+// Accounts for the end of the handler and the thread switch together.
 [[gnu::noinline]] ThreadFrame* handle_and_account() {
   Accounts& accounts = accounts_at_hand();
   accounts.enter(&accounts.interrupt, read_counter());
@@ -48,7 +48,7 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
   return frame_of(next);
 }
 
-// The trace's reader is told before the next thread is chosen.
+// The trace's reader is notified before the next thread is selected.
 [[gnu::noinline]] ThreadFrame* handle_and_trace() {
   _ksq_pulvo_interrupt_began();
   handle_all();

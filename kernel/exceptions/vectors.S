@@ -1,22 +1,23 @@
-// The kernel's exception vectors. Threads run on the thread stack pointer; their registers go into the frame of the
-// current thread, which TPIDRRO_EL0 names. Handlers run on the interrupt stack and have their frames there.
+// The kernel's exception vectors. Threads use the thread stack pointer, and their registers are saved in the current
+// thread's frame, whose address is in TPIDRRO_EL0. Handlers use the interrupt stack, which also contains their frames.
 
 #include "kernel/core/macros.inc"
 
-#define FRAME_SP 248                    // kernel/protocol/register_frame.h
+#define FRAME_SP 248  // see kernel/protocol/register_frame.h
 #define FRAME_PC 256
 #define FRAME_STATUS 264
 #define FRAME_ACCESS 272
 #define FRAME_FPSR 280
 #define FRAME_FPCR 288
 #define FRAME_Q 296
-#define FRAME_SIZE 832                  // kernel/core/context.h
+#define FRAME_SIZE 832  // see kernel/core/context.h
 
-// EL1, thread stack pointer. The status of a thread that gave way lacks it, since it holds the interrupt masks only.
+// EL1, thread stack pointer. In the status of a thread that has switched voluntarily this bit is 0, since the status
+// only contains the interrupt masks.
 #define STATUS_THREAD_BIT 2
 #define SUPERVISOR_CALL 0x15
 
-// What a called function may change. x0 is the frame; its own value waits in TPIDR_EL1.
+// Saves the registers that a called function may change. x0 is the frame; the original x0 is in TPIDR_EL1.
 .macro save_scratch
     pairs stp, x0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 29, 30
     mrs x1, tpidr_el1
@@ -45,7 +46,7 @@
     ldr x0, [x0]
 .endm
 
-// What functions preserve.
+// Saves the registers that functions preserve.
 .macro save_rest frame, stack_pointer
     pairs stp, \frame, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
     str \stack_pointer, [\frame, #FRAME_SP]
@@ -54,7 +55,7 @@
     pairs ldp, x0, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
 .endm
 
-// All threads share it, but the handler of an exception may change it.
+// All threads share this register, but an exception handler may change it.
 .macro save_access
     mrs x1, cpacr_el1
     str x1, [x0, #FRAME_ACCESS]
@@ -74,7 +75,7 @@
     restore_rest
 .endm
 
-// Of a thread that gave way. Its stack pointer is left to the caller.
+// Restores a thread that has switched voluntarily. The caller sets its stack pointer.
 .macro restore_preserved stack_pointer
     add x1, x0, #FRAME_Q + 16 * 8
     preserved_vector_registers ld1
@@ -89,7 +90,7 @@
     mrs x0, tpidrro_el0
 .endm
 
-// An overflowing interrupt stack stops the core before it spoils the memory below.
+// Stops the core if the interrupt stack has overflowed, before the memory below it is overwritten.
 .macro check_interrupt_stack
     msr tpidr_el1, x0
     address x0, __ksq_irq_stack + FRAME_SIZE
@@ -117,7 +118,7 @@ _ksq_arch_vectors:
 
     .org _ksq_arch_vectors + 0x200
     b handler_exception
-    .irp slot, 0x280, 0x300             // handlers run with interrupts masked
+    .irp slot, 0x280, 0x300  // handlers run with interrupts masked
     .org _ksq_arch_vectors + \slot
     mrs x0, esr_el1
     mrs x1, far_el1
@@ -126,7 +127,7 @@ _ksq_arch_vectors:
     .endr
     .org _ksq_arch_vectors + 0x380
     b handler_exception
-    .org _ksq_arch_vectors + 0x800      // no lower exception levels
+    .org _ksq_arch_vectors + 0x800  // there are no lower exception levels
 
     .text
 thread_exception:
@@ -154,10 +155,10 @@ thread_interrupt:
     str x2, [x1, :lo12:__ksq_arch_interrupted_pc]
     bl _ksq_arch_interrupt
     cbz x0, 1f
-    mrs x2, tpidrro_el0                 // the frame lacks only what the handlers have preserved
+    mrs x2, tpidrro_el0  // the frame only lacks the registers that the handlers have preserved
     save_thread_rest x2
 
-resume_other:                           // (its frame)
+resume_other:  // (frame of the thread)
     msr tpidrro_el0, x0
     ldr x2, [x0, #FRAME_STATUS]
     tbz w2, #STATUS_THREAD_BIT, resume_behind_call
@@ -170,7 +171,7 @@ resume_interrupted:
 1:  mrs x0, tpidrro_el0
     b resume_interrupted
 
-resume_behind_call:                     // of _ksq_arch_give_way, with these masks in x2
+resume_behind_call:  // returns from _ksq_arch_give_way with the interrupt masks in x2
     restore_preserved x1
     msr sp_el0, x1
     orr x2, x2, #1 << STATUS_THREAD_BIT
@@ -179,7 +180,7 @@ resume_behind_call:                     // of _ksq_arch_give_way, with these mas
     eret
 
     .globl _ksq_arch_give_way
-_ksq_arch_give_way:                     // (frame of the next thread, interrupt masks for later)
+_ksq_arch_give_way:  // (frame of the next thread, interrupt masks after the return)
     mrs x2, tpidrro_el0
     msr tpidrro_el0, x0
     pairs stp, x2, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30
@@ -196,12 +197,12 @@ _ksq_arch_give_way:                     // (frame of the next thread, interrupt 
     mov sp, x1
     msr daif, x2
     ret
-1:  msr daifset, #15                    // as in an exception, which this thread returns from
+1:  msr daifset, #15  // same masks as in an exception, since this thread returns from one
     msr spsel, #1
     b resume_thread
 
     .globl _ksq_arch_take_interrupt
-_ksq_arch_take_interrupt:               // (interrupt masks for later)
+_ksq_arch_take_interrupt:  // (interrupt masks after the return)
     mrs x1, isr_el1
     tbz w1, #7, 1f
     stp x29, x30, [sp, #-32]!
@@ -219,7 +220,7 @@ _ksq_arch_take_interrupt:               // (interrupt masks for later)
 1:  msr daif, x0
     ret
 
-thread_fast_interrupt:                  // perhaps of a thread that is giving way, so its frame is left alone
+thread_fast_interrupt:  // the thread may be switching, so its frame must not be changed
     msr tpidr_el1, x0
     sub sp, sp, #FRAME_SIZE
     mov x0, sp
@@ -241,7 +242,7 @@ handler_exception:
     mov x0, sp
     restore_access x0
     restore_rest
-resume_handler:                         // or whoever was interrupted on top of one
+resume_handler:  // or a thread or handler that a handler has interrupted
     mov x0, sp
     restore_status
     restore_scratch
@@ -249,7 +250,7 @@ resume_handler:                         // or whoever was interrupted on top of 
     eret
 
     .globl _ksq_arch_call_on_handler_stack
-_ksq_arch_call_on_handler_stack:        // (function, its argument)
+_ksq_arch_call_on_handler_stack:  // (function, argument)
     stp x29, x30, [sp, #-32]!
     stp x19, x20, [sp, #16]
     mov x29, sp

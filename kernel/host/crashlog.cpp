@@ -23,21 +23,21 @@ struct Handler {
   Handler* next;
 };
 
-constexpr u32 kDeepestCrash = 5;  // from here on nothing is tried any more
+constexpr u32 kDeepestCrash = 5;  // from this depth on, the image stops without further output
 constexpr u32 kDeepestWritingCrash = 3;
 
 struct State {
-  u32 depth = 0;  // crashes under way, one inside the other
+  u32 depth = 0;  // number of nested crashes
   u8* buffer = nullptr;
   u64 size = 0;
   CrashReason primary, secondary;
-  u32 written = 0;          // bytes of header and sections
-  Handler* next = nullptr;  // where a nested crash goes on writing
+  u32 written = 0;          // size of header and sections in bytes
+  Handler* next = nullptr;  // the next section; a nested crash continues here
   bool truncated = false;
   void (*hook)(void*) = nullptr;
   void* hook_argument = nullptr;
   bool hook_called = false, completed = false;
-  _ksq_lock lock;  // guards the list; a crash reads it without
+  _ksq_lock lock;  // protects the list; a crash reads it without the lock
   Handler* first = nullptr;
   Handler** end = &first;
 } state;
@@ -57,7 +57,7 @@ void call_platform_hook(u32 type) {
   state.hook(state.hook_argument);
 }
 
-// One section behind what is written already; the room for the trailer always stays free.
+// Adds a section after the existing ones. The room for the trailer always stays free.
 bool write_section(const Handler& handler) {
   constexpr u32 unit = CrashLogSection::kAlignment;
   const u64 end = state.size - sizeof(CrashLogHeader);
@@ -84,7 +84,7 @@ bool write_section(const Handler& handler) {
 
 void write_sections() {
   while (const Handler* handler = state.next) {
-    state.next = handler->next;  // a writer that crashes is not called again
+    state.next = handler->next;  // before the call, so that a writer that crashes is not called again
     if (!write_section(*handler)) {
       state.truncated = true;
       return;
@@ -92,7 +92,7 @@ void write_sections() {
   }
 }
 
-// Another crash may come at any moment, and then does all of this again.
+// Can be interrupted by another crash at any time, which then repeats all steps.
 void finish_log() {
   change_kind([](CrashLogKind& kind) {
     kind.being_written = 0;
@@ -123,7 +123,7 @@ void write_log(u32 type) {
   _ksq_crashlog_mbi_notify(state.buffer, header().length);
 }
 
-// The log goes on behind the section during which this crash happened.
+// Continues the log after the section during which this crash occurred.
 void continue_log(u32 type, const _ksq_thread_context* frame) {
   change_kind([](CrashLogKind& kind) { kind.nested = 1; });
   if (state.depth == 2) {
@@ -140,7 +140,7 @@ KSQ_status write_nested(u32 type, _ksq_thread_context* frame, const char* messag
   call_platform_hook(type);
   if (header().magic != CrashLogHeader::kMagic) return KSQ_ST_OK;
   if (state.depth <= kDeepestWritingCrash) continue_log(type, frame);
-  _ksq_crashlog_mbi_notify(state.buffer, state.size);  // the host reads what there is
+  _ksq_crashlog_mbi_notify(state.buffer, state.size);  // lets the host read the incomplete log
   return KSQ_ST_OK;
 }
 
@@ -150,7 +150,7 @@ KSQ_status write_first(u32 type, _ksq_thread_context* frame, const char* message
   if (state.buffer) {
     _ksq_mc_transient_begin();
     write_log(type);
-    if (state.depth > 1) _ksq_arch_dead_loop();  // crashed on the way: that crash has finished the log
+    if (state.depth > 1) _ksq_arch_dead_loop();  // a nested crash has already finished the log
     _ksq_mc_transient_end();
     status = KSQ_ST_OK;
   } else {
@@ -253,7 +253,7 @@ void _ksq_crashlog_unregister_handler(u32 tag, u32 flags, KSQ_crashlog_writer wr
     for (Handler** link = &state.first; *link; link = &(*link)->next) {
       Handler* const at = *link;
       if (at->tag != tag || at->flags != flags || at->writer != writer || at->context != context) continue;
-      const InterruptsOff masked;  // a crash may walk the list at any moment
+      const InterruptsOff masked;  // a crash may read the list at any time
       *link = at->next;
       if (!at->next) state.end = link;
       found = at;

@@ -1,5 +1,5 @@
-// Endpoint 1 of the route to the host, or endpoint 6 of a route to another coprocessor: where the crash log lies, and
-// the requests to write one.
+// Endpoint 1 on the route to the host, or endpoint 6 on a route to another coprocessor. It announces the crash log's
+// address and receives requests to write a log.
 #include <cstdlib>
 
 #include "common/writer.h"
@@ -24,8 +24,8 @@ struct {
   _ksq_endpoint_handle endpoint = 0;
   void* buffer = nullptr;
   u64 size = 0;
-  u64 physical = 0;                               // where its reader finds it
-  KSQ_mc_cookie mapping = KSQ_MC_INVALID_COOKIE;  // of the host's buffer
+  u64 physical = 0;                               // address for the reader
+  KSQ_mc_cookie mapping = KSQ_MC_INVALID_COOKIE;  // mapping of the host's buffer
 } state;
 
 bool receive(void*, u64 message) {
@@ -34,11 +34,11 @@ bool receive(void*, u64 message) {
     case KSQ_CRASH_MESSAGE_LOG_STOP:
     case KSQ_CRASH_MESSAGE_LOG: _ksq_crashlog_message_log(message & payload); return true;
     case kClearCrashLog: _ksq_crashlog_clear(); return true;
-    default: return false;  // the answer to a request for a buffer waits in the queue
+    default: return false;  // the answer to a buffer request stays in the queue
   }
 }
 
-// Takes a buffer that the host offers, or refuses one that cannot serve: then the image goes on without.
+// Uses a buffer that the host offers. If the buffer is unsuitable, the image continues without one.
 void take_host_buffer(SharedBuffer offer) {
   if (offer.size < kSmallestCrashBuffer) return;
   void* address = nullptr;
@@ -59,7 +59,7 @@ void ask_host_for_buffer() {
   ignore(_ksq_crashlog_set_buffer(nullptr, 0));
   u64 answer = 0;
   while (KSQ_mbi_endpoint_receive_msg(state.endpoint, &answer, 0) == KSQ_ST_OK) {
-  }  // whatever the host has said before is no answer
+  }  // discards messages from before the request
   KSQ_status status = KSQ_mbi_endpoint_send_msg(
       state.endpoint, encode_buffer({0, KSQ_crashlog_settings.size}), KSQ_WAIT_FOREVER);
   KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
@@ -92,13 +92,13 @@ void power_changed(void*, const KSQ_power_change& change) {
 struct MemoryMap {
   Writer writer;
   void add(u64 address, u64 size) {
-    // Asked for its end: the first page of an image at address 0 is not mapped.
+    // Translates the last byte, since the first page of an image at address 0 is not mapped.
     const u64 end = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(address + size - 1)) + 1;
     if (!writer.write(CrashMapping{address, end - size, static_cast<u32>(size)})) _ksq_crashlog_truncated();
   }
 };
 
-// Where the host finds the image's memory.
+// Describes the location of the image's memory for the host.
 u32 write_memory_map(void*, u8* output, u32 room) {
   MemoryMap map{Writer({output, room})};
   const u64 code = link_value(__ksq_image_start), data = link_value(__ksq_data_start);
@@ -147,7 +147,7 @@ KSQ_status _ksq_crashlog_mbi_init(u32 endpoint_handle) {
   return status;
 }
 
-// Runs with interrupts masked, while the image may be dying: the only way to wait is to try again.
+// Runs with interrupts masked while the image may be crashing, so it can only retry in a loop.
 void _ksq_crashlog_mbi_notify(const void* buffer, u64 length) {
   if (!state.started) return;
   KSQ_cache_clean(buffer, length);

@@ -8,14 +8,15 @@
 #include "kernel/threads/workloop.h"
 
 namespace {
-constexpr u64 kRetryPeriod = 2'000'000;  // microseconds
+constexpr u64 kRetryPeriod = 2'000'000;  // in microseconds
 
-// A coprocessor may say where its log will be while the host does not listen yet. Then the last word counts.
+// Forwards messages in one direction. A coprocessor may announce its log while the host does not listen yet; in this
+// case only the last message is forwarded.
 class Direction {
  public:
   void begin(_ksq_endpoint_handle to) { *this = {}, to_ = to; }
 
-  void take(u64 word) {  // in interrupt context
+  void take(u64 word) {  // called in interrupt context
     if (!_ksq_mbi_endpoint_is_started(to_)) read_ = written_;
     words_[written_++ % words_.size()] = word;
     read_ = std::max<u64>(read_ + words_.size(), written_) - words_.size();
@@ -37,7 +38,7 @@ class Direction {
 
   _ksq_endpoint_handle to_ = 0;
   std::array<u64, 8> words_{};
-  u64 read_ = 0, written_ = 0;  // counted since the start
+  u64 read_ = 0, written_ = 0;  // totals since the start
 };
 Direction to_host, to_peer;
 
@@ -56,7 +57,7 @@ bool take(void* direction, u64 word) {
   return true;
 }
 
-// What has come already goes first.
+// Messages that have already arrived are forwarded first.
 KSQ_status connect(_ksq_endpoint_handle from, Direction& direction) {
   const InterruptsOff off;
   for (u64 word; KSQ_mbi_endpoint_receive_msg(from, &word, 0) == KSQ_ST_OK;) direction.take(word);

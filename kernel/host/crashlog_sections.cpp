@@ -11,7 +11,7 @@
 const ImageInformation* _ksq_image_information = nullptr;
 
 namespace {
-// The text with its end, cut to the room; the bytes used.
+// Writes the text with its terminator, cut to the available room, and returns the number of bytes.
 u32 write_text(u8* output, u32 room, const char* format, std::va_list arguments) {
   if (room == 0) return _ksq_crashlog_truncated(), 0;
   const u32 length = std::vsnprintf(reinterpret_cast<char*>(output), room, format, arguments);

@@ -1,4 +1,4 @@
-// The sections that every crash log begins with.
+// The first sections of every crash log.
 #pragma once
 #include <span>
 
@@ -10,7 +10,7 @@ struct CrashReason {
   const char* message = nullptr;
   std::va_list* arguments = nullptr;
 };
-const CrashReason& _ksq_crash_reason();  // of the crash log being written
+const CrashReason& _ksq_crash_reason();  // the reason for the crash log being written
 
 struct BuiltInSection {
   u32 tag;
@@ -19,6 +19,6 @@ struct BuiltInSection {
 };
 extern const BuiltInSection kBuiltInSections[5];
 
-// The image's identity, which the bootstrap finds.
+// The image's identity, which the start-up code determines.
 struct ImageInformation;
 extern const ImageInformation* _ksq_image_information;

@@ -45,7 +45,7 @@ struct SyslogDevice : KSQ_dev_handle {
     return syslog_entry_size(KSQ_syslog_settings.text_size) * KSQ_syslog_settings.host_entries;
   }
 
-  _ksq_lock lock;  // writers; the receive handler and interrupt handlers go without
+  _ksq_lock lock;  // for writers; the receive handler and interrupt handlers do not use it
   SyslogRing local, host;
   void* local_buffer = nullptr;
   u64 local_size = 0;
@@ -54,8 +54,8 @@ struct SyslogDevice : KSQ_dev_handle {
   bool wants_host_buffer = false;
   _ksq_endpoint_handle endpoint = 0;
   KSQ_event_source source{};
-  bool is_remote_awake = false;  // entries go to the host as they are written
-  bool announced = false;        // the host knows the ring's geometry
+  bool is_remote_awake = false;  // new entries are written to the host's ring
+  bool announced = false;        // the host knows the ring's layout
   u32 parameters[2]{};           // set by the host
 };
 
@@ -128,7 +128,7 @@ KSQ_status SyslogDevice::start(u32 route, KSQ_workloop* workloop) {
   return status != KSQ_ST_OK ? status : _ksq_power_register_ap_callback(change_of_host, this);
 }
 
-// Blocks until the host has consumed what is written so far.
+// Waits until the host has read everything written so far.
 KSQ_status SyslogDevice::drain() {
   if (!_ksq_mbi_endpoint_is_started(endpoint)) return KSQ_ST_NOT_READY;
   const u32 written = active().written();
@@ -136,7 +136,8 @@ KSQ_status SyslogDevice::drain() {
   return KSQ_ST_OK;
 }
 
-// Not where threads cannot be switched; and whoever keeps the host's answers from being taken must not wait for one.
+// Returns whether the calling thread may wait for the host. It must be able to switch threads, and must not block the
+// workloop that receives the host's answers.
 bool SyslogDevice::may_wait() const {
   return KSQ_arch_in_thread_context() && KSQ_are_interrupts_enabled() &&
          _ksq_scheduler_preemption_enabled() && !KSQ_workloop_in_gate(source.owner);
@@ -194,7 +195,8 @@ void SyslogDevice::receive(SyslogRequest request) {
   }
 }
 
-// One that nobody has asked for is refused, and one that cannot be mapped; then the host may offer another.
+// Uses a buffer from the host. Ignores it if none was requested or if it cannot be mapped; then the host may offer
+// another one.
 void SyslogDevice::take_host_buffer(u64 address) {
   if (!wants_host_buffer) return;
   const u64 size = round_up(address % _ksq_mc_remote_alignment() + host_buffer_size(), kPageSize);
@@ -210,7 +212,8 @@ void SyslogDevice::take_host_buffer(u64 address) {
   ignore(_ksq_thread_wakeup_all(this));
 }
 
-// The host reads while both sides are on. One that wakes while the coprocessor is quiesced has not started the endpoint.
+// The host reads while both sides are on. A host that wakes up while the coprocessor is quiesced has not started the
+// endpoint.
 void SyslogDevice::power_changed(const KSQ_power_change& change, bool other_side_is_on) {
   if (change.is_idle) return;
   if (change.reaches_on() && other_side_is_on && !is_remote_awake) host_wakes();
@@ -223,7 +226,7 @@ void SyslogDevice::send(u64 message) const {
   check(KSQ_mbi_endpoint_send_msg(endpoint, message, KSQ_WAIT_FOREVER));
 }
 
-// Tells the host the ring's geometry, and makes sure that there is memory both can see.
+// Sends the ring's layout to the host, and provides or requests shared memory.
 void SyslogDevice::announce() {
   const bool shared_mode = KSQ_syslog_settings.shared_mode;
   SyslogNotice geometry;
@@ -241,7 +244,7 @@ void SyslogDevice::announce() {
   announced = true;
 }
 
-// What was written before the host could read comes first in its ring.
+// Copies the entries that were written before the host could read to the beginning of its ring.
 void SyslogDevice::copy_early_entries() {
   KSQ_ASSERT(!is_remote_awake, "false == instance->is_remote_awake");
   KSQ_ASSERT(KSQ_syslog_settings.local_entries <= KSQ_syslog_settings.host_entries,
@@ -266,7 +269,7 @@ void SyslogDevice::host_wakes() {
   is_remote_awake = true;
 }
 
-// Lines that are written while the host reads its last ones wait for its return.
+// Waits until the host has read the last lines. Lines written meanwhile stay in the local ring until the host returns.
 void SyslogDevice::host_sleeps() {
   u32 written;
   {

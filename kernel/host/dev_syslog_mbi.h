@@ -1,4 +1,4 @@
-// The device behind the system log: rings, and endpoint 2.
+// The device for the system log: rings and endpoint 2.
 #pragma once
 #include "kernel/host/syslog_ring.h"
 #include "kernel/status.h"

@@ -63,7 +63,7 @@ KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle handle, KSQ_endpoint_cal
   Endpoint* endpoint;
   const KSQ_status status = find(handle, endpoint);
   if (status != KSQ_ST_OK) return status;
-  const InterruptsOff masked;  // the inbox's handler must not see one without the other
+  const InterruptsOff masked;  // the inbox's interrupt handler must see callback and context together
   endpoint->callback = callback;
   endpoint->context = context;
   return KSQ_ST_OK;
@@ -99,7 +99,7 @@ KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* messag
 namespace {
 constexpr u32 kWorkloopStack = 2048, kWorkloopPriority = 57;
 
-// What an image's table may list of the kernel's own endpoints. The trace device sets up its endpoint by itself.
+// Starts the kernel's endpoints that an image's table may contain. The trace device starts its endpoint itself.
 KSQ_status start_system_endpoint(u32 number, KSQ_workloop* report_workloop) {
   switch (number) {
     case KSQ_EP_MANAGEMENT: return _ksq_mgmt_start(&ksq_ep_work);

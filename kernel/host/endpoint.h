@@ -1,5 +1,5 @@
-// Mailbox routes and their endpoints: 64-bit messages by endpoint handle. Time-outs are microseconds: 0 does not
-// wait, KSQ_WAIT_FOREVER waits without limit.
+// Mailbox routes and their endpoints, which exchange 64-bit messages. Timeouts are in microseconds; 0 does not wait,
+// KSQ_WAIT_FOREVER waits without a limit.
 #pragma once
 #include "kernel/devices/device.h"
 #include "kernel/power/power.h"
@@ -16,31 +16,32 @@ constexpr bool is_application_endpoint(u32 number) { return number >= 32; }
 
 struct KSQ_endpoint_record {
   u32 number;
-  u32 queue_depth;  // 0 ends the table
+  u32 queue_depth;  // 0 marks the end of the table
   u64 options;
   const char* name;
 };
-extern const KSQ_endpoint_record KSQ_platform_mbi_config[];  // the image's table of route 0, to the host
+extern const KSQ_endpoint_record KSQ_platform_mbi_config[];  // the image's table for route 0, to the host
 
-// Called in interrupt context; whether the message is dealt with. Other messages wait in the endpoint's queue, and a
-// full queue stops the image.
+// Called in interrupt context. Returns whether it has handled the message. Other messages wait in the endpoint's queue;
+// a full queue stops the image.
 using KSQ_endpoint_callback = bool (*)(void* context, u64 message);
 
-constexpr u32 KSQ_ANY_ROUTE = 255;  // becomes the first free one
+constexpr u32 KSQ_ANY_ROUTE = 255;  // selects the first free route
 KSQ_status _ksq_mbi_route_create(u32* route, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
                                  KSQ_dev_handle* inbox);
 void _ksq_mbi_route_destroy(u32 route);
 KSQ_status _ksq_mbi_route_set_enabled(u32 route, bool on);
-KSQ_status _ksq_mbi_route_set_started(u32 route, bool started);  // all endpoints but 0
-KSQ_status KSQ_mbi_log_create(u32 route, u32 entries = 16);      // the last messages, for the crash log
+KSQ_status _ksq_mbi_route_set_started(u32 route, bool started);  // all endpoints except endpoint 0
+KSQ_status KSQ_mbi_log_create(u32 route, u32 entries = 16);  // keeps the latest messages for the crash log
 
 // Senders wait until their endpoint is started.
 KSQ_status _ksq_mbi_endpoint_start(_ksq_endpoint_handle handle);
 KSQ_status _ksq_mbi_endpoint_stop(_ksq_endpoint_handle handle);
-KSQ_status _ksq_mbi_endpoint_check_started(_ksq_endpoint_handle handle);  // never ready: route 0's endpoint 0
+// Always KSQ_ST_NOT_READY for endpoint 0 of route 0.
+KSQ_status _ksq_mbi_endpoint_check_started(_ksq_endpoint_handle handle);
 bool _ksq_mbi_endpoint_is_started(_ksq_endpoint_handle handle);
 
-// For those who do not wait. Called in any context, whenever the endpoint is started.
+// For senders that do not wait. Called in any context, each time the endpoint is started.
 using KSQ_endpoint_start_callback = void (*)(void* context);
 KSQ_status _ksq_mbi_endpoint_watch_start(_ksq_endpoint_handle handle, KSQ_endpoint_start_callback callback,
                                          void* context);
@@ -50,6 +51,6 @@ KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle handle, KSQ_endpoint_cal
 KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u32 timeout);
 KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* message, u32 timeout);
 
-// Starts the system endpoints of route 0. IO reports are served by `report_workloop` or, if it is null, by ksq_ep_work.
+// Starts the system endpoints of route 0. `report_workloop` serves the IO reports; null: ksq_ep_work.
 void _ksq_start_system_endpoints(const KSQ_endpoint_record* table, KSQ_workloop* report_workloop);
 extern KSQ_workloop ksq_ep_work;  // serves the system endpoints

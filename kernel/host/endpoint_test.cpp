@@ -33,7 +33,7 @@ struct Section {
 std::vector<Section> sections;
 bool truncated;
 
-// A mailbox without hardware: what it was told and what it holds.
+// A simulated mailbox that records its calls and messages.
 struct FakeMailbox : KSQ_dev_handle {
   explicit FakeMailbox(u32 format = 256) : KSQ_dev_handle({}, run), format(format) {}
 
@@ -88,7 +88,7 @@ struct FakeMailbox : KSQ_dev_handle {
 };
 }  // namespace
 
-// The kernel's own endpoints and devices have no part in this.
+// The kernel's own endpoints and devices are replaced by empty ones.
 KSQ_dev_handle& KSQ_dev_syslog_mbi = *new FakeMailbox;
 InterruptController KSQ_dev_wrapper_icu;
 KSQ_status _ksq_mgmt_start(KSQ_workloop*) { return KSQ_ST_OK; }
@@ -101,7 +101,7 @@ KSQ_status KSQ_crashlog_register_handler(u32, u32, KSQ_crashlog_writer writer, v
 void _ksq_crashlog_unregister_handler(u32, u32, KSQ_crashlog_writer, void*) { sections.pop_back(); }
 void _ksq_crashlog_truncated() { truncated = true; }
 
-// Queues whose receivers wait as long as the test lets them.
+// Queues whose receivers wait as long as the test allows.
 static std::map<const _ksq_queue*, std::deque<u64>> queues;
 KSQ_status KSQ_queue_init(_ksq_queue* queue, u32 capacity, u32) {
   queue->capacity = capacity;
@@ -162,7 +162,7 @@ class EndpointTest : public testing::Test {
   u32 route = KSQ_ANY_ROUTE;
 };
 
-TEST_F(EndpointTest, TellsWhatIsMissing) {
+TEST_F(EndpointTest, RejectsMissingRoutesAndEndpoints) {
   u64 word;
   EXPECT_EQ(KSQ_mbi_endpoint_send_msg(endpoint_handle(8, 32), 0, 0), KSQ_ST_NOT_FOUND);
   EXPECT_EQ(KSQ_mbi_endpoint_send_msg(endpoint_handle(7, 32), 0, 0), KSQ_ST_NO_DEVICE);
@@ -200,7 +200,7 @@ TEST_F(EndpointTest, DeliversToTheCallbackOrTheQueue) {
   };
   EXPECT_EQ(KSQ_mbi_endpoint_attach(handle(32), take_odd, nullptr), KSQ_ST_OK);
   for (const u64 message : {1, 2, 3}) inbox.messages.push_back({message, 32});
-  inbox.messages.push_back({4, 31});  // there is no such endpoint
+  inbox.messages.push_back({4, 31});  // there is no endpoint 31
   inbox.messages.push_back({5, u64{1} << 53 | 55});
   inbox.interrupt();
   EXPECT_EQ(seen, std::vector<u64>({1, 2, 3}));
@@ -209,7 +209,7 @@ TEST_F(EndpointTest, DeliversToTheCallbackOrTheQueue) {
   EXPECT_EQ(message, 2u);
   EXPECT_EQ(KSQ_mbi_endpoint_receive_msg(handle(55), &message, 0), KSQ_ST_OK);
   EXPECT_EQ(message, 5u);
-  EXPECT_EQ(inbox.calls, "1 20 21 21 ");  // the interrupt is unmasked after the messages
+  EXPECT_EQ(inbox.calls, "1 20 21 21 ");  // the interrupt is unmasked after the messages were read
 }
 
 TEST_F(EndpointTest, StopsTheImageWhenAQueueOverflows) {
@@ -235,14 +235,15 @@ TEST_F(EndpointTest, SendersWaitForTheStart) {
 
   EXPECT_EQ(_ksq_mbi_endpoint_stop(handle(32)), KSQ_ST_OK);
   EXPECT_EQ(KSQ_mbi_endpoint_send_msg(handle(32), 7, 0), KSQ_ST_NOT_READY);
-  EXPECT_EQ(KSQ_mbi_endpoint_send_msg(handle(32), 7, 100), KSQ_ST_NOT_READY);  // the timer call wakes it
+  // A timer call wakes the sender.
+  EXPECT_EQ(KSQ_mbi_endpoint_send_msg(handle(32), 7, 100), KSQ_ST_NOT_READY);
 
   native_thread_context = false;
   EXPECT_EQ(KSQ_mbi_endpoint_send_msg(handle(32), 7, 100), KSQ_ST_INVALID);
   native_thread_context = true;
 }
 
-TEST_F(EndpointTest, ReceiversWaitForTheTimeTheyGive) {
+TEST_F(EndpointTest, ReceiversWaitUntilTheirTimeout) {
   u64 message;
   EXPECT_EQ(KSQ_mbi_endpoint_receive_msg(handle(32), &message, 0), KSQ_ST_EMPTY);
   EXPECT_EQ(KSQ_mbi_endpoint_receive_msg(handle(32), &message, 50), KSQ_ST_TIMED_OUT);
@@ -251,7 +252,7 @@ TEST_F(EndpointTest, ReceiversWaitForTheTimeTheyGive) {
   EXPECT_EQ(message, 9u);
 }
 
-TEST_F(EndpointTest, LogsTheLastMessagesForTheCrashLog) {
+TEST_F(EndpointTest, LogsTheLatestMessagesForTheCrashLog) {
   EXPECT_EQ(KSQ_mbi_log_create(route, 0), KSQ_ST_INVALID);
   EXPECT_EQ(KSQ_mbi_log_create(route, 4), KSQ_ST_OK);
   EXPECT_EQ(_ksq_mbi_endpoint_start(handle(2)), KSQ_ST_OK);
@@ -276,14 +277,14 @@ TEST_F(EndpointTest, LogsTheLastMessagesForTheCrashLog) {
   for (u32 i = 0; i < 4; ++i) {
     const auto entry = reader.read<MessageLogEntry>();
     EXPECT_EQ(entry.payload, 3 + i);
-    EXPECT_EQ(entry.time, i == 3 ? 101u : 100u);  // received, sent
+    EXPECT_EQ(entry.time, i == 3 ? 101u : 100u);  // received; the others were sent
   }
   EXPECT_EQ(sections[0].writer(sections[0].context, output, 28 + 52 + 24 + 1), 28u + 2 * 24);
   EXPECT_TRUE(truncated);
   EXPECT_EQ(sections[0].writer(sections[0].context, output, 27), 0u);
 }
 
-TEST(MessageFormats, NumberAndPayloadMayShareAWord) {
+TEST(MessageFormats, PackEndpointAndPayloadIntoAWord) {
   FakeMailbox inbox(18), outbox(18);
   u32 route = 3;
   ASSERT_EQ(_ksq_mbi_route_create(&route, kTable, &outbox, &inbox), KSQ_ST_OK);

@@ -18,12 +18,13 @@
 namespace {
 constexpr u32 kBufferFlags = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
 
-// What is known of a channel besides its record in the buffer: the host can write there, and takes the buffer away.
+// Describes a channel. Stored separately from the channel's record in the buffer, since the host can overwrite the
+// record and withdraw the buffer.
 struct Channel {
   IoReportChannel head;
   KSQ_ioreport_channel::Provider read;
   void* context;
-  u64 offset;  // of the record
+  u64 offset;  // of the record in the buffer
   Channel* next;
   u64 element_names[];
 };
@@ -32,17 +33,17 @@ struct {
   _ksq_endpoint_handle endpoint = 0;
   KSQ_workloop* workloop = nullptr;
   KSQ_event_source source{};
-  // Answers of the host. Who wants the buffer sets the flag, then asks, and waits on `state` until it is cleared. The host
-  // acknowledges one channel after the other.
+  // Answers of the host. To request the buffer, a thread sets the flag, sends the request, and waits on `state` until
+  // the flag is cleared. The host acknowledges the channels one by one.
   bool wants_buffer = false;
   SharedBuffer offer;
-  std::atomic<u32> told = 0, acknowledged = 0;  // channels, ever
+  std::atomic<u32> told = 0, acknowledged = 0;  // total numbers of channels
 
-  _ksq_lock lock;  // guards all below
+  _ksq_lock lock;  // protects the following members
   KSQ_mc_cookie mapping = nullptr;
   u8* buffer = nullptr;
   u64 size = 0, used = 0;
-  Channel* channels = nullptr;  // in the order of their registration
+  Channel* channels = nullptr;  // in the order of registration
   Channel** end = &channels;
 } state;
 
@@ -62,7 +63,7 @@ class Record {
  private:
   u8* values() const { return at_ + sizeof(IoReportChannel); }
   u8* at_;
-  u32 kind_;  // as we know it: the host can write into the record
+  u32 kind_;  // a copy, since the host can overwrite the record
 };
 
 void sample(const Channel& channel) {
@@ -95,7 +96,7 @@ void flush() {
   KSQ_CHECK(status == KSQ_ST_OK, "(KSQ_ST_OK == status)");
 }
 
-// Nothing is kept from others meanwhile: who knows whether the host answers.
+// No lock is held here, since the host may never answer.
 void tell_host_of_channel() {
   const u32 number = ++state.told;
   send(kIoReportChannelAdded);
@@ -106,7 +107,7 @@ void take_acknowledgement() {
   if (state.acknowledged != state.told) ++state.acknowledged;
 }
 
-// What the host has not answered before a sleep, it never will.
+// Answers that are missing when the host sleeps will never arrive.
 void give_up_answers() {
   state.acknowledged = +state.told;
   ignore(_ksq_thread_wakeup_all(&state));
@@ -136,7 +137,7 @@ Channel* make_channel(const KSQ_ioreport_channel& from) {
   return channel;
 }
 
-// Behind the other channels in the host's buffer.
+// Adds the channel after the other ones in the host's buffer.
 KSQ_status place(Channel& channel) {
   const u64 length = sizeof(IoReportChannel) + ioreport_values_size(channel.head.kind, channel.head.count);
   channel.offset = 0;
@@ -162,7 +163,7 @@ KSQ_status append(const KSQ_ioreport_channel& description) {
   Channel* const channel = make_channel(description);
   if (!channel) return KSQ_ST_NO_MEMORY;
   Channel** const end = std::exchange(state.end, &channel->next);
-  *end = channel;  // its provider may name elements as soon as it is asked
+  *end = channel;  // as soon as the channel is in the list, its provider may name elements
   const KSQ_status status = place(*channel);
   if (status != KSQ_ST_OK) {
     *end = nullptr;
@@ -183,7 +184,7 @@ KSQ_status _ksq_ioreport_add(const KSQ_ioreport_channel& channel) {
   return status;
 }
 
-// Interrupt context.
+// Called in interrupt context.
 bool receive(void*, u64 message) {
   switch (IoReportRequest{message}.command) {
     case kIoReportBuffer:
@@ -196,7 +197,7 @@ bool receive(void*, u64 message) {
   return true;
 }
 
-// Without a buffer there is nothing to refresh: the request is dropped.
+// Without a buffer, the request is ignored.
 void refresh() {
   const LockGuard guard(state.lock);
   if (!state.buffer) return;
@@ -212,7 +213,7 @@ u32 serve_requests(void*) {
   return 0;
 }
 
-// Puts the first channel from there on that the new buffer does not have into it. False: there is none.
+// Adds the next channel that is missing in the new buffer, starting at `at`. Returns false if there is none.
 bool place_next(Channel**& at) {
   const GateGuard gate(*state.workloop);
   const LockGuard guard(state.lock);

@@ -1,4 +1,4 @@
-// Counters of the image that the host reads: channels in a buffer that the host provides.
+// Counters that the host can read. They are organised in channels, in a buffer that the host provides.
 #pragma once
 #include "kernel/power/power.h"
 #include "kernel/protocol/ioreport_format.h"
@@ -26,11 +26,10 @@ struct KSQ_ioreport_channel {
   u32 element_name_count = 0;
 };
 
-// Sets up endpoint 4 of the route. Channels are added and refreshed inside the gate of the workloop.
+// Sets up endpoint 4 of the route. Channels are added and refreshed while the workloop is locked.
 KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop);
 
-// Until the host has provided a buffer, nothing can be registered (KSQ_ST_NOT_READY). What is registered appears in
-// every later buffer, too.
+// Return KSQ_ST_NOT_READY until the host has provided a buffer. Registered channels are also added to later buffers.
 KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel* channel);
 KSQ_status _ksq_ioreport_add_simple(const KSQ_ioreport_channel* channel, KSQ_ioreport_value read,
                                     void* context);
@@ -41,7 +40,7 @@ KSQ_status _ksq_ioreport_add_array(const KSQ_ioreport_channel* channel, KSQ_iore
 KSQ_status _ksq_ioreport_set_element_name(u64 id, u32 index, const char* text);
 KSQ_status _ksq_ioreport_set_element_names(u64 id, u32 first, u32 count, const char* const* texts);
 
-// A single value of the application's state.
+// A single value that describes the application's state.
 struct KSQ_state_report {
   u64 id;
   const char* name;
@@ -50,5 +49,6 @@ struct KSQ_state_report {
 };
 KSQ_status _ksq_state_report_register(const KSQ_state_report* report, KSQ_ioreport_value read, void* value);
 
-// Channels that every image has: power, heap, stacks and, per thread, time. The platform's power callback.
+// Power callback of the platform. Registers the channels of every image: power, heap, stacks, and the time of each
+// thread.
 void _ksq_ioreport_platform_power_changed(void* context, const KSQ_power_change& change);

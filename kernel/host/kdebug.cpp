@@ -19,7 +19,7 @@
 KdebugSettings KSQ_kdebug_settings;
 
 namespace {
-constexpr u32 kNotifyBelow = 400;  // free slots
+constexpr u32 kNotifyBelow = 400;  // number of free slots
 constexpr u32 kNotify = 12;        // control selector
 constexpr u32 kHostMemoryFlags = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
 
@@ -114,7 +114,7 @@ KSQ_status KdebugDevice::start() {
   return status;
 }
 
-// Waking the workloop switches threads, which is no good where a thread has interrupts masked.
+// Signalling the workloop may switch threads, which is not allowed while a thread has masked interrupts.
 KSQ_status KdebugDevice::request_notification() {
   const bool may_switch = !KSQ_arch_in_thread_context() || KSQ_are_interrupts_enabled();
   if (notification_wanted || !may_switch || !_ksq_mbi_endpoint_is_started(endpoint)) return KSQ_status{2};
@@ -136,8 +136,8 @@ void KdebugDevice::notify_host() {
   notification_in_flight = notification_wanted = send(kKdebugReady, ring.write) == KSQ_ST_OK;
 }
 
-// Whether there may be more to do. Nobody is notified of a ring that does not exist, or on an endpoint that he does not
-// want: the next event asks again.
+// Handles one request and returns whether there may be more. The host is not notified of a ring that does not exist, or
+// on an endpoint that it has stopped; the next event requests the notification again.
 bool KdebugDevice::serve_one() {
   if (!_ksq_mbi_endpoint_is_started(endpoint)) notification_wanted = false;
   if (notification_wanted && ring.events && !suspended && !notification_in_flight) notify_host();
@@ -170,7 +170,7 @@ struct HostMemory {
         KSQ_mc_register_remote(physical, round_up(size, kPageSize), &address, &mapping, kHostMemoryFlags);
     if (status != KSQ_ST_OK) KSQ_abort("!kb reg:%x", status);
   }
-  // Nobody uses what was there before any more.
+  // Replaces an earlier mapping, which is no longer in use.
   void replace(KSQ_mc_cookie& old) const {
     if (old) ignore(KSQ_mc_destroy(old));
     old = mapping;
@@ -198,7 +198,7 @@ void KdebugDevice::take_filter(u64 address) {
   memory.replace(filter_mapping);
 }
 
-// An index outside the ring, or one without a ring, is refused.
+// Indices outside the ring are ignored.
 void KdebugDevice::consume(u64 index) {
   if (ring.consume(index)) host_is_up_to_date();
 }
@@ -214,7 +214,7 @@ void KdebugDevice::answer_query() {
   ignore(send(kKdebugFilterIs, _ksq_mc_get_remote_address(filter_mapping)));
 }
 
-// The host's memory is not cached while it sleeps: old lines of the ring would spoil the events that go past them.
+// The host's memory is accessed uncached while the host sleeps, so the ring must not remain in the cache.
 void KdebugDevice::suspend() {
   const GateGuard gate(*workloop);
   suspended = true;
@@ -226,7 +226,7 @@ void KdebugDevice::resume() {
   notify_again();
 }
 
-// When either side has slept, the host owes no answer any more.
+// After a sleep of either side, the host will not answer earlier notifications.
 void KdebugDevice::notify_again() {
   const GateGuard gate(*workloop);
   notification_wanted |= std::exchange(notification_in_flight, false);
@@ -263,7 +263,7 @@ void _ksq_kdebug_alloc_local_ring() {
 
 const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first, u64 second, u64 third, u64 fourth,
                                       u64) {
-  if (!_ksq_kdebug_is_kept) return nullptr;  // what most calls come to
+  if (!_ksq_kdebug_is_kept) return nullptr;  // the usual case: events are not recorded
   const u64 given[] = {first, second, third, fourth};
   KdebugEvent event{.id = debug_id,
                     .thread = static_cast<u32>(reinterpret_cast<u64>(_ksq_current_threads[0]))};

@@ -1,20 +1,21 @@
-// Debug events of 32 bytes, filtered by class and subclass, in a ring that the host drains through endpoint 3.
+// Debug events of 32 bytes, filtered by class and subclass, in a ring that the host reads through endpoint 3.
 #pragma once
 #include "kernel/protocol/kdebug_format.h"
 #include "kernel/threads/workloop.h"
 
 struct KSQ_dev_handle;
 
-// The image may change these before KSQ_kdebug_init.
+// The image may change these settings before KSQ_kdebug_init.
 struct KdebugSettings {
-  u32 capacity = kKdebugHostCapacity;  // events of the ring that the host reads
-  bool own_ring = false;    // the coprocessor's ring is shared with the host; else the host may provide one
-  bool local_only = false;  // the host is not told of the ring
+  u32 capacity = kKdebugHostCapacity;  // number of events in the host's ring
+  // The coprocessor's ring is shared with the host; otherwise the host may provide one.
+  bool own_ring = false;
+  bool local_only = false;  // the host is not notified of the ring
   void* preset_ring = nullptr;
   u64 preset_ring_size = 0;
   u32 local_capacity = kKdebugLocalCapacity;
   u32 endpoint = 3;
-  KSQ_workloop* workloop = nullptr;  // null: the one of the system endpoints
+  KSQ_workloop* workloop = nullptr;  // null: uses the workloop of the system endpoints
 };
 extern KdebugSettings KSQ_kdebug_settings;
 
@@ -23,12 +24,12 @@ extern KSQ_dev_handle& KSQ_dev_kdebug_mbi;
 void KSQ_kdebug_init();
 void KSQ_kdebug_set_time_type();
 void _ksq_kdebug_alloc_local_ring();    // for events while the host has no ring
-void _ksq_kdebug_set_default_filter();  // events that were lost leave a marker
+void _ksq_kdebug_set_default_filter();  // lost events are marked in the ring
 
-// Whether anybody keeps events: who has many need not put them together in vain.
+// Whether events are recorded. Callers with many events can check this before they prepare them.
 inline bool _ksq_kdebug_is_kept = false;
 
-// From any context. The event written, or null when it was dropped. It has room for four arguments; some callers give
-// a fifth.
+// May be called in any context. Returns the recorded event, or null if it was dropped. Only four arguments are
+// recorded; some callers pass a fifth.
 const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first = 0, u64 second = 0, u64 third = 0,
                                       u64 fourth = 0, u64 fifth = 0);

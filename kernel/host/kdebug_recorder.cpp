@@ -35,7 +35,8 @@ const KdebugEvent* KdebugRecorder::record(KdebugEvent event) {
   slot->id = event.id;
   slot->thread = event.thread;
   std::ranges::copy(event.arguments, slot->arguments);
-  __atomic_store_n(&slot->time, _ksq_timebase_now(), __ATOMIC_RELEASE);  // from here on the host may read it
+  // Makes the event visible to the host.
+  __atomic_store_n(&slot->time, _ksq_timebase_now(), __ATOMIC_RELEASE);
   return slot;
 }
 

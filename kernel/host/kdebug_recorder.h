@@ -1,17 +1,17 @@
-// Where debug events go: into the ring that the host reads or, while there is none, into a local one that keeps the
-// newest.
+// Records debug events in the ring that the host reads. While there is none, a local ring keeps the latest events.
 #pragma once
 #include "kernel/protocol/kdebug_format.h"
 
 struct KdebugRing {
   u32 next(u32 slot) const { return slot + 1 == capacity ? 0 : slot + 1; }
   u32 free() const { return (read < next(write) ? read + capacity : read) - next(write); }
-  KdebugEvent* take() {  // when there is a free slot
+  KdebugEvent* take() {  // there must be a free slot
     KdebugEvent* const event = &events[write];
     write = next(write);
     return event;
   }
-  bool consume(u64 index);  // the host has read the events up to there; false: there is no such index
+  // Called when the host has read all events before `index`; returns false for an invalid index.
+  bool consume(u64 index);
   void clear();
 
   KdebugEvent* events = nullptr;
@@ -20,15 +20,16 @@ struct KdebugRing {
 };
 
 struct KdebugRecorder {
-  // With interrupts masked, so that the event is whole before anybody else runs and nobody unmaps the host's memory
-  // meanwhile. Null: it is dropped.
+  // Must be called with interrupts masked, so that the event is complete before other code runs, and the host's memory
+  // stays mapped. Returns null if the event is dropped.
   const KdebugEvent* record(KdebugEvent event);
   void forget_events();
 
   KdebugRing ring;
   bool enabled = true;
-  u8* filter = nullptr;                    // null: every event passes
-  u32 lost_events_id = kKdebugLostEvents;  // of the marker in the last free slot; 0: none
+  u8* filter = nullptr;  // null: all events are recorded
+  // Identifies the marker for lost events in the last free slot; 0: none.
+  u32 lost_events_id = kKdebugLostEvents;
 
   KdebugEvent* local_ring = nullptr;
   u32 local_capacity = kKdebugLocalCapacity, local_count = 0;

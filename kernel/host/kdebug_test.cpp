@@ -53,8 +53,8 @@ KSQ_status KSQ_mc_destroy(KSQ_mc_cookie) { return KSQ_ST_OK; }
 u64 _ksq_mc_get_remote_address(KSQ_mc_cookie) { return 0; }
 
 namespace {
-// While the host sleeps, the core reaches its memory past the cache.
-TEST(Kdebug, LeavesNothingInTheCacheForASleepingHost) {
+// While the host sleeps, the core accesses the host's memory uncached.
+TEST(Kdebug, RemovesTheRingFromTheCacheForASleepingHost) {
   native_start_threads();
   ASSERT_EQ(KSQ_workloop_create(&ksq_ep_work, "work", nullptr, 65536, 57), KSQ_ST_OK);
   KSQ_kdebug_init();

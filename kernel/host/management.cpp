@@ -39,7 +39,7 @@ void services_are_ready(ManagementRecord& record) {
   ignore(_ksq_thread_wakeup_all(&record));
 }
 
-// A host that has stayed on meanwhile does not say so again.
+// A host that has stayed on does not announce its power state again.
 void come_up(ManagementRecord& record, const KSQ_power_change& change) {
   if (!change.loses_registers && !change.loses_agreements) return;
   restart_route();
@@ -77,7 +77,8 @@ KSQ_status acknowledge(ManagementType type, u32 state, u32 timeout) {
 }  // namespace
 
 KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop) {
-  drain_inbox();  // the host said that to an image before this one; once the route is enabled, words are followed
+  // Discards messages that were for a previous image; messages after the route was enabled are processed.
+  drain_inbox();
   _ksq_event_source_init(&management.source, _ksq_mgmt_serve, &management);
   KSQ_status status = _ksq_workloop_add_event_source(workloop, &management.source);
   if (status == KSQ_ST_OK)

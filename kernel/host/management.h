@@ -12,7 +12,8 @@ enum ManagementState : u32 {
   kVersionRefused = 0x1000,
 };
 
-// Of the route to the host. Whoever changes the state or `services_ready` wakes the threads that wait on the record.
+// State of the route to the host. Changes of `state` and `services_ready` must wake the threads that wait on this
+// object.
 struct ManagementRecord {
   static constexpr u32 kRoute = 0;
   static constexpr _ksq_endpoint_handle kEndpoint = endpoint_handle(kRoute, KSQ_EP_MANAGEMENT);
@@ -20,23 +21,24 @@ struct ManagementRecord {
   ManagementState state = kManagementIdle;
   u32 version = 0;
   u32 host_options = 0;
-  bool services_ready = false;  // the host's power state "on" has been acknowledged
-  u32 map_index = 0;            // the next word of the endpoint map to send
-  KSQ_event_source source{};    // words that the workloop serves
+  bool services_ready = false;  // the host's power state "on" was acknowledged
+  u32 map_index = 0;            // next word of the endpoint map to send
+  KSQ_event_source source{};    // messages for the workloop
 };
 
 KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop);  // sets up endpoint 0
-ManagementRecord* _ksq_mgmt_instance();              // null without a management endpoint
-bool _ksq_mgmt_has_words();                          // of the host, which wait for the workloop
+ManagementRecord* _ksq_mgmt_instance();              // null if the image has no management endpoint
+bool _ksq_mgmt_has_words();                          // whether messages of the host wait for the workloop
 void KSQ_mgmt_wait_for_services();
 KSQ_status KSQ_platform_ack_local_power_state(u32 state);
 KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord* record);
-void _ksq_mgmt_get_host_options(u32* options);  // unchanged until the host has answered the greeting
+// Leaves `options` unchanged until the host has answered the greeting.
+void _ksq_mgmt_get_host_options(u32* options);
 
 inline u32 _ksq_mgmt_encode_power_state(u32 state) { return wire_from_power_state(state); }
 inline u32 _ksq_mgmt_decode_power_state(u32 wire_value) { return power_state_from_wire(wire_value); }
 
-// The words of the host (message_handlers.cpp).
-bool _ksq_mgmt_receive(void* record, u64 message);  // interrupt context
+// Handlers for the host's messages (message_handlers.cpp).
+bool _ksq_mgmt_receive(void* record, u64 message);  // called in interrupt context
 u32 _ksq_mgmt_serve(void* record);
 KSQ_status _ksq_mgmt_send(const ManagementWord& word, u32 timeout);

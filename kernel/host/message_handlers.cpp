@@ -1,5 +1,5 @@
-// What the host says on endpoint 0. Words that only note something are dealt with in the interrupt; the others wait for
-// the workloop.
+// Handles the host's messages on endpoint 0. Messages that only change a state are handled by the interrupt handler,
+// the others by the workloop.
 #include "kernel/assert.h"
 #include "kernel/host/management.h"
 #include "kernel/host/route_table.h"
@@ -23,7 +23,7 @@ void set_state(ManagementRecord& record, ManagementState state) {
   ignore(_ksq_thread_wakeup_all(&record));
 }
 
-// Offers the next word of the endpoint map that has any endpoints, and the last one in any case.
+// Sends the next word of the endpoint map that is not 0, or the last word.
 void send_map(ManagementRecord& record) {
   const u32 words = _ksq_mbi_route_map_words(ManagementRecord::kRoute);
   u32 index = record.map_index;
@@ -56,9 +56,9 @@ void take_hello_reply(ManagementRecord& record, const ManagementWord& word) {
 }
 
 void take_map(ManagementRecord& record, const ManagementWord& word) {
-  // Before the host has answered the greeting, this is a late word of a conversation that a power-down has ended.
+  // If the host has not answered the greeting yet, this message belongs to a connection that a power-down has ended.
   if (record.state < kExchangingMaps) return;
-  const u32 endpoint_0 = word.map_index == 0;  // runs already
+  const u32 endpoint_0 = word.map_index == 0;  // already started
   _ksq_mbi_route_start_mapped(ManagementRecord::kRoute, word.map_index, word.map & ~endpoint_0);
   if (!word.last_map) return send_map(record);
   set_state(record, kManagementRunning);

@@ -10,7 +10,7 @@
 #include "kernel/power/power.h"
 
 namespace {
-// What the words make the kernel do, in order.
+// Records the kernel functions that the messages trigger.
 std::string story;
 template <typename... Values>
 void tell(const char* what, Values... values) {
@@ -21,7 +21,7 @@ void tell(const char* what, Values... values) {
 std::string take_story() { return std::exchange(story, ""); }
 
 std::deque<u64> queue, sent;
-std::vector<u32> map;  // of the image's endpoints
+std::vector<u32> map;  // map of the image's endpoints
 }  // namespace
 
 KSQ_status _ksq_mbi_endpoint_start(_ksq_endpoint_handle endpoint) {
@@ -73,7 +73,7 @@ class MessageHandlersTest : public testing::Test {
   ManagementRecord record;
 };
 
-TEST_F(MessageHandlersTest, ActsInTheInterruptOrLeavesTheWordToTheWorkloop) {
+TEST_F(MessageHandlersTest, HandlesMessagesInInterruptOrWorkloop) {
   struct Case {
     u64 word;
     bool handled;
@@ -118,18 +118,18 @@ TEST_F(MessageHandlersTest, ExchangesTheEndpointMaps) {
   EXPECT_EQ(sent, std::deque<u64>({0x0080'0000'8000'001F}));
 
   serve(0x0080'0000'0000'0007);
-  EXPECT_EQ(take_story(), "start-map 0 6; ");      // not endpoint 0 again
-  EXPECT_EQ(sent.back(), 0x0088'0002'0080'07FFu);  // the empty word in between is left out
+  EXPECT_EQ(take_story(), "start-map 0 6; ");      // excludes endpoint 0
+  EXPECT_EQ(sent.back(), 0x0088'0002'0080'07FFu);  // empty words are omitted
   serve(0x0088'0002'0080'07FF);
   EXPECT_EQ(take_story(), "start-map 2 8390655; wake; ");
   EXPECT_EQ(record.state, kManagementRunning);
   EXPECT_EQ(sent.size(), 2u);
 
-  serve(0x0080'0001'0000'0001);  // beyond the map there is nothing to offer
+  serve(0x0080'0001'0000'0001);  // beyond the end of the map
   EXPECT_EQ(sent.back(), 0x0088'0000'0000'0000u);
 }
 
-TEST_F(MessageHandlersTest, IgnoresMapsOfAConversationThatIsOver) {
+TEST_F(MessageHandlersTest, IgnoresMapsOfEndedConnections) {
   for (const ManagementState state : {kManagementIdle, kHelloSent}) {
     record.state = state;
     serve(0x0088'0000'0000'001F);
@@ -145,7 +145,7 @@ TEST_F(MessageHandlersTest, AnswersEchoesAndPowerOnRequests) {
   EXPECT_EQ(take_story(), "request 33; ");
 }
 
-TEST_F(MessageHandlersTest, StopsTheImageOnWordsThatMeanNothing) {
+TEST_F(MessageHandlersTest, StopsTheImageOnInvalidMessages) {
   EXPECT_EQ(reason_to_stop(0x0020'0001'000D'000C), "MGMT msg=0x200001000d000c st=8000000b");
   EXPECT_EQ(record.state, kVersionRefused);
   EXPECT_EQ(record.host_options, 0u);

@@ -1,4 +1,4 @@
-// The last messages of a route in both directions, for the crash log.
+// The latest messages of a route in both directions, for the crash log.
 #pragma once
 #include "kernel/protocol/crashlog_format.h"
 
@@ -14,5 +14,5 @@ inline void _ksq_mbi_log_record(MessageLog* log, u32 direction, u64 payload, u32
   if (log) _ksq_mbi_log_append(*log, direction, payload, endpoint);
 }
 
-// Writes the crash-log section of a route: the state of its mailboxes, then its log, oldest message first.
+// Writes the crash log section of a route: the state of its mailboxes, and its log from the oldest message.
 u32 _ksq_mbi_crashlog_handler(void* route_index, u8* output, u32 room);

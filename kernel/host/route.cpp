@@ -9,7 +9,7 @@
 #include "kernel/threads/wait.h"
 
 namespace {
-constexpr u32 kBatch = 8;  // messages taken per interrupt
+constexpr u32 kBatch = 8;  // maximum number of messages per interrupt
 
 union PackedMessage {
   u64 word = 0;
@@ -44,7 +44,7 @@ void deliver(Route& route, u32 number, u64 payload) {
     KSQ_abort("MBI queue overflow:%s", endpoint->name);
 }
 
-// The inbox's interrupt handler.
+// Handles the inbox's interrupt.
 void receive(void* context) {
   Route& route = *static_cast<Route*>(context);
   MailboxMessage messages[kBatch];
@@ -159,7 +159,7 @@ bool wait_for_start(Endpoint& endpoint, u32 timeout) {
   return has_started;
 }
 
-// For the start, then for room, and again if a sleep has come in between.
+// Waits until the endpoint is started, then for room. Starts over if the coprocessor has slept meanwhile.
 [[gnu::noinline]] KSQ_status wait_and_post(Route& route, u32 number, Endpoint& endpoint, u64 payload,
                                            u32 timeout) {
   const u64 start = _ksq_timebase_now();

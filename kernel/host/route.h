@@ -1,4 +1,4 @@
-// A route: a pair of mailboxes with numbered endpoints behind them.
+// A route: a pair of mailboxes for numbered endpoints.
 #pragma once
 #include <atomic>
 
@@ -9,8 +9,8 @@
 
 struct Endpoint {
   const char* name;
-  bool started;              // senders wait for it, with the endpoint's address as wait object
-  std::atomic<u32> senders;  // that do
+  bool started;              // senders wait on the endpoint's address until this is true
+  std::atomic<u32> senders;  // number of waiting senders
   _ksq_queue queue;
   KSQ_endpoint_callback callback;
   void* context;
@@ -27,23 +27,23 @@ struct Endpoint {
   }
 };
 
-// How an endpoint number travels with its payload.
+// How messages contain their endpoint's number.
 enum class MessageFormat : u8 {
   unknown,
   one_word,  // in the payload's top byte
-  pair,      // in a word of its own
+  pair,      // in a separate word
 };
 
 struct Route {
   bool up;
-  bool dropped_messages;  // there were some for endpoints that the route does not have
+  bool dropped_messages;  // messages for unknown endpoints have arrived
   MessageFormat format;
   KSQ_dev_handle* outbox;
   KSQ_dev_handle* inbox;
   MessageLog* log;
   u32 endpoint_count;
-  Endpoint* endpoints;  // in the table's order
-  u32 highest;          // endpoint number
+  Endpoint* endpoints;  // in the order of the image's table
+  u32 highest;          // highest endpoint number
   Endpoint** by_number;
 
   Endpoint* find(u32 number) const { return number <= highest ? by_number[number] : nullptr; }
@@ -55,7 +55,8 @@ void _ksq_mbi_free_route(Route* route);
 KSQ_status _ksq_mbi_enable_route(Route& route);
 void _ksq_mbi_disable_route(Route& route);
 
-// Waits until the endpoint is started and there is room. The other one waits for room alone: KSQ_ST_NOT_READY.
+// _ksq_mbi_post waits until the endpoint is started and there is room. _ksq_mbi_post_if_started only waits for room,
+// and returns KSQ_ST_NOT_READY if the endpoint is not started.
 KSQ_status _ksq_mbi_post(Route& route, u32 number, Endpoint& endpoint, u64 payload, u32 timeout);
 KSQ_status _ksq_mbi_post_if_started(Route& route, u32 number, const Endpoint& endpoint, u64 payload,
                                     u32 timeout);

@@ -1,4 +1,4 @@
-// The ways in which an image stops for good.
+// Stops the image permanently.
 #include "kernel/core/interrupts.h"
 #include "kernel/core/wait.h"
 #include "kernel/host/crashlog.h"

@@ -8,7 +8,7 @@
 namespace {
 bool logging_outside_threads = false;
 
-// Writing a log line may itself want to log. A line from within a line is dropped.
+// Writing a log line may cause further log lines. Such nested lines are dropped.
 class RecursionGuard {
  public:
   RecursionGuard() : is_logging_(flag()), entered_(!is_logging_) { is_logging_ = true; }

@@ -1,18 +1,18 @@
-// The system log: one line per call into a ring that the host reads.
+// The system log. Each call writes one line into a ring that the host reads.
 #pragma once
 #include <cstdarg>
 
 #include "kernel/status.h"
 
-// Level word: severity in bits 0-2 (0 writes a crash log and stops the image), facility above.
-constexpr u32 KSQ_SYSLOG_DO_NOT_WAIT = 1u << 30;  // for room in the ring
+// `level` contains the severity in bits 0-2 (0 writes a crash log and stops the image) and the facility above.
+constexpr u32 KSQ_SYSLOG_DO_NOT_WAIT = 1u << 30;  // drops the line if the ring is full
 constexpr u32 kKernelLog = 22;
 
 [[gnu::format(printf, 4, 5)]] KSQ_status KSQ_syslog(u32 level, const char* file, u32 line, const char* format,
                                                     ...);
 KSQ_status _ksq_vsyslog(u32 level, const char* file, u32 line, const char* format, std::va_list arguments);
 
-// The image may change these before the platform starts.
+// The image may change these settings before the platform starts.
 struct SyslogSettings {
   u32 text_size = 80;  // a multiple of 4
   u32 local_entries = 8;

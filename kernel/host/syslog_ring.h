@@ -1,5 +1,5 @@
-// A ring of fixed-size log entries. Writers take slots in order and fill them in their own time; the reader frees them
-// in any order by marking them unused, and the read index follows over the freed ones.
+// A ring of log entries with a fixed size. Writers reserve slots in order, and may fill them later. The reader releases
+// them in any order by marking them unused; the read index advances over the released slots.
 #pragma once
 #include <cstdarg>
 #include <optional>
@@ -7,7 +7,7 @@
 #include "kernel/core/interrupts.h"
 #include "kernel/protocol/syslog_format.h"
 
-// What one call of the log wants to have written.
+// The parameters of a log call.
 struct SyslogLine {
   u32 level;
   const char* file;
@@ -18,13 +18,13 @@ struct SyslogLine {
 
 class SyslogRing {
  public:
-  // Marks every slot unused and starts at the first. False: no memory.
+  // Marks all slots as unused. Returns false if there is no memory.
   bool format(void* entries, u32 count, u32 text_size);
-  void forget();                  // until it is formatted again
-  void restart(u32 entries = 0);  // that are in the first slots already
+  void forget();                  // the ring cannot be used until it is formatted again
+  void restart(u32 entries = 0);  // `entries`: number of entries that are already in the first slots
 
   bool is_full() const { return next(write_) == read_; }
-  std::optional<u32> take() {  // a slot to fill; nothing when the ring is full
+  std::optional<u32> take() {  // reserves a slot; empty if the ring is full
     const InterruptsBrieflyOff whole;
     const u32 slot = write_, after = next(slot);
     if (after == read_) return std::nullopt;
@@ -34,9 +34,9 @@ class SyslogRing {
     return slot;
   }
   void fill(u32 slot, const SyslogLine& line);
-  bool release(u32 slot);  // false: no such slot, or not in use
+  bool release(u32 slot);  // false: the slot does not exist or is not in use
 
-  // Entries ever taken, and whether so many have been freed since.
+  // Total number of reserved entries, and whether the reader has released that many.
   u32 written() const { return written_; }
   bool has_consumed(u32 written) const {
     const u32 in_use = write_ < read_ ? write_ + count_ - read_ : write_ - read_;
@@ -54,16 +54,17 @@ class SyslogRing {
   u32 write_index() const { return write_; }
 
  private:
-  // The reader is told by the level word, but what he makes of it is not believed.
+  // The entries' level words inform the reader. The writer's own state is separate, since the reader may overwrite the
+  // entries.
   enum Use : u8 { unused, being_written, readable };
 
   u8* entries_ = nullptr;
-  Use* uses_ = nullptr;  // of the slots
+  Use* uses_ = nullptr;  // state of each slot
   u32 count_ = 0;
   u32 text_size_ = 0;
-  u32 write_ = 0, read_ = 0;  // changed with interrupts masked, and so is the next
+  u32 write_ = 0, read_ = 0;  // these two and `written_` are changed with interrupts masked
   u32 written_ = 0;
 };
 
-// "thread.cpp" and 120 become "thread.cpp:120"; a long name loses its beginning.
+// Formats "thread.cpp" and 120 as "thread.cpp:120". Long names lose their beginning.
 void write_syslog_source(char (&source)[24], const char* file, u32 line);

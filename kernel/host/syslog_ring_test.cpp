@@ -36,7 +36,7 @@ TEST_F(RingTest, HoldsOneEntryLessThanItsSlots) {
   EXPECT_STREQ(text(1), "line 1");
 }
 
-TEST_F(RingTest, FreesSlotsInOrderWhateverOrderTheReaderConsumesThem) {
+TEST_F(RingTest, AdvancesOverSlotsReleasedInAnyOrder) {
   for (int i = 0; i < 3; ++i) write("x");
   EXPECT_TRUE(ring.release(1));
   EXPECT_EQ(ring.read_index(), 0u);
@@ -47,14 +47,14 @@ TEST_F(RingTest, FreesSlotsInOrderWhateverOrderTheReaderConsumesThem) {
   EXPECT_EQ(ring.read_index(), 2u);
 }
 
-TEST_F(RingTest, MarksTextThatWasCut) {
+TEST_F(RingTest, MarksTruncatedText) {
   EXPECT_FALSE(SyslogLevel{ring[write("%s", "fifteen letters")].level}.truncated);
   const u32 cut = write("%s", "sixteen letters!");
   EXPECT_TRUE(SyslogLevel{ring[cut].level}.truncated);
   EXPECT_STREQ(text(cut), "sixteen letters");
 }
 
-TEST(SyslogSource, KeepsTheEndOfALongName) {
+TEST(SyslogSource, KeepsTheEndOfLongNames) {
   const struct {
     std::string file;
     u32 line;

@@ -12,7 +12,7 @@ struct [[gnu::packed]] Patch {
   u32 length = sizeof(Value);
   Value value{};
 
-  // The loader may have filled a shorter record than the reader expects: the rest reads zero.
+  // The loader may have written a shorter record than expected; missing bytes are read as 0.
   template <typename Result = Value>
   Result read() const {
     if constexpr (std::is_same_v<Result, Value>)
@@ -23,7 +23,7 @@ struct [[gnu::packed]] Patch {
   }
 };
 
-// Records lie back to back: by group, then in the order of their definition. The kernel's are groups 1, 3 and 5, so
-// that an image can place its own before, between and behind them.
+// Records are contiguous: ordered by group, then by definition. The kernel uses the groups 1, 3 and 5, so that an image
+// can place its own records before, between and after them.
 #define PATCH_RECORD_IN(group) [[gnu::section("_ksq_patchbay." #group), gnu::used, gnu::aligned(1)]] constinit
 #define PATCH_RECORD PATCH_RECORD_IN(6)

@@ -1,16 +1,17 @@
-// The patch records that every image has.
+// Patch records of every image.
 #pragma once
 #include "kernel/image/patch.h"
 
 extern "C" {
 extern Patch<u64> __ksq_patch__ksq_stack_guard;
-extern Patch<u64> __ksq_patch__aslr_slide;            // in 4 KB pages; counts only with chained fix-ups
+extern Patch<u64> __ksq_patch__aslr_slide;            // in 4 KB pages; only used with chained fix-ups
 extern Patch<u64> __ksq_patch__chain_starts;          // read by the loader
-extern Patch<u32> __ksq_patch_armv8_timer_frequency;  // Hz; 0 keeps the hardware's value
-extern Patch<u8> __ksq_patch__dseg_relocate;          // copy the data segment at boot
+extern Patch<u32> __ksq_patch_armv8_timer_frequency;  // in Hz; 0: uses the hardware's value
+extern Patch<u8> __ksq_patch__dseg_relocate;          // copies the data segment at start-up
 extern Patch<u64> __ksq_patch__dseg_virt_source;
 extern Patch<u64> __ksq_patch__dseg_copy_length;
-extern Patch<u32> __ksq_patch__ksq_runtime_size;  // bytes of the running image, zero-fill included
+// Size of the running image including zero-fill memory, in bytes.
+extern Patch<u32> __ksq_patch__ksq_runtime_size;
 extern Patch<u64> __ksq_patch__page_table_base;
 extern Patch<u8> __ksq_patch_armv8_ignorenthint;
 extern Patch<u8> __ksq_patch_armv8_single_issue_neon;
@@ -20,7 +21,7 @@ extern Patch<u64> __ksq_patch_qmv_wvxqrd_base;
 extern Patch<u64> __ksq_patch_qmv_wvxqrd_size;  // in 16-byte entries
 extern Patch<u64> __ksq_patch_qmv_krz_shared_base;
 extern Patch<u64> __ksq_patch__page_table_size;  // in 4 KB pages
-extern Patch<u64> __ksq_patch__zerofill_start;   // 0: the image's own zero-fill section
+extern Patch<u64> __ksq_patch__zerofill_start;   // 0: uses the image's zero-fill section
 extern Patch<u64> __ksq_patch__zerofill_length;
 extern Patch<u64> __ksq_patch_tunables_start;
 extern Patch<u32> __ksq_patch_tunables_size;

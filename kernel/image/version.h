@@ -1,4 +1,4 @@
-// What tells one kernel from another.
+// Identifies the version of the kernel.
 #pragma once
 
 #define KSQ_VERSION_MAJOR 1
@@ -6,7 +6,7 @@
 #define KSQ_VERSION_PATCH 0
 
 extern "C" {
-extern const char KSQ_version_identity[16];  // a text; __ksq_version_string begins with it
+extern const char KSQ_version_identity[16];  // a text that __ksq_version_string begins with
 extern const char __ksq_version_string[];
-extern const char KSQ_client_version_string[];  // of the application
+extern const char KSQ_client_version_string[];  // version of the application
 }

@@ -36,10 +36,10 @@ KSQ_status LinkEndpoint::attach(_ksq_endpoint_handle handle, KSQ_workloop& workl
   if (const KSQ_status status = _ksq_mbi_endpoint_watch_start(handle, on_start, this)) return status;
   if (const KSQ_status status = _ksq_power_register_sleep_callback(power_changed, this)) return status;
   begin();
-  return _ksq_event_source_signal(&words_);  // the other side may have spoken already
+  return _ksq_event_source_signal(&words_);  // the other side may already have sent words
 }
 
-// An image that wakes throws away what stands in its inbox. The records are there all the same.
+// When the image wakes up, it discards waiting messages. The records in the rings remain.
 void LinkEndpoint::power_changed(void* endpoint, const KSQ_power_change& change) {
   if (change.reaches_on()) static_cast<LinkEndpoint*>(endpoint)->look_again();
 }
@@ -49,7 +49,7 @@ void LinkEndpoint::look_again() {
   ignore(_ksq_event_source_signal(&words_));
 }
 
-// In interrupt context. However often the other side rings before it is served, the endpoint's queue does not fill up.
+// Called in interrupt context. Doorbells are consumed here, so that they cannot fill the endpoint's queue.
 bool LinkEndpoint::take_word(void* context, u64 message) {
   LinkEndpoint& endpoint = *static_cast<LinkEndpoint*>(context);
   const bool is_bell = is_doorbell({message});
@@ -62,17 +62,18 @@ bool LinkEndpoint::take_word(void* context, u64 message) {
   return is_bell;
 }
 
-// Who takes a record may let the workloop go on meanwhile. What comes then is served when he is done.
+// A record's receiver may let the workloop continue in the meantime. Events of that time are handled after the receiver
+// has returned.
 void LinkEndpoint::serve() {
   again_ = true;
   if (std::exchange(is_serving_, true)) return;
   say_unsaid();
   while (std::exchange(again_, false)) {
     for (LinkWord word; KSQ_mbi_endpoint_receive_msg(handle_, &word.word, 0) == KSQ_ST_OK;)
-      if (is_doorbell(word)) {  // from before there was a handler for it
+      if (is_doorbell(word)) {  // received before the handler was attached
         has_records_ = true;
       } else {
-        read_what_is_new();  // which was written before the word
+        read_what_is_new();  // these records were written before the word was sent
         follow(word);
       }
     read_what_is_new();
@@ -142,10 +143,11 @@ void LinkEndpoint::say(LinkWord word) {
     if (unsaid_count_ == 0 && is_said(word.word)) return;
     keep_unsaid(word);
   }
-  if (_ksq_mbi_endpoint_is_started(handle_)) look_again();  // by now
+  if (_ksq_mbi_endpoint_is_started(handle_)) look_again();  // the endpoint may have been started meanwhile
 }
 
-// One ring of the doorbell is enough. Who asks much and listens to nothing misses the first answers.
+// Stores a word until the endpoint is started. A doorbell is stored only once. If there are too many words, the oldest
+// one is dropped.
 void LinkEndpoint::keep_unsaid(LinkWord word) {
   const auto unsaid = std::span(unsaid_).first(unsaid_count_);
   if (is_doorbell(word) && std::ranges::find(unsaid, word.word) != unsaid.end()) return;
@@ -187,7 +189,7 @@ std::span<std::byte> LinkEndpoint::map(u64 address, u64 size) {
 void LinkEndpoint::drop_memory() {
   {
     const LockGuard lock(speaking_);
-    unsaid_count_ = 0;  // it was about the memory
+    unsaid_count_ = 0;  // the words referred to the memory
   }
   const LockGuard receiving(receiving_), sending(sending_);
   transmit_ = {};

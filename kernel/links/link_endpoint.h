@@ -1,5 +1,5 @@
-// An endpoint on which the image and another processor exchange records through rings in shared memory. Its workloop
-// follows the other side's words and takes the records; any thread may send.
+// An endpoint for exchanging records with another processor through rings in shared memory. Its workloop handles the
+// other side's words and delivers the records; any thread may send.
 //
 //   class Reports : public LinkEndpoint {
 //     void deliver(const RingRecord& record) override { ... }
@@ -7,7 +7,7 @@
 //   KSQ_require(reports.attach(endpoint_handle(0, 33), workloop));
 //   if (reports.send(parts, interface) == RingAnswer::no_room) ...
 //
-// What becomes of a record while the other side sleeps or has no room is up to who sends it.
+// The sender decides what happens to records while the other side sleeps or has no room.
 #pragma once
 #include "common/link/conversation.h"
 #include "common/link/doorbell.h"
@@ -19,46 +19,49 @@
 
 class LinkEndpoint : public LinkConversation {
  public:
-  // The flags are those for the other side's memory (kernel/memory/mc.h).
+  // `memory_flags` apply to the other side's memory (kernel/memory/mc.h).
   constexpr explicit LinkEndpoint(const LinkManner& manner, const RingFormat& format = {},
                                   u32 memory_flags = 0)
       : LinkConversation(manner),
         format_(format),
-        // With both indices in one cache line, each side would write its own over the other's.
+        // If both indices share a cache line, the memory must be uncached: each side would overwrite the other's index.
         memory_flags_(format.geometry.alignment < RingGeometry().alignment ? u32{KSQ_MC_ATTRIBUTES}
                                                                            : memory_flags) {}
 
-  // Begins the conversation, at the latest when the endpoint is started.
+  // Begins the conversation, which continues when the endpoint is started.
   KSQ_status attach(_ksq_endpoint_handle handle, KSQ_workloop& workloop);
 
-  // One record of several parts.
+  // Sends one record that consists of the parts.
   RingAnswer send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
-  // The same into the ring of records that the other side reads when it likes. It is told when that ring fills up.
+  // Writes a record to the ring that the other side reads at any time. The other side is notified when this ring fills
+  // up.
   RingAnswer keep(std::span<const RingPart> parts, u32 interface);
-  void coalesce(u16 records);  // for one ring of the doorbell, see doorbell.h
-  void flush();                // the other side learns of all records now
+  void coalesce(u16 records);  // sets the number of records per doorbell, see doorbell.h
+  void flush();                // notifies the other side of all records now
 
   _ksq_endpoint_handle handle() const { return handle_; }
 
-  u32 full_percent = 50;  // from which on a ring fills up; of the one for kept records
+  u32 full_percent = 50;  // fill level of the ring for kept records at which the other side is notified
 
  protected:
   ~LinkEndpoint() = default;
 
-  // The payload lies in shared memory: what is judged is to be copied before.
+  // The payload is in shared memory: copy values before checking them.
   virtual void deliver(const RingRecord& record) = 0;
-  virtual bool wants_records() const { return true; }  // false: they stay in the ring until look_again()
-  void look_again();                                   // from any context
-  virtual void hear(LinkWord) {}  // in interrupt context, before any thread takes the word
+  // false: records stay in the ring until look_again() is called.
+  virtual bool wants_records() const { return true; }
+  void look_again();              // may be called in any context
+  virtual void hear(LinkWord) {}  // called in interrupt context, before the workloop handles the word
   virtual LinkCommand doorbell() const {
     return manner.is_owner() ? kLinkOwnerHasWritten : kLinkClientHasWritten;
   }
-  // A word that is no doorbell. An image may leave some of them to another thread, which then calls `receive`.
+  // Handles words other than doorbells. An image may pass some of them to another thread, which then calls `receive`.
   virtual void follow(LinkWord word) { (void)receive(word); }
-  virtual void ring_is_broken(const char* source, u32 line);  // by the other side; stops the image
+  // Called when the other side has corrupted the ring; stops the image.
+  virtual void ring_is_broken(const char* source, u32 line);
 
-  // The other side may stop its endpoint at any time, and does when it sleeps. Nobody waits for it: what is to be said
-  // then is kept until it is started again.
+  // Sends a word. While the other side has stopped its endpoint, for example during sleep, words are stored until the
+  // next start.
   void say(LinkWord word) override;
   std::span<std::byte> map(u64 address, u64 size) override;
   void drop_memory() override;
@@ -68,13 +71,13 @@ class LinkEndpoint : public LinkConversation {
  private:
   struct Ring : iop_ringbuffer {
     LinkEndpoint* endpoint = nullptr;
-    RingDoorbell bell{0};  // of a ring that is written
+    RingDoorbell bell{0};  // for rings that this side writes
     RingDoorbell::Reasons due{};
   };
 
   static bool take_word(void* endpoint, u64 word);
   bool is_said(u64 word) const;  // false: the endpoint is stopped
-  void has_started();            // in any context
+  void has_started();            // called in any context
   void keep_unsaid(LinkWord word);
   void say_unsaid();
   static void power_changed(void* endpoint, const KSQ_power_change& change);
@@ -90,15 +93,15 @@ class LinkEndpoint : public LinkConversation {
   KSQ_event_source words_{};
   KSQ_mc_cookie cookie_ = nullptr;
 
-  bool has_records_ = false;                 // the interrupt handler sets it
-  bool is_serving_ = false, again_ = false;  // of the workloop
+  bool has_records_ = false;                 // set by the interrupt handler
+  bool is_serving_ = false, again_ = false;  // state of the workloop
 
-  _ksq_lock speaking_;  // guards the next two; taken last
+  _ksq_lock speaking_;  // protects the next two members; the last lock to take
   u64 unsaid_[8]{};
   u32 unsaid_count_ = 0;
 
-  _ksq_lock receiving_;  // guards the ring; taken before the next one
+  _ksq_lock receiving_;  // protects the ring; must be taken before `sending_`
   Ring receive_;
-  _ksq_lock sending_;  // guards the rest
+  _ksq_lock sending_;  // protects the remaining members
   Ring transmit_, kept_;
 };

@@ -3,14 +3,14 @@
 #include <algorithm>
 
 #include "common/fields.h"
-#include "kernel/memory/whole_cache.h"
 #include "kernel/memory/cache_operations.h"
 #include "kernel/memory/order.h"
+#include "kernel/memory/whole_cache.h"
 
 namespace {
 struct {
-  u64 whole_cache_threshold;        // the size of the largest level; 0: no cache
-  u32 data_line, instruction_line;  // the smallest ones
+  u64 whole_cache_threshold;        // size of the largest cache level; 0: no cache
+  u32 data_line, instruction_line;  // the smallest line sizes
   u32 largest_line;
 } caches;
 
@@ -52,8 +52,9 @@ void operate_on_lines(u64 start, u64 end) {
   for (u64 at = start & -line; at < end; at += line) operate_on_line<operation>(at);
 }
 
-// What shares the first or the last line with the range is kept, also in the cache with the longest ones. Somebody has said
-// that the memory is filled: a core could have fetched a line again before it heard that.
+// Data outside the range that shares its first or last line must be preserved, even in the cache with the longest
+// lines. The barrier is needed because the caller was notified that the memory is filled, and the core could fetch
+// lines again before that.
 void invalidate_lines(u64 start, u64 end) {
   const u64 line = caches.largest_line, first_whole = (start + line - 1) & -line, behind_whole = end & -line;
   order_memory();
@@ -96,7 +97,7 @@ void KSQ_cache_clean_invalidate(const void* address, u64 size) {
   _ksq_cache_op_range(address, size, true, true);
 }
 
-// Never by the whole cache, which holds the data of others, too.
+// Always invalidates by lines, since the cache also contains other data.
 void KSQ_dcache_invalidate(const void* address, u64 size) {
   if (caches.whole_cache_threshold) _ksq_cache_op_range(address, size, false, true);
 }

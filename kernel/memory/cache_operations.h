@@ -1,4 +1,4 @@
-// What the core can tell about its caches and do with them.
+// Queries and operations of the core's caches.
 #pragma once
 #include "common/types.h"
 

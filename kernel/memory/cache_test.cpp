@@ -4,11 +4,11 @@
 
 #include <vector>
 
-#include "kernel/memory/whole_cache.h"
 #include "kernel/memory/cache_operations.h"
+#include "kernel/memory/whole_cache.h"
 
 namespace {
-// The processor's caches: one of 32 KB for data in lines of 64 bytes, one for instructions, and a common one of 256 KB.
+// Simulated caches: 32 KB for data with 64-byte lines, one for instructions, and a shared one with 256 KB.
 bool has_caches;
 constexpr u64 kLevels = 3 | 4 << 3 | 2 << 24 | 1 << 21;
 constexpr u64 kSmallestLines = 4 << 16 | 3;  // 64 and 32 bytes
@@ -55,13 +55,13 @@ class Cache : public testing::Test {
   using Steps = std::vector<Step>;
 };
 
-TEST_F(Cache, KnowsItsLines) {
+TEST_F(Cache, DeterminesItsLineSizes) {
   EXPECT_EQ(KSQ_cache_get_line_size(), 64u);
   EXPECT_EQ(KSQ_cache_get_instruction_line_size(), 32u);
   EXPECT_EQ(_ksq_cache_largest_line_size(), 128u);
 }
 
-TEST_F(Cache, OperationsTakeEveryLineThatTheRangeTouches) {
+TEST_F(Cache, OperatesOnEveryLineOfTheRange) {
   KSQ_cache_clean(at(0x1030), 0x50);
   EXPECT_EQ(steps, (Steps{{clean, 0x1000}, {clean, 0x1040}}));
   EXPECT_TRUE(finished);
@@ -73,8 +73,8 @@ TEST_F(Cache, OperationsTakeEveryLineThatTheRangeTouches) {
   EXPECT_EQ(steps, Steps{});
 }
 
-// A line of 128 bytes in the second level is lost as a whole.
-TEST_F(Cache, InvalidationKeepsWhatSharesALineWithTheRange) {
+// The second level has lines of 128 bytes, which are always invalidated completely.
+TEST_F(Cache, InvalidationPreservesNeighbouringData) {
   const struct {
     u64 address, size;
     Steps steps;
@@ -94,7 +94,7 @@ TEST_F(Cache, InvalidationKeepsWhatSharesALineWithTheRange) {
   }
 }
 
-TEST_F(Cache, LargeRangesAreCleanedWithTheWholeCacheButInvalidatedByLines) {
+TEST_F(Cache, CleansLargeRangesAsAWhole) {
   KSQ_cache_clean(at(0), kLargest - 1);
   EXPECT_EQ(steps.size(), kLargest / 64);
   EXPECT_EQ(whole, std::vector<u32>{});
@@ -106,7 +106,7 @@ TEST_F(Cache, LargeRangesAreCleanedWithTheWholeCacheButInvalidatedByLines) {
   EXPECT_EQ(steps.size(), kLargest / 64);
 }
 
-TEST_F(Cache, WithoutCachesNothingHappens) {
+TEST_F(Cache, DoesNothingWithoutCaches) {
   has_caches = false;
   _ksq_arch_cache_init();
   KSQ_cache_clean(at(0), 64);

@@ -25,9 +25,9 @@ constexpr Permission kPermissions[] = {{1, kReadOnly, true, true},        {3, kR
                                        {11, kReadOnlyAtEl0, true, false}, {27, kReadWriteAtEl0, true, true},
                                        {45, kReadOnlyAtEl0, false, false}};
 constexpr u32 kCodeOfAccess[] = {3, 27, 1, 9};
-constexpr u32 kExecutable = 4, kExecutableAtEl0 = 32;  // in the codes that are read back
+constexpr u32 kExecutable = 4, kExecutableAtEl0 = 32;  // in attribute words derived from descriptors
 
-// By index in the memory-attribute register; the codes stand in bits 8-15 of the attribute word.
+// Indexed by the memory attribute index; values for bits 8-15 of the attribute word.
 constexpr u32 kTypes[] = {0x01, 0x02, 0x04, 0x20, 0x08, 0x40};
 
 enum Shareability : u64 { kNonShareable = 0, kOuterShareable = 2, kInnerShareable = 3 };
@@ -42,7 +42,7 @@ Shareability shareability_of(AttributeWord attributes, const Permission& permiss
   }
 }
 
-// The inverse: 0 where that is what it means.
+// The inverse function. Returns 0 for the default.
 u32 shareability_code(Descriptor descriptor) {
   if (descriptor.memory_type != 0 || descriptor.shareability == kOuterShareable) return 0;
   if (descriptor.shareability == kInnerShareable) return 3;

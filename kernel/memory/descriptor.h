@@ -8,7 +8,7 @@
 union Descriptor {
   u64 word = 0;
   Bit64<0> valid;
-  Bit64<1> is_table;  // at the last level: is a page
+  Bit64<1> is_table;  // at the last level, marks a page
   Field64<2, 4> memory_type;
   Field64<6, 7> access;
   Field64<8, 9> shareability;
@@ -17,7 +17,7 @@ union Descriptor {
   Bit64<54> never_executable_at_el0;
   Field64<55, 58> software;
 
-  // Without access an entry is not valid, but keeps the address that it had.
+  // An entry without access is not valid, but keeps its address.
   bool has_output() const { return valid || accessed; }
 
   static constexpr u64 kOutput = (u64{1} << 48) - kPageSize;
@@ -25,6 +25,7 @@ union Descriptor {
   void set_output(u64 address) { word = (word & ~kOutput) | address; }
 };
 
-// The descriptor, without an address, for a mapping attribute word: 0 for no access, nothing for an invalid word.
+// Converts a mapping attribute word to a descriptor without an address. Returns 0 for no access, and nothing for an
+// invalid word.
 std::optional<u64> _ksq_mmu_attrs_to_descriptor(u32 attributes);
-u32 _ksq_mmu_descriptor_to_attrs(Descriptor descriptor);  // without the level
+u32 _ksq_mmu_descriptor_to_attrs(Descriptor descriptor);  // does not include the level

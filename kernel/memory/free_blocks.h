@@ -1,5 +1,5 @@
-// The free blocks of a heap in order of size, the newest first among equal ones. The order is kept in bins: one
-// for each small size, so that no block has to look for its place there, then four for each power of two.
+// The free blocks of a heap, ordered by size, with the newest block first among equal ones. They are kept in bins: one
+// for each small size, so that small blocks need no search, and four for each larger power of two.
 #pragma once
 #include <algorithm>
 #include <bit>
@@ -8,7 +8,7 @@
 
 class FreeBlocks {
  public:
-  // The first block of at least this size, or null.
+  // Returns the first block with at least this size, or null.
   HeapBlock* find(u64 size) const {
     const u64 bin = bin_of(size);
     for (HeapBlock* block = first_[bin]; block; block = block->larger)
@@ -48,11 +48,12 @@ class FreeBlocks {
     (smaller ? smaller->larger : first_[bin]) = larger;
   }
 
-  // Mostly a large block keeps its place when something is cut off or comes back. False: nothing is done.
+  // Changes the size of a large block that keeps its position, which is the usual case. Returns false and does nothing
+  // otherwise.
   static bool resize_in_place(HeapBlock* block, u64 size) {
     const u64 old_size = block->size();
     if (std::min(old_size, size) < kSmall || (old_size ^ size) >= old_size / 8)
-      return false;  // perhaps another bin
+      return false;  // may belong to another bin
     if (block->smaller && block->smaller->size() >= size) return false;
     if (block->larger && block->larger->size() < size) return false;
     if (!block->is_sound()) [[unlikely]]
@@ -61,12 +62,12 @@ class FreeBlocks {
     return true;
   }
 
-  // Whether a large block stays the largest of its bin when it grows, by the smallest block or more.
+  // Returns whether a large block remains the largest one of its bin when it grows by at least the smallest block size.
   static bool is_last_with(const HeapBlock* block, u64 old_size, u64 size) {
     return (old_size ^ size) < old_size / 8 && !block->larger;
   }
 
-  // A small block needs not look for its place. False: nothing is done, since the next one is corrupt.
+  // Inserts a small block without a search. Returns false and does nothing if the next block is corrupt.
   static bool is_small(u64 size) { return size < kSmall; }
   bool insert_small(HeapBlock* block, u64 size) {
     HeapBlock*& first = first_[size / 8];
@@ -92,7 +93,7 @@ class FreeBlocks {
   static constexpr u64 kSmall = 256;
   static u64 bin_of(u64 size) {
     if (size < kSmall) return size / 8;
-    asm volatile("" : "+r"(size));  // otherwise the compiler finds both bins and then chooses
+    asm volatile("" : "+r"(size));  // otherwise the compiler computes both bins before it selects one
     const u64 shift = 61 - std::countl_zero(size);
     return std::min<u64>(4 * shift + (size >> shift) + 4, 63);
   }
@@ -104,6 +105,6 @@ class FreeBlocks {
   }
   [[noreturn, gnu::cold, gnu::noinline]] static void stop_at_fault(const HeapBlock* block);
 
-  u64 occupied_ = 0;  // one bit for each bin
+  u64 occupied_ = 0;  // a bit for each bin
   HeapBlock* first_[64]{};
 };

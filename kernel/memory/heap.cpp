@@ -8,13 +8,13 @@
 #include "kernel/memory/page.h"
 
 namespace {
-// The whole block for so many bytes of data.
+// Returns the block size for an amount of data.
 u64 block_size(u64 size) {
   return std::max(round_up(size + HeapBlock::kHeaderSize, 8), KSQHeap::kMinBlockSize);
 }
-constexpr u64 kSizeLimit = -u64{16};  // beyond it, the sum overflows
+constexpr u64 kSizeLimit = -u64{16};  // larger sizes would overflow
 
-// A block that is never free ends a pool.
+// Each pool ends with a block that is never free.
 constexpr u64 kPoolEndSize = 32;
 HeapBlock* pool_start(u64 base) { return HeapBlock::at(round_up(base, 8)); }
 HeapBlock* pool_end(u64 end) { return HeapBlock::at(end / 8 * 8 - kPoolEndSize); }
@@ -41,7 +41,7 @@ void* KSQHeap::allocateBlock(u64 size) {
   return hand_out(header->behind(newFreeSize), needed, HeapBlock::kPreviousFree);
 }
 
-// The rest of the block, if it is large enough for one, has another place among the free blocks.
+// Returns the remainder of the block to the free blocks if it is large enough.
 [[gnu::noinline]] void* KSQHeap::take_out(HeapBlock* header, u64 needed) {
   const u64 old_size = header->size();
   const u64 newFreeSize = old_size - needed;
@@ -51,7 +51,7 @@ void* KSQHeap::allocateBlock(u64 size) {
   return hand_out(header->behind(newFreeSize), needed, HeapBlock::kPreviousFree);
 }
 
-// Misuse that would corrupt the heap stops both configurations.
+// Misuse that would corrupt the heap stops the image in both configurations.
 #define CHECK_BLOCK(holds, text, block) \
   do {                                  \
     KSQ_ASSERT(holds, text);            \
@@ -120,7 +120,7 @@ void* KSQHeap::allocate_pages(u64 size) {
     header->set(before, previous_free_flag(header));
     releaseBlock(block);
   }
-  return resize_block(reinterpret_cast<void*>(pages), size);  // gives back what lies behind
+  return resize_block(reinterpret_cast<void*>(pages), size);  // releases the memory after the pages
 }
 
 void* KSQHeap::resize_block(void* address, u64 size) {
@@ -139,7 +139,7 @@ void* KSQHeap::resize_block(void* address, u64 size) {
   return address;
 }
 
-// Whether the block and a free one behind it together are large enough, and now one.
+// Merges the block with a free one after it if both together are large enough, and returns whether it did.
 bool KSQHeap::absorb_next(HeapBlock* header, u64 needed) {
   HeapBlock* const next = header->getNext();
   const u64 size = header->size() + next->size();
@@ -162,7 +162,7 @@ void* KSQHeap::move_block(HeapBlock* header, const void* data, u64 size) {
 KSQ_status KSQHeap::addToPool(u64 base, u64 size) {
   const u64 end = base + size;
   if (base == 0 || size < kMinPoolBlockSize || end < base) return KSQ_ST_INVALID;
-  Pool* before = nullptr;  // the pools that the range touches
+  Pool* before = nullptr;  // the pools next to the new range
   Pool* behind = nullptr;
   for (Pool& pool : std::span(pools_, pool_count_)) {
     if (base < pool.end() && pool.base < end) return KSQ_ST_EXISTS;

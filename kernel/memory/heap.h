@@ -1,5 +1,5 @@
-// A boundary-tag allocator over up to eight memory pools, which hands out the smallest block that fits. Not
-// locked: the kernel's own instance (malloc.h) and the applications' have their locks around it.
+// A boundary-tag allocator for up to eight memory pools. It returns the smallest block that fits. It has no lock; the
+// kernel's instance (malloc.h) and those of applications are protected by their owners.
 #pragma once
 #include "kernel/assert.h"
 #include "kernel/memory/free_blocks.h"
@@ -10,17 +10,19 @@ class KSQHeap {
   static constexpr u64 kMinBlockSize = 32;  // header, two links, footer
   static constexpr u64 kMinPoolBlockSize = 4096;
 
-  // KSQ_ST_INVALID: too small. KSQ_ST_EXISTS: overlaps a pool. KSQ_ST_NO_MEMORY: too many separate pools.
+  // KSQ_ST_INVALID: too small. KSQ_ST_EXISTS: overlaps another pool. KSQ_ST_NO_MEMORY: too many separate pools.
   KSQ_status addToPool(u64 base, u64 size);
 
-  void* allocateBlock(u64 size);  // null when nothing fits; aligned to 8
+  void* allocateBlock(u64 size);  // returns null if no block fits; aligned to 8 bytes
   void releaseBlock(void* block);
-  bool release_at_once(void* block);  // if that takes a few steps only; otherwise nothing is done
+  // Releases the block if this takes few steps; otherwise does nothing and returns false.
+  bool release_at_once(void* block);
   void* allocate_aligned_block(u64 alignment, u64 size);
-  void* allocate_pages(u64 size);               // a block of its own whose data begins with a page
-  void* resize_block(void* address, u64 size);  // null and nothing done when nothing fits
+  void* allocate_pages(u64 size);               // returns a page-aligned block
+  void* resize_block(void* address, u64 size);  // returns null and changes nothing if no block fits
 
-  // Only blocks can be released, and an aligned address lies within one. Other addresses are their own.
+  // Returns the block that contains an aligned address; other addresses are returned unchanged. Only blocks can be
+  // released.
   static void* original_block(void* address) {
     const AlignedPrefix& prefix = AlignedPrefix::of(address);
     return prefix.mark == AlignedPrefix::kMark ? prefix.block : address;
@@ -34,7 +36,7 @@ class KSQHeap {
     u64 base, size;
     u64 end() const { return base + size; }
   };
-  // In front of an aligned address within a block. The mark lies where a block's header would.
+  // Precedes an aligned address within a block. The mark is where a block's header would be.
   struct AlignedPrefix {
     static constexpr u64 kMark = 0xAB5C155A;
     static AlignedPrefix& of(void* address) { return static_cast<AlignedPrefix*>(address)[-1]; }
@@ -48,14 +50,14 @@ class KSQHeap {
   void* move_block(HeapBlock* header, const void* data, u64 size);
   void record_pool(Pool pool, Pool* before, Pool* behind);
 
-  Pool pools_[8]{};  // adjacent ones are merged
+  Pool pools_[8]{};  // adjacent pools are merged
   u64 pool_count_ = 0;
   u64 total_ = 0;
   FreeBlocks free_;
 };
 
-// Most blocks go back to the end of the large one that they were cut from, or lie alone and are small. Whatever else
-// there is, also what is wrong, is left to releaseBlock.
+// Handles the most frequent cases: blocks that return to the end of the large block they were cut from, and small
+// blocks without free neighbours. All other cases, including errors, are left to releaseBlock.
 inline bool KSQHeap::release_at_once(void* block) {
   HeapBlock* const header = HeapBlock::of(block);
   if (!HeapBlock::is_usual_and_aligned(block, HeapBlock::kFree)) return false;

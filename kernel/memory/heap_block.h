@@ -1,5 +1,4 @@
-// The blocks that a pool of a heap consists of. They lie one behind the other, and no two neighbours are
-// free.
+// The blocks of a heap's pool. They are contiguous, and two neighbouring blocks are never both free.
 #pragma once
 #include "common/types.h"
 
@@ -19,9 +18,10 @@ class HeapBlock {
   bool isFree() const { return word_ & kFree; }
   bool isPreviousFree() const { return word_ & kPreviousFree; }
   HeapBlock* getNext() const { return behind(size()); }
-  // It has none of the flags, and is no aligned address's prefix.
+  // Returns whether the block has none of the flags and is not the prefix of an aligned address.
   bool is_usual(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
-  // It also lies where a block can. One test for both: what is odd about the address goes where no size has bits.
+  // Also checks the alignment of the address. Combines both in one test by moving the address's low bits to positions
+  // that no size uses.
   static bool is_usual_and_aligned(void* data, u64 without) {
     return !((of(data)->word_ | reinterpret_cast<u64>(data) << 61) & (kUnlikelySizes | without));
   }
@@ -30,22 +30,22 @@ class HeapBlock {
   void set(u64 size, u64 flags) { word_ = size | flags; }
   void set_previous_free(bool free) { word_ = free ? word_ | kPreviousFree : word_ & ~kPreviousFree; }
 
-  // A free block also ends with its size.
+  // A free block also contains its size at the end.
   void set_free(u64 size) {
     word_ = size | kFree;
     behind(size - 8)->word_ = size;
   }
-  u64 previous_size() const { return at(address() - 8)->word_; }  // of a free one
+  u64 previous_size() const { return at(address() - 8)->word_; }  // only valid if the previous block is free
   bool is_sound() const { return behind(size() - 8)->word_ == size(); }
 
-  // For what is found corrupt.
+  // Stops the image because the block is corrupt.
   [[noreturn, gnu::cold, gnu::noinline]] void stop() const;
 
  private:
   u64 word_;  // size and flags
 
  public:
-  // A free block's neighbours in order of size. In an allocated one the user's data begins here.
+  // Neighbours in the list of free blocks, ordered by size. In an allocated block, the user's data starts here.
   HeapBlock* smaller;
   HeapBlock* larger;
 };

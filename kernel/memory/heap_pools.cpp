@@ -6,7 +6,7 @@
 #include "kernel/memory/mmu.h"
 #include "kernel/memory/vm.h"
 
-// Not in the zero-fill section, which the image clears when it starts.
+// Not in the zero-fill section, which the image clears at its start.
 [[gnu::weak, gnu::section(".data")]] constinit LocalBootConfiguration _ksq_local_boot_config{};
 
 u64 map_heap_pool(u64 physical, u64 size) {
@@ -19,14 +19,14 @@ struct Pool {
   u64 base, size;
 };
 
-// A pool that cannot be mapped stays where it is.
+// A pool that cannot be mapped keeps its address.
 void move_to_heap_region(Pool& pool) {
   if (pool.base % 64 || pool.size % 64) KSQ_abort("!ASLRHeapAlign");
   const u64 physical = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(pool.base));
   const u64 moved = physical == kNotMapped ? 0 : map_heap_pool(physical, pool.size);
   if (!moved) return;
   const u64 first =
-      round_up(pool.base, kPageSize) / kPageSize;  // others may use the rest of the pages at its ends
+      round_up(pool.base, kPageSize) / kPageSize;  // the partial pages at both ends may contain other data
   const u64 end = (pool.base + pool.size) / kPageSize;
   if (first < end) ignore(KSQ_mmu_unmap(VirtualPage{first}, end - first));
   pool.base = moved;

@@ -1,20 +1,20 @@
-// Memory for the kernel heap.
+// Provides memory for the kernel heap.
 #pragma once
 #include <cstddef>
 
 #include "kernel/memory/heap.h"
 
-// Maps physical memory apart from all other pools: adjacent ones would merge, and a buffer across their seam
-// would not be continuous for other processors. 0: no room.
+// Maps physical memory, separated from all other pools: adjacent pools would be merged, and a buffer that spans two of
+// them would not be physically contiguous. Returns 0 if there is no room.
 u64 map_heap_pool(u64 physical, u64 size);
 
-// A pool besides the image's own heap section, for the release configuration. Filled before the image starts:
-// by its loader, or by an image that defines the record itself.
+// An additional pool, used in the release configuration. It is set before the image starts, by the loader or by an
+// image that defines the record.
 struct LocalBootConfiguration {
-  u64 heap_base;  // mapped from the start
+  u64 heap_base;  // already mapped at the start
   u32 heap_size;
   u32 reserved;
-  u32 random_pages;  // the pools move by fewer pages than this; 0: they stay where they are
+  u32 random_pages;  // the pools are moved by a random number of pages below this; 0: not moved
 };
 static_assert(offsetof(LocalBootConfiguration, random_pages) == 16);
 extern "C" LocalBootConfiguration _ksq_local_boot_config;

@@ -15,7 +15,7 @@
 namespace {
 constexpr u64 kPage = 4096;
 
-// What lies in the memory of a heap, read word by word.
+// Reads the blocks in a heap's memory word by word.
 struct Block {
   u64 header;
   u64 word = *reinterpret_cast<const u64*>(header);
@@ -31,7 +31,7 @@ class HeapTest : public testing::Test {
   void add(u64 offset, u64 size) {
     ASSERT_EQ(heap.addToPool(base(offset), size), KSQ_ST_OK);
     std::pair<u64, u64> pool{offset, size};
-    for (auto i = pools.begin(); i != pools.end();)  // adjacent ones become one
+    for (auto i = pools.begin(); i != pools.end();)  // merges adjacent pools
       if (i->first + i->second == pool.first || pool.first + pool.second == i->first) {
         pool = {std::min(pool.first, i->first), pool.second + i->second};
         i = pools.erase(i);
@@ -51,7 +51,7 @@ class HeapTest : public testing::Test {
     return blocks;
   }
 
-  // The free block that an allocation shall take: the smallest that fits, the newest among equal ones.
+  // Returns the free block that an allocation must use: the smallest that fits, the newest among equal ones.
   std::optional<Block> best_for(u64 needed) {
     std::optional<Block> best;
     for (const auto& [offset, size] : pools)
@@ -91,7 +91,7 @@ class HeapTest : public testing::Test {
     for (const auto& [address, text] : live) ASSERT_EQ(std::string_view(address, text.size()), text);
   }
 
-  // Takes the place over and fills it.
+  // Fills an allocated block with random data.
   void adopt(char* address, u64 size) {
     std::string& text = live[address];
     text.assign(size, static_cast<char>(random()));
@@ -129,12 +129,12 @@ class HeapTest : public testing::Test {
 
   alignas(kPage) std::array<u8, 64 * kPage> memory{};
   KSQHeap heap;
-  std::map<u64, u64> pools;           // offset and size
-  std::map<char*, std::string> live;  // and what the user wrote there
+  std::map<u64, u64> pools;           // offset and size of each pool
+  std::map<char*, std::string> live;  // allocated blocks and their content
   std::mt19937 random{1};
 };
 
-TEST_F(HeapTest, KeepsItsOrderThroughRandomUse) {
+TEST_F(HeapTest, KeepsItsOrderDuringRandomUse) {
   add(0, 2 * kPage);
   const std::map<int, std::pair<u64, u64>> more = {
       {300, {4 * kPage, kPage}}, {600, {2 * kPage, 2 * kPage}}, {900, {20 * kPage, 3 * kPage}}};
@@ -142,7 +142,7 @@ TEST_F(HeapTest, KeepsItsOrderThroughRandomUse) {
     if (const auto pool = more.find(step); pool != more.end()) add(pool->second.first, pool->second.second);
     const auto some = live.empty() ? live.end() : std::next(live.begin(), random() % live.size());
     const u64 size = random() % (random() % 8 ? 200 : 3000);
-    // Phases in which the heap fills up and empties.
+    // The heap alternately fills up and empties.
     if (random() % 100 < (step / 200 % 2 ? 30u : 60u))
       allocate(size, random() % 4 ? 1 : u64{1} << random() % 9);
     else if (some != live.end())
@@ -153,9 +153,9 @@ TEST_F(HeapTest, KeepsItsOrderThroughRandomUse) {
   check();
 }
 
-TEST_F(HeapTest, HandsOutWholeBlocksUnlessTheRestIsABlock) {
+TEST_F(HeapTest, SplitsBlocksOnlyIfTheRestIsLargeEnough) {
   add(0, kPage);
-  heap.allocateBlock(0);  // keeps the next ones apart from the rest of the pool
+  heap.allocateBlock(0);  // separates the next blocks from the rest of the pool
   for (const auto& [size, needed, left] : std::vector<std::array<u64, 3>>{{64, 40, 0}, {72, 40, 32}}) {
     void* const hole = heap.allocateBlock(size - 8);
     heap.allocateBlock(0);
@@ -166,11 +166,11 @@ TEST_F(HeapTest, HandsOutWholeBlocksUnlessTheRestIsABlock) {
   }
 }
 
-TEST_F(HeapTest, GivesPagesAndKeepsWhatLiesAround) {
+TEST_F(HeapTest, AllocatesPagesWithoutWastingTheirSurroundings) {
   add(0, 40 * kPage);
   const u64 free = heap.freePoolBytes();
   std::vector<void*> blocks;
-  for (u64 i = 0; i < 10; ++i) {  // from ends that lie differently in their pages
+  for (u64 i = 0; i < 10; ++i) {  // at different positions within a page
     blocks.push_back(heap.allocateBlock(8 * i));
     const u64 before = heap.freePoolBytes();
     blocks.push_back(heap.allocate_pages(kPage));
@@ -184,7 +184,7 @@ TEST_F(HeapTest, GivesPagesAndKeepsWhatLiesAround) {
   EXPECT_EQ(heap.allocate_pages(-u64{kPage}), nullptr);
 }
 
-TEST_F(HeapTest, RefusesWhatCannotBe) {
+TEST_F(HeapTest, RefusesInvalidSizesAndAlignments) {
   add(0, kPage);
   const u64 free = heap.freePoolBytes();
   for (const u64 size : {u64{kPage}, -u64{16}, -u64{15}, -u64{1}})
@@ -199,19 +199,19 @@ TEST_F(HeapTest, RefusesWhatCannotBe) {
   EXPECT_EQ(heap.freePoolBytes(), free);
 }
 
-TEST_F(HeapTest, TakesEightSeparatePools) {
+TEST_F(HeapTest, SupportsEightSeparatePools) {
   EXPECT_EQ(heap.addToPool(0, kPage), KSQ_ST_INVALID);
   EXPECT_EQ(heap.addToPool(base(0), kPage - 1), KSQ_ST_INVALID);
   EXPECT_EQ(heap.addToPool(base(0), -kPage), KSQ_ST_INVALID);
   for (u64 i = 0; i < 8; ++i) add(2 * i * kPage, kPage);
   EXPECT_EQ(heap.addToPool(base(20 * kPage), kPage), KSQ_ST_NO_MEMORY);
   EXPECT_EQ(heap.addToPool(base(kPage / 2), kPage), KSQ_ST_EXISTS);
-  add(kPage, kPage);  // joins two
+  add(kPage, kPage);  // joins two pools
   add(20 * kPage, kPage);
   check();
 }
 
-TEST_F(HeapTest, StopsAtMisuse) {
+TEST_F(HeapTest, StopsTheImageOnMisuse) {
   add(0, kPage);
   auto* const block = static_cast<u8*>(heap.allocateBlock(40));
   heap.allocateBlock(0);
@@ -219,7 +219,7 @@ TEST_F(HeapTest, StopsAtMisuse) {
   EXPECT_THROW(heap.releaseBlock(block + 4), Stopped);
   heap.releaseBlock(block);
   EXPECT_THROW(heap.releaseBlock(block), Stopped);
-  block[39] ^= 1;  // written after the release
+  block[39] ^= 1;  // simulates a write after the release
   EXPECT_THROW(heap.allocateBlock(40), Stopped);
 }
 }  // namespace

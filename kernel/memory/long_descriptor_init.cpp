@@ -1,4 +1,4 @@
-// The translation spaces, from what the start-up code leaves to what the kernel runs with.
+// Converts the translation spaces of the start-up code into those of the kernel.
 #include "common/fields.h"
 #include "kernel/assert.h"
 #include "kernel/core/translation.h"
@@ -10,7 +10,7 @@
 namespace {
 union TranslationControl {
   u64 word = 0;
-  Field64<0, 5> lower_size;  // 64 - log2
+  Field64<0, 5> lower_size;  // 64 - log2 of the size
   Bit64<7> no_lower_walks;
   Field64<16, 21> upper_size;
   Bit64<23> no_upper_walks;
@@ -72,9 +72,9 @@ void _ksq_mmu_init(u64 data_slide) {
 }
 
 void _ksq_mmu_set_mair_device_attr(bool write_back) {
-  constexpr u64 kTransient = u64{0xFF} << 40;  // index 5
+  constexpr u64 kTransient = u64{0xFF} << 40;  // attribute index 5
   const u64 attributes = KSQ_READ_REGISTER(mair_el1);
   KSQ_WRITE_REGISTER(mair_el1, write_back ? attributes | kTransient : attributes & ~kTransient);
-  // The core may keep the old attribute together with the translations that it remembers.
+  // The core may have cached the old attribute with its translations.
   asm volatile("dsb sy\n isb\n tlbi vmalle1\n dsb sy\n isb" ::: "memory");
 }

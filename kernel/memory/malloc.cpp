@@ -13,11 +13,11 @@ KSQHeap* gMemoryAllocator;
 
 namespace {
 struct {
-  _ksq_lock lock;  // guards the allocator and every block
+  _ksq_lock lock;  // protects the allocator and all blocks
   KSQHeap heap;
 } constinit state;
 
-// A thread that holds the lock may allocate again. Mostly nobody else wants it, and that takes no call.
+// A recursive lock. The usual case, in which no other thread holds it, needs no function call.
 class HeapLock {
  public:
   HeapLock() {
@@ -86,7 +86,7 @@ void* _ksq_allocate_pages(u64 size) {
 }
 
 namespace {
-// With interrupts masked instead of the lock, if nobody holds that.
+// Masks interrupts instead of taking the lock, which must be free.
 inline bool release_at_once(void* block) {
   const InterruptsBrieflyOff guard;
   return !guard.were_masked() && state.lock.word == 0 && state.heap.release_at_once(block);

@@ -1,4 +1,4 @@
-// The kernel heap, for thread context only: its lock is a kernel lock.
+// The kernel heap. It uses a lock, so only threads may call it.
 #pragma once
 #include <cstdlib>
 
@@ -14,7 +14,7 @@ void* aligned_alloc(std::size_t alignment, std::size_t size) noexcept;
 void free(void* address) noexcept;
 }
 
-// Whole pages, which free() takes back. Unlike aligned_alloc it leaves what lies around them to others.
+// Allocates whole pages, which free() releases. In contrast to aligned_alloc, the memory around them remains available.
 void* _ksq_allocate_pages(u64 size);
 
 KSQ_status KSQ_heap_add_pool(u64 base, u64 size);

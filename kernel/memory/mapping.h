@@ -1,28 +1,28 @@
-// The mapping attribute word, which callers use instead of page-table bits: an access code and a memory type.
+// Mapping attributes: an access code and a memory type, which are independent of the page table format.
 #pragma once
 #include "common/types.h"
 
 enum KSQ_mapping : u32 {
-  // Bits 0-5. What can be executed cannot be written.
+  // Access in bits 0-5. Executable memory cannot be written.
   KSQ_MAP_NONE = 0,
   KSQ_MAP_READ = 1,
   KSQ_MAP_READ_WRITE = 3,
   KSQ_MAP_EXECUTE = 5,
-  KSQ_MAP_ALL_READ = 9,  // the same, also for unprivileged code
+  KSQ_MAP_ALL_READ = 9,  // like KSQ_MAP_EXECUTE, also for unprivileged code
   KSQ_MAP_ALL_READ_WRITE = 27,
   KSQ_MAP_ALL_EXECUTE = 45,
 
-  // Bits 6-7, for normal memory that is not outer shareable.
+  // Shareability in bits 6-7, for normal memory that is not outer shareable.
   KSQ_MAP_NON_SHAREABLE = 0x40,
   KSQ_MAP_INNER_SHAREABLE = 0xC0,
 
-  // Bits 8-15, exactly one.
+  // Memory type in bits 8-15; exactly one must be set.
   KSQ_MAP_NORMAL = 0x100,
   KSQ_MAP_DEVICE = 0x200,
   KSQ_MAP_INNER_UNCACHED = 0x400,
   KSQ_MAP_DEVICE_4 = 0x800,
   KSQ_MAP_OUTER_UNCACHED = 0x2000,
-  KSQ_MAP_TRANSIENT = 0x4000,  // device while the transient window is closed
+  KSQ_MAP_TRANSIENT = 0x4000,  // device memory while the transient window is closed
 };
 
 constexpr u32 kMapData = KSQ_MAP_NORMAL | KSQ_MAP_ALL_READ_WRITE;

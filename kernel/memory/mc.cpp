@@ -14,10 +14,10 @@
 #include "kernel/scheduler/spinlock.h"
 
 namespace {
-constinit _ksq_spinlock mappings_lock;  // guards which records are free
+constinit _ksq_spinlock mappings_lock;  // protects the allocation of records
 constinit std::array<_ksq_mc_mapping, 128> mappings{};
 
-// A record in use, or null.
+// Returns a new record, or null.
 _ksq_mc_mapping* add_mapping(const _ksq_mc_mapping& content) {
   const SpinlockGuard lock(mappings_lock);
   const auto free = std::ranges::find(mappings, 0u, &_ksq_mc_mapping::vaddr);
@@ -29,14 +29,16 @@ _ksq_mc_mapping& mapping_of(KSQ_mc_cookie cookie) {
   return *cookie;
 }
 
-// Whatever is in the cache. A core drops lines only where it may write; where it may not, there is nothing to write back.
+// Removes the range from the cache. The core can only invalidate lines of writable memory; read-only memory has no
+// changes to write back.
 void forget(const _ksq_mc_mapping& mapping, u64 offset, u64 size) {
   void* const start = reinterpret_cast<void*>(mapping.vaddr + offset);
   const bool is_writable = !mapping.flags.read_only && mapping.flags.type != KSQ_MC_CODE;
   is_writable ? KSQ_dcache_invalidate(start, size) : KSQ_cache_clean_invalidate(start, size);
 }
 
-// The release has left nothing in the cache, but until the access ended, the core could look ahead.
+// Makes the memory accessible again. The cache was cleared at the release, but the core could prefetch lines until the
+// access was revoked.
 void take_back(const _ksq_mc_mapping& mapping) {
   const u32 type = mapping.flags.type;
   mc_grant_access(mapping, mapping.attributes);
@@ -70,7 +72,7 @@ KSQ_status KSQ_mc_register_remote(u64 physical, u64 size, void** address, KSQ_mc
     _ksq_vm_unmap_memory(mapping.vaddr, size);
     return KSQ_ST_NO_MEMORY;
   }
-  // Memory of the other types is the host's at first.
+  // Memory of the other types initially belongs to the host.
   if (mapping.flags.type == KSQ_MC_CACHED) mc_grant_access(mapping, mapping.attributes);
   if (mapping.flags.transient) mc_watch_host_power();
   *address = mapping.address();
@@ -113,7 +115,7 @@ KSQ_status KSQ_mc_destroy(KSQ_mc_cookie cookie) {
     KSQ_cache_clean_invalidate(mapping.address(), mapping.psize);
   }
   const SpinlockGuard lock(mappings_lock);
-  std::construct_at(&mapping);  // without a type, nobody can take the memory again
+  std::construct_at(&mapping);  // without a type, the memory cannot be assumed again
   return KSQ_ST_OK;
 }
 

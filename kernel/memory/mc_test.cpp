@@ -48,7 +48,7 @@ class MemoryCookie : public testing::Test {
     EXPECT_EQ(KSQ_mc_register_remote(kHost, kSize, &address, &cookie, flags), KSQ_ST_OK);
     return address;
   }
-  // What the pages of an address allow; the host's memory lies behind all of them.
+  // Returns the attributes of an address's pages, and checks that they map the host's memory.
   static u32 access(void* address) {
     const VirtualPage first = virtual_page(address);
     if (!native_pages.contains(first)) return 0;
@@ -64,10 +64,10 @@ class MemoryCookie : public testing::Test {
   KSQ_mc_cookie cookie = nullptr;
 };
 
-TEST_F(MemoryCookie, RemoteMemoryChangesHands) {
+TEST_F(MemoryCookie, RemoteMemoryChangesItsOwner) {
   using enum Operation::Kind;
   using Kinds = std::vector<Operation::Kind>;
-  // What is only read has no dirty lines, and to invalidate it without cleaning would fault.
+  // Read-only memory has no changed lines, and invalidating it without cleaning would fault.
   struct {
     u32 flags, attributes;
     bool always_accessible;
@@ -102,7 +102,7 @@ TEST_F(MemoryCookie, RemoteMemoryChangesHands) {
     EXPECT_EQ(access(address), while_released);
     EXPECT_EQ(operations(), expected(on_release));
 
-    // What is given up together with the cookie reaches the host too.
+    // Destroying a cookie also writes the data back.
     EXPECT_EQ(KSQ_mc_assume(cookie), KSQ_ST_OK);
     operations();
     EXPECT_EQ(KSQ_mc_destroy(cookie), KSQ_ST_OK);
@@ -113,7 +113,7 @@ TEST_F(MemoryCookie, RemoteMemoryChangesHands) {
   }
 }
 
-TEST_F(MemoryCookie, WhatWasWrittenStaysWithWhoTakesItTwice) {
+TEST_F(MemoryCookie, AssumingMemoryTwiceKeepsWrittenData) {
   register_remote(KSQ_MC_OWNED);
   EXPECT_EQ(KSQ_mc_assume(cookie), KSQ_ST_OK);
   operations();
@@ -123,7 +123,7 @@ TEST_F(MemoryCookie, WhatWasWrittenStaysWithWhoTakesItTwice) {
   operations();
 }
 
-TEST_F(MemoryCookie, NothingWrittenLaterReachesMemoryThatWasGivenUp) {
+TEST_F(MemoryCookie, DestroyingACookieWritesBackAndClearsTheCache) {
   const u64 address = reinterpret_cast<u64>(register_remote(KSQ_MC_CACHED));
   EXPECT_EQ(KSQ_mc_destroy(cookie), KSQ_ST_OK);
   EXPECT_EQ(operations(), std::vector{(Operation{Operation::clean_invalidate, address, kSize})})
@@ -159,7 +159,7 @@ TEST_F(MemoryCookie, RefusesMemoryThatCannotBeMapped) {
   for (const auto one : cookies) EXPECT_EQ(KSQ_mc_destroy(one), KSQ_ST_OK);
 }
 
-TEST_F(MemoryCookie, LocalMemoryBelongsToTheFirmwareAtFirst) {
+TEST_F(MemoryCookie, LocalMemoryInitiallyBelongsToTheFirmware) {
   void* const buffer = reinterpret_cast<void*>(0x5000);
   const Operation whole{Operation::clean_invalidate, 0x5000, kSize};
   ASSERT_EQ(KSQ_mc_register_local(buffer, kSize, &cookie, KSQ_MC_OWNED), KSQ_ST_OK);
@@ -178,11 +178,11 @@ TEST_F(MemoryCookie, LocalMemoryBelongsToTheFirmwareAtFirst) {
   native_pages.clear();
 }
 
-TEST_F(MemoryCookie, PartsChangeHandsInCacheLines) {
+TEST_F(MemoryCookie, PartsChangeTheirOwnerInCacheLines) {
   const u64 address = reinterpret_cast<u64>(register_remote(KSQ_MC_OWNED));
   EXPECT_EQ(KSQ_mc_release_subrange(cookie, 64, 128), KSQ_ST_NOT_READY);
   EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 32, 64), KSQ_ST_INVALID);
-  EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 64, 128), KSQ_ST_OK);  // takes the rest, too
+  EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 64, 128), KSQ_ST_OK);  // assumes the whole memory
   EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 64, 128), KSQ_ST_OK);
   EXPECT_EQ(KSQ_mc_release_subrange(cookie, kSize - 64, 64), KSQ_ST_OK);
   EXPECT_EQ(operations(), (std::vector<Operation>{{Operation::invalidate, address, kSize},
@@ -194,7 +194,7 @@ TEST_F(MemoryCookie, PartsChangeHandsInCacheLines) {
   operations();
 }
 
-TEST_F(MemoryCookie, TheTransientWindowFollowsTheHostsPowerState) {
+TEST_F(MemoryCookie, TransientWindowFollowsTheHostsPowerState) {
   register_remote(KSQ_MC_TRANSIENT);
   const auto change = [](u32 from, u32 to) {
     host_power_callback(nullptr, {from, to});

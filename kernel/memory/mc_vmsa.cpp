@@ -33,7 +33,7 @@ void mc_revoke_access(const _ksq_mc_mapping& mapping) {
 }
 
 namespace {
-constinit _ksq_spinlock transient_lock;  // guards the next two
+constinit _ksq_spinlock transient_lock;  // protects the next two variables
 u32 transient_users = 1;                 // the host is awake when the image starts
 bool closed_for_host = false;
 
@@ -44,7 +44,7 @@ void set_open_for_host(bool open) {
   open ? _ksq_mc_transient_begin() : _ksq_mc_transient_end();
 }
 
-// Called before and after the other callbacks of a change; only afterwards both states are equal.
+// Called before and after the other callbacks of a change; only in the second call, both states are equal.
 void host_power_changed(void*, const KSQ_power_change& change) {
   constexpr u32 kFirstAwakeState = 9;
   if (change.from == change.to && change.to < kFirstAwakeState) set_open_for_host(false);

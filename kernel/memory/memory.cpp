@@ -24,7 +24,7 @@ bool _ksq_vm_is_executable(u64 address) {
 }
 
 namespace {
-// A stack in the middle of its own stretch of addresses.
+// The address range that contains a stack in its middle.
 struct StackWindow {
   explicit constexpr StackWindow(u64 stack_size)
       : size(std::max<u64>(128 << 10, stack_size + 2 * kPageSize)),

@@ -1,4 +1,4 @@
-// Page tables: up to two translation spaces, with block mappings where the alignment allows.
+// Page tables with up to two translation spaces. Aligned ranges use block mappings.
 #pragma once
 #include "kernel/memory/descriptor.h"
 #include "kernel/memory/mapping.h"
@@ -17,17 +17,18 @@ extern TranslationSpace _ksq_lower_space, _ksq_upper_space;
 
 KSQ_status KSQ_mmu_map(PhysicalPage physical, VirtualPage page, u64 count, u32 attributes);
 KSQ_status _ksq_mmu_map_descriptor(PhysicalPage physical, VirtualPage page, u64 count, Descriptor leaf);
-// Whether there are tables left for it: who maps without them stops the image. For lengths from outside.
+// Returns whether there are enough tables for a mapping. Check lengths from other processors first, since mapping
+// without free tables stops the image.
 bool _ksq_mmu_has_tables(PhysicalPage physical, VirtualPage page, u64 count);
 KSQ_status KSQ_mmu_unmap(VirtualPage page, u64 count);
-KSQ_status _ksq_mmu_protect(VirtualPage page, u64 count, u32 attributes);  // keeps the output addresses
+KSQ_status _ksq_mmu_protect(VirtualPage page, u64 count, u32 attributes);  // keeps the physical addresses
 u64 KSQ_mmu_virt_to_phys(VirtualPage page);                                // or kNotMapped
-u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical = nullptr);    // 0 when not mapped
+u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical = nullptr);    // 0 if not mapped
 
-// For the bootstrap: takes over the tables that the start-up code has made, and adds the upper space if there is one.
-// The data segment lies `data_slide` bytes above its virtual addresses.
+// For the start-up code: takes over its tables, and adds the upper space if there is one. `data_slide` is the offset
+// from virtual to physical addresses of the data segment.
 void _ksq_mmu_init(u64 data_slide);
 void _ksq_mmu_init_space(TranslationSpace* space, u64 base, u32 size_log2);
 u64* _ksq_mmu_alloc_table();
 TranslationSpace* _ksq_mmu_space_for_range(VirtualPage page, u64 count);
-void _ksq_mmu_set_mair_device_attr(bool write_back);  // what KSQ_MAP_TRANSIENT means from here on
+void _ksq_mmu_set_mair_device_attr(bool write_back);  // sets the attributes of KSQ_MAP_TRANSIENT

@@ -1,5 +1,5 @@
-// What the language and its library need. Allocation never fails, and nothing is thrown: the image stops instead. Who can do
-// without asks with std::nothrow. An image may bring allocation of its own.
+// Functions that the C++ language and library need. Failed allocations stop the image instead of throwing an exception.
+// Callers that can handle a failure use std::nothrow. An image may define its own allocation functions.
 #include <new>
 #include <stdexcept>
 
@@ -45,13 +45,13 @@
 
 extern "C" void __cxa_pure_virtual() { KSQ_abort("CXXPureVirt"); }
 
-// Objects that exist from the start are never destroyed: an image has no end.
+// Static objects are never destroyed, since an image does not end.
 extern "C" int __cxa_atexit(void (*)(void*), void*, void*) { return 0; }
 
 namespace std {
 const nothrow_t nothrow{};
 
-// Containers and functions call these.
+// Called by the library's containers and functions.
 void __throw_bad_alloc() { KSQ_abort("CXXnew"); }
 void __throw_bad_array_new_length() { KSQ_abort("CXXnew[]"); }
 void __throw_bad_function_call() { KSQ_abort("CXXEmptyFunction"); }

@@ -1,8 +1,8 @@
-// The order in which others see what this core does to memory.
+// Orders this core's memory accesses for other observers.
 #pragma once
 
-// Devices, the host and other processors see the accesses before this first. The compiler's fences are for the threads of
-// this core: they order nothing for whoever does not share its caches.
+// Devices, the host and other processors see all earlier accesses first. The compiler's fences only order accesses for
+// threads on this core.
 #ifdef __aarch64__
 inline void order_memory() { asm volatile("dmb sy" ::: "memory"); }
 #else

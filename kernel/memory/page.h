@@ -1,4 +1,4 @@
-// Page numbers. Physical and virtual ones are types of their own: a mix-up does not compile.
+// Page numbers. Physical and virtual page numbers have separate types, so that they cannot be confused.
 #pragma once
 #include "kernel/options.h"
 
@@ -22,6 +22,6 @@ constexpr u64 KSQ_mmu_get_page_size() { return kPageSize; }
 constexpr u64 KSQ_mmu_pages_for_size(u64 size) { return round_up(size, kPageSize) / kPageSize; }
 inline VirtualPage KSQ_mmu_page_for_ptr(const void* address) { return virtual_page(address); }
 
-constexpr u64 kPhysicalPages = (u64{1} << 48) / kPageSize;  // more cannot be mapped
+constexpr u64 kPhysicalPages = (u64{1} << 48) / kPageSize;  // limit for mappings
 
-constexpr u64 kNotMapped = ~u64{0};  // the physical address of what is not mapped
+constexpr u64 kNotMapped = ~u64{0};  // physical address of unmapped memory

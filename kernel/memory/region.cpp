@@ -7,7 +7,7 @@
 #include "kernel/memory/malloc.h"
 
 namespace {
-// Blocks not in any region. The first ones serve until there is a heap.
+// Unused block records. The static ones are needed before the heap exists.
 RegionBlock* spare_blocks;
 constinit std::array<RegionBlock, 48> first_blocks{};
 std::size_t first_blocks_used;
@@ -92,7 +92,7 @@ KSQ_status Region::release(RegionBlock* block, VirtualPage page, u64 count) {
   return KSQ_ST_OK;
 }
 
-// Makes a block of its own from what lies behind the first pages. Whether there was memory for it.
+// Splits a block after the first `count` pages. Returns false if there is no memory for the new record.
 bool Region::split(RegionBlock* block, u64 count) {
   if (block->pages == count) return true;
   RegionBlock rest = *block;

@@ -1,4 +1,4 @@
-// The bookkeeping of one virtual region: its pages as blocks in address order, each free or in use.
+// Manages the pages of a virtual address region as a list of blocks in address order, each free or in use.
 #pragma once
 #include "kernel/memory/page.h"
 #include "kernel/status.h"
@@ -7,7 +7,7 @@ struct RegionBlock {
   VirtualPage base;
   u64 pages;
   u32 users;       // 0: free
-  u32 attributes;  // of a mapping, which others may share; 0 for pages that their user maps himself
+  u32 attributes;  // attributes of a mapping, which can be shared; 0 for pages that the user maps
   PhysicalPage physical;
   RegionBlock* next;
   RegionBlock* previous;
@@ -26,15 +26,16 @@ class Region {
   bool contains(VirtualPage page, u64 count) const { return base <= page && page + count <= base + pages; }
   bool overlaps(VirtualPage page, u64 count) const;
 
-  // Further pages, free or used once, that overlap none of the region's.
+  // Adds pages that are free or have one user. They must not overlap the region's pages.
   KSQ_status add(VirtualPage page, u64 count, u32 users);
 
-  // All pages of a block, from the smallest free one that is large enough. Null without pages or memory.
+  // Reserves a block with `count` pages from the smallest free block that is large enough. Returns null if there are
+  // not enough pages or no memory.
   RegionBlock* take(u64 count);
-  RegionBlock* find(VirtualPage page, u64 count) const;  // the block that contains them
+  RegionBlock* find(VirtualPage page, u64 count) const;  // returns the block that contains the pages
   RegionBlock* find_mapping(PhysicalPage page, u64 count, u32 attributes) const;
 
-  // Frees pages of a block in use. KSQ_ST_NO_MEMORY: the block would have to be split.
+  // Releases pages of a block. KSQ_ST_NO_MEMORY: the block would have to be split.
   KSQ_status release(RegionBlock* block, VirtualPage page, u64 count);
 
  private:

@@ -9,10 +9,10 @@ namespace {
 constexpr u64 kPages = 100;
 constexpr VirtualPage kBase{1000};
 
-// What is known of every page: who uses it, and 0 for nobody.
+// A simple model that stores the user of every page; 0: free.
 class RegionModel {
  public:
-  // The start of the smallest gap that is large enough, the first one among equals.
+  // Returns the start of the smallest gap that is large enough, the first one among equal gaps.
   u64 best_gap(u64 count) const {
     u64 best = kPages, best_size = kPages + 1;
     for (u64 start = 0, end; start < kPages; start = end) {
@@ -42,7 +42,7 @@ void expect_equal(const Region& region, const RegionModel& model) {
   ASSERT_EQ(expected, kBase + kPages);
 }
 
-TEST(Region, AgreesWithItsPages) {
+TEST(Region, BehavesLikeAListOfPages) {
   Region region;
   RegionModel model;
   ASSERT_EQ(region.add(kBase, kPages, 0), KSQ_ST_OK);
@@ -55,7 +55,7 @@ TEST(Region, AgreesWithItsPages) {
       const RegionBlock* const block = region.take(count);
       ASSERT_EQ(block ? static_cast<u64>(block->base) - 1000 : kPages, expected);
       if (block) model.set(expected, count, step);
-    } else if (const int user = model.users[page]) {  // gives back some of its pages
+    } else if (const int user = model.users[page]) {  // releases some of the user's pages
       u64 count = 1;
       while (page + count < kPages && model.users[page + count] == user && random() % 4) ++count;
       RegionBlock* const block = region.find(kBase + page, count);

@@ -1,4 +1,4 @@
-// The area that translation tables are taken from, and the spaces' tables themselves.
+// The memory for translation tables, and the tables of the translation spaces.
 #pragma once
 #include "kernel/memory/descriptor.h"
 #include "kernel/memory/mmu.h"
@@ -6,19 +6,19 @@
 constexpr u32 kIndexBits = kPageShift - 3;  // a table fills a page
 constexpr u32 kTableEntries = 1 << kIndexBits;
 
-// Tables are handed out in order and never given back.
+// Tables are allocated in order and never released.
 struct TableArea {
   u64 base = 0;  // physical
   u64 pages = 0;
-  u64 next = 0;            // index of the next free one
-  u64 virtual_offset = 0;  // physical minus virtual address, of all tables
+  u64 next = 0;            // index of the next free table
+  u64 virtual_offset = 0;  // physical minus virtual address of the tables
 
   u64* table(u64 physical) const { return reinterpret_cast<u64*>(physical - virtual_offset); }
   u64 physical(const u64* table) const { return reinterpret_cast<u64>(table) + virtual_offset; }
 };
 extern TableArea _ksq_mmu_tables;
 
-// The top table is of the greatest level whose entries are smaller than the space.
+// The top table has the highest level whose entries are smaller than the space.
 constexpr TranslationSpace space_of(u64* top_table, u64 base, u32 size_log2) {
   const u32 levels_below = (size_log2 - kPageShift - 1) / kIndexBits;
   return {top_table, kPageShift + levels_below * kIndexBits, virtual_page(base),

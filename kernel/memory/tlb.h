@@ -1,15 +1,15 @@
-// What the core remembers of the translation tables, and what it makes of them.
+// Maintenance of the core's cached address translations.
 #pragma once
 #include "kernel/core/context.h"
 #include "kernel/memory/page.h"
 
 #ifdef __aarch64__
-// After a valid entry was changed.
+// Required after changing a valid entry.
 inline void invalidate_translation(u64 address) {
   asm volatile("dsb ishst\n tlbi vaale1is, %0" ::"r"(address << 8 >> 20) : "memory");
 }
-// Another mapping in the place of a valid one, which the core has to forget first: it may not know both. What is mapped may
-// be the stack, so nobody uses that in between.
+// Replaces a valid mapping. The core must never see both, so the entry is invalid in between. The mapped memory may be
+// the stack, so the code in between must not access memory.
 inline void replace_translation(u64* entry, u64 descriptor, u64 address) {
   asm volatile("str xzr, %0\n dsb ishst\n tlbi vaale1is, %2\n dsb ish\n str %1, %0\n dsb ishst\n isb"
                : "=m"(*entry)
@@ -18,7 +18,7 @@ inline void replace_translation(u64* entry, u64 descriptor, u64 address) {
 }
 inline void finish_translation_changes() { asm volatile("dsb ish\n isb" ::: "memory"); }
 
-// The physical address behind a page's address, or kNotMapped. With interrupts masked.
+// Returns the physical address of a virtual one, or kNotMapped. Interrupts must be masked.
 inline u64 translate(u64 address) {
   asm volatile("at s1e1r, %0\n isb" ::"r"(address) : "memory");
   const u64 result = KSQ_READ_REGISTER(par_el1);

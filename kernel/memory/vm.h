@@ -1,4 +1,4 @@
-// The regions of the virtual address space and the mappings carved from them. For threads.
+// Regions of the virtual address space, and mappings in them. Only for threads.
 #pragma once
 #include <span>
 
@@ -12,48 +12,50 @@ enum KSQ_vm_region : u32 {
   KSQ_VM_HEAP = 2,
   KSQ_VM_HOST_SHARED = 3,
   KSQ_VM_SPARE = 4,
-  KSQ_VM_STATIC_5 = 5,  // nothing is allocated from 5 and 6
+  KSQ_VM_STATIC_5 = 5,  // no pages are allocated from regions 5 and 6
   KSQ_VM_STATIC_6 = 6,
   KSQ_VM_CODE = 7,
   KSQ_VM_DATA = 8,
   KSQ_VM_REGIONS
 };
 
-// The virtual address, with the physical one's offset in its page, or 0. Mapping the same range with the same
-// attributes again shares the first mapping.
+// Returns the virtual address, including the physical address's offset in its page, or 0. Identical mappings are
+// shared.
 u64 _ksq_vm_map_in_region(u32 region, u64 physical, u64 size, u32 attributes);
 u64 _ksq_vm_map_device_memory(u64 physical, u64 size);
-u64 KSQ_vm_map_memory(u64 physical, u64 size);  // host memory for local reading and writing
+u64 KSQ_vm_map_memory(u64 physical, u64 size);  // maps host memory for local reading and writing
 
-// Pages that nobody else gets and that their user maps himself.
+// Reserves pages that the caller maps itself.
 u64 KSQ_vm_allocate_virtual_space(u32 region, u64 size);
 
-// Gives back any of these, or a part of it: a kernel status, or that somebody else still uses it.
+// Releases a mapping, reserved pages, or a part of them. Returns a kernel status, or KSQ_VM_STILL_USED if the mapping
+// is shared.
 constexpr u32 KSQ_VM_STILL_USED = 4;
 u32 _ksq_vm_unmap_memory(u64 address, u64 size);
 
 KSQ_status KSQ_vm_virt_to_phys(const void* address, u64* physical);
 u64 KSQ_vm_virt_to_phys(const void* address);  // or kNotMapped
-bool _ksq_vm_is_readable(u64 address);         // normal write-back memory
+bool _ksq_vm_is_readable(u64 address);         // true for normal write-back memory
 bool _ksq_vm_is_executable(u64 address);
 
-// All pages in use, for the crash log.
+// Visits all pages in use, for the crash log.
 void _ksq_vm_for_each_mapping(void (*visit)(void* context, u32 region, u64 address, u64 pages),
                               void* context);
 
-// Maps a stack into the middle of a window of 128 KB or more, so that an overflow faults. The new base, or the old one when
-// the stack does not fill whole pages or there is no room.
+// Moves a stack to the middle of an address range of at least 128 KB, so that an overflow causes a fault. Returns the
+// new base, or the old one if the stack does not fill whole pages or there is no room.
 u64 _ksq_stack_guard_remap(u64 stack_base, u64 size);
-void _ksq_stack_guard_release(u64 stack_base, u64 size);  // of the new base; the memory stays where it was before
+// Takes the new base; the memory stays mapped at its old address.
+void _ksq_stack_guard_release(u64 stack_base, u64 size);
 
-// Where the regions lie, other than those of the image itself. An image may define it; without, the kernel
-// divides the address space.
+// The address ranges of the regions, except for those of the image itself. An image may define them; otherwise, the
+// kernel divides the address space.
 struct KSQ_vm_range {
   u32 region;
   u64 start, end;
 };
 extern std::span<const KSQ_vm_range> _ksq_vm_configuration;
 
-// Adds pages to a region. Those in use from the start are mapped by others.
+// Adds pages to a region. Pages that are already in use were mapped by other code.
 KSQ_status _ksq_vm_setup_region(u32 region, VirtualPage base, u64 pages, bool in_use);
-void _ksq_vm_init();  // once, by the bootstrap
+void _ksq_vm_init();  // called once by the start-up code

@@ -8,7 +8,7 @@
 #include "kernel/scheduler/lock.h"
 
 namespace {
-constinit _ksq_lock vm_lock;  // guards the regions
+constinit _ksq_lock vm_lock;  // protects the regions
 constinit std::array<Region, KSQ_VM_REGIONS> regions{};
 
 constexpr bool is_static(u32 region) { return region == KSQ_VM_STATIC_5 || region == KSQ_VM_STATIC_6; }
@@ -19,7 +19,7 @@ Region& region_to_allocate_from(u32 id) {
   return region;
 }
 
-// The pages that a range of addresses touches; none if it wraps around.
+// Returns the number of pages that contain the range; 0 if the range wraps around.
 u64 pages_of(u64 address, u64 size) {
   return address + size < address ? 0 : KSQ_mmu_pages_for_size(address % kPageSize + size);
 }
@@ -28,7 +28,7 @@ u64 address_in(const RegionBlock& block, u64 physical) {
   return address_of(block.base) + physical - address_of(block.physical);
 }
 
-// How many pages from this one on are mapped to consecutive physical ones.
+// Returns how many pages from this one on are mapped to contiguous physical pages.
 u64 mapped_pages(VirtualPage page, VirtualPage end) {
   const u64 physical = KSQ_mmu_virt_to_phys(page);
   u64 count = 0;

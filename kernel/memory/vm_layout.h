@@ -1,10 +1,10 @@
-// How the kernel divides the virtual address space between the regions.
+// Divides the virtual address space into regions.
 #pragma once
 #include <array>
 
 #include "kernel/memory/vm.h"
 
-// In page numbers: the end of the address space has no address.
+// In page numbers, since the end of the address space has no address.
 struct PageRange {
   u64 start, end;
   u64 count() const { return end - start; }
@@ -16,6 +16,6 @@ struct RegionPlace {
   bool operator==(const RegionPlace&) const = default;
 };
 
-// The general region follows the image. The others have the other translation space for themselves, or the
-// end of the image's if there is no other. A region that finds no room is empty.
+// The general region follows the image. The other regions use the second translation space if there is one, otherwise
+// the end of the image's space. Regions without room are empty.
 std::array<RegionPlace, 6> divide_address_space(u64 image_end, PageRange own, PageRange other);

@@ -8,7 +8,7 @@
 #include "kernel/native/mmu.h"
 #include "kernel/native/stopped.h"
 
-// An image of 16 pages: 4 of code and constants, 12 of data.
+// An image with 4 pages of code and constants, and 12 pages of data.
 extern "C" {
 alignas(4096) char __ksq_image_start[0x10000];
 }
@@ -22,7 +22,7 @@ asm(R"(
 namespace {
 const u64 kImage = reinterpret_cast<u64>(__ksq_image_start);
 constexpr u64 kMegabyte = 1 << 20, kLowerSize = 32 * kMegabyte;
-constexpr u64 kHost = 0x8'0000'0000;  // physical
+constexpr u64 kHost = 0x8'0000'0000;  // physical address
 
 class VirtualMemory : public testing::Test {
  protected:
@@ -33,7 +33,7 @@ class VirtualMemory : public testing::Test {
   ~VirtualMemory() { EXPECT_TRUE(native_pages.empty()) << "every test gives back what it maps"; }
 };
 
-TEST(VirtualMemoryLayout, OneTranslationSpaceHasTheRegionsAtItsEnd) {
+TEST(VirtualMemoryLayout, PlacesRegionsAtTheEndOfASingleSpace) {
   constexpr auto megabytes = [](u64 start, u64 end) {
     return PageRange{(start << 20) / kPageSize, (end << 20) / kPageSize};
   };
@@ -56,7 +56,7 @@ TEST(VirtualMemoryLayout, OneTranslationSpaceHasTheRegionsAtItsEnd) {
                      {KSQ_VM_STATIC_5, megabytes(512, 512)}}}));
 }
 
-TEST_F(VirtualMemory, RegionsLieInBothTranslationSpaces) {
+TEST_F(VirtualMemory, PlacesRegionsInBothTranslationSpaces) {
   struct {
     u32 region;
     u64 start, size;
@@ -74,7 +74,7 @@ TEST_F(VirtualMemory, RegionsLieInBothTranslationSpaces) {
   EXPECT_THROW(KSQ_vm_allocate_virtual_space(KSQ_VM_STATIC_6, 1), Stopped);
 }
 
-TEST_F(VirtualMemory, EqualMappingsAreShared) {
+TEST_F(VirtualMemory, SharesIdenticalMappings) {
   const u64 first = KSQ_vm_map_memory(kHost + 0x123, 3 * kPageSize);
   EXPECT_EQ(first % kPageSize, 0x123u);
   EXPECT_EQ(native_pages.size(), 4u);
@@ -95,7 +95,7 @@ TEST_F(VirtualMemory, EqualMappingsAreShared) {
   EXPECT_EQ(_ksq_vm_unmap_memory(beyond, 2 * kPageSize), KSQ_ST_NOT_READY);
 }
 
-TEST_F(VirtualMemory, ThePartsAroundAnUnmappedOneStay) {
+TEST_F(VirtualMemory, KeepsThePartsAroundUnmappedPages) {
   const u64 start = KSQ_vm_map_memory(kHost, 5 * kPageSize);
   EXPECT_EQ(_ksq_vm_unmap_memory(start + kPageSize, 2 * kPageSize), 0u);
   EXPECT_EQ(native_pages.size(), 3u);
@@ -107,7 +107,7 @@ TEST_F(VirtualMemory, ThePartsAroundAnUnmappedOneStay) {
   EXPECT_EQ(_ksq_vm_unmap_memory(start + 4 * kPageSize, kPageSize), 0u);
 }
 
-TEST_F(VirtualMemory, RefusesWhatIsNotThere) {
+TEST_F(VirtualMemory, RefusesInvalidRanges) {
   EXPECT_EQ(_ksq_vm_unmap_memory(0x1000, kPageSize), KSQ_ST_INVALID);
   EXPECT_EQ(KSQ_vm_map_memory(kHost, 0), 0u);
   EXPECT_EQ(KSQ_vm_map_memory(kHost, -kHost), 0u);
@@ -120,7 +120,7 @@ TEST_F(VirtualMemory, RefusesWhatIsNotThere) {
   EXPECT_EQ(_ksq_vm_setup_region(KSQ_VM_SPARE, virtual_page(u64{0}), 1, false), KSQ_ST_INVALID);
 }
 
-TEST_F(VirtualMemory, GuardedStacksLieBetweenUnmappedPages) {
+TEST_F(VirtualMemory, PlacesGuardedStacksBetweenUnmappedPages) {
   for (u64 i = 0; i < 2; ++i)
     native_pages[virtual_page(kImage) + i] = {physical_page(kHost) + 5 * i, kMapData};
   const u64 stack = _ksq_stack_guard_remap(kImage, 2 * kPageSize);

@@ -1,4 +1,4 @@
-// Changing and reading translation tables.
+// Changes and reads translation tables.
 #include <algorithm>
 #include <span>
 
@@ -11,18 +11,18 @@ TranslationSpace _ksq_lower_space, _ksq_upper_space;
 TableArea _ksq_mmu_tables;
 
 namespace {
-constinit _ksq_spinlock mmu_lock;  // guards the tables and the area that they are taken from
+constinit _ksq_spinlock mmu_lock;  // protects the tables and the memory for new ones
 
 constexpr u64 pages_of_entry(u32 shift) { return u64{1} << (shift - kPageShift); }
 
-// Blocks exist one level above the pages, and with small pages two levels above.
+// Blocks exist one level above the pages; with 4 KB pages, also two levels above.
 constexpr bool has_leaves(u32 shift) { return kPageSize == 4096 || shift <= kPageShift + kIndexBits; }
 
-// What is still to be done of a change to a range of pages.
+// The remaining part of a change to a range of pages.
 struct Change {
   VirtualPage page;
   u64 count;
-  Descriptor leaf;  // with the physical address of the first page, unless the entries keep theirs
+  Descriptor leaf;  // with the first page's physical address, unless the entries keep theirs
   bool keeps_output;
 
   bool fills_entry(u32 shift) const {
@@ -37,7 +37,7 @@ struct Change {
   }
 };
 
-// Whether they differ only in what is allowed, which may change at any time.
+// Returns whether the entries differ only in their permissions, which can be changed directly.
 bool is_same_memory(Descriptor one, Descriptor other) {
   for (Descriptor* const each : {&one, &other}) {
     each->access = each->accessed = each->software = 0;
@@ -54,7 +54,7 @@ void replace(u64& entry, Descriptor now, VirtualPage page) {
   if (old.valid) invalidate_translation(address_of(page));
 }
 
-// The same mapping by a table of the next finer level.
+// Replaces a block entry by an equivalent table of the next lower level.
 void split(u64& entry, u32 shift, VirtualPage page) {
   Descriptor part{entry};
   u64* const table = _ksq_mmu_alloc_table();
@@ -84,7 +84,7 @@ void change_entry(u64& entry, u32 shift, Change& change) {
   change.advance(pages_of_entry(shift));
 }
 
-// The same for pages, of which there are many.
+// Optimised for pages, which are numerous.
 void change_pages(std::span<u64> entries, Change& change) {
   Descriptor now = change.leaf;
   now.is_table = now.valid;
@@ -101,7 +101,7 @@ void change_pages(std::span<u64> entries, Change& change) {
   change.advance(entries.size());
 }
 
-// Carries the change out as far as the table reaches.
+// Applies the change to the part of the range that the table covers.
 void change_table(u64* table, u64 index, u64 entries, u32 shift, Change& change) {
   if (shift == kPageShift)
     return change_pages(std::span(table + index, std::min(entries - index, change.count)), change);
@@ -167,7 +167,7 @@ u64 KSQ_mmu_virt_to_phys(VirtualPage page) {
 }
 
 namespace {
-// With the lock held.
+// The lock must be held.
 struct Entry {
   Descriptor descriptor;
   u32 shift;
@@ -196,7 +196,7 @@ u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical) {
 }
 
 bool _ksq_mmu_has_tables(PhysicalPage physical, VirtualPage page, u64 count) {
-  constexpr u64 kKept = 6;  // for the image's own memory, and for tables of higher levels
+  constexpr u64 kKept = 6;  // for the image's own memory and for higher-level tables
   const SpinlockGuard lock(mmu_lock);
   const TranslationSpace* const space = _ksq_mmu_space_for_range(page, count);
   if (!space) return false;

@@ -22,12 +22,12 @@ constexpr u32 kSoftwareBits = 0x0F00'0000;
 
 alignas(kPageSize) u64 area[kTables][kTableEntries];
 
-// The processor's side, written from its manual: it walks the tables and remembers what it has found.
+// A model of the processor, written from its manual: reads the tables and caches translations.
 struct Leaf {
   u64 start, size;  // virtual
   u64 descriptor;
 };
-std::map<u64, Leaf> remembered;  // by their start
+std::map<u64, Leaf> remembered;  // cached translations by start address
 
 std::optional<Leaf> walk(u64 address) {
   constexpr u64 kOutput = 0xFFFF'FFFF'F000;
@@ -60,7 +60,8 @@ u64 physical_of(const Leaf& leaf, u64 address) {
 }
 }  // namespace
 
-// Until then the core uses either entry, so the new one may only allow something else.
+// Until the invalidation, the core may use the old or the new entry. They may therefore only differ in their
+// permissions.
 void invalidate_translation(u64 address) {
   constexpr u64 kPermissions = 0x07E0'0000'0000'04C0;
   if (const auto now = walk(address))
@@ -97,10 +98,10 @@ class TranslationTables : public testing::Test {
 
 constexpr u32 level(u32 shift) { return shift << 16; }
 
-TEST_F(TranslationTables, AlignedMemoryTakesBlocks) {
+TEST_F(TranslationTables, UseBlocksForAlignedMemory) {
   constexpr u64 kStart = kUpperBase + 2 * kBlock;
   if (kSmallPages)
-    ignore(KSQ_mmu_map(PhysicalPage{0}, virtual_page(kUpperBase), 1, kMapData));  // makes a table
+    ignore(KSQ_mmu_map(PhysicalPage{0}, virtual_page(kUpperBase), 1, kMapData));  // creates a table
   const u64 tables = tables_used();
   EXPECT_EQ(KSQ_mmu_map(physical_page(5 * kBlock), virtual_page(kStart), 2 * kBlockPages, kMapData),
             KSQ_ST_OK);
@@ -110,14 +111,14 @@ TEST_F(TranslationTables, AlignedMemoryTakesBlocks) {
   EXPECT_EQ(physical(kStart + 2 * kBlock), kNotMapped);
 }
 
-// What no attribute word says: memory for unprivileged code, too, of a type of its own.
-TEST_F(TranslationTables, ADescriptorIsTakenAsItIs) {
+// A descriptor that attribute words cannot express: accessible to unprivileged code, with a special memory type.
+TEST_F(TranslationTables, AcceptCompleteDescriptors) {
   constexpr u64 kLeaf = 0x60'0000'0000'0449, kAddress = kUpperBase + 5 * kPageSize;
   EXPECT_EQ(_ksq_mmu_map_descriptor(PhysicalPage{7}, virtual_page(kAddress), 2, {kLeaf}), KSQ_ST_OK);
   EXPECT_EQ(walk(kAddress + kPageSize)->descriptor, kLeaf | 2 | 8 * kPageSize);
 }
 
-TEST_F(TranslationTables, BlocksAreSplitStepByStep) {
+TEST_F(TranslationTables, SplitBlocksLevelByLevel) {
   const u32 whole = kSmallPages ? 30 : kBlockLog2;
   const u64 size = u64{1} << whole, part = kUpperBase + size + size / 2 + 5 * kPageSize;
   EXPECT_EQ(
@@ -135,7 +136,7 @@ TEST_F(TranslationTables, BlocksAreSplitStepByStep) {
     EXPECT_EQ(physical(address), 3 * size + (address - kUpperBase - size));
 }
 
-TEST_F(TranslationTables, RefusesWhatItCannotDo) {
+TEST_F(TranslationTables, RefuseInvalidRangesAndAttributes) {
   const auto map = [](u64 address, u64 count, u32 attributes) {
     return KSQ_mmu_map(PhysicalPage{7}, virtual_page(address), count, attributes);
   };
@@ -148,7 +149,7 @@ TEST_F(TranslationTables, RefusesWhatItCannotDo) {
   EXPECT_EQ(KSQ_mmu_unmap(virtual_page(kUpperBase - kPageSize), 1), KSQ_ST_BAD_STATE);
 }
 
-TEST_F(TranslationTables, RunOut) {
+TEST_F(TranslationTables, StopTheImageWhenExhausted) {
   const auto map_single_pages = [] {
     for (u64 block = 0;; ++block)
       ignore(KSQ_mmu_map(PhysicalPage{7}, virtual_page(kUpperBase + kBlock * block), 1, kMapData));
@@ -160,8 +161,8 @@ TEST_F(TranslationTables, RunOut) {
   }
 }
 
-// Lengths from outside are asked about before; what the image needs for itself stays.
-TEST_F(TranslationTables, TellWhetherTheySuffice) {
+// Lengths from other processors are checked before mapping. Some tables stay reserved for the image itself.
+TEST_F(TranslationTables, PredictWhetherAMappingFits) {
   constexpr u64 kStart = kUpperBase + kBlock;
   const auto has_tables = [](u64 physical, u64 size) {
     return _ksq_mmu_has_tables(physical_page(physical), virtual_page(kStart), size / kPageSize);
@@ -177,8 +178,8 @@ TEST_F(TranslationTables, TellWhetherTheySuffice) {
   EXPECT_TRUE(has_tables(kPageSize, (left - 8) * kBlock)) << "it has them from before";
 }
 
-// Every attribute word that means something, and what the processor makes of it.
-TEST_F(TranslationTables, HaveAllAttributes) {
+// Tests all valid attribute words and the resulting descriptors.
+TEST_F(TranslationTables, SupportAllAttributes) {
   enum : u64 {
     kWritable = 0,
     kUserWritable = 1 << 6,
@@ -193,7 +194,7 @@ TEST_F(TranslationTables, HaveAllAttributes) {
   const struct {
     u32 word;
     u64 descriptor;
-    u32 read_back;  // 0: the same
+    u32 read_back;  // 0: the same word
   } cases[] = {
       {0x101, kPage | kReadOnly | kOuter | kNever},
       {0x103, kPage | kWritable | kOuter | kNever},
@@ -229,8 +230,8 @@ TEST_F(TranslationTables, HaveAllAttributes) {
   }
 }
 
-// Any sequence of changes has the same result as on a plain list of pages, also for a processor that remembers.
-TEST_F(TranslationTables, EqualAPlainListOfPages) {
+// Compares random changes with a simple list of pages, including the translations that the processor has cached.
+TEST_F(TranslationTables, BehaveLikeAListOfPages) {
   constexpr u64 kPages = 3 * kBlockPages, kBases[] = {kUpperBase, kUpperBase + kGigabyte - 2 * kBlock};
   constexpr int kSteps = kSmallPages ? 25 : 10;
   constexpr u32 kNoAccess = 0, kWords[] = {kMapData, kMapConstant, kMapDevice, kNoAccess};
@@ -243,7 +244,7 @@ TEST_F(TranslationTables, EqualAPlainListOfPages) {
   for (const u64 base : kBases) {
     std::vector<Page> pages(kPages);
     for (int step = 0; step < kSteps; ++step) {
-      // Often at the edges of blocks
+      // often at the edges of blocks
       const u64 unit = below(2) ? 1 : kBlockPages / 2;
       const u64 first = below(kPages / unit) * unit,
                 count = std::min((1 + below(4 * kBlockPages / unit)) * unit, kPages - first);

@@ -1,7 +1,7 @@
-// Maintenance of the whole data cache. Touches no memory, so that nothing gets into the cache on the way; the start-up
-// code calls it before there is a stack.
+// Maintenance of the complete data cache. It does not access memory, so that it cannot fill cache lines meanwhile. The
+// start-up code calls it before there is a stack.
 
-.macro operate_on_sets operation        // from x9 down, x10 + 1 times
+.macro operate_on_sets operation  // from x9 downwards, x10 + 1 times
 1:  dc \operation, x9
     sub x9, x9, x12
     subs x10, x10, #1
@@ -10,16 +10,16 @@
 
     .section .text.dcache_op_poc, "ax"
     .globl dcache_op_poc
-dcache_op_poc:                          // (1 clean, 2 invalidate, 3 both), by set and way up to the point of coherency
+dcache_op_poc:  // (1 clean, 2 invalidate, 3 both), by set and way up to the point of coherency
     dsb sy
     mrs x1, clidr_el1
-    ubfx x2, x1, #24, #3                // level of coherency
+    ubfx x2, x1, #24, #3  // level of coherency
     cmp x2, #2
     b.ne 1f
-    tst x1, #7 << 3                     // a second level without a cache
+    tst x1, #7 << 3  // a second level without a cache
     b.ne 1f
     mov x2, #1
-1:  lsl x2, x2, #1                      // levels count in the form that selects them
+1:  lsl x2, x2, #1  // levels in the format of the selection register
     mov x3, #0
 
 next_level:
@@ -29,18 +29,18 @@ next_level:
     lsr x4, x1, x4
     and x4, x4, #7
     cmp x4, #2
-    b.lo level_done                     // no data cache here
+    b.lo level_done  // no data cache at this level
     mrs x13, daif
-    msr daifset, #15                    // a handler that does the same would select another level
+    msr daifset, #15  // an interrupt handler with the same operation would select another level
     msr csselr_el1, x3
     isb
     mrs x4, ccsidr_el1
     msr daif, x13
     and x5, x4, #7
-    add x5, x5, #4                      // log2 of the line size: where the set stands in the operand
-    ubfx x6, x4, #3, #10                // last way
-    clz w8, w6                          // where it stands
-    ubfx x7, x4, #13, #15               // last set
+    add x5, x5, #4  // log2 of the line size: position of the set in the operand
+    ubfx x6, x4, #3, #10  // last way
+    clz w8, w6  // position of the way in the operand
+    ubfx x7, x4, #13, #15  // last set
     lsl x4, x7, x5
     orr x4, x4, x3
     mov x12, #1

@@ -1,4 +1,4 @@
-// Maintenance of the whole data cache by set and way.
+// Maintenance of the complete data cache by set and way.
 #pragma once
 #include "common/types.h"
 

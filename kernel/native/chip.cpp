@@ -12,8 +12,9 @@
 #include "kernel/native/timers.h"
 
 namespace {
-constexpr u64 kEvent = 0x81C, kMaskSet = 0xA00, kMaskClear = 0xA80;  // registers of the interrupt controller
-constexpr u32 kMostRounds = 10'000;  // of handlers that do not end their interrupt
+// Offsets of the interrupt controller's registers.
+constexpr u64 kEvent = 0x81C, kMaskSet = 0xA00, kMaskClear = 0xA80;
+constexpr u32 kMostRounds = 10'000;  // limit for handlers that do not clear their interrupt
 
 NativeChip* the_chip;
 
@@ -71,7 +72,7 @@ void NativeChip::write_memory(u64 address, std::span<const std::byte> from) {
 
 void NativeChip::run_for(soc::Time duration) { run_to(native_ticks + (duration * 3 + 124) / 125); }
 
-// Models act and interrupts strike in the order of their times.
+// Runs the models' events and interrupts in the order of their times.
 void NativeChip::run_to(u64 end) {
   for (;;) {
     run_events();
@@ -103,7 +104,7 @@ void NativeChip::take_interrupts() {
 
 void NativeChip::serve_lines() {
   if (native_next_timer_call() <= native_ticks) native_expire_next_call();
-  const u32 line = static_cast<u32>(interrupts.read(kEvent, 4));  // which masks it
+  const u32 line = static_cast<u32>(interrupts.read(kEvent, 4));  // reading also masks the line
   if (!line) return;
   const Handler handler = handlers[line];
   if (!handler.function) throw Stopped("an interrupt without a handler");

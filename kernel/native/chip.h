@@ -1,6 +1,5 @@
-// The chip around a driver in unit tests. Models of the simulated chip see it as they see the real one: time passes
-// while the driver accesses registers, delays and waits; interrupt lines run the handlers that it has attached; devices
-// reach its memory.
+// Simulates the chip around a driver in unit tests. Time passes while the driver accesses registers, delays or waits.
+// Interrupt lines call the attached handlers, and device models can access the driver's memory.
 //
 //   NativeChip chip;
 //   soc::Sequencer model(chip, ...);
@@ -8,8 +7,8 @@
 //   ... the driver starts something ...
 //   chip.run_for(20 * soc::kMicrosecond);
 //
-// Whoever waits for a semaphore lets time pass until something wakes him, with the kernel's real threads (processor.h)
-// and without (threads.h).
+// Time also passes while a thread waits for a semaphore, both with the kernel's real threads (processor.h) and without
+// them (threads.h).
 #pragma once
 #include <map>
 
@@ -35,13 +34,13 @@ class NativeChip : public soc::Surroundings {
 
  private:
   static bool await_interrupt();
-  void run_to(u64 end);  // ticks
+  void run_to(u64 end);  // in ticks
   void run_events();
   void take_interrupts();
   void serve_lines();
   bool is_interrupted() const;
   u64 next_step() const;
 
-  std::multimap<u64, std::function<void()>> events_;  // by ticks
-  bool line_ = false;                                 // of the interrupt controller to the core
+  std::multimap<u64, std::function<void()>> events_;  // by time in ticks
+  bool line_ = false;                                 // from the interrupt controller to the core
 };

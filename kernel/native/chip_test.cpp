@@ -16,7 +16,7 @@ namespace {
 constexpr u32 kLine = 0x1'0005;
 constexpr u64 kStart = 0x1000, kAnswer = 0x1004;
 
-// Copies a word of memory, 30 us after it was given the address, and interrupts until its answer is read.
+// Reads a word of memory 30 µs after its address was written, then raises an interrupt until the result is read.
 struct Copier : soc::Storage {
   explicit Copier(soc::Surroundings& chip)
       : chip(chip), finished(chip, [this] {
@@ -57,7 +57,7 @@ struct ChipTest : testing::Test {
   u32 word = 77, answer = 0;
 };
 
-TEST_F(ChipTest, AThreadThatWaitsLetsTimePassUntilTheDeviceHasFinished) {
+TEST_F(ChipTest, TimePassesWhileAThreadWaits) {
   const soc::Time began = chip.now();
   begin();
   EXPECT_EQ(answer, 0u);
@@ -68,7 +68,7 @@ TEST_F(ChipTest, AThreadThatWaitsLetsTimePassUntilTheDeviceHasFinished) {
   EXPECT_GE(chip.now() - began, 1030 * soc::kMicrosecond);
 }
 
-TEST_F(ChipTest, InterruptsStrikeBusyCodeUnlessTheyAreMasked) {
+TEST_F(ChipTest, InterruptsBusyCodeUnlessMasked) {
   begin();
   for (int polls = 0; !answer; ++polls) {
     ASSERT_LT(polls, 1000);
@@ -84,7 +84,7 @@ TEST_F(ChipTest, InterruptsStrikeBusyCodeUnlessTheyAreMasked) {
   EXPECT_EQ(answer, 77u);
 }
 
-TEST_F(ChipTest, ARunLoopAndItsDeviceWorkHandInHand) {
+TEST_F(ChipTest, WorkloopAndDeviceWorkTogether) {
   struct Service {
     KSQ_workloop loop;
     KSQ_timer_event_source timer;
@@ -122,7 +122,7 @@ TEST_F(ChipTest, ARunLoopAndItsDeviceWorkHandInHand) {
   _ksq_workloop_destroy(&service.loop);
 }
 
-TEST_F(ChipTest, ADeviceThatIsGoneDoesNothing) {
+TEST_F(ChipTest, DestroyedDeviceHasNoFurtherEvents) {
   std::make_unique<Copier>(chip)->write(0, 8, 0);
   chip.run_for(soc::kMillisecond);
 }

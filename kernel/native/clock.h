@@ -1,5 +1,5 @@
-// The kernel's clock in unit tests, at 24 MHz. It stands still unless the test moves it or has a chip (chip.h), on
-// which register accesses and delays take their time.
+// The kernel's clock in unit tests, at 24 MHz. It only advances when the test changes it, or with a simulated chip
+// (chip.h), on which register accesses and delays take time.
 #pragma once
 #include "common/types.h"
 

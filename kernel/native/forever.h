@@ -1,5 +1,5 @@
-// In an image, objects that exist from the start are never destroyed. A unit test whose objects refer to each other
-// calls this first, and ends without destroying them either.
+// In an image, static objects are never destroyed. Unit tests whose static objects refer to each other call this
+// function first, so that they are not destroyed either.
 #pragma once
 #include <gtest/gtest.h>
 

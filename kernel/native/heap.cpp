@@ -1,4 +1,4 @@
-// The PC's memory does not run out.
+// On the PC, memory is treated as unlimited.
 #include "kernel/memory/malloc.h"
 
 u64 KSQ_heap_free() { return u64{1} << 40; }

@@ -1,11 +1,12 @@
-// Where the stand-ins for chip and threads meet the others, so that a test links only those that it uses.
+// Connects the replacements for chip and threads with the others, so that a test only links those that it uses.
 #pragma once
 #include "common/types.h"
 
-// Set while there is a chip (chip.h).
+// Set while there is a simulated chip (chip.h).
 extern void (*native_pass_time)(u64 ticks);  // for a register access or a delay
-extern void (*native_when_unmasked)();       // interrupts that were pending strike
-extern bool (*native_await_interrupt)();     // while nobody can run; false: none will come
+extern void (*native_when_unmasked)();       // handles pending interrupts
+// Called while no thread can run; returns false if no interrupt will occur.
+extern bool (*native_await_interrupt)();
 
 // Set while there are threads (processor.h).
-extern void (*native_after_handler)();  // in the interrupted thread, with interrupts masked
+extern void (*native_after_handler)();  // called in the interrupted thread with interrupts masked

@@ -1,4 +1,4 @@
-// One core that runs a thread with interrupts enabled. A test that plays an interrupt handler sets the two flags.
+// Simulates a core that runs a thread with interrupts enabled. Tests that simulate an interrupt handler set both flags.
 #include "kernel/native/interrupts.h"
 
 #include "kernel/core/interrupts.h"

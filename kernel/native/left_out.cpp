@@ -1,5 +1,5 @@
-// Nothing stands in for these modules, which speak to the core or the host or would take the PC's place: a test that gets
-// as far defines what it needs of them, or asks for them.
+// These modules access the core or the host directly and have no replacement. A test that needs their functions defines
+// them or requests the module.
 #include "kernel/core/cpu.h"
 #include "kernel/core/wait.h"
 #include "kernel/exceptions/exception.h"

@@ -1,4 +1,4 @@
-// Kernel locks where there is only one thread: a lock that is taken is the caller's.
+// Kernel locks for tests with a single thread: a taken lock belongs to the caller.
 #include "kernel/scheduler/lock.h"
 
 namespace {

@@ -1,5 +1,5 @@
-// Physical addresses in unit tests for devices whose registers and descriptors do not hold all bits of the PC's. The chip
-// finds the memory behind those that were asked for.
+// Physical addresses for devices whose registers and descriptors cannot hold the PC's 64-bit addresses. The chip maps
+// them to the memory that the test has allocated.
 #pragma once
 #include <map>
 

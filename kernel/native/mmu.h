@@ -1,4 +1,4 @@
-// Page tables and cache maintenance as a test sees them.
+// Shows page tables and cache maintenance to tests.
 #pragma once
 #include <map>
 #include <vector>

@@ -23,7 +23,7 @@ namespace {
   std::abort();
 }
 
-// Where a thread runs. The stack that the kernel has given it is not used.
+// The execution context of a thread. Its stack replaces the one from the kernel.
 struct Fiber {
   static constexpr std::size_t kSize = 256 << 10;
 
@@ -34,7 +34,7 @@ struct Fiber {
 };
 std::map<const ThreadFrame*, Fiber> fibers;
 ThreadFrame* running;
-Fiber* last;  // the one that ran before
+Fiber* last;  // the previously running context
 
 void begin() {
   __sanitizer_finish_switch_fiber(nullptr, &last->bottom, &last->size);

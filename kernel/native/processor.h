@@ -1,16 +1,17 @@
-// The kernel's real threads in unit tests, on one processor: it switches when the scheduler wants it and, when nobody
-// can run, lets time pass until the next timer call.
+// Runs the kernel's real threads in unit tests, on one simulated processor. If no thread can run, time advances to the
+// next timer call.
 #pragma once
 // needs: kernel/scheduler kernel/threads
 #include <functional>
 
 #include "kernel/threads/thread.h"
 
-// The test becomes a thread of this priority, and the terminator is started. Further calls do nothing.
+// Turns the test into a thread with this priority, and starts the terminator. Further calls have no effect.
 constexpr u32 kTestPriority = 5;
 void native_start_threads();
 
-// Creates a thread. One above the test runs at once, until it waits or ends.
+// Creates a thread. A thread with a higher priority than the test runs immediately, until it waits or ends.
 _ksq_thread* native_start_thread(u32 priority, std::function<void()> body);
 
-void native_interrupt(const std::function<void()>& handler);  // strikes the calling thread
+// Calls the handler as an interrupt of the current thread.
+void native_interrupt(const std::function<void()>& handler);

@@ -1,4 +1,4 @@
-// Device registers in unit tests: models of the simulated chip answer at the addresses that a driver uses.
+// Device registers in unit tests: models of the simulated chip respond at the addresses that a driver uses.
 #pragma once
 #include "soc/core/device.h"
 
@@ -12,4 +12,4 @@ class NativeWindow {
   soc::Device& device;
 };
 
-extern unsigned native_register_accesses;  // each one costs time on the simulated chip
+extern unsigned native_register_accesses;  // each access takes time on the simulated chip

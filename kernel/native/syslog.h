@@ -1,4 +1,4 @@
-// The lines that a unit test's modules have written to the system log.
+// The lines that the tested modules have written to the system log.
 #pragma once
 #include <string>
 #include <vector>

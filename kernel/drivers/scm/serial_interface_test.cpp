@@ -17,7 +17,7 @@ struct SerialInterfaceTest : testing::Test {
   scm_serial_block block{};
 };
 
-TEST_F(SerialInterfaceTest, EncodesWhatTheHardwareReads) {
+TEST_F(SerialInterfaceTest, EncodesSettingsForTheHardware) {
   scm_serial_request request;
   scm_serial_defaults(&request);
   EXPECT_EQ(encode(request), KSQ_ST_OK);
@@ -50,7 +50,7 @@ TEST_F(SerialInterfaceTest, EncodesWhatTheHardwareReads) {
   }
 }
 
-TEST_F(SerialInterfaceTest, SetsItsTimeLimitWheneverItComesBack) {
+TEST_F(SerialInterfaceTest, RestoresItsTimeLimitAfterResetAndWake) {
   EXPECT_EQ(_ksq_dev_control(&device, KSQ_DEV_INIT), KSQ_ST_OK);
   EXPECT_EQ(model.get(0x3C), 240'000u);
   EXPECT_EQ(_ksq_dev_control(&device, KSQ_DEV_RESET), KSQ_ST_OK);

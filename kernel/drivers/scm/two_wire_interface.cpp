@@ -11,7 +11,7 @@ union TwoWireEnable {
   u32 word = 0;
   Bit32<31> on;
 };
-using Status = WordRegister<0x14>;  // a 1 clears
+using Status = WordRegister<0x14>;  // writing 1 clears a bit
 using Mask = WordRegister<0x18>;
 union TwoWireControl {
   static constexpr u64 offset = 0x1C;
@@ -19,7 +19,7 @@ union TwoWireControl {
   Field32<9, 10> reset_fifos;
   Bit32<11> on;
 };
-constexpr u32 kErrors = 0x6A0'0040 | 1 << 23;  // time-outs, a jammed bus, nobody who acknowledges
+constexpr u32 kErrors = 0x6A0'0040 | 1 << 23;  // timeouts, bus errors and missing acknowledgements
 }  // namespace
 
 KSQ_status TwoWireInterface::start() {
@@ -46,7 +46,7 @@ void TwoWireInterface::reset() {
 void TwoWireInterface::listen(bool on) { write(*this, Mask{on ? kErrors : 0}); }
 
 void TwoWireInterface::serve_error() {
-  if (recovery_) return recovery_(sequencer_);  // which resets this, too
+  if (recovery_) return recovery_(sequencer_);  // also resets this device
   reset();
 }
 

@@ -1,5 +1,5 @@
-// The controller of a two-wire bus behind a sequencer, which moves the words by itself. This hears of its errors and
-// has the sequencer recover.
+// The controller of a two-wire bus that a sequencer uses. The sequencer transfers the data without this driver; the
+// driver handles errors and lets the sequencer recover.
 #pragma once
 #include "kernel/drivers/scm/sequencer.h"
 
@@ -7,11 +7,11 @@ struct TwoWireInterface : KSQ_dev_handle {
   constexpr TwoWireInterface(const RegisterWindow& window, u32 line);
 
   KSQ_status start();
-  void reset();  // drops what the controller still has to do
+  void reset();  // discards pending commands
   KSQ_status control(u32 selector, u64 argument, void* result);
 
  private:
-  void switch_on();  // also after it was without power
+  void switch_on();  // also used after a power loss
   void listen(bool on);
   void serve_error();
 
