@@ -1,4 +1,4 @@
-// needs: sense/optical/algorithm_table.cpp kernel/threads
+// needs: sense/optical/algorithm_table.cpp kernel/scheduler kernel/threads
 #include "sense/optical/modes.h"
 
 #include <gtest/gtest.h>
