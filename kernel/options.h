@@ -1,4 +1,4 @@
-// How the kernel was built. Each image links one of these builds.
+// The kernel's build options. Each image links one of these builds.
 #pragma once
 #include "common/types.h"
 
@@ -9,7 +9,7 @@
 #define KSQ_PAGE_SIZE 4096
 #endif
 
-constexpr bool kDebug = KSQ_DEBUG;  // assertions with their texts; otherwise only the checks with short tags
+constexpr bool kDebug = KSQ_DEBUG;  // true: assertions with texts; false: only checks with short tags
 constexpr u64 kPageSize = KSQ_PAGE_SIZE;
 constexpr unsigned kPageShift = kPageSize == 16384 ? 14 : 12;
 static_assert(kPageSize == u64{1} << kPageShift);

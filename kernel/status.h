@@ -1,14 +1,15 @@
-// The kernel status word. Errors have bit 31 set; the other values but 0 inform.
+// Status codes of the kernel. Errors have bit 31 set; other values except 0 are informative.
 #pragma once
 #include "common/types.h"
 
 enum [[nodiscard]] KSQ_status : u32{
     KSQ_ST_OK = 0,
-    KSQ_ST_NOTHING_TO_DO = 0x20001,  // nobody was waiting; a semaphore neither signalled nor waited on
-    KSQ_ST_ALREADY_OWNED = 0x20002,  // the caller holds the lock: the matching release is to be skipped
+    // No thread was waiting; the semaphore is neither signalled nor waited on.
+    KSQ_ST_NOTHING_TO_DO = 0x20001,
+    KSQ_ST_ALREADY_OWNED = 0x20002,  // the caller already holds the lock and must skip the matching unlock
     KSQ_ST_SIGNALLED = 0x20003,
     KSQ_ST_HAS_WAITERS = 0x20004,
-    KSQ_ST_INVALID = 0x80000001,  // bad argument, or not allowed here
+    KSQ_ST_INVALID = 0x80000001,  // invalid argument, or not allowed in this context
     KSQ_ST_MISALIGNED = 0x80000002,
     KSQ_ST_NOT_SUPPORTED = 0x80000003,
     KSQ_ST_TOO_SMALL = 0x80000004,
@@ -32,5 +33,5 @@ enum [[nodiscard]] KSQ_status : u32{
 
 constexpr bool KSQ_ST_IS_ERROR(KSQ_status status) { return static_cast<u32>(status) >> 31; }
 
-// For a status that the caller has a reason to drop.
+// Explicitly ignores a status.
 constexpr void ignore(KSQ_status) {}

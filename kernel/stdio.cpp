@@ -1,4 +1,4 @@
-// The C library's formatted text. There is no console: printf and vprintf only measure.
+// The C library's text formatting. There is no console, so printf and vprintf only return the length.
 #include <cstdarg>
 #include <cstddef>
 

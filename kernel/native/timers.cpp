@@ -7,7 +7,7 @@
 #include "kernel/time/timer.h"
 
 namespace {
-std::vector<_ksq_timer_call*> calls;  // by deadline
+std::vector<_ksq_timer_call*> calls;  // in the order of their deadlines
 
 void insert(_ksq_timer_call* call) {
   const auto later = std::ranges::upper_bound(calls, call->deadline, {}, &_ksq_timer_call::deadline);

@@ -1,7 +1,7 @@
-// Timer calls in unit tests: the clock stands still until the test lets one expire.
+// Timer calls in unit tests. The clock stands still until the test lets a timer call expire.
 #pragma once
 #include "common/types.h"
 
 bool native_has_timer_call();
-u64 native_next_timer_call();    // its deadline in ticks; all ones: there is none
-void native_expire_next_call();  // moves the clock to its deadline and runs it
+u64 native_next_timer_call();    // deadline in ticks; all bits set: there is none
+void native_expire_next_call();  // advances the clock to the deadline and runs the call

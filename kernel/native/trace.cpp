@@ -1,4 +1,4 @@
-// Nobody traces.
+// The trace is always off.
 #include <cstdlib>
 
 #include "kernel/core/interrupts.h"

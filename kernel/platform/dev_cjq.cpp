@@ -5,7 +5,7 @@
 #include "kernel/platform/dev_cjq_v2.h"
 
 namespace {
-union ErrorStatus {  // the core's own register for errors on its buses
+union ErrorStatus {  // the core's register for bus errors
   u64 word = 0;
   Bit64<2> bus_error;
   Bit64<4> fatal;
@@ -13,7 +13,7 @@ union ErrorStatus {  // the core's own register for errors on its buses
 constexpr u32 kSError = 0x2F;
 }  // namespace
 
-// Errors that the core reports late and survives are dropped, unless the host asks to see them.
+// Ignores errors that the core reports late and without lasting effects, unless the host has enabled their reports.
 u32 _ksq_cjq_serror_filter(_ksq_thread_context* frame, u32) {
   if (frame->syndrome >> 26 != kSError) return KSQ_EXCEPTION_NOT_MINE;
   ErrorStatus status{KSQ_READ_REGISTER(s3_3_c15_c8_0)};

@@ -31,11 +31,11 @@ constexpr u64 kWrapperSize = 0x40'0000;
 
 using FirstSetting = WordRegister<0x12'0010, u64>;
 using SecondSetting = WordRegister<0x12'0008, u64>;
-using Status = WordRegister<0x14'0008, u64>;  // three in a row
+using Status = WordRegister<0x14'0008, u64>;  // three consecutive registers
 
-// Cores come in two generations that have their option and further status words in different places.
+// The two generations of cores have the option and additional status words at different addresses.
 struct CoreRegisters {
-  u64 option = 0;  // its bit; 0: the core has neither
+  u64 option = 0;  // bit of the option; 0: the core has neither option nor status words
   u64 option_register = 0;
   u64 status[3]{};
 };
@@ -49,7 +49,7 @@ CoreRegisters core_registers() {
   return {};
 }
 
-// This core type loses its registers in a plain wait, although it does not report it.
+// This core type loses its registers during a normal wait, although it does not report this.
 constexpr u32 kForgetfulCore = 13;
 void wait_with_registers_saved() {
   if (_ksq_arch_wait_for_interrupt_retention()) _ksq_arch_configure_cpu();
@@ -84,8 +84,8 @@ KSQ_status ControlBlock::start() {
   return KSQ_ST_OK;
 }
 
-// A core that keeps its state in `state` waits for interrupts with the leave to sleep; any other is powered down. A core
-// that forgets its state has no such leave in a mere wait, before which nothing was saved.
+// Cores that keep their state wait for interrupts and may sleep; others are powered down. A core that loses its state
+// must not sleep during a normal wait, since nothing was saved before.
 void ControlBlock::suspend(u32 state) {
   const bool waits = _ksq_power_state_being_entered() == KSQ_POWER_NAP || _ksq_power_state_check(state) ||
                      (state == KSQ_POWER_SLEEP && _ksq_power_deep_idle_mode() == 2);
@@ -98,7 +98,7 @@ void ControlBlock::suspend(u32 state) {
 }
 
 void ControlBlock::resume(u32 state) {
-  if (_ksq_power_state_check(state)) {  // the registers are as suspend() left them
+  if (_ksq_power_state_check(state)) {  // the registers are unchanged since suspend()
     end_wait();
     return;
   }

@@ -1,4 +1,4 @@
-// The coprocessor's control block: settings of the core that must survive low-power states.
+// The coprocessor's control block, with settings of the core that must be restored after low-power states.
 #pragma once
 #include "kernel/devices/device.h"
 #include "kernel/protocol/register_frame.h"
@@ -11,11 +11,11 @@ struct ControlBlock : KSQ_dev_handle {
     Bit64<44> may_sleep;
   };
 
-  KSQ_status map();  // may be done before the start
+  KSQ_status map();  // may be called before the start
   KSQ_status start();
   void suspend(u32 state);
   void resume(u32 state);
-  // The same for a wait in which the core keeps its registers, with interrupts masked.
+  // Variants for a wait in which the core keeps its registers. Interrupts must be masked.
   void begin_wait() {
     if (!may_sleep_) change_may_sleep(true);
   }
@@ -24,14 +24,14 @@ struct ControlBlock : KSQ_dev_handle {
   }
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  void enable_core(bool on);   // off: it is powered down at its next wait
-  void set_may_sleep(u32 on);  // whether the core may lose its state while it waits; all ones: no
+  void enable_core(bool on);   // off: the core is powered down at its next wait
+  void set_may_sleep(u32 on);  // whether the core may lose its state while it waits; all bits set: no
   bool may_sleep() const;
   void set_first_setting(u32 value);
   u32 first_setting() const;
   void set_second_setting(u32 value);
   u32 second_setting() const;
-  void set_core_option(bool on);  // only some core types have it
+  void set_core_option(bool on);  // only supported by some core types
   bool core_option() const;
 
   static constexpr u32 kStatusWords = 6;
@@ -43,7 +43,7 @@ struct ControlBlock : KSQ_dev_handle {
     modify<Control>(*this, [&](Control& control) { control.may_sleep = on; });
   }
 
-  // What the registers hold outside of low-power states.
+  // The register values outside of low-power states.
   bool may_sleep_ = false, core_option_ = false;
   u32 first_setting_ = 0, second_setting_ = 0;
 };
@@ -51,6 +51,6 @@ struct ControlBlock : KSQ_dev_handle {
 void _ksq_cjq_enable_core(bool on);
 u32 _ksq_cjq_serror_filter(_ksq_thread_context* frame, u32 type);
 
-// The platform's start gives the device its run.
+// The platform's start-up code sets the device's methods.
 extern const KSQ_dev_method kControlBlockMethods[14];
 extern ControlBlock KSQ_dev_cjq;

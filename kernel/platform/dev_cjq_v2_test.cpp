@@ -98,14 +98,14 @@ TEST_F(ControlBlockTest, RestoresTheCoresSettings) {
   EXPECT_FALSE(_ksq_dev_call<bool>(&device, 4)) << "all ones mean no";
 }
 
-TEST_F(ControlBlockTest, WaitsDifferentlyOnOneCore) {
+TEST_F(ControlBlockTest, ReplacesTheWaitOnOneCoreType) {
   start(12);
   EXPECT_EQ(_ksq_platform_wait_for_interrupt, nullptr);
   start(13);
   EXPECT_NE(_ksq_platform_wait_for_interrupt, nullptr);
 }
 
-TEST_F(ControlBlockTest, TellsTheCrashLogItsStatus) {
+TEST_F(ControlBlockTest, WritesItsStatusToTheCrashLog) {
   start(9);
   for (const u64 at : {0x14'0008, 0x14'0010, 0x14'0018, 0x5'2138, 0x5'2158, 0x5'2068}) model.set(at, at, 8);
   std::array<u64, 6> words{};

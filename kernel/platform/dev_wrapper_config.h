@@ -1,4 +1,4 @@
-// Clocking of the coprocessor's wrapper.
+// Controls the clocks of the coprocessor's wrapper.
 #pragma once
 #include "kernel/devices/device.h"
 
@@ -12,18 +12,18 @@ struct WrapperSettings {
 struct WrapperConfiguration : KSQ_dev_handle {
   void apply();
   void save();
-  void enable(bool on, bool second);  // one of the wrapper's two clocks
+  void enable(bool on, bool second);  // switches one of the two clocks
   KSQ_status control(u32 selector, u64 argument, void* result);
 
   WrapperSettings settings{};
 };
 enum KSQ_wrapper_selector : u32 {
-  KSQ_WRAPPER_ENABLE = 20,  // a result with bit 0 set: the second clock
+  KSQ_WRAPPER_ENABLE = 20,  // bit 0 of the result selects the second clock
   KSQ_WRAPPER_IDLE_DELAY = 21,
   KSQ_WRAPPER_NOTHING = 22,
   KSQ_WRAPPER_DIVIDER = 23,
 };
 
-// The platform's start gives the device its run.
+// The platform's start-up code sets the device's methods.
 extern const KSQ_dev_method kWrapperConfigurationMethods[4];
 extern WrapperConfiguration KSQ_dev_cjq_config;

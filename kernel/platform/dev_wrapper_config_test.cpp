@@ -17,7 +17,7 @@ TEST(WrapperConfiguration, AppliesChangesAndRestoresItsSettings) {
     return _ksq_dev_control(&device, selector, argument, reinterpret_cast<void*>(result));
   };
 
-  model.set(0x40, 0x8000'0000);  // what the device does not know stays
+  model.set(0x40, 0x8000'0000);  // unknown bits must be preserved
   EXPECT_EQ(control(KSQ_DEV_INIT), KSQ_ST_OK);
   EXPECT_EQ(model.get(0x40), 0x800A'0401u);
   EXPECT_EQ(model.get(0x1000), 0x400u);

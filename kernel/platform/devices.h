@@ -1,5 +1,5 @@
-// The device objects that every image has. The image's own file defines KSQ_dev_platform with the image's addresses;
-// the platform's start fills in the others' windows.
+// Device objects of every image. The image defines KSQ_dev_platform with its addresses; the platform's start-up code
+// sets the addresses of the other devices.
 #pragma once
 #include "kernel/devices/dev_kic.h"
 #include "kernel/drivers/mailboxes/mailbox.h"

@@ -1,4 +1,4 @@
-// The core asleep: what happens between the last instruction before a low-power state and the first one after it.
+// The last steps before a low-power state, and the first ones after it.
 #include <utility>
 
 #include "kernel/core/interrupts.h"
@@ -13,14 +13,15 @@
 #include "kernel/trace/accounts.h"
 
 namespace {
-// What comes from now on ends the wait for an interrupt at once, and is handled behind it.
+// Masks all interrupts. A later interrupt ends the wait immediately, and is handled after the mask is removed.
 class AllInterruptsOff {
  public:
   AllInterruptsOff() { KSQ_enable_fiq(false); }
 
  private:
   InterruptsOff irq_;
-  InterruptsBrieflyOff others_;  // asynchronous aborts; in the end, fast interrupts are as they were, too
+  // Masks asynchronous aborts, and finally restores the mask for fast interrupts.
+  InterruptsBrieflyOff others_;
 };
 
 bool is_idle(const PowerMachine& power) {
@@ -45,15 +46,17 @@ inline void wait_in_idle() {
   KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
 }
 
-// What the host said before interrupts were masked does not end a wait for the next one.
+// Returns whether the host has sent a message that arrived before interrupts were masked and therefore cannot end the
+// wait.
 bool host_has_spoken_since(u32 request) {
   return _ksq_power.requested != request || _ksq_power.changed_hosts || _ksq_mgmt_has_words();
 }
 
-// Comes back only out of a mere wait. Out of a power-down, _ksq_arch_hibernate returns for the second time.
+// Only returns after a wait. After a power-down, _ksq_arch_hibernate returns a second time.
 void power_down(u32 state) {
   _ksq_dcache_clean_whole();
-  ignore(KSQ_platform_ack_local_power_state(state));  // last: the host may cut the power at once
+  // Must be last, since the host may then switch off the power.
+  ignore(KSQ_platform_ack_local_power_state(state));
   if (state != KSQ_POWER_SLEEP || _ksq_power.deep_idle_mode != 2) _ksq_arch_power_down();
   if (!host_has_spoken_since(state)) _ksq_arch_wait_for_interrupt();
 }

@@ -1,4 +1,4 @@
-// The report channels that every image has.
+// The report channels of every image.
 #include "common/writer.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/io_reporting.h"
@@ -68,7 +68,7 @@ u64 masked_time(void*, u32 index, u64* count) { return context_time(kMaskedTime,
 
 const char* const kPowerStates[] = {"OFF", "ON"};
 
-constexpr u32 kPerThread = 0;  // elements
+constexpr u32 kPerThread = 0;  // one element per thread
 
 constexpr KSQ_ioreport_channel simple(const char* id, const char* name, u32 category, u64 unit,
                                       KSQ_ioreport_value read) {
@@ -107,7 +107,7 @@ constexpr KSQ_ioreport_channel kChannels[] = {
     times(kMaskedTime, "IRQ disabled time", masked_time),
 };
 
-// Whether there was a buffer. A host without room for a channel does without it.
+// Returns false if there is no buffer. Channels for which the host has no room are omitted.
 bool register_channels() {
   const u32 count = thread_elements();
   for (KSQ_ioreport_channel channel : kChannels) {

@@ -1,5 +1,5 @@
-// The transitions, one after the other on the thread "power". It works at the highest priority and steps back to the
-// lowest when nothing is asked of it, so it idles the core exactly when no other thread can run.
+// Performs power transitions one after the other on the thread "power". The thread has the highest priority while it
+// has work, and the lowest otherwise, so that it idles the core exactly when no other thread can run.
 #include "kernel/platform/power_thread.h"
 
 #include <algorithm>
@@ -18,7 +18,7 @@ class HighestPriority {
  public:
   HighestPriority() { _ksq_thread_set_base_priority(nullptr, kPowerPriority); }
   ~HighestPriority() {
-    const InterruptsBrieflyOff guard;  // a request that comes later raises the priority again
+    const InterruptsBrieflyOff guard;  // a later request raises the priority again
     if (!_ksq_power.has_request()) set_base_priority(_ksq_power.thread, kIdlePriority, guard);
   }
   HighestPriority(const HighestPriority&) = delete;
@@ -28,7 +28,7 @@ class HighestPriority {
 };
 
 KSQ_power_change take_change(RoutePower& host, u32 route) {
-  const InterruptsOff masked;  // the next announcement comes after this one or replaces it
+  const InterruptsOff masked;  // later announcements are handled separately or replace this one
   _ksq_power.changed_hosts &= ~(1u << route);
   const u32 from = std::exchange(host.state, host.requested);
   return host.sleep.follow({.from = from,
@@ -43,7 +43,8 @@ void follow_host(u32 route) {
   {
     const LockGuard guard(_ksq_power.lock);
     KSQ_power_change change = take_change(host, route);
-    if (change.from != change.to) {  // else the host has taken it back before anybody was told
+    // Otherwise the host has reverted the change before any callback was called.
+    if (change.from != change.to) {
       host.primary.call(change);
       host.callbacks.go_up(change);
       change.from = change.to;
@@ -55,7 +56,7 @@ void follow_host(u32 route) {
 
 void sleep_and_return(u32 state) {
   _ksq_power_sleep(state);
-  // Whoever wakes the core wants it back where it was, unless he has asked for something else meanwhile.
+  // After waking up, the core returns to its previous state, unless another state was requested meanwhile.
   u32 served = state;
   _ksq_power.requested.compare_exchange_strong(served, _ksq_power.state);
   _ksq_power.callbacks.go_up(_ksq_power.change(state, _ksq_power.state));
@@ -84,7 +85,7 @@ u32 idle_state() {
   return _ksq_power.platform_mode == KSQ_PLATFORM_IDLE_AS_SLEEP ? KSQ_POWER_SLEEP : KSQ_POWER_NAP;
 }
 
-// Who is told when the core idles.
+// Returns the callbacks for an idle period.
 const PowerCallbacks& idle_callbacks(u32 state) {
   const bool keeps_all = state == KSQ_POWER_NAP && _ksq_power.keeps_core_state(state);
   return keeps_all ? _ksq_power.nap_callbacks : _ksq_power.callbacks;
@@ -96,7 +97,8 @@ void idle() {
   const u32 state = idle_state();
   const PowerCallbacks& callbacks = idle_callbacks(state);
   _ksq_power.entering = KSQ_POWER_NAP;
-  // A hold that is taken meanwhile turns back those who have been told.
+  // If a hold is taken meanwhile, the transition is cancelled, and the callbacks that were already called are called
+  // again.
   const u32 first_told =
       callbacks.go_down(_ksq_power.change(_ksq_power.state, state), [] { return _ksq_power.holds == 0; });
   if (first_told == 0) _ksq_power_idle(state);
@@ -147,7 +149,7 @@ KSQ_status _ksq_power_start(u64 stack_size) {
     idle();
 }
 
-// The way into a nap and back is all in here.
+// The code for entering and leaving a nap is completely inlined here.
 [[gnu::flatten]] void _ksq_power_thread(void*) {
   for (;;) {
     _ksq_power_nap();

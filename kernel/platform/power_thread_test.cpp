@@ -17,16 +17,16 @@
 #include "kernel/threads/thread.h"
 
 namespace {
-// Everything that the machine does to the rest of the system, in order.
+// Records all effects on the rest of the system in order.
 std::string story;
 void tell(const char* what, u32 state) { story += what + std::to_string(state) + ' '; }
 std::string take_story() { return std::exchange(story, ""); }
 
 struct PoweredDown {};
-bool comes_back;  // the power-down is over: _ksq_arch_hibernate returns for the second time
+bool comes_back;  // the power-down is over: _ksq_arch_hibernate returns a second time
 bool keeps_state;
 bool others_are_ready;
-bool has_words;  // of the host, not yet served
+bool has_words;  // there are unhandled messages from the host
 u64 next_deadline;
 std::function<void()> on_callback_b, on_sleep;
 }  // namespace
@@ -108,7 +108,7 @@ class PowerThreadTest : public testing::Test {
   }
 };
 
-TEST_F(PowerThreadTest, GoesUpInOrderAndDownInReverse) {
+TEST_F(PowerThreadTest, CallsCallbacksInOrderAndInReverse) {
   _ksq_power_request_local_state(KSQ_POWER_ON);
   EXPECT_EQ(next(), "a1>33 b1>33 ack33 ");
   _ksq_power_request_local_state(KSQ_POWER_QUIESCED);
@@ -116,7 +116,7 @@ TEST_F(PowerThreadTest, GoesUpInOrderAndDownInReverse) {
   EXPECT_EQ(_ksq_power_local_state(), KSQ_POWER_QUIESCED);
 }
 
-TEST_F(PowerThreadTest, AcknowledgesSleepBeforeThePowerGoesAndReturnsToWhereItWas) {
+TEST_F(PowerThreadTest, AcknowledgesSleepAndReturnsToItsPreviousState) {
   enter(KSQ_POWER_ON);
   _ksq_power_request_local_state(KSQ_POWER_SLEEP_UNREACHABLE);
   EXPECT_THROW(_ksq_power_do_next(), PoweredDown);
@@ -127,14 +127,14 @@ TEST_F(PowerThreadTest, AcknowledgesSleepBeforeThePowerGoesAndReturnsToWhereItWa
   EXPECT_EQ(_ksq_power.requested, KSQ_POWER_ON);
 }
 
-TEST_F(PowerThreadTest, SavesNothingWhenItIsSwitchedOff) {
+TEST_F(PowerThreadTest, SavesNothingWhenSwitchedOff) {
   enter(KSQ_POWER_ON);
   _ksq_power_request_local_state(KSQ_POWER_OFF);
   EXPECT_THROW(_ksq_power_do_next(), PoweredDown);
   EXPECT_EQ(take_story(), "b33>1 a33>1 suspend1 clean ack1 ");
 }
 
-TEST_F(PowerThreadTest, ServesARequestThatComesDuringASleep) {
+TEST_F(PowerThreadTest, HandlesRequestsDuringASleep) {
   enter(KSQ_POWER_ON);
   _ksq_power_set_mode2();
   on_sleep = [] { _ksq_power_request_local_state(KSQ_POWER_QUIESCED); };
@@ -143,7 +143,7 @@ TEST_F(PowerThreadTest, ServesARequestThatComesDuringASleep) {
   EXPECT_EQ(next(), "b33>32 a33>32 ack32 ");
 }
 
-TEST_F(PowerThreadTest, DoesNotWaitForAWordThatHasCome) {
+TEST_F(PowerThreadTest, DoesNotWaitIfTheHostHasSentAMessage) {
   enter(KSQ_POWER_ON);
   _ksq_power_set_mode2();
   const auto expect_awake_again = [&] {
@@ -165,7 +165,7 @@ TEST_F(PowerThreadTest, DoesNotWaitForAWordThatHasCome) {
   expect_awake_again();
 }
 
-TEST_F(PowerThreadTest, IgnoresRequestsForNoState) {
+TEST_F(PowerThreadTest, IgnoresInvalidStates) {
   enter(KSQ_POWER_ON);
   for (const u32 state : {0u, 2u, 16u, 34u}) {
     _ksq_power_request_local_state(state);
@@ -173,7 +173,7 @@ TEST_F(PowerThreadTest, IgnoresRequestsForNoState) {
   }
 }
 
-TEST_F(PowerThreadTest, TellsWhatAChangeMeans) {
+TEST_F(PowerThreadTest, ReportsTheEffectsOfAChange) {
   static std::vector<std::string> told;
   const auto note_meaning = [](void*, const KSQ_power_change& change) {
     told.push_back(std::string(change.is_idle ? "idle " : "") + (change.loses_registers ? "registers " : "") +
@@ -206,8 +206,8 @@ TEST_F(PowerThreadTest, TellsWhatAChangeMeans) {
   EXPECT_EQ(_ksq_power_unregister_callback(note_meaning), KSQ_ST_OK);
 }
 
-// Whichever way there and back.
-TEST_F(PowerThreadTest, TellsWhereASleepBeginsAndEnds) {
+// On every path through the intermediate states.
+TEST_F(PowerThreadTest, ReportsTheBeginningAndEndOfASleep) {
   const auto note_sleep = [](void*, const KSQ_power_change& change) {
     if (change.begins_sleep) story += "sleeps ";
     if (change.ends_sleep) story += "wakes ";
@@ -252,7 +252,7 @@ struct IdleCase {
   bool retention;
   const char* story;
 };
-TEST_F(PowerThreadTest, IdlesAsThePlatformSays) {
+TEST_F(PowerThreadTest, IdlesInThePlatformsMode) {
   enter(KSQ_POWER_ON);
   constexpr IdleCase cases[] = {
       {KSQ_PLATFORM_IDLE, true, "b33>16 a33>16 suspend16 hook0 wait hook2 resume16 a16>33 b16>33 "},
@@ -269,7 +269,7 @@ TEST_F(PowerThreadTest, IdlesAsThePlatformSays) {
   }
 }
 
-TEST_F(PowerThreadTest, NapsAgainAndAgainWhileNobodyHasToNotice) {
+TEST_F(PowerThreadTest, RepeatsNapsUntilThereIsWork) {
   enter(KSQ_POWER_ON);
   const auto nap = [] { return _ksq_power_nap(), take_story(); };
   EXPECT_EQ(nap(), "") << "callbacks want to know";
@@ -288,7 +288,7 @@ TEST_F(PowerThreadTest, NapsAgainAndAgainWhileNobodyHasToNotice) {
   for (const auto note : {note_a, note_b}) EXPECT_EQ(KSQ_power_register_callback(note, nullptr), KSQ_ST_OK);
 }
 
-TEST_F(PowerThreadTest, TurnsBackWhenSomethingComesWhileItGetsReadyToIdle) {
+TEST_F(PowerThreadTest, CancelsIdlingIfWorkArrives) {
   enter(KSQ_POWER_ON);
   on_callback_b = [] { _ksq_power_hold_update(true); };
   EXPECT_EQ(next(), "b33>16 b16>33 ");
@@ -306,19 +306,19 @@ TEST_F(PowerThreadTest, TurnsBackWhenSomethingComesWhileItGetsReadyToIdle) {
   EXPECT_EQ(next(), "b32>16 a32>16 a16>32 b16>32 ");
 }
 
-TEST_F(PowerThreadTest, HoldsAreCountedAndTheLastReleaseWakesTheThread) {
+TEST_F(PowerThreadTest, CountsHoldsAndWakesAfterTheLastRelease) {
   enter(KSQ_POWER_ON);
   _ksq_power_hold_update(true);
   _ksq_power_hold_update(true);
   native_while_blocked = [] { _ksq_power_hold_update(false); };
-  EXPECT_THROW(next(), Stopped);  // one hold is left
+  EXPECT_THROW(next(), Stopped);  // one hold remains
   EXPECT_EQ(next(), "");
   EXPECT_EQ(next().substr(0, 6), "b33>16");
   _ksq_power_hold_update(false);
   EXPECT_EQ(_ksq_power.holds, 0u);
 }
 
-TEST_F(PowerThreadTest, WaitsForATimerCallThatIsDueSoon) {
+TEST_F(PowerThreadTest, DoesNotIdleShortlyBeforeATimerCall) {
   enter(KSQ_POWER_ON);
   native_ticks = 0;
   _ksq_power_set_idle_timeout(100);
@@ -332,7 +332,7 @@ TEST_F(PowerThreadTest, WaitsForATimerCallThatIsDueSoon) {
   EXPECT_EQ(next().substr(0, 6), "b33>16");
 }
 
-TEST_F(PowerThreadTest, FollowsTheHost) {
+TEST_F(PowerThreadTest, FollowsTheHostsPowerState) {
   enter(KSQ_POWER_ON);
   const auto note_host = [](void* name, const KSQ_power_change& change) {
     note(static_cast<const char*>(name), change);
@@ -354,7 +354,7 @@ TEST_F(PowerThreadTest, FollowsTheHost) {
   EXPECT_EQ(next(), "b33>32 a33>32 ack32 ");
 }
 
-TEST_F(PowerThreadTest, IsUrgentOnlyWhileThereIsSomethingToDo) {
+TEST_F(PowerThreadTest, HasHighPriorityOnlyWhileThereIsWork) {
   _ksq_power_request_local_state(KSQ_POWER_ON);
   EXPECT_EQ(native_priority, kPowerPriority);
   on_callback_b = [] { _ksq_power_host_state_changed(0, KSQ_POWER_ON, nullptr); };
@@ -364,8 +364,8 @@ TEST_F(PowerThreadTest, IsUrgentOnlyWhileThereIsSomethingToDo) {
   EXPECT_EQ(native_priority, 0u);
 }
 
-// As in an image whose services only care for sleep.
-TEST_F(PowerThreadTest, NapsInSilenceWhenNobodyWantsToKnow) {
+// Simulates an image whose services are only interested in sleep.
+TEST_F(PowerThreadTest, NapsWithoutCallbacksIfNoneAreRegistered) {
   enter(KSQ_POWER_ON);
   for (const auto note : {note_a, note_b}) {
     EXPECT_EQ(_ksq_power_unregister_callback(note), KSQ_ST_OK);
@@ -378,7 +378,7 @@ TEST_F(PowerThreadTest, NapsInSilenceWhenNobodyWantsToKnow) {
   EXPECT_EQ(next(), "b33>16 a33>16 suspend16 hook0 save wait hook2 resume16 a16>33 b16>33 ");
   keeps_state = true;
 
-  // A request that is taken back leaves the thread above all others. It must not nap while they want to run.
+  // After a cancelled request, the thread still has the highest priority. It must not nap while other threads can run.
   _ksq_power_request_local_state(KSQ_POWER_QUIESCED);
   _ksq_power_request_local_state(KSQ_POWER_ON);
   EXPECT_EQ(native_priority, kPowerPriority);
@@ -392,7 +392,7 @@ TEST_F(PowerThreadTest, NapsInSilenceWhenNobodyWantsToKnow) {
   }
 }
 
-TEST_F(PowerThreadTest, RemovesCallbacksWithoutDisturbingTheOthers) {
+TEST_F(PowerThreadTest, RemovesSingleCallbacks) {
   const auto c = [](void*, const KSQ_power_change&) { story += "c "; };
   EXPECT_EQ(KSQ_power_register_callback(c, nullptr), KSQ_ST_OK);
   EXPECT_EQ(KSQ_power_register_callback(nullptr, nullptr), KSQ_ST_INVALID);

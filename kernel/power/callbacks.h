@@ -1,4 +1,4 @@
-// Functions that are told of power changes, in the order in which they were added.
+// Functions that are notified of power changes, in the order of their registration.
 #pragma once
 #include "kernel/power/power.h"
 
@@ -17,12 +17,13 @@ class PowerCallbacks {
   bool remove(KSQ_power_callback function);
   bool is_empty() const { return count_ == 0; }
 
-  // A state that keeps more alive is entered in order, from the callback number `first` on.
+  // Calls the functions in order, starting with number `first`, for a change to a higher state.
   void go_up(const KSQ_power_change& change, u32 first = 0) const {
     for (u32 i = first; i < count_; ++i) entries_[i].call(change);
   }
 
-  // One that keeps less is entered in reverse order, as long as `goes_on` holds. The number of the callback called last.
+  // Calls the functions in reverse order, for a change to a lower state, as long as `goes_on` returns true. Returns the
+  // number of the last function called.
   template <typename Condition>
   u32 go_down(const KSQ_power_change& change, Condition goes_on) const {
     u32 last = count_;
@@ -33,6 +34,7 @@ class PowerCallbacks {
  private:
   static constexpr u32 kGrowth = 10;
 
-  PowerCallback* entries_ = nullptr;  // a callback may add others, so nobody keeps a pointer into it
+  // May be reallocated when a callback registers another one, so pointers to entries must not be kept.
+  PowerCallback* entries_ = nullptr;
   u32 count_ = 0, capacity_ = 0;
 };

@@ -1,4 +1,4 @@
-// How long the core was awake and asleep. Times are as the core counts.
+// The time that the core was awake and asleep, in ticks of the core's counter.
 #pragma once
 #include "common/types.h"
 
@@ -8,6 +8,6 @@ struct DutyCycle {
   void wake(u64 now) { asleep += now - slept_at; }
 
   u64 started_at = 0, slept_at = 0;
-  u64 asleep = 0;  // in the sleeps that are over; the rest it was awake
+  u64 asleep = 0;  // total of the completed sleeps; the core was awake during the remaining time
 };
-extern DutyCycle _ksq_duty_cycle;  // changed with interrupts masked
+extern DutyCycle _ksq_duty_cycle;  // only changed with interrupts masked

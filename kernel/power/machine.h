@@ -1,4 +1,4 @@
-// What the thread "power" (kernel/platform/power_thread.h) works on.
+// The state of the power machine, which the thread "power" (kernel/platform/power_thread.h) runs.
 #pragma once
 #include <algorithm>
 #include <atomic>
@@ -9,7 +9,7 @@
 
 struct _ksq_thread;
 
-// Remembers over the changes of one side whether it has slept since it was last on.
+// Tracks whether one side has slept since it was last on.
 class Sleep {
  public:
   explicit constexpr Sleep(bool is_asleep) : is_asleep_(is_asleep) {}
@@ -26,12 +26,12 @@ class Sleep {
   bool is_asleep_;
 };
 
-// The host's power state as one mailbox route knows it.
+// The host's power state on one mailbox route.
 struct RoutePower {
   u32 state = KSQ_POWER_OFF;
   Sleep sleep{true};
   u32 requested = KSQ_POWER_OFF;       // written by interrupt handlers
-  ManagementRecord* record = nullptr;  // the change is acknowledged through it
+  ManagementRecord* record = nullptr;  // used to acknowledge the change
   PowerCallback primary;               // called before and after the others
   PowerCallbacks callbacks;
 };
@@ -40,27 +40,27 @@ constexpr u32 kPowerPriority = 63;  // above all other threads
 
 struct PowerMachine {
   // Written in any context.
-  std::atomic<u32> holds = 1;  // the image starts with one
+  std::atomic<u32> holds = 1;  // the image starts with one hold
   std::atomic<u32> requested = KSQ_POWER_OFF;
-  std::atomic<u32> changed_hosts = 0;  // a bit per route
+  std::atomic<u32> changed_hosts = 0;  // a bit for each route
 
-  // Written by the power thread alone.
+  // Written only by the power thread.
   u32 state = KSQ_POWER_OFF;
-  u32 entering = KSQ_POWER_OFF;  // the target during a transition, else the state
-  Sleep sleep{false};            // after the start there is nothing to restore
+  u32 entering = KSQ_POWER_OFF;  // the target during a transition, otherwise equal to `state`
+  Sleep sleep{false};            // after the start, there is nothing to restore
 
-  _ksq_lock lock;  // taken for whole transitions; guards the callbacks
+  _ksq_lock lock;  // held during complete transitions; protects the callbacks
   PowerCallbacks callbacks;
-  PowerCallbacks nap_callbacks;  // those of them that are told of every nap
+  PowerCallbacks nap_callbacks;  // the callbacks that are also called for every nap
   RoutePower hosts[kMailboxRoutes];
   u32 host_count = 1;
 
-  u32 idle_timeout = 0;  // microseconds
+  u32 idle_timeout = 0;  // in microseconds
   u32 platform_mode = KSQ_PLATFORM_IDLE;
   u32 deep_idle_mode = 0;
   _ksq_thread* thread = nullptr;
 
-  // There is one core, so who has interrupts masked sees all that handlers have written.
+  // Relaxed accesses are sufficient: with interrupts masked, the only core sees everything that handlers have written.
   bool has_request() const {
     return changed_hosts.load(std::memory_order_relaxed) ||
            requested.load(std::memory_order_relaxed) != state;
@@ -71,7 +71,7 @@ struct PowerMachine {
     if (_ksq_arch_has_retention()) return in_state >= KSQ_POWER_NAP || entering == KSQ_POWER_NAP;
     return in_state >= KSQ_POWER_NAP && platform_mode == KSQ_PLATFORM_WAITS;
   }
-  // No callback, no timer call that may be near, and nothing to save.
+  // Returns whether a nap needs no callbacks, no check of timer calls, and no saved state.
   bool naps_unnoticed() const {
     return platform_mode != KSQ_PLATFORM_IDLE_AS_SLEEP && !idle_timeout && nap_callbacks.is_empty() &&
            _ksq_arch_has_retention();

@@ -19,7 +19,7 @@ KSQ_status add(PowerCallbacks& callbacks, KSQ_power_callback function, void* con
   return KSQ_ST_OK;
 }
 
-// Work that must not wait for the application's threads.
+// Gives the thread the highest priority, since its work must not wait for the application's threads.
 void hurry() {
   if (!_ksq_power.thread) return;
   _ksq_thread_set_base_priority(_ksq_power.thread, kPowerPriority);
@@ -60,7 +60,7 @@ KSQ_status _ksq_power_register_route_callback(u32 route, KSQ_power_callback func
 
 KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback function, void* context) {
   if (route >= _ksq_power.host_count) return KSQ_ST_NOT_FOUND;
-  // Not under the lock: who sets it may serve words of the host that a transition waits for.
+  // does not use the lock: the caller may be the one who handles the host's messages for a transition in progress
   const InterruptsOff whole;
   _ksq_power.hosts[route].primary = {function, context};
   return KSQ_ST_OK;
@@ -117,7 +117,7 @@ u32 KSQ_power_remote_state(u32 route) {
 void _ksq_power_set_platform_mode(u32 mode) { _ksq_power.platform_mode = mode; }
 u32 _ksq_power_get_platform_mode() { return _ksq_power.platform_mode; }
 void _ksq_power_set_idle_timeout(u64 microseconds) {
-  constexpr u64 kLongest = 0xFFFF'FFFE;  // the next value would mean an endless wait
+  constexpr u64 kLongest = 0xFFFF'FFFE;  // the next value means an unlimited wait
   _ksq_power.idle_timeout = static_cast<u32>(std::min(microseconds, kLongest));
 }
 void _ksq_power_set_deep_idle_mode(u32 mode) { _ksq_power.deep_idle_mode = mode; }

@@ -1,4 +1,4 @@
-// The word by which either end offers or asks for shared memory on endpoints 1, 2 and 4. A request has address 0.
+// Message format to offer or request shared memory on endpoints 1, 2 and 4. Requests have address 0.
 #pragma once
 #include "common/fields.h"
 
@@ -7,8 +7,8 @@ enum BufferType : u32 { kBufferInPages = 1, kBufferInMegabytes = 2 };
 union BufferWord {
   u64 word = 0;
   Field64<0, 43> address;  // physical
-  Field64<44, 51> units;   // the size, rounded up
-  Bit64<52> in_pages;      // units of 4 KB, else of 1 MB
+  Field64<44, 51> units;   // size, rounded up
+  Bit64<52> in_pages;      // units of 4 KB, otherwise of 1 MB
   Bit64<53> in_megabytes;
   Field64<52, 55> type;
 };

@@ -1,4 +1,4 @@
-// The crash log: a header, tagged sections on 16-byte boundaries, and a copy of the finished header as trailer.
+// Format of the crash log: a header, tagged sections on 16-byte boundaries, and a copy of the final header at the end.
 #pragma once
 #include "common/fields.h"
 
@@ -6,7 +6,7 @@ union CrashLogKind {
   u32 word = 0;
   Field32<0, 7> type;  // ExceptionType or KSQ_crash_type
   Bit32<8> being_written;
-  Bit32<9> nested;  // another crash came while this one was written
+  Bit32<9> nested;  // another crash occurred while this one was written
   Bit32<11> truncated;
 };
 
@@ -16,11 +16,11 @@ struct CrashLogHeader {
 
   u32 magic;
   u32 version;
-  u32 length;  // with header and trailer; 32 while writing starts
+  u32 length;  // includes header and trailer; 32 at the beginning
   u32 kind;    // CrashLogKind
   u64 nested_pc;
   u32 nested_type;
-  u32 progress;  // kUnfinished while the log is written, then 0
+  u32 progress;  // kUnfinished while the log is being written, then 0
 };
 static_assert(sizeof(CrashLogHeader) == 32);
 
@@ -28,16 +28,16 @@ struct CrashLogSection {
   static constexpr u32 kAlignment = 16;
 
   u32 tag;
-  u32 reserved;  // keeps the buffer's fill
+  u32 reserved;  // keeps the buffer's previous content
   u32 flags;
-  u32 length;  // with this head and padding
+  u32 length;  // includes this header and padding
 };
 static_assert(sizeof(CrashLogSection) == 16);
 
 constexpr u8 kCrashBufferFill = 0xEF;
 constexpr u32 kSmallestCrashBuffer = 1024;
 
-// What ended the image: an exception that nobody handled, or one of the causes below.
+// The cause of the crash: an unhandled exception, or one of the values below.
 enum ExceptionType : u32 {
   kUndefinedInstruction = 1,
   kSupervisorCall = 2,
@@ -51,38 +51,39 @@ enum ExceptionType : u32 {
 enum KSQ_crash_type : u32 {
   KSQ_CRASH_ABORT = 32,
   KSQ_CRASH_FATAL = 33,
-  KSQ_CRASH_MESSAGE_LOG_STOP = 34,  // asked for by the host; the image stops
-  KSQ_CRASH_MESSAGE_LOG = 64,       // the same, and the image goes on
+  KSQ_CRASH_MESSAGE_LOG_STOP = 34,  // requested by the host; the image stops
+  KSQ_CRASH_MESSAGE_LOG = 64,       // requested by the host; the image continues
 };
 constexpr bool crash_stops_image(u32 type) { return type >= 1 && type <= 63; }
 
-// Why the image stopped, as its variable _ksq_stop_code says; 0 while it is alive.
+// The reason why the image stopped, stored in its variable _ksq_stop_code; 0 while it is running.
 enum KSQ_stop_code : u32 {
   KSQ_STOP_MAIN_RETURNED = 2,
   KSQ_STOP_EXCEPTION = 3,
   KSQ_STOP_ABORT = 4,
-  KSQ_STOP_FATAL = 6,  // also at the host's request
+  KSQ_STOP_FATAL = 6,  // also used for requests by the host
 };
 
-// The host's words on endpoint 1, besides BufferWord: KSQ_CRASH_MESSAGE_LOG_STOP, KSQ_CRASH_MESSAGE_LOG and this one.
+// Messages of the host on endpoint 1, in addition to BufferWord: KSQ_CRASH_MESSAGE_LOG_STOP, KSQ_CRASH_MESSAGE_LOG and
+// this one.
 constexpr u64 kClearCrashLog = 0x10000;
 
-// Sections that the kernel writes.
+// Sections written by the kernel.
 enum CrashLogTag : u32 {
   kCrashMessage = 'Cstr',        // u32 1, text
-  kCrashVersion = 'Cver',        // the image's UUID (16 bytes), text
+  kCrashVersion = 'Cver',        // UUID of the image (16 bytes), text
   kCrashTime = 'Ctim',           // u64 ticks
   kCrashRegisters = 'Crg8',      // CrashRegisters, _ksq_thread_context
   kCrashCallStack = 'Ccst',      // CrashCallStack, u64 return addresses
-  kCrashMailbox = 'Cmbx',        // CrashMailbox, MessageLogEntry...: one section per route
+  kCrashMailbox = 'Cmbx',        // CrashMailbox, MessageLogEntry...; one section per route
   kCrashMemoryMap = 'Ccdp',      // CrashMapping...
   kCrashPowerCounters = 'Csta',  // CrashPowerCounters
-  kCrashThreads = 'Cksq',        // CrashThread, its u64 return addresses, and so on
-  kCrashSequencer = 'Cscm',      // CrashSequencer: one section for each
+  kCrashThreads = 'Cksq',        // repeated: CrashThread and its u64 return addresses
+  kCrashSequencer = 'Cscm',      // CrashSequencer; one section per sequencer
 };
 
 struct CrashRegisters {
-  static constexpr u32 kNoFrame = 1 << 16;  // in the type
+  static constexpr u32 kNoFrame = 1 << 16;  // flag in the type
 
   u32 type;
   u32 frame_length;
@@ -110,7 +111,7 @@ static_assert(sizeof(CrashMailbox) == 28);
 struct [[gnu::packed, gnu::aligned(4)]] MessageLogEntry {
   u64 endpoint;
   u64 payload;
-  u64 time;  // ticks; the low 2 bits are the direction
+  u64 time;  // in ticks; the low 2 bits contain the direction
 };
 static_assert(sizeof(MessageLogEntry) == 24);
 enum MessageDirection : u32 { kMessageSent = 0, kMessageReceived = 1 };
@@ -126,22 +127,22 @@ static_assert(sizeof(CrashMapping) == 20);
 struct [[gnu::packed]] CrashPowerCounters {
   u64 sleeps;
   u64 wakes;
-  u8 duty_cycle;  // percent
+  u8 duty_cycle;  // in percent
 };
 static_assert(sizeof(CrashPowerCounters) == 17);
 
 struct CrashSequencer {
-  u64 address;  // in the processor's memory
+  u64 address;  // in the coprocessor's memory
   u32 block, halted;
   u64 error;
   u32 results, finished;  // two bits for each channel
-  u32 active;             // channel, and bit 31 if there is one
+  u32 active;             // the channel; bit 31 is set if there is one
   u32 users;
 };
 static_assert(sizeof(CrashSequencer) == 40);
 
 struct CrashThread {
-  static constexpr u32 kCurrent = 1u << 31;  // in the id
+  static constexpr u32 kCurrent = 1u << 31;  // flag in the id
 
   u32 id;
   u32 base_priority;

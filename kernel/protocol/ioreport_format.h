@@ -1,11 +1,11 @@
-// The buffer of report channels that the host provides and reads, and the words of endpoint 4 about it.
+// The buffer with report channels that the host provides and reads, and the messages of endpoint 4 about it.
 #pragma once
 #include "common/fields.h"
 
 enum IoReportKind : u32 {
   kIoReportSimple = 1,  // one u64
-  kIoReportState = 2,   // IoReportState per element
-  kIoReportArray = 3,   // IoReportElement per element
+  kIoReportState = 2,   // an IoReportState per element
+  kIoReportArray = 3,   // an IoReportElement per element
 };
 
 struct IoReportHeader {
@@ -13,7 +13,7 @@ struct IoReportHeader {
 
   u32 magic;
   u32 channel_count;
-  u64 time;  // ticks, of the last publish
+  u64 time;  // time of the last update in ticks
 };
 static_assert(sizeof(IoReportHeader) == 16);
 
@@ -24,9 +24,9 @@ enum IoReportUnit : u64 {
   kUnitBytes = 0x0900'8200'0000'0000,
 };
 
-// Channels follow the header back to back, each with its values.
+// The channels follow the header directly, each with its values.
 struct IoReportChannel {
-  static constexpr u32 kNamesChanged = 1;  // flag
+  static constexpr u32 kNamesChanged = 1;  // a flag
 
   u64 id;  // eight characters
   u32 kind;
@@ -61,24 +61,24 @@ constexpr u64 ioreport_values_size(u32 kind, u32 count) {
   }
 }
 
-// Up to eight characters, the first one in the highest byte: channel ids and names of elements.
+// Packs up to eight characters, with the first one in the highest byte. Used for channel ids and element names.
 constexpr u64 pack_name(const char* text) {
   u64 packed = 0;
   for (int shift = 56; shift >= 0 && *text; shift -= 8) packed |= u64{static_cast<u8>(*text++)} << shift;
   return packed;
 }
 
-constexpr u64 kIoReportBufferSize = 256 << 10;  // asked for in a BufferWord
+constexpr u64 kIoReportBufferSize = 256 << 10;  // requested with a BufferWord
 
-// From the coprocessor.
+// Messages from the coprocessor.
 constexpr u64 kIoReportRefreshed = 0x40'0000'0000'0000;
 constexpr u64 kIoReportChannelAdded = 0x80'0000'0000'0000;  // waits for the host's acknowledgement
 constexpr u64 kIoReportFormatted = 0xC0'0000'0000'0000;
 
-// From the host.
+// Messages from the host.
 enum IoReportCommand : u32 { kIoReportBuffer = 0, kIoReportRefresh = 1, kIoReportAcknowledge = 2 };
 
 union IoReportRequest {
   u64 word = 0;
-  Field64<54, 55> command;  // with kIoReportBuffer the word is a BufferWord
+  Field64<54, 55> command;  // with kIoReportBuffer, the message is a BufferWord
 };

@@ -1,4 +1,4 @@
-// Debug events in a ring that host and coprocessor share, and the words of endpoint 3 about it.
+// Debug events in a ring that host and coprocessor share, and the messages of endpoint 3 about it.
 #pragma once
 #include "common/fields.h"
 
@@ -6,12 +6,12 @@ union KdebugId {
   u32 word = 0;
   Field32<24, 31> event_class;
   Field32<16, 23> subclass;
-  Field32<16, 31> filter_bit;  // its place in the filter
+  Field32<16, 31> filter_bit;  // position in the filter
   Field32<0, 15> code;
 };
 
 struct KdebugEvent {
-  u64 time;  // ticks; 0 marks a free or consumed slot
+  u64 time;  // in ticks; 0 marks a free or consumed slot
   u32 id;
   u32 thread;
   u32 arguments[4];
@@ -20,18 +20,18 @@ static_assert(sizeof(KdebugEvent) == 32);
 
 constexpr u32 kKdebugHostCapacity = 4001;
 constexpr u32 kKdebugLocalCapacity = 4000;
-constexpr u32 kKdebugFilterSize = 8192;  // a bit for each class and subclass; 1 lets events pass
+constexpr u32 kKdebugFilterSize = 8192;  // a bit for each class and subclass; 1 records the events
 constexpr u32 kKdebugLostEvents = 0x31FF'0000;
 
 union KdebugWord {
   u64 word = 0;
   Field64<48, 55> type;
   Field64<0, 47> value;
-  Field64<0, 23> capacity;  // kKdebugRingIs
+  Field64<0, 23> capacity;  // for kKdebugRingIs
   Field64<24, 47> ring_page;
 };
 
-// From the host.
+// Messages from the host.
 enum KdebugRequest : u32 {
   kKdebugSetRing = 1,    // physical address
   kKdebugSetFilter = 2,  // physical address
@@ -44,9 +44,9 @@ enum KdebugRequest : u32 {
   kKdebugFilterChanged = 9,
 };
 
-// From the coprocessor.
+// Messages from the coprocessor.
 enum KdebugNotice : u32 {
-  kKdebugCapacityIs = 1,  // without a ring of the coprocessor's own
+  kKdebugCapacityIs = 1,  // the coprocessor has no ring of its own
   kKdebugRingIs = 2,
   kKdebugFilterIs = 3,  // physical address
   kKdebugReady = 4,     // write index

@@ -1,19 +1,19 @@
-// Words of endpoint 0, over which host and coprocessor agree on a version, on endpoints and on power states.
+// Messages of endpoint 0, with which host and coprocessor negotiate the version, the endpoints and the power states.
 #pragma once
 #include "common/fields.h"
 #include "kernel/protocol/power_state.h"
 
 enum ManagementType : u32 {
-  kHello = 1,          // from the host: a request for local power state 33
-  kHelloReply = 2,     // host only
-  kEchoRequest = 3,    // host only
-  kEchoReply = 4,      // coprocessor only
-  kEndpointRun = 5,    // host only: start or stop an endpoint
-  kLocalPower = 6,     // host only: request for the coprocessor's power state
-  kLocalPowerAck = 7,  // coprocessor only
+  kHello = 1,          // from the host: requests local power state 33
+  kHelloReply = 2,     // only from the host
+  kEchoRequest = 3,    // only from the host
+  kEchoReply = 4,      // only from the coprocessor
+  kEndpointRun = 5,    // only from the host: starts or stops an endpoint
+  kLocalPower = 6,     // only from the host: requests a power state of the coprocessor
+  kLocalPowerAck = 7,  // only from the coprocessor
   kEndpointMap = 8,
-  kPowerHold = 10,  // host only
-  kHostPower = 11,  // the host's own power state; from the coprocessor: its acknowledgement
+  kPowerHold = 10,  // only from the host
+  kHostPower = 11,  // the host's own power state, or the coprocessor's acknowledgement of it
 };
 
 constexpr u32 kManagementVersion = 12;
@@ -23,26 +23,26 @@ union ManagementWord {
   u64 word = 0;
   Field64<52, 55> type;
 
-  // kHello and kHelloReply; the reply has the chosen version in both
+  // kHello and kHelloReply; the reply contains the selected version in both fields
   Field64<0, 15> lowest_version;
   Field64<16, 31> highest_version;
   Field64<32, 51> host_options;
 
-  Field64<0, 31> value;      // kEchoRequest, kEchoReply: any; kEndpointRun: kStart.. or kStopEndpoint
-  Field64<0, 31> power;      // a power state as it travels
-  Field64<0, 31> release;    // kPowerHold: 0 takes a hold
-  Field64<32, 47> endpoint;  // kEndpointRun
+  Field64<0, 31> value;    // kEchoRequest and kEchoReply: any value; kEndpointRun: kStart.. or kStopEndpoint
+  Field64<0, 31> power;    // a power state in its message format
+  Field64<0, 31> release;  // kPowerHold: 0 takes a hold
+  Field64<32, 47> endpoint;  // for kEndpointRun
 
-  // kEndpointMap: bit b of the map stands for endpoint 32 * map_index + b
+  // kEndpointMap: bit b of the map represents endpoint 32 * map_index + b
   Field64<0, 31> map;
   Field64<32, 37> map_index;
   Bit64<51> last_map;
 };
 
-// What the host may do to the coprocessor's start-up: bit 0 of the host options.
+// Bit 0 of the host options: the host may debug the coprocessor's start-up.
 constexpr u32 kHostOptionDebug = 1;
 
-// A power state as it travels. States that have no value of their own travel as 0.
+// Converts a power state to its message format. States without a value become 0.
 constexpr u32 wire_from_power_state(u32 state) {
   switch (state) {
     case KSQ_POWER_SLEEP_UNREACHABLE: return 0x1;
@@ -55,7 +55,7 @@ constexpr u32 wire_from_power_state(u32 state) {
   }
 }
 
-constexpr u32 kNoPowerState = 0;  // of a value that means nothing
+constexpr u32 kNoPowerState = 0;  // result for invalid values
 
 constexpr u32 power_state_from_wire(u32 value) {
   const bool reachable = value & 0x200;

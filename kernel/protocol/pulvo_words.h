@@ -1,5 +1,5 @@
-// The compact trace of context switches and of intervals with masked interrupts. A record is a word whose low bits give
-// its kind and whose high bits begin its time in ticks; the rest of a longer time follows in continuation words.
+// A compact trace of context switches and of periods with masked interrupts. The low bits of a record's first word
+// contain its type, and the high bits the low part of its time in ticks. Longer times continue in further words.
 #pragma once
 #include "common/fields.h"
 
@@ -16,25 +16,26 @@ union PulvoWord {
 
   Field32<0, 2> switch_mark;  // kSwitch
   Field32<3, 10> context_left;
-  Field32<11, 31> switch_time;  // since the previous switch
+  Field32<11, 31> switch_time;  // time since the previous switch
 
   Field32<0, 3> mask_mark;   // kMasked or kUnmasked
-  Field32<4, 31> mask_time;  // since the previous switch
+  Field32<4, 31> mask_time;  // time since the previous switch
 
   Field32<0, 5> sync_mark;   // kSync
-  Field32<6, 31> sync_time;  // of the previous switch, absolute
+  Field32<6, 31> sync_time;  // absolute time of the previous switch
 
-  // Bytes of the application. The whole time since the previous switch follows, then the bytes, three to a word.
+  // Data of the application. Followed by the complete time since the previous switch, then by the data, with three
+  // bytes per word.
   Field32<0, 7> data_mark;   // kData
-  Field32<8, 13> time_bits;  // how many the time has
+  Field32<8, 13> time_bits;  // number of bits of the time
   Field32<14, 31> byte_count;
-  Field32<8, 31> bytes;  // the first one in the lowest bits
+  Field32<8, 31> bytes;  // the first byte is in the lowest bits
 
   static constexpr u32 kMostBytes = (1 << 18) - 1;
   static constexpr u32 continuations(u32 bits) { return (bits + kContinuationBits - 1) / kContinuationBits; }
 };
 
-// Contexts that are no threads.
+// Contexts other than threads.
 enum PulvoContext : u32 {
   kLowPowerContext = 252,
   kSleepContext = 253,

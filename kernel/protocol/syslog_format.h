@@ -1,12 +1,12 @@
-// The system log's ring of fixed-size entries in shared memory, and the words of endpoint 2 about it.
+// The system log's ring of fixed-size entries in shared memory, and the messages of endpoint 2 about it.
 #pragma once
 #include "common/fields.h"
 
 union SyslogLevel {
-  static constexpr u32 kUnused = ~0u;  // the level word of a slot that holds no entry
+  static constexpr u32 kUnused = ~0u;  // level of an unused slot
 
   u32 word = kUnused;
-  Field32<0, 2> severity;  // 0 is fatal and never in the ring
+  Field32<0, 2> severity;  // 0 is fatal and never stored in the ring
   Field32<3, 29> facility;
   Bit32<30> do_not_wait;
   Bit32<31> truncated;
@@ -15,32 +15,32 @@ union SyslogLevel {
 struct SyslogEntry {
   u32 level;
   u32 reserved;
-  char source[24];  // the end of the file's name, ':' and the line
-  // the text follows; its size is announced
+  char source[24];  // end of the file name, ':' and line number
+  // followed by the text, whose size is announced
 };
 static_assert(sizeof(SyslogEntry) == 32);
 
 constexpr u64 syslog_entry_size(u32 text_size) { return sizeof(SyslogEntry) + text_size; }
 
-// From the coprocessor. Buffers are asked for and offered in a BufferWord (types 1 and 2).
+// Messages from the coprocessor. Buffers are requested and offered with a BufferWord (types 1 and 2).
 enum SyslogType : u32 { kSyslogEntryReady = 5, kSyslogGeometry = 8 };
 
 union SyslogNotice {
   u64 word = 0;
   Field64<52, 55> type;
-  Field64<0, 31> index;  // kSyslogEntryReady
+  Field64<0, 31> index;  // for kSyslogEntryReady
   Field64<0, 23> entry_count;
   Field64<24, 47> text_size;
 };
 
-// From the host.
+// Messages from the host.
 enum SyslogCommand : u32 { kSyslogBuffer = 0, kSyslogConsumed = 1, kSyslogParameters = 2 };
 
 union SyslogRequest {
   u64 word = 0;
   Field64<54, 55> command;
-  Field64<0, 43> address;  // kSyslogBuffer
-  Field64<0, 31> index;    // kSyslogConsumed
+  Field64<0, 43> address;  // for kSyslogBuffer
+  Field64<0, 31> index;    // for kSyslogConsumed
   Field64<0, 2> first_parameter;
   Field64<3, 29> second_parameter;
 };

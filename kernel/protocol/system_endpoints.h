@@ -1,4 +1,4 @@
-// Endpoints 0-11 belong to the system, 12-31 are never found, 32 and up belong to the application.
+// Endpoints 0-11 belong to the system. 12-31 do not exist. 32 and above belong to the application.
 #pragma once
 #include "common/types.h"
 
@@ -8,5 +8,5 @@ enum KSQ_system_endpoint : u32 {
   KSQ_EP_SYSLOG = 2,
   KSQ_EP_KDEBUG = 3,
   KSQ_EP_REPORT = 4,
-  KSQ_EP_PEER_CRASHLOG = 6,  // of a route to another coprocessor
+  KSQ_EP_PEER_CRASHLOG = 6,  // on a route to another coprocessor
 };

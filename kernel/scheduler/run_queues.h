@@ -1,4 +1,4 @@
-// The runnable threads: a FIFO queue for each priority. The running thread stays in its queue.
+// The runnable threads, with a FIFO queue for each priority. The running thread stays in its queue.
 #pragma once
 #include <bit>
 

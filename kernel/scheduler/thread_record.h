@@ -1,4 +1,4 @@
-// A thread as the scheduler sees it.
+// The scheduler's record of a thread.
 #pragma once
 #include "common/list.h"
 #include "kernel/core/context.h"

@@ -9,7 +9,7 @@
 
 namespace {
 constexpr u64 kMorePlaces = 8;
-constinit _ksq_lock lock;                             // guards `registry`
+constinit _ksq_lock lock;                             // protects `registry`
 constinit std::span<const _ksq_semaphore*> registry;  // null: free slot
 
 const _ksq_semaphore** find(const _ksq_semaphore* semaphore) {

@@ -3,4 +3,5 @@
 #include "common/types.h"
 
 void _ksq_stack_fill(u64 base, u64 size);
-u64 _ksq_stack_unused_bytes(u64 base, u64 size);  // despite its name: the most bytes ever in use
+// Despite its name, returns the maximum number of bytes in use.
+u64 _ksq_stack_unused_bytes(u64 base, u64 size);

@@ -7,7 +7,7 @@
 
 namespace {
 constexpr u32 kKeysPerBlock = 4;
-constinit _ksq_lock keys_lock;  // guards `key_exists`
+constinit _ksq_lock keys_lock;  // protects `key_exists`
 constinit std::array<bool, 16> key_exists{};
 
 KSQ_status _ksq_tss_check_key(tss_t key) {

@@ -87,7 +87,7 @@ void Decrementer::pass_on() {
   settle_timer();
 }
 
-// The next step begins where the last one ended, however long ago that is.
+// The next step starts at the end of the previous one, regardless of the time since then.
 void Decrementer::count_on() {
   const u64 step = std::min(progress_ - kLastStep, kLongestStep);
   progress_ -= step;
@@ -95,7 +95,7 @@ void Decrementer::count_on() {
   write_timer_control(kTimerEnabled);
 }
 
-// The timer is usually armed again from the callback, so it stays on until it is known to rest.
+// The callback usually arms the timer again, so the timer is only switched off if it does not.
 void Decrementer::expire() {
   if (progress_ > kLastStep) [[unlikely]] {
     count_on();

@@ -1,4 +1,4 @@
-// The core's physical timer as a device that counts down and calls back once.
+// The core's physical timer as a device. It counts down and then calls back once.
 #pragma once
 #include "kernel/core/generic_timer.h"
 #include "kernel/devices/device.h"
@@ -10,17 +10,17 @@ struct Decrementer : KSQ_dev_handle {
   void start();
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  void set_callback(void (*function)(void*), void* argument);  // in interrupt context
+  void set_callback(void (*function)(void*), void* argument);  // called in interrupt context
   void arm(u64 ticks);
-  void arm_masked(u64 ticks);              // the same for callers that run with interrupts masked
-  void arm_step(u64 ticks);                // the same for 1 to kLongestStep ticks
-  void set_switch(bool on);                // on: it starts to count with the next arm
-  KSQ_status remaining(u64* ticks) const;  // KSQ_ST_NOT_READY when it is not armed
+  void arm_masked(u64 ticks);  // for callers that have masked interrupts
+  void arm_step(u64 ticks);    // for callers that have masked interrupts, and 1 to kLongestStep ticks
+  void set_switch(bool on);    // on: the timer starts counting when it is armed the next time
+  KSQ_status remaining(u64* ticks) const;  // KSQ_ST_NOT_READY: the timer is not armed
   u64 to_microseconds(u64 ticks) const { return rate.to_microseconds_up(ticks); }
   u64 to_ticks(u64 microseconds) const { return rate.to_ticks_up(microseconds); }
 
-  u32 line;         // of the timer
-  u32 second_line;  // not 0: the first one raises it, and the callback runs from there
+  u32 line;         // interrupt line of the timer
+  u32 second_line;  // if not 0: raised by the first line's handler, and calls the callback
   TickRate rate{};
 
   static constexpr u64 kLongestStep = 0x7FFF'FFFF;
@@ -28,14 +28,14 @@ struct Decrementer : KSQ_dev_handle {
  private:
   void set_frequency(u32 frequency);
   void switch_off();
-  void arm_first_step(u64 ticks);  // of 0 or many
-  void pass_on();                  // to the second line
+  void arm_first_step(u64 ticks);  // for 0 ticks or more than one step
+  void pass_on();                  // raises the second line
   void expire();
   void count_on();
 
   void (*callback_)(void*) = nullptr;
   void* argument_ = nullptr;
-  // Of an armed timer: 1, and the ticks beyond the step that it counts now. An expired one is still switched on.
+  // For an armed timer: 1 plus the number of ticks after the current step. An expired timer is still switched on.
   static constexpr u64 kOff = 0, kLastStep = 1, kExpired = ~u64{0};
   u64 progress_ = kOff;
 };
@@ -45,7 +45,7 @@ extern const KSQ_dev_method kDecrementerMethods[9];
 constexpr Decrementer::Decrementer(u32 timer_line, u32 callback_line)
     : KSQ_dev_handle({}, kDecrementerMethods), line(timer_line), second_line(callback_line) {}
 
-// The value goes first: an enabled timer with an old value would interrupt at once.
+// The value is written first, since an enabled timer with an old value would cause an interrupt immediately.
 inline void Decrementer::arm_step(u64 ticks) {
   write_timer_value(static_cast<u32>(ticks));
   write_timer_control(kTimerEnabled);

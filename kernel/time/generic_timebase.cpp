@@ -15,7 +15,7 @@ KSQ_METHODS kTimebaseMethods[7] = {
     method<&Timebase::to_ticks>,         // 6
 };
 
-// The counter runs on in every power state, so only the first start sets the clock.
+// The counter runs in every power state, so the offset is only set at the first start.
 KSQ_status Timebase::start() {
   set_rate(TickRate(read_counter_frequency()));
   if (!rdi_mapped) offset = __ksq_patch__ksq_dev_timebase_offset.read();

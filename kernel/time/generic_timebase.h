@@ -10,7 +10,7 @@ struct Timebase : KSQ_dev_handle {
   KSQ_status start();
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  u64 now() const { return read_counter() + offset; }  // ticks
+  u64 now() const { return read_counter() + offset; }  // in ticks
   void set_time(u64 ticks);
   u64 to_microseconds(u64 ticks) const { return rate.to_microseconds(ticks); }
   u64 to_ticks(u64 microseconds) const { return rate.to_ticks(microseconds); }
@@ -20,7 +20,8 @@ struct Timebase : KSQ_dev_handle {
     direct_delays = 0;
   }
 
-  // Up to so many microseconds, the decrementer counts the same ticks in one step. 0: it must be asked.
+  // The longest delay in microseconds that the decrementer can count in one step at the clock's rate. 0: conversions
+  // are necessary.
   u64 direct_delays = 0;
   TickRate rate{};
   u64 offset = 0;
@@ -33,4 +34,4 @@ constexpr Timebase::Timebase() : KSQ_dev_handle({}, kTimebaseMethods) {}
 
 extern Timebase KSQ_DEV_TIMEBASE;
 
-u64 KSQ_timebase_get_time(KSQ_dev_handle* timebase);  // microseconds
+u64 KSQ_timebase_get_time(KSQ_dev_handle* timebase);  // in microseconds

@@ -11,7 +11,7 @@ u64 read_counter() { return counter += reading_takes; }
 u32 read_counter_frequency() { return 24'000'000; }
 Patch<u64> __ksq_patch__ksq_dev_timebase_offset{.value = 1000};
 
-TEST(Timebase, CountsFromWhereItIsSet) {
+TEST(Timebase, ContinuesFromTheTimeThatWasSet) {
   Timebase timebase;
   const auto control = [&](u32 selector) { return _ksq_dev_control(&timebase, selector); };
   const auto ticks = [&] { return _ksq_dev_call<u64>(&timebase, 3); };

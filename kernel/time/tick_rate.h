@@ -1,4 +1,4 @@
-// How fast something counts. Conversions round down and need no division at a whole number of MHz.
+// The rate of a counter. Conversions round down, and need no division if the rate is a whole number of MHz.
 #pragma once
 #include "common/types.h"
 
@@ -11,9 +11,9 @@ class TickRate {
         frequency_(frequency) {}
 
   constexpr u32 frequency() const { return frequency_; }
-  constexpr u64 ticks_per_microsecond() const { return per_microsecond_; }  // 0 when it is not whole
+  constexpr u64 ticks_per_microsecond() const { return per_microsecond_; }  // 0 if it is not a whole number
 
-  // Exact up to 2^64 / ticks_per_microsecond() ticks: centuries.
+  // Exact up to 2^64 / ticks_per_microsecond() ticks, which are centuries.
   constexpr u64 to_microseconds(u64 ticks) const {
     if (reciprocal_) [[likely]]
       return static_cast<u64>(static_cast<unsigned __int128>(ticks) * reciprocal_ >> 64);
@@ -25,7 +25,7 @@ class TickRate {
     return scale(microseconds, frequency_, kSecond);
   }
 
-  // The same, rounded up.
+  // These conversions round up.
   constexpr u64 to_microseconds_up(u64 ticks) const {
     const u64 microseconds = to_microseconds(ticks);
     return microseconds + (to_ticks(microseconds) < ticks);
@@ -36,9 +36,9 @@ class TickRate {
   }
 
  private:
-  static constexpr u64 kSecond = 1'000'000;  // microseconds
+  static constexpr u64 kSecond = 1'000'000;  // in microseconds
 
-  // value * numerator / denominator, without losing high bits on the way
+  // Returns value * numerator / denominator without an overflow of the product.
   static constexpr u64 scale(u64 value, u64 numerator, u64 denominator) {
     return value / denominator * numerator + value % denominator * numerator / denominator;
   }

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(TickRate, ConvertsDownAndUp) {
+TEST(TickRate, RoundsDownOrUp) {
   struct Case {
     u32 frequency;
     u64 ticks, microseconds, microseconds_up;
@@ -32,7 +32,7 @@ TEST(TickRate, ConvertsDownAndUp) {
   EXPECT_EQ(TickRate(32'768).to_ticks_up(30), 1u);
 }
 
-TEST(TickRate, KnowsWholeTicksPerMicrosecond) {
+TEST(TickRate, ReturnsWholeTicksPerMicrosecond) {
   EXPECT_EQ(TickRate(24'000'000).ticks_per_microsecond(), 24u);
   EXPECT_EQ(TickRate(24'500'000).ticks_per_microsecond(), 0u);
   EXPECT_EQ(TickRate().to_microseconds(1000), 0u) << "before the clock has started";

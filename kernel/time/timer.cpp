@@ -9,12 +9,12 @@
 #include "kernel/time/generic_timebase.h"
 
 namespace {
-// A ring by ascending deadline, touched with interrupts masked only. Its own node stands between the last call and
-// the first, and is later than all of them.
+// A ring of timer calls in the order of their deadlines, only accessed with interrupts masked. The ring's own node is
+// between the last call and the first one, and has the latest deadline.
 constexpr u64 kNever = ~u64{0};
 constinit _ksq_timer_call timers{&timers, &timers, kNever};
 
-constexpr u64 kLongestDelay = u64{1} << 56;  // microseconds; a later deadline would not fit into its word
+constexpr u64 kLongestDelay = u64{1} << 56;  // in microseconds; later deadlines would overflow
 enum TimerDeviceOperation : u32 { kArm = 4, kToTicks = 8 };
 
 bool is_armed(const _ksq_timer_call* call) { return call->next != nullptr; }
@@ -26,7 +26,7 @@ void unlink(_ksq_timer_call* call) {
   call->next = nullptr;
 }
 
-// Behind calls with the same deadline. Whether it is the first now.
+// Inserts the call after those with the same deadline. Returns whether it is now the first one.
 bool link(_ksq_timer_call* call) {
   _ksq_timer_call* later = timers.next;
   while (later->deadline <= call->deadline) later = later->next;
@@ -80,7 +80,7 @@ void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram) {
   if (link(call) && reprogram) arm_hardware(call, KSQ_DEV_TIMEBASE.now());
 }
 
-// As a rule, the delay is short and the rates are the same. That takes no call.
+// Usually the delay is short, and clock and timer have the same rate; this case needs no further function calls.
 void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds) {
   const auto& timebase = in_register(KSQ_DEV_TIMEBASE);
   if (microseconds - 1 >= timebase.direct_delays) [[unlikely]]
@@ -97,7 +97,7 @@ void KSQ_timer_call_every(_ksq_timer_call* call, u64 microseconds) {
   arm(call, ticks, ticks);
 }
 
-// The hardware is armed for the first call that is worth waking for.
+// Programs the hardware for the first call that has to wake the core.
 void _ksq_timer_fall_asleep() {
   if (!timers.next->lets_sleep) return;
   const _ksq_timer_call* call = timers.next;
@@ -123,7 +123,8 @@ void KSQ_timer_cancel(_ksq_timer_call* call) {
     arm_hardware(timers.next, KSQ_DEV_TIMEBASE.now());
 }
 
-// From the timer's interrupt handler. Callbacks may arm and cancel calls, so every round looks at the list afresh.
+// Called by the timer's interrupt handler. Callbacks may arm and cancel calls, so each iteration starts again with the
+// first call.
 void _ksq_timer_expire(void*) {
   while (!is_first(&timers)) {
     _ksq_timer_call* const call = timers.next;
@@ -131,7 +132,7 @@ void _ksq_timer_expire(void*) {
     if (call->deadline > now) return arm_hardware(call, now);
     unlink(call);
     if (call->period) {
-      // One call stands for all periods that were missed, in a sleep for instance.
+      // Missed periods, for example during a sleep, are combined into a single call.
       call->deadline += call->period;
       if (call->deadline <= now) call->deadline = now + call->period - (now - call->deadline) % call->period;
       link(call);

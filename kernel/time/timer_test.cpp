@@ -18,9 +18,9 @@
 #include "kernel/time/timesync.h"
 #include "soc/core/generic_timer.h"
 
-// The core's timer and its interrupt lines.
+// Simulates the core's timer and its interrupt lines.
 namespace {
-soc::Time now;  // nanoseconds
+soc::Time now;  // in nanoseconds
 soc::GenericTimer hardware(24'000'000);
 constexpr u64 kTimerValue = 0x30'F804, kTimerControl = 0x32'F804, kTimerCompare = 0x34'F804;
 
@@ -95,7 +95,7 @@ std::ostream& operator<<(std::ostream& out, const Fired& fired) {
   return out << fired.call << " at " << fired.tick;
 }
 std::vector<Fired> fired;
-u64 start;  // tick of the timebase when the test began
+u64 start;  // value of the timebase at the beginning of the test
 
 struct Call : _ksq_timer_call {
   explicit Call(int number = 0) : number(number) {
@@ -110,14 +110,14 @@ struct Call : _ksq_timer_call {
   std::function<void()> then;
 };
 
-class Timer : public testing::TestWithParam<u32> {  // the parameter: the decrementer's second line
+class Timer : public testing::TestWithParam<u32> {  // parameter: the decrementer's second line
  protected:
   void SetUp() override {
     KSQ_dev_decrementer.second_line = GetParam();
     lines.clear();
     ASSERT_EQ(_ksq_dev_control(&KSQ_DEV_TIMEBASE, KSQ_DEV_INIT), KSQ_ST_OK);
     ASSERT_EQ(_ksq_dev_control(&KSQ_dev_decrementer, KSQ_DEV_INIT), KSQ_ST_OK);
-    now = (now / soc::kSecond + 1) * soc::kSecond;  // a whole tick
+    now = (now / soc::kSecond + 1) * soc::kSecond;  // multiple of a tick
     start = _ksq_timebase_now();
     fired.clear();
   }
@@ -125,21 +125,21 @@ class Timer : public testing::TestWithParam<u32> {  // the parameter: the decrem
 };
 INSTANTIATE_TEST_SUITE_P(, Timer, testing::Values(0, kSecondLine));
 
-TEST_P(Timer, RunsCallsAtTheirDeadlinesInOrder) {
+TEST_P(Timer, RunsCallsInTheOrderOfTheirDeadlines) {
   Call a(1), b(2), c(3), d(4), e(5), f(6);
   KSQ_timer_call_after(&a, 200);
   KSQ_timer_call_after(&b, 100);
   KSQ_timer_call_after(&c, 200);
-  KSQ_timer_call_after(&d, 600'000'000);  // several steps of the hardware
+  KSQ_timer_call_after(&d, 600'000'000);  // needs several steps of the hardware timer
   KSQ_timer_call_after(&e, 0);
   KSQ_timer_call_after(&f, 50);
-  KSQ_timer_call_after(&f, 300);  // moves it
+  KSQ_timer_call_after(&f, 300);  // changes its deadline
   run_until(now + 601 * soc::kSecond);
   EXPECT_EQ(fired,
             (std::vector<Fired>{{5, 1}, {2, 2400}, {1, 4800}, {3, 4800}, {6, 7200}, {4, 14'400'000'000}}));
 }
 
-TEST_P(Timer, CallsMayArmAndCancelOthers) {
+TEST_P(Timer, CallbacksCanArmAndCancelCalls) {
   Call first(1), second(2), third(3), periodic(4);
   first.then = [&] {
     KSQ_timer_cancel(&second);
@@ -149,7 +149,7 @@ TEST_P(Timer, CallsMayArmAndCancelOthers) {
     if (fired.size() > 6) KSQ_timer_cancel(&periodic);
   };
   KSQ_timer_call_after(&first, 10);
-  KSQ_timer_call_after(&second, 10);  // due at the same time, cancelled before its turn
+  KSQ_timer_call_after(&second, 10);  // due at the same time, but cancelled before it runs
   KSQ_timer_call_after(&third, 25);
   KSQ_timer_call_every(&periodic, 15);
   run_until(now + soc::kSecond);
@@ -157,19 +157,19 @@ TEST_P(Timer, CallsMayArmAndCancelOthers) {
             (std::vector<Fired>{{1, 240}, {4, 360}, {1, 480}, {3, 600}, {4, 720}, {1, 720}, {4, 1080}}));
 }
 
-TEST_P(Timer, CallsOnceForAllPeriodsThatItCouldNotServe) {
+TEST_P(Timer, CombinesMissedPeriods) {
   Call periodic(1);
   periodic.then = [&] {
     if (fired.size() == 4) KSQ_timer_cancel(&periodic);
   };
   KSQ_timer_call_every(&periodic, 100);
-  now += 250 * soc::kMicrosecond;  // with interrupts masked
+  now += 250 * soc::kMicrosecond;  // simulates masked interrupts
   run_until(now + soc::kSecond);
   EXPECT_EQ(fired, (std::vector<Fired>{{1, 6000}, {1, 7200}, {1, 9600}, {1, 12'000}}));
 }
 
-// Against the plainest list there is: every call that is due runs once, by deadline and then by age.
-TEST_P(Timer, KeepsTheOrderWhateverIsArmedAndCancelled) {
+// Compares with a simple list: each due call runs once, in the order of deadline and age.
+TEST_P(Timer, KeepsTheOrderDuringRandomUse) {
   struct Expected {
     u64 deadline, period, age;
   };
@@ -219,7 +219,7 @@ TEST_P(Timer, KeepsTheOrderWhateverIsArmedAndCancelled) {
   for (Call& call : calls) KSQ_timer_cancel(&call);
 }
 
-TEST_P(Timer, SwitchesTheHardwareOffWithTheLastCall) {
+TEST_P(Timer, SwitchesTheHardwareOffAfterTheLastCall) {
   Call call;
   u64 ticks;
   KSQ_timer_call_after(&call, 1000);
@@ -231,7 +231,7 @@ TEST_P(Timer, SwitchesTheHardwareOffWithTheLastCall) {
   EXPECT_FALSE(hardware.next_rise(now));
 }
 
-TEST_P(Timer, WakesNobodyForACallThatLetsSleep) {
+TEST_P(Timer, DoesNotWakeTheCoreForDeferrableCalls) {
   Call patient(1), other(2);
   patient.lets_sleep = true;
   KSQ_timer_call_after(&patient, 100);
@@ -247,7 +247,7 @@ TEST_P(Timer, WakesNobodyForACallThatLetsSleep) {
   EXPECT_EQ(fired, (std::vector<Fired>{{1, 12'001}, {2, 12'001}}));
 }
 
-TEST_P(Timer, OutlivesACoreThatLosesItsRegisters) {
+TEST_P(Timer, RestoresTheTimerAfterTheCoreLosesItsRegisters) {
   ASSERT_EQ(_ksq_dev_control(&KSQ_dev_timesync_0, KSQ_DEV_INIT), KSQ_ST_OK);
   Call call(1);
   KSQ_timer_call_after(&call, 1000);
@@ -260,11 +260,11 @@ TEST_P(Timer, OutlivesACoreThatLosesItsRegisters) {
   EXPECT_EQ(fired, (std::vector<Fired>{{1, 24'000}}));
 }
 
-TEST_P(Timer, ArmsATimerDeviceForATimeOrANumberOfTicks) {
+TEST_P(Timer, ArmsTimersForATimeOrADuration) {
   const auto rises_after = [] { return hardware.next_rise(now).value_or(0) - now; };
   _ksq_timer_arm_time(&KSQ_dev_decrementer, KSQ_timebase_get_time(&KSQ_DEV_TIMEBASE) + 3);
   EXPECT_EQ(rises_after(), 3000u);
-  _ksq_timer_arm_time(&KSQ_dev_decrementer, 0);  // long past
+  _ksq_timer_arm_time(&KSQ_dev_decrementer, 0);  // in the past
   EXPECT_EQ(rises_after(), 42u);
   _ksq_timer_arm_ticks(&KSQ_dev_decrementer, 48);
   _ksq_timer_arm_ticks(&KSQ_dev_decrementer, -1);

@@ -1,4 +1,4 @@
-// Keeps the armed timer right over low-power states, in which the core may lose its registers.
+// Restores the armed timer after low-power states, in which the core may lose its registers.
 #pragma once
 #include "kernel/core/wait.h"
 #include "kernel/time/armv8_decrementer.h"
@@ -18,9 +18,9 @@ struct TimeSynchronisation : KSQ_dev_handle {
   }
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  KSQ_dev_handle* source_clock = nullptr;     // started with this device
-  KSQ_dev_handle* secondary_timer = nullptr;  // stands still in low-power states
-  KSQ_dev_handle* timer = nullptr;            // null: KSQ_dev_decrementer
+  KSQ_dev_handle* source_clock = nullptr;     // started together with this device
+  KSQ_dev_handle* secondary_timer = nullptr;  // does not count in low-power states
+  KSQ_dev_handle* timer = nullptr;            // null: uses KSQ_dev_decrementer
 
  private:
   void arm_again();

@@ -1,5 +1,5 @@
-// Who uses the core's time, for those who keep the accounts in passing: a switch of threads, an interrupt, a nap. All with
-// interrupts masked, and while _ksq_pulvo_active says that somebody reads them. kernel/trace/pulvo.h hands them out.
+// Accounts for the time that threads, interrupts and naps use. All functions require masked interrupts, and are only
+// called while _ksq_pulvo_active is set. kernel/trace/pulvo.h reads the accounts.
 #pragma once
 #include "common/in_register.h"
 #include "kernel/core/generic_timer.h"
@@ -8,7 +8,7 @@
 #include "kernel/trace/pulvo.h"
 
 struct Accounts {
-  // The end of one context is the beginning of the next. Times are as the core counts.
+  // The end of one context is the beginning of the next one. Times are in ticks of the core's counter.
   [[gnu::always_inline]] void pass_to(AccountingBlock* next, u64 now) {
     current->cpu.ticks += now - began;
     current = next;
@@ -18,10 +18,10 @@ struct Accounts {
     pass_to(next, now);
     ++next->cpu.count;
   }
-  // A thread gets the core through an exception that takes less than a tick. Whoever reads the accounts counts it with the
-  // thread's.
+  // Switching to a thread uses an exception that takes less than a tick. The reader of the accounts adds it to the
+  // exceptions.
   [[gnu::always_inline]] void enter_thread(const _ksq_thread* next, u64 now) { enter(next->accounting, now); }
-  // Behind an interrupt.
+  // Called after an interrupt.
   [[gnu::always_inline]] void go_on(u64 now) { pass_to(running(), now); }
 
   [[gnu::always_inline]] void begin_masked(u64 now) {
@@ -45,30 +45,30 @@ struct Accounts {
 
   AccountingBlock* current = &nobody;
   u64 began = 0;
-  u64 masked_since = 0;  // 0: the context has interrupts enabled, or masked them before the accounts began
+  u64 masked_since = 0;  // 0: interrupts are enabled, or were masked before the accounts started
   AccountingBlock interrupt{.context = kInterruptContext}, exception{.context = kExceptionContext};
-  // The core sleeps within a low-power state, and that is what a trace shows.
+  // The core sleeps within a low-power state; a trace shows both.
   AccountingBlock low_power{.context = kLowPowerContext}, sleep{.context = kLowPowerContext};
-  AccountingBlock nobody;  // charged while there is no thread, or nobody reads
+  AccountingBlock nobody;  // used while there is no thread or the accounts are off
 };
 extern Accounts _ksq_accounts;
 
 inline Accounts& accounts_at_hand() { return in_register(_ksq_accounts); }
 
-// The core falls asleep, and wakes for the thread that it left: several transitions at the same time.
+// The core falls asleep, and wakes up in the same thread. Each function combines several transitions.
 inline void _ksq_pulvo_fall_asleep(u64 now) {
   if (!_ksq_pulvo_active) return;
   if (_ksq_pulvo_active & kReadsTrace) [[unlikely]]
     _ksq_pulvo_trace_sleep(now);
   Accounts& accounts = accounts_at_hand();
   accounts.end_masked(now);
-  accounts.enter(&accounts.sleep, now);  // whoever reads the accounts counts it as a low-power state, too
+  accounts.enter(&accounts.sleep, now);  // the reader of the accounts adds it to the low-power states
 }
 inline void _ksq_pulvo_wake(u64 now) {
   if (!_ksq_pulvo_active) return;
   if (_ksq_pulvo_active & kReadsTrace) [[unlikely]]
     _ksq_pulvo_trace_sleep(now);
   else if (_ksq_is_irq_pending())
-    return;  // its handler begins within about a tick, and ends the sleep
+    return;  // the interrupt handler starts within about one tick and ends the sleep
   accounts_at_hand().go_on(now);
 }

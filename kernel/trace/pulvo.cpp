@@ -23,12 +23,12 @@ constexpr u32 kTraceInterruptMasking = 0;  // filter flag
 constexpr Accounts& accounts = _ksq_accounts;
 }  // namespace
 
-// Touched with interrupts masked. Its name is unique, so that tools find the ring.
+// Only accessed with interrupts masked. The name is unique, so that tools can find the ring.
 struct PulvoTrace {
   PulvoRing ring;
   KSQ_dev_handle* listener = nullptr;
   bool accounts = false;
-  u32 flags = 0;  // what the application wants traced
+  u32 flags = 0;  // events that the application wants to trace
 };
 constinit PulvoTrace _ksq_pulvo_trace;
 
@@ -59,7 +59,7 @@ void pass_on(AccountingBlock* next, u64 now, bool count) {
   next->cpu.count += count;
 }
 
-// Nobody is charged with time that was not recorded.
+// Time during which the accounts were off is not charged to any context.
 void update_activity() {
   const bool was_active = _ksq_pulvo_active;
   _ksq_pulvo_active = state.accounts * kReadsAccounts | state.ring.is_on() * kReadsTrace;
@@ -69,7 +69,8 @@ void update_activity() {
   pass_on(_ksq_pulvo_active ? accounts.running() : &accounts.nobody, read_counter(), false);
 }
 
-// Stands apart, to spare those a stack frame who only keep accounts. No section with masked interrupts is under way then.
+// Not inlined, so that callers without a trace need no stack frame. While the accounts are off, no section with masked
+// interrupts is recorded.
 [[gnu::noinline]] void trace_masking(bool masked, u64 now) {
   if (accounts.current != &accounts.nobody && state.flags >> kTraceInterruptMasking & 1)
     state.ring.masked(masked, now - accounts.began, time_of(accounts.began));
@@ -86,7 +87,7 @@ void _ksq_pulvo_interrupt_ended() {
   _ksq_pulvo_notify_listener();
 }
 
-// Through an exception that takes no time.
+// Records the switch as an exception without duration.
 void _ksq_pulvo_switched(const _ksq_thread* next) {
   const u64 now = read_counter();
   if (state.ring.is_on()) {
@@ -142,7 +143,7 @@ void _ksq_pulvo_start_up_adopted() {
   if (!_ksq_pulvo_active) return;
   accounts.current = accounts.running();
   ++accounts.current->cpu.count;
-  --accounts.exception.cpu.count;  // it has not come through one
+  --accounts.exception.cpu.count;  // the start-up thread did not start with an exception
 }
 
 void _ksq_pulvo_thread_ended(const AccountingBlock* block) {
@@ -158,7 +159,7 @@ void _ksq_pulvo_account(bool on) {
 }
 
 namespace {
-// A thread that has just written may be the one to speak up; otherwise the next interrupt is.
+// The listener is notified here or, if the thread has interrupts masked, after the next interrupt.
 void restore_interrupts(u32 token) {
   KSQ_restore_interrupts(token);
   if (token) _ksq_pulvo_notify_listener();
@@ -209,7 +210,7 @@ PulvoPiece _ksq_pulvo_take(std::span<u32> words) {
 }
 
 namespace {
-// Threads get the core through exceptions, so those are counted with the threads. Their own account has the rest.
+// Threads start with an exception, so their counts are added to that of the other exceptions.
 u64 count_exceptions() {
   u64 count = accounts.exception.cpu.count;
   for (u32 id = 0; id < _ksq_thread_list_size; ++id)
@@ -219,9 +220,9 @@ u64 count_exceptions() {
 }  // namespace
 
 bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count) {
-  const InterruptsOff off;  // no transition comes in between
+  const InterruptsOff off;  // prevents changes during the calculation
   const AccountingBlock* block = nullptr;
-  bool runs_masked = false;  // all the time, without telling
+  bool runs_masked = false;  // the context always runs with masked interrupts, which is not recorded
   switch (context) {
     case kLowPowerContext: block = &accounts.low_power; break;
     case kSleepContext: block = &accounts.sleep; break;

@@ -11,9 +11,10 @@ void PulvoRing::start(u32* buffer, u32 words) {
   wrapped = nullptr;
 }
 
-// A full ring is written where its oldest word was. Each thread switch comes here twice.
+// In a full ring, the new word replaces the oldest one. Optimised, since each thread switch calls this twice.
 [[gnu::always_inline]] inline void PulvoRing::append(u32 word) {
-  const u32 at = write_, size = place_.size, count = place_.count;  // the word could alias them
+  // Copies, since the compiler must assume that writing the word changes them.
+  const u32 at = write_, size = place_.size, count = place_.count;
   const u32 next = at + 1 < size ? at + 1 : 0;
   place_.buffer[at] = word;
   write_ = next;
@@ -55,7 +56,7 @@ void PulvoRing::begin(u32 word, u64 rest, u64 previous) {
   append_rest(rest);
 }
 
-// Nearly always one word, which then takes no stack.
+// Optimised for the usual case of a single word, which needs no stack.
 void PulvoRing::switched(u32 context_left, u64 time, u64 previous) {
   PulvoWord word{0};
   word.switch_mark = PulvoWord::kSwitch;

@@ -14,13 +14,13 @@ struct PulvoRingTest : testing::Test {
   PulvoRing ring;
 };
 
-TEST_F(PulvoRingTest, LongTimesTakeMoreWords) {
+TEST_F(PulvoRingTest, LongTimesNeedMoreWords) {
   const struct {
     u64 time;
     u32 words;
   } cases[] = {{0, 1}, {(1 << 21) - 1, 1}, {1 << 21, 2}, {(u64{1} << 52) - 1, 2}, {u64{1} << 52, 3}};
   start(64);
-  ring.switched(1, 0, 0);  // with the first sync
+  ring.switched(1, 0, 0);  // includes the first sync
   for (const auto& [time, words] : cases) {
     const u32 before = ring.count();
     ring.switched(1, time, 0);
@@ -33,10 +33,10 @@ TEST_F(PulvoRingTest, LongTimesTakeMoreWords) {
   }
 }
 
-TEST_F(PulvoRingTest, KeepsTheNewestWordsAndSyncsAfterEachWrap) {
+TEST_F(PulvoRingTest, KeepsTheNewestWordsWithASyncPerRound) {
   start(4);
   for (u32 i = 0; i < 3; ++i)
-    ring.switched(i, 10, 100 + i);  // the sync before the first fills the fourth word
+    ring.switched(i, 10, 100 + i);  // the first entry is preceded by a sync, so the ring is full
   ring.switched(3, 10, 777);
   EXPECT_EQ(ring.count(), 4u);
   EXPECT_EQ(PulvoWord{ring[2]}.sync_mark, PulvoWord::kSync);
@@ -45,9 +45,9 @@ TEST_F(PulvoRingTest, KeepsTheNewestWordsAndSyncsAfterEachWrap) {
   EXPECT_EQ(PulvoWord{ring[0]}.context_left, 1u);
 }
 
-TEST_F(PulvoRingTest, GivesTheOldestWordsAway) {
+TEST_F(PulvoRingTest, RemovesTheOldestWords) {
   start(8);
-  for (u32 i = 0; i < 10; ++i) ring.switched(i, 1, 0);  // with two syncs
+  for (u32 i = 0; i < 10; ++i) ring.switched(i, 1, 0);  // includes two syncs
   EXPECT_TRUE(ring.is_full());
   std::vector<u32> contexts;
   u32 words[3];

@@ -49,7 +49,7 @@ struct PulvoTest : testing::Test {
   void pass(u64 microseconds) { native_ticks += microseconds * 24; }
 };
 
-TEST_F(PulvoTest, TellsWhoSpentTheTime) {
+TEST_F(PulvoTest, ReportsTheTimeOfEachContext) {
   EXPECT_EQ(KSQ_pulvo_get_ticks(KSQ_PULVO_EXECUTION, 0), 0u);
   run(0, 10);
   run(1, 5);
@@ -64,7 +64,7 @@ TEST_F(PulvoTest, TellsWhoSpentTheTime) {
   EXPECT_EQ(KSQ_pulvo_get_time(KSQ_PULVO_EXECUTION, 1), 5u);
 }
 
-// The common transitions have a way of their own if nobody traces.
+// Frequent transitions use separate code if there is no trace.
 TEST_F(PulvoTest, KeepsTheSameAccountsWithAndWithoutATrace) {
   constexpr u32 kContexts[] = {0, 1, kInterruptContext, kExceptionContext};
   constexpr u64 kTimes[] = {10 + 20, 40, 3, 0}, kCounts[] = {0, 1, 1, 1};
@@ -95,7 +95,7 @@ TEST_F(PulvoTest, KeepsTheSameAccountsWithAndWithoutATrace) {
   }
 }
 
-TEST_F(PulvoTest, KnowsWhatANapTakes) {
+TEST_F(PulvoTest, AccountsForNaps) {
   u32 buffer[64];
   _ksq_pulvo_account(true);
   for (const u32 words : {0, 64}) {
@@ -118,7 +118,7 @@ TEST_F(PulvoTest, KnowsWhatANapTakes) {
   }
 }
 
-TEST_F(PulvoTest, CountsANapUntilTheInterruptThatEndsIt) {
+TEST_F(PulvoTest, EndsANapWithTheInterrupt) {
   _ksq_pulvo_account(true);
   run(0, 0);
   const u32 contexts[] = {kSleepContext, kLowPowerContext, kInterruptContext, 0};
@@ -140,7 +140,7 @@ TEST_F(PulvoTest, CountsANapUntilTheInterruptThatEndsIt) {
   }
 }
 
-TEST_F(PulvoTest, CallsWhoeverPassesTheWordsOn) {
+TEST_F(PulvoTest, NotifiesTheListenerOfNewWords) {
   u32 buffer[16], words[16];
   Listener listener;
   listener.methods = kListenerMethods;
@@ -153,7 +153,7 @@ TEST_F(PulvoTest, CallsWhoeverPassesTheWordsOn) {
     KSQ_pulvo_trace_buffer_add_user_string("another text");
     EXPECT_EQ(listener.calls, 1) << "he could not be woken now";
   }
-  _ksq_pulvo_notify_listener();  // as behind every interrupt
+  _ksq_pulvo_notify_listener();  // as after every interrupt
   EXPECT_EQ(listener.calls, 2);
 
   const PulvoPiece piece = _ksq_pulvo_take(words);
