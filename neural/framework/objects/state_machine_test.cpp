@@ -11,7 +11,10 @@ enum { kOpen, kShut, kBroken };
 enum { kPush, kPull, kKick, kKnock };
 
 struct Door {
-  int slam() { return log += "slam ", fails; }
+  int slam() {
+    log += "slam ";
+    return fails;
+  }
   int kick() {
     log += "kick ";
     CFSM::PostCallback(machine, kPull, tell);

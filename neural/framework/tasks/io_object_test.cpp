@@ -159,7 +159,10 @@ TEST_F(IOObject, StartsChannelsIndividually) {
 TEST_F(IOObject, RunsJobsInOrder) {
   struct Job : CJob {
     Job(std::string& log, char name) : CJob("job", nullptr, done, &log, 0), log(log), name(name) {}
-    int Processor() override { return log += name, 0; }
+    int Processor() override {
+      log += name;
+      return 0;
+    }
     static void done(void* log, CJob*, u64, int status) {
       *static_cast<std::string*>(log) += std::to_string(status);
     }

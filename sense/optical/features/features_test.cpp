@@ -19,7 +19,8 @@ TEST(OpticalFeatures, BeginAnewWithEachMeasurement) {
   const auto measure = [&](u32 frames) {
     reports = 0;
     for (u32 i = 0; i < frames; ++i) {
-      const u32 status = i == 0 ? kFrameBeginsHeartRate : i + 1 == frames ? kFrameEndsHeartRate : 0;
+      u32 status = i + 1 == frames ? kFrameEndsHeartRate : 0;
+      if (i == 0) status = kFrameBeginsHeartRate;
       const OpticalSample sample{.rate = 64, .status = static_cast<u16>(status), .flags = kSampleValid};
       optical_features_step(
           {.time = 0, .samples = {&sample, 1}, .codes = {&kCode, 1}, .context = context, .temperature = 0});

@@ -40,8 +40,14 @@ Skin* skin;
 u32 reports;
 }  // namespace
 
-u32 hw_arbiter_slot_flag(u32, u32 current) { return skin->current = static_cast<u8>(current), 0; }
-u32 hw_arbiter_slot_gain(u32, u32, u32 code) { return skin->gain = static_cast<u8>(code), 0; }
+u32 hw_arbiter_slot_flag(u32, u32 current) {
+  skin->current = static_cast<u8>(current);
+  return 0;
+}
+u32 hw_arbiter_slot_gain(u32, u32, u32 code) {
+  skin->gain = static_cast<u8>(code);
+  return 0;
+}
 void optical_report_send(const void*, u32) { ++reports; }
 
 namespace {

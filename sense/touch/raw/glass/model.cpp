@@ -75,7 +75,10 @@ u8 ActivityWindow::update(u32 now, s32 activity, bool is_quiet) {
     entries_.keep_oldest(entries_.count() - 1);
   while (!entries_.is_empty() && now - entries_[0].time > kWindow) entries_.drop_oldest();
   entries_.push({activity, now});
-  quiet_since_ = !is_quiet ? 0 : quiet_since_ ? quiet_since_ : now;
+  if (!is_quiet)
+    quiet_since_ = 0;
+  else if (!quiet_since_)
+    quiet_since_ = now;
   if (quiet_since_ && now - quiet_since_ >= kQuietFor) return 0;
   return static_cast<u8>(std::min(entries_[0].activity, 255));  // 256, for all nodes, does not fit
 }
