@@ -12,7 +12,7 @@
 namespace {
 constexpr float kUnit = 1.0f / 65536, kGain = 0.010432414f, kQ24 = 1 << 24;
 
-_ksq_lock motion_lock;  // guards what is published
+_ksq_lock motion_lock;  // protects the published values
 accel_motion latest;
 volatile bool wants_snapshot;
 

@@ -1,12 +1,12 @@
-// Who wants the stream of samples.
+// The clients' requests for the stream of samples.
 #include "kernel/scheduler/lock.h"
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/accelerometer/reports.h"
 #include "sense/accelerometer/stream.h"
 
 namespace {
-_ksq_lock request_lock;  // guards the requests
-u32 requesters;          // a bit for each
+_ksq_lock request_lock;  // protects the requests
+u32 requesters;          // a bit for each client
 u32 period;              // 0: the stream is off
 u8 last_option;
 }  // namespace

@@ -7,9 +7,9 @@
 #include "sense/accelerometer/reports.h"
 
 namespace {
-_ksq_lock ring_lock;  // guards the ring
+_ksq_lock ring_lock;  // protects the ring
 accel_sample ring[kAccelSamples];
-u32 stored, taken;  // samples ever
+u32 stored, taken;  // total numbers of samples
 
 struct Client {
   accel_callback callback;
@@ -64,7 +64,7 @@ u32 accel_svc_register_client(accel_callback callback, accel_client client) {
 }
 
 void accel_svc_client_enable(u8 client, u32 enable) {
-  static u32 enabled;  // clients by this function: a bit for each
+  static u32 enabled;  // a bit for each client that this function has enabled
   const u32 bit = 1u << (client & 31);
   const auto all = std::span(clients).first(client_count);
   const auto found = std::ranges::find(all, client, [](const Client& each) { return each.settings.id; });

@@ -1,10 +1,11 @@
-// The last samples, and those that clients have not had yet.
+// The latest samples, and those that clients have not received yet.
 #pragma once
 #include "sense/accelerometer/accelerometer.h"
 
 constexpr u32 kAccelSamples = 64;
 
-// How many wait now. When there are too many, the oldest gives way, and the new one says so.
+// Stores a sample and returns the number of waiting ones. If the ring is full, the new sample replaces the oldest one
+// and gets the overflow flag.
 u32 accel_store(accel_sample& sample);
 bool accel_take_unread(accel_sample* sample);
 void accel_call_clients(const accel_sample& sample);

@@ -9,8 +9,8 @@
 static std::vector<u32> reported;
 void accel_report_clients(u32, u32 clients) { reported.push_back(clients); }
 
-// Nobody has taken one for too long.
-TEST(AccelerometerSamples, GiveWayToNewerOnes) {
+// The clients have not taken any sample for too long.
+TEST(AccelerometerSamples, ReplaceOldOnesIfTheRingIsFull) {
   const auto store = [](u64 time) {
     accel_sample sample{.time = time, .flags = accel_sample::kFilled};
     accel_store(sample);
@@ -26,8 +26,8 @@ TEST(AccelerometerSamples, GiveWayToNewerOnes) {
   EXPECT_FALSE(accel_take_unread(&sample));
 }
 
-// Those that always get samples are no news.
-TEST(AccelerometerClients, AreReportedWhenTheyAreSwitched) {
+// Clients that are always enabled are not reported.
+TEST(AccelerometerClients, AreReportedWhenSwitched) {
   constexpr u8 kAlwaysOn = 0, kSwitched = 2, kUnknown = 5;
   const auto ignore_sample = [](const accel_sample*) {};
   accel_svc_register_client(ignore_sample, {.id = kAlwaysOn, .enabled = 1});

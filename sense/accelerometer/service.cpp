@@ -1,5 +1,5 @@
-// The stream of samples from the always-on processor: they come on the link's thread, and a thread of ours hands them to
-// clients and sends what the other side is told.
+// Receives the stream of samples from the always-on processor. Samples arrive on the link's thread; the service's own
+// thread passes them to the clients and sends settings to the other side.
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -24,12 +24,12 @@
 accel_svc_statistics accel_svc_stats;
 
 namespace {
-constexpr u64 kMicrosecond = 1'000'000;  // as a share of a second
-constexpr u64 kPause = 1000;             // until the next try
+constexpr u64 kMicrosecond = 1'000'000;  // microseconds per second
+constexpr u64 kPause = 1000;             // until the next attempt, in microseconds
 constexpr u16 kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kMotionEvent = 0xC4;
 
-// What the other side is to know of us. It hears one thing after the other, each when it has answered the last or should
-// have done so long ago, and all of it again when the link is new or some of it was refused a while ago.
+// Settings for the other side. They are sent one after the other, each when the previous one was answered or should
+// have been answered long ago. All of them are sent again when the link is new, or some time after one was refused.
 struct Setting {
   u32 zero = 0;
   const u32 type;
@@ -40,14 +40,14 @@ enum : u32 { kPeriod, kLatency, kAlgorithms };
 Setting settings[kSettings] = {{.type = 0}, {.type = 22}, {.type = 208}};
 bool is_told[kSettings] = {true, true, true}, is_refused[kSettings], awaits_answer;
 u32 last_told;
-u64 told_at;  // microseconds
+u64 told_at;  // in microseconds
 constexpr u64 kAnswerTime = 100'000;
-_ksq_lock telling;  // guards them
+_ksq_lock telling;  // protects these variables
 
 _ksq_semaphore work;
 volatile bool is_active;
-bool hears_again;  // the other side, all that it should know
-u64 last_time;     // of a sample; 0: none has come since the stream began
+bool hears_again;  // all settings must be sent again
+u64 last_time;     // of the latest sample; 0: none since the start of the stream
 u32 watchdog = kNoWatchdog;
 
 void set(u32 setting, u32 value) {
@@ -68,7 +68,7 @@ void tell_all_again() {
   ignore(KSQ_semaphore_signal(&work));
 }
 
-// False: there is no room for it now.
+// Sends the next setting. Returns false if there is no room for it now.
 bool tell_next() {
   const LockGuard guard(telling);
   if (awaits_answer && microseconds_now() - told_at >= kAnswerTime)
@@ -90,7 +90,7 @@ void let_hear_again(void* = nullptr) {
 }
 
 void take_answer(const Packet& answer) {
-  constexpr u64 kLater = 1'000'000;  // microseconds
+  constexpr u64 kLater = 1'000'000;  // in microseconds
   static _ksq_timer_call after_refusal{.callback = let_hear_again, .lets_sleep = true};
   u32 status = 0;
   std::memcpy(&status, answer.payload.data(), std::min(answer.payload.size(), sizeof status));
@@ -111,7 +111,7 @@ struct [[gnu::packed]] SamplePayload {
 };
 static_assert(sizeof(SamplePayload) == 22);
 
-// Since a second began.
+// Counts since the beginning of the current second.
 struct {
   u64 start;
   u16 gaps, missed;
@@ -124,7 +124,7 @@ void end_second(u64 time) {
   lately = {.start = time};
 }
 
-// Whether samples are missing before this one.
+// Returns the flags for a gap before this sample.
 u8 note_gap(u64 time) {
   const u64 period = sensing_second / 100, gap = (sensing_second + 94) / 95;
   const u64 distance = time - last_time;
@@ -203,7 +203,7 @@ void accel_svc_main(void*) {
   }
 }
 
-// Perhaps the other side was started again, and nobody has noticed.
+// The other side may have been restarted unnoticed.
 void accel_svc_wdg_expired(u32) {
   ++accel_svc_stats.silences;
   let_hear_again();

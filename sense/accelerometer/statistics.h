@@ -1,4 +1,4 @@
-// Sums over the last blocks of samples, and the filter that takes gravity and shaking off the magnitude.
+// Sums over the latest blocks of samples, and the filter that removes gravity and vibration from the magnitude.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -10,7 +10,7 @@ constexpr u32 kAccelBlocks = 5;
 struct BlockCounts {
   u32 current, previous[kAccelBlocks], total;
 
-  u32 close() {  // how many samples the window has now
+  u32 close() {  // returns the number of samples in the window
     total += current - previous[kAccelBlocks - 1];
     std::shift_right(previous, previous + kAccelBlocks, 1);
     previous[0] = current;
@@ -29,7 +29,7 @@ struct AxisWindow {
     current.values += value;
     current.squares += value * value;
   }
-  // The variance over the window.
+  // Completes a block and returns the variance over the window.
   float close(u32 samples) {
     const Sums& leaving = previous[kAccelBlocks - 1];
     total.values += current.values - leaving.values;

@@ -1,23 +1,23 @@
-// What the two sensing coprocessors say to each other.
+// Messages between the two sensing coprocessors.
 #pragma once
 #include "common/fields.h"
 
-// Control words, through the small mailboxes.
+// Control words in the small mailboxes.
 enum CoprocessorCommand : u8 {
   kStartLink = 1,
-  kOurRing = 2,  // that we write: its address and its size follow
+  kOurRing = 2,  // the ring that this processor writes; followed by its address and size
   kOurRingSize = 3,
   kTheirRing = 4,
   kTheirRingSize = 5,
-  kRingsAreReady = 6,  // and as the answer
+  kRingsAreReady = 6,  // also used as the answer
   kRegisterEndpoint = 7,
   kEndpointIsRegistered = 8,
-  kMessageIsReady = 9,  // in a ring that was empty
+  kMessageIsReady = 9,  // a message was written to an empty ring
 };
 union CoprocessorWord {
   u32 word = 0;
   Field32<0, 7> command;
-  Field32<8, 31> argument;  // addresses without what all of our memory has in common
+  Field32<8, 31> argument;  // addresses without the high bits that are common to the whole memory
   Field32<8, 15> endpoint;
 };
 constexpr CoprocessorWord coprocessor_word(CoprocessorCommand command, u32 argument = 0) {
@@ -27,7 +27,8 @@ constexpr u32 kOurRingBytes = 1152, kTheirRingBytes = 2176, kLongestCoprocessorF
 
 enum CoprocessorEndpoint : u8 {
   kCoprocessorControl,
-  kCoprocessorDevice,  // the first generation bridges a device, the second one streams another's samples
+  // First generation: a bridged device; second generation: a device that streams the samples of another one.
+  kCoprocessorDevice,
   kCoprocessorCrash,
   kCoprocessorEndpoints
 };
@@ -39,17 +40,17 @@ struct wqn_comm_pkt_header {
   u8 endpoint;
   u8 opcode;
   u8 detail = 0;
-  u16 sequence;  // of the endpoint and the direction
-  u32 length;    // of the payload
+  u16 sequence;  // counted for each endpoint and direction
+  u32 length;    // size of the payload
 };
 static_assert(sizeof(wqn_comm_pkt_header) == 12);
 
 enum ControlMessage : u8 {
-  kControlAnswer = 0,  // to us: done; from us: the processor is to be switched off
-  kVersionText = 1,    // from us: the request for it
+  kControlAnswer = 0,  // to this processor: done; from this processor: prepare to be switched off
+  kVersionText = 1,    // from this processor: requests the version
 };
 
 enum CrashMessage : u8 {
-  kCrashText = 0,     // from the second coprocessor: the message of its own crash
-  kCrashRequest = 1,  // to the second coprocessor: crash; the payload byte selects how
+  kCrashText = 0,     // from the second coprocessor: the message of its crash
+  kCrashRequest = 1,  // to the second coprocessor: causes a crash; the payload byte selects the kind
 };

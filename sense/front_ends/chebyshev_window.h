@@ -1,5 +1,4 @@
-// The window that the optical front ends weigh their samples with: Dolph and Chebyshev's, whose side lobes all lie 100 dB
-// below the main one.
+// The Dolph-Chebyshev window for the samples of the optical front ends. All side lobes are 100 dB below the main lobe.
 #pragma once
 #include <array>
 #include <numbers>
@@ -8,14 +7,14 @@
 #include "common/constant_maths.h"
 #include "common/types.h"
 
-// Its spectrum is a Chebyshev polynomial; the window is what that is made of.
+// The window is the inverse Fourier transform of a Chebyshev polynomial.
 consteval std::array<u16, 256> chebyshev_window(double largest) {
   constexpr u32 kSize = 256, kOrder = kSize - 1;
   constexpr double kSideLobes = 1e5;
-  double cosines[2 * kSize] = {};  // of a whole turn
+  double cosines[2 * kSize] = {};  // of a full turn
   for (u32 i = 0; i < 2 * kSize; ++i) cosines[i] = constant::cos(std::numbers::pi * i / kSize);
 
-  // The polynomial reaches kSideLobes where the main lobe has its top.
+  // The polynomial reaches kSideLobes at the top of the main lobe.
   const double root =
       constant::pow(kSideLobes + constant::pow(kSideLobes * kSideLobes - 1, 0.5), 1.0 / kOrder);
   const double top = (root + 1 / root) / 2;

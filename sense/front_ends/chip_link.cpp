@@ -19,7 +19,7 @@ bool ChipLink::transfer(u32 words) {
   const u32 units = words / 2;
   u32* const program = reinterpret_cast<u32*>(sent_);
   KSQ_cache_clean(sent_, words * sizeof(u16));
-  ignore(KSQ_semaphore_try(&finished_));  // of one that was given up
+  ignore(KSQ_semaphore_try(&finished_));  // of an earlier transfer that timed out
   if (_ksq_scm_set_result_ring(&sequencer_, channel_, reinterpret_cast<u32*>(received_), units, units, 1,
                                0) != KSQ_ST_OK ||
       _ksq_dev_attach_buffer(&sequencer_, channel_, program, units) != KSQ_ST_OK ||
@@ -59,7 +59,7 @@ bool ChipLink::send_data(u16 command, std::span<const u16> words) {
   return transfer((static_cast<u32>(words.size()) + 2) & ~1u);
 }
 
-// The number of words that choose the page.
+// Returns the number of words that select the page.
 u32 ChipLink::begin(u32 place) {
   sent_[0] = select_page(place >> 8);
   return has_pages_;
@@ -73,8 +73,8 @@ bool ChipLink::write(u32 place, u16 value) {
   return finish(at + 2);
 }
 
-// A command reads up to 32 registers. The next command follows the last value; chips with pages get it along with that
-// value.
+// A command reads up to 32 registers. The next command is sent after the last value; for chips with pages, together
+// with the last value.
 bool ChipLink::read(u32 place, std::span<u16> values) {
   const LockGuard guard(lock_);
   const u32 first = begin(place), count = static_cast<u32>(values.size());

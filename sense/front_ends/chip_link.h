@@ -1,4 +1,4 @@
-// Lists of command words to a front-end chip, by a channel of the sequencer.
+// Sends lists of command words to a front-end chip through a channel of the sequencer.
 #pragma once
 #include "kernel/drivers/scm/sequencer.h"
 #include "kernel/threads/semaphore.h"
@@ -16,20 +16,20 @@ class ChipLink {
   bool start(const ChipChannel& settings = {});
   bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer_, channel_, on) == KSQ_ST_OK; }
 
-  // False: the chip has not understood.
+  // false: the chip has not accepted the list
   bool send(std::span<const u16> words);
   bool send_changes(ChipRegisters& registers);
-  bool write(u32 place, u16 value);  // a register, as ChipRegister::place() numbers them
+  bool write(u32 place, u16 value);  // `place` is the register's number from ChipRegister::place()
   bool read(u32 place, std::span<u16> values);
   bool read_port(u32 place, std::span<u16> values);
 
-  // A single command without an end and checksums.
+  // Sends a single command without an end marker and checksums.
   bool send_data(u16 command, std::span<const u16> words);
 
  private:
-  static constexpr u32 kWords = kMostWords + 6;  // with the end of the list and the checksums
+  static constexpr u32 kWords = kMostWords + 6;  // including the end marker and the checksums
 
-  // With the lock held.
+  // The lock must be held.
   bool transfer(u32 words);
   bool finish(u32 words);
   u32 begin(u32 place);
@@ -37,7 +37,7 @@ class ChipLink {
   Sequencer& sequencer_;
   const u32 channel_;
   const bool has_pages_;
-  _ksq_lock lock_;  // guards the words
+  _ksq_lock lock_;  // protects the words
   _ksq_semaphore finished_;
   alignas(64) u16 sent_[kWords] = {}, received_[kWords] = {};
 };

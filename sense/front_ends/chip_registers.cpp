@@ -23,7 +23,7 @@ void ChipRegisters::touch_all() {
   has_changes_ = true;
 }
 
-// Where a register was found last it will be found again.
+// Caches the position of recently used registers in the map.
 u32 ChipRegisters::index(const ChipField& field, u32 block) const {
   const u32 place = (u32{field.page} << 8 | field.address) + block * field.block_size;
   u16& known = known_[place % std::size(known_)];
@@ -61,7 +61,7 @@ std::span<const u16> ChipRegisters::write_changes(std::span<u16> list) {
   if (!has_changes_) return {};
   const bool has_pages = map_.back().page;
   std::size_t used = 0;
-  u16* header = nullptr;  // of the burst that may go on
+  u16* header = nullptr;  // header of the burst to which the next register may be added
   u32 length = 0;
   const ChipRegister* last = nullptr;
   for (std::size_t i = 0; i < map_.size(); ++i) {

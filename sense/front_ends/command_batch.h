@@ -1,4 +1,4 @@
-// Commands to a front-end chip that the host has written itself. They go out in front of our next changes.
+// Commands for a front-end chip that the host has written. They are sent before the firmware's next changes.
 #pragma once
 #include "kernel/scheduler/lock.h"
 #include "sense/front_ends/chip_registers.h"
@@ -9,12 +9,12 @@ struct CommandBatch {
 
   u16 words[kMost];
   u32 count;
-  _ksq_lock lock;  // for whoever adds words or sends them
+  _ksq_lock lock;  // protects the words
 
   u32 room() const { return kMost - count; }
   std::span<const u16> list() const { return {words, count}; }
   void add(u16 word) { words[count++] = word; }
-  // False: they have no room here, and wait for the next time.
+  // Returns false if the changes do not fit. They are then sent later.
   bool add_changes(ChipRegisters& registers) {
     if (!registers.has_changes()) return true;
     const auto changes = registers.write_changes(std::span(words).subspan(count));

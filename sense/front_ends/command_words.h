@@ -1,5 +1,5 @@
-// The language of the optical front-end chips: lists of 16-bit words that go out while as many come in. A command may be
-// followed by values for the chip; what the chip answers stands at the same places of the received list.
+// The protocol of the optical front-end chips: while a list of 16-bit words is sent, a list of the same length is
+// received. A command may be followed by values; the chip's answers are at the same positions of the received list.
 #pragma once
 #include <algorithm>
 #include <cstring>
@@ -22,8 +22,7 @@ constexpr u16 select_page(u32 page) { return static_cast<u16>(0x85 | page << 3);
 constexpr u16 kEndOfList = 0x000D;
 constexpr u32 kLongestBurst = 32;
 
-// Writes the commands that set registers which follow each other, whatever their number. The result is that of the words,
-// for which there has to be room.
+// Returns the number of words for commands that write consecutive registers.
 constexpr u32 burst_words(u32 registers) {
   return registers + (registers + kLongestBurst - 1) / kLongestBurst;
 }
@@ -37,10 +36,11 @@ inline u32 list_registers(u16* list, u32 first, std::span<const u16> values) {
   return static_cast<u32>(at - list);
 }
 
-// The chip ends each list with two of them: over all that it has received, and over all that it has sent.
+// The chip ends each list with two checksums: one of all words that it has received, and one of all words that it has
+// sent.
 inline u16 chip_checksum(std::span<const u16> words) {
   using Eight [[gnu::vector_size(8 * sizeof(u16))]] = u16;
-  Eight sums{};  // of eight words at once; what overflows would be dropped in the end, too
+  Eight sums{};  // eight sums in parallel; overflows do not matter, since the result has 16 bits
   std::size_t i = 0;
   for (; i + 8 <= words.size(); i += 8) {
     Eight eight;

@@ -1,4 +1,4 @@
-// What requests have in common with which the host drives a chip itself.
+// Common parts of the requests with which the host controls a chip directly.
 #pragma once
 #include <cstring>
 #include <span>
@@ -9,7 +9,7 @@
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_message.h"
 
-constexpr u32 kChipRegisters = 256;  // of a page
+constexpr u32 kChipRegisters = 256;  // per page
 
 constexpr IoStatus done(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
 constexpr IoStatus done(CommStatus status) { return !status ? IoStatus::error : IoStatus::ok; }
@@ -24,7 +24,7 @@ IoStatus pin_levels(Writer& answer) {
   return IoStatus::ok;
 }
 
-// Registers are written by their range, with a value for each behind it. False: the lengths don't fit.
+// Reads a register range and the values that follow it. Returns false if the lengths do not match.
 template <typename Range, std::size_t most>
 bool take_registers(std::span<const u8> data, Range& range, u16 (&values)[most]) {
   if (data.size() < sizeof range) return false;
@@ -35,12 +35,12 @@ bool take_registers(std::span<const u8> data, Range& range, u16 (&values)[most])
   return true;
 }
 
-// Words that the host has us read from the chip. They come together, one read behind the other, until it takes them.
+// Collects register values that the host has requested, until it fetches them.
 class ReadBack {
  public:
   static constexpr u32 kMost = 256;
 
-  // `read` puts them where it is told. It fails, too, if there is no room.
+  // `read` stores the values in the given space. Also fails if there is not enough room.
   template <typename Read>
   CommStatus append(u32 count, Read read) {
     if (count > kMost - count_) return CommStatus::failed;

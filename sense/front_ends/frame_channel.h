@@ -1,14 +1,15 @@
-// The frames of a front-end chip. The sequencer fetches one whenever the chip has it, and the interrupt handler puts it
-// into a queue for the chip's thread. If that is too slow, no more frames come until it has recovered.
+// Receives the frames of a front-end chip. The sequencer fetches each frame when the chip signals it, and the interrupt
+// handler puts it into a queue for the chip's thread. If the thread is too slow, no frames are fetched until it has
+// caught up.
 #pragma once
 #include "common/saturating.h"
 #include "kernel/drivers/scm/sequencer.h"
 #include "kernel/threads/queue.h"
 #include "sense/platform/chip_channel.h"
 
-constexpr u32 kFrameMark = 1u << 31;  // no time is that late
+constexpr u32 kFrameMark = 1u << 31;  // larger than any valid time
 
-// As the sequencer leaves it. In each unit, two words go out and two come in.
+// The format in which the sequencer stores a frame. Each unit sends and receives two words.
 template <u32 units>
 struct ChipFrame {
   static constexpr u32 kUnits = units, kWords = 2 * units;
@@ -19,7 +20,7 @@ struct ChipFrame {
   bool is_marked() const { return time[0] & kFrameMark; }
 };
 
-// What is written beside a frame that arrives would undo its end, so nothing else lies in its last cache line.
+// The last cache line contains no other data: writing such data back would overwrite the end of an arriving frame.
 template <typename Frame>
 struct alignas(64) FrameRing {
   u32 words[sizeof(Frame) / sizeof(u32)];
@@ -30,11 +31,11 @@ class FrameChannel {
   struct Settings {
     ChipChannel channel;
     const char* name;
-    bool stops_when_full = true;  // otherwise frames are left out
-    bool (*marks)() = nullptr;    // asked when a frame comes
+    bool stops_when_full = true;  // otherwise frames are dropped
+    bool (*marks)() = nullptr;    // called when a frame arrives
   };
 
-  // `ring` has room for one frame, `commands` fetch it.
+  // `ring` has room for one frame; `commands` fetch it.
   constexpr FrameChannel(Sequencer& sequencer, u32 channel, std::span<u16> commands, std::span<u32> ring,
                          Saturating& overflows, const Settings& settings)
       : sequencer_(sequencer),
@@ -47,11 +48,11 @@ class FrameChannel {
   bool start(u32 most_queued);
   bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer_, channel_, on) == KSQ_ST_OK; }
 
-  bool wait(_ksq_semaphore& request);  // for a frame, or something else to be done: then true
+  bool wait(_ksq_semaphore& request);  // waits for a frame or a request; returns true for a request
   bool take(void* frame) { return KSQ_queue_try_remove(&frames_, frame) == KSQ_ST_OK; }
   void await(void* frame) { ignore(KSQ_queue_remove(&frames_, frame)); }
   void drain();
-  bool is_sound(std::span<const u16> frame) const;  // the chip has understood us, and we it
+  bool is_sound(std::span<const u16> frame) const;  // checks that both sides have understood each other
   bool has_overflown() const { return has_overflown_; }
   void recover();
   u32 most_queued() const { return most_queued_; }

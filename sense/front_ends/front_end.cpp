@@ -4,7 +4,7 @@
 
 #include "sense/platform/watchdog.h"
 
-// Several chips share a power pin: this one may have called before, when nobody listened.
+// Several chips share a power pin, so this chip may already have signalled frames while nobody was listening.
 void FrontEnd::switch_on() {
   if (std::exchange(is_on_, true)) return;
   channel_.enable(true);
@@ -43,6 +43,6 @@ void FrontEnd::serve() {
   while (!must_restart_ && take_next()) {
   }
   note_queue_level(channel_.most_queued());
-  // A frame is due from when the chip is switched on until it rests.
+  // Frames are expected from the time when the chip is switched on until it rests.
   wdg_set_active(watchdog_, is_on_ && !is_resting() && !is_direct);
 }

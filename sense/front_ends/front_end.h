@@ -1,5 +1,5 @@
-// What all front ends have in common. Whatever changes a chip's state happens on its thread, which serves frames and
-// requests; everybody else only says what is wanted. A chip that is of no use, or silent, is started again until it is well.
+// Common parts of all front ends. Only the front end's thread changes the chip's state; it handles frames and requests,
+// and other threads only store requests. A chip that fails or stops responding is restarted until it works.
 #pragma once
 #include "kernel/threads/semaphore.h"
 #include "sense/front_ends/frame_channel.h"
@@ -7,14 +7,14 @@
 
 class FrontEnd {
  public:
-  void switch_on();  // for good
+  void switch_on();  // permanently
   bool is_on() const { return is_on_; }
-  void serve();  // its thread: waits for a frame or a request, and does all that there is to do
+  void serve();  // called by the front end's thread: waits for a frame or a request and handles all of them
   void wake() { ignore(KSQ_semaphore_signal(&request_)); }
-  void restart();       // the chip is of no use any more
-  void note_silence();  // the watchdog's
+  void restart();       // called when the chip has failed
+  void note_silence();  // called by the watchdog
   void forget_most_queued() { channel_.forget_most_queued(); }
-  bool is_direct = false;  // the host drives the chip itself; nobody else gets a frame
+  bool is_direct = false;  // the host controls the chip directly; other users get no frames
 
  protected:
   enum class Trouble { restart, silence, overflow };
@@ -23,16 +23,16 @@ class FrontEnd {
       : channel_(channel), probe_(probe) {}
   ~FrontEnd() = default;
 
-  void begin_watch(u32 watchdog) { watchdog_ = watchdog; }  // which calls note_silence()
-  void tell_watch();                                        // that the chip is well
+  void begin_watch(u32 watchdog) { watchdog_ = watchdog; }  // `watchdog` calls note_silence()
+  void tell_watch();                                        // notifies the watchdog that the chip works
   bool must_restart() const { return must_restart_; }
 
   virtual void count(Trouble trouble) = 0;
   virtual void note_queue_level(u32 most_queued) = 0;
-  virtual void power_cycle() = 0;       // the chip begins anew
-  virtual bool is_resting() const = 0;  // it sends no frames
+  virtual void power_cycle() = 0;       // restarts the chip
+  virtual bool is_resting() const = 0;  // whether the chip sends no frames
   virtual void serve_request() = 0;
-  virtual bool take_next() = 0;  // false: no frame waits
+  virtual bool take_next() = 0;  // returns false if no frame is waiting
 
  private:
   FrameChannel& channel_;

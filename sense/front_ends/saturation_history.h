@@ -1,17 +1,19 @@
-// Tells when a front end sees too much light: in how many of its latest frames a sample was saturated.
+// Detects too much light at a front end: counts how many of its latest frames contained a saturated sample.
 #pragma once
 #include "common/types.h"
 
 struct SaturationLimits {
-  u16 window = 2048;  // 1/32768 s
-  u8 limit = 4;       // frames, where they come 256 times a second
+  u16 window = 2048;  // in 1/32768 s
+  u8 limit = 4;       // number of frames at 256 frames per second
 
-  bool set(u32 wanted_window, u32 wanted_limit);  // false: a wrong one counts as the least
+  // Returns false for invalid values, which are replaced by the minimum.
+  bool set(u32 wanted_window, u32 wanted_limit);
 };
 
 class SaturationHistory {
  public:
-  bool add(bool is_saturated, u32 period, const SaturationLimits& limits);  // true: that is too much
+  // Returns true if there is too much light.
+  bool add(bool is_saturated, u32 period, const SaturationLimits& limits);
   void clear() { *this = {}; }
   u32 total() const { return total_; }
 

@@ -1,4 +1,4 @@
-// Signed numbers that front ends pack into a part of a word.
+// Signed numbers that front ends pack into parts of a word.
 #pragma once
 #include "common/types.h"
 

@@ -1,5 +1,5 @@
-// A device of the host's that belongs to the second sensing coprocessor: requests go there, and its answers and reports
-// come back.
+// A device of the host that is connected to the second sensing coprocessor. Requests are forwarded there, and answers
+// and reports are returned to the host.
 #include <algorithm>
 
 #include "kernel/crash.h"
@@ -55,7 +55,7 @@ u32 wqn_cal_write(u16 selector, comm_iovec* value) {
 }
 
 u32 wqn_cal_read(u16 selector, comm_iovec* value) {
-  static wqn_cal_msg answer;  // only the host's requests get here, one after the other
+  static wqn_cal_msg answer;  // static, since only the host's requests call this function, one at a time
   answer = exchange_calibration(kReadCalibration, selector, nullptr, 0);
   *value = {answer.data, std::min<u32>(answer.length, kLongestCalibration)};
   return answer.status;

@@ -17,11 +17,11 @@
 BridgeCounters bridge_counters;
 
 namespace {
-constexpr s64 kPatience = 150'000;  // microseconds
+constexpr s64 kPatience = 150'000;  // in microseconds
 
 volatile bool is_ready, has_begun_anew;
 _ksq_semaphore ready, answered;
-_ksq_lock exchanging;  // guards the answers
+_ksq_lock exchanging;  // protects the answers
 u8 reply[kForwardedMessage];
 wqn_cal_msg kept_calibration;
 u8 state;
@@ -49,7 +49,7 @@ void send_detent_command(const void* payload, u32 length) {
   ++(failed ? bridge_counters.failed_detent_commands : bridge_counters.detent_commands);
 }
 
-// The firmware's own counters have places among those of the device.
+// Adds the firmware's own counters to the device's answer.
 void add_counters(u32 opcode) {
   const HidHeader header = hid_header(reply);
   if (header.length == 1) return;
@@ -74,7 +74,7 @@ void wqn_msg_received(u32 opcode, const void* payload, u32 length) {
   }
 }
 
-// Nobody has asked for these. The answer to a forwarded request may have the same number, but is longer.
+// Forwards unsolicited reports. The answer to a forwarded request can have the same number, but is longer.
 bool pass_on(u32 opcode, const void* payload, u32 length) {
   if (length == kForwardedMessage) return false;
   if (opcode == kDetentCommand) {
@@ -108,7 +108,7 @@ bool await_ready() {
 void ask(u32 opcode, const void* payload, u32 length) {
   if (!await_ready()) KSQ_abort("endpoint not ready");
   has_begun_anew = false;
-  ignore(KSQ_semaphore_try(&answered));  // what came too late for the last one
+  ignore(KSQ_semaphore_try(&answered));  // discards a late answer to an earlier request
   const bool is_sent = iop_smd_write_vec(kCoprocessorDevice, payload, length, opcode) == 0;
   if (has_begun_anew) return;
   if (!is_sent) KSQ_abort("wqn_comm_send error with opcode[%d]", opcode);
@@ -117,7 +117,7 @@ void ask(u32 opcode, const void* payload, u32 length) {
               std::size_t{wqn_comm_rx_free()}, length > 9 ? static_cast<const u8*>(payload)[9] : 0);
 }
 
-// Who was started again in the middle is asked again.
+// Repeats the request if the coprocessor was restarted meanwhile.
 void exchange(u32 opcode, const void* payload, u32 length) {
   const u64 start = microseconds_now();
   do {

@@ -1,18 +1,18 @@
-// Messages to the device behind the second sensing coprocessor, each answered before the next one leaves. Its silence
-// stops the image.
+// Exchanges messages with the device behind the second sensing coprocessor. Each message is answered before the next
+// one is sent. A missing answer stops the image.
 #pragma once
 #include "sense/coprocessor/bridge/protocol.h"
 
-bool wqn_bridge_start();  // false: the device is not there
+bool wqn_bridge_start();  // false: there is no device
 
 void wqn_comm_send(u32 opcode, const void* payload, u32 length);
-void wqn_hid_forward(u8 report, u8* message);  // the answer takes its place
+void wqn_hid_forward(u8 report, u8* message);  // the answer replaces the message
 
-// Calibrations. The results are those of the device.
+// Calibration messages. The results come from the device.
 constexpr u32 kLongestCalibration = sizeof(wqn_cal_msg::data);
 wqn_cal_msg exchange_calibration(BridgeMessage direction, u16 selector, const void* data, u32 length);
 
-bool wqn_state();  // the device works
+bool wqn_state();  // whether the device works
 void wqn_stats_reset();
 void wqn_peer_stats_clear();
 void clear_bridge_times();

@@ -1,12 +1,12 @@
-// What the firmware and the device behind the second sensing coprocessor say to each other: a forwarded request has its
-// report's number as its opcode, the rest stands here.
+// Messages between the firmware and the device behind the second sensing coprocessor. Forwarded requests use the
+// report's number as their opcode; this file defines the other messages.
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kForwardedMessage = 840;  // whole, in both directions
+constexpr u32 kForwardedMessage = 840;  // total size in both directions
 
 enum BridgeMessage : u8 {
-  kDialReport = 95,  // reports for the host, as it gets them
+  kDialReport = 95,  // forwarded to the host unchanged
   kStateQuery = 111,
   kReadCalibration = 127,
   kWriteCalibration = 143,
@@ -28,7 +28,7 @@ struct [[gnu::packed]] wqn_cal_msg {
 };
 static_assert(sizeof(wqn_cal_msg) == 52);
 
-// What the firmware adds to two of the forwarded answers.
+// Counters that the firmware adds to two forwarded answers.
 struct [[gnu::packed]] BridgedReports {
   static constexpr u8 id = 0xA0;
   static constexpr u32 first = 15, others = 23;
@@ -36,6 +36,6 @@ struct [[gnu::packed]] BridgedReports {
 struct [[gnu::packed]] BridgeTimes {
   static constexpr u8 id = 0xA1;
   static constexpr u32 place = 97;
-  u64 longest_exchange;  // microseconds
+  u64 longest_exchange;  // in microseconds
   u32 exchanges;
 };

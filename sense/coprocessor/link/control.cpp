@@ -13,12 +13,12 @@
 #include "sense/platform/timebase.h"
 
 namespace {
-constexpr s64 kPatience = 150'000;  // microseconds
+constexpr s64 kPatience = 150'000;  // in microseconds
 
 struct {
   bool is_ready, has_version, is_leaving;
   _ksq_semaphore ready, answer;
-  u64 longest_start;  // microseconds
+  u64 longest_start;  // in microseconds
 } control;
 
 struct {
@@ -43,7 +43,7 @@ void cvl_ctrl_ep_state(u32 state) {
   control.is_ready = state;
   if (!state) return;
   ignore(KSQ_semaphore_signal(&control.ready));
-  if (control.is_leaving) say_goodbye();  // it was started again since it was told
+  if (control.is_leaving) say_goodbye();  // the coprocessor was restarted after it was told to switch off
 }
 
 void wait_for(_ksq_semaphore& event) {

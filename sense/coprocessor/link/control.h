@@ -1,10 +1,11 @@
-// The second sensing coprocessor is on while somebody needs it. It tells its version, and a crash of it is ours, too.
+// Switches the second sensing coprocessor on while it is needed. The coprocessor reports its version. If it crashes,
+// this image stops as well.
 #pragma once
 #include "common/types.h"
 
-void coprocessor_hold();     // it is up when this returns, or the image stops
-void coprocessor_release();  // the last one switches it off
+void coprocessor_hold();     // returns when the coprocessor is running; stops the image if it does not start
+void coprocessor_release();  // the last release switches the coprocessor off
 
-// What each generation's chip has for it.
+// Defined by each chip generation.
 void power_coprocessor(bool on);
-u32 coprocessor_line();  // interrupts while it has words for us
+u32 coprocessor_line();  // interrupt line that signals messages from the coprocessor

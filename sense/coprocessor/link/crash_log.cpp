@@ -1,5 +1,5 @@
-// A crash of the second sensing coprocessor stops this one, too, so that both crash logs tell of the same moment. The host
-// may have it crash.
+// A crash of the second sensing coprocessor also stops this image, so that both crash logs describe the same moment.
+// The host can request such a crash.
 #include "kernel/host/crashlog.h"
 #include "sense/coprocessor/link/wqn_comm.h"
 #include "sense/platform/service_device/comm_device.h"

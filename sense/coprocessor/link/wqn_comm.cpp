@@ -70,7 +70,7 @@ class SharedRing final : public SmdRing {
 alignas(SmdRing::kLine) std::byte our_memory[kOurRingBytes], their_memory[kTheirRingBytes];
 SharedRing rings[2];
 SharedRing &our_ring = rings[0], &their_ring = rings[1];
-_ksq_lock sending;  // guards our ring and the sequence numbers
+_ksq_lock sending;  // protects the ring for sending and the sequence numbers
 
 void iop_smd_ring_init(std::byte* address, u32 size, u32 index) {
   rings[index].share({address, size});
@@ -82,7 +82,7 @@ _ksq_semaphore words_have_come;
 [[gnu::used]] struct {
   u32 words[10];
   u32 next;
-} history;  // for the developer with a debugger
+} history;  // for debugging
 
 wqn_comm_ep* find(u32 endpoint) { return endpoint < std::size(endpoints) ? &endpoints[endpoint] : nullptr; }
 
@@ -130,7 +130,7 @@ void read_messages() {
   }
 }
 
-// At any time: the other processor may have been started again, and knows nothing of what was.
+// May be called at any time, since the other processor may have been restarted and has lost its state.
 void route_init() {
   if (link_state != idle) wqn_comm_reset_endpoints();
   link_state = starts;
@@ -218,7 +218,7 @@ void wqn_comm_reset_endpoints() {
   {
     const LockGuard guard(sending);
     link_state = idle;
-    // Over the other side's words, too: it uses neither ring until it is told where they lie.
+    // Also clears the other side's indices: it does not use the rings until it receives their addresses.
     our_ring.begin(our_memory, true);
     their_ring.begin(their_memory, true);
     for (wqn_comm_ep& endpoint : endpoints) {

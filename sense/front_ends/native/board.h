@@ -1,7 +1,7 @@
-// An optical front end's chip in unit tests, behind a sequencer and with the pin that gives it power. Who drives it, the
-// test runs on a thread of its own:
+// Simulates an optical front end's chip in unit tests, with a sequencer and the power pin. The test runs the front end
+// on its own thread:
 //
-//   FrontEndBoard<soc::OrvanePrimary> board(4);            // its frames' line
+//   FrontEndBoard<soc::OrvanePrimary> board(4);            // interrupt line for frames
 //   OrvaneFrontEnd front_end(board.sequencer, board.pins);
 //   board.serve(front_end);
 //   ... board.run_for(soc::kSecond) ...
@@ -27,7 +27,7 @@ class FrontEndBoard : public NativeChip {
 
  public:
   explicit FrontEndBoard(u32 frame_line, u32 power_pin = 71) {
-    native_never_destroy();  // what a sequencer's channels have is theirs for good
+    native_never_destroy();  // the memory of a sequencer's channels is never released
     native_start_threads();
     sequencer_model_.connect(link_);
     chip.frame_is_ready = [this, frame_line](bool calls) { sequencer_model_.set_trigger(frame_line, calls); };

@@ -1,5 +1,5 @@
 // needs: sense/heart_rate/algorithms sense/variants/first_generation/heart_rate
-// The algorithms as the optical core runs them: frames go in, reports come out.
+// Runs the algorithms as the optical core does: frames in, reports out.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -84,7 +84,7 @@ TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothRates) {
     const auto results = reports_of(0x89);
     EXPECT_NEAR(static_cast<double>(results.size()), 299, 2);
     EXPECT_EQ(field<s16>(results.back(), 43), 0);
-    EXPECT_EQ(field<u16>(results.back(), 45), 0);  // nothing was missing
+    EXPECT_EQ(field<u16>(results.back(), 45), 0);  // no missing samples
     const u32 elapsed = field<u32>(results.back(), 12);
     EXPECT_NEAR(elapsed / 256., 300, 2);
     EXPECT_GE(field<u64>(results.back(), 3), begin + elapsed * sensing_second / 256)
@@ -94,12 +94,12 @@ TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothRates) {
   }
 }
 
-TEST_F(Algorithms, VarianceArbiterHasAResultEveryFiveSeconds) {
+TEST_F(Algorithms, VarianceArbiterReportsEveryFiveSeconds) {
   Wrist wrist(8);
   start(variance_arbiter, wrist);
   wrist.run(variance_arbiter, 61);
   EXPECT_EQ(reports.size(), 12u);
-  EXPECT_EQ(reports.back()[17], 30);  // the network knows nothing yet: all rates are alike
+  EXPECT_EQ(reports.back()[17], 30);  // the network is untrained, so all rates are equally likely
   EXPECT_EQ(reports.back()[20], 0);
   EXPECT_EQ(wrist.context.outcome & kOutcomeRuns, kOutcomeRuns);
   wrist.context.gain_state = 1 << 23;
@@ -109,7 +109,7 @@ TEST_F(Algorithms, VarianceArbiterHasAResultEveryFiveSeconds) {
   stop(variance_arbiter, wrist);
 }
 
-TEST_F(Algorithms, VarianceArbiterHasAResultAlsoWithItsLastFrame) {
+TEST_F(Algorithms, VarianceArbiterReportsWithItsLastFrame) {
   Wrist wrist(8);
   start(variance_arbiter, wrist);
   wrist.run(variance_arbiter, 4.875f);
@@ -119,7 +119,7 @@ TEST_F(Algorithms, VarianceArbiterHasAResultAlsoWithItsLastFrame) {
   stop(variance_arbiter, wrist);
 }
 
-TEST_F(Algorithms, DrosselSendsSixteenRowsAtOnce) {
+TEST_F(Algorithms, DrosselSendsSixteenRowsPerReport) {
   Wrist wrist(64);
   start(drossel, wrist);
   wrist.mark(kFrameRestarted);
@@ -142,7 +142,7 @@ TEST_F(Algorithms, DrosselSendsSixteenRowsAtOnce) {
   stop(drossel, wrist);
 }
 
-TEST_F(Algorithms, BandPassStreamSendsASecondAtOnce) {
+TEST_F(Algorithms, BandPassStreamSendsOneReportPerSecond) {
   Wrist wrist(256);
   start(band_pass, wrist);
   wrist.run(band_pass, 10);
@@ -155,8 +155,8 @@ TEST_F(Algorithms, BandPassStreamSendsASecondAtOnce) {
   stop(band_pass, wrist);
 }
 
-// In these frames, samples below 40 stand at the place of their code.
-TEST_F(Algorithms, ChannelRecordsListTheSamplesOfAnAlgorithm) {
+// In these frames, samples below 40 are at the index of their code.
+TEST_F(Algorithms, ChannelRecordsListAnAlgorithmsSamples) {
   heart_rate_diagnostics[kChannelRecords] = 1;
   tachogram_diagnostics[kTachogramChannelRecords] = drossel_diagnostics[kDrosselChannelRecords] = 1;
   const struct {

@@ -1,4 +1,4 @@
-// The band-pass stream in the optical table: the host gets it when there was no heart rate for a while.
+// The band-pass stream as an entry of the optical table. The host receives it when there was no heart rate for a while.
 #include "sense/heart_rate/streams/band_pass.h"
 
 #include <new>
@@ -24,11 +24,10 @@ static_assert(sizeof(BandPassReport) == 657);
 
 AlgorithmRun band_pass_run(kOutcomeSpot, true);
 
-// The samples since the start, or since gain control has changed the light. Whatever comes later has nothing to do with
-// them.
+// Samples since the start, or since gain control has changed the light. Later samples are not comparable with them.
 struct Stretch {
   u32 rate = 0;
-  BandPassStream* stream = nullptr;  // in the arena; null: it can't have this rate
+  BandPassStream* stream = nullptr;  // in the arena; null: this rate is not supported
   SampleBins<BandPassSample::kChannels> bins;
   BandPassSample last_sample{};
   bool has_last = false;
@@ -36,7 +35,7 @@ struct Stretch {
   bool was_clipped[BandPassSample::kChannels] = {};
 };
 Stretch stretch;
-bool is_over;  // the next sample begins another one
+bool is_over;  // the next sample begins a new stretch
 
 u32 band_pass_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcBandPassClient, 1);
@@ -78,7 +77,7 @@ void add(const BandPassSample& sample, u64 time) {
   auto& bins = stretch.bins;
   if (bins.count_frame(stretch.rate) && heart_rate_diagnostics[kSampleBinRecords]) {
     std::array<u16, 4> clipped{};
-    if (kBandPassLights.tells_clipped)  // each light counts for two channels
+    if (kBandPassLights.tells_clipped)  // each light is used for two channels
       for (u32 i = 0; i < clipped.size(); ++i) clipped[i] = bins.flagged(i / 2);
     send_bins_record(time, clipped, bins.missing(), bins.flags());
   }
@@ -88,7 +87,7 @@ void add(const BandPassSample& sample, u64 time) {
   telurix_send(report);
 }
 
-// A flagged sample counts as the one before it, as a missing one does.
+// Missing and flagged samples are replaced by the previous one.
 void take_samples(const AlgorithmInput& input) {
   auto& [rate, stream, bins, last_sample, has_last, last_number, was_clipped] = stretch;
   const u16 number = static_cast<u16>(input.head.number), jump = static_cast<u16>(number - last_number);

@@ -1,4 +1,5 @@
-// Drossel in the optical table: it hands the host the light and the motion as they are, for checks and spot measurements.
+// The Drossel algorithm as an entry of the optical table. It sends the unprocessed light and movement to the host, for
+// checks and spot measurements.
 #include <cstring>
 
 #include "sense/heart_rate/algorithms/lights.h"
@@ -30,7 +31,7 @@ struct Row {
   struct {
     float light[2], dark[2];
   } upper, lower;
-  u32 motion[3];  // as numbers of whichever kind
+  u32 motion[3];  // values of different types
 };
 static_assert(sizeof(Row) == 48);
 struct DrosselReport {
@@ -39,28 +40,28 @@ struct DrosselReport {
   u8 tag;
   u8 rate_code = 1;
   u64 time;        // of the first row
-  u8 purpose;      // 2: the scheduler's own episodes, 1: any other
-  u8 gains[2][4];  // of the upper channels and the lower ones
+  u8 purpose;      // 2: an episode of the scheduler; 1: any other
+  u8 gains[2][4];  // of the upper and the lower channels
   Row rows[kRows];
 };
 static_assert(sizeof(DrosselReport) == 790);
 #pragma pack(pop)
 
-// Keys of modes in the frame's context
+// Mode bits in the frame's context.
 constexpr u32 kContinuousModeBit = 1 << 1, kCaptureModeBit = 1 << 15;
 
 AlgorithmRun drossel_run(kOutcomeSpot);
-const AlgorithmLights* lights;  // as the watch was worn when it was configured
+const AlgorithmLights* lights;  // as the watch was worn at the configuration
 
-// Since the start
+// Since the start.
 u16 rate, next_number;
 AxisMedians medians;
 bool has_medians;
 
-// Since the start, or since the front end has restarted
-DrosselReport block;  // that is not full yet
-u32 rows;             // in it
-u32 blocks;           // that were sent
+// Since the start or the latest restart of the front end.
+DrosselReport block;  // the incomplete block
+u32 rows;             // number of rows in it
+u32 blocks;           // number of blocks sent
 
 void clear() {
   block = {};

@@ -1,4 +1,4 @@
-// What the heart-rate algorithms have in common in their dealings with optical frames.
+// Common functions of the heart-rate algorithms for optical frames.
 #pragma once
 #include <array>
 #include <optional>
@@ -8,16 +8,16 @@
 #include "sense/heart_rate/device/reports.h"
 #include "sense/optical/algorithm.h"
 
-// From the start to the last frame of the algorithm's mode. Frames in between are its own.
+// The state of an algorithm, from its start until the last frame of its mode. It only uses frames in between.
 class AlgorithmRun {
  public:
   enum State { kStopped, kStarted, kRuns, kEnded };
 
-  // `outcome` is what the algorithm tells the frame handler while it runs.
+  // `outcome` is reported to the frame handler while the algorithm runs.
   explicit AlgorithmRun(FrameOutcome outcome, bool uses_last_frame = false)
       : outcome_(outcome), uses_last_frame_(uses_last_frame) {}
 
-  // Both return whether the state changes.
+  // Both return whether the state has changed.
   bool start() {
     if (state_ != kStopped) return false;
     state_ = kStarted;
@@ -26,7 +26,8 @@ class AlgorithmRun {
   bool stop() { return std::exchange(state_, kStopped) != kStopped; }
   State state() const { return state_; }
 
-  // Nothing, or the result of a frame that isn't for the algorithm. Why, is recorded on request.
+  // Returns the result for a frame that the algorithm does not use, or nothing if it uses the frame. Records the reason
+  // on request.
   std::optional<u32> refuse(const AlgorithmInput& input, bool is_recorded);
 
  private:
@@ -37,17 +38,17 @@ class AlgorithmRun {
 
 enum ProcessResult : u32 { kProcessed = 0, kNotProcessed = 2 };
 
-// The light of one channel, which two photodiodes may see.
+// The light of one channel, which up to two photodiodes measure.
 struct ChannelCodes {
   u16 first, second = kNoSampleCode;
 };
 struct ChannelLight {
   float dark = 0, lit = 0;
-  u16 flags = 0;  // SampleStatus of both
+  u16 flags = 0;  // SampleStatus of both diodes
 };
 ChannelLight read_light(const AlgorithmInput& input, const ChannelCodes& codes);
 
-// How many samples of the last eight seconds were clipped, in each of up to four channels, and how many were missing.
+// Sends the number of clipped samples in up to four channels, and of missing samples, during the last eight seconds.
 void send_bins_record(u64 time, const std::array<u16, 4>& clipped, u32 missing, u32 flags);
 
 void send_channel_record(const AlgorithmInput& input, std::span<const ChannelCodes> channels,

@@ -1,4 +1,4 @@
-// The scheduler in the optical table, beside whichever algorithm runs.
+// The scheduler as an entry of the optical table. It runs together with each algorithm.
 #include "sense/heart_rate/scheduler/scheduler.h"
 
 #include "sense/heart_rate/algorithms/frames.h"

@@ -1,4 +1,4 @@
-// The Tachogram in the optical table: it runs for spot measurements, or when the host wants it.
+// The Tachogram as an entry of the optical table. It runs for spot measurements, or when the host requests it.
 #include <new>
 #include <optional>
 #include <utility>
@@ -14,11 +14,11 @@
 TachogramSettings tachogram_settings;
 
 namespace {
-constexpr float kDrive = 0.7f;  // of a sample's current
+constexpr float kDrive = 0.7f;  // share of a sample's current
 
 AlgorithmRun tachogram_run(kOutcomeSpot);
 
-// From the start to the stop
+// State between start and stop.
 struct Measurement {
   Tachogram* detector = nullptr;  // in the arena
   std::optional<TachogramInput> last_input;
@@ -27,7 +27,7 @@ struct Measurement {
   u32 elapsed = 0;
 } measurement;
 
-// Reports
+// Reports.
 
 #pragma pack(push, 1)
 struct BeatReport {
@@ -35,7 +35,7 @@ struct BeatReport {
   u16 sequence;
   u64 time;
   u8 tag;
-  u32 beat_time;  // in 1/256 seconds, all others in 1/2^24
+  u32 beat_time;  // in 1/256 seconds; all other times are in 1/2^24
   u32 last_amplitude, amplitude, level, noise;
   u8 weight, is_confirmed;
 };
@@ -95,7 +95,7 @@ constexpr TachogramReceiver kReceiver{.beat = tachogram_quality_report,
                                       .log = tachogram_log_sink,
                                       .is_logged = &tachogram_diagnostics[kBeatLog]};
 
-// The table's entries
+// Functions for the optical table.
 
 u32 tachogram_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcTachogramClient, 1);
@@ -141,13 +141,13 @@ TachogramInput tachogram_read_input(const AlgorithmInput& input) {
   if (!result.lacks_motion) {
     const MotionSample& motion = input.motion[1];
     const s32 axes[] = {motion.x, motion.y, motion.z};
-    constexpr float kUnit = 1.f / 65536;  // g
+    constexpr float kUnit = 1.f / 65536;  // in g
     for (u32 i = 0; i < 3; ++i) result.acceleration[i] = static_cast<float>(axes[i]) * kUnit;
   }
   return result;
 }
 
-// Frames are counted in 16 bits, samples in 32. A slow front end leaves three of four samples out.
+// Frames are counted with 16 bits, samples with 32 bits. A slow front end measures only every fourth sample.
 u32 number_of(const AlgorithmInput& input, bool is_slow) {
   const u16 frame = static_cast<u16>(input.head.number);
   const u16 new_frames = static_cast<u16>(frame - measurement.last_frame);

@@ -1,5 +1,5 @@
-// The heart-rate device: the host chooses its mode, reads and changes everything that the algorithms and the scheduler
-// go by, and hands calibrations to it.
+// The heart-rate device. The host selects its mode, reads and changes the settings of the algorithms and the scheduler,
+// and provides calibrations.
 #include <cstring>
 
 #include "sense/accelerometer/reports.h"
@@ -28,11 +28,11 @@ namespace {
 HeartRateScheduler& scheduler = heart_rate_scheduler;
 HeartRateHistory& history = heart_rate_history;
 
-// Properties
+// Properties.
 
 u8 baseline_calibration[504] = {0xFF}, offset_calibration[20] = {0xFF, 0, 20},
    light_calibration[16] = {0xFF, 0, 16, 0, 1}, board_calibration[204] = {0xFF};
-u32 third_value;  // the host may set it, although it is not told about it
+u32 third_value;  // the host may set it, although no list of properties contains it
 HidPropertyStatus property_status{.missing = 3, .requested = 15, .invalid = 15, .pending = 15};
 constexpr HidProperty kProperties[] = {
     property(0, "device-name", heart_rate_board.device_name),
@@ -46,7 +46,7 @@ constexpr HidProperty kProperties[] = {
 
 constexpr HidProperties kAllProperties{kProperties, &property_status};
 
-// The light's kind has to be a known one, besides what holds for every calibration.
+// In addition to the general checks for calibrations, the light's type must be known.
 u32 telurix_property_set(u16 id, comm_iovec* value) {
   constexpr u16 kLightCalibration = 0x8002;
   std::span bytes(static_cast<const u8*>(value->bytes), value->length);
@@ -68,7 +68,7 @@ IoStatus heart_rate_set_mode(const u8& key) {
 }
 
 namespace {
-// Algorithms
+// Algorithms.
 
 IoStatus set_tachogram(const TachogramSettings& settings) {
   if (!settings.reports_per_second || !settings.most_beats_per_minute) return IoStatus::bad_argument;
@@ -76,7 +76,7 @@ IoStatus set_tachogram(const TachogramSettings& settings) {
   return IoStatus::ok;
 }
 
-// Scheduler
+// Scheduler.
 
 template <auto member, typename T>
 IoStatus call(const T& value) {
@@ -109,7 +109,7 @@ IoStatus allow_checks(const u8& on) {
   return IoStatus::ok;
 }
 
-// History
+// History.
 
 IoStatus switch_high_channel(const u8& on) {
   scheduler.telurix_channel_switch(0, on != 0);
@@ -119,7 +119,7 @@ u8 low_channel() {
   if (history.channels[2].is_on) return 0;
   return history.channels[1].is_on ? 1 : 2;
 }
-// The new one goes on first, so that it takes over what the other one has seen.
+// The new channel is switched on first, so that it can take over the history of the old one.
 IoStatus choose_low_channel(const u8& choice) {
   if (choice > 2) return IoStatus::error;
   if (choice != 2) scheduler.telurix_channel_switch(choice == 0 ? 2 : 1, true);
@@ -140,11 +140,11 @@ IoStatus set_check_counts(const HeartRateHistory::CheckCounts& counts) {
 }
 constexpr u8 kReportModeLimits[kSchedulerReports] = {1, 1, 1, 2, 2, 2, 2, 2, 1, 1, 1, 1, 1};
 
-// The accelerometer's reports that go out on this interface
+// Reports of the accelerometer that are sent on this interface.
 
 constexpr HidByte kMotionReports[] = {{&accel_reports_enabled_clients}, {&accel_reports_requests}};
 
-// The device itself
+// The device itself.
 
 IoStatus status(Writer& answer) {
   answer.write(property_status);

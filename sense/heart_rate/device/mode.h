@@ -1,4 +1,4 @@
-// The heart-rate algorithms' numbers in the optical table, and the mode in which they run.
+// The numbers of the heart-rate algorithms in the optical table, and their mode.
 #pragma once
 #include "common/types.h"
 
@@ -14,4 +14,4 @@ enum HeartRateAlgorithm : u8 {
 };
 
 constexpr u8 kContinuousMode = 1;
-u8 heart_rate_mode();  // as the host has chosen it, by its key
+u8 heart_rate_mode();  // the mode selected by the host

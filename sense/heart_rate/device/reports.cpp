@@ -99,10 +99,10 @@ u32 telurix_result_report_send(const ArbiterResult& r) {
                                    .wear_score = r.wear_score});
 }
 
-// An episode concerns the rest of the watch.
+// An episode affects the rest of the watch.
 constexpr u32 kEpisodeVote = 1;
 
-// And the host has to know whether there is one, since it ends some of them.
+// The host must know whether there is an episode, since it ends some of them.
 static constinit StateReport episode(kTelurix);
 template <typename Report>
 static bool send_episode(Report report) {

@@ -1,5 +1,5 @@
-// What the heart-rate device tells the host by itself. Each report has its number, then a count of its kind and somewhere
-// the tag that the host has chosen:
+// Reports of the heart-rate device to the host. Each contains its number, a counter for its type, and the tag that the
+// host has chosen:
 //
 //   struct Verdict { u8 id = 0x94; u16 sequence; u8 tag; u8 verdict; };
 //   telurix_send(Verdict{.verdict = 1});
@@ -10,7 +10,7 @@ extern u8 report_tag;
 
 u32 telurix_iface_send(const void* report, u32 length);
 u32 telurix_iface_send_wake(const void* report, u32 length);
-// Wakes the host if the running algorithms make it worth it.
+// Wakes the host if the running algorithms require it.
 u32 telurix_report_route(const void* report, u32 length);
 
 template <typename Report>
@@ -25,14 +25,14 @@ u32 telurix_send(Report&& report) {
   return telurix_report_route(&report, sizeof report);
 }
 
-// Records of any length for whoever looks into the algorithms.
+// Records of variable length, for debugging the algorithms.
 enum BulkRecord : u32 {
   kGainStepRecord = 32,
   kSampleBinsRecord = 33,
   kGainWatchRecord = 36,
   kGainControlRecord = 37,
   kChannelRecord = 38,
-  kSkipRecord = 39,  // why a frame was not used
+  kSkipRecord = 39,  // the reason why a frame was not used
   kTachogramRecord = 40,
   kEpisodeRecord = 50,
   kSpotRecord = 51,
@@ -59,7 +59,7 @@ u32 telurix_bulk_send(BulkRecord type, u64 time, const T& record) {
 struct ArbiterResult;
 u32 telurix_result_report_send(const ArbiterResult& result);
 
-// A measurement of another kind than usual begins and ends.
+// Reports the beginning and end of a measurement other than the continuous one.
 struct EpisodeStart {
   u64 time;
   u32 code, duration;

@@ -1,18 +1,18 @@
-// What the host asks the heart-rate device. Each generation has some rows of its own in front of those of both.
+// Requests of the host to the heart-rate device. Each generation has its own requests, followed by the common ones.
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 
-extern const HidRequests kHeartRateRequests;        // the generation's
-extern const HidRequests kSharedHeartRateRequests;  // behind them
+extern const HidRequests kHeartRateRequests;        // requests of the generation
+extern const HidRequests kSharedHeartRateRequests;  // common requests
 
 IoStatus heart_rate_set_mode(const u8& key);
 
 struct HeartRateBoard {
   u32 device_name, board_revision;
 };
-extern HeartRateBoard heart_rate_board;  // the generation's, until the host knows better
+extern HeartRateBoard heart_rate_board;  // defined by the generation; the host may replace it
 
-// A SET that only says that it is meant.
+// For SET requests that only contain a confirmation.
 template <auto action>
 IoStatus act_if_confirmed(const u8& confirmation) {
   if (confirmation != kClear) return IoStatus::error;

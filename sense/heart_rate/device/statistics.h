@@ -1,4 +1,4 @@
-// What the heart-rate algorithms count for the host.
+// Counters of the heart-rate algorithms for the host.
 #pragma once
 #include "common/types.h"
 
@@ -11,9 +11,9 @@ struct HeartRateStatistics {
 static_assert(sizeof(HeartRateStatistics) == 112);
 extern HeartRateStatistics heart_rate_statistics;
 
-// What the host wants to see of them, a flag for each.
+// Diagnostic reports that the host can enable.
 enum HeartRateDiagnostic : u8 {
-  kGainSteps = 0,  // this and the last one only of the second generation
+  kGainSteps = 0,  // this one and the last one exist only in the second generation
   kGainControlTable,
   kSampleBinRecords = 4,
   kArbiterEstimates,

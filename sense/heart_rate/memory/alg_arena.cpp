@@ -7,9 +7,9 @@
 alg_arena_faults alg_arena_fault_counts;
 
 namespace {
-// In front of every block. Sizes count the header too.
+// Precedes each block. Sizes include the header.
 struct Header {
-  s32 size;  // negative: freed
+  s32 size;  // negative: free
   u32 prev_size;
   u32 seq;
   u32 unused;
@@ -20,7 +20,7 @@ static_assert(kHeader == 16);
 alignas(16) u8 storage[kAlgArenaSize];
 struct Arena {
   u8 *base, *cursor;
-  u64 capacity;  // 0 until the first block
+  u64 capacity;  // 0 until the first allocation
   u32 bytes_in_use, bytes_in_holes, last_block_size, sequence, peak_use;
 } arena;
 
@@ -31,7 +31,7 @@ u32 size_of(const Header* header) {
   return static_cast<u32>(header->size < 0 ? -header->size : header->size);
 }
 
-// Takes the free blocks below the cursor, whose top is `above`.
+// Releases the free blocks below the cursor. `above` is the end of the last one.
 void merge_holes(u8* above) {
   while (arena.last_block_size) {
     u8* const place = above - arena.last_block_size;
@@ -116,7 +116,7 @@ void* alg_arena_realloc(void* p, u64 n) {
     ++alg_arena_fault_counts.exhausted;
     return nullptr;
   }
-  // Freed blocks keep their contents; the new one lies at the same place, or below, or behind.
+  // Freed blocks keep their content. The new block may be at the same address, or overlap it in either direction.
   alg_arena_free(p);
   void* const moved = alg_arena_alloc(n);
   std::memmove(moved, p, size - kHeader);

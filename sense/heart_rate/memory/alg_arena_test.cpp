@@ -14,7 +14,7 @@ struct AlgArena : ::testing::Test {
 };
 }  // namespace
 
-TEST_F(AlgArena, HandsOutAllThereIs) {
+TEST_F(AlgArena, AllocatesUpToItsCapacity) {
   EXPECT_EQ(alg_arena_statistics().capacity, 0u);
   alg_arena_alloc(1);
   EXPECT_EQ(used(), 32u);
@@ -26,7 +26,7 @@ TEST_F(AlgArena, HandsOutAllThereIs) {
   EXPECT_EQ(alg_arena_fault_counts.exhausted, 3u);
 }
 
-TEST_F(AlgArena, GetsBackWhatIsFreeInAnyOrder) {
+TEST_F(AlgArena, ReusesBlocksFreedInAnyOrder) {
   void *const a = alg_arena_alloc(100), *const b = alg_arena_alloc(10), *const c = alg_arena_alloc(50);
   alg_arena_free(a);
   alg_arena_free(b);
@@ -41,11 +41,11 @@ TEST_F(AlgArena, GetsBackWhatIsFreeInAnyOrder) {
   EXPECT_EQ(alg_arena_fault_counts.foreign_pointer, 1u);
 }
 
-TEST_F(AlgArena, KeepsContentsWhenBlocksGrow) {
+TEST_F(AlgArena, KeepsTheContentOfGrowingBlocks) {
   void* const below = alg_arena_alloc(100);
   char* text = static_cast<char*>(alg_arena_alloc(10));
   std::strcpy(text, "pulse");
-  EXPECT_EQ(alg_arena_realloc(text, 1000), text);  // on top
+  EXPECT_EQ(alg_arena_realloc(text, 1000), text);  // the top block grows in place
   alg_arena_free(below);
   char* const lower = static_cast<char*>(alg_arena_realloc(text, 2000));
   EXPECT_EQ(lower, below);
@@ -55,5 +55,6 @@ TEST_F(AlgArena, KeepsContentsWhenBlocksGrow) {
   EXPECT_NE(moved, lower);
   EXPECT_STREQ(moved, "pulse");
   EXPECT_EQ(alg_arena_realloc(moved, 70000), nullptr);
-  EXPECT_STREQ(static_cast<char*>(alg_arena_realloc(moved, 3000)), "pulse");  // it was not lost
+  // The failed call has kept the block.
+  EXPECT_STREQ(static_cast<char*>(alg_arena_realloc(moved, 3000)), "pulse");
 }

@@ -1,4 +1,4 @@
-// The median of the last values, in the arena.
+// The median of the latest values, stored in the arena.
 #pragma once
 #include "common/types.h"
 
@@ -7,7 +7,7 @@ struct median_ring;
 median_ring* median_ring_create(u8 n);  // null: the arena is full
 void median_ring_free(median_ring* ring);
 void median_ring_clear(median_ring* ring);
-float median_ring_push(median_ring* ring, float value);  // the median
+float median_ring_push(median_ring* ring, float value);  // returns the median
 float median_ring_value(const median_ring* ring);
 bool median_ring_full(const median_ring* ring);
 

@@ -9,7 +9,7 @@
 #include "sense/heart_rate/memory/alg_arena.h"
 #include "sense/heart_rate/memory/sort.h"
 
-TEST(MedianRing, IsTheMedianOfTheWindow) {
+TEST(MedianRing, ReturnsTheMedianOfItsWindow) {
   alg_arena_reset();
   std::mt19937 random(5);
   for (const u8 length : {1, 2, 15, 16}) {
@@ -27,7 +27,7 @@ TEST(MedianRing, IsTheMedianOfTheWindow) {
   }
 }
 
-TEST(MedianRing, TakesTheMiddleWhileItFills) {
+TEST(MedianRing, ReturnsTheMedianWhileItFills) {
   alg_arena_reset();
   median_ring* const ring = median_ring_create(16);
   EXPECT_EQ(median_ring_push(ring, 1), 1);
@@ -35,7 +35,7 @@ TEST(MedianRing, TakesTheMiddleWhileItFills) {
   EXPECT_EQ(median_ring_push(ring, 3), 4);
 }
 
-TEST(Sort, SortsWhateverItGets) {
+TEST(Sort, SortsRandomValues) {
   std::mt19937 random(6);
   for (u32 count = 0; count < 40; ++count) {
     std::vector<float> values(count);

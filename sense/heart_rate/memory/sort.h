@@ -1,11 +1,11 @@
-// Quicksort that calls itself only for the shorter part, so that it needs little stack whatever it is given.
+// Quicksort that only recurses into the shorter part, which limits its stack usage.
 #pragma once
 #include <span>
 #include <utility>
 
 #include "common/types.h"
 
-// `le(a, b)`: a may stand before b.
+// `le(a, b)`: a may precede b.
 template <typename T, typename Order>
 void sort_recursive_f32(std::span<T> s, Order le) {
   while (s.size() > 2) {

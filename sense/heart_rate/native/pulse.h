@@ -1,4 +1,4 @@
-// Light from a wrist with a heart of any rate: each beat darkens it quickly, and slowly it gets bright again.
+// Simulates the light reflected by a wrist: each heart beat reduces it quickly, then it recovers slowly.
 #pragma once
 #include <cmath>
 
@@ -8,7 +8,7 @@ class Pulse {
  public:
   float beats_per_minute = 60, depth = 0.02f;
 
-  float after(double seconds) {  // how much of the light comes back
+  float after(double seconds) {  // returns the reflected share of the light
     phase_ += seconds * beats_per_minute / 60;
     phase_ -= std::floor(phase_);
     const double dark =

@@ -1,4 +1,4 @@
-// Keeps the reports that a test's module sends to the host.
+// Collects the reports that the tested module sends to the host.
 #pragma once
 #include <vector>
 

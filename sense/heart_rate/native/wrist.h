@@ -1,4 +1,4 @@
-// Optical frames as an algorithm gets them, from a simulated wrist: all channels see the same pulse.
+// Generates optical frames for an algorithm from a simulated wrist. All channels show the same pulse.
 #pragma once
 #include <vector>
 
@@ -15,7 +15,7 @@ class Wrist {
     head.time = 1'000'000;
   }
 
-  // Frames of an algorithm for some seconds.
+  // Runs the algorithm with frames for the given time.
   void run(optical_alg_desc& algorithm, float seconds) {
     for (u32 i = 0; i < static_cast<u32>(seconds * rate); ++i) {
       head.time += sensing_second / rate;

@@ -1,4 +1,4 @@
-// What the continuous heart-rate algorithm finds every five seconds, as the scheduler reads it, and the host.
+// The result that the continuous heart-rate algorithm produces every five seconds, for the scheduler and the host.
 #pragma once
 #include "sense/heart_rate/results/variance_tracker.h"
 #include "sense/platform/timebase.h"
@@ -6,10 +6,10 @@
 #pragma pack(push, 1)
 struct ArbiterResult {
   enum Kind : u8 { kResult = 0, kWornResult = 4, kNone = 7 };
-  enum Flags : u32 {  // besides SampleBinFlags
+  enum Flags : u32 {  // in addition to SampleBinFlags
     kWeakSignal = 0x100,
     kMotion = 0x200,
-    kPoorBeats = 0x400,  // these two only the second generation tells
+    kPoorBeats = 0x400,  // this flag and the next one are only used by the second generation
     kIrregular = 0x800
   };
 
@@ -17,31 +17,31 @@ struct ArbiterResult {
   u64 time = 0, elapsed = 0;
   u8 heart_rate = 0;
   u8 best = 0;        // 255: the best of its window
-  u8 confidence = 0;  // of 255
+  u8 confidence = 0;  // maximum 255
   u8 valid = 0;
   u32 flags = 0;
-  u16 variability = 0;  // from beat to beat, milliseconds; 0: nobody measures it
-  u32 spread = 0;       // the most motion, in 1/2^24
-  u8 motion_count = 0;  // half seconds with motion
+  u16 variability = 0;  // from beat to beat in milliseconds; 0: not measured
+  u32 spread = 0;       // largest movement, in 1/2^24
+  u8 motion_count = 0;  // number of half seconds with movement
   u8 wear_score = 0;
 };
 #pragma pack(pop)
 static_assert(sizeof(ArbiterResult) == 33);
 
-// What is known when five seconds are over.
+// The data at the end of a five-second window.
 struct ResultWindow {
   const VarianceTracker& tracker;
   u32 tracker_flags;
-  const HeartRateEstimate& latest;  // told if none was the best
-  u64 start, end;                   // since the algorithm began, and now
+  const HeartRateEstimate& latest;  // used if no estimate was the best
+  u64 start, end;                   // since the algorithm's start; now
   u32 sample_flags;                 // SampleBinFlags
-  bool is_strong;                   // the signal
+  bool is_strong;                   // whether the signal is strong
   u8 motion_count, wear_score;
-  u8 least_confidence;  // of 255, of a result that shows that somebody wears the watch
+  u8 least_confidence;  // minimum confidence of 255 for a result that shows that the watch is worn
 };
 ArbiterResult result_of(const ResultWindow& window);
 
-// Whether a result comes so long after the last one that both tell of the same time.
+// Returns whether the results are so close that both describe the same period.
 inline bool belongs_to_last(u64 interval) {
   return interval >= 3 * sensing_second / 10 && interval <= 102 * sensing_second / 10;
 }
