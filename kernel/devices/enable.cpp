@@ -1,7 +1,6 @@
-#include "kernel/devices/interrupt_lines.h"
-
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/dev_kic.h"
+#include "kernel/devices/interrupt_lines.h"
 
 namespace {
 enum Operation : u32 { kSetEnabled = 5, kAttach = 7 };
