@@ -19,7 +19,8 @@ void for_what_is_not_in_use(u64 start, u64 end, Action action) {
 
 // Maps a physical page at the image's first page, which the linker leaves free for this.
 const u8* show_physical_page(u64 descriptor) {
-  const u64 window = link_value(__ksq_image_start) & -(u64{1} << (KSQ_PAGE_SHIFT + KSQ_INDEX_BITS));
+  constexpr u64 kReachOfTable = u64{1} << (KSQ_PAGE_SHIFT + KSQ_INDEX_BITS);
+  const u64 window = link_value(__ksq_image_start) / kReachOfTable * kReachOfTable;
   *reinterpret_cast<volatile u64*>(__ksq_armv8_bootstrap_page) = descriptor;
   invalidate_translation(window);
   finish_translation_changes();
@@ -28,7 +29,8 @@ const u8* show_physical_page(u64 descriptor) {
 
 void copy_from_physical(u64 to, u64 end, u64 physical) {
   while (to < end) {
-    const u64 offset = physical % kPageSize, size = std::min(end - to, kPageSize - offset);
+    const u64 offset = physical % kPageSize;
+    const u64 size = std::min(end - to, kPageSize - offset);
     const u8* const page = show_physical_page((physical - offset) | KSQ_CONSTANT_PAGE);
     std::memcpy(reinterpret_cast<void*>(to), page + offset, size);
     to += size;

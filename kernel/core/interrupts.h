@@ -4,8 +4,12 @@
 #include "kernel/core/trace_points.h"
 
 #ifdef __aarch64__
-inline bool KSQ_are_interrupts_enabled() { return !(KSQ_READ_REGISTER(daif) & 0x80); }
-inline bool _ksq_is_irq_pending() { return KSQ_READ_REGISTER(isr_el1) & 0x80; }
+// Bits of the interrupt masks and of the register of pending interrupts.
+constexpr u64 kIrqBit = 0x80;
+constexpr u64 kFiqBit = 0x40;
+
+inline bool KSQ_are_interrupts_enabled() { return !(KSQ_READ_REGISTER(daif) & kIrqBit); }
+inline bool _ksq_is_irq_pending() { return KSQ_READ_REGISTER(isr_el1) & kIrqBit; }
 inline void _ksq_mask_irq() { asm volatile("msr daifset, #2" ::: "memory"); }
 inline void _ksq_unmask_irq() { asm volatile("msr daifclr, #2" ::: "memory"); }
 // Masks all exceptions that can wake threads, including asynchronous aborts.
@@ -13,7 +17,7 @@ inline void _ksq_mask_events() { asm volatile("msr daifset, #6" ::: "memory"); }
 // Lets pending interrupts be handled here. Without the barrier, the core could mask them again before it has taken any.
 inline void _ksq_take_events() { asm volatile("msr daifclr, #6\n isb\n msr daifset, #6" ::: "memory"); }
 inline u64 _ksq_get_masks() { return KSQ_READ_REGISTER(daif); }
-inline bool _ksq_masks_irq(u64 masks) { return masks & 0x80; }
+inline bool _ksq_masks_irq(u64 masks) { return masks & kIrqBit; }
 inline void _ksq_restore_masks(u64 masks) { KSQ_WRITE_REGISTER(daif, masks); }
 
 inline void _ksq_mask_all() { asm volatile("msr daifset, #7" ::: "memory"); }
@@ -24,7 +28,7 @@ extern "C" void _ksq_arch_take_interrupt(u64 masks);
 
 // Returns whether fast interrupts were enabled before.
 inline bool KSQ_enable_fiq(bool on) {
-  const bool was_enabled = !(_ksq_get_masks() & 0x40);
+  const bool was_enabled = !(_ksq_get_masks() & kFiqBit);
   if (on)
     asm volatile("msr daifclr, #1" ::: "memory");
   else
@@ -43,7 +47,12 @@ inline void _ksq_take_events() {
 }
 inline u64 _ksq_get_masks() { return KSQ_are_interrupts_enabled(); }
 inline bool _ksq_masks_irq(u64 were_enabled) { return !were_enabled; }
-inline void _ksq_restore_masks(u64 were_enabled) { were_enabled ? _ksq_unmask_irq() : _ksq_mask_irq(); }
+inline void _ksq_restore_masks(u64 were_enabled) {
+  if (were_enabled)
+    _ksq_unmask_irq();
+  else
+    _ksq_mask_irq();
+}
 inline void _ksq_mask_all() { _ksq_mask_irq(); }
 inline void _ksq_arch_take_interrupt(u64 masks) { _ksq_restore_masks(masks); }
 bool KSQ_enable_fiq(bool on);

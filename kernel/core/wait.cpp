@@ -11,7 +11,10 @@ void wait() { asm volatile("dsb sy\n wfi" ::: "memory"); }
 void (*_ksq_platform_wait_for_interrupt)() = wait;
 
 bool _ksq_arch_wait_for_interrupt() {
-  if (!_ksq_arch_has_retention()) return _ksq_platform_wait_for_interrupt(), false;
+  if (!_ksq_arch_has_retention()) {
+    _ksq_platform_wait_for_interrupt();
+    return false;
+  }
   ++_ksq_wait_entries;
   if (!_ksq_arch_wait_for_interrupt_retention()) [[likely]]
     return false;

@@ -49,8 +49,11 @@ u32 known_line(u32 specifier) {
   const InterruptSpecifier given{specifier};
   const u32 type = given.type, line = given.line;
   if (line >= kLineCount[type]) return 0;
-  return type << 16 |
-         (type == InterruptSpecifier::group ? line & ~(InterruptSpecifier::kGroupSize - 1) : line);
+  const u32 first_of_group = line / InterruptSpecifier::kGroupSize * InterruptSpecifier::kGroupSize;
+  InterruptSpecifier known;
+  known.type = type;
+  known.line = type == InterruptSpecifier::group ? first_of_group : line;
+  return known.word;
 }
 
 // Returns the offset of the word with an external line's bit in its group of registers.
@@ -63,7 +66,8 @@ struct LineMask {
   u32 bit = 0;
 };
 LineMask mask_of(InterruptSpecifier line) {
-  const u64 row = word_of(line), group = line.line / InterruptSpecifier::kGroupSize * 4;
+  const u64 row = word_of(line);
+  const u64 group = line.line / InterruptSpecifier::kGroupSize * 4;
   switch (line.type) {
     case InterruptSpecifier::external:
       return {MaskSet::offset + row, MaskClear::offset + row, 1u << line.line % 32};
@@ -121,8 +125,8 @@ KSQ_status InterruptController::control(u32 selector, u64 argument, void* result
     case KSQ_DEV_INIT: return start(static_cast<u32>(argument));
     case KSQ_DEV_STOP: return KSQ_ST_OK;
     case KSQ_DEV_RESET: return reset();
-    case KSQ_DEV_IDLE: return suspend(static_cast<u32>(argument)), KSQ_ST_OK;
-    case KSQ_DEV_WAKE: return resume(static_cast<u32>(argument)), KSQ_ST_OK;
+    case KSQ_DEV_IDLE: suspend(static_cast<u32>(argument)); return KSQ_ST_OK;
+    case KSQ_DEV_WAKE: resume(static_cast<u32>(argument)); return KSQ_ST_OK;
     default: return _ksq_dev_common_control(kInterruptControllerMethods, selector, argument, result);
   }
 }
@@ -170,9 +174,10 @@ KSQ_status InterruptController::attach(u32 specifier, KSQ_interrupt_handler func
 }
 
 KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
+  constexpr u32 kSupportedFlags = 0xF00, kUnsupportedFlags = 0xFF;
   const u32 line = known_line(specifier);
   if (!line) return KSQ_ST_INVALID;
-  if (flags & 0xF00) {
+  if (flags & kSupportedFlags) {
     Handler* handler = find(line);
     if (!handler && flags & kSoftwareRaised)
       if (const KSQ_status status = find_or_create(line, &handler)) return status;
@@ -180,7 +185,7 @@ KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
     const bool is_raised = is_external && flags & kSoftwareRaised;
     if (handler) handler->take_back = is_raised ? ClearRaised::offset + word_of({line}) : 0;
   }
-  return flags & 0xFF ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
+  return flags & kUnsupportedFlags ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
 }
 
 InterruptController::Handler* InterruptController::find_unmanaged(u32 line) {
@@ -191,7 +196,8 @@ InterruptController::Handler* InterruptController::find_unmanaged(u32 line) {
 KSQ_status InterruptController::find_or_create(u32 specifier, Handler** handler) {
   const u32 line = known_line(specifier);
   if (!line) return KSQ_ST_INVALID;
-  if ((*handler = find(line))) return KSQ_ST_OK;
+  *handler = find(line);
+  if (*handler) return KSQ_ST_OK;
   void* const memory = malloc(sizeof(Handler));
   if (!memory) return KSQ_ST_NO_MEMORY;
   const LineMask mask = mask_of({line});

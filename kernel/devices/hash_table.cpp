@@ -16,7 +16,8 @@ void append(const _ksq_hash_table* table, Node* node) {
   Bucket& bucket = _ksq_hash_table_bucket(table, node->key);
   node->next = nullptr;
   node->previous = bucket.last;
-  (bucket.last ? bucket.last->next : bucket.first) = node;
+  Node*& link = bucket.last ? bucket.last->next : bucket.first;
+  link = node;
   bucket.last = node;
 }
 }  // namespace

@@ -31,10 +31,13 @@ constexpr KSQ_dev_method method_of(Result (Class::*)(Arguments...)) {
     const auto run = [&]<std::size_t... i>(std::index_sequence<i...>) {
       return (static_cast<Class*>(device)->*operation)(argument_from<Arguments>(words[i])...);
     };
-    if constexpr (std::is_void_v<Result>)
-      return run(std::index_sequence_for<Arguments...>()), u64{KSQ_ST_OK};
-    else
-      return static_cast<u64>(run(std::index_sequence_for<Arguments...>()));
+    constexpr auto positions = std::index_sequence_for<Arguments...>();
+    if constexpr (std::is_void_v<Result>) {
+      run(positions);
+      return KSQ_ST_OK;
+    } else {
+      return static_cast<u64>(run(positions));
+    }
   };
 }
 template <auto operation, typename Class, typename Result, typename... Arguments>

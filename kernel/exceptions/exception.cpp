@@ -42,12 +42,18 @@ void note_fault(_ksq_thread_context* frame) {
   frame->fault_physical = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(u64{frame->fault_address}));
 }
 
+// Whether the handler has dealt with the exception: its result is of the same kind as KSQ_EXCEPTION_RETRY.
+bool is_handled(u32 result) {
+  constexpr u32 kKind = 0x9FFF'0000;
+  return (result & kKind) == (KSQ_EXCEPTION_RETRY & kKind);
+}
+
 bool is_claimed(_ksq_thread_context* frame, u32 type) {
   const bool is_abort = type == kDataAbort || type == kAsynchronousAbort;
   for (const Node* node = first_node; node; node = node->next) {
     if (!is_abort && node->scope == KSQ_ABORTS) continue;
     const u32 result = node->handler(frame, type);
-    if ((result & 0x9FFF'0000) != 0x1'0000) continue;
+    if (!is_handled(result)) continue;
     if (result == KSQ_EXCEPTION_SKIP || result == KSQ_EXCEPTION_SKIP_TOO) frame->pc += 4;
     return true;
   }

@@ -171,8 +171,9 @@ KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char*
   if (state.depth >= kDeepestCrash) _ksq_arch_dead_loop();
   KSQ_status status;
   run_as_handler([&] {
-    status = ++state.depth == 1 ? write_first(type, frame, message, arguments)
-                                : write_nested(type, frame, message);
+    ++state.depth;
+    status =
+        state.depth == 1 ? write_first(type, frame, message, arguments) : write_nested(type, frame, message);
   });
   if (crash_stops_image(type) && !std::exchange(state.completed, true)) KSQ_platform_crashlog_complete();
   return status;

@@ -101,7 +101,8 @@ struct MemoryMap {
 // Describes the location of the image's memory for the host.
 u32 write_memory_map(void*, u8* output, u32 room) {
   MemoryMap map{Writer({output, room})};
-  const u64 code = link_value(__ksq_image_start), data = link_value(__ksq_data_start);
+  const u64 code = link_value(__ksq_image_start);
+  const u64 data = link_value(__ksq_data_start);
   map.add(code, link_value(__ksq_text_end) - code);
   map.add(data, link_value(__ksq_data_end) - data);
   _ksq_vm_for_each_mapping(
@@ -131,7 +132,7 @@ KSQ_status make_local_buffer(u64 size) {
 }  // namespace
 
 KSQ_status _ksq_crashlog_mbi_init(u32 endpoint_handle) {
-  const u32 endpoint = endpoint_handle & 0xFFFF;
+  const u32 endpoint = endpoint_number(endpoint_handle);
   if (endpoint != KSQ_EP_CRASHLOG && endpoint != KSQ_EP_PEER_CRASHLOG) return KSQ_ST_INVALID;
   if (state.started) return KSQ_ST_OK;
   KSQ_crashlog_init();

@@ -14,17 +14,24 @@ constexpr u64 kRetryPeriod = 2'000'000;  // in microseconds
 // case only the last message is forwarded.
 class Direction {
  public:
-  void begin(_ksq_endpoint_handle to) { *this = {}, to_ = to; }
+  void begin(_ksq_endpoint_handle to) {
+    *this = {};
+    to_ = to;
+  }
 
   void take(u64 word) {  // called in interrupt context
     if (!_ksq_mbi_endpoint_is_started(to_)) read_ = written_;
-    words_[written_++ % words_.size()] = word;
-    read_ = std::max<u64>(read_ + words_.size(), written_) - words_.size();
+    words_[written_ % words_.size()] = word;
+    ++written_;
+    const bool has_overflowed = written_ - read_ > words_.size();
+    if (has_overflowed) ++read_;
   }
   void pass_on() {
-    for (u64 place, word; next(place, word) && KSQ_mbi_endpoint_send_msg(to_, word, 0) == KSQ_ST_OK;) {
+    u64 place, word;
+    while (next(place, word)) {
+      if (KSQ_mbi_endpoint_send_msg(to_, word, 0) != KSQ_ST_OK) return;
       const InterruptsOff off;
-      read_ = std::max(read_, place + 1);
+      read_ = std::max(read_, place + 1);  // take() may have gone further meanwhile
     }
   }
 

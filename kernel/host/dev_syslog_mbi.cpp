@@ -158,7 +158,12 @@ KSQ_status SyslogDevice::write_entry(const SyslogLine& line) {
   SyslogRing& ring = is_remote_awake ? active() : local;
   const auto waits = [&] { return is_remote_awake && !SyslogLevel{line.level}.do_not_wait && may_wait(); };
   std::optional<u32> slot = ring.take();
-  if (!slot && waits()) wait_until(this, [&] { return (slot = ring.take()).has_value(); });
+  if (!slot && waits()) {
+    wait_until(this, [&] {
+      slot = ring.take();
+      return slot.has_value();
+    });
+  }
   if (!slot) return KSQ_ST_FULL;
   ring.fill(*slot, line);
   KSQ_cache_clean(&ring[*slot], ring.entry_size());

@@ -13,17 +13,17 @@
 namespace {
 KSQ_status find(_ksq_endpoint_handle handle, Endpoint*& endpoint) {
   Route* route;
-  const KSQ_status status = _ksq_mbi_find_route(handle >> 16, route);
+  const KSQ_status status = _ksq_mbi_find_route(endpoint_route(handle), route);
   if (status != KSQ_ST_OK) return status;
-  endpoint = route->find(handle & 0xFFFF);
+  endpoint = route->find(endpoint_number(handle));
   return endpoint ? KSQ_ST_OK : KSQ_ST_NOT_FOUND;
 }
 
 KSQ_status find_for_messages(_ksq_endpoint_handle handle, Route*& route, Endpoint*& endpoint) {
-  const KSQ_status status = _ksq_mbi_find_route(handle >> 16, route);
+  const KSQ_status status = _ksq_mbi_find_route(endpoint_route(handle), route);
   if (status != KSQ_ST_OK) return status;
   if (!route->up) return KSQ_ST_NOT_READY;
-  endpoint = route->find(handle & 0xFFFF);
+  endpoint = route->find(endpoint_number(handle));
   return endpoint ? KSQ_ST_OK : KSQ_ST_NOT_FOUND;
 }
 
@@ -75,7 +75,7 @@ KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u
   const KSQ_status status = find_for_messages(handle, route, endpoint);
   if (status != KSQ_ST_OK) return status;
   if (timeout && !KSQ_arch_in_thread_context()) return KSQ_ST_INVALID;
-  return _ksq_mbi_post(*route, handle & 0xFFFF, *endpoint, message, timeout);
+  return _ksq_mbi_post(*route, endpoint_number(handle), *endpoint, message, timeout);
 }
 
 KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle handle, u64 message) {
@@ -83,7 +83,7 @@ KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle handle, u64 message) {
   Endpoint* endpoint;
   const KSQ_status status = find_for_messages(handle, route, endpoint);
   if (status != KSQ_ST_OK) return status;
-  return _ksq_mbi_post_if_started(*route, handle & 0xFFFF, *endpoint, message, KSQ_WAIT_FOREVER);
+  return _ksq_mbi_post_if_started(*route, endpoint_number(handle), *endpoint, message, KSQ_WAIT_FOREVER);
 }
 
 KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* message, u32 timeout) {

@@ -10,6 +10,8 @@ struct KSQ_workloop;
 
 using _ksq_endpoint_handle = u32;  // route << 16 | endpoint number
 constexpr _ksq_endpoint_handle endpoint_handle(u32 route, u32 endpoint) { return route << 16 | endpoint; }
+constexpr u32 endpoint_route(_ksq_endpoint_handle handle) { return handle >> 16; }
+constexpr u32 endpoint_number(_ksq_endpoint_handle handle) { return handle & 0xFFFF; }
 
 constexpr bool is_system_endpoint(u32 number) { return number < 12; }
 constexpr bool is_application_endpoint(u32 number) { return number >= 32; }

@@ -60,8 +60,8 @@ KSQ_status KdebugDevice::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_INIT: return start();
     case KSQ_DEV_STOP:
     case KSQ_DEV_RESET: return KSQ_ST_OK;
-    case KSQ_DEV_IDLE: return suspend(), KSQ_ST_OK;
-    case KSQ_DEV_WAKE: return resume(), KSQ_ST_OK;
+    case KSQ_DEV_IDLE: suspend(); return KSQ_ST_OK;
+    case KSQ_DEV_WAKE: resume(); return KSQ_ST_OK;
     case kNotify: return request_notification();
     default: return _ksq_dev_common_control(kKdebugMethods, selector, argument, result);
   }
@@ -117,7 +117,8 @@ KSQ_status KdebugDevice::start() {
 // Signalling the workloop may switch threads, which is not allowed while a thread has masked interrupts.
 KSQ_status KdebugDevice::request_notification() {
   const bool may_switch = !KSQ_arch_in_thread_context() || KSQ_are_interrupts_enabled();
-  if (notification_wanted || !may_switch || !_ksq_mbi_endpoint_is_started(endpoint)) return KSQ_status{2};
+  constexpr KSQ_status kRefused{2};
+  if (notification_wanted || !may_switch || !_ksq_mbi_endpoint_is_started(endpoint)) return kRefused;
   notification_wanted = true;
   return _ksq_event_source_signal(&source);
 }
@@ -133,7 +134,9 @@ void KdebugDevice::notify_host() {
   if (time_type != sent_time_type) ignore(send(kKdebugTimeType, time_type));
   sent_time_type = time_type;
   if (ring_mapping) ignore(KSQ_mc_release(ring_mapping, true));
-  notification_in_flight = notification_wanted = send(kKdebugReady, ring.write) == KSQ_ST_OK;
+  const bool is_sent = send(kKdebugReady, ring.write) == KSQ_ST_OK;
+  notification_in_flight = is_sent;
+  notification_wanted = is_sent;
 }
 
 // Handles one request and returns whether there may be more. The host is not notified of a ring that does not exist, or

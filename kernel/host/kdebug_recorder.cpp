@@ -18,11 +18,18 @@ void KdebugRing::clear() {
 }
 
 bool KdebugRecorder::passes(KdebugId id) const {
-  return !filter || filter[id.filter_bit / 8] >> id.filter_bit % 8 & 1;
+  if (!filter) return true;
+  const u8 byte = filter[id.filter_bit / 8];
+  return byte >> id.filter_bit % 8 & 1;
 }
 
 KdebugEvent* KdebugRecorder::take_slot(KdebugEvent& event) {
-  if (!ring.events || !enabled) return local_ring ? &local_ring[local_count++ % local_capacity] : nullptr;
+  if (!ring.events || !enabled) {
+    if (!local_ring) return nullptr;
+    const u32 slot = local_count % local_capacity;
+    ++local_count;
+    return &local_ring[slot];
+  }
   const u32 free = ring.free();
   if (free == 0) return nullptr;
   if (free == 1 && lost_events_id) event = {.id = lost_events_id, .thread = event.thread};

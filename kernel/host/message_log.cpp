@@ -34,7 +34,11 @@ CrashMailbox describe(const Route& route, u32 index) {
   const bool outbox_off = read(route.outbox, KSQ_MAILBOX_CONTROL, &state.outbox_status) == KSQ_ST_NOT_READY;
   const bool no_host_side =
       read(route.outbox, KSQ_MAILBOX_HOST_MASK, &state.outbox_host_mask) == KSQ_ST_NO_DEVICE;
-  state.state = (no_host_side ? 4 : outbox_off ? 2 : 0) + inbox_off;
+  if (no_host_side)
+    state.state = 4;
+  else if (outbox_off)
+    state.state = 2;
+  if (inbox_off) ++state.state;
   state.route = index;
   return state;
 }

@@ -12,11 +12,16 @@
 
 void write_syslog_source(char (&source)[24], const char* file, u32 line) {
   char* const end = std::end(source) - 1;
-  char* number = end;
-  do *--number = static_cast<char>('0' + line % 10);
-  while (line /= 10);
-  *--number = ':';
-  const u64 length = std::strlen(file), room = number - source;
+  char* number = end;  // written from its last digit on
+  do {
+    --number;
+    *number = static_cast<char>('0' + line % 10);
+    line /= 10;
+  } while (line);
+  --number;
+  *number = ':';
+  const u64 length = std::strlen(file);
+  const u64 room = number - source;
   if (length >= room) {
     std::memcpy(source, file + length - room, room);
     *end = 0;

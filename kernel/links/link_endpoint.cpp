@@ -87,9 +87,11 @@ void LinkEndpoint::read_what_is_new() {
 
 void LinkEndpoint::read_ring() {
   const LockGuard lock(receiving_);
-  for (RingRecord record; wants_records() && iop_ringbuffer_read(&receive_, &record);
-       iop_ringbuffer_release(&receive_))
+  RingRecord record;
+  while (wants_records() && iop_ringbuffer_read(&receive_, &record)) {
     deliver(record);
+    iop_ringbuffer_release(&receive_);
+  }
 }
 
 RingAnswer LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {
@@ -173,7 +175,8 @@ void LinkEndpoint::say_unsaid() {
   const LockGuard lock(speaking_);
   const auto unsaid = std::span(unsaid_).first(unsaid_count_);
   const auto rest = std::ranges::find_if_not(unsaid, [&](u64 word) { return is_said(word); });
-  unsaid_count_ = static_cast<u32>(std::ranges::copy(rest, unsaid.end(), unsaid_).out - unsaid_);
+  unsaid_count_ = static_cast<u32>(unsaid.end() - rest);
+  std::copy(rest, unsaid.end(), unsaid_);
 }
 
 std::span<std::byte> LinkEndpoint::map(u64 address, u64 size) {
@@ -203,9 +206,11 @@ void LinkEndpoint::drop_memory() {
 void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
   const bool is_kept = which == kLinkOwnerKeeps;
   if (is_kept && !manner.is_owner()) return;
-  const bool transmits = is_kept || (which == kLinkOwnerWrites) == manner.is_owner();
+  const bool owner_writes = which == kLinkOwnerWrites || is_kept;
+  const bool transmits = owner_writes == manner.is_owner();
   const LockGuard lock(transmits ? sending_ : receiving_);
-  Ring& ring = is_kept ? kept_ : transmits ? transmit_ : receive_;
+  Ring& written = is_kept ? kept_ : transmit_;
+  Ring& ring = transmits ? written : receive_;
   ring.endpoint = this;
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
                       initialize, format_.layout, format_.geometry);

@@ -16,7 +16,10 @@ struct {
 
 union CacheLevels {
   u64 word = 0;
-  u32 type(u32 level) const { return word >> 3 * level & 7; }
+  u32 type(u32 level) const {
+    const u32 first_bit = 3 * level;
+    return word >> first_bit & 7;
+  }
 };
 enum CacheType : u32 { kInstruction = 1, kData = 2, kSeparate = 3, kUnified = 4 };
 
@@ -56,7 +59,9 @@ void operate_on_lines(u64 start, u64 end) {
 // lines. The barrier is needed because the caller was notified that the memory is filled, and the core could fetch
 // lines again before that.
 void invalidate_lines(u64 start, u64 end) {
-  const u64 line = caches.largest_line, first_whole = (start + line - 1) & -line, behind_whole = end & -line;
+  const u64 line = caches.largest_line;  // a power of two
+  const u64 first_whole = (start + line - 1) & -line;
+  const u64 behind_whole = end & -line;
   order_memory();
   if (first_whole >= behind_whole) return operate_on_lines<CacheOperation::clean_invalidate>(start, end);
   operate_on_lines<CacheOperation::clean_invalidate>(start, first_whole);
@@ -75,7 +80,8 @@ void _ksq_arch_cache_init() {
 }
 
 void _ksq_cache_op_range(const void* address, u64 size, bool clean, bool invalidate) {
-  const u64 start = reinterpret_cast<u64>(address), end = start + size;
+  const u64 start = reinterpret_cast<u64>(address);
+  const u64 end = start + size;
   if (!clean)
     invalidate_lines(start, end);
   else if (invalidate)
@@ -105,7 +111,10 @@ void KSQ_dcache_invalidate(const void* address, u64 size) {
 void _ksq_dcache_clean_whole() { arm_do_whole_dcache(1, 0); }
 void KSQ_dcache_clean_invalidate_whole() { arm_do_whole_dcache(1, 1); }
 
-void arm_do_whole_dcache(u32 operation, u32 flag) { dcache_op_poc(operation | (flag & 1) << 1); }
+void arm_do_whole_dcache(u32 operation, u32 flag) {
+  constexpr u32 kInvalidate = 2;
+  dcache_op_poc(flag & 1 ? operation | kInvalidate : operation);
+}
 
 void _ksq_icache_sync(const void* address, u64 size) {
   const u64 start = reinterpret_cast<u64>(address);

@@ -29,7 +29,8 @@ class FreeBlocks {
     } else if (!smaller) {
       set_occupied(bin);
     }
-    (smaller ? smaller->larger : first_[bin]) = block;
+    HeapBlock*& place = smaller ? smaller->larger : first_[bin];
+    place = block;
     block->set_free(size);
     block->smaller = smaller;
     block->larger = larger;
@@ -45,15 +46,15 @@ class FreeBlocks {
       larger->smaller = smaller;
     else if (!smaller)
       occupied_ &= ~(u64{1} << bin);
-    (smaller ? smaller->larger : first_[bin]) = larger;
+    HeapBlock*& place = smaller ? smaller->larger : first_[bin];
+    place = larger;
   }
 
   // Changes the size of a large block that keeps its position, which is the usual case. Returns false and does nothing
   // otherwise.
   static bool resize_in_place(HeapBlock* block, u64 size) {
     const u64 old_size = block->size();
-    if (std::min(old_size, size) < kSmall || (old_size ^ size) >= old_size / 8)
-      return false;  // may belong to another bin
+    if (std::min(old_size, size) < kSmall || !have_same_bin(old_size, size)) return false;
     if (block->smaller && block->smaller->size() >= size) return false;
     if (block->larger && block->larger->size() < size) return false;
     if (!block->is_sound()) [[unlikely]]
@@ -64,7 +65,7 @@ class FreeBlocks {
 
   // Returns whether a large block remains the largest one of its bin when it grows by at least the smallest block size.
   static bool is_last_with(const HeapBlock* block, u64 old_size, u64 size) {
-    return (old_size ^ size) < old_size / 8 && !block->larger;
+    return have_same_bin(old_size, size) && !block->larger;
   }
 
   // Inserts a small block without a search. Returns false and does nothing if the next block is corrupt.
@@ -95,7 +96,13 @@ class FreeBlocks {
     if (size < kSmall) return size / 8;
     asm volatile("" : "+r"(size));  // otherwise the compiler computes both bins before it selects one
     const u64 shift = 61 - std::countl_zero(size);
-    return std::min<u64>(4 * shift + (size >> shift) + 4, 63);
+    const u64 highest_bits = size >> shift;  // three of them: 4 to 7
+    return std::min<u64>(4 * shift + highest_bits + 4, 63);
+  }
+  // Whether two large sizes agree in their three highest bits. The test is quick, but misses some pairs that do.
+  static bool have_same_bin(u64 old_size, u64 size) {
+    const u64 difference = old_size ^ size;
+    return difference < old_size / 8;
   }
   static bool is_linked_soundly(const HeapBlock* block) {
     const HeapBlock* const smaller = block->smaller;

@@ -101,7 +101,8 @@ void* KSQHeap::allocate_aligned_block(u64 alignment, u64 size) {
   if (size + room < size) return nullptr;
   void* const block = allocateBlock(size + room);
   if (!block) return nullptr;
-  void* const address = reinterpret_cast<void*>((reinterpret_cast<u64>(block) + room) & -alignment);
+  const u64 last_possible = reinterpret_cast<u64>(block) + room;
+  void* const address = reinterpret_cast<void*>(last_possible & -alignment);
   AlignedPrefix::of(address) = {block, AlignedPrefix::kMark};
   return address;
 }

@@ -23,7 +23,10 @@ class HeapBlock {
   // Also checks the alignment of the address. Combines both in one test by moving the address's low bits to positions
   // that no size uses.
   static bool is_usual_and_aligned(void* data, u64 without) {
-    return !((of(data)->word_ | reinterpret_cast<u64>(data) << 61) & (kUnlikelySizes | without));
+    const u64 header = of(data)->word_;
+    const u64 misalignment = reinterpret_cast<u64>(data) << 61;
+    const u64 refused_bits = kUnlikelySizes | without;
+    return !((header | misalignment) & refused_bits);
   }
   bool is_free_with(u64 size) const { return word_ == (size | kFree); }
 

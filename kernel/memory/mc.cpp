@@ -34,7 +34,10 @@ _ksq_mc_mapping& mapping_of(KSQ_mc_cookie cookie) {
 void forget(const _ksq_mc_mapping& mapping, u64 offset, u64 size) {
   void* const start = reinterpret_cast<void*>(mapping.vaddr + offset);
   const bool is_writable = !mapping.flags.read_only && mapping.flags.type != KSQ_MC_CODE;
-  is_writable ? KSQ_dcache_invalidate(start, size) : KSQ_cache_clean_invalidate(start, size);
+  if (is_writable)
+    KSQ_dcache_invalidate(start, size);
+  else
+    KSQ_cache_clean_invalidate(start, size);
 }
 
 // Makes the memory accessible again. The cache was cleared at the release, but the core could prefetch lines until the

@@ -41,7 +41,10 @@ void set_open_for_host(bool open) {
   const SpinlockGuard lock(transient_lock);
   if (open != closed_for_host) return;
   closed_for_host = !open;
-  open ? _ksq_mc_transient_begin() : _ksq_mc_transient_end();
+  if (open)
+    _ksq_mc_transient_begin();
+  else
+    _ksq_mc_transient_end();
 }
 
 // Called before and after the other callbacks of a change; only in the second call, both states are equal.

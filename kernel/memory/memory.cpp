@@ -15,7 +15,9 @@ u64 KSQ_vm_virt_to_phys(const void* address) {
 }
 
 bool _ksq_vm_is_readable(u64 address) {
-  return (_ksq_mmu_get_attributes(virtual_page(address)) & 0xFF01) == (KSQ_MAP_NORMAL | KSQ_MAP_READ);
+  constexpr u32 kTypeAndRead = 0xFF01;
+  const u32 attributes = _ksq_mmu_get_attributes(virtual_page(address));
+  return (attributes & kTypeAndRead) == (KSQ_MAP_NORMAL | KSQ_MAP_READ);
 }
 
 bool _ksq_vm_is_executable(u64 address) {

@@ -4,16 +4,19 @@
 #include "kernel/memory/page.h"
 
 #ifdef __aarch64__
+// Returns the operand of the instructions that invalidate translations: bits 12 to 55 of the address.
+constexpr u64 translation_operand(u64 address) { return address << 8 >> 20; }
+
 // Required after changing a valid entry.
 inline void invalidate_translation(u64 address) {
-  asm volatile("dsb ishst\n tlbi vaale1is, %0" ::"r"(address << 8 >> 20) : "memory");
+  asm volatile("dsb ishst\n tlbi vaale1is, %0" ::"r"(translation_operand(address)) : "memory");
 }
 // Replaces a valid mapping. The core must never see both, so the entry is invalid in between. The mapped memory may be
 // the stack, so the code in between must not access memory.
 inline void replace_translation(u64* entry, u64 descriptor, u64 address) {
   asm volatile("str xzr, %0\n dsb ishst\n tlbi vaale1is, %2\n dsb ish\n str %1, %0\n dsb ishst\n isb"
                : "=m"(*entry)
-               : "r"(descriptor), "r"(address << 8 >> 20)
+               : "r"(descriptor), "r"(translation_operand(address))
                : "memory");
 }
 inline void finish_translation_changes() { asm volatile("dsb ish\n isb" ::: "memory"); }

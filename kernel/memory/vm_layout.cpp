@@ -27,9 +27,11 @@ std::array<RegionPlace, 6> divide_address_space(u64 image_end, PageRange own, Pa
 
   u64 start = other.count() ? other.start : (own.end - total) / pages(2) * pages(2);
   std::array<RegionPlace, 6> places{{{KSQ_VM_GENERAL, {behind_guard_page, other.count() ? own.end : start}}}};
-  for (std::size_t i = 0; const auto& [region, count] : wanted) {
-    places[++i] = {region, {start, start + count}};
+  RegionPlace* place = &places[1];
+  for (const auto& [region, count] : wanted) {
+    *place = {region, {start, start + count}};
     start += count;
+    ++place;
   }
   return places;
 }

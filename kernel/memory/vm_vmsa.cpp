@@ -192,7 +192,8 @@ u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical) {
   const auto [leaf, shift] = find_entry(*space, page);
   if (!leaf.valid) return 0;
   if (physical) *physical = leaf.output() + address_of(page) % (u64{1} << shift);
-  return _ksq_mmu_descriptor_to_attrs(leaf) | shift << 16;
+  const u32 level = shift << 16;
+  return _ksq_mmu_descriptor_to_attrs(leaf) | level;
 }
 
 bool _ksq_mmu_has_tables(PhysicalPage physical, VirtualPage page, u64 count) {

@@ -57,7 +57,10 @@ void wait_with_registers_saved() {
 
 u32 write_crash_section(void* device, u8* output, u32 room) {
   u64 words[ControlBlock::kStatusWords];
-  if (room < sizeof words) return _ksq_crashlog_truncated(), 0;
+  if (room < sizeof words) {
+    _ksq_crashlog_truncated();
+    return 0;
+  }
   static_cast<const ControlBlock*>(device)->read_status(words);
   std::memcpy(output, words, sizeof words);
   return sizeof words;
@@ -115,8 +118,8 @@ KSQ_status ControlBlock::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_INIT: return start();
     case KSQ_DEV_STOP:
     case KSQ_DEV_RESET: return KSQ_ST_OK;
-    case KSQ_DEV_IDLE: return suspend(static_cast<u32>(argument)), KSQ_ST_OK;
-    case KSQ_DEV_WAKE: return resume(static_cast<u32>(argument)), KSQ_ST_OK;
+    case KSQ_DEV_IDLE: suspend(static_cast<u32>(argument)); return KSQ_ST_OK;
+    case KSQ_DEV_WAKE: resume(static_cast<u32>(argument)); return KSQ_ST_OK;
     default: return _ksq_dev_common_control(kControlBlockMethods, selector, argument, result);
   }
 }
@@ -159,7 +162,8 @@ void ControlBlock::set_core_option(bool on) {
 }
 bool ControlBlock::core_option() const {
   const CoreRegisters core = core_registers();
-  return core.option && read<WordRegister<0, u64>>(*this, core.option_register).word & core.option;
+  if (!core.option) return false;
+  return read<WordRegister<0, u64>>(*this, core.option_register).word & core.option;
 }
 
 void ControlBlock::read_status(u64* words) const {

@@ -66,9 +66,8 @@ void Platform::place_devices() {
 
 KSQ_status Platform::map_windows() {
   ignore(KSQ_dev_cjq.map());  // at the beginning of its region, a large window needs no page tables
-  const bool mapped =
-      (!io.size || KSQ_dev_map_registers(&io) == KSQ_ST_OK) && KSQ_dev_map_registers(this) == KSQ_ST_OK;
-  return mapped ? KSQ_ST_OK : KSQ_ST_MAPPING_FAILED;
+  if (io.size && KSQ_dev_map_registers(&io) != KSQ_ST_OK) return KSQ_ST_MAPPING_FAILED;
+  return KSQ_dev_map_registers(this) == KSQ_ST_OK ? KSQ_ST_OK : KSQ_ST_MAPPING_FAILED;
 }
 
 KSQ_status Platform::start() {

@@ -135,8 +135,10 @@ u32 write_power_counters(void*, u8* output, u32 room) {
 void _ksq_ioreport_platform_power_changed(void*, const KSQ_power_change& change) {
   if (!change.reaches_on() || !change.loses_agreements) return;
   static bool has_crash_section = false, has_channels = false;
-  if (!has_crash_section)
-    has_crash_section =
-        KSQ_crashlog_register_handler(kCrashPowerCounters, 0x100, write_power_counters, nullptr) == KSQ_ST_OK;
-  has_channels = has_channels || register_channels();
+  if (!has_crash_section) {
+    const KSQ_status status =
+        KSQ_crashlog_register_handler(kCrashPowerCounters, 0x100, write_power_counters, nullptr);
+    has_crash_section = status == KSQ_ST_OK;
+  }
+  if (!has_channels) has_channels = register_channels();
 }

@@ -31,7 +31,11 @@ inline u64 encode_buffer(SharedBuffer buffer) {
 
 inline SharedBuffer decode_buffer(u64 message) {
   const BufferWord word{message};
-  const u64 sign_extended = static_cast<u64>(static_cast<s64>(message << 20) >> 20);
-  const u64 unit = word.in_pages ? 1 << 12 : word.in_megabytes ? 1 << 20 : 0;
+  const u64 sign_extended = static_cast<u64>(static_cast<s64>(message << 20) >> 20);  // from bit 43
+  u64 unit = 0;
+  if (word.in_pages)
+    unit = 1 << 12;
+  else if (word.in_megabytes)
+    unit = 1 << 20;
   return {sign_extended, word.units * unit};
 }

@@ -64,7 +64,11 @@ constexpr u64 ioreport_values_size(u32 kind, u32 count) {
 // Packs up to eight characters, with the first one in the highest byte. Used for channel ids and element names.
 constexpr u64 pack_name(const char* text) {
   u64 packed = 0;
-  for (int shift = 56; shift >= 0 && *text; shift -= 8) packed |= u64{static_cast<u8>(*text++)} << shift;
+  for (int shift = 56; shift >= 0 && *text; shift -= 8) {
+    const u64 character = static_cast<u8>(*text);
+    packed |= character << shift;
+    ++text;
+  }
   return packed;
 }
 

@@ -87,8 +87,10 @@ void _ksq_event_source_detach(KSQ_event_source* source) {
 
 KSQ_status _ksq_timer_event_source_arm(KSQ_timer_event_source* source, u64 microseconds, bool periodic) {
   if (!source) return KSQ_ST_INVALID;
-  periodic ? KSQ_timer_call_every(&source->call, microseconds)
-           : KSQ_timer_call_after(&source->call, microseconds);
+  if (periodic)
+    KSQ_timer_call_every(&source->call, microseconds);
+  else
+    KSQ_timer_call_after(&source->call, microseconds);
   return KSQ_ST_OK;
 }
 

@@ -60,10 +60,12 @@ Stack prepare_stack(void* given, u64 size) {
   const u64 room = given ? size : round_up(size, kPageSize);
   void* const memory = given ? given : _ksq_allocate_pages(room);
   if (!memory) return {0, size};
-  const u64 start = reinterpret_cast<u64>(memory), mapped = _ksq_stack_guard_remap(start, room);
+  const u64 start = reinterpret_cast<u64>(memory);
+  const u64 mapped = _ksq_stack_guard_remap(start, room);
+  const bool is_guarded = mapped != start;
   const u64 base = mapped + room - size;
   _ksq_stack_fill(base, size);
-  return {base, size, given ? nullptr : memory, mapped == start ? 0 : mapped};
+  return {base, size, given ? nullptr : memory, is_guarded ? mapped : 0};
 }
 
 void run_thread(void* argument, void (*entry)(void*)) {
@@ -146,7 +148,10 @@ _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(v
     return KSQ_THREAD_NONE;
   }
   _ksq_threads_add_crash_section();
-  adopts ? adopt_start_up(thread) : start(thread);
+  if (adopts)
+    adopt_start_up(thread);
+  else
+    start(thread);
   return thread;
 }
 

@@ -19,7 +19,7 @@ KSQ_status resume(_ksq_thread* thread, const InterruptsBrieflyOff& guard) {
     case KSQ_THRSTATE_SUSPENDED:
       if (_ksq_thread_unblock(thread)) preempt(thread, guard);
       return KSQ_ST_OK;
-    default: return end_wait(thread, KSQ_ST_WAIT_ABORTED, guard), KSQ_ST_OK;
+    default: end_wait(thread, KSQ_ST_WAIT_ABORTED, guard); return KSQ_ST_OK;
   }
 }
 

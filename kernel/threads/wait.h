@@ -21,7 +21,10 @@ template <typename Condition>
 bool wait_until(const void* object, u32 microseconds, Condition holds) {
   if (holds()) return true;
   if (microseconds == 0) return false;
-  if (microseconds == KSQ_WAIT_FOREVER) return wait_until(object, holds), true;
+  if (microseconds == KSQ_WAIT_FOREVER) {
+    wait_until(object, holds);
+    return true;
+  }
   const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(microseconds);
   _ksq_timer_call call{.callback = [](void* waited) { ignore(_ksq_thread_wakeup_all(waited)); },
                        .argument = const_cast<void*>(object)};

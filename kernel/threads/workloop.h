@@ -13,10 +13,12 @@ struct KSQ_workloop;
 template <auto member, typename Object>
 u32 call_member(void* object) {
   Object& target = *static_cast<Object*>(object);
-  if constexpr (std::is_void_v<decltype((target.*member)())>)
-    return (target.*member)(), 0;
-  else
+  if constexpr (std::is_void_v<decltype((target.*member)())>) {
+    (target.*member)();
+    return 0;
+  } else {
     return static_cast<u32>((target.*member)());
+  }
 }
 
 struct KSQ_event_timing {

@@ -134,7 +134,10 @@ void _ksq_timer_expire(void*) {
     if (call->period) {
       // Missed periods, for example during a sleep, are combined into a single call.
       call->deadline += call->period;
-      if (call->deadline <= now) call->deadline = now + call->period - (now - call->deadline) % call->period;
+      if (call->deadline <= now) {
+        const u64 since_last = (now - call->deadline) % call->period;
+        call->deadline = now + call->period - since_last;
+      }
       link(call);
     } else if (is_first(&timers)) {
       _ksq_timer_hw_stop(false);

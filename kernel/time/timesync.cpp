@@ -36,8 +36,8 @@ KSQ_status TimeSynchronisation::control(u32 selector, u64 argument, void* result
     case KSQ_DEV_INIT: return start();
     case KSQ_DEV_STOP:
     case KSQ_DEV_RESET: return KSQ_ST_OK;
-    case KSQ_DEV_IDLE: return suspend(), KSQ_ST_OK;
-    case KSQ_DEV_WAKE: return resume(), KSQ_ST_OK;
+    case KSQ_DEV_IDLE: suspend(); return KSQ_ST_OK;
+    case KSQ_DEV_WAKE: resume(); return KSQ_ST_OK;
     default: return _ksq_dev_common_control(kTimeSynchronisationMethods, selector, argument, result);
   }
 }

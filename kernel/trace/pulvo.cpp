@@ -36,6 +36,7 @@ namespace {
 constexpr PulvoTrace& state = _ksq_pulvo_trace;
 
 u64 time_of(u64 counter) { return counter + KSQ_DEV_TIMEBASE.offset; }
+bool traces_masking() { return state.flags >> kTraceInterruptMasking & 1; }
 
 AccountingBlock* block_of(u32 kind) {
   switch (kind) {
@@ -62,9 +63,10 @@ void pass_on(AccountingBlock* next, u64 now, bool count) {
 // Time during which the accounts were off is not charged to any context.
 void update_activity() {
   const bool was_active = _ksq_pulvo_active;
-  _ksq_pulvo_active = state.accounts * kReadsAccounts | state.ring.is_on() * kReadsTrace;
-  _ksq_pulvo_times_interrupts =
-      state.accounts || (state.ring.is_on() && state.flags >> kTraceInterruptMasking & 1);
+  _ksq_pulvo_active = 0;
+  if (state.accounts) _ksq_pulvo_active |= kReadsAccounts;
+  if (state.ring.is_on()) _ksq_pulvo_active |= kReadsTrace;
+  _ksq_pulvo_times_interrupts = state.accounts || (state.ring.is_on() && traces_masking());
   if (was_active == (_ksq_pulvo_active != 0)) return;
   pass_on(_ksq_pulvo_active ? accounts.running() : &accounts.nobody, read_counter(), false);
 }
@@ -72,7 +74,7 @@ void update_activity() {
 // Not inlined, so that callers without a trace need no stack frame. While the accounts are off, no section with masked
 // interrupts is recorded.
 [[gnu::noinline]] void trace_masking(bool masked, u64 now) {
-  if (accounts.current != &accounts.nobody && state.flags >> kTraceInterruptMasking & 1)
+  if (accounts.current != &accounts.nobody && traces_masking())
     state.ring.masked(masked, now - accounts.began, time_of(accounts.began));
 }
 }  // namespace
@@ -226,8 +228,14 @@ bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count
   switch (context) {
     case kLowPowerContext: block = &accounts.low_power; break;
     case kSleepContext: block = &accounts.sleep; break;
-    case kInterruptContext: block = &accounts.interrupt, runs_masked = true; break;
-    case kExceptionContext: block = &accounts.exception, runs_masked = true; break;
+    case kInterruptContext:
+      block = &accounts.interrupt;
+      runs_masked = true;
+      break;
+    case kExceptionContext:
+      block = &accounts.exception;
+      runs_masked = true;
+      break;
     case kCurrentContext: block = accounts.current; break;
     default:
       if (const _ksq_thread* const thread = _ksq_thread_from_id(context)) block = thread->accounting;
@@ -235,8 +243,11 @@ bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count
   if (!block) return false;
   masked &= !runs_masked;
   const Accounting& account = masked ? block->masked : block->cpu;
-  const u64 running_since = block == accounts.current ? masked ? accounts.masked_since : accounts.began : 0;
-  *ticks = account.ticks + (running_since ? read_counter() - running_since : 0);
+  *ticks = account.ticks;
+  if (block == accounts.current) {
+    const u64 running_since = masked ? accounts.masked_since : accounts.began;  // 0: nothing is running
+    if (running_since) *ticks += read_counter() - running_since;
+  }
   *count = account.count;
   if (context == kExceptionContext) *count = count_exceptions();
   if (context == kLowPowerContext) *count += accounts.sleep.cpu.count;

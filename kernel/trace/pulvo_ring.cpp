@@ -87,8 +87,13 @@ void PulvoRing::data(std::span<const u8> bytes, u64 time, u64 previous) {
     word.bytes = three;
     append(word.word);
   };
-  for (; bytes.size() >= 3; bytes = bytes.subspan(3)) add(bytes[0] | bytes[1] << 8 | bytes[2] << 16);
-  if (!bytes.empty()) add(bytes.size() == 1 ? bytes[0] : bytes[0] | bytes[1] << 8);
+  while (!bytes.empty()) {
+    const std::span<const u8> group = bytes.first(std::min<std::size_t>(bytes.size(), 3));
+    u32 packed = 0;
+    for (std::size_t i = 0; i < group.size(); ++i) packed |= u32{group[i]} << 8 * i;
+    add(packed);
+    bytes = bytes.subspan(group.size());
+  }
 }
 
 u32 PulvoRing::take(std::span<u32> words) {

@@ -11,8 +11,9 @@ using SecondWord = WordRegister<8, u64>;
 
 MailboxLayout MailboxLayout::of(u32 kind, u32 index, bool remote) {
   if (kind == 0) return {0x10C, 0x820, 0x830, 0x100, 0x1000};
-  const u32 not_full_bit = 1u << (4 * index + (index ? 12 : 0));
-  const u32 non_empty_bit = 1u << (4 * index + (index ? 14 : 4));
+  // The first mailbox has bits 0 and 4 of the mask. The others have four bits each, from bit 16 on.
+  const u32 not_full_bit = index ? 1u << (4 * index + 12) : 1u << 0;
+  const u32 non_empty_bit = index ? 1u << (4 * index + 14) : 1u << 4;
   if (index == 0 || remote) return {0x108, 0x800, 0x810, not_full_bit, non_empty_bit};
   return {0x10C + 4 * index, 0x820 + 32 * index, 0x830 + 32 * index, not_full_bit, non_empty_bit};
 }

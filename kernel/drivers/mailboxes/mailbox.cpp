@@ -52,7 +52,7 @@ KSQ_status Mailbox::start() {
 
 KSQ_status Mailbox::map() {
   RegisterWindow window{base, kMailboxSize};
-  if (remote && index) window.base += (u64{index} << 14) + 0x4000;
+  if (remote && index) window.base += (u64{index} + 1) * kMailboxSize;
   if (const KSQ_status status = KSQ_dev_map_registers(&window)) return status;
   if (index && !doorbell_line)
     if (const KSQ_status status = KSQ_dev_map_registers(&remote_doorbell_reg)) return status;
@@ -115,7 +115,10 @@ KSQ_status Mailbox::control(u32 selector, u64 argument, void* result) {
       break;
     case KSQ_MAILBOX_RECEIVE_INTERRUPT:
       if (remote) break;
-      argument ? registers().unmask(layout_.non_empty_bit) : registers().mask(layout_.non_empty_bit);
+      if (argument)
+        registers().unmask(layout_.non_empty_bit);
+      else
+        registers().mask(layout_.non_empty_bit);
       break;
     case KSQ_MAILBOX_DRAIN:
       if (!remote) drain();
@@ -239,8 +242,10 @@ u32 Mailbox::receive_several(MailboxMessage* messages, u32* count) {
   bool more = !queue.control().empty;
   if (more && !room) return KSQ_ST_FULL;
   while (more && *count < room) {
-    messages[*count] = queue.receive();
-    more = more_wait(messages[(*count)++]);
+    const MailboxMessage message = queue.receive();
+    messages[*count] = message;
+    ++*count;
+    more = more_wait(message);
   }
   if (!more) tell_peer_of_room();
   return *count ? more : u32{KSQ_ST_EMPTY_MAILBOX};
@@ -266,11 +271,17 @@ void Mailbox::check_errors(const char* error) {
 void Mailbox::power_changed(const KSQ_power_change& change) {
   if (!change.loses_registers) return;
   const bool goes_down = change.to < change.from;
-  goes_down ? own_.save(registers()) : own_.restore(registers(), layout_.both_bits());
+  if (goes_down)
+    own_.save(registers());
+  else
+    own_.restore(registers(), layout_.both_bits());
   if (!ap_instance.base || change.loses_agreements) return;
   constexpr u32 kOutboxBits = 0x1100;
   const u32 bits = MailboxLayout::of(1, index, remote).both_bits() | kOutboxBits;
-  goes_down ? of_host_.save(host_side()) : of_host_.restore(host_side(), bits);
+  if (goes_down)
+    of_host_.save(host_side());
+  else
+    of_host_.restore(host_side(), bits);
 }
 
 KSQ_status _ksq_mailbox_set_callback(KSQ_dev_handle* mailbox, void (*callback)(void*), void* context) {

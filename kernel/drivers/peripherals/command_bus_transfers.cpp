@@ -114,7 +114,10 @@ void CommandBus::finish_writing(Program& program) const {
 }
 
 KSQ_status CommandBus::fetch(std::span<u8> reply, Program& program) {
-  for (u8& byte : reply) program.check.add(byte = receive());
+  for (u8& byte : reply) {
+    byte = receive();
+    program.check.add(byte);
+  }
   return checks_transfers && receive() != program.check.value() ? KSQ_ST_CORRUPT : KSQ_ST_OK;
 }
 
@@ -150,7 +153,10 @@ KSQ_status CommandBus::read_block(u32 address, std::span<const u8> first, std::s
   if (status) return status;
 
   const u32 room = std::exchange(*size, block_size_);
-  if (block_size_ > room) return reset_fifos(), KSQ_ST_TOO_SMALL;
+  if (block_size_ > room) {
+    reset_fifos();
+    return KSQ_ST_TOO_SMALL;
+  }
   program.check.add(static_cast<u8>(block_size_));
   return fetch({buffer, block_size_}, program);
 }
@@ -171,7 +177,10 @@ KSQ_status CommandBus::blockWrite(u32 address, u8 command, const u8* buffer, u32
     program.send(head);
     program.send({buffer, size});
     finish_writing(program);
-    if (!waits) return leave_write(), KSQ_ST_OK;
+    if (!waits) {
+      leave_write();
+      return KSQ_ST_OK;
+    }
   }
   const KSQ_status status = complete(0);
   if (!completion_) return status;

@@ -15,8 +15,9 @@ using namespace command_bus;
 KSQ_METHODS kCommandBusMethods[1] = {method<&CommandBus::control>};
 
 namespace {
+constexpr u32 kJammedBetweenTransfers = 6 << 24;  // two of the bits in kJammed
 // Between transfers, only errors cause interrupts.
-constexpr u32 kErrors = kClockTimeout | kBusTimeout | kNoAcknowledge | 6 << 24;
+constexpr u32 kErrors = kClockTimeout | kBusTimeout | kNoAcknowledge | kJammedBetweenTransfers;
 
 KSQ_status write_result(u32 events) {
   if (events & (kClockTimeout | kBusTimeout)) return KSQ_ST_TIMED_OUT;
@@ -143,7 +144,8 @@ KSQ_status CommandBus::wait_for_end() {
                                          : KSQ_semaphore_wait(&ended_);
     return KSQ_ST_IS_ERROR(status) ? KSQ_ST_TIMED_OUT : KSQ_ST_OK;
   }
-  const u64 start = _ksq_timebase_now(), limit = _ksq_timer_us_to_ticks(time_limit);
+  const u64 start = _ksq_timebase_now();
+  const u64 limit = _ksq_timer_us_to_ticks(time_limit);
   while (!look()) {
     if (time_limit && _ksq_timebase_now() - start >= limit) return KSQ_ST_TIMED_OUT;
     sleep_for(poll_interval);

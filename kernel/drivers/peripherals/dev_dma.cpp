@@ -85,7 +85,8 @@ KSQ_status DmaController::start() {
 KSQ_status DmaController::allocate(u32* channel) {
   if (*channel >= channel_count_) *channel = 0;
   const u32 bit = 1u << *channel;
-  return __atomic_fetch_and(&free_channels_, ~bit, __ATOMIC_ACQ_REL) & bit ? KSQ_ST_OK : KSQ_ST_NO_MEMORY;
+  const bool was_free = __atomic_fetch_and(&free_channels_, ~bit, __ATOMIC_ACQ_REL) & bit;
+  return was_free ? KSQ_ST_OK : KSQ_ST_NO_MEMORY;
 }
 
 KSQ_status DmaController::free(u32 number) {

@@ -49,16 +49,22 @@ constexpr u32 kFunctions[kModes] = {0x200, 0x2,   0x204, 0x206, 0x208, 0x20A, 0x
                                     0x22E, 0x24E, 0x26E, 0,     0xE,   0x202};
 constexpr bool interrupts(u32 mode) { return mode >= KSQ_PIN_IS_HIGH && mode <= KSQ_PIN_CHANGES; }
 
+u32 pull_of(Pin before, KSQ_pin_configuration wanted) {
+  constexpr u32 kNone = 0, kDown = 1, kUp = 3;
+  switch (wanted.pull) {
+    case 1:
+    case 3: return kUp;
+    case 2: return kDown;
+    case 4: return before.pull;
+    default: return kNone;
+  }
+}
+
 Pin configured(Pin before, KSQ_pin_configuration wanted, u32 group) {
-  constexpr u32 kPullUp = 3, kPullDown = 1, kKeepPull = 4;
-  const u32 pull = wanted.pull;
   Pin after = before;
   after.function = wanted.mode < kModes ? kFunctions[wanted.mode] : 0;
   after.level = +wanted.level;
-  after.pull = pull == kKeepPull        ? +before.pull
-               : pull == 2              ? kPullDown
-               : pull == 1 || pull == 3 ? kPullUp
-                                        : 0;
+  after.pull = pull_of(before, wanted);
   if (wanted.bit13) after.bit13 = wanted.bit13 == 2;
   if (wanted.drive >= 1 && wanted.drive <= 4) after.drive = wanted.drive - 1;
   if (wanted.bit14) after.bit14 = wanted.bit14 >> 1;
@@ -211,9 +217,10 @@ void PinController::serve(u32 group) {
   for (u32 banks = groups_[group].banks; banks; banks &= banks - 1) {
     const u32 bank = static_cast<u32>(std::countr_zero(banks));
     for (u32 pins = read<Pending>(*this, at(group, bank)).word; pins; pins &= pins - 1) {
-      Interrupt* const interrupt = find(kBank * bank + static_cast<u32>(std::countr_zero(pins)));
+      const u32 number = static_cast<u32>(std::countr_zero(pins));
+      Interrupt* const interrupt = find(kBank * bank + number);
       if (interrupt) let_settle(*interrupt);
-      write(*this, Pending{pins & -pins}, at(group, bank));
+      write(*this, Pending{1u << number}, at(group, bank));
       if (interrupt && !interrupt->is_off) interrupt->handler(interrupt->context);
     }
   }

@@ -36,7 +36,8 @@ void RandomGenerator::instantiate() {
     return;
   }
   const auto entropy = seed_.entropy->read();
-  const u64 chip_id = seed_.chip_id->read(), nonce = seed_.nonce->read();
+  const u64 chip_id = seed_.chip_id->read();
+  const u64 nonce = seed_.nonce->read();
   if (!chip_id)
     KSQ_abort("PRNG !patchbay ecid=%llx di=%p", static_cast<unsigned long long>(chip_id),
               static_cast<void*>(&generator_));

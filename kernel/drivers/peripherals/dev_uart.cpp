@@ -82,8 +82,8 @@ namespace {
 // Returns the divider with the smallest relative error of the rate.
 u32 divider_for(u32 clock, u32 samples) {
   const u32 divider = std::clamp(clock / samples, 1u, u32{decltype(BaudRate::divider)::mask});
-  const u64 too_fast = clock - std::min(u64{clock}, u64{samples} * divider),
-            too_slow = u64{samples} * (divider + 1) - clock;
+  const u64 too_fast = clock - std::min(u64{clock}, u64{samples} * divider);
+  const u64 too_slow = u64{samples} * (divider + 1) - clock;
   // The rate is proportional to 1 / divider, so the same deviation is a larger relative error for the smaller divider.
   return too_fast * (divider + 1) <= too_slow * divider ? divider : divider + 1;
 }
@@ -94,7 +94,11 @@ KSQ_status Uart::setBaudRate(u32 rate) {
   if (!rate) return KSQ_ST_INVALID;
   rate_ = rate;
   const bool is_special = clock_selection == 13 && rate == kSpecialRate;
-  const u32 oversampling = is_special ? 10 : rate >= kFast ? 4 : clock_selection;
+  u32 oversampling = clock_selection;
+  if (is_special)
+    oversampling = 10;
+  else if (rate >= kFast)
+    oversampling = 4;
   const u32 samples = static_cast<u32>(std::min<u64>(u64{rate} * oversampling, ~0u));
   BaudRate baud_rate;
   baud_rate.divider = divider_for(clock, samples) - 1;

@@ -21,7 +21,8 @@ inline void write(u64 window, const u8* from, u32 size) {
     for (; reinterpret_cast<u64>(from) % 4; --size) write_register8(window, *from++);
 #pragma GCC unroll 4
   for (const u8* const end = from + size / 16 * 16; from != end; from += 16) {
-    const u64 first = load<u64>(from), second = load<u64>(from + 8);
+    const u64 first = load<u64>(from);
+    const u64 second = load<u64>(from + 8);
     write_register64(window, first);
     write_register64(window + 8, second);
   }
@@ -46,7 +47,8 @@ inline void read(u64 window, u8* to, u32 size) {
     for (; reinterpret_cast<u64>(to) % 4; --size) *to++ = read_register8(window);
 #pragma GCC unroll 4
   for (const u8* const end = to + size / 16 * 16; to != end; to += 16) {
-    const u64 first = read_register64(window), second = read_register64(window + 8);
+    const u64 first = read_register64(window);
+    const u64 second = read_register64(window + 8);
     store(to, first);
     store(to + 8, second);
   }

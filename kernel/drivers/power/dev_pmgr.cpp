@@ -147,8 +147,10 @@ KSQ_status PowerManager::set_bit13(u32 id, u32 value) { return set<kPowerState, 
 
 template <unsigned bit>
 KSQ_status PowerManager::get_event(u32 id, u32* happened, bool clear) {
-  const KSQ_status status = get<kPowerState, bit>(id, happened);
-  return status || !clear || !*happened ? status : change(id, kPowerState, 1u << bit, 1u << bit);
+  if (const KSQ_status status = get<kPowerState, bit>(id, happened)) return status;
+  if (!clear || !*happened) return KSQ_ST_OK;
+  constexpr u32 kEvent = 1u << bit;
+  return change(id, kPowerState, kEvent, kEvent);
 }
 
 KSQ_status PowerManager::reset(u32 id, u64 microseconds, bool power_on) {

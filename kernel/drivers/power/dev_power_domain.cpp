@@ -127,7 +127,8 @@ void PowerDomain::set_control_bits(bool on) {
   modify<WordRegister<0>>(
       *this,
       [&](WordRegister<0>& bits) {
-        (bits.word & on_mask ? on_time_ : off_time_) += time - changed_at_;
+        u64& time_in_state = bits.word & on_mask ? on_time_ : off_time_;
+        time_in_state += time - changed_at_;
         bits.word = on ? bits.word | on_mask : bits.word & ~on_mask;
       },
       control_offset);
@@ -144,8 +145,8 @@ bool PowerDomain::is_ready() const {
 KSQ_status PowerDomain::read_status(u32* value) const {
   *value = 0;
   if (!status_mask) return KSQ_ST_UNKNOWN_STATE;
-  *value = (read<WordRegister<0>>(status_window, status_offset).word & status_mask) >>
-           std::countr_zero(status_mask);
+  const u32 status = read<WordRegister<0>>(status_window, status_offset).word;
+  *value = (status & status_mask) >> std::countr_zero(status_mask);
   return KSQ_ST_OK;
 }
 

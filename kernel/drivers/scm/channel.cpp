@@ -51,8 +51,9 @@ u32 count_entries(const Sequencer& scm, u32 channel) {
   const Registers registers(scm);
   const u64 position =
       state.saved_position ? state.saved_position : read_address<Position>(registers, channel);
-  u32 words =
-      (static_cast<u32>((position - consumer_of(state)) / sizeof(u32)) + state.capacity - 1) % state.capacity;
+  // The consumer is one word behind the next entry, and the position may already have wrapped around.
+  const u32 distance = static_cast<u32>((position - consumer_of(state)) / sizeof(u32));
+  u32 words = (distance + state.capacity - 1) % state.capacity;
   if (words == 0 && read<Control>(registers, at(channel)).full) words = state.capacity;
   return words / state.entry_words;
 }
@@ -92,7 +93,9 @@ KSQ_status _ksq_scm_set_sequence(Sequencer* scm, u32 channel, u64 physical, u32 
   length.words = words;
   length.goes_on = (options & KSQ_SCM_GOES_ON) != 0;
   write(registers, length, at(channel));
-  write_address<ProgramStart>(registers, channel, physical | (options & KSQ_SCM_OPTION_3 ? u64{1} << 63 : 0));
+  constexpr u64 kOption3 = u64{1} << 63;
+  write_address<ProgramStart>(registers, channel,
+                              options & KSQ_SCM_OPTION_3 ? physical | kOption3 : physical);
   return KSQ_ST_OK;
 }
 

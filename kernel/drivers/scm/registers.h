@@ -135,7 +135,9 @@ void write_address(Registers registers, u32 channel, u64 address) {
 }
 template <typename First>
 u64 read_address(Registers registers, u32 channel) {
-  return read<First>(registers, at(channel)).word | u64{read<First>(registers, at(channel) + 4).word} << 32;
+  const u64 low = read<First>(registers, at(channel)).word;
+  const u64 high = read<First>(registers, at(channel) + 4).word;
+  return high << 32 | low;
 }
 
 // Changes a channel's control word with interrupts masked, since the channel's handlers change it as well. The bits

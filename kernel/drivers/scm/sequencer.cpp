@@ -124,7 +124,10 @@ void set_block_enabled(Sequencer& scm, bool on) {
 
 KSQ_status _ksq_scm_control(Sequencer* scm, u32 selector, u64 argument, void* result) {
   constexpr u32 kFirstConstant = 23, kSecondConstant = 24;
-  const auto give = [result](u32 value) { return *static_cast<u32*>(result) = value, KSQ_ST_OK; };
+  const auto give = [result](u32 value) {
+    *static_cast<u32*>(result) = value;
+    return KSQ_ST_OK;
+  };
   switch (selector) {
     case KSQ_DEV_INIT: return sequencer::start(*scm);
     case KSQ_DEV_STOP: return KSQ_ST_OK;
@@ -133,8 +136,8 @@ KSQ_status _ksq_scm_control(Sequencer* scm, u32 selector, u64 argument, void* re
     case KSQ_DEV_WAKE: return sequencer::resume(*scm);
     case KSQ_SCM_CONFIGURE:
       return sequencer::configure(*scm, *reinterpret_cast<const scm_channel_config*>(argument));
-    case KSQ_SCM_ENABLE: return sequencer::set_block_enabled(*scm, argument), KSQ_ST_OK;
-    case KSQ_SCM_RELEASE_ABORT: return sequencer::set_abort(*scm, !argument), KSQ_ST_OK;
+    case KSQ_SCM_ENABLE: sequencer::set_block_enabled(*scm, argument); return KSQ_ST_OK;
+    case KSQ_SCM_RELEASE_ABORT: sequencer::set_abort(*scm, !argument); return KSQ_ST_OK;
     case kFirstConstant: return give(48);
     case kSecondConstant: return give(116);
     default: return _ksq_dev_common_control(kSequencerMethods, selector, argument, result);

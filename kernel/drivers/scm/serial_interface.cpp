@@ -51,7 +51,10 @@ KSQ_status encode(const SerialInterfaceSettings& device, const scm_serial_reques
   const auto ticks = [&](u32 delay) { return static_cast<u32>(u64{device.clocks[1]} * delay / 1'000'000); };
   block = {0, device.single_word ? 1u : 3u};
   Control control;
-  const auto refuse = [&] { return block[0] = control.word, KSQ_ST_INVALID; };
+  const auto refuse = [&] {
+    block[0] = control.word;
+    return KSQ_ST_INVALID;
+  };
   if (!set_frame(control, request) || !set_width(control, request.word_width)) return refuse();
   control.no_option_c = !request.option_c;
   control.option_d = control.option_d | (request.option_d != 0);
@@ -90,8 +93,8 @@ KSQ_status _ksq_scm_encode_config(SerialInterface* device, u32 selector, u64 arg
     case KSQ_DEV_INIT: return start(*device);
     case KSQ_DEV_STOP:
     case KSQ_DEV_IDLE: return KSQ_ST_OK;
-    case KSQ_DEV_RESET: return reset(*device), KSQ_ST_OK;
-    case KSQ_DEV_WAKE: return set_time_limit(*device), KSQ_ST_OK;
+    case KSQ_DEV_RESET: reset(*device); return KSQ_ST_OK;
+    case KSQ_DEV_WAKE: set_time_limit(*device); return KSQ_ST_OK;
     case KSQ_SCM_ENCODE:
       return encode(*device, *reinterpret_cast<const scm_serial_request*>(argument),
                     *static_cast<scm_serial_block*>(result));

@@ -54,9 +54,12 @@ KSQ_status TwoWireInterface::control(u32 selector, u64 argument, void* result) {
   switch (selector) {
     case KSQ_DEV_INIT: return start();
     case KSQ_DEV_STOP: return KSQ_ST_OK;
-    case KSQ_DEV_RESET: return reset(), KSQ_ST_OK;
-    case KSQ_DEV_IDLE: return listen(false), KSQ_ST_OK;
-    case KSQ_DEV_WAKE: return switch_on(), listen(true), KSQ_ST_OK;
+    case KSQ_DEV_RESET: reset(); return KSQ_ST_OK;
+    case KSQ_DEV_IDLE: listen(false); return KSQ_ST_OK;
+    case KSQ_DEV_WAKE:
+      switch_on();
+      listen(true);
+      return KSQ_ST_OK;
     case KSQ_SCM_CALL_RECOVERY:
       sequencer_ = result;
       recovery_ = reinterpret_cast<scm_recovery>(argument);
