@@ -1,5 +1,5 @@
-// Entries on their way to the host: up to 16 of them make a report, and the last one before the stream stops sends what
-// there is. The chip generations differ in what an entry tells.
+// Collects entries for the host. A report contains up to 16 entries; the last report of a stream may contain fewer. The
+// format of an entry depends on the chip generation.
 #pragma once
 #include <iterator>
 
@@ -7,7 +7,7 @@
 
 enum KelsundEntryFlag : u32 {
   kKelsundAfterRestart = 0x2,
-  kKelsundFirstEntry = 0x8,  // of the stream
+  kKelsundFirstEntry = 0x8,  // first entry of the stream
   kKelsundLastEntry = 0x10,
   kKelsundLentClock = 0x1000,
 };
@@ -29,14 +29,14 @@ struct KelsundEntryHead {
 };
 #pragma pack(pop)
 
-// Info follows the head, and tells how the first entry was measured. An Entry begins with a KelsundEntryHead.
+// `Info` follows the head and describes how the first entry was measured. `Entry` begins with a KelsundEntryHead.
 template <u8 id, typename Info, typename Entry>
 class KelsundEntryReport {
  public:
   void append(const Entry& entry, const Info& info, u64 time) {
     count_clock(entry.head.flags);
     if (entry.head.flags & kKelsundFirstEntry) {
-      if (report_.head.count) send();  // what the last stream has left, as it had no last entry
+      if (report_.head.count) send();  // sends the rest of the previous stream, which had no last entry
       sequence_ = 0;
     }
     if (!report_.head.count) {

@@ -1,10 +1,11 @@
-// What the host asks the kelsund device, whichever chip measures. Each generation has rows of its own in front of these.
+// Requests of the host to the kelsund device that do not depend on the chip. Each generation adds its own requests
+// before these.
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 
-extern const HidRequests kKelsundRequests;  // then those of all devices
+extern const HidRequests kKelsundRequests;  // followed by the requests of all devices
 
-// Requests that a generation does not serve, but whose form it checks.
+// For requests that a generation does not support, but whose format it checks.
 template <u32 length, u32 largest = 0xFF>
 IoStatus refuse(std::span<const u8> data) {
   return data.size() == length && data[0] <= largest ? IoStatus::unsupported : IoStatus::bad_argument;
@@ -13,4 +14,4 @@ IoStatus refuse(std::span<const u8> data) {
 struct KelsundBoard {
   u32 device_name, board_revision, third_value;
 };
-extern KelsundBoard kelsund_board;  // the generation's, until the host knows better
+extern KelsundBoard kelsund_board;  // defined by the generation; the host may replace it

@@ -1,4 +1,4 @@
-// What the host may choose for the kelsund stream, whichever chip measures it.
+// Settings of the host for the kelsund stream that do not depend on the chip.
 #pragma once
 #include <optional>
 
@@ -9,25 +9,25 @@ struct KelsundSettings {
   u8 sends_reports = 1;
   u8 raw_tag = 0;
   u8 sends_raw_frames = 0;
-  u8 lends_clock = 0;  // to others, who then measure in the chip's time
-  u8 marks[3] = {};    // how many of the next entries get each of the marks, to try out the host's side
+  u8 lends_clock = 0;  // provides the clock for other measurements
+  u8 marks[3] = {};    // number of next entries that get each of the marks, to test the host's side
 };
 extern KelsundSettings kelsund_settings;
 
-// A change of the mode is pending until the stream has got there.
+// A change of the mode is pending until the stream has reached it.
 struct KelsundMode {
   static constexpr u32 kNone = 4;
   u32 current = 0, requested = kNone;
 
   bool is_changing() const { return requested < kNone; }
-  // The host's answer. If there is none yet, the device has to begin the change.
+  // Returns the result for the host, or nothing if the device must first begin the change.
   std::optional<IoStatus> request(u32 wanted);
 };
 extern KelsundMode kelsund_mode;
 void kelsund_mode_settle();
-void kelsund_mode_forget();  // the host has driven the chip itself, and stopped it
+void kelsund_mode_forget();  // called when the host has controlled the chip directly and stopped it
 
-// Entries are counted by whether the clock that others lend was used, and so are the stretches without a change.
+// Counts entries, and periods without a change, separately for each state of the provided clock.
 #pragma pack(push, 1)
 struct KelsundClockGroup {
   u8 group;

@@ -1,4 +1,4 @@
-// The thread "kls", which lives on the frames of the chip.
+// The thread "kls", which handles the chip's frames.
 #pragma once
 
-bool kelsund_start_thread(void (*step)());  // which waits for a frame and makes the most of it
+bool kelsund_start_thread(void (*step)());  // `step` waits for a frame and handles it

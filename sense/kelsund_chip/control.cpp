@@ -20,9 +20,9 @@ enum Cause : u8 { kFirstStart, kRestart, kStopped } cause;
 struct {
   bool is_valid;
   KelsundState state;
-} saved;  // what it was doing when it was halted
+} saved;  // the state before the chip was halted
 bool is_after_restart;
-volatile bool is_silent;  // since the watchdog has expired
+volatile bool is_silent;  // set when the watchdog expires
 
 void watch(bool on) {
   if (!kelsund_is_manual) kls_wdg_set(on);
@@ -44,7 +44,7 @@ void resume(const KelsundClient& client) {
   is_after_restart = true;
   const KelsundState state = saved.is_valid ? saved.state : kKelsundReady;
   if (state >= kKelsundStarts && state != kKelsundEnds) {
-    ignore(kls_start(false));  // what was saved tells how far
+    ignore(kls_start(false));  // the saved state shows how far the chip must be started
     return;
   }
   saved.is_valid = false;
@@ -61,7 +61,7 @@ void kls_reinit(const KelsundClient& client) {
   kls_registers.set(kKelsundRunBit, 0);
   kls_apply_calibration();
   if (const CommStatus result = kls_shadow_flush(); !result) {
-    if (result == CommStatus::not_now) kls_state = kKelsundHalted;  // it is tried again with the next frame
+    if (result == CommStatus::not_now) kls_state = kKelsundHalted;  // repeated with the next frame
     return;
   }
   client.reset();
@@ -69,7 +69,7 @@ void kls_reinit(const KelsundClient& client) {
   kls_stream_update();
 }
 
-// Where the optical front end's start is checked, this chip also proves itself before it is set up.
+// If the optical front end's start is verified, this chip must also pass a test before it is configured.
 void leave_halt(KelsundStatus status, const KelsundClient& client) {
   kls_read_back.take();
   if (!status.has_stopped) return kls_stream_restart();
@@ -102,7 +102,7 @@ void finish_start(KelsundStatus status, const KelsundClient& client) {
   const bool was_running =
       saved.is_valid && (saved.state == kKelsundStartsToRun || saved.state == kKelsundRuns);
   if (kls_state == kKelsundStartsToRun || was_running) {
-    kls_state = kKelsundStartsToRun;  // until the chip knows that it runs
+    kls_state = kKelsundStartsToRun;  // until the chip confirms that it runs
     if (!begin_run()) return;
   } else {
     kls_state = kKelsundStreams;

@@ -1,4 +1,4 @@
-// Starts, runs and stops the kelsund chip, and starts it anew whenever it has failed.
+// Starts, runs and stops the kelsund chip, and restarts it after a failure.
 #pragma once
 #include "common/types.h"
 #include "kernel/scheduler/lock.h"
@@ -7,24 +7,24 @@
 
 enum KelsundState : u32 {
   kKelsundHalted,
-  kKelsundWaits,  // for the chip, after it was halted
-  kKelsundReady,  // set up; the link is off
+  kKelsundWaits,  // waits for the chip after it was halted
+  kKelsundReady,  // configured; the link is off
   kKelsundStarts,
   kKelsundStartsToRun,
   kKelsundStreams,
-  kKelsundPauses,  // goes back to streaming
-  kKelsundEnds,    // and to rest
+  kKelsundPauses,  // will return to streaming
+  kKelsundEnds,    // will return to rest
   kKelsundRuns,
 };
 extern KelsundState kls_state;
-// Guards the chip and all that is known of it: its thread and the host's requests take turns.
+// Protects the chip and its state, which the chip's thread and the host's requests use.
 extern _ksq_lock kls_lock;
 
-// The host's.
-extern bool kelsund_is_manual;   // it drives the chip
-extern bool kelsund_holds_link;  // it stays on
+// Settings of the host.
+extern bool kelsund_is_manual;   // the host controls the chip directly
+extern bool kelsund_holds_link;  // keeps the link on
 
-// They succeed also if it is so already.
+// Also succeed if the chip is already in the requested state.
 CommStatus kls_start(bool runs);
 CommStatus kls_stop();
 CommStatus kls_enter_run();
@@ -36,11 +36,11 @@ void kls_wdg_set(u32 on);
 void kls_wdg_expired(u32 id);
 bool kls_control_start();
 
-// What comes of a frame. The clients' functions are called in between.
+// Functions that are called while a frame is handled.
 struct KelsundClient {
-  void (*deliver)(bool is_after_restart);  // the record of this frame
+  void (*deliver)(bool is_after_restart);  // processes the record of this frame
   void (*reset)();
-  void (*started)();  // the chip streams: its scale is known now
+  void (*started)();  // the chip is streaming, and the scale is known
 };
 void kls_follow(KelsundStatus status, const KelsundClient& client);
-void kls_attend();  // somebody has woken the chip's thread
+void kls_attend();  // called when the chip's thread was woken without a frame

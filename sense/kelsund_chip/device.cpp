@@ -1,4 +1,4 @@
-// The host's window into the kelsund chip behind the second sensing coprocessor.
+// The host's interface to the kelsund chip behind the second sensing coprocessor.
 #include <cstring>
 #include <utility>
 
@@ -22,7 +22,7 @@
 KelsundBoard kelsund_board{.device_name = 0x2'8000, .board_revision = ~0u, .third_value = 2};
 
 namespace {
-// Properties
+// Properties.
 
 u8 scale_calibration[16], trim_calibration[16];
 HidPropertyStatus property_status;
@@ -59,7 +59,7 @@ u32 kelsund_property_get(u16 id, comm_iovec* value) {
   return kHidDone;
 }
 
-// Mode
+// Mode.
 
 IoStatus in_manual_mode() { return kelsund_is_manual ? IoStatus::ok : IoStatus::not_permitted; }
 
@@ -104,7 +104,7 @@ IoStatus hold_link(const u8& on) {
   return IoStatus::ok;
 }
 
-// Marks
+// Marks.
 
 struct Marks {
   u8 first, second, first_length, second_length;
@@ -122,7 +122,7 @@ union MarkRegister {
 Pair kls_get_reg0f_flags() {
   u16 word = 0;
   if (kls_state >= kKelsundStreams && !kls_reg_read(&word, kKelsundMarks.address, 1))
-    word = kls_registers.get(kKelsundMarks);  // as it will be told
+    word = kls_registers.get(kKelsundMarks);  // as it will be reported
   const MarkRegister marks{word};
   return {static_cast<u8>(+marks.first), static_cast<u8>(+marks.second)};
 }
@@ -160,7 +160,7 @@ IoStatus mark_directly(const Marks& wanted) {
   return done(kls_set_reg0f(wanted));
 }
 
-// Lines and the clock that is lent
+// Control lines, and the clock for other measurements.
 
 u8 line_c() { return kls_line_get(kKelsundLineC); }
 IoStatus set_line_c(const u8& on) {
@@ -193,7 +193,7 @@ IoStatus set_sync_period(const u16& period) {
   return IoStatus::ok;
 }
 
-// The chip itself
+// The chip itself.
 
 IoStatus refuse_to_tell_range(Writer& answer) {
   answer.write(u8{0});
@@ -304,7 +304,7 @@ u32 answer_in_turn(std::span<u8> message, u32 length) {
 constexpr auto kReports = report_descriptor(0x0A, 0x10, {{0x32, 141}, {0x33, 342}, {0x41, 310}});
 static_assert(kReports.size() == 45);
 
-// Until the host wants it, the chip stays in its reset.
+// Until the host requests the chip, it is held in reset.
 void kelsund_properties_apply() {
   static bool is_applied;
   const LockGuard guard(kls_lock);

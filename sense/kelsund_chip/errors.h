@@ -1,4 +1,4 @@
-// What has gone wrong with the kelsund chip, as the host reads and clears it.
+// Error counters of the kelsund chip, which the host can read and clear.
 #pragma once
 #include "common/saturating.h"
 
@@ -18,5 +18,5 @@ enum KelsundError : u32 {
   kKelsundErrors
 };
 extern Saturating kelsund_errors[kKelsundErrors], kelsund_statistics[kKelsundErrors];
-void kelsund_count(KelsundError error);  // in both
+void kelsund_count(KelsundError error);  // increments both counters
 void kelsund_clear_errors();

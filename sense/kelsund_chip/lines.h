@@ -1,4 +1,4 @@
-// The pins that go to the kelsund chip besides its bus. The host may take one over.
+// Control pins of the kelsund chip in addition to its bus. The host can take over a pin.
 #pragma once
 #include "sense/platform/comm_status.h"
 
@@ -15,12 +15,13 @@ struct KelsundLineUse {
   u16 pin;
   enum Kind : u8 { unused, driven, configured_and_driven, own_function } kind;
 };
-extern const KelsundLineUse kelsund_lines[kKelsundLines];  // the watch model's
+extern const KelsundLineUse kelsund_lines[kKelsundLines];  // defined by the watch model
 
-void kls_line_set(KelsundLine line, bool level);          // unless the host holds it
-CommStatus kls_line_drive(KelsundLine line, bool level);  // whoever holds it; not all have a driver
+void kls_line_set(KelsundLine line, bool level);  // has no effect while the host controls the line
+// Works regardless of the host's control; not all lines have a driver.
+CommStatus kls_line_drive(KelsundLine line, bool level);
 bool kls_line_get(KelsundLine line);
 extern bool kls_line_is_held[kKelsundLines];
 
-CommStatus kls_gpio44_set(bool level);  // low keeps the chip in its reset
+CommStatus kls_gpio44_set(bool level);  // low holds the chip in reset
 void kls_pulse_reset();

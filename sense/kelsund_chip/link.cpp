@@ -16,7 +16,7 @@
 namespace {
 constexpr u32 kQueuedFrames = 16, kWords = 2 * kKelsundCommandUnits;
 
-// What fetches a frame: the status, which is cleared, and the samples.
+// Commands that fetch a frame: the status, which is cleared by reading, and the samples.
 constexpr auto kFrameCommands = [] {
   std::array<u16, 2 * kKelsundFrameUnits> words{};
   words[0] = chip_command(kReadRegisters, 0);
@@ -28,9 +28,10 @@ constexpr auto kFrameCommands = [] {
 }();
 
 _ksq_semaphore ready, answered;
-bool is_on;  // we hold the other coprocessor
+bool is_on;  // the other coprocessor is held on
 volatile bool is_ready;
-// How often it has begun, and the life in which it was told how to fetch frames. Whoever is started again has forgotten it.
+// The number of starts of the other coprocessor, and the start after which it received these commands. A restarted
+// coprocessor has lost them.
 volatile u32 life = 1;
 u32 told_life;
 u16 commands[kWords], results[kWords];
@@ -66,11 +67,11 @@ void kls_ep_ready(u32 is_registered) {
   if (is_registered && kls_link_is_late()) kls_wake();
 }
 
-// False: nobody is there to answer, or not any more.
+// Returns false if the other coprocessor does not answer or was restarted.
 bool kls_send(u32 opcode, const void* data, u32 length) {
-  constexpr s64 kPatience = 1'000'000;  // microseconds
+  constexpr s64 kPatience = 1'000'000;  // in microseconds
   const u32 asked = life;
-  ignore(KSQ_semaphore_try(&answered));  // of an answer that came twice
+  ignore(KSQ_semaphore_try(&answered));  // discards a repeated answer
   if (!is_ready) return false;
   const bool is_sent = iop_smd_write_vec(kCoprocessorDevice, data, length, opcode) == 0;
   const bool is_answered = is_sent && KSQ_semaphore_wait_timeout(&answered, kPatience) == KSQ_ST_OK;
@@ -126,7 +127,7 @@ CommStatus kls_link_enable(bool on) {
 
 std::span<u16> kls_command_words() {
   std::ranges::fill(commands, u16{0});
-  return std::span(commands).first(kWords - 6);  // behind them come the end and the checksums
+  return std::span(commands).first(kWords - 6);  // followed by the end marker and the checksums
 }
 
 KelsundAnswer kls_exchange(u32 words) {
@@ -140,7 +141,7 @@ KelsundAnswer kls_exchange(u32 words) {
 }
 std::span<const u16> kls_result_words() { return results; }
 
-constexpr u8 kNoFrame = 0xFF;  // in place of a frame's last mark
+constexpr u8 kNoFrame = 0xFF;  // replaces the last mark of a missing frame
 bool kls_frame_await(KelsundFrame* frame) {
   ignore(KSQ_queue_remove(&frames, frame));
   return frame->is_held != kNoFrame;

@@ -1,25 +1,26 @@
-// The way to the kelsund chip, through the second sensing coprocessor: that is switched on for it, sends lists of commands
-// to the chip, and fetches its frames. It may be started again at any time. Whoever speaks to the chip holds kls_lock.
+// The connection to the kelsund chip through the second sensing coprocessor, which is switched on for this purpose. It
+// sends lists of commands to the chip and fetches its frames. It may be restarted at any time. All functions that
+// access the chip require kls_lock.
 #pragma once
 #include "sense/kelsund_chip/protocol.h"
 #include "sense/platform/comm_status.h"
 
 bool kls_ep_attach();
 
-// Switching it on fails while the other coprocessor does not get ready. Once it does, the chip's thread is woken.
+// Fails while the other coprocessor is not ready. When it becomes ready, the chip's thread is woken.
 CommStatus kls_link_enable(bool on);
 bool kls_link_is_enabled();
-bool kls_link_is_late();  // it was switched on, and is not ready yet or any more
+bool kls_link_is_late();  // the link is on, but the other coprocessor is not ready
 
-// Sends the list and waits for the chip's answer, which stands at the same places.
+// Sends the list and waits for the chip's answer, which has the same positions.
 std::span<u16> kls_command_words();                      // room for the list
-enum class KelsundAnswer { understood, garbled, none };  // the last one: the other coprocessor is not there
+enum class KelsundAnswer { understood, garbled, none };  // none: the other coprocessor is not available
 KelsundAnswer kls_exchange(u32 words);
 std::span<const u16> kls_result_words();
 
-// Frames wait for the chip's thread. If that is too slow, some are lost.
-bool kls_frame_await(KelsundFrame* frame);  // false: there is none, but somebody has woken the thread
-bool kls_wake();                            // also from interrupts; false: frames keep it busy
+// Frames wait in a queue for the chip's thread. If the thread is too slow, some frames are lost.
+bool kls_frame_await(KelsundFrame* frame);  // false: the thread was woken without a frame
+bool kls_wake();  // may be called in interrupt context; false: the thread is busy with frames
 void kls_queue_drain();
-bool kls_take_overflow();  // whether there was one since the last call
+bool kls_take_overflow();  // returns whether frames were lost since the previous call
 const u16* kls_frame_commands();

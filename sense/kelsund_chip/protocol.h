@@ -1,30 +1,30 @@
-// What the firmware and the second sensing coprocessor say to each other about the kelsund chip, which is connected there.
+// Messages between the firmware and the second sensing coprocessor, to which the kelsund chip is connected.
 #pragma once
 #include "common/fields.h"
 #include "sense/front_ends/command_words.h"
 
 enum KelsundMessage : u8 {
   kKelsundBufferSize = 1,   // u16, in 32-bit words
-  kKelsundCommands = 2,     // u16: whether lists of commands are passed on
-  kKelsundCommandList = 3,  // and what the chip has answered to it
-  kKelsundFrameList = 4,    // u16, the number of its 32-bit words; then what fetches a frame
+  kKelsundCommands = 2,     // u16: whether lists of commands are forwarded
+  kKelsundCommandList = 3,  // a list of commands, or the chip's answer to it
+  kKelsundFrameList = 4,    // u16: number of 32-bit words, followed by the commands that fetch a frame
   kKelsundStream = 5,       // u16: whether frames are fetched
   kKelsundFrameFetched = 128,
 };
 
 constexpr u32 kKelsundSamples = 16;
-constexpr u32 kKelsundFrameUnits = 36;  // of two words
+constexpr u32 kKelsundFrameUnits = 36;  // units of two words
 constexpr u32 kKelsundCommandUnits = 139;
 
 #pragma pack(push, 1)
-// As the chip answers what fetches it.
+// The chip's answer to the commands that fetch a frame.
 struct KelsundFrame {
-  u64 time;  // ticks
+  u64 time;  // in ticks
   u16 reserved;
   u16 status;
   u64 samples[kKelsundSamples];
   u16 rest[4], checksums[2];
-  u8 is_held;  // the crown, meanwhile
+  u8 is_held;  // whether the crown was held meanwhile
   u8 unused;
 
   std::span<const u16> words() const { return {&reserved, 2 * kKelsundFrameUnits}; }
@@ -45,9 +45,9 @@ union KelsundStatus {
 };
 union KelsundSample {
   u64 word = 0;
-  Field64<32, 47> level;  // with a sign
+  Field64<32, 47> level;  // signed
   Bit64<56> mark2;
-  Bit64<57> is_out_of_range;  // found by us
+  Bit64<57> is_out_of_range;  // set by the firmware
   Bit64<58> mark32;
   Bit64<59> bit59;
   Bit64<63> is_valid;

@@ -1,4 +1,4 @@
-// The registers of the kelsund chip. Changes are collected and go out together; some go out at once.
+// Registers of the kelsund chip. Most changes are collected and written together; some are written immediately.
 #pragma once
 #include "sense/front_ends/chip_registers.h"
 #include "sense/front_ends/direct_requests.h"
@@ -11,10 +11,10 @@ constexpr ChipField kKelsundChannels{0, 0x02, 0, 3}, kKelsundRunBit{0, 0x02, 15,
 constexpr ChipField kelsund_channel_off(u32 channel) { return {0, static_cast<u8>(0x0C + channel), 15, 1}; }
 
 extern ChipRegisters kls_registers;
-// Registers that the host has had read, until it takes them or the chip starts anew.
+// Register values for the host, kept until it fetches them or the chip restarts.
 extern ReadBack kls_read_back;
 
-// The host's calibration, and what is written of it.
+// The host's calibration, and the values derived from it.
 struct KelsundTrim {
   bool is_known;
   u8 bit, first, second, third, fourth;
@@ -22,9 +22,9 @@ struct KelsundTrim {
 extern KelsundTrim kelsund_trim;
 void kls_apply_calibration();
 
-// A chip that has not understood starts anew, and is told everything again. What nobody has passed on (not_now) goes out
-// with all changes once the link is there.
-CommStatus kls_shadow_flush();  // all changes
+// If the chip does not accept a command, it is restarted and configured again. If the link is not ready (not_now), the
+// values are written later together with all other changes.
+CommStatus kls_shadow_flush();  // writes all changes
 CommStatus kls_reg_write(const ChipField& field, u32 value);
 CommStatus kls_reg_read(u16* to, u32 address, u32 count);
 CommStatus kls_block_write(u32 address, const u16* values, u32 count);

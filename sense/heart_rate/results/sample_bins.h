@@ -1,11 +1,11 @@
-// How many samples of the last eight seconds were missing, and how many of each channel were flagged.
+// Counts missing samples, and flagged samples of each channel, during the latest eight seconds.
 #pragma once
 #include <array>
 #include <numeric>
 
 #include "common/types.h"
 
-// More of them than a result can bear.
+// Set if there are too many for a valid result.
 enum SampleBinFlags : u32 { kMissesTooMany = 0x80000, kFlagsTooMany = 0x400000 };
 
 template <u32 kChannels>
@@ -16,7 +16,7 @@ class SampleBins {
     flagged_[channel][bin_] = static_cast<u16>(flagged_[channel][bin_] + count);
   }
 
-  // True once a second, at the given rate: then it is judged anew.
+  // Returns true once per second at the given rate. The flags are updated at this time.
   bool count_frame(u32 rate) {
     if (++frames_ < rate) return false;
     frames_ = 0;

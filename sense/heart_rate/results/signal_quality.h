@@ -1,4 +1,4 @@
-// Whether the light that comes back from the wrist varies more than the darkness around it.
+// Determines whether the reflected light varies more than the ambient light.
 #pragma once
 #include <array>
 
@@ -6,7 +6,7 @@
 
 class SignalQuality {
  public:
-  explicit SignalQuality(u32 period) : period_(period) {}  // frames a second
+  explicit SignalQuality(u32 period) : period_(period) {}  // in frames per second
 
   void add(float light, float darkness);
   bool is_strong() const;
@@ -14,7 +14,7 @@ class SignalQuality {
   float darkness() const { return darkness_.value(); }
 
  private:
-  // A band-pass filter that begins where its signal does.
+  // A band-pass filter whose initial state matches the first value.
   class Filter {
    public:
     float step(float x);
@@ -23,7 +23,7 @@ class SignalQuality {
     float s0_ = 0, s1_ = 0, first_ = 0;
     bool has_first_ = false;
   };
-  // The variance of fifteen seconds, from three windows of five.
+  // The variance over fifteen seconds, in three windows of five seconds.
   class Variance {
    public:
     void add(float x, u32 window, bool is_settled);
@@ -31,7 +31,7 @@ class SignalQuality {
 
    private:
     struct Window {
-      float mean = 0, squares = 0;  // of the distances from the mean
+      float mean = 0, squares = 0;  // `squares`: sum of the squared deviations from the mean
       u32 count = 0;
     };
     std::array<Window, 3> windows_{};

@@ -1,5 +1,5 @@
-// Keeps the time of the heart-rate results: of the estimates of five seconds it chooses the surest that was made at rest,
-// and of five minutes the surest of those.
+// Selects the heart-rate results: the most reliable estimate at rest within five seconds, and the most reliable one of
+// those within five minutes.
 #pragma once
 #include <array>
 
@@ -7,16 +7,16 @@
 
 struct HeartRateEstimate {
   u32 heart_rate = 72;
-  s32 confidence = -1;  // percent; below 0: none yet
+  s32 confidence = -1;  // in percent; negative: no estimate yet
 };
 
 class VarianceTracker {
  public:
-  static constexpr u32 kPeriod = 8;       // frames
-  static constexpr float kRest = 0.004f;  // motion below it doesn't disturb
+  static constexpr u32 kPeriod = 8;       // in frames
+  static constexpr float kRest = 0.004f;  // movement below this value does not disturb the measurement
 
   enum Flags : u32 {
-    kSuppressed = 0x02,  // the best of a long time has just been told
+    kSuppressed = 0x02,  // the best estimate of the long window was just reported
     kBeforeHalfPeriod = 0x04,
     kWindowClosed = 0x08,
     kWindowHasBest = 0x10,
@@ -27,19 +27,19 @@ class VarianceTracker {
   };
   static constexpr u32 age_of_best(u32 flags) { return flags >> 12 & 15; }  // in half periods
 
-  // Estimates below this confidence, in percent, are never the best.
+  // Estimates with a lower confidence, in percent, are never selected.
   explicit VarianceTracker(s32 least_confidence = 6) : least_confidence_(least_confidence) {}
 
-  u32 variance_tracker_step(float motion, const HeartRateEstimate& estimate);  // Flags
+  u32 variance_tracker_step(float motion, const HeartRateEstimate& estimate);  // returns Flags
   const HeartRateEstimate& best() const { return window_.best; }
-  const HeartRateEstimate& long_best() const { return long_window_.best; }  // of five minutes
-  float motion() const { return motion_; }                // the most of the last ten seconds
-  float longer_motion() const { return longer_motion_; }  // of fifteen
+  const HeartRateEstimate& long_best() const { return long_window_.best; }  // within five minutes
+  float motion() const { return motion_; }                // maximum of the latest ten seconds
+  float longer_motion() const { return longer_motion_; }  // maximum of the latest fifteen seconds
 
  private:
   struct Window {
     HeartRateEstimate best;
-    u32 frame = 0;  // of the best
+    u32 frame = 0;  // of the best estimate
     u32 frames = 0;
   };
   u32 take_half_period(float motion, const HeartRateEstimate& estimate, bool is_suppressed);

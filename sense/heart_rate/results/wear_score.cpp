@@ -4,7 +4,7 @@
 
 u8 WearScore::value() const {
   constexpr float kBias = 3.13881f;
-  // For the sums of five windows each, the oldest first.
+  // Weights for the sums of five windows each, starting with the oldest.
   constexpr float kWeights[] = {-0.784972f, -0.581335f, -0.5091f,  -0.536674f, -1.179737f,
                                 -1.930301f, -2.983673f, -4.20113f, -9.134111f, -15.876069f};
   if (!variances_.is_full()) return 0;

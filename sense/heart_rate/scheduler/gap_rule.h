@@ -1,5 +1,4 @@
-// When it has been too long since the last heart rate that could be trusted, although the wearer does what should allow
-// one.
+// Detects gaps: periods without a reliable heart rate although the wearer's activity should allow one.
 #pragma once
 #include "sense/heart_rate/results/result.h"
 #include "sense/heart_rate/scheduler/motion_context.h"
@@ -7,7 +6,7 @@
 class GapRule {
  public:
   static constexpr u8 kPatient = 3, kImpatient = 2;
-  u8 minutes_since_first = kPatient;  // the host's verdict on the last gap changes it
+  u8 minutes_since_first = kPatient;  // depends on the host's verdict on the previous gap
 
 #pragma pack(push, 1)
   struct Wear {

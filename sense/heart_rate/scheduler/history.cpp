@@ -13,8 +13,8 @@ HeartRateHistory heart_rate_history;
 namespace {
 constexpr u8 kWornScore = 204, kLeastPattern = 4, kFarMargin = 3, kLeastSpan = 96, kLargestGap = 60,
              kLeastWorn = 108, kLeastStrong = 84;
-constexpr u32 kLookBack = 2;         // entries
-constexpr u32 kStatusHoldOff = 600;  // seconds
+constexpr u32 kLookBack = 2;         // in entries
+constexpr u32 kStatusHoldOff = 600;  // in seconds
 
 #pragma pack(push, 1)
 struct StatusReport {
@@ -81,7 +81,7 @@ void HeartRateHistory::switch_on(u32 channel, bool on) {
 }
 
 u8 HeartRateHistory::side_of_threshold(u32 channel, u8 heart_rate) const {
-  // The distance beyond the threshold
+  // Distance beyond the threshold.
   const s32 above = heart_rate - memory_[channel].threshold, beyond = channel == 0 ? above : -above;
   if (beyond > 0) return kBeyond;
   return -beyond > channels[channel].tolerance ? kFar : 0;
@@ -108,7 +108,7 @@ void HeartRateHistory::history_reevaluate(u32 source, u32 target, u8 threshold) 
   history_evaluate(target);
 }
 
-// Whether an entry between these positions has a flag that another one doesn't cancel.
+// Returns whether an entry in the range has the flag `what` but not the flag `but`.
 bool HeartRateHistory::has_leading(const Block& block, u32 from, u32 to, HistoryFlags what,
                                    HistoryFlags but) const {
   for (u32 i = from; i < to; ++i)
@@ -130,7 +130,7 @@ void HeartRateHistory::judge_neighbours(Block& block, u32 position) const {
                                             has_leading(block, position + 1, behind, kFar, kBesideFar)));
 }
 
-// A rate of twice a normal one is that one, with its beats counted twice.
+// Returns whether the rate is about twice a normal one, which indicates that beats were counted twice.
 bool HeartRateHistory::is_doubled(const Block& block, u8 heart_rate) const {
   for (u32 i = 0; i < kHistoryLength; ++i) {
     const float normal = entries_[i].heart_rate;
@@ -261,7 +261,7 @@ void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 durati
   if (is_told && status) hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOff * sensing_second;
 }
 
-// The pattern entries that the verdict speaks of; for high rates all of them.
+// Counts the pattern entries that match the verdict; for high rates, all of them.
 void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
   Block& block = this->block(channel);
   u32 first = 0, last = 0;
@@ -274,7 +274,7 @@ void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
   block.check_span = static_cast<u8>(last - first);
 }
 
-// The result is the status.
+// Returns the status.
 u16 HeartRateHistory::judge(u32 channel, u8 heart_rate, bool* is_confirmed) const {
   const Block& block = this->block(channel);
   const auto& [margin, tolerance, least_count, least_span] = channels[channel].rule;
@@ -289,8 +289,8 @@ u16 HeartRateHistory::judge(u32 channel, u8 heart_rate, bool* is_confirmed) cons
   return static_cast<u16>((is_in_band ? 0 : kOutsideBand) | (is_close && !is_in_band ? 0 : kNoMatch));
 }
 
-// Marks the ages of some pattern entries: both ends, what is nearest to their middle, then the highest rates or
-// the surest ones.
+// Marks the ages of some pattern entries in the report: the first and the last one, the one nearest to the middle, and
+// then those with the highest rate or confidence.
 void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   struct Candidate {
     u8 age, rank;

@@ -1,6 +1,6 @@
-// The heart rates of the last ten minutes, and who watches them: channel 0 for rates above a threshold, channels 1 and 2
-// for rates below theirs. When the worn watch has shown such rates again and again, with hardly a normal one between
-// them, that is an event, and the scheduler has it checked by another measurement.
+// The heart rates of the latest ten minutes. Channel 0 watches for rates above a threshold, channels 1 and 2 for rates
+// below theirs. An event occurs if the watch is worn and such rates appear repeatedly, with hardly any normal ones in
+// between. The scheduler then requests another measurement as a check.
 #pragma once
 #include <array>
 
@@ -8,10 +8,10 @@
 
 constexpr u32 kHistoryLength = 120, kHistoryChannels = 3;
 
-enum HistoryFlags : u8 {  // of an entry, for a channel
+enum HistoryFlags : u8 {  // flags of an entry for a channel
   kReading = 0x01,
-  kFollowsReading = 0x02,  // another one shortly before it
-  kBeyond = 0x04,          // the threshold
+  kFollowsReading = 0x02,  // shortly after another reading
+  kBeyond = 0x04,          // beyond the threshold
   kBesideExcursion = 0x08,
   kFar = 0x10,  // on the normal side
   kBesideFar = 0x20,
@@ -19,7 +19,7 @@ enum HistoryFlags : u8 {  // of an entry, for a channel
   kStrong = 0x80,
 };
 
-enum HistoryStatus : u16 {  // why an event had no check, or a check no confirmation
+enum HistoryStatus : u16 {  // reasons why an event was not checked, or a check did not confirm it
   kBudgetIsSpent = 0x01,
   kInHoldOff = 0x02,
   kNotAllowed = 0x04,
@@ -31,11 +31,11 @@ enum HistoryStatus : u16 {  // why an event had no check, or a check no confirma
 };
 
 #pragma pack(push, 1)
-struct CheckRule {  // as the host sets it
+struct CheckRule {  // set by the host
   s16 confirm_margin, match_tolerance;
   u8 min_count, min_span;
 };
-struct CheckVerdict {  // the host's
+struct CheckVerdict {  // from the host
   u8 heart_rate;
   u64 time;
 };
@@ -57,16 +57,16 @@ static_assert(sizeof(CheckRecord) == 30);
 #pragma pack(pop)
 
 struct HistoryChannel {
-  u8 is_on, threshold;  // as the host wants it
+  u8 is_on, threshold;  // set by the host
   s8 tolerance;
   u8 mark_count, snapshot_mode;  // 0: none, 1: with events, 2: always
   CheckRule rule;
-  u8 alert_mode;  // 0: silent, 1: each reason once in ten minutes, 2: always
+  u8 alert_mode;  // 0: off, 1: each reason once in ten minutes, 2: always
 };
 
 struct CheckOutcome {
   bool is_confirmed;
-  u64 rearm;  // no check before this time
+  u64 rearm;  // earliest time for the next check
 };
 
 class HeartRateHistory {
@@ -77,7 +77,7 @@ class HeartRateHistory {
       {1, 40, 5, 3, 1, {5, 8, 3, 84}, 1},
   }};
 
-  void begin();  // forgets everything, also who was told what
+  void begin();  // discards all entries and reports
   void history_clear();
   void history_event_clear() { has_event_ = false; }
   void telurix_channels_step(const ArbiterResult& result);
@@ -85,16 +85,16 @@ class HeartRateHistory {
   bool is_any_on() const;
 
   bool has_event(u32 channel) const { return has_event_ && event_channel_ == channel; }
-  const HistorySnapshot* take_snapshot(u32 channel);  // null: there is none that hasn't been told
+  const HistorySnapshot* take_snapshot(u32 channel);  // null: all snapshots were already reported
 
-  // Tells the host why something was done or not, as the channel's alert mode wants it.
+  // Reports the result or the reason to the host, depending on the channel's alert mode.
   void history_status_report(u32 channel, u16 status, u64 duration = 0, bool is_confirmed = false);
 
-  // After a check: whether the host's verdict says the same as the history.
+  // Called after a check: compares the host's verdict with the history.
   CheckOutcome check_confirm(u32 channel, const CheckVerdict& verdict, u64 duration, u64 hold_off,
                              CheckRecord* record);
 
-  struct [[gnu::packed]] CheckCounts {  // as the host reads and replaces them
+  struct [[gnu::packed]] CheckCounts {  // the format in which the host reads and writes them
     u8 channel, reuses_counts, span, count;
     u16 mean;
   };
@@ -108,7 +108,7 @@ class HeartRateHistory {
   struct Counts {
     u8 pattern = 0, far = 0, pattern_span = 0, max_gap = 0, quality = 0, leading = 0, unflagged = 0;
   };
-  struct Block {  // channels 1 and 2 are never on together
+  struct Block {  // channels 1 and 2 are never on at the same time
     u8 flags[kHistoryLength] = {};
     Counts counts;
     u16 pattern_mean = 0, status = 0;
@@ -118,7 +118,7 @@ class HeartRateHistory {
   Block& block(u32 channel) { return blocks_[channel != 0]; }
   const Block& block(u32 channel) const { return blocks_[channel != 0]; }
 
-  // Entries are known by their position: 0 is the oldest.
+  // Entries are addressed by position; 0 is the oldest.
   u32 slot(u32 position) const { return (next_ + position) % kHistoryLength; }
   static bool is_leading(u8 flags, HistoryFlags what, HistoryFlags but) {
     return (flags & (what | but)) == what;
@@ -134,7 +134,7 @@ class HeartRateHistory {
   void judge_neighbours(Block& block, u32 position) const;
   bool is_doubled(const Block& block, u8 heart_rate) const;
   void history_snapshot(u32 channel);
-  bool watch(u32 channel);  // true: there is an event
+  bool watch(u32 channel);  // returns true if there is an event
   void count_matches(u32 channel, u8 heart_rate);
   u16 judge(u32 channel, u8 heart_rate, bool* is_confirmed) const;
   void report_confirmation(u32 channel, u8 heart_rate);
@@ -146,10 +146,10 @@ class HeartRateHistory {
   u64 newest_time_ = 0;
   Block blocks_[2];
   struct Memory {
-    u8 threshold;  // by which its entries were judged
+    u8 threshold;  // with which the entries were classified
     bool has_snapshot, had_verdict;
     u64 last_check;
-    u64 hold_offs[16];  // for each reason: it isn't told again before
+    u64 hold_offs[16];  // for each reason, the earliest time of its next report
   } memory_[kHistoryChannels] = {{120}, {40}, {40}};
 };
 extern HeartRateHistory heart_rate_history;

@@ -26,7 +26,7 @@ struct HistoryTest : ::testing::Test {
     result.wear_score = wear_score;
     history.telurix_channels_step(result);
   }
-  // A normal rate, and every so often one that is not.
+  // Adds normal rates, with an excursion at every `interval`.
   void fill(u32 count, u8 normal, u8 excursion, u32 interval) {
     for (u32 i = 0; i < count; ++i) add(i % interval ? normal : excursion);
   }
@@ -42,8 +42,8 @@ struct HistoryTest : ::testing::Test {
 };
 }  // namespace
 
-TEST_F(HistoryTest, SeesHighRatesAgainAndAgainOnceItIsFull) {
-  fill(119, 110, 130, 10);  // 110 is neither beyond nor far
+TEST_F(HistoryTest, DetectsRepeatedHighRatesOnceFull) {
+  fill(119, 110, 130, 10);  // 110 is neither beyond the threshold nor far from it
   EXPECT_FALSE(history.has_event(0));
   add(110);
   EXPECT_TRUE(history.has_event(0));
@@ -52,7 +52,7 @@ TEST_F(HistoryTest, SeesHighRatesAgainAndAgainOnceItIsFull) {
   EXPECT_EQ(snapshot.heart_rates[0], 130);
 }
 
-TEST_F(HistoryTest, IsNotDeceived) {
+TEST_F(HistoryTest, IgnoresImplausibleExcursions) {
   constexpr struct {
     const char* by;
     u8 normal, excursion, wear_score;
@@ -70,7 +70,7 @@ TEST_F(HistoryTest, IsNotDeceived) {
   }
 }
 
-TEST_F(HistoryTest, JudgesAnewWhenTheThresholdChanges) {
+TEST_F(HistoryTest, ReclassifiesEntriesAfterAThresholdChange) {
   fill(120, 110, 118, 10);
   EXPECT_FALSE(history.has_event(0));
   history.channels[0].threshold = 115;
@@ -78,14 +78,14 @@ TEST_F(HistoryTest, JudgesAnewWhenTheThresholdChanges) {
   EXPECT_TRUE(history.has_event(0));
 }
 
-TEST_F(HistoryTest, AnotherChannelTakesOverWhatIsKnown) {
+TEST_F(HistoryTest, PassesItsEntriesToAnotherChannel) {
   fill(120, 42, 35, 10);
   history.switch_on(2, true);
   add(42);
   EXPECT_TRUE(history.has_event(2));
 }
 
-TEST_F(HistoryTest, TellsAReasonOnceInTenMinutes) {
+TEST_F(HistoryTest, ReportsEachReasonOncePerTenMinutes) {
   fill(120, 110, 110, 10);
   ASSERT_EQ(reports.size(), 1u);
   EXPECT_EQ(status(reports[0]), kNoPattern);
@@ -98,7 +98,7 @@ TEST_F(HistoryTest, TellsAReasonOnceInTenMinutes) {
   EXPECT_EQ(reports.size(), 5u);
 }
 
-TEST_F(HistoryTest, TellsAReasonOnceThereIsRoomForIt) {
+TEST_F(HistoryTest, RepeatsReportsThatTheHostCouldNotReceive) {
   host_has_room = false;
   fill(125, 110, 110, 10);
   host_has_room = true;
@@ -106,7 +106,7 @@ TEST_F(HistoryTest, TellsAReasonOnceThereIsRoomForIt) {
   EXPECT_EQ(reports.size(), 1u);
 }
 
-TEST_F(HistoryTest, ComparesAVerdictWithThePattern) {
+TEST_F(HistoryTest, ComparesVerdictsWithThePattern) {
   constexpr struct {
     u8 heart_rate;
     u64 time;
@@ -137,7 +137,7 @@ TEST_F(HistoryTest, ComparesAVerdictWithThePattern) {
   }
 }
 
-TEST_F(HistoryTest, ReportsNoCountsOfACheckWhoseHistoryIsCleared) {
+TEST_F(HistoryTest, ReportsNoCountsAfterTheHistoryIsCleared) {
   constexpr std::size_t kCheckCount = 10;
   history.channels[0].alert_mode = 2;
   fill(120, 110, 130, 10);

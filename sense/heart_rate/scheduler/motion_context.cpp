@@ -5,7 +5,7 @@
 #include "sense/platform/timebase.h"
 
 namespace {
-constexpr float kWindow = 30;  // seconds
+constexpr float kWindow = 30;  // in seconds
 
 u8 state_bits(u32 state) {
   switch (state) {

@@ -1,10 +1,10 @@
-// What the always-on processor tells about the wearer: what state of motion he is in, and a counter of his activity.
+// The wearer's activity as reported by the always-on processor: the motion state and an activity counter.
 #pragma once
 #include "common/value_ring.h"
 #include "sense/accelerometer/motion_events.h"
 
 #pragma pack(push, 1)
-// With these the host replaces what the processor says.
+// Values with which the host replaces those of the processor.
 struct MotionOverride {
   u64 last_event;
   u32 state;
@@ -22,7 +22,7 @@ class MotionContext {
   CounterOverride counter_override{};
 
   void push(const MotionEvent& event);
-  float seconds_in_state(bool second) const { return seconds_[second]; }  // of the last half minute
+  float seconds_in_state(bool second) const { return seconds_[second]; }  // during the latest half minute
   u16 counter_difference() const { return counter_difference_; }
 
  private:

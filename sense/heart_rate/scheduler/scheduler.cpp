@@ -13,7 +13,7 @@
 HeartRateScheduler heart_rate_scheduler;
 
 namespace {
-constexpr u32 kSettled = 66;  // seconds that the arbiter has to have run before an episode
+constexpr u32 kSettled = 66;  // minimum running time of the arbiter in seconds before an episode
 
 constexpr HeartRateAlgorithm kAlgorithms[kEpisodeKinds] = {kVarianceArbiter, kTachogram, kBandPass, kDrossel,
                                                            kDrossel,         kDrossel,   kDrossel};
@@ -32,7 +32,7 @@ void spend(T& budget, u32 amount) {
 }
 }  // namespace
 
-// Starting and stopping
+// Starting and stopping.
 
 void HeartRateScheduler::start() {
   run_ = {};
@@ -62,7 +62,7 @@ void HeartRateScheduler::forget_wear() {
   run_.has_wear = run_.is_gap = false;
 }
 
-// Episodes
+// Episodes.
 
 HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
   run_.time = source.result ? +source.result->elapsed : source.frame_time;
@@ -73,7 +73,7 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
   bool is_used = true;
   if (kind == kContinuous)
     is_used = step_continuous(source.result);
-  else if (kind == run_.next)  // otherwise it is over, and the optical table was busy
+  else if (kind == run_.next)  // otherwise the episode has ended, but the optical table was busy
     is_used = step_episode(source);
 
   const Outcome outcome = is_used ? kStepped : kNotUsed;
@@ -106,7 +106,7 @@ void HeartRateScheduler::clear_history_unless_checking() {
 
 bool HeartRateScheduler::step_spot(const Source& source) {
   if (source.kind != run_.kind) return false;
-  const u32 units = run_.kind == kTachogramSpot ? kTachogramRate : 1;  // in a second
+  const u32 units = run_.kind == kTachogramSpot ? kTachogramRate : 1;  // units per second
   state.spot_measured = static_cast<u16>(state.spot_measured + run_.elapsed - run_.last_elapsed);
   run_.last_elapsed = run_.elapsed;
   run_.is_spot_due = true;
@@ -162,7 +162,7 @@ void HeartRateScheduler::step_check(const Source& source) {
 
 bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
   if (!result) return false;
-  // The arbiter's time begins anew after each episode.
+  // The arbiter's time restarts after each episode.
   if (forced.kind && (!run_.forced_since || run_.time < run_.forced_since)) run_.forced_since = run_.time;
   if (state.has_tachogram_spots || state.has_drossel_spots) {
     if (state.resyncs_spots) state.next_spot = std::max<u64>(state.next_spot, run_.last_result);
@@ -176,7 +176,7 @@ bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
   return true;
 }
 
-// What follows from continuous results
+// Evaluation of continuous results.
 
 void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
   run_.is_gap = run_.gaps.judge(result, motion, state.uses_second_state);
@@ -203,7 +203,7 @@ void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
                           .hour_budget = state.gap_hour_budget});
 }
 
-// While a check is open the history stands still: results wait until it is decided.
+// During a check the history does not change: results are buffered until the check is decided.
 void HeartRateScheduler::keep_result(const ArbiterResult& result) {
   for (u32 i = 0; i < kHistoryChannels; ++i)
     heart_rate_history.channels[i].snapshot_mode = reports[kSnapshots + i];
@@ -214,7 +214,8 @@ void HeartRateScheduler::keep_result(const ArbiterResult& result) {
   }
   if (check.buffered) {
     heart_rate_history.history_clear();
-    const u32 buffered = std::min<u32>(check.buffered, kMostBuffered);  // the host may have written it
+    // Limited, since the host can write this value.
+    const u32 buffered = std::min<u32>(check.buffered, kMostBuffered);
     for (u32 i = 0; i < buffered; ++i) heart_rate_history.telurix_channels_step(buffer_[i]);
     check = {};
   }
@@ -292,7 +293,7 @@ void HeartRateScheduler::request_gap_episode(const ArbiterResult& result) {
   run_.last_budget_report = 0;
 }
 
-// The longer it has been measured, the later it is due again.
+// The longer the spot measurement was, the later the next one is due.
 void HeartRateScheduler::telurix_spot_due_advance(u32 measured_seconds) {
   const float hours = static_cast<float>(measured_seconds) / std::max<u16>(spot_timing.deferral_divisor, 1);
   state.next_spot += static_cast<u64>(hours * static_cast<float>(3600 * sensing_second));
@@ -304,11 +305,11 @@ void HeartRateScheduler::telurix_spot_due_advance(u32 measured_seconds) {
   run_.is_spot_due = true;
 }
 
-// Switching
+// Switching.
 
 void HeartRateScheduler::switch_algorithm() {
   if (optical_alg_switch_request(kHeartRateGroup, kAlgorithms[run_.next], kAlgorithms[run_.kind]) != 0)
-    return;  // later
+    return;  // try again later
   run_.kind = run_.next;
   telurix_episode_begin();
 }
@@ -337,7 +338,7 @@ void HeartRateScheduler::telurix_episode_begin() {
   }
 }
 
-// For the host
+// Functions for the host.
 
 void HeartRateScheduler::push(const MotionEvent& event) {
   if (!is_on_) return;
@@ -361,7 +362,7 @@ void HeartRateScheduler::reset() {
   telurix_channel_switch(1, false);
   heart_rate_history.history_clear();
   for (HistoryChannel& channel : heart_rate_history.channels) channel.alert_mode = 1;
-  state = {.allows_checks = state.allows_checks};  // that is the host's
+  state = {.allows_checks = state.allows_checks};  // this setting belongs to the host
 }
 
 void HeartRateScheduler::telurix_spot_select(u8 kind) {
@@ -422,7 +423,7 @@ struct BudgetRecord {
 #pragma pack(pop)
 }  // namespace
 
-// `kind` is what the step began with.
+// `kind`: the episode at the beginning of the step.
 void HeartRateScheduler::send_records(Outcome outcome, EpisodeKind kind) {
   enum Mode : u8 { kWhenItMatters = 1, kAlways = 2 };
   const auto send = [&](BulkRecord type, const auto& record) { telurix_bulk_send(type, run_.time, record); };

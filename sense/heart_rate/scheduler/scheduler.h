@@ -1,5 +1,6 @@
-// Decides what measures the heart rate: usually the Variance Arbiter does all the time. From its results follows when
-// another algorithm takes over for a while, an episode: to look longer, to bridge a gap, or to check a suspicion.
+// Selects the algorithm that measures the heart rate. Usually the Variance Arbiter runs continuously. Depending on its
+// results, another algorithm takes over for a limited time, called an episode: for a longer measurement, to bridge a
+// gap, or to check an unusual rate.
 #pragma once
 #include <array>
 
@@ -11,22 +12,22 @@ enum EpisodeKind : u8 {
   kContinuous,
   kTachogramSpot,
   kGapEpisode,  // ended by the host's verdict
-  kFirstCheck,  // of history channel 0; those of 1 and 2 follow
+  kFirstCheck,  // for history channel 0; followed by the checks for channels 1 and 2
   kDrosselSpot = 6,
   kEpisodeKinds
 };
 
 #pragma pack(push, 1)
-// As the host reads it.
+// The format for the host.
 struct SchedulerState {
   u8 uses_second_state = 0, has_tachogram_spots = 0;
-  u8 channels_on[3] = {}, alert_modes[3] = {};  // the history has them
+  u8 channels_on[3] = {}, alert_modes[3] = {};  // taken from the history
   u8 watches_gaps = 1, reports_wear = 0, has_drossel_spots = 0;
-  u64 check_rearm[3] = {};  // no checks before these times
+  u64 check_rearm[3] = {};  // earliest times for the next checks
   u8 is_first_spot = 0, was_not_first_spot = 1, resyncs_spots = 1;
   u16 spot_measured = 0;
   u64 next_spot = 0, spot_slot_end = 0;
-  u16 gap_hour_budget = 0;  // seconds
+  u16 gap_hour_budget = 0;  // in seconds
   u64 gap_hour_start = 0;
   u16 gap_budget = 0, gap_refusals = 0, check_budget = 0;
   u8 allows_checks = 0;
@@ -52,12 +53,12 @@ struct CheckState {
 };
 #pragma pack(pop)
 
-enum SchedulerReports : u8 {  // that the host wants; some have modes
+enum SchedulerReports : u8 {  // reports that the host can enable; some have several modes
   kEpisodes,
   kSpots,
   kBudgets,
   kSpotMotion,
-  kSnapshots,  // of each history channel
+  kSnapshots,  // one for each history channel
   kWear = 7,
   kVerdicts,
   kMotionEvents,
@@ -70,24 +71,24 @@ class HeartRateScheduler {
   enum Outcome : u32 { kStepped = 0, kNotUsed = 2, kNoSource = 4 };
   static constexpr u8 kNoVerdict = 2;
 
-  // What the running algorithm has to say with a frame.
+  // The running algorithm's contribution to a frame.
   struct Source {
-    EpisodeKind kind;  // by algorithm; all of Drossel's are kDrosselSpot
-    u32 elapsed;       // of the episode: in 1/256 seconds from the Tachogram, else in seconds
+    EpisodeKind kind;  // depends on the algorithm; all of Drossel's results are kDrosselSpot
+    u32 elapsed;       // duration of the episode: in 1/256 seconds for the Tachogram, otherwise in seconds
     const ArbiterResult* result;
-    u64 frame_time, sample_period;  // ticks
+    u64 frame_time, sample_period;  // in ticks
   };
 
   void start();
   void stop();
   void begin_frame() {
     run_.asks_for_first_check = false;
-  }  // with each frame, whether or not there is a step
+  }  // called with each frame, even if there is no step
   Outcome step(const Source& source);
   void push(const MotionEvent& event);
-  bool asks_for_first_check() const { return run_.asks_for_first_check; }  // with the last frame that it got
+  bool asks_for_first_check() const { return run_.asks_for_first_check; }  // refers to the latest frame
 
-  // For the host
+  // Functions for the host.
   SchedulerState persistent_state() const;
   void reset();
   void telurix_spot_select(u8 kind);
@@ -95,7 +96,7 @@ class HeartRateScheduler {
   void set_spot_period(u16 seconds);
   void watch_gaps(bool on);
   void force(const ForcedEpisode& episode);
-  void test(u8 kind);  // an algorithm, as it runs in such an episode
+  void test(u8 kind);  // runs the algorithm of this episode kind as a test
 
   SchedulerState state;
   u16 spot_period = 300;
@@ -112,7 +113,7 @@ class HeartRateScheduler {
  private:
   static constexpr u32 kMostBuffered = 12;
 
-  // Each kind of episode. False: the running algorithm has nothing to say to it.
+  // One function for each kind of episode. Return false if the running algorithm does not belong to it.
   bool step_episode(const Source& source);
   bool step_spot(const Source& source);
   void step_gap(const Source& source);
@@ -122,7 +123,7 @@ class HeartRateScheduler {
   void forget_wear();
   void clear_history_unless_checking();
 
-  // The continuous results
+  // Continuous results.
   void judge_gap(const ArbiterResult& result);
   void keep_result(const ArbiterResult& result);
   void finish_check();
@@ -144,15 +145,15 @@ class HeartRateScheduler {
   struct Run {
     EpisodeKind kind = kContinuous, next = kContinuous;
     u32 elapsed = 0, last_elapsed = 0;
-    u64 time = 0;          // of the last frame, or since the start with the arbiter's results
+    u64 time = 0;          // of the latest frame; with results of the arbiter, the time since the start
     u64 last_result = 0;   // its time
-    u64 forced_since = 0;  // since then the host has waited for the episode that it forces
+    u64 forced_since = 0;  // since when the host has been waiting for a forced episode
     SpotRule::Published spot{};
     GapRule gaps;
     GapRule::Wear wear{};
     bool has_wear = false, is_gap = false, has_spot = false;
     bool asks_for_first_check = false;
-    bool is_spot_due = false, is_budget_due = false, is_check_budget_due = false;  // to be told
+    bool is_spot_due = false, is_budget_due = false, is_check_budget_due = false;  // must be reported
     u64 last_budget_report = 0;
     bool is_gap_running = false;
     u64 gap_start = 0;
@@ -161,6 +162,6 @@ class HeartRateScheduler {
     CheckRecord check_record{};
     bool has_check_record = false;
   } run_;
-  std::array<ArbiterResult, kMostBuffered> buffer_;  // the check's state says how many count
+  std::array<ArbiterResult, kMostBuffered> buffer_;  // the check's state contains the number of valid entries
 };
 extern HeartRateScheduler heart_rate_scheduler;

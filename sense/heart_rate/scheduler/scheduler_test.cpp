@@ -77,7 +77,7 @@ u32 telurix_bulk_send(BulkRecord type, u64, const void*, u32) {
 void telurix_episode_start_report(const EpisodeStart& start) { starts.push_back(start); }
 void telurix_episode_end_report(const EpisodeEnd& end) { ends.push_back(end); }
 
-TEST_F(Scheduler, LooksLongerAtARestingWristAndThenNotForHours) {
+TEST_F(Scheduler, MeasuresLongerAtRestAndThenPausesForHours) {
   scheduler.telurix_spot_select(1);
   scheduler.set_spot_period(300);
   run_arbiter(13);
@@ -99,7 +99,7 @@ TEST_F(Scheduler, LooksLongerAtARestingWristAndThenNotForHours) {
   EXPECT_EQ(starts.back().code, 1u);
 }
 
-TEST_F(Scheduler, WaitsForARestingWristAndForTheOpticalTable) {
+TEST_F(Scheduler, WaitsForRestAndForTheOpticalTable) {
   scheduler.telurix_spot_select(2);
   result.motion_count = 3;
   run_arbiter(100);
@@ -116,7 +116,7 @@ TEST_F(Scheduler, WaitsForARestingWristAndForTheOpticalTable) {
   EXPECT_EQ(ends.size(), 1u);
 }
 
-TEST_F(Scheduler, EndsAnEpisodeOnceAlsoIfTheOpticalTableIsBusyThen) {
+TEST_F(Scheduler, EndsEpisodesOnceWhileTheOpticalTableIsBusy) {
   for (const u8 kind : {1, 2}) {
     ends.clear();
     scheduler.telurix_spot_select(kind);
@@ -134,7 +134,7 @@ TEST_F(Scheduler, EndsAnEpisodeOnceAlsoIfTheOpticalTableIsBusyThen) {
   }
 }
 
-TEST_F(Scheduler, BridgesAGapWhileThereIsABudget) {
+TEST_F(Scheduler, BridgesGapsWithinItsBudget) {
   result.confidence = 0;
   scheduler.state.gap_budget = 59;
   const auto walk = [&] {
@@ -165,7 +165,7 @@ TEST_F(Scheduler, BridgesAGapWhileThereIsABudget) {
   EXPECT_GT(scheduler.state.gap_refusals, 0);
 }
 
-TEST_F(Scheduler, KnowsNothingOfMotionBeforeItsStart) {
+TEST_F(Scheduler, IgnoresMovementBeforeItsStart) {
   const auto walk_to = [&](u32 steps) { scheduler.push({MotionEvent::kCounter, result.time, steps}); };
   walk_to(100);
   walk_to(150);
@@ -179,7 +179,7 @@ TEST_F(Scheduler, KnowsNothingOfMotionBeforeItsStart) {
   EXPECT_EQ(scheduler.motion.counter_difference(), 10);
 }
 
-TEST_F(Scheduler, HasASuspicionCheckedAndHearsTheVerdict) {
+TEST_F(Scheduler, RequestsChecksAndReceivesTheVerdict) {
   allow_checks();
   heart_rate_history.channels[2].is_on = 0;
   heart_rate_history.channels[0].is_on = 1;
@@ -209,7 +209,7 @@ TEST_F(Scheduler, HasASuspicionCheckedAndHearsTheVerdict) {
   EXPECT_EQ(scheduler.check.buffered, 0);
 }
 
-TEST_F(Scheduler, DoesWhatItIsForcedToButSaysWhyNot) {
+TEST_F(Scheduler, ObeysForcedEpisodesButReportsObstacles) {
   scheduler.force({.kind = 5, .delay = 0});
   run_arbiter(1);
   EXPECT_EQ(running, 19);
@@ -220,7 +220,7 @@ TEST_F(Scheduler, DoesWhatItIsForcedToButSaysWhyNot) {
   EXPECT_EQ(scheduler.forced.kind, 0);
 }
 
-TEST_F(Scheduler, WaitsAsLongAsItIsToldAlsoWhenTheArbiterBeginsAnew) {
+TEST_F(Scheduler, KeepsTheDelayWhenTheArbiterRestarts) {
   scheduler.state.allows_checks = 1;
   result.elapsed = 1000 * kSecond;
   scheduler.force({.kind = 3, .delay = 60});
@@ -232,7 +232,7 @@ TEST_F(Scheduler, WaitsAsLongAsItIsToldAlsoWhenTheArbiterBeginsAnew) {
   EXPECT_EQ(running, 19);
 }
 
-TEST_F(Scheduler, BearsWhateverCheckStateTheHostWrites) {
+TEST_F(Scheduler, ToleratesAnyCheckStateFromTheHost) {
   for (const u8 is_armed : {0, 1}) {
     scheduler.check = {.is_armed = is_armed, .channel = 200, .is_running = 1, .buffered = 255};
     run_arbiter(2);
@@ -240,8 +240,8 @@ TEST_F(Scheduler, BearsWhateverCheckStateTheHostWrites) {
   }
 }
 
-// Pimbo begins an episode when the scheduler asks for a check, and looks at every frame.
-TEST_F(Scheduler, AsksForTheFirstCheckInOneFrameOnly) {
+// Pimbo begins an episode when the scheduler requests a check, and reads the request with every frame.
+TEST_F(Scheduler, RequestsTheFirstCheckInASingleFrame) {
   FrameSection head{};
   FrameContext context{.running = 1 << 1};
   const OpticalSample sample;

@@ -1,10 +1,11 @@
-// When the heart rate is worth a longer look: the wrist has rested for a while, and the last spot measurement was long ago.
+// Decides when a longer spot measurement is useful: the wrist has been at rest for a while, and the previous spot
+// measurement was long ago.
 #pragma once
 #include "common/value_ring.h"
 
 class SpotRule {
  public:
-  enum Trigger : u8 { kNone, kRegular, kFirst };  // the first one needs no slot
+  enum Trigger : u8 { kNone, kRegular, kFirst };  // kFirst needs no time slot
 
 #pragma pack(push, 1)
   struct Published {
@@ -18,7 +19,7 @@ class SpotRule {
   u8 period_minutes = 5;
   u64 last_end = 0;
 
-  // With each result: how much motion there was since the last one.
+  // Called with each result. `motion_count`: amount of movement since the previous result.
   const Published& judge(u64 time, u8 motion_count, bool is_first);
   void clear();
 

@@ -37,7 +37,7 @@ float BandPassStream::Normaliser::step(const Values& values) {
   return sum / kChannels;
 }
 
-// The filter is made for 256 samples a second; slower ones count several times.
+// The filter is designed for 256 samples per second, so at lower rates each sample is used several times.
 float BandPassStream::filter(u32 channel, float value) {
   const u32 repetitions = (kMostRate + rate_ - 1) / rate_;
   float result = 0;
@@ -45,7 +45,7 @@ float BandPassStream::filter(u32 channel, float value) {
   return result;
 }
 
-// The first second goes through the filters there and back until they have forgotten that they began from zero.
+// Filters the first second forwards and backwards several times, until the initial state no longer matters.
 void BandPassStream::settle() {
   for (u32 pass = 0; pass < 6; ++pass)
     for (u32 i = 0; i < rate_; ++i)

@@ -1,5 +1,5 @@
-// The pulse in the light, the same whatever the light's strength: 32 values a second from 64 to 256 samples, with the
-// wrist's motion beside them.
+// Extracts the pulse from the light, independent of its intensity. Converts 64 to 256 samples per second to 32 values
+// per second, accompanied by the wrist's movement.
 #pragma once
 #include <array>
 #include <optional>
@@ -15,7 +15,7 @@ struct BandPassSample {
 #pragma pack(push, 1)
 struct BandPassBlock {
   static constexpr u32 kRows = 32;
-  enum Flags : u32 { kFirstRow = 0x1000 };  // besides SampleBinFlags
+  enum Flags : u32 { kFirstRow = 0x1000 };  // in addition to SampleBinFlags
 
   u32 rate;
   u64 time;
@@ -35,7 +35,7 @@ class BandPassStream {
 
   explicit BandPassStream(u32 rate) : rate_(rate) {}
   bool add(const BandPassSample& sample, u64 time, u32 flags,
-           BandPassBlock* block);  // true: a second is full
+           BandPassBlock* block);  // returns true if a second is complete
 
  private:
   static constexpr u32 kChannels = BandPassSample::kChannels;

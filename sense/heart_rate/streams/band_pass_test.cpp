@@ -7,7 +7,7 @@
 #include "sense/heart_rate/native/pulse.h"
 
 namespace {
-// How often the pulse rises through its mean in some seconds
+// Returns how often the pulse rises through its mean during the given time.
 u32 beats(u32 rate, float strength, u32 seconds, float beats_per_minute) {
   Pulse pulse;
   pulse.beats_per_minute = beats_per_minute;
@@ -33,7 +33,7 @@ u32 beats(u32 rate, float strength, u32 seconds, float beats_per_minute) {
 }
 }  // namespace
 
-TEST(BandPassStream, ShowsThePulseWhateverTheRateAndTheLight) {
+TEST(BandPassStream, ExtractsThePulseAtAllRatesAndIntensities) {
   for (const u32 rate : {64, 128, 256})
     for (const float strength : {10.f, 1000.f})
       for (const float beats_per_minute : {60.f, 120.f}) {

@@ -1,4 +1,4 @@
-// Maxima of a signal: found, kept in rings, and thinned out until none stands too near to a larger one.
+// Finds the maxima of a signal, stores them in rings, and removes those that are too close to a larger one.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -7,16 +7,16 @@
 #include "sense/heart_rate/memory/sort.h"
 
 struct Peak {
-  u32 index;  // of the sample behind it
+  u32 index;  // index of the next sample
   float value;
-  float weight = 1;    // 0: nobody confirms it
-  float level = 0;     // of a maximum: how bright the light is; of a minimum: the noise's power
-  float raw_mean = 0;  // of the light that came back
+  float weight = 1;    // 0: not confirmed
+  float level = 0;     // for a maximum: the brightness; for a minimum: the noise power
+  float raw_mean = 0;  // mean of the reflected light
 };
 
 class PeakTracker {
  public:
-  bool tachogram_peak_track(float x, Peak* peak) {  // whether there is one
+  bool tachogram_peak_track(float x, Peak* peak) {  // returns whether there is a peak
     const bool has_last = count_ > 0;
     const s32 direction = has_last ? (x > last_) - (x < last_) : 0;
     const bool is_peak = count_ >= 2 && direction && direction < direction_;
@@ -35,7 +35,7 @@ class PeakTracker {
   s32 direction_ = 0;
 };
 
-// Of those that are not before it; the number of all if there is none.
+// Returns the position of the first peak with at least this index, or the number of peaks if there is none.
 template <u32 kLimit>
 u32 first_peak_from(const ValueRing<Peak, kLimit>& peaks, u32 index) {
   u32 i = 0;
@@ -44,12 +44,12 @@ u32 first_peak_from(const ValueRing<Peak, kLimit>& peaks, u32 index) {
 }
 
 constexpr u32 kMostPeaks = 50;
-struct PeakRange {  // of a ring
+struct PeakRange {  // positions in a ring
   u32 begin = 0, end = 0;
 };
 
-// Of the peaks from `first` on, only those stay that have no larger one within the window. The result are the ones of
-// them that lie before `upper`; those before `lower` go.
+// Removes those peaks from `first` on that have a larger one within the window, and those before `lower`. Returns the
+// range of the remaining ones before `upper`.
 template <u32 kLimit>
 PeakRange tachogram_beat_merge(ValueRing<Peak, kLimit>& ring, u32 first, u32 window, u32 lower, u32 upper) {
   const u32 count = ring.count() - first;

@@ -8,7 +8,7 @@
 
 namespace {
 constexpr u32 kHalfSecond = kTachogramRate / 2;
-constexpr float kNoiseDecay = 0.9970746f;  // of a sample: e^(-0.75 / 256)
+constexpr float kNoiseDecay = 0.9970746f;  // per sample: e^(-0.75 / 256)
 constexpr float kLargestRateDifference = 10;
 constexpr float kMinute = 60;
 
@@ -123,7 +123,7 @@ void Tachogram::tachogram_beat_detect(const TachogramInput& input) {
   result_ = {.elapsed = result_.elapsed};
 }
 
-// The seconds since the last result.
+// Returns the time since the previous result in seconds.
 float Tachogram::advance_time(const TachogramInput& input) {
   if (is_first_) {
     is_first_ = false;
@@ -208,7 +208,7 @@ void Tachogram::find_peaks() {
   if (rising_.count() >= selected_ + kTachogramRate) select_beats();
 }
 
-// Decides about everything until half a second ago, since what follows may still outdo the latest ones.
+// Selects beats up to half a second ago. Later maxima may still be replaced by larger ones.
 void Tachogram::select_beats() {
   const u32 count = rising_.count(), upper = count < kHalfSecond ? 0 : count - kHalfSecond,
             lower = count <= 3 * kHalfSecond ? 0 : count - 3 * kHalfSecond;
@@ -234,7 +234,7 @@ void Tachogram::select_beats() {
   selected_ = count;
 }
 
-// Every channel that has a peak near the beat must have the same rate there, and one of them has to have one.
+// A beat is confirmed if at least one channel has a peak near it, and all such channels have the same rate there.
 void Tachogram::weigh(Peak& beat, const Peak& before, u32 upper) const {
   const float rate = rate_between(before, beat);
   bool is_confirmed = false;

@@ -1,8 +1,8 @@
-// Finds heart beats in the light that comes back from the wrist: 256 samples a second of four channels go in, beats and
-// regular results come out.
+// Detects heart beats in the reflected light: receives 256 samples per second from four channels, and produces beats
+// and regular results.
 //
-// The light is darkest when the blood comes, so the filters turn it upside down and beats are maxima. Once a second it
-// is decided which maxima of all channels' mean were beats; the single channels have to confirm their rates.
+// Blood absorbs light, so the filters invert the signal and beats become maxima. Once per second, the maxima in the
+// channels' mean are classified as beats or noise. The individual channels must confirm their rates.
 #pragma once
 #include <span>
 
@@ -10,7 +10,7 @@
 #include "sense/heart_rate/tachogram/peaks.h"
 
 constexpr u32 kTachogramChannels = 4, kTachogramRate = 256;
-using TachogramValues = float __attribute__((vector_size(4 * kTachogramChannels)));  // of all channels
+using TachogramValues = float __attribute__((vector_size(4 * kTachogramChannels)));  // values of all channels
 
 struct TachogramInput {
   bool lacks_motion = false, has_bad_sample = false;
@@ -19,22 +19,22 @@ struct TachogramInput {
   u64 time = 0;
   float acceleration[3] = {};
   TachogramValues dark{}, lit{};
-  TachogramValues drive{};  // how much light goes out
+  TachogramValues drive{};  // emitted light
 
-  // What would have been measured in between, at a share of the way to the next one.
+  // Interpolates between this sample and the next one.
   TachogramInput towards(const TachogramInput& next, u32 quarters) const;
 };
 
 struct TachogramResult {
-  float elapsed = 0;  // seconds since the start
+  float elapsed = 0;  // in seconds since the start
   u16 motion_count = 0;
   float sums[3] = {}, squares[3] = {};
-  float restart_offset = 0;  // when the time base was restarted
+  float restart_offset = 0;  // set when the time base was restarted
   u16 missing = 0, saturated = 0;
 };
 
 struct TachogramBeat {
-  float time;                                     // in seconds on the samples' axis
+  float time;                                     // in seconds on the samples' time axis
   float last_amplitude, amplitude, level, noise;  // in percent of the light
   float weight;
   bool is_confirmed;
@@ -53,18 +53,19 @@ struct TachogramSettings {
 
 class Tachogram {
  public:
-  // Settings may change while it runs. Only its filters stay those that it has begun with.
+  // Settings may change while the algorithm runs, except for the filters, which are selected at the start.
   Tachogram(const TachogramSettings& settings, const TachogramReceiver& receiver, const AxisMedians& medians);
 
   void tachogram_beat_detect(const TachogramInput& input);
-  void tachogram_timebase_restart(float offset);  // in seconds, at a break in the samples
-  void follow(u32 number);                        // the next sample has it
-  AxisMedians& medians() { return medians_; }     // whoever has made them frees them
+  void tachogram_timebase_restart(float offset);  // in seconds; called at a gap in the samples
+  void follow(u32 number);                        // sets the number of the next sample
+  AxisMedians& medians() { return medians_; }     // must be freed by their creator
 
  private:
   using Ring = ValueRing<Peak, kMostPeaks>;
 
-  // Band-pass filters for all channels. They begin at the first value, so that they need not settle from zero.
+  // Band-pass filters for all channels. Their initial state matches the first value, so that they need no time to
+  // settle.
   class Filters {
    public:
     explicit Filters(bool is_slow);
@@ -103,7 +104,7 @@ class Tachogram {
   u64 start_ = 0;
   bool is_first_ = true, is_saturated_ = false;
   u32 last_number_ = 0, number_before_ = 0;
-  u32 gap_ = 0;  // samples that the filters have not seen
+  u32 gap_ = 0;  // number of samples that the filters have missed
   TachogramValues difference_{}, last_difference_{}, filtered_{};
   float level_ = 0, noise_power_ = 0;
   TachogramResult result_;
@@ -114,5 +115,5 @@ class Tachogram {
   ValueRing<Peak, 15> troughs_;
   Peak last_beat_{};
   bool has_last_beat_ = false;
-  u32 selected_ = 0;  // the count at the last selection
+  u32 selected_ = 0;  // number of peaks at the previous selection
 };

@@ -60,7 +60,7 @@ struct TachogramTest : ::testing::Test {
 };
 }  // namespace
 
-TEST_F(TachogramTest, FollowsTheHeartFromRestToARun) {
+TEST_F(TachogramTest, FollowsTheHeartRateFromRestToRunning) {
   for (const float bpm : {50.f, 72.f, 110.f, 140.f}) {
     pulse.beats_per_minute = bpm;
     measure(5);
@@ -77,7 +77,7 @@ TEST_F(TachogramTest, FollowsTheHeartFromRestToARun) {
   EXPECT_EQ(results.back().sums[2], 32 * 65536.f);
 }
 
-TEST_F(TachogramTest, CountsFastBeatsOnlyIfToldSo) {
+TEST_F(TachogramTest, CountsFastBeatsOnlyIfConfigured) {
   pulse.beats_per_minute = 190;
   begin({.most_beats_per_minute = 200, .takes_medians = 0});
   measure(30);
@@ -88,7 +88,7 @@ TEST_F(TachogramTest, CountsFastBeatsOnlyIfToldSo) {
   EXPECT_LT(rate(5), 150);
 }
 
-TEST_F(TachogramTest, FollowsItsSettingsWhileItRuns) {
+TEST_F(TachogramTest, AppliesChangedSettingsWhileRunning) {
   measure(10);
   settings.reports_per_second = 4;
   results.clear();
@@ -96,7 +96,7 @@ TEST_F(TachogramTest, FollowsItsSettingsWhileItRuns) {
   EXPECT_NEAR(static_cast<float>(results.size()), 40, 1);
 }
 
-TEST_F(TachogramTest, BeginsAnewAfterAGapAndGoesOnAfterAShortOne) {
+TEST_F(TachogramTest, RestartsAfterLongGapsOnly) {
   measure(10);
   EXPECT_EQ(results.back().missing, 0);
   input.number += 100;
@@ -114,7 +114,7 @@ TEST_F(TachogramTest, BeginsAnewAfterAGapAndGoesOnAfterAShortOne) {
   EXPECT_NEAR(rate(beats.size() - 8), 60, 1);
 }
 
-TEST_F(TachogramTest, LeavesBadAndSaturatedSamplesOut) {
+TEST_F(TachogramTest, OmitsBadAndSaturatedSamples) {
   measure(5);
   input.has_bad_sample = true;
   measure(0.25f);
@@ -147,5 +147,5 @@ TEST(Merge, KeepsTheLargerOfTwoNeighbours) {
   ASSERT_EQ(ring.count(), 3u);
   EXPECT_EQ(ring[0].index, 290u);
   EXPECT_EQ(ring[1].index, 400u);
-  EXPECT_EQ(merged.end, 2u);  // 700 is still to be decided
+  EXPECT_EQ(merged.end, 2u);  // the peak at 700 is not decided yet
 }

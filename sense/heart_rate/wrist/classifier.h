@@ -1,5 +1,5 @@
-// Whether the watch is on a wrist, from how the acceleration's magnitude varies: a score every 2.5 seconds, and two rules
-// that want it to stay high for some minutes.
+// Detects whether the watch is worn, from the variation of the acceleration's magnitude. It calculates a score every
+// 2.5 seconds; two rules require the score to stay high for some minutes.
 #pragma once
 #include <array>
 #include <bitset>
@@ -8,7 +8,7 @@
 #include "sense/heart_rate/results/wear_score.h"
 
 struct WristRuleSettings {
-  u8 threshold, percent, windows;  // of 24 scores each
+  u8 threshold, percent, windows;  // `windows`: number of windows with 24 scores each
 };
 
 class WristRule {
@@ -38,7 +38,7 @@ class WristClassifier {
  public:
   static constexpr u32 kRules = 2;
 
-  bool add(const float (&acceleration)[3]);  // true: there is a new score
+  bool add(const float (&acceleration)[3]);  // returns true if there is a new score
   u8 score() const { return score_; }
   float variance() const { return variance_; }
   WristRule::State wrist_rule_state(u32 rule) const { return states_[rule]; }

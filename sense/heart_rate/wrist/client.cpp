@@ -21,7 +21,7 @@ Decimator decimator;
 u8 last_states[WristClassifier::kRules];
 u32 sample_count;
 u64 longest_time;
-bool restarts_motion;  // the host has to hear that no more blocks follow
+bool restarts_motion;  // the host must be notified that no further blocks follow
 struct {
   s32 axes[3];
   bool is_valid;
@@ -40,8 +40,8 @@ struct ScoreReport {
   u16 sequence;
   u64 time;
   s32 variance;         // in 1/2^24
-  u32 score, runs = 1;  // how often it has begun: when the image started
-  u64 processing_time;  // microseconds
+  u32 score, runs = 1;  // `runs`: number of starts since the image was started
+  u64 processing_time;  // in microseconds
   u32 zero = 0;
 };
 static_assert(sizeof(ScoreReport) == 35);
@@ -50,7 +50,7 @@ struct MotionReport {
   u16 sequence;
   u64 time;
   u8 one = 1;
-  u32 flags;  // bit 0: it begins anew; then the first rule's state
+  u32 flags;  // bit 0: a new series begins; the following bits are the first rule's state
   s32 samples[Decimator::kAxes][Decimator::kBlock];
 };
 static_assert(sizeof(MotionReport) == 112);
@@ -60,7 +60,7 @@ struct DecimatorReport {
   u64 time;
   u16 first_axes_started;
   u8 last_axis_started;
-  u8 periods[2];  // is their number odd? Of 40 outputs of the first stage, and of 100 samples
+  u8 periods[2];  // whether the number of 40 outputs of the first stage, and of 100 samples, is odd
   s32 first_sample[3];
   u8 has_first_sample;
   u64 longest_time;
@@ -110,12 +110,13 @@ void send_motion(const accel_sample& sample, bool restarts) {
 }
 
 void send_decimator_report(const accel_sample& sample) {
-  const u8 has_started = decimator.has_started(), is_odd = sample_count / 100 & 1;  // both are as long
+  // Both periods have the same length.
+  const u8 has_started = decimator.has_started(), is_odd = sample_count / 100 & 1;
   DecimatorReport report{.time = sample.time,
                          .first_axes_started = static_cast<u16>(has_started * 0x0101),
                          .last_axis_started = has_started,
                          .periods = {is_odd, is_odd},
-                         .first_sample = {has_started, 0x1280, 0},  // which means none
+                         .first_sample = {has_started, 0x1280, 0},  // stands for none
                          .has_first_sample = first_sample.is_valid,
                          .longest_time = longest_time};
   if (first_sample.is_valid) std::memcpy(report.first_sample, first_sample.axes, sizeof report.first_sample);

@@ -1,4 +1,4 @@
-// Listens to the accelerometer for the host: is the watch worn, and how does the wrist move?
+// Evaluates the acceleration for the host: whether the watch is worn, and how the wrist moves.
 #pragma once
 #include "common/io_status.h"
 #include "sense/heart_rate/wrist/classifier.h"

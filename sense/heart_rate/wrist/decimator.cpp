@@ -9,7 +9,7 @@
 namespace {
 constexpr double kPi = 3.14159265358979;
 
-// A low-pass filter: sin(x) / x under a Hamming window, whose middle may lie between two values.
+// Designs a low-pass filter: sin(x) / x with a Hamming window. Its centre may be between two samples.
 template <std::size_t taps>
 void design(std::array<float, taps>& filter, double middle, double band, double sum) {
   for (std::size_t i = 0; i < taps; ++i) {
@@ -28,8 +28,8 @@ void Decimator::Window<taps>::push(float value) {
   values[0] = value;
 }
 
-// The first filter's middle lies a quarter of a sample late, and early when it is reversed. So its outputs, which come
-// after three and two samples in turn, are all two and a half apart.
+// The first filter's centre is a quarter of a sample late, or early when the filter is reversed. Its outputs follow
+// alternately after three and two samples, and are therefore all 2.5 samples apart.
 Decimator::Decimator() {
   design(first_, 63.75, 0.371593, 1.0106713);
   design(second_, 127.5, 0.185797, 1);

@@ -1,4 +1,4 @@
-// Makes eight samples a second of a hundred, for each axis: first by two and a half, then by five.
+// Reduces 100 samples per second to 8 for each axis, first by a factor of 2.5 and then by 5.
 #pragma once
 #include <array>
 
@@ -10,7 +10,7 @@ class Decimator {
 
   Decimator();
   void reset();
-  bool add(const float (&values)[kAxes]);  // true: a block is complete
+  bool add(const float (&values)[kAxes]);  // returns true if a block is complete
   const std::array<std::array<s32, kBlock>, kAxes>& block() const { return block_; }  // in 1/2^26 g
 
   bool has_started() const { return has_started_; }
@@ -30,7 +30,8 @@ class Decimator {
   std::array<float, kSecondTaps> second_;
   Window<kFirstTaps> first_windows_[kAxes];
   Window<kSecondTaps> second_windows_[kAxes];
-  bool has_started_, takes_two_;  // of the next ones; then three
+  // takes_two_: the next output follows after two samples, otherwise after three.
+  bool has_started_, takes_two_;
   u32 samples_, halves_, warm_up_, next_;
   std::array<std::array<s32, kBlock>, kAxes> block_{};
 };

@@ -5,7 +5,7 @@
 #include "sense/heart_rate/wrist/classifier.h"
 #include "sense/heart_rate/wrist/decimator.h"
 
-TEST(WristClassifier, KnowsAStillWristFromAWavingOne) {
+TEST(WristClassifier, DistinguishesAStillWristFromAMovingOne) {
   WristClassifier classifier;
   u32 scores = 0;
   const auto wear = [&](u32 samples, float swing) {
@@ -17,13 +17,13 @@ TEST(WristClassifier, KnowsAStillWristFromAWavingOne) {
   EXPECT_EQ(classifier.score(), 0);
   wear(1, 0);
   EXPECT_GT(classifier.score(), 240);
-  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kNo);  // not long enough
+  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kNo);  // not long enough yet
   wear(120 * 250, 0);
   EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kYes);
   EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kYes);
   wear(20 * 250, 2);
   EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kNo);
-  EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kYes);  // 70 % are enough
+  EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kYes);  // 70 % are sufficient
 }
 
 TEST(WristRule, IsUnknownUntilItsWindowsAreFull) {
@@ -35,7 +35,7 @@ TEST(WristRule, IsUnknownUntilItsWindowsAreFull) {
   EXPECT_EQ(rule.decision_ring_push(0), WristRule::kNo);
 }
 
-TEST(Decimator, KeepsSlowMotionsAndDropsFastOnes) {
+TEST(Decimator, KeepsSlowMovementsAndRemovesFastOnes) {
   Decimator decimator;
   u32 blocks = 0, samples = 0;
   double slow = 0, fast = 0;
