@@ -1,5 +1,5 @@
-// The device models that the sensing firmware is built for. They differ in the folders that their images are made of; the
-// little besides stands here and is said by each image.
+// The device models of the sensing firmware. Their images mainly differ in their source folders; each image defines the
+// few remaining differences here.
 #pragma once
 #include "common/types.h"
 

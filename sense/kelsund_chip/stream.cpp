@@ -73,7 +73,7 @@ void send_raw() {
   kelsund_iface_send(&raw, sizeof raw);
 }
 
-// False: the frame is of no use.
+// Returns false if the frame is unusable.
 bool is_sound(KelsundStatus status) {
   const struct {
     bool happened;
@@ -102,7 +102,7 @@ bool is_out_of_range(KelsundSample sample) {
   return ((sample.level + kLowest) & 0xFFFF) > kRange;
 }
 
-// Also of frames that are not reported, as while the host drives the chip itself.
+// Includes frames that are not reported, for example while the host controls the chip directly.
 void count_out_of_range() {
   for (const u64 word : frame.samples) {
     const KelsundSample sample{word};
@@ -110,7 +110,7 @@ void count_out_of_range() {
   }
 }
 
-// The scale of the samples is that of their rate, corrected by what the host has measured.
+// The samples' scale depends on their rate, and is corrected with the host's calibration.
 void learn_scale() {
   const u32 base = kls_registers.get(kKelsundFast) ? 0x400 : 0x200;
   is_calibrated = kelsund_scale.is_known;
@@ -134,7 +134,7 @@ enum Flag : u32 {
 enum Detail : u32 { kMark2 = 0x2, kOutOfRange = 0x4, kMark32 = 0x20, kFlagged = 0x40, kCrownHeld = 0x80 };
 constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
 
-// What all entries of a frame have in common.
+// Returns the part that all entries of a frame have in common.
 KelsundEntryHead common_head() {
   return {.flags = flag_if(!kls_line_get(kKelsundLineC), kWithoutLineC) |
                    flag_if(is_calibrated, kCalibrated) |

@@ -1,8 +1,8 @@
-// From the frames of the kelsund chip to the entries that the host gets, on the thread "kls".
+// Converts the frames of the kelsund chip to entries for the host, on the thread "kls".
 #pragma once
 #include "common/types.h"
 
-// Stretches of time that the host marks in the entries, in 1/32768 s. One that starts behind its end has none yet.
+// A period that the host marks in the entries, in 1/32768 s. If it starts after its end, the end is not known yet.
 struct KelsundWindow {
   u8 is_on;
   u64 start, end;
@@ -13,7 +13,7 @@ struct KelsundWindow {
 };
 extern KelsundWindow kelsund_windows[2];
 
-// How the host's calibration changes the scale, relative to what the optical front end monitors.
+// The host's calibration of the scale, relative to the value that the optical front end monitors.
 struct KelsundScale {
   bool is_known;
   s16 offset;

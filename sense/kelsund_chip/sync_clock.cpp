@@ -25,7 +25,7 @@ union Control {
   static constexpr u64 offset = 0x24;
   u32 word = 0;
   Bit32<1> runs;
-  Bit32<4> updates;  // until the settings are taken over
+  Bit32<4> updates;  // set until the hardware has applied the settings
 };
 }  // namespace
 
@@ -43,7 +43,7 @@ CommStatus kls_clock_set_period(u32 period) {
 }
 
 void kls_clock_enable(u32 on) {
-  constexpr s64 kPause = 100;  // microseconds
+  constexpr s64 kPause = 100;  // in microseconds
   if (!clock_block.rdi_mapped) return;
   Control control = read<Control>(clock_block);
   if (on) {

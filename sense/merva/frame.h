@@ -1,4 +1,4 @@
-// What the crown's sensor sees: eight pixels look at a pattern on the part that turns.
+// Frames of the crown's sensor: eight pixels observe a pattern on the rotating part.
 #pragma once
 #include "common/types.h"
 
@@ -7,9 +7,9 @@ constexpr u32 kMervaStepsPerTurn = 200;  // four for each period of the pattern
 
 struct merva_frame {
   u16 status;
-  u16 rate;                                           // as the chip says it, a mask; then its index
-  u16 reference[kMervaPixels], signal[kMervaPixels];  // without light and with it
+  u16 rate;  // the chip's bit mask, later replaced by the rate's index
+  u16 reference[kMervaPixels], signal[kMervaPixels];  // without and with light
   u16 unused;
-  u16 stamp;  // the exposure; then whether the crown is held
+  u16 stamp;  // the exposure, later replaced by whether the crown is held
 };
 static_assert(sizeof(merva_frame) == 40);

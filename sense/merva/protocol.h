@@ -1,4 +1,4 @@
-// What the crown's device tells the host by itself, and the always-on processor.
+// Reports of the crown's device to the host and to the always-on processor.
 #pragma once
 #include "sense/merva/frame.h"
 
@@ -14,8 +14,8 @@ enum MervaReport : u8 {
 struct merva_report_header {
   u8 report;
   u16 sequence;
-  u16 length;  // of what follows the header
-  u64 time;    // in 1/32768 s, like all times unless they say something else
+  u16 length;  // without the header
+  u64 time;    // in 1/32768 s, like all times unless noted otherwise
   u8 is_held;
   u8 exposure_profile;
   u8 tag;
@@ -24,7 +24,7 @@ static_assert(sizeof(merva_report_header) == 16);
 
 struct MervaTurnReport {
   merva_report_header header;
-  s16 steps;  // since the last one
+  s16 steps;  // since the previous report
   u64 elapsed;
   u8 zero;
   u16 steps_per_turn;
@@ -35,8 +35,8 @@ static_assert(sizeof(MervaTurnReport) == 31);
 struct MervaOrientationReport {
   u8 report = kMervaOrientation;
   u64 time;
-  s8 steps;      // that it took to be sure, and where to
-  u16 duration;  // milliseconds
+  s8 steps;      // number of steps until the result was certain; the sign is the direction
+  u16 duration;  // in milliseconds
 };
 static_assert(sizeof(MervaOrientationReport) == 12);
 
@@ -53,7 +53,7 @@ static_assert(sizeof(MervaAngleReport) == 240);
 struct MervaDetentReport {
   u8 report = kMervaDetent;
   u16 sequence;
-  u64 time;  // microseconds, as the next one
+  u64 time;  // this time and the next one are in microseconds
   s16 steps;
   u32 duration;
 };
@@ -73,14 +73,14 @@ static_assert(sizeof(MervaImageReport) == 168);
 constexpr u16 kMervaDetentCommand = 0xF6;
 struct MervaDetentMessage {
   u32 zero = 0;
-  u64 time;  // microseconds, as the next one
+  u64 time;  // this time and the next one are in microseconds
   u32 duration;
   s16 steps;
 };
 static_assert(sizeof(MervaDetentMessage) == 18);
 #pragma pack(pop)
 
-// Besides these reports, the turns since the last one are those of a dial, for hosts that know nothing else.
+// In addition to these reports, the turns are reported as those of a dial, for hosts that do not know the device.
 inline constexpr u8 kMervaReportDescriptor[] = {
     0x06, 0x0B, 0xFF, 0x09, 0x01, 0x15, 0x00, 0x26, 0xFF, 0x00, 0x75, 0x08, 0x95, 0x01, 0xA1,
     0x01, 0x85, 0x31, 0x09, 0x31, 0x76, 0x58, 0x00, 0x82, 0x22, 0x01, 0x85, 0x41, 0x09, 0x41,

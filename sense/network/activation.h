@@ -1,4 +1,4 @@
-// Functions that layers put their results through.
+// Activation functions of layers.
 #pragma once
 #include "common/types.h"
 
@@ -9,16 +9,16 @@ struct nn_act {
     logistic = 2,
     hard_logistic = 3,
     scaled_tanh_too = 4,
-    threshold = 5,  // beta below alpha
+    threshold = 5,  // returns beta for values below alpha
     linear = 6,
   };
-  u32 kind;  // others leave the destination as it was
+  u32 kind;  // unknown kinds leave the destination unchanged
   float alpha, beta;
 };
 
-// In all of these the source may be the destination.
+// In all of these functions, the source may be the destination.
 void nn_activation_by_kind(const float* src, float* dst, u64 n, const nn_act& act);
-void nn_max_floor(const float* src, const float* floor, float* dst, u64 n);  // not a number becomes the floor
+void nn_max_floor(const float* src, const float* floor, float* dst, u64 n);  // NaN is replaced by the floor
 void nn_tanh(float* values, u64 n, float alpha = 1, float beta = 1);
 void nn_rectify(float* values, u64 n);
 

@@ -1,4 +1,4 @@
-// What the layers of the network hand to each other: blobs of floats with five extents, and the memory that they lie in.
+// Data that the network's layers exchange: arrays of floats with five dimensions, and the memory for them.
 #pragma once
 #include <array>
 
@@ -8,10 +8,11 @@ struct nn_extents {
   u32 width, height, channels, n_batch, seq_len;
 };
 
-// The value at (w, h, c, n, s) is number (((s * n_batch + n) * channels + c) * height + h) * width + w.
+// The value at (w, h, c, n, s) has the index (((s * n_batch + n) * channels + c) * height + h) * width + w.
 struct nn_blob {
-  u32 width, height, channels, items;  // as the layers read it; items are all steps of all batches
-  float* data;                         // of somebody else; none if one of the extents is 0
+  // Dimensions as the layers use them; `items` is the number of steps of all batches.
+  u32 width, height, channels, items;
+  float* data;  // not owned; null if one of the dimensions is 0
   nn_extents shape;
   s32 rank;
 };
@@ -23,7 +24,7 @@ struct nn_blob_list {
   nn_blob& operator[](u32 index) const { return *blobs[index]; }
 };
 
-// A constant table. Who holds it knows the type of its elements.
+// A constant table.
 template <typename Element>
 struct nn_view {
   const Element* data = nullptr;
@@ -35,13 +36,13 @@ void nn_blob_clear(nn_blob* blob);
 u64 nn_blob_count(const nn_blob* blob);
 u64 nn_blob_bytes(const nn_blob* blob);
 
-// Hands out a region from its start to its end, in blocks of 128 bytes.
+// Allocates blocks of 128 bytes from a memory region, from start to end.
 struct nn_arena {
   u64 capacity, used;
   u8* base;
 };
 constexpr u64 nn_arena_rounded(u64 bytes) { return (bytes + 127) & ~u64{127}; }
-// Stops the image if the arena has no region or not enough of it.
+// Stops the image if the arena has no region or not enough memory.
 void nn_blob_alloc(nn_blob* blob, nn_arena* arena, const nn_extents& shape);
 
 struct nn_shape {
@@ -52,10 +53,10 @@ struct nn_dimensions {
   std::array<u32, 5> d;  // the outermost first
   s32 rank;
 };
-// Extents beyond the rank should be 1; those that are not are told on the console.
+// Dimensions beyond the rank should be 1; others are reported on the console.
 nn_dimensions nn_shape_resolve(const nn_shape& shape);
 
-// A blob seen as rows: an item with all its features, or each line of it.
+// A blob as a sequence of rows: either complete items, or lines along the last axis.
 struct nn_rows {
   u64 outer, inner;
 };

@@ -6,7 +6,7 @@ namespace {
 std::array<u32, 5> extents(const nn_dimensions& dimensions) { return dimensions.d; }
 }  // namespace
 
-TEST(Blob, IsEmptyIfAnExtentIsZero) {
+TEST(Blob, IsEmptyIfADimensionIsZero) {
   nn_blob blob{};
   float value;
   nn_blob_set(&blob, 2, 3, 0, 1, 1, &value);
@@ -18,7 +18,7 @@ TEST(Blob, IsEmptyIfAnExtentIsZero) {
   EXPECT_EQ(blob.items, 30u);
 }
 
-TEST(Arena, GivesWholeBlocksUntilItIsFull) {
+TEST(Arena, AllocatesBlocksUntilItIsFull) {
   alignas(128) u8 region[384];
   nn_arena arena{.capacity = sizeof region, .used = 0, .base = region};
   nn_blob blob;
@@ -55,7 +55,7 @@ TEST(Shape, IsResolvedByRank) {
   }
 }
 
-TEST(Shape, HasRowsOfItemsOrOfLines) {
+TEST(Shape, HasRowsOfItemsOrLines) {
   constexpr struct {
     nn_dimensions dimensions;
     bool by_last_axis;

@@ -8,16 +8,16 @@
 #include "sense/network/products.h"
 
 namespace {
-constexpr u32 kColumns = 4, kPacked = 48;  // values of a column; the stack has no room for all
+constexpr u32 kColumns = 4, kPacked = 48;  // kPacked: values per column; the stack has no room for more
 
-// The values that the taps of some columns meet, one column after the other, so that the sums need to check nothing.
-// They are numbered like the weights of a row.
+// The input values for some output columns, stored column by column in the order of the weights, so that the summation
+// needs no range checks.
 class PackedColumns {
  public:
   PackedColumns(const float* item, const nn_blob& input, u32 kernel)
       : item_(item), width_(input.width), kernel_(kernel) {}
 
-  // `position` is where the first tap meets the input; it may lie outside.
+  // `position` is the input position of the first tap; it may be outside the input.
   void pack(u32 column, s32 position, u32 begin, u32 count) {
     float* to = values_ + column * kPacked;
     u32 channel = begin / kernel_, tap = begin % kernel_;
@@ -43,8 +43,8 @@ class PackedColumns {
   alignas(16) float values_[kColumns * kPacked];
 };
 
-// Some columns of four output channels, or of those that are left. What doesn't fit into the packed columns at once goes
-// on from the sums so far.
+// Calculates some columns of up to four output channels. If the input values do not fit into the packed columns at
+// once, it continues from the previous sums.
 template <u32 kCount, typename Weight>
 void add_to_output(const FourRows<Weight>& rows, u32 begin, u32 count, const PackedColumns& columns,
                    float* output, u32 width, u32 channels) {

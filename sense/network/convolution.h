@@ -5,7 +5,7 @@
 #include "sense/network/vectors.h"
 
 struct nn_convolution_parameters {
-  bool relu = false, tanh = false;  // of the sum; tanh first
+  bool relu = false, tanh = false;  // applied to the sum, tanh first
   u32 kernel_w = 3, kernel_h = 3;
   nn_padding padding;
   s16 stride_w = 1, stride_h = 1, dilation = 1;
@@ -15,12 +15,12 @@ class nn_convolution : public nn_layer {
  public:
   explicit nn_convolution(const nn_convolution_parameters& parameters = {}) : parameters_(parameters) {}
 
-  // Tables of [output channel][input channel][tap]; the first one counts if both have data. The bias may be missing.
+  // Tables of [output channel][input channel][tap]. If both contain data, the first one is used. The bias is optional.
   nn_view<float> weights_f32;
   nn_view<half> weights_f16;
   nn_view<float> bias;
 
-  // Writes nothing if there is a height, or a dilation.
+  // Writes nothing if there is a height or a dilation.
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
 
  private:

@@ -22,14 +22,15 @@ struct Case {
 };
 }  // namespace
 
-TEST(Convolution, SumsWhatItsTapsMeet) {
+TEST(Convolution, MatchesAPlainEvaluation) {
   constexpr Case kCases[] = {
       {34, 2, 32, 20, 3, 1, 1, nn_padding::none, 0, false, true},
       {10, 1, 10, 3, 4, 3, 1, nn_padding::same, 1, true, true},
       {10, 2, 10, 5, 4, 1, 1, nn_padding::same_early, 2, true, false},
       {10, 3, 4, 2, 3, 2, 2, nn_padding::none, 0, false, false},
       {9, 14, 1, 12, 9, 1, 1, nn_padding::none, 0, false, false},
-      {70, 2, 7, 1, 64, 1, 1, nn_padding::none, 0, false, false},  // a kernel that isn't packed at once
+      // A kernel that does not fit into the packed columns at once.
+      {70, 2, 7, 1, 64, 1, 1, nn_padding::none, 0, false, false},
   };
   for (const Case& c : kCases) {
     for (const bool is_half : {false, true}) {
@@ -71,7 +72,7 @@ TEST(Convolution, SumsWhatItsTapsMeet) {
   }
 }
 
-TEST(Convolution, LeavesTheOutputAloneIfThereIsAHeight) {
+TEST(Convolution, WritesNothingForInputsWithAHeight) {
   const float weight = 1;
   nn_convolution layer({.kernel_w = 1, .kernel_h = 1});
   layer.weights_f32 = {&weight, 1};

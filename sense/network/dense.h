@@ -1,4 +1,5 @@
-// Every output is a sum of all inputs with weights of its own, or a column of the table that the input names.
+// A fully connected layer. Each output is a weighted sum of all inputs. In lookup mode, the input selects a column of
+// the table.
 #pragma once
 #include "sense/network/layer.h"
 #include "sense/network/vectors.h"
@@ -9,7 +10,7 @@ struct nn_dense_parameters {
   enum Activation : u32 { none, rectifier, leaky_rectifier } activation = none;
   bool scaled_tanh = false;  // alpha * tanh(beta * x)
   float alpha = 1, beta = 1;
-  bool prelu = false;  // outputs below 0 have slopes of their own
+  bool prelu = false;  // outputs below 0 are multiplied by individual slopes
   bool lookup = false, round_index = false;
   bool by_last_axis = false;
 };
@@ -18,7 +19,7 @@ class nn_dense : public nn_layer {
  public:
   explicit nn_dense(const nn_dense_parameters& parameters = {}) : parameters_(parameters) {}
 
-  // Tables of [output][input]; the first one counts if both have data. The slopes follow the values of the bias.
+  // Tables of [output][input]. If both contain data, the first one is used. The slopes follow the values of the bias.
   nn_view<float> weights_f32;
   nn_view<half> weights_f16;
   nn_view<float> bias;

@@ -5,7 +5,7 @@
 #include "sense/network/native/tensor.h"
 
 TEST(Dense, MultipliesEachItemWithTheTable) {
-  constexpr u32 kInputs = 7, kOutputs = 6;  // neither fills whole vectors
+  constexpr u32 kInputs = 7, kOutputs = 6;  // not multiples of the vector size
   const std::vector<float> weights = counted(kInputs * kOutputs, -2, 0.125f), bias = counted(kOutputs, 1);
   const std::vector<half> halves(weights.begin(), weights.end());
   Tensor in({1, 1, kInputs, 2, 1}, counted(2 * kInputs, -3)), out({1, 1, kOutputs, 2, 1});
@@ -24,7 +24,7 @@ TEST(Dense, MultipliesEachItemWithTheTable) {
   }
 }
 
-TEST(Dense, LooksUpTheColumnThatTheInputNames) {
+TEST(Dense, LooksUpTheColumnThatTheInputSelects) {
   const std::vector<float> weights = counted(10);  // two rows of five
   Tensor in({1, 1, 1, 4, 1}, {2.6f, -1.7f, 99, 1.4f}), out({1, 1, 2, 4, 1});
   nn_dense layer(
@@ -34,7 +34,7 @@ TEST(Dense, LooksUpTheColumnThatTheInputNames) {
   EXPECT_EQ(out.result(), (std::vector<float>{3, 8, 0, 5, 4, 9, 1, 6}));
 }
 
-TEST(Dense, BendsItsResults) {
+TEST(Dense, AppliesActivationFunctions) {
   const float identity[] = {1, 0, 0, 1}, bias_and_slopes[] = {0, 0, 2, 3};
   const struct {
     nn_dense_parameters parameters;

@@ -1,8 +1,9 @@
-// The heart-rate network as tables: what its blobs hold and where they lie, and which layer makes which of which.
+// The heart-rate network as tables: the dimensions and buffers of its blobs, and the inputs and outputs of each layer.
 //
-// Two series of 32 samples come in, light (blob 0) and acceleration (blob 62). Each runs through convolutions that see
-// the end of the run before: a row is joined with what was kept of it, its own end is kept, and the convolution needs no
-// padding. Three recurrent layers remember what both have found, and the shares of the heart rates come out (blob 143).
+// The inputs are two series of 32 samples: light (blob 0) and acceleration (blob 62). Each series passes through
+// convolutions that also use the end of the previous run: a row is joined with the stored end, its own end is stored,
+// and the convolution needs no padding. Three recurrent layers combine the results over time, and the output contains
+// the probability of each heart rate (blob 143).
 #pragma once
 #include <algorithm>
 #include <array>
@@ -12,7 +13,7 @@
 
 namespace heart_rate_network {
 
-// A layer in the order of work. All sizes follow from the blobs.
+// The layers in the order of their execution. All sizes follow from the blobs.
 struct Step {
   enum Kind : u8 {
     kPermute,
@@ -63,8 +64,8 @@ constexpr Step remember(Blobs from, Blobs to) { return {Step::kRemember, from, t
 constexpr Step connect(Blobs from, Blobs to) { return {Step::kConnect, from, to}; }
 constexpr Step share_out(Blobs from, Blobs to) { return {Step::kShareOut, from, to}; }
 
-// Buffers that several blobs share hold only one that is needed at any time. Recurrent layers also work in what their
-// output's buffer has left. From kFirstState on each buffer belongs to the kept end of a row.
+// Buffers that several blobs share; only one of these blobs is needed at any time. Recurrent layers also use the
+// remaining space of their output's buffer. From kFirstState on, each buffer belongs to the stored end of a row.
 constexpr u32 kFirstState = 10;
 constexpr std::array<u16, kFirstState> kSharedBuffers{3072, 2560, 640, 2944, 256, 256, 256, 256, 128, 128};
 
@@ -152,7 +153,7 @@ constexpr Step kSteps[] = {
 
 constexpr u32 kBlobCount = std::size(kBlobs), kStepCount = std::size(kSteps);
 
-// What a layer takes from the tables of heart_rate_weights.h.
+// The number of values that a layer takes from the tables of heart_rate_weights.h.
 struct Needs {
   u32 weights = 0, parameters = 0;
 };

@@ -81,7 +81,7 @@ struct nn_network {
 };
 
 namespace {
-// Places the layers one after the other and gives each the next weights.
+// Creates the layers one after the other and assigns the weights in order.
 class Builder {
  public:
   explicit Builder(nn_network& network) : network_(network), place_(network.layer_memory) {}

@@ -1,5 +1,5 @@
-// The whole network with weights at random, against a plain evaluation of its tables in which every blob has memory of
-// its own: what goes wrong in a layer, in the builder or by sharing buffers shows here.
+// Compares the complete network, with random weights, with a simple evaluation of its tables that does not share
+// buffers. This detects errors in the layers, in their construction and in the shared buffers.
 #include "sense/network/heart_rate_network.h"
 
 #include <gtest/gtest.h>
@@ -130,7 +130,7 @@ class PlainNetwork {
 struct HeartRateNetwork : ::testing::Test {
   HeartRateNetwork() : memory(nn_network_size()), network(nn_instance_create(memory.data())) {}
 
-  // Samples come with all channels of each moment.
+  // The samples of all channels are interleaved.
   void write_inputs(PlainNetwork& plain) {
     std::uniform_real_distribution<float> sample(-1, 1);
     for (const auto& [named, blob] : {std::pair{kLightInput, 0}, {kMotionInput, 62}}) {
@@ -160,7 +160,7 @@ struct HeartRateNetwork : ::testing::Test {
 
 const HeartRateWeights kHeartRateWeights = random_weights();
 
-TEST_F(HeartRateNetwork, ComputesWhatItsTablesSayRunAfterRun) {
+TEST_F(HeartRateNetwork, MatchesAPlainEvaluationRunAfterRun) {
   PlainNetwork plain;
   for (u32 run = 0; run < 4; ++run) {
     write_inputs(plain);
@@ -182,7 +182,7 @@ TEST_F(HeartRateNetwork, ComputesWhatItsTablesSayRunAfterRun) {
   }
 }
 
-TEST_F(HeartRateNetwork, NamesItsBlobs) {
+TEST_F(HeartRateNetwork, ProvidesItsNamedBlobs) {
   EXPECT_EQ(nn_instance_get(), network);
   constexpr struct {
     u32 index, size;
@@ -190,5 +190,5 @@ TEST_F(HeartRateNetwork, NamesItsBlobs) {
                 {40, 96}, {41, 16}, {73, 384}, {74, 248}, {76, 204}, {79, 96}, {80, 652}, {81, 0}};
   for (const auto& [index, size] : kSizes) EXPECT_EQ(nn_blob_size(network, index), size) << index;
   EXPECT_EQ(nn_blob_data(network, 81), nullptr);
-  EXPECT_EQ(nn_blob_data(network, 45), nn_blob_data(network, 5));  // kept by the network itself
+  EXPECT_EQ(nn_blob_data(network, 45), nn_blob_data(network, 5));  // stored by the network itself
 }

@@ -1,8 +1,8 @@
-// What the heart-rate network has learnt: for each layer in turn what it needs, see heart_rate_graph.h.
+// The weights of the heart-rate network, for each layer in order; see heart_rate_graph.h.
 //
 // The weights of a convolution are [output][input][tap], those of a dense layer [output][input]. A recurrent layer has
-// them for its input, then for its hidden state, each with rows for the input gate, forgetting, the output gate and the
-// candidates. Parameters are the biases, and four numbers for each channel that is normalised.
+// weights for its input and then for its hidden state, each with rows for the input gate, the forget gate, the output
+// gate and the candidates. Parameters are the biases, and four values for each normalised channel.
 #pragma once
 #include "sense/network/heart_rate_graph.h"
 #include "sense/network/vectors.h"

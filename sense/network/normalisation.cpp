@@ -32,7 +32,7 @@ void nn_batch_normalization::run(u64*, const nn_blob_list& tops, const nn_blob_l
   }
 }
 
-// `step` lies between the channels.
+// `step` is the distance between channels.
 void nn_softmax::share_out(const float* in, float* out, u32 channels, std::size_t step) const {
   float largest = in[0], sum = 0;
   for (u32 c = 1; c < channels; ++c)

@@ -1,8 +1,8 @@
-// Layers that weigh values against each other, or against what is usual for them.
+// Layers that normalise values, or combine them with each other.
 #pragma once
 #include "sense/network/layer.h"
 
-// gamma * (x - mean) / d + beta, with numbers of each channel's own.
+// Calculates gamma * (x - mean) / d + beta with separate coefficients for each channel.
 class nn_batch_normalization : public nn_layer {
  public:
   struct Coefficients {
@@ -11,7 +11,7 @@ class nn_batch_normalization : public nn_layer {
   explicit nn_batch_normalization(u32 norm_channels = 0, bool relu = false, bool tanh = false)
       : norm_channels_(norm_channels), relu_(relu), tanh_(tanh) {}
 
-  nn_view<Coefficients> batchnorm_coefs;  // a second bottom goes before it
+  nn_view<Coefficients> batchnorm_coefs;  // a second bottom takes precedence
 
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
 
@@ -20,7 +20,7 @@ class nn_batch_normalization : public nn_layer {
   const bool relu_, tanh_;
 };
 
-// Shares of a whole among the channels, or logistic functions of each value.
+// Softmax over the channels, or a logistic function of each value.
 class nn_softmax : public nn_layer {
  public:
   enum Mode : u32 { softmax = 0, logistic = 1, hard_logistic = 2 };
@@ -32,11 +32,11 @@ class nn_softmax : public nn_layer {
   void share_out(const float* in, float* out, u32 channels, std::size_t step) const;
 
   const Mode mode_;
-  const bool log_;  // of the shares
+  const bool log_;  // returns the logarithm of the softmax
   const bool by_last_axis_;
 };
 
-// The sum of two blobs, or 0 where that is negative.
+// Adds two blobs and replaces negative results by 0.
 class nn_residual_addition : public nn_layer {
  public:
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;

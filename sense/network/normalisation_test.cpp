@@ -7,7 +7,7 @@
 #include "sense/network/activation.h"
 #include "sense/network/native/tensor.h"
 
-TEST(BatchNormalization, TakesEachChannelsOwnNumbers) {
+TEST(BatchNormalization, UsesTheCoefficientsOfEachChannel) {
   const nn_batch_normalization::Coefficients coefficients[] = {{2, 1, 3, 4}, {1, 0, 0, -1}};
   nn_batch_normalization layer(2, true);
   layer.batchnorm_coefs = {coefficients, 2};
@@ -18,7 +18,7 @@ TEST(BatchNormalization, TakesEachChannelsOwnNumbers) {
   EXPECT_EQ(out.result(), (std::vector<float>{3, 0, 2, 1, 8, 5}));
 }
 
-TEST(BatchNormalization, SaysWhatIsMissing) {
+TEST(BatchNormalization, ReportsMissingCoefficients) {
   nn_batch_normalization layer(1);
   Tensor in({1, 1, 1, 1, 1}, {7}), out({1, 1, 1, 1, 1});
   testing::internal::CaptureStdout();
@@ -27,7 +27,7 @@ TEST(BatchNormalization, SaysWhatIsMissing) {
             "batchnorm_coefs is neither provided as a second input nor set as kernel property");
 }
 
-TEST(Softmax, SharesAmongTheChannelsOfEachPlace) {
+TEST(Softmax, NormalisesTheChannelsOfEachPosition) {
   Tensor in({3, 1, 3, 2, 1}, {1, 0, 0, 2, 0, 5, 3, 0, 0, 1, 1, 1, 2, 2, 2, 3, 3, 3}), out({3, 1, 3, 2, 1});
   nn_softmax layer;
   run(layer, {&out}, {&in});
@@ -42,7 +42,7 @@ TEST(Softmax, SharesAmongTheChannelsOfEachPlace) {
   EXPECT_NEAR(out.values[6], -0.4076, 1e-4);
 }
 
-TEST(Softmax, KnowsLogisticFunctions) {
+TEST(Softmax, SupportsLogisticFunctions) {
   Tensor in({1, 1, 3, 1, 1}, {-3, 0, 3}), out({1, 1, 3, 1, 1});
   nn_softmax hard(nn_softmax::hard_logistic), soft(nn_softmax::logistic);
   run(hard, {&out}, {&in});
@@ -51,7 +51,7 @@ TEST(Softmax, KnowsLogisticFunctions) {
   EXPECT_FLOAT_EQ(out.values[2], 0.95257413f);
 }
 
-TEST(ResidualAddition, CutsOffWhatIsNegative) {
+TEST(ResidualAddition, ReplacesNegativeSumsByZero) {
   nn_residual_addition layer;
   Tensor a({2, 1, 1, 1, 1}, {1, -3}), b({2, 1, 1, 1, 1}, {2, 1}), out({2, 1, 1, 1, 1});
   run(layer, {&out}, {&a, &b});
@@ -59,7 +59,7 @@ TEST(ResidualAddition, CutsOffWhatIsNegative) {
   EXPECT_EQ(out.values[2], -77);
 }
 
-TEST(Activation, IsAsItsKindSays) {
+TEST(Activation, EvaluatesEachKind) {
   constexpr struct {
     nn_act act;
     float x, expected;

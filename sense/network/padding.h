@@ -1,15 +1,15 @@
-// How far the windows of convolution and pooling reach over the edges of their input.
+// How far the windows of convolution and pooling extend beyond the edges of their input.
 #pragma once
 #include "common/types.h"
 
 struct nn_padding {
   enum Mode : s16 {
     none_given = 0,
-    same = 1,  // what the output's size asks for, half on each side, an odd one at the end
+    same = 1,  // derived from the output's size; half on each side, an odd one at the end
     none = 2,
-    same_early = 4,  // an odd one at the beginning
+    same_early = 4,  // like `same`, with an odd one at the beginning
   };
-  s16 pad_mode = same;  // all others take the pads that stand here
+  s16 pad_mode = same;  // other modes use the explicit padding below
   s16 pad_w_begin = 0, pad_w_end = 0, pad_h_begin = 0, pad_h_end = 0;
 };
 

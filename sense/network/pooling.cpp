@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Where it lies on one axis. The far end goes as far beyond the input as the near one, whatever pad there is.
+// The window's position on one axis. It extends beyond the end of the input by at most the padding at the beginning.
 struct Span {
   Span(u32 at, u32 stride, u32 kernel, s32 pad, u32 extent)
       : from(static_cast<s32>(at * stride) - pad),
@@ -12,7 +12,7 @@ struct Span {
         end(std::min(to, static_cast<s32>(extent))) {}
   s32 size() const { return to - from; }
 
-  s32 from, to, first, end;  // with the padding, and without
+  s32 from, to, first, end;  // with and without the padding
 };
 
 struct nn_pooling::Window {

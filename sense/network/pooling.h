@@ -1,14 +1,14 @@
-// Pooling over width and height: the average, the largest or the length of all values in a window.
+// Pooling over width and height: the mean, the maximum or the Euclidean norm of all values in a window.
 #pragma once
 #include "sense/network/layer.h"
 #include "sense/network/padding.h"
 
 struct nn_pooling_parameters {
-  enum Type : u32 { average, maximum, l2 } pool_type = average;  // others write nothing
+  enum Type : u32 { average, maximum, l2 } pool_type = average;  // unknown types write nothing
   u32 kernel_w = 3, kernel_h = 3, stride_w = 1, stride_h = 1;
-  bool exclude_pad = false;  // the average is that of the values there are
+  bool exclude_pad = false;  // the mean only includes existing values
   nn_padding padding;
-  u16 in_channel_offset = 0, out_channel_offset = 0, channel_count = 0;  // 0: all of the output
+  u16 in_channel_offset = 0, out_channel_offset = 0, channel_count = 0;  // 0: all channels of the output
 };
 
 class nn_pooling : public nn_layer {

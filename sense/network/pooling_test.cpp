@@ -6,7 +6,7 @@
 
 #include "sense/network/native/tensor.h"
 
-TEST(Pooling, TakesWindowsOfAllKinds) {
+TEST(Pooling, SupportsAllKindsOfWindows) {
   using P = nn_pooling_parameters;
   const nn_padding none{.pad_mode = nn_padding::none};
   const struct {

@@ -1,6 +1,7 @@
-// Where the network spends its time: sums of products of a table's rows with one or several columns.
+// The network's most expensive operation: sums of products of a table's rows with one or several columns.
 //
-// Each sum is made in the order of the values, as a plain loop would make it. Vectors therefore hold four rows.
+// Each sum is calculated in the order of the values, with the same result as a simple loop. Therefore each vector
+// contains four rows instead of four values of a row.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -10,13 +11,13 @@
 template <typename Weight>
 class FourRows {
  public:
-  // Behind the last row of the table come copies of it.
+  // Missing rows after the end of the table are replaced by the last one.
   FourRows(const Weight *table, u32 row_length, u32 first, u32 row_count) {
     for (u32 i = 0; i < 4; ++i)
       rows_[i] = table + std::size_t{std::min(first + i, row_count - 1)} * row_length;
   }
 
-  // sums[c] += the rows' values from `begin` on, times those of column c.
+  // sums[c] += the rows' values from `begin` on, multiplied with column c.
   template <u32 kColumns>
   void add_products(u32 begin, u32 count, const float *columns, u32 column_length, Floats *sums) const {
     std::array<Floats, kColumns> local;

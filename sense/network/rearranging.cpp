@@ -11,7 +11,7 @@ Extents extents_of(const nn_blob& blob) {
   return {blob.shape.width, blob.shape.height, blob.shape.channels, blob.shape.n_batch, blob.shape.seq_len};
 }
 
-// Of some axes, from `begin` to before `end`.
+// Product of the dimensions from `begin` to before `end`.
 std::size_t product(const Extents& extents, s32 begin, s32 end) {
   std::size_t result = 1;
   for (s32 i = begin; i < end; ++i) result *= extents[static_cast<u32>(i)];
@@ -22,7 +22,7 @@ std::size_t product(const Extents& extents, s32 begin, s32 end) {
 void nn_permute::run(u64*, const nn_blob_list& tops, const nn_blob_list& bottoms) {
   const nn_blob &output = tops[0], &input = bottoms[0];
   const Extents in = extents_of(input), out = extents_of(output);
-  std::array<std::size_t, 5> steps{};  // in the output, for each axis of the input
+  std::array<std::size_t, 5> steps{};  // step width in the output for each axis of the input
   for (s32 axis = 0; axis < 5; ++axis)
     steps[static_cast<u32>(axes_[static_cast<u32>(axis)])] += product(out, 0, axis);
 
@@ -43,7 +43,7 @@ void nn_concatenation::run(u64*, const nn_blob_list& tops, const nn_blob_list& b
   const s32 rank = out[kSequence] > 1 ? 5 : 4, counted = axis_ < 0 ? axis_ + rank : axis_;
   const s32 axis = from_outer_ ? rank - 1 - counted : counted;
   const bool is_valid = axis >= kWidth && axis <= kSequence;
-  if (!is_valid) std::printf("Invalid axis");  // then one follows the other as a whole
+  if (!is_valid) std::printf("Invalid axis");  // the inputs are then joined one after the other
   if (!output.data) return;
 
   const s32 behind_axis = std::clamp(axis + 1, 1, 5);

@@ -1,4 +1,4 @@
-// Layers that only move values: they give the convolutions a memory, and join what has been looked at apart.
+// Layers that only move values. They store the ends of rows for the convolutions, and join separate results.
 #pragma once
 #include "sense/network/layer.h"
 
@@ -21,11 +21,11 @@ class nn_concatenation : public nn_layer {
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
 
  private:
-  const s32 axis_;  // counted from the end if it is negative
+  const s32 axis_;  // negative values count from the end
   const bool from_outer_;
 };
 
-// As many values of an axis as the output has, `step` apart.
+// Copies as many values of an axis as the output has, at intervals of `step`.
 class nn_slice : public nn_layer {
  public:
   explicit nn_slice(s32 axis, s32 start, s32 step = 1, bool start_from_input = false)
@@ -33,8 +33,8 @@ class nn_slice : public nn_layer {
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
 
  private:
-  const s32 axis_, start_, step_;  // a start below 0 counts from the end
-  const bool start_from_input_;    // the second bottom says it
+  const s32 axis_, start_, step_;  // a negative start counts from the end
+  const bool start_from_input_;    // the second bottom contains the start
 };
 
 class nn_crop : public nn_layer {
@@ -53,6 +53,6 @@ class nn_channel_concatenation : public nn_layer {
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
 
  private:
-  const u16 first_channels_;  // taken from the first bottom, unless 0
+  const u16 first_channels_;  // number of channels from the first bottom; 0: all
   const bool by_last_axis_;
 };

@@ -4,7 +4,7 @@
 
 #include "sense/network/native/tensor.h"
 
-TEST(Permute, MakesRowsOfATimeSeries) {
+TEST(Permute, ConvertsATimeSeriesToRows) {
   nn_permute layer({kSequence, kHeight, kChannels, kBatch, kWidth});
   Tensor in({1, 1, 2, 1, 4}, {0, 10, 1, 11, 2, 12, 3, 13}), out({4, 1, 2, 1, 1});
   run(layer, {&out}, {&in});
@@ -31,13 +31,13 @@ TEST(Concatenation, JoinsAlongAnAxis) {
   }
 }
 
-TEST(Slice, TakesEveryStepOfAnAxis) {
+TEST(Slice, CopiesEveryStepOfAnAxis) {
   const struct {
     nn_slice layer;
     nn_extents out;
     std::vector<float> expected;
   } kCases[] = {
-      // of two channels with three rows of four
+      // for two channels with three rows of four values
       {nn_slice(kWidth, -2), {2, 1, 1, 1, 1}, {2, 3}},
       {nn_slice(kWidth, 0, -1), {3, 1, 1, 1, 1}, {3, 2, 1}},
       {nn_slice(kWidth, 9), {1, 1, 1, 1, 1}, {-77}},
@@ -53,7 +53,7 @@ TEST(Slice, TakesEveryStepOfAnAxis) {
   }
 }
 
-TEST(Crop, TakesTheCentre) {
+TEST(Crop, CopiesTheCentre) {
   nn_crop layer(2);
   Tensor in({12, 1, 2, 1, 1}, counted(24)), out({8, 1, 2, 1, 1});
   run(layer, {&out}, {&in});

@@ -1,26 +1,26 @@
-// A long short-term memory that steps over a sequence.
+// A long short-term memory (LSTM) that processes a sequence.
 #pragma once
 #include "sense/network/activation.h"
 #include "sense/network/dense.h"
 
 struct nn_recurrent_parameters {
-  u32 cell_type = 0;  // the only one that there is; others stop the image
+  u32 cell_type = 0;  // only 0 is supported; other types stop the image
   nn_act act_cell{nn_act::scaled_tanh, 1, 1}, act_gate{nn_act::logistic, 1, 1};
   u32 hidden = 512, input_size = 0;
   float forget_bias = 1;
-  bool halt_flag = false;  // of an option that there isn't: stops the image
+  bool halt_flag = false;  // not supported; stops the image
   bool forget_bias_on = false;
-  u32 stack_count = 0;     // has to be 1
-  bool all_steps = false;  // the output gets the states of all steps, not only of the last one
+  u32 stack_count = 0;     // must be 1
+  bool all_steps = false;  // the output contains the states of all steps instead of only the last one
   bool bidirectional = false;
-  bool layout =
-      false;  // features, batches and steps lie along width, height and channels; else as blobs name them
+  // true: features, batches and steps are along width, height and channels; false: as the blobs' names say.
+  bool layout = false;
 };
 
-// Bottoms: the sequence, and the hidden and cell state to begin with. Tops: the hidden states, and the final states.
-// With a single top it begins from zeros.
+// Bottoms: the sequence, and the initial hidden and cell state. Tops: the hidden states, and the final states. With a
+// single top, the initial state is zero.
 //
-// What it needs for a run lies behind the data of its output, see kScratch.
+// The layer uses the memory after its output's data as working memory, see kScratch.
 class nn_recurrent : public nn_layer {
  public:
   enum Direction { forward, backward };
@@ -28,7 +28,7 @@ class nn_recurrent : public nn_layer {
   explicit nn_recurrent(const nn_recurrent_parameters& parameters = {});
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
 
-  // Gates are the rows of their tables: those for input, forgetting and output, then the candidates.
+  // The tables' rows are the input gate, the forget gate, the output gate and the candidates.
   std::array<nn_dense, 2> input_side, hidden_side;
 
  private:

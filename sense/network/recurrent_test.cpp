@@ -69,7 +69,7 @@ TEST_F(Recurrent, WritesAllStepsOrTheLastOne) {
   }
 }
 
-TEST_F(Recurrent, GoesBackwardsFromZerosBesideTheForwardStates) {
+TEST_F(Recurrent, ProcessesBothDirectionsFromZero) {
   nn_recurrent lstm = layer({.all_steps = true, .bidirectional = true});
   Tensor out({1, 1, 2 * kHidden, 1, kSteps});
   run(lstm, {&out}, {&sequence});
@@ -85,7 +85,7 @@ TEST_F(Recurrent, GoesBackwardsFromZerosBesideTheForwardStates) {
   }
 }
 
-TEST_F(Recurrent, StopsTheImageIfItIsNotSetUp) {
+TEST_F(Recurrent, StopsTheImageIfNotSetUp) {
   Tensor out({1, 1, kHidden, 1, kSteps}), h({1, 1, kHidden, 1, 1});
   nn_recurrent untouched;
   EXPECT_DEATH(run(untouched, {&out}, {&sequence}), "");

@@ -1,4 +1,4 @@
-// Four floats at once, and numbers of half the size in which the network's weights are kept.
+// Vectors of four floats, and the half-precision numbers in which the network's weights are stored.
 #pragma once
 #include <array>
 

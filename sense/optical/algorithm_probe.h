@@ -1,4 +1,4 @@
-// Which stretch of work an algorithm's step is, for the host to have it measured.
+// Returns the probe with which the host can measure an algorithm's execution time.
 #pragma once
 #include "sense/platform/interfaces/probes.h"
 

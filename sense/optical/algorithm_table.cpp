@@ -58,8 +58,7 @@ void optical_alg_set_param(u8 group, u8 list, u8 alg_id, u8 param) {
 
 u32 optical_alg_running_mask(u8 group, u8 list) {
   u32 mask = 0;
-  for_each_running(group, list,
-                   [&](const optical_alg_desc& algorithm) { mask |= 1u << algorithm.alg_id; });
+  for_each_running(group, list, [&](const optical_alg_desc& algorithm) { mask |= 1u << algorithm.alg_id; });
   return mask;
 }
 
@@ -73,7 +72,7 @@ u32 optical_alg_running_mask_all() {
 u32 optical_alg_enabled_mask_all() {
   u32 mask = 0;
   for (u8 group = 0; group < kOpticalGroups; ++group) {
-    if (!optical_alg_count(group, kPrimaryList)) continue;  // not every generation has its device
+    if (!optical_alg_count(group, kPrimaryList)) continue;  // some generations do not have the group's device
     for (const optical_alg_mode& mode : optical_alg_modes(group))
       if (mode.enabled) mask |= 1u << mode.key;
   }

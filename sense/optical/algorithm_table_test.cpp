@@ -5,7 +5,7 @@
 #include "sense/optical/algorithm.h"
 
 namespace {
-TEST(AlgorithmTable, HoldsWhatAGroupHasRoomFor) {
+TEST(AlgorithmTable, RegistersUpToEightAlgorithmsPerGroup) {
   static optical_alg_desc algorithms[9];
   u32 starts = 0;
   static u32* counter = &starts;

@@ -1,18 +1,18 @@
-// Brings together what all algorithms ask of the front end. Each generation of chips has its own.
+// Combines the requests of all algorithms to the front end. Each generation of chips has its own implementation.
 #pragma once
 #include "sense/optical/algorithm.h"
 
-// 0, 9 or 11: the group that idles in this mode asks for nothing any more.
+// `mode_key` is 0, 9 or 11: the group that this mode idles no longer requests anything.
 void hw_arbiter_reset(u32 mode_key);
-void hw_arbiter_clear_all();  // the algorithms' counts of frames
+void hw_arbiter_clear_all();  // resets the algorithms' frame counters
 void hw_arbiter_release(optical_alg_desc* algorithm);
-// Asks for what the algorithm needs in this mode, and has the front end measure it. True: it takes a new configuration,
-// which a frame will confirm.
+// Requests the measurements that the algorithm needs in this mode, and configures the front end. Returns true if the
+// front end gets a new configuration, which a frame will confirm.
 bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key);
-void hw_arbiter_switch_failed();  // neither of its algorithms is there
+void hw_arbiter_switch_failed();  // called when neither of the algorithms exists
 bool front_end_may_be_programmed();
-void hw_arbiter_forget();  // how the front end was programmed: the host has done it since
+void hw_arbiter_forget();  // called after the host has configured the front end
 
-// Of a measurement, written when the front end may be programmed.
-u32 hw_arbiter_slot_flag(u32 measurement, u32 current);  // of its light
+// Settings of a measurement, written when the front end may be programmed.
+u32 hw_arbiter_slot_flag(u32 measurement, u32 current);  // sets the current of its lamp
 u32 hw_arbiter_slot_gain(u32 measurement, u32 sub, u32 code);

@@ -19,7 +19,7 @@ struct [[gnu::packed]] ModeReport {
 };
 static_assert(sizeof(ModeReport) == 19);
 
-// A device hears of its own modes and algorithms.
+// Each device is notified of its own modes and algorithms.
 struct Listener {
   CommInterface interface;
   u32 enabled, running;

@@ -1,13 +1,13 @@
-// What the optical core tells other devices and the host about algorithms.
+// Notifies other devices and the host of changes in the optical core.
 #pragma once
 #include <initializer_list>
 
 #include "common/types.h"
 
-extern void (*optical_override_hook)(u8 value);  // the mode that the host has an algorithm tested in
+extern void (*optical_override_hook)(u8 value);  // the mode in which the host tests an algorithm
 
-// The devices that live on light learn once that there is some.
+// Notifies optical devices once, when light is available.
 void optical_light_has_come(std::initializer_list<u8> devices);
 
-// Which algorithms run, and in which modes: report 0x43.
+// Sends report 0x43: the running algorithms and their modes.
 void optical_mode_report();

@@ -1,5 +1,6 @@
-// An optical frame: what the front end has measured at one moment, with the wrist's motion and what is behind it. Gain
-// control and algorithms read it, and the host gets it as it is: sections, each with a head and records of one kind.
+// An optical frame: the front end's measurements at one time, with the wrist's movement and information about their
+// conditions. Gain control and the algorithms use it, and the host receives it in the same format: sections with a head
+// and records of one type.
 #pragma once
 #include "common/types.h"
 
@@ -8,24 +9,23 @@ enum FrameSectionKind : u8 {
   kMotionSection = 1,
   kTemperatureSection = 4,
   kLightPowerSection = 6,
-  kSecondKeySection = 7,  // of the second generation
+  kSecondKeySection = 7,  // second generation only
   kKeySection = 8,
   kContextSection = 9,
 };
 
-// Bits of the first sample's status: what is special about the frame.
+// Status bits of a frame, stored in its first sample.
 enum FrameStatus : u16 {
-  kFrameConfigured = 0x0001,  // the front end has taken a new configuration over
-  kFrameRestarted = 0x0002,   // it has lost what it knew
+  kFrameConfigured = 0x0001,  // the front end has applied a new configuration
+  kFrameRestarted = 0x0002,   // the front end has lost its state
   kFrameUnstable = 0x0004,
-  kFrameBeginsHeartRate = 0x0008,  // the first one of a mode
+  kFrameBeginsHeartRate = 0x0008,  // first frame of a mode
   kFrameEndsHeartRate = 0x0010,
   kFrameHasMotion = 0x0020,
   kFrameIsReplayed = 0x0040,
-  kFrameIsSampled = 0x0080,  // besides, an algorithm gets only those that it needs
+  kFrameIsSampled = 0x0080,  // each algorithm gets only the frames that it needs
   kFrameIsMotionSample = 0x0100,
-  kFrameSkinConfigured =
-      0x0200,  // the second generation's other resource, as the first bit says it of the one
+  kFrameSkinConfigured = 0x0200,  // like kFrameConfigured, for the second generation's other resource
   kFrameBeginsFerrane = 0x0400,
   kFrameEndsFerrane = 0x0800,
   kFrameBeginsVandrel = 0x1000,
@@ -35,12 +35,12 @@ enum FrameStatus : u16 {
 enum SampleStatus : u16 {
   kSampleValid = 0x0000,
   kSampleDoubtful = 0x0001,
-  kSampleMissing = 0x0002,  // the pattern has fewer of them
+  kSampleMissing = 0x0002,  // the configuration does not contain this sample
   kSampleSaturated = 0x0004,
   kSampleClipped = 0x0008,
 };
 
-// Bits by which the algorithms tell the frame handler how they are.
+// Status bits that the algorithms return to the frame handler.
 enum FrameOutcome : u16 {
   kOutcomeSpot = 0x0004,
   kOutcomeWaits = 0x0008,
@@ -55,24 +55,26 @@ struct FrameSection {
   u8 kind;
   u32 number;  // of the frame
   u64 time;
-  u32 length;  // bytes behind the head
-  u8 tag = 0;  // the host's
-  u8 count;    // of records
+  u32 length;  // in bytes, without the head
+  u8 tag = 0;  // set by the host
+  u8 count;    // number of records
 };
 static_assert(sizeof(FrameSection) == 19);
 
 struct OpticalSample {
-  u16 rate = 0;                // such samples a second
+  u16 rate = 0;                // samples per second
   u16 status = 0;              // FrameStatus
   u16 flags = kSampleMissing;  // SampleStatus
   u8 slot = 0;                 // of the chip
-  u16 selections[2] = {};      // photodiode and light, a bit each; the second generation's light comes first
-  u16 current = 0;             // of the light
-  u8 pair = 0, mark = 0;       // how the chip was set
-  u8 gain = 0;                 // a factor
+  // A bit for the photodiode and for the lamp; in the second generation, the lamp is first.
+  u16 selections[2] = {};
+  u16 current = 0;        // of the lamp
+  u8 pair = 0, mark = 0;  // settings of the chip
+  u8 gain = 0;            // a factor
   s32 offset = 0;
   u8 type = 0;
-  s32 value = 0;  // the first generation measures without our light first, the second one with it
+  // The first generation's first value is without light, the second generation's is with light.
+  s32 value = 0;
   u8 second_type = 0;
   s32 second_value = 0;
 };
@@ -92,7 +94,7 @@ struct FrameContext {
   u32 running = 0, enabled = 0;  // a bit for each algorithm, and for each mode's key
   u8 flags = 0;
   u32 gain_state = 0;  // GainState
-  u8 missing[3] = {};  // what each group of algorithms lacks; 0: nothing
+  u8 missing[3] = {};  // for each group of algorithms, the missing resources; 0: none
   u16 rates[3] = {};
   u8 reserved[3] = {};
 };
@@ -102,9 +104,9 @@ enum GainState : u32 { kGainSettles = 1 << 22, kLightCheckChanges = 3 << 24 };
 template <u32 samples>
 struct FrameKeys {
   u8 zero = 0, one = 1;
-  u64 requests = 0;  // what the algorithms have asked for
+  u64 requests = 0;  // of the algorithms
   u8 count = 0;
-  u16 codes[samples];  // of each sample: measurement and photodiode
+  u16 codes[samples];  // for each sample: measurement and photodiode
 };
 constexpr u16 kNoSampleCode = 0xFFFF;
 
@@ -128,7 +130,7 @@ struct LightPower {
   u16 count;
 };
 
-// Of the first generation
+// Frame of the first generation.
 struct OpticalFrame : FrameOf<36, 9> {
   FrameSection temperature_section;
   s32 temperature;  // in 1/128 degree
@@ -142,7 +144,7 @@ static_assert(sizeof(SecondOpticalFrame) == 788);
 #pragma pack(pop)
 
 extern const bool kLightComesFirst;
-extern const float kLightOfACount;  // at gain 1
+extern const float kLightOfACount;  // light per count at gain 1
 inline s32 lit_value(const OpticalSample& sample) {
   return kLightComesFirst ? sample.value : sample.second_value;
 }

@@ -1,4 +1,4 @@
-// Frames wait here for the motion of their time. Each is built in its place, and the algorithms read it there.
+// A queue in which frames wait for the movement data of their time. Frames are built and read in place.
 #pragma once
 #include <algorithm>
 
@@ -19,14 +19,14 @@ class FrameQueue {
 
   void add() {
     if (waiting_ == capacity - 1) {
-      ++statistics.dropped;  // the next frame takes the place of this one
+      ++statistics.dropped;  // the next frame overwrites this one
       return;
     }
     ++waiting_;
     statistics.most_waiting = std::max(statistics.most_waiting, waiting_);
   }
 
-  // Those whose motion has come; where nobody wants any, all of them.
+  // Passes on all frames whose movement data has arrived; without `wants_motion`, all frames.
   template <typename Function>
   void release(bool wants_motion, Function function) {
     for (; waiting_; --waiting_) {

@@ -1,12 +1,12 @@
-// The primary optical front end as the optical core knows it. The chips differ: each generation has a folder that defines
-// this, and a handler that makes frames of what its chip delivers.
+// The interface of the primary optical front end for the optical core. Each chip generation implements it in its own
+// folder, and converts its chip's data to frames.
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 
 enum class FrontEndState { off, idle, busy };
 FrontEndState front_end_state();
-bool front_end_takes_modes();                // not while its chip is of no use
-bool front_end_is_direct();                  // the host decides what the chip does, not the algorithms
-void front_end_switch_on();                  // for good
-void front_end_wake();                       // its thread looks what others have asked for
-extern const HidRequests kFrontEndRequests;  // with which it does so; then the common ones
+bool front_end_takes_modes();                // false while the chip does not work
+bool front_end_is_direct();                  // the host controls the chip instead of the algorithms
+void front_end_switch_on();                  // permanently
+void front_end_wake();                       // lets the front end's thread handle new requests
+extern const HidRequests kFrontEndRequests;  // direct control by the host; followed by the common requests

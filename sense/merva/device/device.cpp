@@ -1,4 +1,4 @@
-// How the crown's device starts.
+// Starts the crown's device.
 #include "kernel/devices/device.h"
 
 #include "sense/merva/device/counters.h"
@@ -38,7 +38,7 @@ bool start_sensor() {
          merva_chip_select_profile(kMervaAdjustedProfile) == 0;
 }
 
-// A watch without this sensor has no such device, and works.
+// A watch without this sensor works without the device.
 bool start() {
   comm_stats_add(kMerva, merva_statistics);
   comm_stats_add(kMerva, merva_chip_statistics);

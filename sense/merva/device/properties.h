@@ -1,4 +1,4 @@
-// What the host keeps for the crown and hands to its device.
+// Values that the host stores for the crown and sends to its device.
 #pragma once
 #include "sense/merva/frame.h"
 #include "sense/platform/interfaces/hid_device.h"
@@ -18,6 +18,6 @@ struct MervaBoard {
 extern MervaBoard merva_board;
 
 extern HidPropertyStatus merva_property_status;
-void merva_properties_apply();  // the host has handed over all that it has; once
+void merva_properties_apply();  // called once, when the host has sent all values
 
 extern const hid_device kMervaDevice;

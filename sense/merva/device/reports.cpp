@@ -59,7 +59,7 @@ void merva_orientation_report_send() {
   merva_send(&orientation, sizeof orientation, kSendEvent);
 }
 
-// Records are collected until their report is full.
+// Collects records until their report is full.
 namespace {
 template <typename Report, MervaReport number>
 struct Collection {

@@ -1,21 +1,21 @@
-// What the crown's device tells the host, and the always-on processor.
+// Reports of the crown's device to the host and to the always-on processor.
 #pragma once
 #include "sense/merva/protocol.h"
 
-bool merva_hold_active();  // nobody means to turn anything
+bool merva_hold_active();  // true if the crown is not being turned intentionally
 merva_report_header merva_header(MervaReport report, u16 sequence, u32 length);
-bool merva_send(const void* report, u32 length, u32 flags);  // counts what fails
+bool merva_send(const void* report, u32 length, u32 flags);  // counts failures
 
 void merva_detent_send(s16 steps, u32 duration);
 void merva_detent_report(s16 steps, u32 duration);
 
 void merva_orientation_update(s8 steps, u16 milliseconds);
-void merva_orientation_report_send();  // what was found last
+void merva_orientation_report_send();  // repeats the latest result
 
-// For developers: what was seen in each frame.
+// Records of each frame, for debugging.
 extern u16 merva_frame_number;
 void merva_angle_record(u16 angle, u16 rate, u16 exposure);
 void merva_image_record(const merva_frame& frame, u16 exposure);
 void merva_forget_angles();
 void merva_forget_images();
-void merva_restart_records();  // with their numbers
+void merva_restart_records();  // also restarts their numbering

@@ -25,7 +25,7 @@ IoStatus set_rate(const u8& rate) {
   return IoStatus::ok;
 }
 
-// What was collected before does not go out later.
+// Discards the records that were collected earlier.
 template <auto setting, auto forget>
 IoStatus switch_records(const u8& on) {
   if (on > 1) return IoStatus::error;
@@ -33,7 +33,7 @@ IoStatus switch_records(const u8& on) {
   return IoStatus::ok;
 }
 
-// Detection of a turn
+// Detection of a turn.
 
 struct [[gnu::packed]] Detection {
   u8 mode;
@@ -62,7 +62,7 @@ IoStatus count_both_ways(const u8& on) {
   return IoStatus::ok;
 }
 
-// Detents
+// Detents.
 
 IoStatus send_detents(const u8& on) {
   if (on > 1) return IoStatus::error;

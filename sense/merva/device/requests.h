@@ -1,4 +1,4 @@
-// What the host asks the crown's device: a table for each concern, one behind the other.
+// Requests of the host to the crown's device, in several tables that follow each other.
 #pragma once
 #include "common/io_status.h"
 #include "sense/merva/settings.h"
@@ -12,11 +12,11 @@ constexpr IoStatus accept_if(bool sound, IoStatus refusal = IoStatus::error) {
 }
 inline IoStatus unless_host_has_access() { return accept_if(merva_settings.run_state != kMervaAccess); }
 
-// For requests that only do something, or only tell something.
+// For requests that only support SET or GET.
 inline IoStatus tell_nothing(Writer&) { return IoStatus::ok; }
 inline IoStatus do_nothing(std::span<const u8>) { return IoStatus::ok; }
 
-// What follows the confirmation does not matter.
+// Ignores data after the confirmation.
 template <auto action>
 IoStatus do_if_confirmed(std::span<const u8> data) {
   if (data.empty() || data[0] != kClear) return IoStatus::bad_argument;

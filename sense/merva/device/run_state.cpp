@@ -18,7 +18,7 @@
 bool merva_is_calibrated;
 
 namespace {
-constexpr u32 kBusy = 2;  // level
+constexpr u32 kBusy = 2;  // activity level
 
 void restart_algorithms() {
   merva_queue_drain();

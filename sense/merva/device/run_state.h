@@ -1,11 +1,11 @@
-// What the crown is watched for.
+// Selects what the crown's sensor is used for.
 #pragma once
 #include "sense/merva/settings.h"
 
-u32 merva_set_run_state(u32 state);  // 1: it can't be
+u32 merva_set_run_state(u32 state);  // 1: the state is not possible
 u32 merva_set_auto_exposure(u32 on);
 u32 merva_frame_hook_select(u32 on);
-void merva_chip_recover();  // from whatever has happened to it; what runs goes on
+void merva_chip_recover();  // restarts the chip after any fault and continues its current task
 
-// Turns are followed once the host has handed over what it knows of the sensor.
+// Turns are detected after the host has sent the sensor's calibration.
 extern bool merva_is_calibrated;

@@ -1,4 +1,4 @@
-// What the host reads about the crown's device: who it is, and what it has counted.
+// Requests for information about the crown's device: its identity and counters.
 #include "sense/merva/device/counters.h"
 #include "sense/merva/device/properties.h"
 #include "sense/merva/device/requests.h"
@@ -18,7 +18,7 @@ IoStatus tell_counters(Writer& answer) {
 
 struct ShownRates {
   MervaUse use;
-  u8 first, count;  // of MervaUseStatistics::kRates
+  u8 first, count;  // range of MervaUseStatistics::kRates
 };
 constexpr ShownRates kShown[] = {
     {kMervaFollowsTurns, 1, 5}, {kMervaAwaitsTurns, 0, 1}, {kMervaAwaitsTurns, 2, 4}};

@@ -17,7 +17,7 @@ union DisplaySync {
   static constexpr u64 offset = 0;
   u32 word = 0;
   Bit32<1> on;
-  Bit32<3> done;  // off as well, when it is all that is written
+  Bit32<3> done;  // also switches it off if this is the only bit written
 };
 
 std::atomic<bool> is_due;

@@ -12,7 +12,7 @@ void merva_count(MervaChipCounter counter) {
   if (counter < std::size(merva_chip_statistics)) ++merva_chip_statistics[counter];
 }
 
-// Bit 5 says that the chip has started anew, which is counted where it matters.
+// Bit 5 shows that the chip has restarted, which is counted elsewhere.
 bool merva_status_count(u16 status) {
   constexpr struct {
     u8 bit;

@@ -1,5 +1,5 @@
-// What happens to the crown's sensor, counted for the host: in the device's own counters and once more in those of all
-// devices, which are cleared for themselves.
+// Counts events of the crown's sensor for the host, both in the device's own counters and in those of all devices,
+// which are cleared separately.
 #pragma once
 #include "common/saturating.h"
 
@@ -10,7 +10,7 @@ enum MervaChipCounter : u32 {
   kMervaBit1,
   kMervaBit4,
   kMervaBit3,
-  kMervaErrors,  // statuses that tell of one
+  kMervaErrors,  // frames whose status contains an error
   kMervaPowerCycles,
   kMervaChipCounters
 };
@@ -18,9 +18,9 @@ extern Saturating _qira_log[kMervaChipCounters];
 extern Saturating merva_chip_statistics[kMervaChipCounters - 1];
 
 void merva_count(MervaChipCounter counter);
-bool merva_status_count(u16 status);  // false: nothing has happened
+bool merva_status_count(u16 status);  // false: the status contains no event
 
-// How much it is used, for itself in each of its two uses.
+// Usage statistics, separately for each of the two uses.
 enum MervaUse : u8 { kMervaFollowsTurns, kMervaAwaitsTurns, kMervaUses };
 extern MervaUse merva_use;
 struct MervaUseStatistics {
@@ -30,7 +30,7 @@ struct MervaUseStatistics {
   } rates[6];
   Saturating starts, stops;
 
-  Rate* at(u32 rate);  // null: that isn't counted
+  Rate* at(u32 rate);  // null: this rate is not counted
 };
 static_assert(sizeof(MervaUseStatistics) == 56);
 extern MervaUseStatistics merva_use_statistics[kMervaUses];

@@ -11,7 +11,7 @@ MervaExposure merva_exposure;
 
 namespace {
 u16 applied, in_force, pending;
-bool goes_along;  // a change with the next frame's commands
+bool goes_along;  // a change is sent with the next frame's commands
 
 void set_all(u16 exposure) { in_force = pending = exposure; }
 }  // namespace
@@ -22,7 +22,7 @@ u32 merva_chip_select_profile(u32 index) {
   return 0;
 }
 
-// The limit decides which of three ranges is used.
+// The limit selects one of three ranges.
 u16 merva_exposure_code(u16 value) {
   constexpr u32 kLargestCode = 2046;
   struct Range {

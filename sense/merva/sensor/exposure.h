@@ -1,5 +1,5 @@
-// How long the sensor exposes its frames: what the chosen one of three profiles says, up to a limit. The host sets one
-// of them, another one adjusts itself.
+// The exposure of the sensor's frames. It comes from one of three profiles, up to a limit. The host sets one profile,
+// and another one adjusts itself.
 #pragma once
 #include "common/types.h"
 
@@ -16,14 +16,14 @@ struct MervaExposure {
 };
 extern MervaExposure merva_exposure;
 
-u32 merva_chip_select_profile(u32 index);  // 1: it can't be
-u16 merva_exposure_code(u16 value);        // as the chip wants it
+u32 merva_chip_select_profile(u32 index);  // 1: invalid index
+u16 merva_exposure_code(u16 value);        // value for the chip's register
 
-// A change reaches the chip between two frames or, when they come too fast for that, along with the next one; the one
-// after that is exposed by it.
-void merva_exposure_begin();    // with a stream
-void merva_exposure_refresh();  // between frames
-void merva_exposure_follow();   // along with the next frame
-void merva_exposure_cancel();   // what was to go along
-void merva_exposure_advance();  // another frame has come
-u16 merva_exposure_applied();   // to the last frame
+// Changes are sent to the chip between two frames. At high frame rates they are sent together with a frame's commands,
+// and apply to the frame after it.
+void merva_exposure_begin();    // called when a stream starts
+void merva_exposure_refresh();  // sends a change between frames
+void merva_exposure_follow();   // sends a change with the next frame
+void merva_exposure_cancel();   // cancels such a change
+void merva_exposure_advance();  // called for each frame
+u16 merva_exposure_applied();   // exposure of the latest frame

@@ -30,7 +30,7 @@ void finish(u32 frames) {
 }
 
 void wake_regularly(bool on) {
-  constexpr u32 kPeriod = 0x2000;  // in 1/32768 s, in which this sequencer's timers count
+  constexpr u32 kPeriod = 0x2000;  // in 1/32768 s, the unit of this sequencer's timers
   ignore(_ksq_scm_set_aux_word(&crown_sequencer, kBatchTrigger, on, kPeriod));
 }
 }  // namespace
@@ -47,7 +47,7 @@ bool merva_channels_start() {
          succeeds(_ksq_scm_set_trigger_mode(&crown_sequencer, kFrames, true, false));
 }
 
-// The last frame of a batch sends the chip to rest.
+// The last frame of a batch stops the chip.
 void merva_channels_open(bool in_batches, scm_handler done) {
   const u32 frames = in_batches ? kMervaBatch : 1, room = in_batches ? kMervaBatch : 2;
   std::memset(commands, 0, sizeof commands);
@@ -66,7 +66,7 @@ void merva_channels_open(bool in_batches, scm_handler done) {
 
 void merva_channels_close() {
   wake_regularly(false);
-  ignore(_ksq_scm_disarm_interrupts(&crown_sequencer, kFrames));  // the ring is going to be another one
+  ignore(_ksq_scm_disarm_interrupts(&crown_sequencer, kFrames));  // the ring will be replaced
   ignore(_ksq_scm_enable_channel(&crown_sequencer, kFrames, false));
 }
 

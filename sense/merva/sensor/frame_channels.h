@@ -1,5 +1,5 @@
-// The sequencer's channels that fetch the sensor's frames: one that the chip calls, and one whose timer wakes the chip up
-// for four frames in quick succession.
+// The sequencer's channels that fetch the sensor's frames: one is started by the chip's signal, and one uses a timer to
+// wake the chip for four frames in quick succession.
 #pragma once
 #include "kernel/drivers/scm/sequencer.h"
 #include "sense/merva/frame.h"
@@ -10,9 +10,9 @@ bool merva_channels_start();
 void merva_channels_open(bool in_batches, scm_handler done);
 void merva_channels_close();
 
-// For the handler: what has come, all of a batch at once, then the next ones.
+// Called by the interrupt handler: take the received frames, then prepare the next ones.
 void merva_take_frame(merva_frame& frame);
 void merva_take_batch(merva_frame (&frames)[kMervaBatch]);
 void merva_expect_batch(bool at_once);
 
-void merva_send_with_frame(u16 command, u16 value);  // the next one; 0: nothing
+void merva_send_with_frame(u16 command, u16 value);  // sent with the next frame; 0: nothing

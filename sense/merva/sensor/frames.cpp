@@ -28,7 +28,7 @@ void show_first(const merva_frame& frame) {
   if (merva_hooks.statistics) merva_hooks.statistics(frame, merva_exposure_applied());
 }
 
-// False: something is wrong with the chip.
+// Returns false if the chip has reported an error.
 bool check(merva_frame& frame) {
   merva_exposure_advance();
   if (frame.rate == kTooFastForRefresh) merva_exposure_follow();

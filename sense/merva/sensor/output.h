@@ -1,4 +1,4 @@
-// A pin of the sensor's chip that the host may have it drive.
+// An output pin of the sensor's chip that the host controls.
 #pragma once
 #include "common/types.h"
 
@@ -8,4 +8,4 @@ struct MervaOutput {
 extern MervaOutput merva_output;
 
 void merva_set_output(const MervaOutput& output);
-u16 merva_rest_word(bool deeply);  // what the chip is told as its rate while it makes no frames
+u16 merva_rest_word(bool deeply);  // rate value that stops the chip's frames

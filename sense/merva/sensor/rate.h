@@ -1,14 +1,14 @@
-// How often the sensor looks. A rate's number says it: the next one is twice as fast.
+// The sensor's frame rate. Each index doubles the rate of the previous one.
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kMervaIdleRate = 5;      // 32 frames a second
-constexpr u32 kMervaUsualRate = 10;    // 1024
-constexpr u32 kMervaTurningRate = 12;  // from here on, the reference pixels are not followed
+constexpr u32 kMervaIdleRate = 5;      // 32 frames per second
+constexpr u32 kMervaUsualRate = 10;    // 1024 frames per second
+constexpr u32 kMervaTurningRate = 12;  // from this rate on, the reference pixels are not tracked
 constexpr u32 kMervaFastestRate = 13;
 
 constexpr u16 merva_rate_mask(u32 index) { return static_cast<u16>((0x8000 >> index) - 1); }
 u32 merva_rate_index_from_mask(u16 mask);
 
 void merva_chip_set_rate(u32 index);
-void merva_send_rate();  // to a chip that begins to stream
+void merva_send_rate();  // called when the chip begins to stream

@@ -27,7 +27,7 @@ class RegisterAccess {
   bool run();
 
   const u32 channel_;
-  u32 units_ = 0;  // that the channel is programmed to transfer
+  u32 units_ = 0;  // number of units that the channel is programmed to transfer
   alignas(64) u32 sent_[(kMervaMostWords + 1) / 2] = {};
   alignas(64) u32 received_[(kMervaMostWords + 1) / 2] = {};
 };
@@ -41,7 +41,7 @@ bool RegisterAccess::program(u32 units) {
   return true;
 }
 
-// It takes some microseconds, so whoever needs it waits for it.
+// Waits for the transfer, which takes only some microseconds.
 bool RegisterAccess::run() {
   constexpr u64 kPatience = 10'000;
   if (_ksq_scm_run(&crown_sequencer, channel_) != KSQ_ST_OK) return false;

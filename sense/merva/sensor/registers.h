@@ -1,12 +1,12 @@
-// The registers of the crown's sensor. Threads and interrupt handlers reach them over a channel of their own each, so that
-// no handler waits for a thread.
+// Accesses the registers of the crown's sensor. Threads and interrupt handlers use separate channels, so that no
+// handler has to wait for a thread.
 #pragma once
 #include <span>
 
 #include "kernel/drivers/scm/records.h"
 #include "kernel/scheduler/lock.h"
 
-// Guards the sensor and all that is made of its frames among threads. Guards may be nested.
+// Protects the sensor and all data derived from its frames, for threads. May be locked recursively.
 extern _ksq_lock merva_lock;
 
 enum MervaRegister : u8 {
@@ -26,16 +26,16 @@ bool merva_channel_configure(u32 channel, u32 parameter = 4);
 void merva_seq_timing_defaults(scm_trigger* trigger);
 void merva_seq_spi_defaults(scm_serial_request* request);
 
-// What comes back takes the place of the words. The result is 1 if nothing was sent.
+// The received words replace the sent ones. Returns 1 if nothing was sent.
 u32 merva_chip_xfer(u16 command, std::span<u16> words);
 constexpr u32 kMervaMostWords = 11;
 
-u16 merva_chip_read_reg(u32 address);  // all ones: it could not be read
+u16 merva_chip_read_reg(u32 address);  // all bits set: the register could not be read
 u32 merva_chip_write_reg(u32 address, u16 value);
 
-// What the chip forgets with its power or a reset.
+// Writes the settings that the chip loses with a reset or without power.
 u32 merva_chip_write_config();
 extern u16 merva_output_word;    // register 5
 extern u16 merva_exposure_word;  // register 6
 
-u32 merva_chip_reset(u32 kind);  // 0: by its pin, 1: by a command
+u32 merva_chip_reset(u32 kind);  // 0: with the reset pin, 1: with a command

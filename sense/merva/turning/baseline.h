@@ -1,4 +1,4 @@
-// What the pixels say without a pattern.
+// The pixels' values without a pattern.
 #pragma once
 #include <algorithm>
 
@@ -6,7 +6,7 @@
 #include "sense/merva/settings.h"
 
 struct MervaBaselines {
-  u16 pixels[3][kMervaPixels] = {};  // by MervaBaseline
+  u16 pixels[3][kMervaPixels] = {};  // indexed by MervaBaseline
 
   const u16 (&chosen() const)[kMervaPixels] { return pixels[merva_settings.baseline]; }
 

@@ -1,5 +1,5 @@
-// Holds back small turns to and fro: after a change of direction, steps count once there are more of them than the band is
-// wide. At rest, it forgets one at a time.
+// Suppresses small turns back and forth: after a change of direction, steps only count once they exceed the width of
+// the dead band. At rest, the steps so far are gradually forgotten.
 #pragma once
 #include "common/types.h"
 
@@ -7,9 +7,9 @@ class MervaDeadBand {
  public:
   struct Limits {
     s16 steps;
-    u64 decay;  // microseconds
+    u64 decay;  // in microseconds
   };
-  s16 pass(s16 step, bool is_turning, u64 now, const Limits& limits);  // what counts
+  s16 pass(s16 step, bool is_turning, u64 now, const Limits& limits);  // returns the steps that count
   void hold() {
     residual_ = 0;
     idle_ = 0;
@@ -17,5 +17,5 @@ class MervaDeadBand {
 
  private:
   s64 residual_ = 0;
-  u64 idle_ = 0, last_check_ = 0;  // microseconds
+  u64 idle_ = 0, last_check_ = 0;  // in microseconds
 };

@@ -17,13 +17,13 @@ MervaDetectMode merva_detect_mode = kMervaInactive;
 
 namespace {
 constexpr s16 kWindowSteps = 2;
-constexpr u64 kWindow = 16'000;  // microseconds
+constexpr u64 kWindow = 16'000;  // in microseconds
 
 MervaTurnCounter counter;
-u64 start, idle, last_tick;  // microseconds
+u64 start, idle, last_tick;  // in microseconds
 
 s32 speed_seen;
-bool is_first_frame;  // nothing is known of the one before
+bool is_first_frame;  // there is no previous frame to compare with
 
 void wait_for_motion() {
   constexpr s32 kSpeed = 5461;
@@ -62,7 +62,7 @@ void MervaTurnCounter::add(s16 step, u64 now, bool filters, bool counts_both_way
   if (window_time_ >= kWindow) close_window(direction, counts_both_ways);
 }
 
-// One way, every frame after the first window closes another one.
+// If only one direction counts, every frame after the first window closes another one.
 void MervaTurnCounter::close_window(Direction& direction, bool counts_both_ways) {
   const auto count = [](Direction& counted) {
     counted.filtered =

@@ -1,5 +1,5 @@
-// Waits for the crown to be turned clearly, which tells how the watch is worn: first with few frames, and with many once
-// it moves.
+// Waits for a clear turn of the crown, which shows how the watch is worn. It uses a low frame rate until the crown
+// moves.
 #pragma once
 #include "common/types.h"
 
@@ -7,12 +7,13 @@ enum MervaDetectMode : u8 { kMervaWaiting, kMervaCollecting, kMervaInactive };
 extern MervaDetectMode merva_detect_mode;
 void merva_set_detect_mode(MervaDetectMode mode);
 
-// Steps in both directions, as counted by a window of time: whoever fidgets gets no further than two steps in each.
+// Counts steps in both directions within windows of time. In each window, at most two steps per direction count, so
+// that fidgeting is ignored.
 class MervaTurnCounter {
  public:
   void add(s16 step, u64 now, bool filters, bool counts_both_ways);
-  s16 sum(bool filters) const;                            // of what counts
-  s16 result(bool filters, bool counts_both_ways) const;  // as it is reported
+  s16 sum(bool filters) const;                            // of the steps that count
+  s16 result(bool filters, bool counts_both_ways) const;  // value for the report
 
  private:
   struct Direction {
@@ -21,13 +22,13 @@ class MervaTurnCounter {
   };
   void close_window(Direction& direction, bool counts_both_ways);
 
-  Direction directions_[2];  // forward, back
-  s16 total_ = 0;            // of closed windows
+  Direction directions_[2];  // forwards, backwards
+  s16 total_ = 0;            // of all closed windows
   bool has_moved_ = false;
-  u64 window_time_ = 0, last_ = 0;  // microseconds
+  u64 window_time_ = 0, last_ = 0;  // in microseconds
 };
 
 void merva_detection_add(s16 step, s32 speed);
-void merva_orientation_tick();  // with each frame
+void merva_orientation_tick();  // called for each frame
 void merva_speed_reset();
 void merva_detect_reset();

@@ -17,7 +17,7 @@ struct {
 u64 last_detent;
 u32 generated_frames;
 
-// For whoever tries out how detents feel.
+// Generates detents for tests of the haptics.
 void generate() {
   const MervaDetentGenerator& generator = merva_settings.detents.generator;
   if (!generator.is_on || ++generated_frames < generator.period) return;

@@ -1,7 +1,7 @@
-// Steps become detents, which the always-on processor makes felt.
+// Converts steps into detents, for which the always-on processor generates haptic feedback.
 #pragma once
 #include "common/types.h"
 
 void merva_step_output(s16 steps);
-void merva_forget_detent();  // one that has begun
+void merva_forget_detent();  // discards an incomplete detent
 void merva_restart_detent_generator();

@@ -8,7 +8,7 @@
 namespace {
 constexpr u16 kDark[kMervaPixels] = {};
 
-// The pattern at a place, in periods.
+// The pixels at a position of the pattern, in periods.
 struct Pattern {
   explicit Pattern(double place, double contrast = 768) {
     for (u32 i = 0; i < kMervaPixels; ++i)
@@ -36,7 +36,7 @@ TEST(MervaRotation, FollowsThePatternAtAnyContrast) {
   EXPECT_EQ(steps_of(0, 100, 0), 0) << "nothing to be seen";
 }
 
-TEST(MervaRotation, KnowsAnglesToTwoDegrees) {
+TEST(MervaRotation, CalculatesAnglesToTwoDegrees) {
   for (int degrees = -175; degrees < 180; degrees += 5) {
     const double angle = degrees * std::numbers::pi / 180;
     const s16 found =
@@ -45,9 +45,9 @@ TEST(MervaRotation, KnowsAnglesToTwoDegrees) {
   }
 }
 
-TEST(MervaRotation, AsksForARateThatSuitsItsSpeed) {
+TEST(MervaRotation, RequestsARateThatSuitsItsSpeed) {
   struct Case {
-    double speed;  // periods a frame
+    double speed;  // periods per frame
     u32 rate;
     std::optional<u32> fourth, fifth;
   };

@@ -1,13 +1,13 @@
-// What becomes of each frame: steps, a better rate, detents, an orientation.
+// Processes each frame: detects steps, selects the frame rate, and produces detents and orientations.
 #pragma once
 #include "sense/merva/frame.h"
 
 enum MervaStepMode : u32 { kMervaFollow = 1, kMervaDetect = 2 };
 
-// The frame has its rate's index, and whether the crown is held.
+// The frame contains the index of its rate, and whether the crown is held.
 void merva_rotation_step(const merva_frame* frame, u32 reports_angle, u32 mode, u32 detect_mode,
                          u32 rate_setting, u16 exposure);
 void merva_rotation_reset();
 
-// Keeps the pattern's contrast where it is best. In interrupt context.
+// Keeps the pattern's contrast at its optimum. Called in interrupt context.
 void merva_auto_exposure(const merva_frame& frame, u16 exposure);

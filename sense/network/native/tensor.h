@@ -1,4 +1,4 @@
-// A blob with values of its own, and a call of a layer on some of them.
+// A blob with its own values, and a function that runs a layer with such blobs.
 #pragma once
 #include <initializer_list>
 #include <vector>
@@ -12,7 +12,7 @@ struct Tensor {
   }
   std::vector<float> result() const { return {blob.data, blob.data + nn_blob_count(&blob)}; }
 
-  static constexpr std::size_t spare = 4096;  // recurrent layers work behind their output
+  static constexpr std::size_t spare = 4096;  // recurrent layers use the memory after their output
   std::vector<float> values;
   nn_blob blob{};
 };

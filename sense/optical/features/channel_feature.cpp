@@ -9,7 +9,7 @@
 namespace {
 constexpr u32 kSectionSize = 5;
 
-// Butterworth filters: the pulse lies between half a hertz and five.
+// Butterworth band-pass filters for the pulse, from 0.5 to 5 Hz.
 using Coefficients = std::array<float, 3 * kSectionSize>;
 consteval Coefficients pulse_filter(double rate) {
   constexpr double kLowest = 0.5, kHighest = 5;
@@ -36,7 +36,7 @@ struct RateClass {
 constexpr RateClass kClasses[] = {{64, {512, 400}, pulse_filter(64)},
                                   {128, {1024, 800}, pulse_filter(128)},
                                   {256, {2048, 1000}, pulse_filter(256)},
-                                  {0, {256, 200}, pulse_filter(32)}};  // all others
+                                  {0, {256, 200}, pulse_filter(32)}};  // used for all other rates
 
 const RateClass& class_for(u32 rate) {
   const RateClass* found = kClasses;

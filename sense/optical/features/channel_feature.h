@@ -1,5 +1,5 @@
-// What a photodiode sees of the pulse, for those who watch how well a watch measures: its strength and how it spreads, over
-// windows of some seconds.
+// Analyses the pulse in one photodiode's signal over windows of some seconds, to assess the quality of a watch's
+// measurements.
 #pragma once
 #include <optional>
 
@@ -10,13 +10,13 @@
 struct ChannelFeatureRecord {
   u64 time;
   u32 enabled, running;  // modes and algorithms
-  u8 mark;               // how the chip was set
+  u8 mark;               // setting of the chip
   u16 rate, current;
   u8 photodiodes, light, gain;
   s32 motion;                        // variance, in 1/2^24
-  s32 mean_difference, mean_second;  // of the two values that a sample has
+  s32 mean_difference, mean_second;  // of the two values of each sample
   u32 deviation;                     // of the pulse
-  s32 amplitude;                     // from its valleys to its peaks
+  s32 amplitude;                     // from minima to maxima of the pulse
   s32 temperature;
   u16 flagged_frames;
 };
@@ -30,7 +30,7 @@ class ChannelFeature {
   };
   static Window window_for(u32 rate);
 
-  // At the end of a window, what was found in it.
+  // Returns the result at the end of a window.
   std::optional<ChannelFeatureRecord> add(const OpticalSample& sample);
 
  private:
@@ -52,7 +52,7 @@ class ChannelFeature {
   ChannelFeatureRecord finish(const OpticalSample& sample) const;
 
   u32 rate_ = 0;
-  s32 count_ = 0;  // of the window's frames; negative while the filter warms up
+  s32 count_ = 0;  // number of frames in the window; negative while the filter settles
   Window window_{};
   std::optional<Biquads<kSections>> filter_;
   float last_[2] = {};

@@ -6,7 +6,7 @@
 #include <numbers>
 
 namespace {
-// A pulse of 72 beats a minute on much steady light.
+// A pulse with 72 beats per minute and a large constant light.
 OpticalSample sample_at(u32 frame, u32 rate, double amplitude) {
   const double seconds = frame / static_cast<double>(rate);
   const double pulse = amplitude * std::sin(2 * std::numbers::pi * 1.2 * seconds);
@@ -16,7 +16,7 @@ OpticalSample sample_at(u32 frame, u32 rate, double amplitude) {
           .second_value = 500'000};
 }
 
-TEST(ChannelFeature, FindsThePulseAtEachRate) {
+TEST(ChannelFeature, MeasuresThePulseAtEachRate) {
   constexpr double kAmplitude = 10'000;
   for (const u32 rate : {64u, 128u, 256u}) {
     SCOPED_TRACE(rate);
@@ -35,7 +35,7 @@ TEST(ChannelFeature, FindsThePulseAtEachRate) {
   }
 }
 
-TEST(ChannelFeature, BeginsAnewWhenTheLightChanges) {
+TEST(ChannelFeature, RestartsWhenTheLightChanges) {
   ChannelFeature feature;
   const auto [frames, warm_up] = ChannelFeature::window_for(64);
   const u32 all = static_cast<u32>(frames + warm_up);

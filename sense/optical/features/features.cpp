@@ -13,11 +13,11 @@ u8 optical_features_begin_anew;
 namespace {
 const FeatureProfile* profile = kFeatureProfiles;
 u32 selected;
-u32 measured_modes;  // kFrameBegins... of those that run
+u32 measured_modes;  // kFrameBegins... flags of the running modes
 ChannelFeature channels[8];
-u8 channel_of[kNoFeature];  // of each sample's code, counted from 1
+u8 channel_of[kNoFeature];  // indexed by the sample's code; counted from 1
 
-// Modes and algorithms have a bit for each of their numbers.
+// Modes and algorithms are represented by a bit for each number.
 u32 profile_for(const FrameContext& context) {
   constexpr u32 kVandrelModes = 1 << 13 | 1 << 14, kContinuous = 1 << 1, kBandPassMode = 1 << 7;
   constexpr u32 kTachogram = 1 << 2, kBandPass = 1 << 6;
@@ -26,8 +26,8 @@ u32 profile_for(const FrameContext& context) {
   return context.enabled & kBandPassMode && context.running & kBandPass ? 4 : 3;
 }
 
-// A profile may be chosen after its mode has begun: the slow measurements' profile replaces that of the heart rate while both
-// run.
+// Tracks the running modes, since a profile may be selected after its mode has begun: the profile of the slow
+// measurements replaces that of the heart rate while both run.
 void note_modes(u32 status) {
   constexpr u32 kBegins = kFrameBeginsHeartRate | kFrameBeginsVandrel;
   static_assert(kBegins << 1 == (kFrameEndsHeartRate | kFrameEndsVandrel));
@@ -70,7 +70,7 @@ void optical_features_step(const FeatureInput& input) {
   const u32 wanted = profile_for(input.context);
   if (wanted != selected || std::exchange(optical_features_begin_anew, u8{0})) quolla_profile_select(wanted);
   if (status & profile->begins)
-    quolla_profile_select(wanted);  // what an earlier measurement has left does not count
+    quolla_profile_select(wanted);  // results of an earlier measurement are discarded
   if (!(measured_modes & profile->begins)) return;
   for (u32 i = 0; i < input.codes.size(); ++i) {
     const u32 channel = input.codes[i] < std::size(channel_of) ? channel_of[input.codes[i]] : 0;

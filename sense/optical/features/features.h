@@ -1,5 +1,5 @@
-// Follows the photodiodes of whichever algorithm measures the pulse, and reports what they see of it: report 0x47 for each,
-// every few seconds. Which photodiodes belong to an algorithm is its profile.
+// Monitors the photodiodes of the algorithm that measures the pulse, and sends report 0x47 for each of them every few
+// seconds. The profile of an algorithm lists its photodiodes.
 #pragma once
 #include <array>
 #include <span>
@@ -8,12 +8,12 @@
 
 struct FeatureProfile {
   u16 begins, ends;         // FrameStatus
-  std::array<u8, 8> codes;  // of samples; kNoFeature: fewer are followed
+  std::array<u8, 8> codes;  // of the samples; kNoFeature: unused
 };
 constexpr u8 kNoFeature = 0xFF;
-extern const FeatureProfile kFeatureProfiles[4];  // each generation's
+extern const FeatureProfile kFeatureProfiles[4];  // defined by each generation
 
-void quolla_profile_select(u32 profile);  // 1 to 4; whatever else begins anew with the one before
+void quolla_profile_select(u32 profile);  // 1 to 4; other values restart the current profile
 
 struct FeatureInput {
   u64 time;
@@ -24,4 +24,4 @@ struct FeatureInput {
 };
 void optical_features_step(const FeatureInput& input);
 
-extern u8 optical_features_begin_anew;  // the host's wish, until it is granted
+extern u8 optical_features_begin_anew;  // set by the host, cleared when the restart is done

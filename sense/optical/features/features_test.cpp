@@ -10,9 +10,9 @@ static u32 reports;
 void optical_report_send(const void*, u32) { ++reports; }
 accel_motion accel_latest_motion() { return {}; }
 
-// At 64 frames a second, the first report of a measurement comes after 400 frames, in which the filters settle, and a window
-// of 512 frames. Frames of an earlier measurement do not count.
-TEST(OpticalFeatures, BeginAnewWithEachMeasurement) {
+// At 64 frames per second, the first report follows after 400 frames, in which the filters settle, and a window of 512
+// frames. Frames of an earlier measurement must not count.
+TEST(OpticalFeatures, RestartWithEachMeasurement) {
   constexpr u16 kCode = 9;
   constexpr u32 kFirstReport = 912;
   const FrameContext context{.running = 1 << 2, .enabled = 1 << 6};
@@ -31,8 +31,8 @@ TEST(OpticalFeatures, BeginAnewWithEachMeasurement) {
   EXPECT_EQ(measure(kFirstReport + 1), 1u);
 }
 
-// The slow measurements have a profile of their own, which is in force while they run.
-TEST(OpticalFeatures, GoOnWhenAnotherMeasurementEnds) {
+// While they run, the slow measurements have their own profile.
+TEST(OpticalFeatures, ContinueWhenAnotherMeasurementEnds) {
   constexpr u16 kCode = 9;
   constexpr u32 kHeartRate = 1 << 6, kSlow = 1 << 13;
   const auto measure = [&](u32 frames, u32 enabled, u32 first_status) {
