@@ -49,15 +49,15 @@
 #include "sense/optical/frame.h"
 #include "sense/optical/gain_control/gain_control.h"
 
-// What an algorithm sees of a frame, whichever chip it comes from.
+// The data of a frame for an algorithm, independent of the chip.
 struct AlgorithmInput {
   const FrameSection& head;  // time and number
   std::span<const OpticalSample> samples;
-  std::span<const u16> codes;            // of each of them
-  std::span<const MotionSample> motion;  // the latest is the last one
+  std::span<const u16> codes;            // of each sample
+  std::span<const MotionSample> motion;  // the latest one is the last
   u64 requests;
   FrameContext& context;
-  const LightPower* power = nullptr;  // what the lamps took; null: nobody knows
+  const LightPower* power = nullptr;  // power consumption of the lamps; null: unknown
 
   u16 status() const { return samples[0].status; }  // FrameStatus
 };
@@ -66,27 +66,28 @@ constexpr u16 sample_code(u32 measurement, u32 photodiode) {
   return static_cast<u16>(4 * measurement + photodiode);
 }
 
-// The sample with this code; null where the frame has none.
+// Returns the sample with this code, or null if the frame does not contain it.
 const OpticalSample* optical_slot_find(const AlgorithmInput& input, u16 code);
-u16 optical_slot_value(const AlgorithmInput& input, u16 code);  // its rate; 0: there is none
+// Returns the sample's rate; 0: there is no such sample.
+u16 optical_slot_value(const AlgorithmInput& input, u16 code);
 struct SampleValues {
-  float lit, dark;  // with our light and without, scaled to what the photodiode has seen
+  float lit, dark;  // with and without the lamp, scaled to the light at the photodiode
   u16 flags;        // SampleStatus
 };
 SampleValues optical_slot_timing(const AlgorithmInput& input, u16 code);
 
-// What an algorithm needs.
+// The requirements of an algorithm.
 struct optical_alg_requirement {
-  u32 accelerometer_period = 0;  // microseconds; 0: no motion
+  u32 accelerometer_period = 0;  // in microseconds; 0: no movement data
   u8 accelerometer_option = 4;
-  u64 requests = 0;  // bits by which the arbiter finds a pattern that serves everybody
+  u64 requests = 0;  // a combination of measurements for the arbiter
 };
 
 enum OpticalGroup : u8 { kHeartRateGroup, kFerraneGroup, kVandrelGroup, kOpticalGroups };
 enum OpticalList : u8 {
-  kPrimaryList,    // one of them runs, as the group's mode says
-  kCompanionList,  // runs beside a primary one
-  kAuxiliaryList,  // runs beside everything
+  kPrimaryList,    // one of them runs, depending on the group's mode
+  kCompanionList,  // runs together with a primary algorithm
+  kAuxiliaryList,  // runs with every frame
   kOpticalLists
 };
 enum OpticalState : u8 { kAlgorithmIdle, kAlgorithmPending, kAlgorithmRuns };
@@ -94,30 +95,30 @@ constexpr u8 kNoAlgorithm = 255;
 
 struct optical_alg_desc {
   u8 list = 0;
-  OpticalState state = kAlgorithmIdle;  // changed by optical_alg_set_state
+  OpticalState state = kAlgorithmIdle;  // only changed by optical_alg_set_state
   u8 alg_id;
-  u8 param = 0;           // the algorithm that runs beside it, or how it is to work
-  u32 resource = 0;       // of the front end: the second generation's has two
-  u16 frame_seq = 0;      // of the frames that it gets
-  u32 pending_flags = 0;  // of those that it did not get
+  u8 param = 0;           // the algorithm that runs with it, or a variant
+  u32 resource = 0;       // the front end's resource; the second generation has two
+  u16 frame_seq = 0;      // counts the frames that the algorithm receives
+  u32 pending_flags = 0;  // of the frames that it did not receive
   u32 frames_to_skip = 0, last_rate = 0;
 
-  u64 next_frame = 0;  // the time of the next frame that the algorithm gets, in the first generation
+  u64 next_frame = 0;  // time of the next frame for the algorithm; only used by the first generation
 
-  // Absent ones do nothing. The first is for the primary list, the second for the others.
+  // Functions can be null. The first one is for the primary list, the second one for the others.
   u32 (*process)(const AlgorithmInput& input) = nullptr;
   u32 (*process_companion)(const AlgorithmInput& input) = nullptr;
   u32 (*configure)(optical_alg_requirement* needs, u8 mode_key) = nullptr;
   u32 (*start)() = nullptr;
   u32 (*stop)() = nullptr;
 
-  u64 requests = 0;  // what the arbiter has granted it
+  u64 requests = 0;  // granted by the arbiter
 };
 
-// The table. A group without the list has none of its algorithms.
-u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm);  // how many there are
+// The table of algorithms. A group without the list has no algorithms of this kind.
+u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm);  // returns their number
 struct OpticalAlgorithmList {
-  u32 count, running;  // a bit for each place
+  u32 count, running;  // a bit for each position
   optical_alg_desc* algorithms[8];
 };
 extern OpticalAlgorithmList optical_lists[kOpticalGroups][kOpticalLists];
@@ -135,23 +136,24 @@ void for_each_running(u8 group, u8 list, Function function) {
   }
 }
 u32 optical_alg_count(u8 group, u8 list);
-u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index);         // 1: none
-u32 optical_alg_find_by_id(u8 group, u8 list, optical_alg_desc** algorithm, u8 alg_id);  // 1: none
-void optical_alg_set_param(u8 group, u8 list, u8 alg_id, u8 param);                      // if it is there
+u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index);         // 1: not found
+u32 optical_alg_find_by_id(u8 group, u8 list, optical_alg_desc** algorithm, u8 alg_id);  // 1: not found
+// Ignored if the algorithm does not exist.
+void optical_alg_set_param(u8 group, u8 list, u8 alg_id, u8 param);
 void optical_alg_start_pending(u8 group, u8 list);
 u32 optical_alg_running_mask(u8 group, u8 list);
 u32 optical_alg_running_mask_all();
 u32 optical_alg_enabled_mask_all();
 
-// A group's modes, by the key that its device is told.
+// The modes of a group, identified by the keys that its device uses.
 struct optical_alg_mode {
   u8 key, enabled, primary_id, companion_id = kNoAlgorithm;
 };
 std::span<optical_alg_mode> optical_alg_modes(u8 group);
-void optical_alg_mode_find(u8 group, optical_alg_mode** mode, u8 key);  // null: none
+void optical_alg_mode_find(u8 group, optical_alg_mode** mode, u8 key);  // null: unknown key
 
 void optical_alg_stop(optical_alg_desc* algorithm);
 
-// Asks for another algorithm in the place of one that runs; kNoAlgorithm for either. 0: accepted, 4: the host drives the
-// front end itself, 5: another switch is under way.
+// Requests that an algorithm replaces a running one; either can be kNoAlgorithm. 0: accepted, 4: the host controls the
+// front end directly, 5: another switch is in progress.
 u32 optical_alg_switch_request(u8 group, u8 enable_id, u8 disable_id);

@@ -19,7 +19,7 @@ struct Entry {
   u32 client, mode;
   bool operator==(const Entry&) const = default;
 };
-// The place of each is the key of its mode.
+// The index of an entry is the key of its mode.
 constexpr Entry kModes[] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {0, 4},  {0, 5}, {0, 6}, {0, 7},
                             {0, 8}, {1, 0}, {1, 1}, {2, 0}, {0, 12}, {2, 1}, {2, 2}, {0, 13}};
 constexpr u32 kNoMode = std::size(kModes);
@@ -29,7 +29,7 @@ struct {
   u32 client = kOpticalClients;
   bool is_in_progress, waits;
 } current;
-_ksq_lock request_lock;  // guards the modes that clients request, which algorithms do as well as the host
+_ksq_lock request_lock;  // protects the requested modes, which both algorithms and the host set
 
 OpticalModeHook hooks[4];
 u32 hook_count;
@@ -40,7 +40,7 @@ u32 find(u32 client, u32 mode) {
 
 u8 group_of(u32 client) { return static_cast<u8>(client); }
 
-// The skin's contact comes first.
+// Skin contact has precedence.
 u32 next_client() {
   for (const u32 client : {kFerraneClient, kHeartRateClient, kVandrelClient})
     if (optical_clients[client].requested != optical_clients[client].none) return client;
@@ -48,8 +48,8 @@ u32 next_client() {
 }
 
 bool start_list(u8 group, u8 list, u8 alg_id, u8 key) {
-  // If the host has used the chip itself meanwhile, an algorithm may still wait for its start. Only one that has started
-  // gives back in its stop what it was configured with.
+  // If the host has controlled the chip directly meanwhile, an algorithm may still be waiting for its start. Only a
+  // started algorithm releases its configuration when it stops.
   optical_alg_start_pending(group, list);
   for (optical_alg_desc* algorithm : optical_algs(group, list))
     if (algorithm->state == kAlgorithmRuns) optical_alg_stop(algorithm);
@@ -94,7 +94,7 @@ bool optical_is_requested() {
 namespace {
 enum Refusal : u32 { kDone = 0, kNoSuchMode = 1, kNotPermitted = 4, kBusy = 5 };
 
-// What the host has described itself is measured alone: there is no pattern that serves anybody besides.
+// The measurement that the host defines cannot run together with others, since there is no common pattern.
 Refusal beside_hosts_own(u32 client) {
   constexpr u32 kHostsOwn = 12;
   const auto& [mode, requested, none] = optical_clients[kHeartRateClient];
@@ -111,7 +111,8 @@ u32 optical_client_request(u32 client, u32 mode) {
   if (!optical_mode_valid(client, mode)) return kNoSuchMode;
   if (const Refusal refusal = beside_hosts_own(client)) return refusal;
   OpticalClientState& state = optical_clients[client];
-  if (state.requested != state.none) return kBusy;  // also for what still runs, but not for long
+  // Also refuses the mode that is still running, but only for a short time.
+  if (state.requested != state.none) return kBusy;
   if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return kDone;
   if (!front_end_takes_modes()) return kBusy;
   {
@@ -119,7 +120,7 @@ u32 optical_client_request(u32 client, u32 mode) {
     if (state.requested != state.none) return kBusy;
     state.requested = mode;
   }
-  // An idle front end sends no frame that the mode could begin with.
+  // An idle front end sends no frame with which the mode could begin.
   if (front_end_state() == FrontEndState::idle) front_end_wake();
   return kDone;
 }
@@ -166,7 +167,7 @@ void optical_modes_begin_anew() {
   current = {};
   for (OpticalClientState& client : optical_clients)
     if (client.current) again(client, client.current);
-  // Each mode begins with an algorithm that does not need the lights for itself.
+  // Each mode begins with an algorithm that does not need exclusive use of the lights.
   optical_mode_release(1);
   optical_mode_release(14);
 }
@@ -179,7 +180,7 @@ u32 optical_pending_endings() {
 
 void optical_mode_switch_start(u32* flags) {
   if (current.is_in_progress) return;
-  // A mode without light is over at once, and an idle front end sends no frame with which the next one could begin.
+  // A mode without light ends immediately, and an idle front end sends no frame with which the next one could begin.
   do {
     start_next(flags);
   } while (!current.is_in_progress && next_client() != kOpticalClients &&
@@ -188,7 +189,7 @@ void optical_mode_switch_start(u32* flags) {
 
 bool optical_mode_switch_waits() { return current.is_in_progress && current.waits; }
 
-// Its algorithms start with the frames that they have asked for.
+// The mode's algorithms start with the first frame of the new configuration.
 void optical_mode_switch_end(u32* flags) {
   constexpr u32 kBegins[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};
   if (!current.is_in_progress) return;

@@ -1,42 +1,43 @@
-// What the three devices want of the optical core: each has a client with modes of its own, and a mode names the
-// algorithms that run. A switch takes some frames, so a mode is requested, then in progress, then the current one.
+// The optical modes of the three devices. Each device is a client with its own modes, and each mode selects the
+// algorithms that run. Changing the mode takes several frames: it is first requested, then in progress, and finally
+// current.
 #pragma once
 #include "common/types.h"
 
 enum OpticalClient : u32 { kHeartRateClient, kFerraneClient, kVandrelClient, kOpticalClients };
 
 struct OpticalClientState {
-  u32 current;    // mode
-  u32 requested;  // `none`: nothing is
+  u32 current;    // current mode
+  u32 requested;  // `none`: there is no request
   u32 none;
 };
 extern OpticalClientState optical_clients[kOpticalClients];
 
-// The mode's key in the table of algorithms. Unknown ones stop the image.
+// Returns the mode's key in the table of algorithms. Unknown modes stop the image.
 u32 optical_mode_index(u32 client, u32 mode);
 bool optical_mode_valid(u32 client, u32 mode);
-u32 optical_mode_of(u32 client);  // the one that is in progress, or `none`
+u32 optical_mode_of(u32 client);  // the mode in progress, or `none`
 
-// What a device does with its host's wish. 0: it will happen or has, 4: the host drives the front end itself, 5: another
-// one is waiting, or the front end is not ready, 1: there is no such mode.
+// Requests a mode for the host. 0: accepted or already set, 4: the host controls the front end directly, 5: another
+// request is pending or the front end is not ready, 1: unknown mode.
 u32 optical_client_request(u32 client, u32 mode);
 inline u32 ferrane_mode_request(u32 mode) { return optical_client_request(kFerraneClient, mode); }
 
-void optical_level_vote(u32 client, u32 level);  // how busy it keeps us
+void optical_level_vote(u32 client, u32 level);  // activity level that the client causes
 
-void optical_modes_begin_anew();  // the host has driven the front end itself, and leaves it to us again
+void optical_modes_begin_anew();  // called when the host has stopped controlling the front end directly
 
-bool optical_is_streaming();  // a client's mode is another than its idle one
-bool optical_is_requested();  // or will be
+bool optical_is_streaming();  // whether a client's mode is not its idle one
+bool optical_is_requested();  // includes requested modes
 
-// Only the front end's thread switches, because a request of the host can interrupt it anywhere. The flags are the
+// Only the front end's thread changes modes, since a request of the host can interrupt it at any point. `flags` is the
 // FrameStatus of the next frame.
-u32 optical_pending_endings();  // FrameStatus of a frame behind which a switch can begin
+u32 optical_pending_endings();  // FrameStatus of a frame after which a change can begin
 void optical_mode_switch_start(u32* flags);
 bool optical_mode_switch_waits();  // for the front end's new configuration
 void optical_mode_switch_end(u32* flags);
 
-// Called with client and mode when a switch begins and when it is over.
+// Called with client and mode at the beginning and at the end of a change.
 struct OpticalModeHook {
   void (*begins)(u32 client, u32 mode) = nullptr;
   void (*is_over)(u32 client, u32 mode) = nullptr;

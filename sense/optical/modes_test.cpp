@@ -25,8 +25,8 @@ void front_end_allow_lights(bool) {}
 void accel_svc_request_stop(u8) {}
 
 namespace {
-// The host's request may interrupt the front end's thread anywhere, also while that follows the chip.
-TEST(OpticalModes, BeginOnTheThreadOfTheFrontEnd) {
+// The host's request can interrupt the front end's thread at any point, even while it handles the chip's data.
+TEST(OpticalModes, ChangeOnlyOnTheFrontEndsThread) {
   constexpr u32 kBandPassMode = 7;
   static optical_alg_desc band_pass{.alg_id = 6};
   optical_alg_register(kHeartRateGroup, kPrimaryList, &band_pass);

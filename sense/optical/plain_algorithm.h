@@ -1,4 +1,4 @@
-// An algorithm that computes nothing: a group rests in it, or it only keeps the gains right for others.
+// An algorithm without calculations: it represents an idle group, or only maintains the gains for other algorithms.
 #pragma once
 #include "sense/optical/algorithm.h"
 

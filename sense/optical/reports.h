@@ -1,11 +1,11 @@
-// What the optical device sends the host besides frames, and how.
+// Sends the optical device's reports to the host.
 #pragma once
 #include "common/saturating.h"
 #include "sense/platform/interfaces/state_report.h"
 
 struct [[gnu::packed]] OpticalReports {
   struct [[gnu::packed]] {
-    u64 last;  // ticks
+    u64 last;  // in ticks
     u32 count;
   } sent, failed;
 };
@@ -14,5 +14,6 @@ extern OpticalReports optical_reports;  // for the host
 
 void optical_iface_send(const void* report, u32 length);
 void optical_iface_send_wake(const void* report, u32 length);
-void optical_state_send(StateReport& state, const void* report, u32 length);  // the host must not miss it
-void optical_report_send(const void* report, u32 length);                     // as its number says
+// For states that the host must receive.
+void optical_state_send(StateReport& state, const void* report, u32 length);
+void optical_report_send(const void* report, u32 length);  // selects the urgency by the report's number

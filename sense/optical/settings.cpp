@@ -16,7 +16,7 @@ u64 optical_release_time(u64 frame_time) {
 bool optical_wants_frame(u32 running, u32 enabled) {
   const u32 wanted = optical_settings.frame_reports;
   if (!wanted || wanted == kEverything) return wanted;
-  // By the bits of the setting: one of these modes, and this algorithm in it.
+  // For each bit of the setting, the modes and algorithms to which it applies.
   constexpr struct {
     u32 bits, modes, algorithms;
   } kRows[] = {{1 << 0, 0x80C0, ~0u},      {1 << 1, 1 << 1, 1 << 1},    {1 << 2, 1 << 1, 1 << 0},

@@ -11,15 +11,15 @@ u8 optical_votes_are_silent[2];
 namespace {
 constexpr u64 kBegins = 0xB8B0, kIsOver = 0xB8B1, kUnknown = 0;
 
-_ksq_lock vote_lock;  // guards what follows
+_ksq_lock vote_lock;  // protects the following variables
 u32 gain_control, others;
-u64 told = kIsOver;  // what the controller has understood last
+u64 told = kIsOver;  // the latest message that the controller has accepted
 constinit KSQ_timer_event_source retry{};
 
 u32& votes_of(u32 client) { return client == 2 ? gain_control : others; }
 
 u32 tell_what_is_new() {
-  constexpr u64 kRetryAfter = 5'000'000;  // microseconds
+  constexpr u64 kRetryAfter = 5'000'000;  // in microseconds
   const smc_msg message{.word = gain_control + others ? kBegins : kIsOver};
   const bool is_silent = optical_votes_are_silent[0] || optical_votes_are_silent[1];
   if (is_silent || told == message.word) return 0;

@@ -1,12 +1,12 @@
-// How the sequencer talks to a chip on one of its channels.
+// Settings of a sequencer's channel for a chip.
 #pragma once
 #include "kernel/drivers/scm/records.h"
 
 struct ChipChannel {
   u32 parameter = 0;
-  u32 line = 1;                          // with which the chip calls
-  u32 first_time = 50, second_time = 0;  // microseconds
-  u32 frequency = 8'000'000;             // Hz
+  u32 line = 1;                          // line with which the chip signals data
+  u32 first_time = 50, second_time = 0;  // in microseconds
+  u32 frequency = 8'000'000;             // in Hz
 
   constexpr scm_channel_config configuration() const {
     scm_channel_config config{.parameter = parameter, .serial = {}};

@@ -1,8 +1,8 @@
-// Registers that the start-up sets. Each generation of chips has its own.
+// Registers that the start-up code sets. They depend on the chip generation.
 #pragma once
 #include <span>
 
 #include "kernel/devices/register_patch.h"
 
-extern const std::span<const RegisterPatch> soc_reg_patches;  // before anything else
-void route_interrupts();                                      // once the devices run
+extern const std::span<const RegisterPatch> soc_reg_patches;  // applied first
+void route_interrupts();                                      // called when the devices are running

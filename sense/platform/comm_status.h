@@ -1,4 +1,4 @@
-// What our modules answer each other. `if (!front_end.apply())` holds when it could not.
+// Status codes of the sensing modules. `if (!front_end.apply())` is true on success.
 #pragma once
 #include "common/io_status.h"
 
@@ -7,7 +7,7 @@ enum class [[nodiscard]] CommStatus : u32{
 };
 
 constexpr bool operator!(CommStatus status) { return status != CommStatus::ok; }
-// Of several: what has gone wrong first.
+// Returns the first error.
 constexpr CommStatus operator|(CommStatus first, CommStatus second) { return !first ? first : second; }
 constexpr CommStatus& operator|=(CommStatus& first, CommStatus second) {
   first = first | second;

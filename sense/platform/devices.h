@@ -1,4 +1,4 @@
-// The sensing coprocessor's devices, besides those that every image has.
+// Devices of the sensing coprocessor that other images do not have.
 #pragma once
 #include "kernel/drivers/mailboxes/dev_mailbox32.h"
 #include "kernel/drivers/mailboxes/mailbox.h"
@@ -9,10 +9,10 @@
 #include "kernel/drivers/scm/sequencer.h"
 #include "sense/platform/dock/dock_fifo.h"
 
-// From and to the system management controller.
+// Mailboxes of the always-on processor and of the system management controller.
 extern Mailbox KSQ_dev_wrapper_iop_inbox0_cvl, KSQ_dev_wrapper_iop_inbox0_smc;
 
-// They share a control register.
+// These domains share a control register.
 enum PowerDomainNumber { kFirstDomain, kCoprocessorDomain, kDramDomain, kLastDomain, kPowerDomains };
 extern PowerDomain power_domains[kPowerDomains];
 
@@ -24,9 +24,9 @@ extern Mailbox32 coprocessor_inbox, coprocessor_outbox;  // of the second sensin
 
 extern PinController always_on_pins;
 extern SerialInterface serial_interface;
-extern Sequencer sequencer;  // to the touch controller and the optical front ends
+extern Sequencer sequencer;  // for the touch controller and the optical front ends
 
-// Only the second generation has them.
+// Only in the second generation.
 extern SerialInterface crown_serial_interface;
 extern Sequencer crown_sequencer;
-extern RegisterWindow display_sync;  // interrupts with each frame of the display
+extern RegisterWindow display_sync;  // causes an interrupt with each frame of the display

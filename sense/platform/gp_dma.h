@@ -1,4 +1,4 @@
-// Channels of the general-purpose DMA controller, each with one owner who queues copies and starts them together.
+// Channels of the general-purpose DMA controller. Each has one owner, which queues copies and starts them together.
 //
 //   gp_dma_chan* const copies = gp_dma_channel_init(0, [] { KSQ_semaphore_signal(&copied); });
 //   gp_dma_add_desc(copies, from, to, size);
@@ -11,16 +11,16 @@ constexpr u32 kDmaQueue = 10;
 struct gp_dma_chan {
   DmaController* controller = nullptr;
   u32 channel = 0;
-  void (*completion)() = nullptr;  // in interrupt context
+  void (*completion)() = nullptr;  // called in interrupt context
   u8 queued = 0;
   DmaSegment queue[kDmaQueue]{};
 };
 
-// 0: the dock channel; 1: other host transfers.
+// agent 0: the dock channel, 1: other transfers from and to the host
 gp_dma_chan* gp_dma_channel_init(u32 agent, void (*completion)());
 void gp_dma_open(gp_dma_chan* channel, u32 number, void (*completion)());
 void gp_dma_add_desc(gp_dma_chan* channel, u64 source, u64 destination, u32 length);
-u32 gp_dma_program(gp_dma_chan* channel);  // 4: nothing is queued
-void gp_dma_complete(void* channel);       // the controller's interrupt: its copies are done
+u32 gp_dma_program(gp_dma_chan* channel);  // 4: the queue is empty
+void gp_dma_complete(void* channel);       // called by the controller's interrupt handler after the copies
 
 extern u32 gp_dma_completions;  // of all channels

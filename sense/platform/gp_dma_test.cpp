@@ -26,7 +26,7 @@ constinit const u32 kFirstDmaChannel = 0;
 DmaController general_purpose_dma({kBase, 0x280}, kLine, 4);
 
 namespace {
-TEST(GeneralPurposeDma, AgentsQueueCopiesAndStartThemTogether) {
+TEST(GeneralPurposeDma, CopiesQueuedSegmentsTogether) {
   LowMemoryChip chip;
   soc::DmaController model(chip, kLine);
   const NativeWindow window(kBase, 0x280, model);
@@ -52,6 +52,6 @@ TEST(GeneralPurposeDma, AgentsQueueCopiesAndStartThemTogether) {
   for (u32 i = 0; i < kDmaQueue; ++i) gp_dma_add_desc(agent, 0, 0, 1);
   EXPECT_THROW(gp_dma_add_desc(agent, 0, 0, 1), Stopped);
   EXPECT_THROW(gp_dma_channel_init(2, nullptr), Stopped);
-  EXPECT_THROW(gp_dma_channel_init(1, nullptr), Stopped);  // the channel is taken
+  EXPECT_THROW(gp_dma_channel_init(1, nullptr), Stopped);  // the channel is in use
 }
 }  // namespace

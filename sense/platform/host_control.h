@@ -1,25 +1,26 @@
-// What the generations do differently on behalf of the host: how its memory comes within reach, and what it may ask of the
-// firmware's own device.
+// Functions for the host that depend on the generation: access to the host's memory, and the requests of the firmware's
+// own device.
 #pragma once
 #include "sense/platform/dock/packet_ring.h"
 #include "sense/platform/interfaces/hid_requests.h"
 
-extern const u32 kFirstDmaChannel;  // the dock channel's; other transfers have the next one
+extern const u32 kFirstDmaChannel;  // channel of the dock channel; other transfers use the next one
 
-bool dram_begin();                   // the host has said where its ring is; false: it can't be reached
-bool dram_is_reachable();            // now
-void dram_vote(u32 client, u32 on);  // DramClient
+bool dram_begin();         // called when the host has announced its ring; false: its memory is not accessible
+bool dram_is_reachable();  // current state
+void dram_vote(u32 client, u32 on);  // `client` is a DramClient
 
-extern const u32 kManagementCountersPlace;  // among the statistics of the firmware's own device
+extern const u32 kManagementCountersPlace;  // position in the statistics of the firmware's own device
 
-extern PacketRing tl_scm_bulk;         // reports that can wait for others
-constexpr u32 kWorthAJourney = 24576;  // bytes of them
+extern PacketRing tl_scm_bulk;         // reports that are sent together with others
+constexpr u32 kWorthAJourney = 24576;  // in bytes
 
-void host_was_sent_to();  // on the thread that sends
+void host_was_sent_to();  // called by the sending thread
 
-extern const HidRequests kCommRequests, kSharedCommRequests;  // its own ones come first
+// Requests of the generation, followed by the common ones.
+extern const HidRequests kCommRequests, kSharedCommRequests;
 
-// Requests of the firmware's own device whose answers differ in length between the generations
+// Requests of the firmware's own device whose answers have different lengths in the two generations.
 struct StatisticsClearing {
   u8 interface, confirmation;
 };

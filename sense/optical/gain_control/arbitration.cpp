@@ -39,7 +39,7 @@ bool may_merge(const User& user) {
   return user.settings->state == kAgcTuned || has_its_own_rules;
 }
 
-// Without a rate that suits all, the leader's stays, and whoever wants another one has no say in its limits.
+// Merges the settings of all users. Users that do not support the common rate are ignored.
 void merge(AgcSettings& to, const Users& users) {
   const AgcSettings own = to;
   u8 common = own.rate_classes;
@@ -69,7 +69,8 @@ void merge(AgcSettings& to, const Users& users) {
   }
 }
 
-// Whoever has the smaller number leads; the others' algorithms take what he measures. Among equals it is who came first.
+// The client with the lowest priority number determines the settings of a measurement, and the algorithms of the other
+// clients use them. Among equal priorities, the first client wins.
 void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 green_priority) {
   const AgcSettings* const own = agc_client_settings(client, key);
   if (!own) return;

@@ -1,4 +1,4 @@
-// Several algorithms use the same measurements: for each one, the settings that all of them can live with.
+// Combines the settings of all algorithms that use the same measurement.
 #pragma once
 #include <span>
 
@@ -10,6 +10,6 @@ struct AgcEntry {
 };
 enum AgcMode : u32 { kClientLeaves, kClientJoins, kClientAlone, kClientTunesAgain };
 
-// For the client that joins or leaves; `active` has a bit for each that uses gain control now.
+// Called when a client joins or leaves. `active` has a bit for each client that uses gain control.
 void agc_arbitrate(u32 client, u32 mode, u32 active);
 std::span<const AgcEntry> agc_entries();

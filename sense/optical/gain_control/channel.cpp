@@ -16,15 +16,15 @@ u8 first_gain(u32 measurement, u32 sub) {
   return te_quolla_get_optical_led_wl(measurement) <= kRedLight && !is_near ? kHigh : 0;
 }
 
-constexpr s32 kLargest = 0x7F'FFFF;  // that a photodiode can tell
+constexpr s32 kLargest = 0x7F'FFFF;  // largest value of a photodiode
 bool is_overrun(const OpticalSample& sample) {
   return std::max(lit_value(sample), dark_value(sample)) >= kLargest;
 }
 
-// What the frame was measured with. A difference has the chip told again. The chip also marks the samples of an overrun
-// photodiode, but they are worth something: there is too much light.
+// Compares the frame's settings with the intended ones. If they differ, they are sent to the chip again. Samples of an
+// overrun photodiode are also marked by the chip, but they are useful: they show that there is too much light.
 struct InForce {
-  bool changes = true;  // those that were made last
+  bool changes = true;  // whether the latest changes are in force
   bool others = true;
   bool is_good;
 };
@@ -74,7 +74,7 @@ void track(AgcChannel& channel, const AgcSamples& samples) {
   channel.time = static_cast<u16>(channel.time + unit);
 }
 
-// Whether it goes on within this frame.
+// Performs one step of the state machine. Returns whether the next step can use the same frame.
 bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_force) {
   switch (channel.state) {
     case kAgcAverages:
@@ -101,7 +101,7 @@ bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_f
   }
 }
 
-// So that less light or gain would help.
+// Returns whether a photodiode is overrun and less light or gain would help.
 bool is_blinded(const AgcChannel& channel, const AgcSamples& samples) {
   for (u32 i = 0; i < samples.all.size(); ++i) {
     const u32 sub = samples.keys[i] % 4u;

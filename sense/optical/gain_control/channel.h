@@ -1,4 +1,5 @@
-// Gain control of one measurement: finds the most light and gain that its photodiodes bear, and watches them.
+// Gain control of one measurement: finds the highest light and gain that do not overrun its photodiodes, and then
+// monitors them.
 #pragma once
 #include <span>
 
@@ -8,7 +9,7 @@
 enum AgcChannelState : u8 {
   kAgcAverages = 0,
   kAgcSearches = 1,
-  kAgcSearched = 2,  // and waits, since several rates are possible
+  kAgcSearched = 2,  // waits, since several rates are possible
   kAgcAveragesAgain = 3,
   kAgcChecks = 4,
   kAgcChecked = 5,
@@ -16,7 +17,7 @@ enum AgcChannelState : u8 {
   kAgcSettled = 7
 };
 
-// The samples of the measurement in a frame, and the code of each.
+// The samples of the measurement in a frame, with their codes.
 struct AgcSamples {
   std::span<const OpticalSample> all;
   std::span<const u16> keys;
@@ -28,7 +29,7 @@ struct AgcChannel {
   static constexpr u8 kNoRateClass = 6;
 
   struct Averages {
-    float dark, light;  // of our own light, what the other has not seen
+    float dark, light;  // `light` only contains the light of the lamp
   };
   struct Sums {
     s64 dark, lit;
@@ -40,33 +41,33 @@ struct AgcChannel {
   u8 measurement;
   AgcChannelState state = kAgcSettled;
   AgcSettings settings[kSubs];
-  u8 uses;   // a bit for each of them
-  u8 tuned;  // those whose gain and light are ours to find
+  u8 uses;   // a bit for each used setting
+  u8 tuned;  // a bit for each setting whose gain and light gain control determines
 
-  u8 gains[kSubs], current, rate_class;  // codes, as they should be in force
+  u8 gains[kSubs], current, rate_class;  // codes that should be in force
   bool gain_changed[kSubs], current_changed;
   u8 rate_classes;
   u8 retries;
 
-  u32 ticks;  // of averaging
+  u32 ticks;  // duration of the averaging
   u16 frames, time;
   Sums sums[kSubs];
   Averages averages[kSubs];
   u8 ready;
-  u16 blind_frames;  // in a row, since it has settled: a photodiode is overrun
+  u16 blind_frames;  // consecutive frames with an overrun photodiode since the settings were found
 
   Found found;
   u8 over, failed_photodiodes, failed_noise, failed_second_noise, passed;
   bool is_settled, is_reported;
 
-  void load();  // its settings have changed
+  void load();  // called when the settings have changed
   bool tunes(u32 sub) const { return tuned >> sub & 1; }
 };
 
 void agc_channel_step(AgcChannel& channel, const AgcSamples& samples);
 u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool wants_readiness);
-u32 agc_led_currents(AgcChannel& channel);                       // 1: nothing is good enough
-u32 agc_settle_check(AgcChannel& channel, bool counts_retries);  // 1: settled
+u32 agc_led_currents(AgcChannel& channel);                       // 1: no current is good enough
+u32 agc_settle_check(AgcChannel& channel, bool counts_retries);  // 1: the settings have been found
 void agc_clear_averages(AgcChannel& channel);
 void agc_channel_rate_bits_load(AgcChannel& channel);
 

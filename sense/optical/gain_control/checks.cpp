@@ -4,7 +4,7 @@
 
 #include "sense/optical/gain_control/model.h"
 
-// Light that comes back from skin is strongest beside the lamp.
+// The light reflected by skin is strongest near the lamp.
 u32 agc_pd_check(const AgcChannel& channel, u32 sub, float* ratio, float light) {
   const float limit = channel.settings[sub].photodiode_limit;
   *ratio = 1;
@@ -21,7 +21,7 @@ u32 agc_pd_check(const AgcChannel& channel, u32 sub, float* ratio, float light) 
   return *ratio >= 1;
 }
 
-// Against the shot noise of all light and the amplifier's own.
+// Compares the light with its shot noise and the amplifier's noise.
 u32 te_quolla_get_pd_sum_bf(const AgcChannel& channel, u32 sub, u32 rate_class, u32 gain_code, float* ratio,
                             float light, float dark) {
   constexpr float kAmplifierNoise[] = {2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f};

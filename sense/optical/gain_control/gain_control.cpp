@@ -26,7 +26,7 @@ void note_state(const AgcChannel& channel) {
   settling = channel.state == kAgcSettled ? settling & ~bit : settling | bit;
 }
 
-// The settings of the table, by measurements.
+// Loads the settings from the table, grouped by measurement.
 void load_channels() {
   u64 used = 0;
   for (const AgcEntry& entry : agc_entries()) used |= u64{1} << entry.key / 4;
@@ -104,15 +104,15 @@ u16 optical_shared_rate() { return agreement.rate(); }
 std::span<AgcChannel> agc_channels() { return channels; }
 u32 agc_settling() { return settling; }
 
-// The samples of a measurement stand together. One that was tuned in the dark, or while nobody wore the watch, is blinded by
-// the sun, or by its own light once somebody does: after a second it is tuned again.
+// Samples of the same measurement are adjacent. A measurement that was adjusted in the dark or while the watch was not
+// worn is later overrun by sunlight or by its own light. It is adjusted again after one second.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes, u64 time) {
   u32 blind = kAgcMeasurements;  // none
   for (std::size_t first = 0, end; first < codes.size(); first = end) {
     const u32 measurement = codes[first] / 4u;
     for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;
     AgcChannel& channel = channels[measurement];
-    if (!channel.uses) {  // its slot may still have the light of another measurement
+    if (!channel.uses) {  // its slot may still use the lamp of another measurement
       if (samples[first].current) hw_arbiter_slot_flag(measurement, 0);
       continue;
     }

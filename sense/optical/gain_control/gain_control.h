@@ -1,4 +1,4 @@
-// Keeps the light and the gain of every measurement such that its algorithms get the most out of it.
+// Controls the light and the gain of every measurement, to provide the best signal for its algorithms.
 #pragma once
 #include <span>
 
@@ -7,21 +7,22 @@
 
 void agc_client_enable(u32 client, u32 on);
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes,
-              u64 time);  // with each frame
-u32 agc_clients();        // a bit for each that is on
+              u64 time);  // called with each frame
+u32 agc_clients();        // a bit for each active client
 std::span<AgcChannel> agc_channels();
 u32 agc_settling();         // a bit for each measurement whose light or gain is about to change
-u16 optical_shared_rate();  // of measurements whose rate several clients have agreed on
+u16 optical_shared_rate();  // common rate of the measurements for which several clients have agreed on one
 
-void agc_channels_hold(bool hold);  // measurements whose rate others decide
-// Those that may have several rates and look for one together.
+void agc_channels_hold(bool hold);  // for measurements whose rate is determined by others
+// For measurements that support several rates and determine a common one.
 void agc_channels_set_state(AgcChannelState state);
 bool agc_channels_in_state(AgcChannelState state);
-void agc_channels_sync_rate(const u8* measurements, u32 count);  // to the highest that one of them needs
+// Sets the highest rate that one of them needs.
+void agc_channels_sync_rate(const u8* measurements, u32 count);
 
-// How each measurement is to be treated after a client has come or gone, for whoever looks into it; null: nobody.
+// The settings of each measurement after a client has joined or left, for debugging. Null: not requested.
 struct [[gnu::packed]] AgcTableRecord {
-  u32 clients;  // a bit for each
+  u32 clients;  // a bit for each client
   u8 client, is_on;
   u16 key;
   AgcSettings settings;

@@ -16,7 +16,7 @@
 OpticalSettings optical_settings;
 
 namespace {
-// Skin under the lamp of measurement 2, as one group of photodiodes sees it.
+// Simulates skin under the lamp of measurement 2, as seen by one group of photodiodes.
 struct Skin {
   double reflectance, daylight;
   u8 current = 0, gain = 0;
@@ -51,8 +51,8 @@ u32 hw_arbiter_slot_gain(u32, u32, u32 code) {
 void optical_report_send(const void*, u32) { ++reports; }
 
 namespace {
-// On any skin and in any daylight, however the photodiodes were blinded at first.
-TEST(GainControl, FindsTheMostLightThatThePhotodiodesBear) {
+// For all kinds of skin and levels of daylight, even if the photodiodes are initially overrun.
+TEST(GainControl, FindsTheHighestUsableLight) {
   constexpr u32 kTachogram = 3;
   constexpr u16 kCode = sample_code(2, 1);
   for (const double reflectance : {0.05, 0.25, 0.5, 0.9}) {
@@ -78,8 +78,9 @@ TEST(GainControl, FindsTheMostLightThatThePhotodiodesBear) {
   }
 }
 
-// Nothing comes back as long as nobody wears the watch, and then too much for the gain that was right. So does the sun.
-TEST(GainControl, TunesAgainWhenItIsBlinded) {
+// While the watch is not worn, hardly any light returns. When it is put on, the gain is too high. Sunlight has the same
+// effect.
+TEST(GainControl, AdjustsAgainWhenOverrun) {
   constexpr u32 kTachogram = 3;
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0, 0.02};
@@ -103,7 +104,7 @@ TEST(GainControl, TunesAgainWhenItIsBlinded) {
   agc_client_enable(kTachogram, 0);
 }
 
-TEST(GainControl, DoesNotDisturbWhoComesFirst) {
+TEST(GainControl, KeepsTheSettingsOfTheFirstClient) {
   constexpr u32 kTachogram = 3, kVandrel = 5, kEpisodes = 25;
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0.5, 0.02};
@@ -129,7 +130,7 @@ TEST(GainControl, DoesNotDisturbWhoComesFirst) {
   agc_client_enable(kTachogram, 0);
 }
 
-// The host's own client, which may choose between two rates.
+// Adds the host's own client, which supports two rates.
 void join_with_a_choice(u16 code) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
   constexpr u8 kAt64And128 = 1 << 3 | 1 << 4;
@@ -157,8 +158,8 @@ void settle(u16 code) {
   EXPECT_TRUE(optical_shared_rate() == 64 || optical_shared_rate() == 128) << optical_shared_rate();
 }
 
-// Several measurements share a slot of the chip. The slot keeps the current of the last measurement.
-TEST(GainControl, SwitchesLampsOffThatNoClientUses) {
+// Several measurements share a slot of the chip, and the slot keeps the current of the latest one.
+TEST(GainControl, SwitchesOffLampsWithoutAClient) {
   constexpr u16 kCode = sample_code(23, 0);
   Skin case_{.reflectance = 0.5, .daylight = 0.02, .current = 228};
   skin = &case_;
@@ -167,7 +168,7 @@ TEST(GainControl, SwitchesLampsOffThatNoClientUses) {
   EXPECT_EQ(case_.current, 0);
 }
 
-TEST(GainControl, AgreesOnARateWhereSeveralWouldDo) {
+TEST(GainControl, SelectsACommonRate) {
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0.5, 0.02};
   skin = &case_;
@@ -176,7 +177,7 @@ TEST(GainControl, AgreesOnARateWhereSeveralWouldDo) {
   agc_client_enable(kAgcHostClient, 0);
 }
 
-TEST(GainControl, HasOthersWaitForTheRate) {
+TEST(GainControl, LetsOtherMeasurementsWaitForTheRate) {
   constexpr u32 kTachogram = 3, kGreenLamp = 4, kFirstOfHost = 28, kLed = 1;
   constexpr u16 kCode = sample_code(kFirstOfHost, 0);
   Skin case_{0.5, 0.02};

@@ -1,4 +1,4 @@
-// What gain control has to know of a generation's measurements, and of the algorithms that use them.
+// Properties of a generation's measurements and algorithms for gain control.
 #pragma once
 #include <limits>
 #include <span>
@@ -8,10 +8,11 @@
 
 struct AgcMeasurement {
   static constexpr u8 kNowhere = 255;
-  u8 light = kOtherLight;  // LightClass, and others that nothing depends on
+  u8 light = kOtherLight;  // LightClass, or other values without an effect
   u8 first_current = 14;
-  u8 position = kNowhere;  // of its lamp around the glass
-  bool is_slow = false;    // some frames a second, so that it is averaged for longer and not tried again
+  u8 position = kNowhere;  // position of its lamp around the glass
+  // Measured only a few times per second, so it is averaged for longer and not adjusted repeatedly.
+  bool is_slow = false;
 };
 
 struct AgcClient {
@@ -24,17 +25,17 @@ struct AgcGeneration {
   std::span<const AgcMeasurement> measurements;
   std::span<const AgcClient> clients;
   float (*brightness)(u32 current, u32 measurement);  // of a lamp
-  // A client that looks after the measurements of others, and joins again behind each of these.
+  // A client that maintains the measurements of others, and joins again after each of these clients.
   u32 follower = kAgcClients;
-  u32 followed = 0;  // a bit each
+  u32 followed = 0;  // a bit for each client
 };
 extern const AgcGeneration kAgcGeneration;
 
 const AgcMeasurement& agc_measurement(u32 number);
 
-// Neutral settings: as much light as the photodiodes bear, at the algorithm's own rate. They see our light on top of the
-// daylight, and clip at 127 percent of the range. Both limits with their margins stay below that, or a blinded photodiode
-// would pass for a settled one.
+// Default settings: the highest light that the photodiodes can measure, at the algorithm's own rate. The photodiodes
+// receive the lamp's light in addition to daylight, and saturate at 127 % of the range. Both limits including their
+// margins must be below this value; otherwise an overrun photodiode would be accepted.
 constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
   return {.state = kAgcTuned,

@@ -7,7 +7,7 @@
 #include "sense/optical/gain_control/model.h"
 
 namespace {
-// Others are led: they take the rate that the leaders have.
+// Returns whether the measurement takes part in selecting the rate. Others use the selected one.
 bool leads(const AgcChannel& channel) {
   for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
     if (channel.uses >> sub & 1 && channel.settings[sub].state == kAgcTuned) return true;
@@ -38,11 +38,12 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
       continue;
     }
     searching_ |= bit;
-    agc_channel_rate_bits_load(channel);  // another search may have restricted them
+    agc_channel_rate_bits_load(channel);  // an earlier selection may have restricted them
     if (const u8 common = classes & channel.rate_classes) classes = common;
   }
   if (searching_) {
-    for_each(searching_, channels, [classes](AgcChannel& channel) {  // who shares no rate takes the others'
+    // Measurements without a common rate use the rate of the others.
+    for_each(searching_, channels, [classes](AgcChannel& channel) {
       if (!(channel.rate_classes & classes)) allow_only(classes, channel);
     });
     rate_ = static_cast<u16>(agc_rate(static_cast<u32>(std::bit_width(classes)) - 1));

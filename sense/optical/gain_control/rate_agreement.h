@@ -1,20 +1,21 @@
-// All green measurements run at one rate. Where their algorithms allow several, each measurement looks for the lowest that
-// is good enough for it, and the highest of these is taken for all. Those that are led wait for it.
+// Selects a common rate for all green measurements. Measurements whose algorithms support several rates determine the
+// lowest one that is sufficient, and the highest of these is used for all. The other measurements wait for the result.
 #pragma once
 #include "sense/optical/gain_control/channel.h"
 
 class RateAgreement {
  public:
-  void begin(std::span<AgcChannel> channels);          // whenever their settings have changed
-  bool step(std::span<AgcChannel> channels);           // after each frame; true: some have another state
-  void hold(std::span<AgcChannel> channels, bool on);  // those that are led
-  // Those that look for a rate.
+  void begin(std::span<AgcChannel> channels);  // called when the settings have changed
+  bool step(std::span<AgcChannel> channels);   // called after each frame; returns whether a state has changed
+  void hold(std::span<AgcChannel> channels, bool on);  // for measurements that wait for the result
+  // For measurements that take part in the selection.
   bool are_in(std::span<const AgcChannel> channels, AgcChannelState state) const;
   void set_state(std::span<AgcChannel> channels, AgcChannelState state);
-  void take_highest(u64 measurements, std::span<AgcChannel> channels);  // of the rates that they have found
+  // Uses the highest of the determined rates.
+  void take_highest(u64 measurements, std::span<AgcChannel> channels);
   u16 rate() const { return rate_; }
 
  private:
-  u64 searching_ = 0, led_ = 0;  // a bit for each of them
+  u64 searching_ = 0, led_ = 0;  // a bit for each measurement
   u16 rate_ = 256;
 };

@@ -1,4 +1,4 @@
-// The search for the brightest light with which no photodiode is overrun.
+// Searches for the brightest light at which no photodiode is overrun.
 #include <algorithm>
 #include <cmath>
 
@@ -23,7 +23,7 @@ Limits limits_of(const AgcSettings& settings) {
           std::trunc(static_cast<float>(settings.light_limit) / 100 * kRange)};
 }
 
-// The first gain, from this one down, at which the value stays within the limit.
+// Returns the highest gain up to `from` at which the value stays within the limit.
 u8 fitting_gain(const AgcSettings& settings, u8 from, float value, float present_gain, float limit) {
   constexpr u32 kTries = 8;
   u8 code = from;

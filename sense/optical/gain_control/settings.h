@@ -1,4 +1,4 @@
-// How the measurements of an algorithm want to be amplified and lit, as the host also writes it.
+// Gain and light settings for an algorithm's measurements. The host uses the same format.
 #pragma once
 #include <bit>
 
@@ -9,22 +9,22 @@ enum AgcState : u8 {
   kAgcTuned = 1,
   kAgcKeepsGain = 2,
   kAgcMerged = 3
-};  // 3 more: another algorithm leads
+};  // values increased by 3: another algorithm determines the settings
 
 #pragma pack(push, 1)
 struct AgcSettings {
   u8 state;
-  u8 current;                                     // where the light starts
+  u8 current;                                     // initial current of the lamp
   u8 least_gain, highest_gain;                    // codes
-  u8 dark_limit, light_limit;                     // percent of the range
-  u8 rate_classes;                                // a bit for each that may be used
-  float photodiode_limit;                         // 0 or less: no check
-  float noise_limits[4], second_noise_limits[4];  // for each allowed class; infinite: no check
+  u8 dark_limit, light_limit;                     // in percent of the range
+  u8 rate_classes;                                // a bit for each supported rate
+  float photodiode_limit;                         // 0 or less: not checked
+  float noise_limits[4], second_noise_limits[4];  // for each supported rate; infinite: not checked
 };
 #pragma pack(pop)
 static_assert(sizeof(AgcSettings) == 43);
 
-// The limits of a rate class stand at its place among the allowed ones.
+// Returns the index of a rate's limits, which are stored only for supported rates.
 constexpr u32 agc_bit_rank(u32 bit, u32 mask) {
   return static_cast<u32>(std::popcount(mask & ((2u << bit) - 1))) - 1;
 }
@@ -41,7 +41,7 @@ constexpr float second_noise_limit(const AgcSettings& settings, u32 rate_class) 
 
 constexpr bool is_tuned(const AgcSettings& settings) { return settings.state == 1 || settings.state == 4; }
 
-// Who has the gains of his measurements looked after. The host speaks of them by these numbers, too.
+// Clients of gain control. The host uses the same numbers.
 enum AgcClientNumber : u32 {
   kAgcContinuousClient = 0,
   kAgcBandPassClient = 1,
@@ -51,7 +51,7 @@ enum AgcClientNumber : u32 {
   kAgcLightCheckClient = 6,
   kAgcQuickCheckClient = 7,
   kAgcContactClient = 8,
-  kAgcFastLightClient = 9,  // these two only keep the gains right for others
+  kAgcFastLightClient = 9,  // this client and the next one only maintain the gains for other clients
   kAgcSlowLightClient = 10,
   kAgcVandrelRestClient = 23,
   kAgcFirstPimboClient = 24,
@@ -62,13 +62,14 @@ enum AgcClientNumber : u32 {
 constexpr u32 kAgcClients = 28;
 constexpr u32 kAgcMeasurements = 44, kAgcKeys = 4 * kAgcMeasurements;
 
-u32 agc_client_priority(u32 client);                          // lower ones win
-u64 agc_client_key(u32 client, u32 shared_rate);              // what it asks of the arbiter
-const AgcSettings* agc_client_settings(u32 client, u32 key);  // null: it does not use that measurement
+u32 agc_client_priority(u32 client);              // a lower value has precedence
+u64 agc_client_key(u32 client, u32 shared_rate);  // its request to the arbiter
+// null: the client does not use this measurement.
+const AgcSettings* agc_client_settings(u32 client, u32 key);
 
 bool agc_uses(u32 client, u32 measurement);
 
-// The host's own client: settings, and which of them each measurement has.
+// The host's own client: its settings, and the measurements that use them.
 struct AgcHostSlot {
   u16 key;
   u8 settings;
@@ -76,4 +77,5 @@ struct AgcHostSlot {
 extern AgcSettings agc_host_settings[64];
 extern AgcHostSlot agc_host_slots[64];
 extern u8 agc_host_slot_count;
-void agc_test_config(u8 state, u8 current, u8 gain, u8 rate_class, AgcSettings* settings);  // a fixed one
+// Creates fixed settings.
+void agc_test_config(u8 state, u8 current, u8 gain, u8 rate_class, AgcSettings* settings);

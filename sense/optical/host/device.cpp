@@ -1,4 +1,4 @@
-// The host's window into the optical measurements.
+// The host's interface to the optical measurements.
 #include <algorithm>
 #include <utility>
 
@@ -81,7 +81,7 @@ IoStatus override_algorithm(const Pair& wanted) {
   } kSelections[] = {{0, 6, 2, 7},  {0, 1, 1, 0},  {0, 1, 2, 1},  {0, 1, 6, 2},   {0, 7, 6, 7},
                      {0, 1, 19, 3}, {0, 1, 19, 4}, {0, 1, 19, 5}, {1, 10, 10, 7}, {0, 1, 19, 6}};
   const auto [on, selection] = wanted;
-  // The end of the test would stop the algorithm of a mode that is just beginning.
+  // The end of the test would stop the algorithm of a mode that is just starting.
   if (optical_is_streaming() || (on && optical_is_requested())) return IoStatus::not_permitted;
   if (on > 1 || (on && (!selection || selection > std::size(kSelections)))) return IoStatus::bad_argument;
   if (on && optical_override.is_active && optical_override.selection == selection) return IoStatus::ok;
@@ -136,7 +136,8 @@ Identity identity() {
   return {.device_name = optical_board.device_name, .board_revision = optical_board.board_revision};
 }
 
-// Instead of a client of gain control, the host decides about its measurements: which light and gain each sort of them has.
+// In this test, the host determines the light and gain for each class of a client's measurements, instead of gain
+// control.
 struct [[gnu::packed]] GainTest {
   static constexpr u32 kSorts = 3;  // green, red, others
   u8 on, client;
@@ -182,7 +183,7 @@ IoStatus set_release_time(const decltype(OpticalSettings::release)& wanted) {
   return IoStatus::ok;
 }
 
-u8 stored_flag, stored_byte;  // the host's own
+u8 stored_flag, stored_byte;  // stored for the host
 constexpr HidRequest kRows[] = {
     {0x00, reads<front_end_acquisition_mode>(), writes(optical_acquisition.usual, 2)},
     {0x01, reads<forced_mode>(), writes<force_mode>()},

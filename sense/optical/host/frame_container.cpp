@@ -22,7 +22,7 @@ static_assert(sizeof(ContainerHead) == 15);
 
 u8 container[1665];
 
-// The smallest report that has room for so many bytes.
+// Report sizes; the smallest one with enough room is used.
 struct Size {
   u8 report;
   u16 bytes;

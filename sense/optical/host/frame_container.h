@@ -1,5 +1,5 @@
-// An optical frame as the host gets it, and as it may send it back: sections one after the other, without the records that
-// they lack. Each generation has some of its own besides the common ones.
+// The format in which the host receives optical frames and can send them back: consecutive sections that only contain
+// existing records. Each generation adds its own sections to the common ones.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -11,7 +11,7 @@
 struct SectionView {
   const FrameSection& head;
   const void* records;
-  u32 size;  // bytes
+  u32 size;  // in bytes
 };
 void optical_send_container(u32 wake, std::span<const SectionView> sections);
 
@@ -24,10 +24,10 @@ std::array<SectionView, 4> common_sections(const FrameOf<samples, motions>& fram
            {frame.key_section, &frame.keys, kKeyHead + frame.keys.count * kKey}}};
 }
 
-// Calls take(head, records) for each section. 0: the container is no good; otherwise a bit for each kind that it has.
+// Calls take(head, records) for each section. Returns a bit for each section type, or 0 if the container is invalid.
 template <typename Function>
 u32 read_container(std::span<const u8> container, Function take) {
-  constexpr u32 kHead = 15;  // its last byte is the number of sections
+  constexpr u32 kHead = 15;  // size of the head; its last byte is the number of sections
   Reader reader(std::as_bytes(container));
   const auto head = reader.take(kHead);
   if (reader.failed()) return 0;

@@ -1,4 +1,5 @@
-// The host tests the lamps and gains of a client of gain control: they have the values of its request.
+// A test by the host, in which the lamps and gains of a gain control client have fixed values.
 #pragma once
 
-void optical_adopt_gain_test();  // the latest request; only the front end's thread may change gain control
+// Applies the latest request; only called by the front end's thread, since only this thread may change gain control.
+void optical_adopt_gain_test();

@@ -1,4 +1,4 @@
-// The wrist's motion beside the frames that were measured meanwhile, if the host wants it there.
+// Reports the wrist's movement during each frame, if the host requests it.
 #include <algorithm>
 
 #include "sense/accelerometer/reports.h"

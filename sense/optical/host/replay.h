@@ -1,8 +1,9 @@
-// The host sends back a frame that it has got, and the algorithms take it for a new one. Each generation has its frames.
+// The host can send back a frame that it has received earlier, and the algorithms process it like a new one. Each
+// generation supports its own frames.
 #pragma once
 #include <span>
 
 #include "common/io_status.h"
 
-IoStatus optical_replay(std::span<const u8> container);  // only while the host has an algorithm tested
+IoStatus optical_replay(std::span<const u8> container);  // only accepted while the host tests an algorithm
 void optical_run_replay();

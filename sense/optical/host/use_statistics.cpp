@@ -15,7 +15,7 @@ OpticalStatus optical_status;
 namespace {
 constexpr u8 kNothing = 0, kSkinContact = 16;
 
-// The first row whose mode is enabled and whose algorithm runs.
+// The first row with an enabled mode and a running algorithm applies.
 constexpr struct {
   u32 rate;
   u8 mode, algorithm, use;
@@ -30,7 +30,7 @@ u8 heart_rate_use(u32 running, u32 enabled, u32 rate) {
   return found == std::end(kHeartRateUses) ? kNothing : found->use;
 }
 
-// While algorithms take turns, the old use goes on.
+// While an algorithm replaces another one, the previous use continues.
 void count(u8& last, u8 use) {
   const bool is_switching = optical_mode_switch_waits() || optical_switch.waits;
   if (use == kNothing && is_switching) use = last;
@@ -47,7 +47,7 @@ u32& counter_for(const OpticalSample& sample) {
   return optical_light_use[sample.mark][agc_gain_code(sample.gain)][bin];
 }
 
-// Most frames are measured like the ones before them, so each sample's counter is remembered.
+// Most frames use the same settings as the previous ones, so the counter of each sample is cached.
 void note_light(std::span<const OpticalSample> samples) {
   static struct Known {
     u32 settings;

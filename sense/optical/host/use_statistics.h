@@ -1,4 +1,4 @@
-// For the host: how often the algorithms were used at which rate, and with how much light.
+// Statistics for the host: how often the algorithms were used at each rate, and with how much light.
 #pragma once
 #include <span>
 
@@ -12,12 +12,12 @@ struct [[gnu::packed]] OpticalUse {
 extern OpticalUse optical_uses[kOpticalUses];
 void optical_uses_clear();
 
-// Frames by the sort of measurement, the gain's code and the light's current.
+// Number of samples by class of the measurement, gain code and current of the lamp.
 extern u32 optical_light_use[8][8][5];
 void optical_stats_reset();
 
 struct OpticalRates {
-  u32 heart_rate, skin;  // samples a second
+  u32 heart_rate, skin;  // in samples per second
 };
 void optical_note_use(u32 running, u32 enabled, const OpticalRates& rates,
                       std::span<const OpticalSample> samples);

@@ -1,5 +1,4 @@
-// What the host knows about this watch's lights: as they were measured in the factory, for the front end to make sense of.
-// Empty until it has come.
+// Factory calibrations of this watch's lamps from the host, for the front end. Empty until they are received.
 #pragma once
 #include "common/types.h"
 

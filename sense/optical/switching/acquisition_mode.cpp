@@ -9,7 +9,7 @@ OpticalAcquisition optical_acquisition{.state = 2};
 OpticalLightStatistics optical_light_statistics;
 
 namespace {
-constexpr u32 kExclusive = 0x9'0045;  // algorithms that need the lights for themselves, a bit each
+constexpr u32 kExclusive = 0x9'0045;  // a bit for each algorithm that needs exclusive use of the lights
 u32 exclusive;
 
 struct {

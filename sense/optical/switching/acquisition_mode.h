@@ -1,5 +1,5 @@
-// Whether the lights are on, and how the front end reacts when there is too much of them. Algorithms, the host and the
-// sort of measurement have a say.
+// Whether the lights are on, and how the front end reacts to too much light. This depends on the algorithms, the host
+// and the kind of measurement.
 #pragma once
 #include "common/saturating.h"
 #include "sense/platform/comm_status.h"
@@ -7,29 +7,30 @@
 constexpr u8 kNoAcquisitionMode = 3;
 
 struct OpticalAcquisition {
-  u8 state;                           // 0: algorithms measure, 1: nobody may, 2: nothing to measure
+  u8 state;                           // 0: algorithms measure, 1: not allowed, 2: nothing to measure
   u8 requested = kNoAcquisitionMode;  // by the algorithms
   u8 forced = kNoAcquisitionMode;     // by the host
-  u8 usual;                           // as the host has it, from the next frame on
+  u8 usual;                           // setting of the host, applied with the next frame
   bool off_while_idle;                // the value in force
-  bool wants_off_while_idle;          // the host's setting
+  bool wants_off_while_idle;          // setting of the host
 };
 extern OpticalAcquisition optical_acquisition;
 
-void optical_lights_switch(u8 enable_id, u8 disable_id);  // algorithms that need the lights for themselves
+// For algorithms that need exclusive use of the lights.
+void optical_lights_switch(u8 enable_id, u8 disable_id);
 void optical_mode_request(u8 mode);
 void optical_mode_apply();
 void optical_sensing_enable();
 void optical_mode_release(u8 alg_id);
 
-// For the host.
-u32 optical_off_time_class(u64 duration);  // 0 to 7
+// Functions for the host.
+u32 optical_off_time_class(u64 duration);  // returns 0 to 7
 struct OpticalLightStatistics {
-  Saturating switched_off, switched_on, off_times[8];  // by their class
+  Saturating switched_off, switched_on, off_times[8];  // indexed by their class
 };
 extern OpticalLightStatistics optical_light_statistics;
 
-// The front end's.
+// Implemented by the front end.
 CommStatus front_end_set_acquisition_mode(u8 mode);
 u8 front_end_acquisition_mode();
 void front_end_allow_lights(bool on);

@@ -13,9 +13,9 @@ OpticalOverride optical_override;
 
 namespace {
 constexpr u8 kScheduler = 5, kPimbo = 7, kVandrelScheduler = 17;
-constexpr u8 kIdle[] = {4, 9, 18};  // algorithms that wait, by their groups
+constexpr u8 kIdle[] = {4, 9, 18};  // idle algorithms of the groups
 
-u32 overridden;  // a bit for each algorithm that runs by the host's will
+u32 overridden;  // a bit for each algorithm that the host has started
 
 optical_alg_desc* find(u8 group, u8 alg_id) {
   optical_alg_desc* algorithm = nullptr;

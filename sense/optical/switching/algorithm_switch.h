@@ -1,4 +1,5 @@
-// An algorithm takes the place of another while its group's mode stays: asked for by anybody, done between two frames.
+// Replaces an algorithm by another one without changing the group's mode. Any thread may request this; it is done
+// between two frames.
 #pragma once
 #include "sense/optical/algorithm.h"
 
@@ -10,11 +11,11 @@ struct OpticalSwitch {
 };
 extern OpticalSwitch optical_switch;
 
-void optical_alg_switch_begin(u32* flags);  // what is requested, if the front end may be programmed
-void optical_alg_switch(u32* flags);        // the new algorithm starts; `flags` are those of the frame
+void optical_alg_switch_begin(u32* flags);  // begins the requested change if the front end may be programmed
+void optical_alg_switch(u32* flags);        // starts the new algorithm; `flags` belong to the frame
 void optical_alg_switch_finish(u8 group);
 
-// The host has an algorithm run by itself, to test it.
+// An algorithm that the host runs as a test.
 struct OpticalOverride {
   bool is_active;
   u8 selection;

@@ -9,14 +9,15 @@
 
 void optical_switches_begin(u32* flags) {
   optical_alg_switch_begin(flags);
-  if (!optical_switch.waits) optical_mode_switch_start(flags);  // which would not find what is pending
+  // The mode change would not find the pending algorithm.
+  if (!optical_switch.waits) optical_mode_switch_start(flags);
 }
 
 void optical_adopt_settings() {
   optical_adopt_gain_test();
   static u8 usual = 0xFF;
   OpticalAcquisition& wanted = optical_acquisition;
-  const bool is_forced = wanted.forced != kNoAcquisitionMode;  // then the usual mode has to wait
+  const bool is_forced = wanted.forced != kNoAcquisitionMode;  // the usual mode must wait
   if (!is_forced && std::exchange(usual, wanted.usual) != wanted.usual) optical_mode_apply();
   if (std::exchange(wanted.off_while_idle, wanted.wants_off_while_idle) != wanted.wants_off_while_idle)
     optical_sensing_enable();

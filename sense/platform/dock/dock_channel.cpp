@@ -17,11 +17,11 @@ union Geometry {
   Field32<4, 7> channels;
 };
 
-using Lanes = WordRegister<0x10>;  // a bit for each channel, four apart
+using Lanes = WordRegister<0x10>;  // a bit for each channel, at intervals of four bits
 
-// Of an instance. Events have four bits for each channel, notices two.
+// Registers of an instance. Each channel has four bits for events and two for notices.
 using EventMask = WordRegister<0x8000>;
-using Events = WordRegister<0x8004>;  // cleared by writing them back
+using Events = WordRegister<0x8004>;  // writing the bits back clears them
 using NoticeMask = WordRegister<0x8008>;
 using Notices = WordRegister<0x800C>;
 constexpr u64 displacement(u32 instance) { return 0x4000 * u64{instance}; }

@@ -1,4 +1,4 @@
-// The block that tells its processors when their dock FIFOs, which lead to the host, have data or room.
+// Notifies the processors when their dock FIFOs, which connect them with the host, have data or room.
 #pragma once
 #include "kernel/devices/device.h"
 
@@ -21,12 +21,13 @@ class DockChannel : public KSQ_dev_handle {
   void expect_notice(u32 channel, bool on);
   void serve_interrupt();
 
-  const u32 line_, instance_;  // every processor has an instance
+  const u32 line_, instance_;  // each processor uses its own instance
   u32 channel_count_ = 0;      // 0: not started
   DockFifo* fifos_[kMostChannels]{};
 };
 
-constexpr u32 KSQ_DOCK_ENABLE_LANE = 103;  // of the channel at the argument; a result that is not null: on
+// `argument` selects the channel; a result pointer that is not null switches it on.
+constexpr u32 KSQ_DOCK_ENABLE_LANE = 103;
 extern const KSQ_dev_method kDockChannelMethods[1];
 constexpr DockChannel::DockChannel(const RegisterWindow& window, u32 line, u32 instance)
     : KSQ_dev_handle(window, kDockChannelMethods), line_(line), instance_(instance) {}

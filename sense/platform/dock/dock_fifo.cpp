@@ -11,7 +11,7 @@
 KSQ_METHODS kDockFifoMethods[2] = {method<&DockFifo::control>, method<&DockFifo::transfer>};
 
 namespace {
-// The level that raises the event.
+// Fill levels that cause events.
 using RoomWanted = WordRegister<0x0000>;
 using DataWanted = WordRegister<0x0004>;
 using Configuration = WordRegister<0x0008>;
@@ -23,7 +23,7 @@ union NoticeSwitch {
 using ResetTransmitter = WordRegister<0x0010>;
 using ResetReceiver = WordRegister<0x8010>;
 
-// Followed by a register for each number of bytes, 1 to 4.
+// Followed by registers for 1 to 4 bytes.
 using Transmitted = WordRegister<0x4000>;
 using Received = WordRegister<0x4018>;
 
@@ -130,7 +130,7 @@ KSQ_status DockFifo::move(u32 flags, u8* buffer, u32* length, s64 microseconds) 
   return KSQ_ST_OK;
 }
 
-// Until all can be moved or, if a part is enough, some of it.
+// Waits until the complete transfer is possible; with kPartial, until a part of it is.
 KSQ_status DockFifo::wait_until_possible(u32 flags, u32* length, s64 limit) {
   const Registers registers(*this);
   const bool receives = is_receiving(flags), polls = flags & kPolls && !receives;

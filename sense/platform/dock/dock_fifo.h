@@ -1,4 +1,5 @@
-// The FIFO to the host and back. One thread receives and one transmits; each waits for data or room as long as it likes.
+// The FIFO for data to and from the host. One thread receives and one transmits; both can wait with or without a time
+// limit.
 #pragma once
 #include "kernel/devices/device.h"
 #include "kernel/threads/semaphore.h"
@@ -8,12 +9,12 @@ enum DockEvent : u32 { kHasRoom = 1, kHasData = 2 };
 
 class DockFifo : public KSQ_dev_handle {
  public:
-  using Notify = void (*)(void* context, u32 reason);  // in interrupt context
+  using Notify = void (*)(void* context, u32 reason);  // called in interrupt context
 
   static constexpr s64 kForever = 0x7FFF'FFFF'FFFF'FFFF;
-  enum Flags : u32 {    // of a transfer, besides its direction
-    kPartial = 1 << 3,  // moves what it can, at least a byte
-    kPolls = 1 << 14,   // waits for room without letting others run
+  enum Flags : u32 {    // options of a transfer, combined with its direction
+    kPartial = 1 << 3,  // transfers as much as possible, at least one byte
+    kPolls = 1 << 14,   // waits for room without letting other threads run
     kWaits = 1 << 15,
   };
 
@@ -24,10 +25,11 @@ class DockFifo : public KSQ_dev_handle {
   void reset();
   KSQ_status set_notify(Notify notify, void* context);
 
-  u32 room() const;  // bytes that can be transmitted now
+  u32 room() const;  // number of bytes that can be transmitted now
   u32 largest_transfer() const { return largest_transfer_; }
 
-  // Length: bytes wanted, then bytes moved. KSQ_ST_EMPTY: it would have to wait.
+  // `length` is the requested number of bytes, and receives the transferred number. KSQ_ST_EMPTY: the transfer would
+  // have to wait.
   KSQ_status transfer(u32 flags, u8* buffer, u32* length);
   KSQ_status transfer_within(u32 direction, u8* buffer, u32* length, s64 microseconds);
 
@@ -49,8 +51,8 @@ class DockFifo : public KSQ_dev_handle {
 };
 
 enum KSQ_dock_fifo_selector : u32 {
-  KSQ_DOCK_NOTIFY = 100,  // the function, or none; the result is its context
-  KSQ_DOCK_ROOM = 101,    // these two into the u32 at the result
+  KSQ_DOCK_NOTIFY = 100,  // `argument` is the function or 0, the result its context
+  KSQ_DOCK_ROOM = 101,    // this selector and the next one write a u32 to the result
   KSQ_DOCK_LARGEST_TRANSFER = 102,
   KSQ_DOCK_ENABLE = 103,
   KSQ_DOCK_EXPECT_DATA = 106,
@@ -59,6 +61,6 @@ extern const KSQ_dev_method kDockFifoMethods[2];
 constexpr DockFifo::DockFifo(const RegisterWindow& window, u32 channel, u32 configuration)
     : KSQ_dev_handle(window, kDockFifoMethods), channel_(channel), configuration_(configuration) {}
 
-// Without waiting. True: it has failed.
+// Do not wait. Return true on failure.
 bool dock_fifo_write(DockFifo* device, u8* bytes, u32* length);
 bool dock_fifo_free_space(DockFifo* device, u32* bytes);

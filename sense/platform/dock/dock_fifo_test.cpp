@@ -25,7 +25,7 @@ class DockTest : public testing::Test {
     std::iota(bytes.begin(), bytes.end(), 0);
   }
 
-  // The status and the bytes moved.
+  // Status and number of transferred bytes.
   using Result = std::pair<KSQ_status, u32>;
   Result move(u32 flags, u32 length) {
     const KSQ_status status = fifo.transfer(flags, bytes.data(), &length);
@@ -44,7 +44,7 @@ class DockTest : public testing::Test {
   std::vector<u8> bytes = std::vector<u8>(kSize + 1);
 };
 
-TEST_F(DockTest, MovesAnyNumberOfBytes) {
+TEST_F(DockTest, TransfersAnyNumberOfBytes) {
   for (const u32 size : {1, 2, 3, 4, 5, 7, 100}) {
     EXPECT_EQ(move(kTransmit, size), (Result{KSQ_ST_OK, size}));
     const std::vector<u8> sent = dock.take();
@@ -57,7 +57,7 @@ TEST_F(DockTest, MovesAnyNumberOfBytes) {
   }
 }
 
-TEST_F(DockTest, MovesAPartOnlyIfThatIsEnough) {
+TEST_F(DockTest, TransfersPartsOnlyIfAllowed) {
   EXPECT_EQ(move(kTransmit, kSize - 3), (Result{KSQ_ST_OK, kSize - 3}));
   EXPECT_EQ(move(kTransmit, 5), (Result{KSQ_ST_EMPTY, 0}));
   EXPECT_EQ(move(kTransmit | DockFifo::kPartial, 5), (Result{KSQ_ST_OK, 3}));
@@ -67,12 +67,12 @@ TEST_F(DockTest, MovesAPartOnlyIfThatIsEnough) {
   EXPECT_EQ(move(kReceive | DockFifo::kPartial, 5), (Result{KSQ_ST_OK, 3}));
 }
 
-TEST_F(DockTest, WaitsForTheHostAsLongAsItIsTold) {
+TEST_F(DockTest, WaitsForTheHostUntilItsTimeout) {
   const soc::Time start = chip.now();
   EXPECT_EQ(move_within(kReceive, 8, 500), (Result{KSQ_ST_TIMED_OUT, 0}));
   EXPECT_NEAR(chip.now() - start, 500 * soc::kMicrosecond, 2 * soc::kMicrosecond);
 
-  for (const u64 when : {10, 20})  // the first half is no reason to wake up for good
+  for (const u64 when : {10, 20})  // the first half is not sufficient
     chip.after(when * soc::kMicrosecond, [&] { dock.send(std::span(bytes).first(4)); });
   EXPECT_EQ(move_within(kReceive, 8, 500), (Result{KSQ_ST_OK, 8}));
 
@@ -82,7 +82,7 @@ TEST_F(DockTest, WaitsForTheHostAsLongAsItIsTold) {
   EXPECT_EQ(dock.take().size(), kSize);
 }
 
-TEST_F(DockTest, RefusesWhatCannotBe) {
+TEST_F(DockTest, RefusesInvalidTransfersAndChannels) {
   EXPECT_EQ(move(kReceive, 0), (Result{KSQ_ST_INVALID, 0}));
   EXPECT_EQ(move(kTransmit, 0), (Result{KSQ_ST_OK, 0}));
   EXPECT_EQ(move(kTransmit, kSize + 1), (Result{KSQ_ST_INVALID, 0}));
@@ -100,7 +100,7 @@ TEST_F(DockTest, RefusesWhatCannotBe) {
   EXPECT_EQ(none.start(), KSQ_ST_INVALID);
 }
 
-TEST_F(DockTest, PassesTheHostsNoticesOn) {
+TEST_F(DockTest, ForwardsTheHostsNotices) {
   u32 notices = 0;
   const auto after_notice = [&] {
     dock.notify();

@@ -21,7 +21,7 @@ struct alignas(64) : HostRingIndices {
 
 HostRingPlace place, wanted;
 bool is_new, is_used;
-_ksq_lock configuring;  // guards what is wanted
+_ksq_lock configuring;  // protects the requested settings
 gp_dma_chan* dma;
 _ksq_semaphore done;
 
@@ -44,7 +44,7 @@ void exchange_indices() {
   const u32 before = indices.read;
   run();
   KSQ_dcache_invalidate(&indices, sizeof indices);
-  if (indices.read >= data_size()) indices.read = before;  // the host's memory may hold anything
+  if (indices.read >= data_size()) indices.read = before;  // the host's memory may contain invalid values
 }
 }  // namespace
 
@@ -85,7 +85,7 @@ bool tl_scm_remote_wait_space(u32 bytes) {
   return tl_scm_remote_free() >= bytes;
 }
 
-// The bytes are there before they leave the ring that they come from.
+// Returns after the data was copied, so that the caller can then remove it from its own ring.
 u32 tl_scm_remote_write(std::span<const u8> bytes) {
   if (!tl_scm_remote_wait_space(kDockGranule)) return 0;
   const u32 length = std::min(static_cast<u32>(bytes.size()), tl_scm_remote_free() & ~(kDockGranule - 1));

@@ -1,32 +1,32 @@
-// A ring in the host's memory, into which packets go by DMA once the host has said where it is. It begins with two
-// indices, the firmware's and the host's; the bytes lie behind them.
+// A ring in the host's memory for outgoing packets, which are copied by DMA once the host has announced the ring. It
+// starts with the firmware's and the host's index, followed by the data.
 #pragma once
 #include <span>
 
 #include "common/types.h"
 
-void gp_dma_channel_setup();  // once, before anything is sent
+void gp_dma_channel_setup();  // called once before the first packet
 struct HostRingPlace {
   u64 base;
-  u32 size;       // with the indices
-  u32 threshold;  // so much in it is worth a notice
+  u32 size;       // includes the indices
+  u32 threshold;  // number of bytes after which the host is notified
 };
 void tl_scm_remote_configure(u64 base, u32 size);
 HostRingPlace tl_scm_remote_place();
 
-extern bool _comm_dock_ch_override;  // the FIFO is used nevertheless
+extern bool _comm_dock_ch_override;  // uses the FIFO even if there is a ring
 
-// These are for the thread that sends.
-// Does what the host has said last; until then everything stays as it is. True: packets go elsewhere now.
+// The following functions are for the sending thread. This one applies the host's latest request, and returns whether
+// the destination has changed.
 bool tl_scm_remote_choose();
 bool tl_scm_remote_is_used();
-u32 tl_scm_remote_write(std::span<const u8> bytes);  // how many there was room for
-bool tl_scm_remote_finish();  // shows the host what was written; true: it deserves a notice
+u32 tl_scm_remote_write(std::span<const u8> bytes);  // returns the number of bytes written
+bool tl_scm_remote_finish();  // updates the index for the host; returns whether the host must be notified
 struct HostRingIndices {
-  u32 write, read;  // ours, and the host's as we know it
+  u32 write, read;  // the firmware's index, and the latest known index of the host
 };
 HostRingIndices tl_scm_remote_indices();
 u32 tl_scm_remote_used();
 u32 tl_scm_remote_free();
-bool tl_scm_remote_wait_space(u32 bytes);  // looks once where the host reads
+bool tl_scm_remote_wait_space(u32 bytes);  // updates the host's index once if there is not enough room
 void tl_scm_dma_done();

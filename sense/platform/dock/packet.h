@@ -1,4 +1,5 @@
-// What goes over the dock channel, in both directions: a header, a payload of whole words, and a checksum over both.
+// Format of the packets on the dock channel in both directions: a header, a payload of whole words, and a checksum of
+// both.
 #pragma once
 #include <cstring>
 #include <span>
@@ -6,26 +7,26 @@
 #include "common/types.h"
 
 enum DockPacketType : u8 {
-  kDockNotice = 0,      // empty: there is something to fetch
-  kDockRequest = 0x11,  // from the host, and the reply to it
-  kDockReport = 0x12,   // the firmware's own
+  kDockNotice = 0,      // without payload: there is data to fetch
+  kDockRequest = 0x11,  // a request of the host, or the reply to it
+  kDockReport = 0x12,   // a report of the firmware
 };
 
 struct DockHeader {
   u8 size = sizeof(DockHeader);
   DockPacketType type;
   u16 length;  // of the payload
-  u8 tag;      // a reply has its request's, a report a running number
+  u8 tag;      // replies contain that of their request, reports a counter
   u8 interface;
-  u8 echo = 0;  // a reply has its request's
+  u8 echo = 0;  // replies contain that of their request
   u8 reserved = 0;
 };
 static_assert(sizeof(DockHeader) == 8);
 
-constexpr u32 kDockGranule = 4, kLargestDockRequest = 1688;  // bytes of payload
+constexpr u32 kDockGranule = 4, kLargestDockRequest = 1688;  // payload in bytes
 constexpr u32 dock_padded(u32 size) { return (size + kDockGranule - 1) & ~(kDockGranule - 1); }
 
-// Over whole words; a rest does not count.
+// Only includes whole words.
 class DockChecksum {
  public:
   void add(std::span<const u8> bytes) {

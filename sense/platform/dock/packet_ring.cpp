@@ -46,7 +46,7 @@ std::span<const u8> PacketRing::next(u32 skipped) const {
 
 u32 PacketRing::remove_packets(u32 sent) {
   while (sent) {
-    u16 length;  // in the header's first word, which never wraps
+    u16 length;  // in the first word of the header, which never wraps around
     std::memcpy(&length, &space_[read_ + offsetof(DockHeader, length)], sizeof length);
     const u32 packet = static_cast<u32>(sizeof(DockHeader) + sizeof(u32)) + length;
     if (packet > sent) break;

@@ -1,12 +1,12 @@
-// Packets on their way to the host. One writer at a time adds whole packets, and one reader takes bytes, also in the
-// middle of a packet's writing.
+// A ring of packets for the host. One writer at a time adds complete packets, and one reader removes bytes, even while
+// a packet is being written.
 #pragma once
 #include <atomic>
 
 #include "common/saturating.h"
 #include "sense/platform/dock/packet.h"
 
-// A stretch of a message that lies in pieces.
+// A part of a message.
 struct comm_iovec {
   const void* bytes;
   u32 length;
@@ -14,15 +14,15 @@ struct comm_iovec {
 
 class PacketRing {
  public:
-  // In whole words. `enough` bytes are worth a journey.
+  // The size must be a multiple of a word. `enough`: number of bytes at which sending is worthwhile.
   constexpr explicit PacketRing(std::span<u8> space, u32 enough = 0) : enough_(enough), space_(space) {}
 
-  // The payload's length in the header is filled in. False: there is no room.
+  // Sets the payload's length in the header. Returns false if there is no room.
   bool add(DockHeader header, std::span<const comm_iovec> payload);
 
-  std::span<const u8> next(u32 skipped = 0) const;  // up to the end of the space
+  std::span<const u8> next(u32 skipped = 0) const;  // the next contiguous bytes
   void remove(u32 bytes) { read_ = advance(read_, bytes); }
-  // The whole packets among the next bytes, of which this many have been sent. Returns how long the rest is.
+  // Removes all complete packets among the next `sent` bytes, and returns the number of remaining bytes.
   u32 remove_packets(u32 sent);
 
   u32 used() const { return distance(read_, committed_); }

@@ -8,8 +8,8 @@
 #include <vector>
 
 namespace {
-// Packets in pieces of any length come out whole and in order, however the reader cuts them.
-TEST(PacketRing, KeepsPacketsWhole) {
+// Packets that consist of several parts must be read completely and in order, regardless of the size of each read.
+TEST(PacketRing, KeepsPacketsComplete) {
   alignas(u32) u8 space[256];
   PacketRing ring(space, 100);
   std::mt19937 random(1);

@@ -25,16 +25,16 @@ constexpr u32 kEndpoints = 10;
 alignas(u32) u8 urgent_space[16384], interrupt_space[4096], bulk_space[34816];
 constinit PacketRing urgent(urgent_space), from_interrupts(interrupt_space);
 constexpr PacketRing& bulk = tl_scm_bulk;
-_ksq_lock writing;  // into `urgent` and `bulk`
+_ksq_lock writing;  // protects writing to `urgent` and `bulk`
 _ksq_semaphore to_send;
 std::atomic<u32> host_wakes;
 bool has_notices;
 
-// Each time that a ring was emptied, for the developer with a debugger.
+// Records each time that a ring was emptied, for debugging.
 [[gnu::used]] struct {
   struct {
     HostRingIndices host_ring;
-    u64 time, last_notice;  // microseconds
+    u64 time, last_notice;  // in microseconds
   } records[20];
   u32 next;
 } tl_scm_xfer_log;
@@ -66,7 +66,7 @@ void transmit(std::span<const u8> bytes, const char* failure) {
     KSQ_abort(failure, "tl_scm_rbfr_xfer", length);
 }
 
-// An empty packet makes a host look that sleeps. One that has not read everything yet looks anyway.
+// An empty packet wakes the host. It is not needed while the host still has data to read.
 void tl_scm_hal_send_dummy_pkt() {
   struct {
     DockHeader header{.type = kDockNotice};
@@ -80,7 +80,7 @@ void tl_scm_hal_send_dummy_pkt() {
     KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
 }
 
-// The ring in its memory is full: we wait until it has read some of it, or wants no ring or another one. True: it does.
+// Waits for room in the host's ring. Returns true if the host has requested another destination.
 bool remind_host() {
   constexpr u64 kPause = 1000;
   tl_scm_hal_send_dummy_pkt();
@@ -88,11 +88,11 @@ bool remind_host() {
   return tl_scm_remote_choose();
 }
 
-// Whatever there is room for, at least a word. A packet stays until the host's ring has all of it, since it begins again
-// if the host wants it elsewhere.
+// Sends all data for which there is room. A packet stays in the ring until the host's ring contains all of it, since it
+// must be repeated if the destination changes.
 bool drain(PacketRing& ring) {
   const bool had_data = ring.used();
-  u32 begun = 0;  // bytes of the first packet that the host's ring has
+  u32 begun = 0;  // number of bytes of the first packet in the host's ring
   while (ring.used()) {
     auto part = ring.next(begun);
     if (tl_scm_remote_is_used()) {
@@ -114,7 +114,7 @@ bool drain(PacketRing& ring) {
 void tl_scm_tx_main(void*) {
   for (;;) {
     ignore(KSQ_semaphore_wait(&to_send));
-    tl_scm_remote_choose();  // now that no packet is under way
+    tl_scm_remote_choose();  // only between two packets
     const bool tells_of_all = has_notices;
     const bool is_urgent = drain(from_interrupts) | drain(urgent), had_bulk = drain(bulk);
     const bool is_remote = (is_urgent || had_bulk) && tl_scm_remote_is_used();
@@ -144,7 +144,7 @@ void tl_scm_read(std::span<u8> bytes) {
 
 struct Request {
   DockHeader header;
-  alignas(u32) u8 payload[kLargestDockRequest + sizeof(u32)];  // the checksum behind it
+  alignas(u32) u8 payload[kLargestDockRequest + sizeof(u32)];  // followed by the checksum
 };
 
 void receive(Request& request) {
@@ -180,7 +180,7 @@ void answer(Request& request) {
   if (length > sizeof request.payload) KSQ_abort("%s: invalid reply sz[%d]", "__process_rx_pkt", length);
   const comm_iovec reply{request.payload, length};
   const u16 echo = header.echo;
-  constexpr u64 kPause = 1000;  // until a host that has slept reads what waits for it
+  constexpr u64 kPause = 1000;  // until a host that was asleep reads the waiting data
   while (tl_scm_pkt_send(kDockRequest, header.tag, header.interface, &echo, &reply, 1, kTlUrgent))
     KSQ_scheduler_pause(kPause);
   ++stats.replied;
@@ -200,7 +200,7 @@ void create_thread(const char* name, void (*entry)(void*), u32 stack_size, u32 p
 }
 }  // namespace
 
-constinit PacketRing tl_scm_bulk(bulk_space, kWorthAJourney);  // unless the generation has a larger one
+constinit PacketRing tl_scm_bulk(bulk_space, kWorthAJourney);  // some generations define a larger one
 
 bool tl_scm_start() {
   if (dock_channel.start() != KSQ_ST_OK || dock_fifo.start(&dock_channel) != KSQ_ST_OK) return false;

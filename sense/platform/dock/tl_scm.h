@@ -1,5 +1,5 @@
-// The channel to the host: requests come in, replies and reports go out, as packets through the dock FIFO or, once the
-// host has set one up, through a ring in its own memory.
+// The channel to the host. Requests, replies and reports are sent as packets through the dock FIFO or, if the host has
+// set one up, through a ring in the host's memory.
 #pragma once
 #include "common/io_status.h"
 #include "common/saturating.h"
@@ -8,34 +8,34 @@
 
 struct HidRequests;
 
-// An interface that the host may address. Requests are answered on the thread that receives them.
+// An interface that the host can address. Requests are answered on the receiving thread.
 struct tl_scm_endpoint {
   u8 id;
-  u32 reports;  // sent
+  u32 reports;  // number of reports sent
   const HidRequests* requests;
 };
 enum tl_scm_registration : u32 { kTlRegistered = 0, kTlTableFull = 3, kTlRegisteredAlready = 4 };
 
-bool tl_scm_start();  // false: the channel's devices do not start
+bool tl_scm_start();  // false: the channel's devices cannot be started
 tl_scm_registration tl_scm_ep_register(u8 endpoint, const HidRequests* requests);
 tl_scm_endpoint* tl_scm_ep_lookup(u8 endpoint);
 
-// How soon something goes out. In interrupt handlers it is always at once.
+// Urgency of a message. Messages from interrupt handlers are always urgent.
 enum tl_scm_flags : u32 {
-  kTlUrgent = 1,  // at once; otherwise it waits until something else wakes the sender
-  kTlBulk = 2,    // or until there is enough of it
+  kTlUrgent = 1,  // sent immediately; otherwise with the next urgent message
+  kTlBulk = 2,    // sent when there is enough data
 };
-u32 tl_scm_send(u8 endpoint, const comm_iovec* parts, u32 count, u32 flags);  // 1: it has failed
+u32 tl_scm_send(u8 endpoint, const comm_iovec* parts, u32 count, u32 flags);  // 1: failed
 u32 tl_scm_pkt_send(u8 type, u8 tag, u8 endpoint, const u16* echo, const comm_iovec* parts, u32 count,
                     u32 flags);
 u32 tl_scm_checksum(const comm_iovec* parts, u32 count);
 void tl_scm_wake_host();
 
-// Whether the host wants a notice for every report, so that nothing waits.
+// Whether the host is notified of every report, so that no report waits.
 void tl_scm_set_notices(bool on);
 bool tl_scm_get_notices();
 
-// As the host reads it.
+// Format for the host.
 struct tl_scm_stats {
   Saturating received, replied;
   struct Ring {
@@ -54,7 +54,7 @@ struct tl_scm_errors {
 };
 extern tl_scm_errors tl_scm_link_errors;
 
-IoStatus comm_status_to_hid_status(u32 status);  // what our modules answer each other
+IoStatus comm_status_to_hid_status(u32 status);  // converts status codes of the sensing modules
 inline IoStatus comm_status_to_hid_status(CommStatus status) {
   return comm_status_to_hid_status(static_cast<u32>(status));
 }
