@@ -1,4 +1,4 @@
-// Start-up: one step after the other on the start-up context, which becomes the thread "system" on the way.
+// Performs the start-up steps in order. The start-up context becomes the thread "system".
 #include "kernel/core/interrupts.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/endpoint.h"
@@ -45,7 +45,7 @@ bool start_power_manager() {
   return true;
 }
 
-// Without its thread the image works, but never idles.
+// Without this thread, the image works but never idles.
 void start_power_machine() {
   constexpr u64 kStack = 2048;
   _ksq_power_hold_update(false);

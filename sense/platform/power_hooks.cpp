@@ -12,7 +12,7 @@ void check(KSQ_status status, const char* message) {
   if (status != KSQ_ST_OK) KSQ_abort(message, status);
 }
 
-// Nobody manages our endpoints, so they run as long as we do.
+// The host does not manage these endpoints, so they run all the time.
 void open_route() {
   check(_ksq_mbi_route_set_enabled(kRoute, false), "[cpu]: route disable err [st=%x]");
   check(_ksq_mbi_route_set_enabled(kRoute, true), "[cpu]: route enable err [st=%x]");
@@ -34,7 +34,7 @@ void cpu_power_state_changed(void*, const KSQ_power_change& change) {
     close_all_but_crash_log();
 }
 
-// The coprocessor's own domain is on while the core works, whoever has it enabled.
+// The coprocessor's own power domain is on while the core works, regardless of other users.
 void KSQ_platform_set_minimum_power_state(u32 state) {
   constexpr bool kForced = true;
   switch (state) {

@@ -1,6 +1,7 @@
-// What the image does when its power state changes.
+// Handles changes of the image's power state.
 #pragma once
 #include "kernel/power/power.h"
 
-// The local power callback. While the core keeps its state, words of the host still reach their endpoints and wake it.
+// The callback for local power changes. While the core keeps its state, the host's messages still reach their endpoints
+// and wake the core.
 void cpu_power_state_changed(void* context, const KSQ_power_change& change);

@@ -1,6 +1,6 @@
-// The sequencers that the serial links to chips are served by. Each generation has its own.
+// The sequencers for the serial links to chips. They depend on the generation.
 #pragma once
 #include "kernel/drivers/scm/sequencer.h"
 
-// Whoever needs a channel of one that has not started finds out when he asks for it.
+// If a sequencer cannot be started, the configuration of its channels fails.
 void start_sequencer(SerialInterface& link, Sequencer& sequencer);

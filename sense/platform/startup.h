@@ -1,17 +1,17 @@
-// What starts behind the kernel and the coprocessor's own devices, in its order. A file that has something to start says
-// so for its place here:
+// The start-up functions that run after the kernel and the coprocessor's own devices, in order. A file registers its
+// function for its place in the list:
 //
-//   bool start_optical_device() { ... }  // false: it cannot
+//   bool start_optical_device() { ... }  // false: it failed
 //   START(optical, start_optical_device);
 //
-// A place for which an image has no file is skipped, so an image is made of the folders that it names.
+// Places without a function are skipped, so that an image only starts the folders that it contains.
 #pragma once
 #include "common/places.h"
 
 using SensingStart = bool();
 #define START(place, function) TAKE_PLACE(sensing_starts, place, function)
 
-// place, what the image stops with if it does not start (null: it goes on without)
+// place, and the message with which the image stops if the start fails (null: the image continues)
 #define ALL_STARTS(PLACE)                                             \
   PLACE(watchdog, "[app]: watchdog intialization failure")            \
   PLACE(pins, "[app]: agpio initialization failure")                  \

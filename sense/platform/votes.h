@@ -1,10 +1,10 @@
-// What several of our modules want at once: memory of the host within reach, and how busy each of them is.
+// Votes of several modules on a common state: whether the host's memory is accessible, and the activity level.
 #pragma once
 #include "common/types.h"
 #include "kernel/scheduler/lock.h"
 #include "sense/platform/host_control.h"
 
-// Whoever moves data from or to the host's memory holds both votes of his meanwhile.
+// Clients that transfer data from or to the host's memory need both votes meanwhile.
 enum DramClient : u32 { kDramDock = 2, kDramTransfers = 3, kDramClients };
 void dram_wake_vote(u32 client, u32 on);
 bool is_dram_awake();
@@ -23,11 +23,11 @@ class DramHold {
   const DramClient client_;
 };
 
-extern _ksq_lock power_hold_lock;  // guards wake votes and holds of the power
+extern _ksq_lock power_hold_lock;  // protects wake votes and power holds
 
-// Whoever holds the power keeps the core from idling.
+// A power hold prevents the core from idling.
 enum PowerHoldClient : u32 { kHostHold = 0, kMervaHold = 1, kPowerHoldClients };
-u32 power_hold_vote(u32 client, u32 on);  // 1: not in interrupt context; 2: neither on nor off
+u32 power_hold_vote(u32 client, u32 on);  // 1: called in interrupt context; 2: `on` is invalid
 bool has_power_hold(u32 client);
 
 enum LevelClient : u32 {

@@ -31,7 +31,7 @@ Record records[kWatchdogs];
 u32 registered;
 bool is_ready;
 
-// It would wake the core for nothing while nobody is watched.
+// The timer only runs while a watchdog is armed, since it wakes the core.
 void run_timer_if_needed() {
   const bool is_needed = std::ranges::any_of(records, &Record::is_armed);
   modify<TimerControl>(watchdog_timer, [is_needed](TimerControl& timer) { timer.runs = is_needed; });

@@ -1,5 +1,5 @@
-// The reports that devices have in common. kCommonRequests answers them under their usual numbers; a device that gives one
-// another number answers it by name.
+// Reports that all devices support. kCommonRequests answers them under their usual numbers. A device that uses another
+// number calls the functions directly.
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 
@@ -14,7 +14,7 @@ void hid_report_power_stats(hid_msg* message);
 void hid_report_probe_enable(hid_msg* message);
 void hid_report_text_info(hid_msg* message);
 
-// A block that the host reads, as far as an answer has room for it. A SET with kClear runs the action.
+// A memory block that the host reads, as far as it fits into an answer. A SET with kClear calls the action.
 struct hid_blob {
   void* bytes;
   u32 length;

@@ -60,7 +60,7 @@ const hid_device* comm_iface_device(u8 interface) {
   return comm_iface_known(interface) ? comm_devices[interface] : nullptr;
 }
 
-// The host knows its own interface, so that one is not announced.
+// The host's own interface is not announced.
 u32 comm_iface_register(u8 interface, const hid_device* device) {
   if (!comm_iface_known(interface)) return 2;
   comm_devices[interface] = device;
@@ -127,7 +127,7 @@ void comm_publish_wake_reason(u32 kind, u8 interface) {
   const WakeReason reason{.interface = interface, .time = microseconds_now()};
   const HidHeader header{.length = sizeof reason};
   const comm_iovec parts[] = {{&header, sizeof header}, {&reason, sizeof reason}};
-  tl_scm_send(kComm, parts, std::size(parts), kTlBulk);  // a host that sleeps on misses some of them
+  tl_scm_send(kComm, parts, std::size(parts), kTlBulk);  // may be lost if the host does not wake up
 }
 
 void comm_wake_host(u8 interface) {

@@ -1,5 +1,5 @@
-// The devices that the firmware offers the host, each on an interface of its own. A device is constant data: the reports
-// that it sends, the properties that the host hands to it, and the requests that it answers:
+// The devices that the firmware provides to the host, each on its own interface. A device is constant data: its
+// reports, the properties that the host sets, and the requests that it answers:
 //
 //   constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests},
 //                                .reports = kReports,
@@ -15,55 +15,55 @@
 #include "sense/platform/interfaces/hid_requests.h"
 #include "sense/platform/interfaces/properties.h"
 
-// What a device does on the host's behalf besides its requests. Absent ones are refused.
+// Operations of a device in addition to its requests. Operations that are null are refused.
 enum HidResult : u32 { kHidDone = 0, kHidFailed = 1, kHidBadArgument = 2 };
 
 struct hid_device {
   HidRequests requests;
-  std::span<const u8> reports;          // made by report_descriptor()
-  HidProperties properties = {};        // also what the host is told about
-  std::span<const hid_prop> more = {};  // that it is told about: reports and values by name
+  std::span<const u8> reports;          // created by report_descriptor()
+  HidProperties properties = {};        // also announced to the host
+  std::span<const hid_prop> more = {};  // further reports and values that are announced by name
 
   u32 (*write_data)(u16 selector,
-                    comm_iovec* value) = nullptr;  // for properties that are not plain variables
+                    comm_iovec* value) = nullptr;  // for properties that are not simple variables
   u32 (*read_data)(u16 selector, comm_iovec* value) = nullptr;
-  u32 (*host_transfer)(u16 value, u64 address, u32 length) = nullptr;  // from the host's memory
+  u32 (*host_transfer)(u16 value, u64 address, u32 length) = nullptr;  // copies data from the host's memory
   u32 (*set_value)(u16 selector, u32* value) = nullptr;
   u32 (*get_value)(u16 selector, u32* value) = nullptr;
-  void (*trigger)() = nullptr;           // the host wants it to work
-  void (*count)(bool clears) = nullptr;  // the host is about to read the statistics, or to clear them
+  void (*trigger)() = nullptr;           // called when the host starts the device
+  void (*count)(bool clears) = nullptr;  // called before the host reads or clears the statistics
 };
 
 constexpr u32 kMostProperties = 36;
 
 bool comm_iface_known(u8 interface);
-const hid_device* comm_iface_device(u8 interface);  // null: none is there
+const hid_device* comm_iface_device(u8 interface);  // null: not registered
 
-// 0: registered and announced; 1: the channel has refused it; 2: there is no such interface.
+// 0: registered and announced; 1: refused by the channel; 2: unknown interface.
 u32 comm_iface_register(u8 interface, const hid_device* device);
 
 enum comm_send_flags : u32 {
-  kSendInBulk = 0,  // with whatever goes out next
-  kSendNotice = 1,  // at once, as the next
+  kSendInBulk = 0,  // sent with the next urgent message
+  kSendNotice = 1,  // sent immediately, like the next one
   kSendPlain = 2,
   kSendEvent = 4,
-  kSendWithWake = 8,  // in bulk, unless the host asks for notices: then it is woken
+  kSendWithWake = 8,  // sent like kSendInBulk, unless the host has requested notices; then it wakes the host
 };
-u32 comm_iface_sendv(u8 interface, const comm_iovec* parts, u8 count, u32 flags);  // 1: it has failed
+u32 comm_iface_sendv(u8 interface, const comm_iovec* parts, u8 count, u32 flags);  // 1: failed
 u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags);
 extern Saturating comm_failed_reports[kCommInterfaces];
-// 2: there is no such interface. In interrupts also 1: there is no room. Threads need not care.
+// Returns 2 for an unknown interface; in interrupt context also 1 if there is no room. Threads can ignore the result.
 u32 comm_iface_notify_state(u8 interface, u16 state);
 void comm_publish_wake_reason(u32 kind, u8 interface);
 void comm_wake_host(u8 interface);
 
-// How the host learns that it should wake up. 0 is as good as 1.
+// How the host is woken. 0 means kWakeByReport.
 enum WakeMode : u8 { kWakeByReport = 1, kWakeByNotice = 2 };
 extern u8 comm_wake_mode;
 
-void hid_req_unsupported(hid_msg* message);  // what an interface without a device answers
+void hid_req_unsupported(hid_msg* message);  // answer of an interface without a device
 
-// Answers a request in its place; the result is the answer's length. Null: there is no device.
+// Answers a request in place and returns the answer's length. `requests` null: there is no device.
 u32 hid_req_dispatch(std::span<u8> message, u32 length, const HidRequests* requests, u8 interface);
 
 struct hid_req_record {
@@ -72,12 +72,13 @@ struct hid_req_record {
   u64 start, end;
   u32 interface;
 };
-extern struct hid_req_trace {  // for the developer with a debugger
+extern struct hid_req_trace {  // for debugging
   hid_req_record records[20];
   u32 next, count;
 } hid_req_trace;
 
-// The description of a device's reports in the host's format: vendor's usages, with a size for each report's data.
+// Creates the description of a device's reports in the host's format: vendor-defined usages with the size of each
+// report.
 struct HidReportSize {
   u8 id;
   u16 size;

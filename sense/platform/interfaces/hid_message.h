@@ -1,5 +1,5 @@
-// What the host and the devices of the sensing firmware say to each other: reports, asked for or not. A report begins
-// with its number.
+// Messages between the host and the devices of the sensing firmware. Each contains a report, which begins with its
+// number.
 #pragma once
 #include <cstring>
 #include <span>
@@ -7,7 +7,7 @@
 #include "common/io_status.h"
 
 enum HidMessageType : u8 {
-  kHidReport = 0,  // nobody has asked for it
+  kHidReport = 0,  // a report that was not requested
   kHidSet = 0x80,
   kHidGet = 0x81,
 };
@@ -26,7 +26,7 @@ inline HidHeader hid_header(std::span<const u8> message) {
   return header;
 }
 
-// A whole message, with room for the longest answer.
+// A complete message with room for the longest answer.
 struct hid_msg {
   HidHeader header;
   u8 report;
@@ -35,7 +35,7 @@ struct hid_msg {
 static_assert(sizeof(hid_msg) == 840);
 inline std::span<u8> bytes_of(hid_msg* message) { return {reinterpret_cast<u8*>(message), sizeof *message}; }
 
-// The answer takes the place of the request, whose header this was. Returns its whole length.
+// Writes the answer's header in place of the request's. Returns the total length.
 inline u32 finish_answer(std::span<u8> message, HidHeader header, IoStatus status, u32 report = 1) {
   header.status = status;
   header.length = static_cast<u16>(report);
@@ -43,7 +43,7 @@ inline u32 finish_answer(std::span<u8> message, HidHeader header, IoStatus statu
   return static_cast<u32>(sizeof header) + report;
 }
 
-// The devices that the host may find, by the number of their interface.
+// The numbers of the devices' interfaces.
 enum CommInterface : u8 {
   kComm,
   kTouch,
@@ -56,7 +56,7 @@ enum CommInterface : u8 {
   kCommInterfaces
 };
 
-// Reports that the firmware sends on kComm.
+// Reports of the firmware on kComm.
 enum CommReport : u8 {
   kTransferNotice = 0x96,
   kAnnouncement = 0xF0,
@@ -65,7 +65,7 @@ enum CommReport : u8 {
   kProbe = 0xFF
 };
 
-// An announcement: AnnouncedDevice, then blocks, each with a header.
+// An announcement consists of AnnouncedDevice and several blocks with headers.
 #pragma pack(push, 1)
 struct AnnouncedDevice {
   u8 report = kAnnouncement;
@@ -78,7 +78,7 @@ struct AnnouncedBlock {
   enum Kind : u16 { descriptor, properties, end } kind;
   u16 length;
 };
-// An entry of the block of properties.
+// An entry in the block of properties.
 struct hid_prop {
   enum Kind : u16 { property, report, value } kind;
   u16 id;

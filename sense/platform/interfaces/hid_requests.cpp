@@ -41,7 +41,7 @@ Answer set(const HidRequest& request, std::span<const u8> data) {
   return {status, keeps_length ? 1 + static_cast<u32>(data.size()) : 1};
 }
 
-// `report` is the number and the data.
+// `report` contains the number and the data.
 Answer answer(const HidRequest& request, HidMessageType type, std::span<u8> report, std::span<u8> space) {
   return type == kHidGet ? get(request, static_cast<u32>(report.size()), space)
                          : set(request, report.subspan(1));

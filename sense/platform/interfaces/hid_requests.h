@@ -1,19 +1,19 @@
-// The reports of a device that the host may ask for or set, written down as a table: a row for each report, with what a
-// GET reads and what a SET writes. Lengths follow from the types.
+// The reports that the host can read or set, as a table. Each row lists what a GET reads and what a SET writes. Lengths
+// are derived from the types.
 //
 //   constexpr HidRequest kRows[] = {
-//       {0x05, reads(mask), writes(mask, 0x0FFF'FFFF)},      // a variable, and its largest value
-//       {0x21, reads(enables), writes_each(enables, 1)},     // the first bytes of it; wrong ones are left out
+//       {0x05, reads(mask), writes(mask, 0x0FFF'FFFF)},      // a variable and its largest value
+//       {0x21, reads(enables), writes_each(enables, 1)},     // any number of its bytes; ignores invalid ones
 //       {0x68, reads(counters), clears<reset_counters>()},
 //       {0x94, reads<latencies>()},                          // Latencies latencies();
 //       {0x9A, {}, writes<replay>(), while_idle},            // IoStatus replay(std::span<const u8> data);
 //       {0xC0, reads<levels>(), writes<override_levels>()},  // IoStatus override_levels(const Override&);
-//       lacks(0x30),                                         // a report of the table behind this one
+//       lacks(0x30),                                         // removes a report of the following table
 //   };
 //   constexpr HidRequests kRequests{kRows, &kCommonRequests};
 //
-// A table may go on with another one. Its own rows come first, so that a device model's table holds only what sets it
-// apart. Requests that no row answers go to `otherwise`, if there is one.
+// A table can be followed by another one. Its own rows have precedence, so the table of a device model only contains
+// its differences. Requests without a row are passed to `otherwise`, if it is set.
 #pragma once
 #include <span>
 
@@ -24,24 +24,24 @@ struct HidReader {
   IoStatus (*run)(const HidReader& self, Writer& answer) = nullptr;
   const void* place = nullptr;
   u16 size = 0;
-  bool refuses_data = false;  // a request for it is the report's number alone
+  bool refuses_data = false;  // refuses requests that contain data
 };
 
 struct HidWriter {
   IoStatus (*run)(const HidWriter& self, std::span<const u8> data) = nullptr;
   void* place = nullptr;
-  u16 least = 0, most = 0;             // bytes of data
-  u32 largest = 0;                     // value
-  IoStatus refusal = IoStatus::error;  // of a larger one
+  u16 least = 0, most = 0;             // number of data bytes
+  u32 largest = 0;                     // maximum value
+  IoStatus refusal = IoStatus::error;  // for larger values
 };
 
-// An answer without data is the report's number alone, or as long as its request. One that says no may also be as long as
-// one that says yes.
+// Length of answers without data: either only the report's number, or the length of the request. This can differ
+// between successful and failed requests.
 enum HidLength : u8 {
   kShortAnswers,
   kSetKeepsLength,
-  kMisfitKeepsLength,      // a SET of a wrong length
-  kRefusedSetKeepsLength,  // an accepted one does not
+  kMisfitKeepsLength,      // for a SET with a wrong length
+  kRefusedSetKeepsLength,  // only for a refused SET
   kAllKeepLength,
   kRefusalsKeepLength
 };
@@ -50,7 +50,7 @@ struct HidRequest {
   u8 id;
   HidReader get = {};
   HidWriter set = {};
-  IoStatus (*may_set)() = nullptr;  // when it is not always allowed
+  IoStatus (*may_set)() = nullptr;  // null: always allowed
   HidLength length = kShortAnswers;
   bool is_missing = false;
 };
@@ -60,15 +60,15 @@ struct HidRequests {
   std::span<const HidRequest> rows;
   const HidRequests* rest = nullptr;
   u32 (*otherwise)(std::span<u8> message,
-                   u32 length) = nullptr;  // answers in its place, as answer_hid_request()
+                   u32 length) = nullptr;  // answers the request in place, like answer_hid_request()
 
   const HidRequest* find(u8 id) const;
 };
 
-// Answers a message in its place. The result is the answer's length.
+// Answers a message in place and returns the answer's length.
 u32 answer_hid_request(const HidRequests& requests, std::span<u8> message, u32 length);
 void answer_hid_request(const HidRequests& requests, hid_msg* message);
-void answer_hid_request(HidRequest request, hid_msg* message);  // under whatever number
+void answer_hid_request(HidRequest request, hid_msg* message);  // ignores the number in the message
 
 template <typename T>
 constexpr HidReader reads(const T& variable) {
@@ -133,7 +133,7 @@ constexpr HidWriter writes_each(u8 (&bytes)[n], u8 largest) {
           },
           bytes, 1, n, largest};
 }
-template <const auto& limits, std::size_t n>  // one for each byte
+template <const auto& limits, std::size_t n>  // one limit for each byte
 constexpr HidWriter writes_each(u8 (&bytes)[n]) {
   static_assert(std::size(limits) == n);
   return {[](const HidWriter& self, std::span<const u8> data) {
@@ -141,7 +141,7 @@ constexpr HidWriter writes_each(u8 (&bytes)[n]) {
           },
           bytes, 1, n};
 }
-// Bytes that lie apart, as one report. A SET may bring the first ones only.
+// Separate bytes that form one report. A SET may contain only the first ones.
 struct HidByte {
   u8* place;
   u8 largest = 1;
@@ -185,7 +185,7 @@ constexpr HidWriter writes() {
   return writer_of<function>(+function);
 }
 
-// A SET with this byte clears what a GET reads.
+// A SET with this value clears the data that a GET reads.
 constexpr u8 kClear = 0xAA;
 template <auto clear>
 IoStatus clear_if_confirmed(const u8& confirmation) {

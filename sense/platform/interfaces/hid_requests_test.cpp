@@ -48,7 +48,7 @@ constexpr HidRequest kRows[] = {
 };
 constexpr HidRequests kRequests{kRows, &kBase};
 
-TEST(HidRequests, AnswerAsTheirRowsSay) {
+TEST(HidRequests, AnswerAccordingToTheirTable) {
   struct Case {
     u8 type;
     Bytes report, answer;
@@ -94,7 +94,7 @@ TEST(HidRequests, AnswerAsTheirRowsSay) {
   EXPECT_EQ(cleared, 1u);
 }
 
-TEST(HidRequests, DoNotReadBehindAMessageThatSaysItIsLonger) {
+TEST(HidRequests, IgnoreDataAfterTheMessagesEnd) {
   Bytes message(1692, 0xA7);
   const HidHeader request{.type = kHidSet, .length = 5};
   std::memcpy(message.data(), &request, sizeof request);

@@ -16,7 +16,7 @@ struct Header {
   u8 ignored, interface;
   u16 value;
 };
-struct alignas(64) HeaderAlone {  // in its cache line
+struct alignas(64) HeaderAlone {  // in its own cache line
   Header header;
 };
 

@@ -1,5 +1,5 @@
-// Data that are too long for a request: a device fetches them from the host's memory, where a header says for whom they
-// are.
+// Transfers data that does not fit into a request: the device copies it from the host's memory. A header identifies the
+// device.
 #pragma once
 #include "common/io_status.h"
 #include "common/types.h"
@@ -9,11 +9,11 @@ struct [[gnu::packed]] HostTransfer {
   u8 kind;
   u8 padding[2];
   u64 address;
-  u32 length;  // with the header
+  u32 length;  // includes the header
 };
 
 IoStatus transfer_from_host(const HostTransfer& transfer);
 void gp_dma_ch1_done();
 
-// For the devices: copies from the host's memory while the calling thread waits.
+// For devices: copies data from the host's memory and waits for the end.
 bool read_host_memory(u64 address, void* to, u32 length);

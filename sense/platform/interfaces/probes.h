@@ -1,11 +1,11 @@
-// Stretches of work that the host may have measured: each reports how long it took.
+// Probes with which the host can measure the duration of certain operations.
 #pragma once
 #include "common/types.h"
 
 enum PerfProbe : u32 {
   kMervaThreadProbe = 0,
   kMervaFrameProbe = 1,
-  kArbiterProbe = 2,  // an algorithm's step; the next ones, too, by algorithm
+  kArbiterProbe = 2,  // a step of this algorithm, like the following ones
   kVarianceProbe = 3,
   kTachogramProbe = 4,
   kBandPassProbe = 5,
@@ -17,14 +17,14 @@ enum PerfProbe : u32 {
   kVandrelProbe = 11,
   kOpticalThreadProbe = 12,
   kAccelerometerProbe = 13,
-  kPerfProbes = 14,  // the number of them; nothing is measured for it
+  kPerfProbes = 14,  // the number of probes; not measured
 };
 
 void perf_probe_begin(u32 probe);
 void perf_probe_end(u32 probe);
 bool perf_probe_enable(u32 probe, bool on);
 
-// Into the kernel's trace, also from an interrupt handler.
+// Writes to the kernel's trace. May be called in interrupt context.
 void trace_log_bytes(const u8* bytes, u32 count);
 
 class ProbedScope {

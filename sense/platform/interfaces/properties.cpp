@@ -27,7 +27,7 @@ const HidProperty* HidProperties::find(u16 id) const {
   return found == rows.end() ? nullptr : &*found;
 }
 
-// A calibration that is refused leaves the one before it in use.
+// If a calibration is refused, the previous one stays in use.
 IoStatus HidProperties::set(u16 id, std::span<const u8> value) const {
   const HidProperty* const property = find(id);
   if (!property) return IoStatus::error;

@@ -1,18 +1,18 @@
-// Values that the host keeps for a device and hands to it: numbers, and calibrations, which begin with a header and
-// come whole or not at all.
+// Values that the host stores for a device and sends to it: numbers, and calibrations, which have a header and are only
+// accepted as a whole.
 #pragma once
 #include <span>
 
 #include "common/io_status.h"
 
 struct HidProperty {
-  u16 id;            // calibrations count from 0x8000
-  const char* name;  // null: the host is not told about it
+  u16 id;            // calibrations start at 0x8000
+  const char* name;  // null: not announced to the host
   void* place;
   u16 size;
   u8 first_version = 0, last_version = 0;  // of a calibration
   u8 magic = 0xA5;
-  bool (*accepts)(std::span<const u8> value) = nullptr;  // what holds besides
+  bool (*accepts)(std::span<const u8> value) = nullptr;  // additional check
 };
 template <typename T>
 constexpr HidProperty property(u16 id, const char* name, T& variable) {
@@ -24,7 +24,7 @@ constexpr HidProperty calibration(u16 id, const char* name, u8 (&bytes)[size], u
   return {id, name, bytes, size, first_version, last_version};
 }
 
-// What has not come yet, a bit for each id; as the host reads it.
+// The properties that have not been received yet, with a bit for each id. The host reads this format.
 struct HidPropertyStatus {
   u32 missing = ~0u;                                  // numbers
   u32 requested = ~0u, invalid = ~0u, pending = ~0u;  // calibrations

@@ -7,7 +7,7 @@
 
 namespace {
 StateReport* owed;
-_ksq_lock lock;  // guards them
+_ksq_lock lock;  // protects the list
 }  // namespace
 
 bool StateReport::send(const void* report, u32 length, u32 flags) {

@@ -1,5 +1,5 @@
-// A report that tells a state which the host must not miss. If there is no room for it, it leaves as soon as there is some,
-// unless a newer one has taken its place.
+// A report about a state that the host must receive. If there is no room for it, it is sent as soon as possible, unless
+// a newer one has replaced it.
 #pragma once
 #include "sense/platform/interfaces/hid_device.h"
 
@@ -9,8 +9,9 @@ class StateReport {
 
   constexpr explicit StateReport(u8 interface = kComm) : interface_(interface) {}
 
-  bool send(const void* report, u32 length, u32 flags);  // in threads. False: there is no room yet
-  static void send_owed();                               // the host has read what there was
+  // Only called by threads; false: there is no room yet.
+  bool send(const void* report, u32 length, u32 flags);
+  static void send_owed();  // called when the host has read the waiting data
 
  private:
   bool try_send() const { return comm_iface_send(interface_, report_, length_, flags_) == 0; }
@@ -19,5 +20,5 @@ class StateReport {
   u8 report_[kLargest] = {};
   u32 length_ = 0, flags_ = 0;
   bool is_owed_ = false;
-  StateReport* next_ = nullptr;  // that is owed
+  StateReport* next_ = nullptr;  // the next report that is still to be sent
 };

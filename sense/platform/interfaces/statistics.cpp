@@ -31,7 +31,7 @@ constinit List comm_stats_lists[kCommInterfaces] = {
     {kMostRegions,
      {{nullptr, 16}, {nullptr, 12}, {nullptr, 12}, {nullptr, 32}, {nullptr, 8}, {nullptr, 64}, {}, {}}}};
 
-// The generations differ in which of these two comes first.
+// The order of these two depends on the generation.
 u32 place_of(CommCounters counters) {
   if (counters == kManagementCounters) return kManagementCountersPlace;
   if (counters == kCoprocessorCounters)
@@ -43,8 +43,8 @@ std::span<const Region> regions_of(u8 interface) {
   return std::span(comm_stats_lists[interface].regions).first(comm_stats_lists[interface].count);
 }
 
-// The block consists of the first regions and the counters of the coprocessor link. Images without that link report zeros
-// for its counters, since hosts expect the same size from every image.
+// The block consists of the first regions and the counters of the coprocessor link. Images without this link report
+// zeros instead, since hosts expect the same size from every image.
 template <typename Action>
 void for_block(Action action) {
   constexpr Region kNoLink{nullptr, 20};

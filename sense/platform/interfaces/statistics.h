@@ -1,5 +1,5 @@
-// Counters that the host reads and clears by interface. Whoever has some adds them when he starts, in the order in which
-// the host expects them:
+// Counters that the host reads and clears by interface. Each module adds its counters at its start, in the order that
+// the host expects:
 //
 //   comm_stats_add(kTouch, &statistics, sizeof statistics);
 #pragma once
@@ -7,13 +7,13 @@
 
 #include "sense/platform/interfaces/common_reports.h"
 
-void comm_stats_add(u8 interface, void* region, u32 length);  // null: places where nobody counts
+void comm_stats_add(u8 interface, void* region, u32 length);  // null: reserved space without counters
 template <typename T>
 void comm_stats_add(u8 interface, T& region) {
   comm_stats_add(interface, &region, sizeof region);
 }
 
-// Those of the firmware's own interface have places, which read as zeros while nobody counts there.
+// The counters of the firmware's own interface have fixed positions. Unused positions are read as 0.
 enum CommCounters : u32 {
   kDockCounters = 1,
   kLinkCounters,
@@ -21,19 +21,19 @@ enum CommCounters : u32 {
   kWatchdogCounters,
   kWatchdogExpiries,
   kManagementCounters,
-  kCoprocessorCounters,  // only where there is one
+  kCoprocessorCounters,  // only if there is such a coprocessor
 };
 void comm_counters_set(CommCounters counters, void* region, u32 length);
 template <typename T>
 void comm_counters_set(CommCounters counters, T& region) {
   comm_counters_set(counters, &region, sizeof region);
 }
-u32 comm_counters_read(std::span<u8> to);  // most of them, as one block
+u32 comm_counters_read(std::span<u8> to);  // copies most of them as one block
 void comm_counters_clear();
-u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to);  // how many bytes there were
+u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to);  // returns the number of bytes copied
 void comm_stats_clear(u8 interface);
 
-// A block that the host reads and clears by a report of its own, of the firmware's device.
+// Adds a block with its own report number to the firmware's device.
 void comm_blob_add(u8 report, const hid_blob& blob);
 template <typename T>
 void comm_blob_add(u8 report, T& block) {

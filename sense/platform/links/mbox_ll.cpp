@@ -42,7 +42,7 @@ bool restart_route() {
 
 bool mbox_ll_rx_notify(void*, u64) {
   ignore(KSQ_semaphore_signal(&layer.work));
-  return false;  // the word waits in the endpoint's queue
+  return false;  // the word stays in the endpoint's queue
 }
 
 bool create_endpoints(std::span<const u32> numbers) {

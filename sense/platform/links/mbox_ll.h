@@ -1,5 +1,5 @@
-// The link layer to the always-on processor, which owns the memory that both share and sets up a pair of rings in it for
-// each mailbox endpoint. A thread of ours follows its words and reads what it writes.
+// The link layer to the always-on processor, which provides the shared memory and sets up a pair of rings in it for
+// each mailbox endpoint. A thread handles its words and reads its records.
 #pragma once
 #include <span>
 
@@ -11,26 +11,27 @@ struct mbox_ll_config {
   u32 priority;
   u32 stack_size;
   std::span<const u32> endpoints;     // of route 0, which leads to the always-on processor
-  u32 (*endpoint_of)(u32 interface);  // whose record it is
-  void (*receive)(u32 interface, std::span<const std::byte> message);  // in the ring, until it returns
-  void (*closed)(u32 endpoint);  // the other side has forgotten what it was told
+  u32 (*endpoint_of)(u32 interface);  // returns the endpoint for records of the interface
+  // `message` points into the ring and is valid until the return.
+  void (*receive)(u32 interface, std::span<const std::byte> message);
+  void (*closed)(u32 endpoint);  // the other side has lost all settings
   void (*opened)(u32 endpoint);
-  bool (*tells_again)(u32 interface);  // its user does, by itself, whatever was forgotten
+  bool (*tells_again)(u32 interface);  // returns whether the interface's user repeats lost settings by itself
 };
 
-bool mbox_ll_init(const mbox_ll_config& config);  // false: the image cannot do without
-void mbox_ll_client_ready();                      // once, when those who use the link are there
-void mbox_ll_begin();                             // anew, with all endpoints; from any thread
+bool mbox_ll_init(const mbox_ll_config& config);  // false: the image cannot work without the link
+void mbox_ll_client_ready();                      // called once, when the users of the link are ready
+void mbox_ll_begin();  // restarts the link with all endpoints; called by any thread
 
 enum MboxAnswer : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoRoom, kMboxWrongContext };
-bool mbox_ll_is_open(u32 interface);  // its rings may be used
-// The first record that finds the other side started anew waits for its new ring, unless it is told again anyway.
+bool mbox_ll_is_open(u32 interface);  // whether its rings can be used
+// If the other side has been restarted, the first record waits for the new ring, unless its user repeats it anyway.
 MboxAnswer mbox_ll_send(u32 interface, std::span<const RingPart> parts);
 
 constexpr u32 kNoRouteIndex = 0xFFFF'FFFF;
-u32 mbox_ll_route_index(u32 endpoint);  // its place in the endpoint table of route 0
+u32 mbox_ll_route_index(u32 endpoint);  // its index in the endpoint table of route 0
 
-// As the host reads it, for each place of that table but the last.
+// Format for the host, with one entry for each index of that table except the last one.
 #pragma pack(push, 4)
 struct mbox_ll_stats {
   Saturating sent, refused, without_room, words, received, wrong_tags, wrong_endpoints;

@@ -21,7 +21,7 @@ void mbox_ll_mc_release_subrange(void* context, u32 offset, u32 size) {
     KSQ_abort("[mbox ll]: mc release subrange err [ctxt=%p; st=%x]", context, status);
 }
 
-// The other side reads on by itself while there is something in the ring.
+// While the ring contains records, the other side continues reading without a notification.
 void mbox_ll_endpt_signal(void* context, const RingWrite& write) {
   if (write.was_empty()) static_cast<SharedRing*>(context)->endpoint->signal();
 }
@@ -49,7 +49,7 @@ void SharedPool::take(u64 physical, u64 size) {
   memory = {static_cast<std::byte*>(address), size};
 }
 
-// Where there is nothing any more, the other side was started again.
+// An empty memory shows that the other side was restarted.
 void mbox_ll_endpoint::ring_is_broken(const SharedRing& ring, const char* source, u32 line) {
   const auto is_nothing = [](std::byte byte) { return byte == std::byte{}; };
   if (std::all_of(ring.base, ring.base + ring.data, is_nothing)) return mbox_ll_begin();
@@ -84,7 +84,7 @@ void mbox_ll_endpoint::receive_all() {
     if (is_bell && may_read)
       read_ring();
     else if (is_bell && state() < waits_for_client)
-      continue;  // from before it has heard that we begin
+      continue;  // sent before the other side has received the restart
     else if (!receive(word))
       refuse(word);
   }
@@ -111,7 +111,7 @@ void mbox_ll_endpoint::read_ring() {
 
 MboxAnswer mbox_ll_endpoint::send(u32 interface, std::span<const RingPart> parts) {
   const LockGuard guard(sending_);
-  const bool was_open = is_open();  // our thread may begin anew at once
+  const bool was_open = is_open();  // the link's thread may restart the endpoint at any time
   const RingAnswer answer =
       was_open ? iop_ringbuffer_write(&transmit_, parts, interface, 0) : RingAnswer::broken;
   if (answer == RingAnswer::broken) {
@@ -154,7 +154,7 @@ void mbox_ll_endpoint::opened() {
   config_.opened(number);
 }
 
-// The other side keeps to the order of the steps: whatever else it says stops the image.
+// The other side must follow the order of the protocol; other words stop the image.
 void mbox_ll_endpoint::refuse(LinkWord word) const {
   const void* const self = this;
   switch (state()) {

@@ -1,4 +1,4 @@
-// One endpoint of the link to the always-on processor, from the first word until its rings may be used.
+// One endpoint of the link to the always-on processor, from the first word until its rings can be used.
 #pragma once
 #include "common/fields.h"
 #include "common/link/conversation.h"
@@ -8,7 +8,7 @@
 #include "kernel/scheduler/lock.h"
 #include "sense/platform/links/mbox_ll.h"
 
-// The other side's memory, in which all endpoints have their rings.
+// The other side's memory, which contains the rings of all endpoints.
 struct SharedPool {
   void take(u64 physical, u64 size);
 
@@ -49,7 +49,7 @@ class mbox_ll_endpoint final : public LinkConversation {
   union Flags {
     u32 word = 0;
     Bit32<0> client_ready;
-    Bit32<1> receives;  // has the ring for it
+    Bit32<1> receives;  // has its receiving ring
     Bit32<2> transmits;
   };
 
@@ -67,10 +67,10 @@ class mbox_ll_endpoint final : public LinkConversation {
   const mbox_ll_config& config_;
   mbox_ll_stats& log_;
   Flags flags_;
-  _ksq_lock sending_;  // guards the ring that we write
+  _ksq_lock sending_;  // protects the sending ring
   SharedRing transmit_, receive_;
 
-  // What found no ring any more. Guarded by the same lock.
+  // A record that has found no ring after a restart. Protected by the same lock.
   struct Kept {
     u32 interface = 0, length = 0;
     std::byte bytes[288];

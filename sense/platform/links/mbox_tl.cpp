@@ -20,7 +20,7 @@ struct Interface {
   u32 id, endpoint;
   mbox_tl_client client = {};
   u16 next_message = 0, next_answer = 0, next_data = 0;  // of the other side
-  u16 messages = 0, commands = 0;                        // of ours
+  u16 messages = 0, commands = 0;                        // of this side
   mbox_tl_stats& log;
 };
 Interface interfaces[] = {{.id = kMotionInterface, .endpoint = 32, .log = _mbox_tl_log[0]},
@@ -68,7 +68,7 @@ void deliver(Interface& interface, const Packet& packet) {
   ++totals.undelivered;
 }
 
-// The other side may change what lies in the ring, so that is copied first.
+// Copies the record first, since the other side can change it.
 void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
   static std::byte copy[kLargestMessage + 40];
   Interface* const interface = mbox_tl_iface_find(id);

@@ -1,4 +1,4 @@
-// The transport layer over the link to the always-on processor: interfaces, on which it sends data and answers commands.
+// The transport layer of the link to the always-on processor, with interfaces for data and commands.
 #pragma once
 #include <span>
 
@@ -9,19 +9,19 @@
 enum MboxInterface : u32 { kMotionInterface = 0x481, kDetentInterface = 0x482, kCommInterface = 0x483 };
 
 struct mbox_tl_client {
-  u32 largest;                             // message
-  void (*receive)(const Packet& message);  // on the link's thread, and so are the next ones
-  void (*closed)() = nullptr;              // the other side has forgotten what it was told
-  void (*opened)() = nullptr;              // who has this tells all again
+  u32 largest;                             // maximum message size
+  void (*receive)(const Packet& message);  // called on the link's thread, like the following functions
+  void (*closed)() = nullptr;              // the other side has lost all settings
+  void (*opened)() = nullptr;              // only for users that then repeat all settings
 };
-u32 mbox_tl_iface_attach(u32 interface, const mbox_tl_client& client);  // 2: it cannot be
+u32 mbox_tl_iface_attach(u32 interface, const mbox_tl_client& client);  // 2: not possible
 u32 mbox_tl_send_hst_cmd(u32 interface, u16 command,
-                         std::span<const std::byte> payload);  // 2, or as mbox_ll_send()
+                         std::span<const std::byte> payload);  // returns 2, or the result of mbox_ll_send()
 u32 mbox_tl_iface_endpoint(u32 interface);
 
-extern u8 mbox_tl_is_strict;  // a message that can't be sent stops the image
+extern u8 mbox_tl_is_strict;  // stops the image if a message cannot be sent
 
-// As the host reads it.
+// Format for the host.
 struct mbox_tl_stats {
   u32 interface;
   Saturating unused[2], commands, failed_commands, delivered, undelivered, received, gaps, answer_gaps,

@@ -1,15 +1,15 @@
-// The system management controller, which takes words and answers each at once.
+// Messages to the system management controller, which answers each one immediately.
 #pragma once
 #include "common/saturating.h"
 
 struct smc_msg {
-  u32 type = 0;  // the only one
+  u32 type = 0;  // only 0 is defined
   u64 word;
 };
-u32 smc_ep_send_sync(const smc_msg* message);  // 1: it was not understood, or there is no answer
+u32 smc_ep_send_sync(const smc_msg* message);  // 1: not understood or not answered
 
 struct [[gnu::packed]] SmcReport {
-  u64 longest;  // microseconds
+  u64 longest;  // in microseconds
   u32 failed_sends, missing_answers, wrong_answers;
 };
 SmcReport smc_report();

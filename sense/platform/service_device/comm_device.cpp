@@ -22,7 +22,7 @@ struct [[gnu::packed]] HostRing {
 };
 IoStatus set_host_ring(const HostRing& ring) {
   if (ring.zero) return IoStatus::bad_argument;
-  constexpr u32 kSmallest = 16;  // the indices and some words
+  constexpr u32 kSmallest = 16;  // the indices and a few words
   if (ring.size < kSmallest) return IoStatus::error;
   tl_scm_remote_configure(ring.base, ring.size);
   return dram_begin() ? IoStatus::ok : IoStatus::error;

@@ -1,4 +1,4 @@
-// What every device answers.
+// Requests that every device answers.
 #include <algorithm>
 #include <string_view>
 

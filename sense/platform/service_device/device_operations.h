@@ -1,4 +1,4 @@
-// What the devices do, by name, whichever module has registered them: nobody has to know how a device is built.
+// Calls operations of devices by name, independent of the module that has registered them:
 //
 //   hid_msg message{.header = {.type = kHidGet, .length = 1}, .report = 0xD0};
 //   ferrane_hid_request_handler(&message);
@@ -27,7 +27,7 @@ inline constexpr auto tulvo_hid_request_handler = answer_request<kTouch>,
                       optical_hid_request_handler_gen2 = answer_request<kOptical>,
                       vandrel_hid_request_handler = answer_request<kVandrel>;
 
-// 0: done.
+// Return 0 on success.
 inline constexpr auto ferrane_prop_write = write_property<kFerrane>, ferrane_prop_set = ferrane_prop_write,
                       telurix_prop_set = write_property<kTelurix>,
                       kelsund_prop_write = write_property<kKelsund>,

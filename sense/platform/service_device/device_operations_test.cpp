@@ -18,7 +18,7 @@ constexpr HidProperty kProperties[] = {property(1, "board-rev", board)};
 constexpr HidRequest kRows[] = {{0x10, reads(board)}};
 constexpr hid_device kDevice{.requests = {kRows}, .reports = {}, .properties = {kProperties, &status}};
 
-TEST(DeviceOperations, ReachTheDeviceThatIsRegistered) {
+TEST(DeviceOperations, ReachTheRegisteredDevice) {
   ASSERT_EQ(comm_iface_register(kFerrane, &kDevice), 0u);
   hid_msg message{.header = {.type = kHidGet, .length = 1}, .report = 0x10};
   ferrane_hid_request_handler(&message);
@@ -45,7 +45,7 @@ TEST(DeviceOperations, AreRefusedWithoutADevice) {
   EXPECT_EQ(trigger_device(kVandrel), IoStatus::bad_argument);
 }
 
-TEST(DeviceOperations, AreTracedWhenTheHostAsks) {
+TEST(DeviceOperations, AreTracedOnRequest) {
   for (u32 i = 0; i < 21; ++i) {
     hid_msg message{.header = {.type = i ? kHidGet : HidMessageType{0x82}, .length = 1}, .report = 0x10};
     hid_req_dispatch(bytes_of(&message), 9, &kDevice.requests, kFerrane);

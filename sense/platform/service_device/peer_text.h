@@ -1,4 +1,4 @@
-// What the second sensing coprocessor says about itself; every device shows it to the host.
+// The second sensing coprocessor's description of itself, which every device returns to the host.
 #pragma once
 
 extern char peer_text_info[829];

@@ -1,4 +1,5 @@
-// What the host has a device do through the firmware's own one, which names the device and one of its selectors.
+// Operations of other devices that the host requests through the firmware's own device. The request contains the device
+// and one of its selectors.
 #pragma once
 #include "sense/platform/interfaces/hid_device.h"
 
@@ -11,7 +12,7 @@ struct DeviceValue : DeviceSelector {
   u32 value;
 };
 #pragma pack(pop)
-extern DeviceSelector chosen_value, chosen_data;  // what is read next
+extern DeviceSelector chosen_value, chosen_data;  // the selectors for the next reads
 
 IoStatus set_device_value(const DeviceValue& wanted);
 IoStatus get_device_value(Writer& answer);
@@ -19,7 +20,7 @@ IoStatus write_device_data(std::span<const u8> selector_and_data);
 IoStatus read_device_data(Writer& answer);
 IoStatus trigger_device(const u8& interface);
 
-// The same for whoever names the device himself. The results are HidResult.
+// Variants with the device as a parameter. Return a HidResult.
 void answer_device_request(u8 interface, hid_msg* message);
 u32 write_device_property(u8 interface, u16 selector, comm_iovec* value);
 u32 read_device_property(u8 interface, u16 selector, comm_iovec* value);

@@ -1,4 +1,4 @@
-// What the host knows about the lights that look at this watch's skin, "cal-FrBC". Empty until it has come.
+// The calibration "cal-FrBC" of the lamps for skin contact, from the host. Empty until it is received.
 #pragma once
 #include "common/types.h"
 

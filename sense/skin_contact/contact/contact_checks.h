@@ -1,4 +1,4 @@
-// What skin must look like: each check says whether the light of a frame fits, and some bear a few frames that do not.
+// Checks whether the light of a frame can come from skin. Some checks tolerate a few deviating frames.
 #pragma once
 #include "sense/skin_contact/contact/contact_filter.h"
 
@@ -16,12 +16,12 @@ enum ContactReason : u8 {
   kVariesTooLittleLater = 9,
   kForcedToEnd = 10,
   kCycleIsOver = 11,
-  kFirstOtherReason = 12,  // these are found by another look
+  kFirstOtherReason = 12,  // from here on: reasons of the additional check
   kOverridden = 16,
   kNoReason = 255,
 };
 
-enum class ContactPhase : u8 { check, watch, watch_long };  // how strict they are
+enum class ContactPhase : u8 { check, watch, watch_long };  // determines how strict the checks are
 
 class ContactChecks {
  public:
@@ -30,22 +30,22 @@ class ContactChecks {
   };
 
   void clear() { *this = {}; }
-  u8 reason() const { return reason_; }  // of the last failure
+  u8 reason() const { return reason_; }  // of the latest failure
 
-  Check fr_druv_drive_check(u32 signal, const Drive& drive);  // right after a change of the gain
+  Check fr_druv_drive_check(u32 signal, const Drive& drive);  // called directly after a change of the gain
   Check fr_druv_drive_check_tolerant(u32 signal, const Drive& drive, ContactPhase phase);
   Check fr_druv_drop_check(u32 signal, u32 level);
-  Check fr_druv_range_check(const ContactLight& light);  // again: settle once more
-  struct Patience {                                      // with too much light, in frames
+  Check fr_druv_range_check(const ContactLight& light);  // again: adjust the gain once more
+  struct Patience {  // number of frames with too much light that are tolerated
     u16 saturated, bright;
   };
   bool has_seen_too_much_light(Patience patience);
-  // Undecided: there is too much light. Next: the filters have to begin anew.
+  // undecided: there is too much light; next: the filters must be restarted
   Check fr_druv_level_check(const ContactLight& light, bool is_clipped);
   Check fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactPhase phase);
 
-  void write_limits(Writer& to) const;  // of the variation, squared
-  void write_counts(Writer& to) const;  // of frames that did not fit
+  void write_limits(Writer& to) const;  // squared limits of the variation
+  void write_counts(Writer& to) const;  // numbers of deviating frames
   void write_second_counts(Writer& to) const;
 
  private:
@@ -54,7 +54,7 @@ class ContactChecks {
     return Check::failed;
   }
   u8 reason_ = kNoReason;
-  u32 enough_ = 0, least_ = 0;  // variation, squared
+  u32 enough_ = 0, least_ = 0;  // squared variation
   u8 drive_misses_ = 0, drops_ = 0, variation_misses_ = 0;
   u16 range_misses_ = 0, bright_ = 0, saturated_ = 0;
   bool was_warned_ = false;

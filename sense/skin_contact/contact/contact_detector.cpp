@@ -6,7 +6,7 @@
 #include "sense/skin_contact/contact/contact_limits.h"
 
 void ContactDetector::arm() {
-  new (&now_) Detection();  // a copy of it would be too large for the stack
+  new (&now_) Detection();  // constructed in place, since a copy would be too large for the stack
   now_.is_armed = true;
   now_.checks_modulated = settings_.checks_modulated;
   now_.uses_second = settings_.uses_second;
@@ -50,7 +50,7 @@ void ContactDetector::begin(const ContactFrame& frame) {
   now_.retries = now_.frames_before_settling = now_.frames_settling = 0;
 }
 
-// For the front end to change the kind of its light.
+// Waits until the front end has changed between plain and modulated light.
 void ContactDetector::wait(const ContactFrame& frame) {
   constexpr u8 kMostRetries = 6;
   if (frame.is_modulated != now_.wants_modulation && now_.retries < kMostRetries) {
@@ -64,7 +64,7 @@ void ContactDetector::wait(const ContactFrame& frame) {
   if (now_.state == kSettles) front_end_.tune();
 }
 
-// Gain control begins to look for the gain within a few frames, if it wants to at all.
+// Waits for gain control, which starts its adjustment within a few frames, if at all.
 void ContactDetector::settle(const ContactFrame& frame) {
   constexpr u8 kMostFramesBefore = 3, kMostFrames = 24;
   now_.phase = 0;
@@ -169,7 +169,7 @@ void ContactDetector::watch(const ContactFrame& frame) {
   }
 }
 
-// Whether the light fits
+// Checks the light.
 
 Check ContactDetector::fr_druv_evaluate(const ContactFrame& frame) {
   return now_.state == kChecks ? evaluate_first(frame) : evaluate_watched(frame);
@@ -232,7 +232,7 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
   return Check::next;
 }
 
-// While there is too much light for the first photodiode, the second one may still tell that there is skin.
+// While there is too much light for the first photodiode, the second one may still detect skin.
 void ContactDetector::fr_druv_check_b(const ContactFrame& frame, Check level) {
   if (!now_.uses_second || frame.second_quality != ContactFrame::kMeasured) {
     now_.second_reason = kNotMeasured;

@@ -1,10 +1,10 @@
-// Tells whether the watch lies on skin. It lets gain control settle, looks for a pulse, and then watches the light until
-// it doesn't fit any more.
+// Detects whether the watch touches skin. It waits for gain control, checks for a pulse, and then monitors the light
+// until it no longer matches.
 #pragma once
 #include "common/saturating.h"
 #include "sense/skin_contact/contact/contact_checks.h"
 
-struct ContactSettings {  // the host's
+struct ContactSettings {  // set by the host
   enum Force : u8 { kNotForced, kAlways, kUnlessLightsDiffer, kOnce };
   u8 snapshot_mode = 0, light_debug_mode = 0;
   u8 force = kNotForced;
@@ -13,33 +13,33 @@ struct ContactSettings {  // the host's
   u16 cycle_frames = 0;
   u8 first_photodiode = 0, second_photodiode = 0;
   u8 checks_modulated = 0, uses_second = 0;
-  u8 wanted_result = 0;  // once, whatever is measured
+  u8 wanted_result = 0;  // forces this result once, regardless of the measurement
 };
 
-// What gain control and the front end do for the detector.
+// Functions of gain control and the front end for the detector.
 struct ContactFrontEnd {
-  void (*tune)();             // look for the right gain again
-  void (*modulate)(bool on);  // measure with modulated light
+  void (*tune)();             // adjusts the gain again
+  void (*modulate)(bool on);  // switches to modulated light
 };
 
 struct ContactFrame {
-  enum Quality : u8 { kNothing, kMeasured, kConfigured };  // the last one: the settings have just changed
+  enum Quality : u8 { kNothing, kMeasured, kConfigured };  // kConfigured: the settings have just changed
   Quality quality;
   ContactLight light;
   ContactChecks::Drive drive;
   bool is_modulated;
-  bool is_clipped;  // and modulated
+  bool is_clipped;  // in modulated light
   bool gain_settles;
   Quality second_quality;
   ContactLight second;
   ContactChecks::Drive second_drive;
   bool is_second_clipped;
-  struct Origin {           // for whoever looks into it
-    u16 light, photodiode;  // a bit
+  struct Origin {           // for debugging
+    u16 light, photodiode;  // a bit each
   } origin{};
 };
 
-// How often gain control has not begun to look for the gain, and how often it took long.
+// How often gain control has not started its adjustment, and how often it has taken too long.
 struct ContactCounters {
   Saturating unsettled, slow;
 };
@@ -52,29 +52,29 @@ class ContactDetector {
   ContactDetector(const ContactSettings& settings, const ContactFrontEnd& front_end)
       : settings_(settings), front_end_(front_end) {}
 
-  void arm();  // begins anew with the next frame
+  void arm();  // restarts the detection with the next frame
   void disarm() { now_.is_armed = false; }
   void step(const ContactFrame& frame);
   void end(Result result, u8 reason) {
     now_.result = result;
     now_.reason = reason;
   }
-  void go_on() {  // as if nothing had been found yet
+  void go_on() {  // discards the result and continues
     now_.is_armed = true;
     end(kUndecided, kNoReason);
   }
 
   Result result() const { return now_.result; }
   u8 reason() const { return now_.reason; }
-  State last_state() const { return last_state_; }  // before it ended
+  State last_state() const { return last_state_; }  // before the detection ended
   State state() const { return now_.state; }
-  bool uses_second() const { return now_.uses_second; }  // measures the second photodiode, too
+  bool uses_second() const { return now_.uses_second; }  // also uses the second photodiode
   const ContactFilter& filter() const { return now_.filter; }
 
-  void write_snapshot(Writer& to, bool with_blanks) const;  // all that it has decided by
+  void write_snapshot(Writer& to, bool with_blanks) const;  // all data on which the decision is based
 
-  bool wants_tuning = false;     // the host's: settle once more
-  bool keeps_undecided = false;  // go on where settling would be next
+  bool wants_tuning = false;     // set by the host: adjusts the gain once more
+  bool keeps_undecided = false;  // continues in cases that would require another adjustment
   ContactCounters counters;
 
  private:
@@ -101,11 +101,11 @@ class ContactDetector {
   const ContactFrontEnd front_end_;
   State last_state_ = kIdle;
 
-  // From arm() on
+  // State since arm().
   struct Detection {
     State state = kIdle, after_wait = kSettles, after_settling = kChecks;
     u8 phase = 0;
-    bool checks_modulated = false, uses_second = false;  // the host's options when it began
+    bool checks_modulated = false, uses_second = false;  // the host's options at the start
     bool is_armed = false, wants_modulation = false, saw_settling = false, rechecks = false;
     u8 retries = 0, frames_before_settling = 0, frames_settling = 0;
     u16 cycle = 0, watched = 0;
@@ -113,7 +113,8 @@ class ContactDetector {
     u8 reason = kNoReason;
     ContactFilter filter{false}, second_filter{true};
     ContactChecks checks, second_checks;
-    // Why the second photodiode sees no skin. While it sees some, there may be too much light for the first one.
+    // The reason why the second photodiode detects no skin. While it detects skin, too much light for the first one is
+    // tolerated.
     u8 second_reason = kNotMeasured;
   } now_;
   static constexpr u8 kNotMeasured = 10;

@@ -1,5 +1,6 @@
-// What one photodiode sees of the skin: how much of our light comes back, and how much the pulse makes it vary. The same
-// is known of a measurement without light, so that a flickering lamp is not taken for a pulse.
+// The signal of one photodiode for skin detection: the level of the reflected light, and its variation by the pulse.
+// The same is calculated for a measurement without the lamp, so that a flickering lamp in the room is not mistaken for
+// a pulse.
 #pragma once
 #include <array>
 
@@ -7,7 +8,7 @@
 
 struct ContactLight {
   s32 lit = 0, dark = 0;
-  s32 blank_lit = 0, blank_dark = 0;  // of the measurement without light
+  s32 blank_lit = 0, blank_dark = 0;  // measurement without the lamp
 
   u32 signal() const { return lit > dark ? static_cast<u32>(lit - dark) : 0; }
   u32 blank() const { return blank_lit > blank_dark ? static_cast<u32>(blank_lit - blank_dark) : 0; }
@@ -17,21 +18,21 @@ class ContactFilter {
  public:
   static constexpr u32 kWindow = 32, kShortWindow = 28;
 
-  // The level follows the light at once, or with the band-pass filter's delay.
+  // The level follows the light immediately, or with the delay of the band-pass filter.
   explicit ContactFilter(bool follows_at_once) : follows_at_once_(follows_at_once) {}
 
   void clear();
   void restart(const ContactLight& light);
-  void follow(const ContactLight& light);                        // only the level
-  bool add(const ContactLight& light, bool takes_short_window);  // true: the variances are known
+  void follow(const ContactLight& light);                        // only updates the level
+  bool add(const ContactLight& light, bool takes_short_window);  // returns true if the variances are valid
 
   u32 level() const { return level_; }
-  s64 variance() const { return signal_.variance; }  // of the light that comes back
+  s64 variance() const { return signal_.variance; }  // of the reflected light
   s64 blank_variance() const { return blank_.variance; }
   s64 lit_variance() const { return lit_.variance; }
   s64 dark_variance() const { return dark_.variance; }
 
-  // All that it knows, the oldest first, for whoever looks into it. The history of levels only on request.
+  // Writes the complete state for debugging, the oldest values first. Levels are optional.
   void write_signal(Writer& to, bool with_levels) const;
   void write_blank(Writer& to, bool with_levels) const;
 
@@ -51,8 +52,8 @@ class ContactFilter {
   const bool follows_at_once_;
   u32 level_ = 0, blank_level_ = 0;
   std::array<ContactLight, kTaps> recent_{};
-  u32 next_ = 0, filled_ = 0;        // of the recent ones
-  u32 window_next_ = 0, count_ = 0;  // of the windows
+  u32 next_ = 0, filled_ = 0;        // for the recent values
+  u32 window_next_ = 0, count_ = 0;  // for the windows
   Series signal_, lit_, dark_, blank_, blank_lit_, blank_dark_;
   std::array<u32, kTaps> levels_{}, blank_levels_{};
 };

@@ -1,25 +1,24 @@
-// What skin must look like to the generation's front end, in its own counts.
+// Limits for the light reflected by skin, in the units of the generation's front end.
 #pragma once
 #include "common/types.h"
 
 struct ContactLimits {
-  // The light that comes back, for each unit of current and gain; and later on, when 0 says the same, for each unit of
-  // gain alone.
+  // The reflected light per unit of current and gain; later, where 0 means the same value, per unit of gain only.
   u32 least_drive, most_drive, least_for_gain;
 
   s32 bright, bright_dark;
   struct Range {
     u32 least, span;
-  } range;  // in which it is expected
+  } range;  // expected range
 
-  // How much it varies at least: a share of its level, or `low` when that is below `floor`; no more than the gain allows.
+  // Minimum variation: a share of the level, or `low` if the level is below `floor`, but no more than the gain allows.
   struct Share {
     u32 divisor, floor, low;
   };
   Share doubtful, enough, least, own, enough_for_long;
   u8 for_gain;
 
-  // With a frame that can't be judged, although the host has forced the contact once.
+  // The host's one-time forced contact ends with the first frame that cannot be evaluated.
   bool ends_when_forced_once;
 };
 extern const ContactLimits kContactLimits;

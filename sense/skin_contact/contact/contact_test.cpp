@@ -1,5 +1,5 @@
 // needs: sense/variants/first_generation/skin_contact/limits.cpp
-// The detector over simulated skin, eight frames a second.
+// Runs the detector with simulated skin at eight frames per second.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -18,7 +18,7 @@ struct Contact : ::testing::Test {
     is_modulated = false;
   }
 
-  // The results other than "undecided", and how many frames it took to the last one.
+  // Returns the results other than "undecided", and sets `first` to the number of frames until the last one.
   std::vector<u8> watch(u32 frames) {
     std::vector<u8> results;
     for (u32 i = 0; i < frames; ++i, ++number) {
@@ -57,19 +57,19 @@ struct Contact : ::testing::Test {
 };
 }  // namespace
 
-TEST_F(Contact, IsFoundOnSkinAndWatchedUntilItEnds) {
+TEST_F(Contact, IsDetectedOnSkinUntilItEnds) {
   EXPECT_EQ(watch(20), Results{}) << "nobody has asked";
   detector.arm();
   EXPECT_EQ(watch(600), Results{ContactDetector::kOn});
   EXPECT_NEAR(first, 40, 5);
   EXPECT_EQ(detector.state(), ContactDetector::kWatchesLong);
-  light = 300'000;  // taken off
+  light = 300'000;  // the watch is taken off
   EXPECT_EQ(watch(5), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kLevelDropped);
   EXPECT_EQ(watch(100), Results{});
 }
 
-TEST_F(Contact, IsNotFoundWhereThereIsNoSkin) {
+TEST_F(Contact, IsNotDetectedWithoutSkin) {
   const struct {
     const char* what;
     float light, pulse;
@@ -97,8 +97,8 @@ TEST_F(Contact, EndsInDaylight) {
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
-// However often the sun looks in, if it doesn't stay.
-TEST_F(Contact, OutlivesShortStretchesOfDaylight) {
+// Short periods of sunlight are tolerated, regardless of their number.
+TEST_F(Contact, SurvivesShortPeriodsOfDaylight) {
   detector.arm();
   watch(100);
   for (u32 i = 0; i < 5; ++i) {
@@ -109,7 +109,7 @@ TEST_F(Contact, OutlivesShortStretchesOfDaylight) {
   }
 }
 
-TEST_F(Contact, GoesOnInDaylightWhileTheSecondPhotodiodeSeesSkin) {
+TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
   EXPECT_EQ(second_reason(), 10) << "nobody asks it";
   settings.uses_second = 1;
   detector.arm();
@@ -122,8 +122,8 @@ TEST_F(Contact, GoesOnInDaylightWhileTheSecondPhotodiodeSeesSkin) {
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
-// The snapshot reports a flickering lamp as too little variation.
-TEST_F(Contact, TellsThatTheSecondPhotodiodeSeesTooLittleVariation) {
+// A flickering lamp is reported as too little variation.
+TEST_F(Contact, ReportsTooLittleVariationOfTheSecondPhotodiode) {
   settings.uses_second = 1;
   detector.arm();
   watch(100);
@@ -134,7 +134,7 @@ TEST_F(Contact, TellsThatTheSecondPhotodiodeSeesTooLittleVariation) {
   EXPECT_EQ(second_reason(), kVariesTooLittle);
 }
 
-TEST_F(Contact, FailsAtTheTwelfthSaturatedFrameOfTheSecondPhotodiode) {
+TEST_F(Contact, FailsAtTheTwelfthSaturatedSecondFrame) {
   settings.uses_second = 1;
   detector.arm();
   watch(100);
@@ -148,7 +148,7 @@ TEST_F(Contact, FailsAtTheTwelfthSaturatedFrameOfTheSecondPhotodiode) {
   }
 }
 
-// A setting that the host changes meanwhile applies from the next detection on.
+// If the host changes a setting meanwhile, it applies from the next detection on.
 TEST_F(Contact, ReturnsFromModulatedToPlainLight) {
   settings.checks_modulated = 1;
   detector.arm();
@@ -159,7 +159,7 @@ TEST_F(Contact, ReturnsFromModulatedToPlainLight) {
   EXPECT_FALSE(is_modulated);
 }
 
-TEST_F(Contact, SettlesOnceMoreBeforeItGivesUpAStrangeLevel) {
+TEST_F(Contact, AdjustsOnceMoreBeforeRejectingALevel) {
   detector.arm();
   watch(100);
   light = 4'000'000;
@@ -169,7 +169,7 @@ TEST_F(Contact, SettlesOnceMoreBeforeItGivesUpAStrangeLevel) {
   EXPECT_EQ(detector.reason(), kOutOfRange);
 }
 
-TEST_F(Contact, SettlesNowAndThenWhileItIsForced) {
+TEST_F(Contact, AdjustsRepeatedlyWhileForced) {
   settings.force = ContactSettings::kAlways;
   detector.arm();
   watch(100);
@@ -178,8 +178,8 @@ TEST_F(Contact, SettlesNowAndThenWhileItIsForced) {
   EXPECT_GE(tunings, 5u);
 }
 
-// The host has ended it while gain control was at work.
-TEST_F(Contact, SettlesAnewWhenItBeginsAnew) {
+// The host has ended the detection during the adjustment of the gain.
+TEST_F(Contact, RestartsTheAdjustmentWithTheDetection) {
   detector.arm();
   watch(1);
   detector.arm();
@@ -188,7 +188,7 @@ TEST_F(Contact, SettlesAnewWhenItBeginsAnew) {
   EXPECT_EQ(detector.state(), ContactDetector::kSettles);
 }
 
-TEST_F(Contact, CountsGainControlThatDoesNotSettle) {
+TEST_F(Contact, CountsFailedGainAdjustments) {
   const auto settle_for = [&](u32 frames) {
     detector.arm();
     for (u32 i = 0; i < frames + 5; ++i) {
@@ -205,7 +205,7 @@ TEST_F(Contact, CountsGainControlThatDoesNotSettle) {
   EXPECT_EQ(detector.counters.unsettled, 1u);
 }
 
-TEST_F(Contact, EndsWithItsCycle) {
+TEST_F(Contact, EndsAfterItsCycle) {
   settings.cycles = 1;
   settings.cycle_frames = 100;
   detector.arm();

@@ -1,4 +1,4 @@
-// What the device's host sets, and the detector in the optical table goes by.
+// Settings of the host for the device of skin contact, which the detector uses.
 #pragma once
 #include "sense/skin_contact/contact/contact_detector.h"
 
@@ -8,7 +8,7 @@ struct FerraneSettings {
 };
 extern FerraneSettings ferrane_settings;
 
-// Also the host's, for a detector that runs.
+// Requests of the host to a running detector.
 void contact_tune_again();
 void contact_keep_undecided(bool on);
 ContactCounters& contact_counters();

@@ -1,4 +1,4 @@
-// The device of skin contact: the host has it watched whether the watch is worn, and hears when that changes.
+// The device for skin contact. It monitors whether the watch is worn, and reports changes to the host.
 #include <algorithm>
 
 #include "sense/optical/algorithm.h"

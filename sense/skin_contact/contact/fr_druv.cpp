@@ -1,4 +1,4 @@
-// The detector of skin contact in the optical table.
+// The skin contact detector as an entry of the optical table.
 #include <utility>
 
 #include "common/writer.h"
@@ -15,7 +15,7 @@ namespace {
 ContactDetector detector(ferrane_settings.contact, {.tune = [] { agc_client_enable(kAgcContactClient, 1); },
                                                     .modulate = contact_modulate});
 
-// What both have found out together
+// Combines the results of the detector and of the additional check.
 
 void combine(u8 other_reason) {
   const u8 force = ferrane_settings.contact.force, reason = detector.reason();
@@ -36,7 +36,7 @@ void obey_host() {
   }
 }
 
-// Reports
+// Reports.
 
 #pragma pack(push, 1)
 struct ResultReport {
@@ -59,7 +59,7 @@ void report_result(u64 time) {
                             .reason = detector.reason(),
                             .last_state = detector.last_state()};
   if (detector.result() == ContactDetector::kUndecided)
-    ferrane_iface_send(&report, sizeof report);  // which says nothing new
+    ferrane_iface_send(&report, sizeof report);  // contains no new information
   else
     reported.send(&report, sizeof report, kSendPlain);
 }
@@ -79,7 +79,7 @@ MotionSummary motion_of(const AlgorithmInput& input) {
   return result;
 }
 
-// The motion in it is that of the time before.
+// Contains the movement of the period before the report.
 void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
   static u64 last;
   static u16 sequence;
@@ -106,7 +106,7 @@ void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
   motion = motion_of(input);
 }
 
-// The values of a frame and all that the detector has decided by
+// Reports the values of a frame and all data on which the detector's decision is based.
 void report_snapshot(const AlgorithmInput& input, const ContactFrame& frame) {
   constexpr u32 kHead = 15, kLargestBody = 1291;
   static u8 report[kHead + kLargestBody];
@@ -140,7 +140,7 @@ void report_snapshot(const AlgorithmInput& input, const ContactFrame& frame) {
   ferrane_iface_send_wake(report, kHead + size);
 }
 
-// The table's entries
+// Functions for the optical table.
 
 u32 fr_druv_configure(optical_alg_requirement* needs, u8) {
   *needs = {.requests = kContactGeneration.requests};

@@ -14,7 +14,7 @@ IoStatus begin_features_anew(const u8& wish) {
   return IoStatus::ok;
 }
 
-// Gain control's clients that belong to the detection of skin contact; the others are those of the accelerometer.
+// Clients of gain control that belong to skin contact; the others belong to the accelerometer.
 struct ClientCommand {
   enum Command : u8 { hold, release, start };
   u8 client, command;

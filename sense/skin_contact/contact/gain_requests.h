@@ -1,5 +1,5 @@
-// What the host asks the optical device about gain control and what it sees.
+// Requests of the host to the optical device about gain control and its data.
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 
-extern const HidRequests kGainRequests;  // then the common ones
+extern const HidRequests kGainRequests;  // followed by the common requests

@@ -1,4 +1,4 @@
-// What the generations' front ends bring to the detection of skin contact.
+// Properties of the generations' front ends for skin contact.
 #pragma once
 #include <algorithm>
 
@@ -8,32 +8,33 @@
 #include "sense/skin_contact/contact/summary.h"
 
 struct ContactGeneration {
-  u64 requests;  // what the arbiter is asked for
-  u8 snapshot;   // report
+  u64 requests;  // requests to the arbiter
+  u8 snapshot;   // number of the report
   u16 snapshot_size;
-  bool has_blanks;                // measurements without light, too
-  u64 summary_interval;           // microseconds
-  ContactSettings settings = {};  // until the host has others
+  bool has_blanks;                // also measures without the lamp
+  u64 summary_interval;           // in microseconds
+  ContactSettings settings = {};  // initial settings
 };
 extern const ContactGeneration kContactGeneration;
 
 ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second);
 void contact_switch_gain_control(bool on);
-void contact_modulate(bool on);  // measure with modulated light
+void contact_modulate(bool on);  // switches to modulated light
 
-// Another look at the same frame. The result is why the contact ends, whatever the detector says, or kNoReason.
+// An additional check of the same frame. Returns the reason why the contact ends, regardless of the detector's result,
+// or kNoReason.
 u8 contact_look_again(const AlgorithmInput& input);
-// The host's wishes for that: look for its light again, or never do so by itself.
+// Requests of the host: repeat the additional check's calibration, or disable its automatic repetition.
 void contact_check_light();
 void contact_hold_light_check(bool on);
-void contact_describe(ContactSummary& summary);  // what that has seen
+void contact_describe(ContactSummary& summary);  // adds the results of the additional check
 
-// The device's own requests, in front of those of both generations, and the description of its reports.
+// Requests of the generation, which precede the common ones, and the description of the device's reports.
 extern const HidRequests kFerraneRequests, kSharedFerraneRequests;
 constexpr u32 kFerraneReportsSize = 107;
 extern const std::array<u8, kFerraneReportsSize> kFerraneReports;
 
-// It names its usage twice.
+// The description contains the usage twice.
 consteval std::array<u8, kFerraneReportsSize> ferrane_reports(HidReportSize snapshot) {
   constexpr u32 kPage = 3;
   const auto description = report_descriptor(0x00, 0x08,

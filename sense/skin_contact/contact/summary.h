@@ -1,4 +1,4 @@
-// What the ferrane device tells its host from time to time, whether the watch is worn or not.
+// A regular report of the ferrane device, independent of whether the watch is worn.
 #pragma once
 #include "common/types.h"
 
@@ -11,12 +11,12 @@ struct ContactSummary {
   s32 signal, dark;
   u8 gain, current;
   s32 lit_variance, dark_variance, variance;
-  struct {  // the second generation's quick look
+  struct {  // the quick check of the second generation
     s32 difference = -1, dark = -1;
     u8 gain = 0xFF;
     u16 current = 0xFFFF;
   } quick;
-  struct Lights {  // of all colours, that the first generation compares
+  struct Lights {  // lights of all colours that the first generation compares
     float ratios[2];
     s32 differences[4];
     u32 dark[4];

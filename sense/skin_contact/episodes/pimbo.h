@@ -1,5 +1,6 @@
-// Has gain control look after further measurements for a while: when the wrist has been still, when a heart-rate episode
-// begins, regularly, or when the heart beats fast or slowly. The host chooses.
+// Temporarily lets gain control maintain additional measurements. Such an episode starts, depending on the host's
+// settings, when the wrist has been still, when a heart-rate episode begins, at regular intervals, or when the heart
+// rate is high or low.
 #pragma once
 #include <array>
 
@@ -7,9 +8,9 @@
 
 #pragma pack(push, 1)
 struct PimboStillness {
-  u32 threshold = 1024;  // of the motion, in 1/2^24
-  u32 windows = 10;      // that have to be below it
-  u32 hold_off = 4;      // windows after an episode
+  u32 threshold = 1024;  // of the movement, in 1/2^24
+  u32 windows = 10;      // number of consecutive windows below the threshold
+  u32 hold_off = 4;      // number of windows after an episode
   u32 hold_off_after_motion = 8;
   u32 seconds = 10;
 };
@@ -31,27 +32,27 @@ struct PimboSettings {
   PimboHeartRate high, low;
   enum Event : u8 { kEpisodeEvent, kStillnessEvent, kHeartRateEvent, kEvents };
   enum Wanted : u8 { kWithTriggers = 1, kWithJudgements = 2, kAlways = 3 };
-  u8 events[kEvents] = {};      // which records the host wants, and when
-  u8 reports_measurements = 0;  // frames with what only gain control looks at
+  u8 events[kEvents] = {};      // which records the host receives, and when
+  u8 reports_measurements = 0;  // includes the samples that only gain control uses
 };
 extern PimboSettings pimbo_settings;
 
 struct HidRequests;
-extern const HidRequests kPimboRequests;  // of the optical device; then those about gain control
+extern const HidRequests kPimboRequests;  // of the optical device; followed by those about gain control
 
 struct optical_alg_desc;
 extern optical_alg_desc pimbo;
-void pimbo_follow_mode(u32 client, u32 mode);  // a switch of the optical modes is over
+void pimbo_follow_mode(u32 client, u32 mode);  // called after a change of the optical mode
 
-// Whether the wrist has been still long enough. Windows last two and a half seconds.
+// Detects that the wrist has been still long enough. Windows are 2.5 seconds long.
 class StillnessTrigger {
  public:
   void clear() { *this = {}; }
   bool step(u32 motion, u32 rate, bool is_active, const PimboStillness& settings);
 
-  struct Record {  // of the last step, for the host
+  struct Record {  // the latest step, for the host
     u32 frames, motion, still_windows;
-    u16 source;  // bits of the frame's status that say what the motion is; 1: the rate has changed
+    u16 source;  // frame status bits that describe the kind of movement data; 1: the rate has changed
     u8 is_judged, begins;
   };
   static_assert(sizeof(Record) == 16);
@@ -62,21 +63,21 @@ class StillnessTrigger {
 
   Record record_{};
   u32 rate_ = 0, frames_ = 0, still_windows_ = 0;
-  u64 hold_off_ = 0;  // frames
+  u64 hold_off_ = 0;  // in frames
   bool was_active_ = false;
 };
 
-// Others may need the gains, or have nothing measured; which, depends on the generation.
+// Returns whether other algorithms need the gains or do not measure; depends on the generation.
 bool pimbo_must_rest(u32 running);
 
-// Whether enough of the last heart rates were beyond the limit.
+// Detects that enough of the latest heart rates exceed the limit.
 class HeartRateTrigger {
  public:
   void pimbo_hr_ring_reset() { *this = {}; }
   bool step(u64 time, bool is_hit, const PimboHeartRate& settings);
 
   u32 hits() const { return count_; }
-  u32 next() const { return next_; }  // place in the window
+  u32 next() const { return next_; }  // position in the window
   bool is_full() const { return is_full_; }
 
  private:

@@ -1,4 +1,4 @@
-// Pimbo in the optical table: it runs with every frame, beside all others.
+// Pimbo as an entry of the optical table. It runs with every frame, together with all other algorithms.
 #include <algorithm>
 #include <utility>
 
@@ -24,13 +24,13 @@ constexpr u32 kEpisodeVote = 2;
 u8 last_mode, last_client;
 u64 frame_time;
 
-// Since the mode or the client has changed
+// State since the latest change of the mode or the client.
 struct Watch {
   StillnessTrigger stillness;
   HeartRateTrigger heart_rates;
-  u64 last_result = 0;                         // the time of the last heart rate
-  bool is_active = false, was_active = false;  // an episode, now and with the last frame
-  u64 deadline = 0;                            // the end of the episode, or of the pause after it
+  u64 last_result = 0;                         // time of the latest heart rate
+  bool is_active = false, was_active = false;  // whether there is an episode, now and with the previous frame
+  u64 deadline = 0;                            // end of the episode or of the following pause
   u32 gain_client = kAgcClients;               // during an episode
 } watch;
 
@@ -54,7 +54,7 @@ struct EndReport {
 static_assert(sizeof(EndReport) == 12);
 #pragma pack(pop)
 
-// The host has to know whether an episode goes on.
+// The host must know whether an episode is in progress.
 constinit StateReport told(kOptical);
 
 void pimbo_agc_client_set(bool on) {
@@ -194,7 +194,7 @@ u32 pimbo_stop() {
 }
 }  // namespace
 
-// Once the heart's algorithms rest, there may be no more frames with which an episode could end.
+// If the heart-rate algorithms are idle, there may be no further frames with which an episode could end.
 void pimbo_follow_mode(u32, u32) {
   if (pimbo_must_rest(optical_alg_running_mask_all())) pimbo_stop();
 }

@@ -1,4 +1,4 @@
-// How the host sets Pimbo, through the optical device.
+// Requests of the host about Pimbo, through the optical device.
 #include "sense/skin_contact/contact/gain_requests.h"
 #include "sense/skin_contact/episodes/pimbo.h"
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(StillnessTrigger, WantsTenStillWindowsAndThenRests) {
+TEST(StillnessTrigger, NeedsTenStillWindowsAndThenPauses) {
   StillnessTrigger trigger;
   const PimboStillness settings;
   const auto frames_until = [&](u32 motion, bool is_active) {
@@ -16,15 +16,15 @@ TEST(StillnessTrigger, WantsTenStillWindowsAndThenRests) {
   EXPECT_EQ(frames_until(100, false), 80u + 200u);
 }
 
-TEST(StillnessTrigger, JudgesTheMotionAtTheEndOfAWindow) {
+TEST(StillnessTrigger, EvaluatesTheMovementAtTheEndOfAWindow) {
   StillnessTrigger trigger;
   const PimboStillness settings{.windows = 1};
   for (u32 frame = 1; frame < 20; ++frame) EXPECT_FALSE(trigger.step(2000, 8, false, settings));
   EXPECT_TRUE(trigger.step(100, 8, false, settings));
 }
 
-// Motion during an episode delays the next one, and the record still counts the frames of the window.
-TEST(StillnessTrigger, RecordsTheFramesOfAWindowAfterMotionInAnEpisode) {
+// Movement during an episode delays the next one. The record must still count the window's frames.
+TEST(StillnessTrigger, RecordsFramesAfterMovementInAnEpisode) {
   StillnessTrigger trigger;
   for (u32 frame = 1; frame <= 20; ++frame) trigger.step(2000, 8, true, {});
   ASSERT_TRUE(trigger.record().is_judged);
@@ -32,19 +32,19 @@ TEST(StillnessTrigger, RecordsTheFramesOfAWindowAfterMotionInAnEpisode) {
   EXPECT_EQ(trigger.record().frames, 1u);
 }
 
-TEST(StillnessTrigger, RestsForAsLongAtAnotherRate) {
+TEST(StillnessTrigger, KeepsThePauseWhenTheRateChanges) {
   constexpr u32 kFast = 64, kSlow = 8, kWindow = 160, kRest = 4 * kWindow;
   StillnessTrigger trigger;
   const PimboStillness settings{.windows = 1};
   for (u32 frame = 1; frame < kWindow; ++frame) EXPECT_FALSE(trigger.step(100, kFast, false, settings));
   EXPECT_TRUE(trigger.step(100, kFast, false, settings));
   for (u32 frame = 12; frame < kRest; ++frame) EXPECT_FALSE(trigger.step(100, kFast, false, settings));
-  u32 frames = 1;  // 12 fast frames are one and a half of the slow ones
+  u32 frames = 1;  // 12 fast frames correspond to 1.5 slow ones
   while (!trigger.step(100, kSlow, false, settings)) ++frames;
   EXPECT_EQ(frames, 2 + kWindow * kSlow / kFast);
 }
 
-TEST(HeartRateTrigger, WantsHitsWithoutAGap) {
+TEST(HeartRateTrigger, NeedsHitsWithoutAGap) {
   constexpr u64 kResult = 5 * 24'000'000;
   HeartRateTrigger trigger;
   const PimboHeartRate settings{.limit = 120, .results = 10, .hits = 9};
@@ -61,7 +61,7 @@ TEST(HeartRateTrigger, WantsHitsWithoutAGap) {
   EXPECT_EQ(results_until(0), 11u) << "the one behind a gap only begins anew";
 }
 
-TEST(HeartRateTrigger, ForgetsHitsWhenTheHostWantsFewerResults) {
+TEST(HeartRateTrigger, DiscardsHitsWhenTheWindowShrinks) {
   constexpr u64 kResult = 5 * 24'000'000;
   HeartRateTrigger trigger;
   u64 time = 0;

@@ -1,33 +1,35 @@
-// What the host sets of the slow measurements, and the algorithms in the optical table go by.
+// Settings of the host for the slow measurements, which the algorithms in the optical table use.
 #pragma once
 // needs: sense/skin_contact/vandrel/vandrel_scheduler.cpp
 #include "sense/skin_contact/vandrel/wrist_rest.h"
 
 struct VandrelSettings {
-  static constexpr u64 kHour = 86'400'000'000;  // ticks
+  static constexpr u64 kHour = 86'400'000'000;  // in ticks
 
   u8 report_tag = 0;
   u8 reports_samples = 0, reports_frames = 0, reports_motion = 0;
   struct {
-    u8 on = 0, delay = 0;  // seconds
+    u8 on = 0, delay = 0;  // in seconds
   } auto_start;
   u64 auto_start_reference = 0;
   struct {
-    u64 start_delay = 0, after_last_but_one = kHour, after_anchor = kHour / 2;  // ticks
+    u64 start_delay = 0, after_last_but_one = kHour, after_anchor = kHour / 2;  // in ticks
   } spacing;
   struct {
     u64 last = 0, last_but_one = 0, anchor = 0;
-  } episodes;  // when they were
+  } episodes;  // times of previous episodes
   RestLimits limits;
 };
 extern VandrelSettings vandrel_settings;
 
-// An episode of 20 s or so is measured when the wrist rests, and not too soon after others.
+// An episode takes about 20 seconds. It is measured when the wrist is at rest, at a minimum distance from previous
+// episodes.
 enum VandrelMode : u8 { kVandrelRests, kVandrelMeasures, kVandrelEpisodes };
 u8 vandrel_mode();
 
 u32 vandrel_report_send(const void* report, u32 length);
-bool vandrel_episode_send(const void* report, u32 length);  // the host must not miss that one began or ended
+// For the beginning and end of an episode, which the host must receive.
+bool vandrel_episode_send(const void* report, u32 length);
 u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length);
 void vandrel_report_motion(const WristRest& rest);
 

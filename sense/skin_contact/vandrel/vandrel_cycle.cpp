@@ -7,7 +7,7 @@
 namespace {
 s32 fixed(float value) { return float_to_q_sat(8, value); }
 
-// Puts a value into the place of the oldest one, which it returns. At first all places hold the same.
+// Replaces the oldest value by a new one and returns it. Initially all positions contain the first value.
 template <typename Row, u32 delay>
 Row delayed(Row (&line)[delay], u32 oldest, const Row& row, bool is_first) {
   if (is_first) std::fill(std::begin(line), std::end(line), row);
@@ -16,7 +16,7 @@ Row delayed(Row (&line)[delay], u32 oldest, const Row& row, bool is_first) {
 }  // namespace
 
 void VandrelCycle::begin(bool is_fast) {
-  new (this) VandrelCycle();  // a copy of it would be too large for the stack
+  new (this) VandrelCycle();  // constructed in place, since a copy would be too large for the stack
   is_fast_ = is_fast;
 }
 

@@ -1,21 +1,21 @@
-// One row of the slow measurements: collected from the samples of several frames, smoothed, and ready for the host.
+// One row of the slow measurements: collects the samples of several frames, and smooths them for the host.
 #pragma once
 #include <array>
 
 #include "common/numeric.h"
 
-// Samples by their code, in the order in which the host gets them
+// Codes of the samples, in the order for the host.
 constexpr u16 kPulseCodes[] = {4, 5, 9, 10, 14, 15, 16, 19};
 constexpr u32 kPlainSamples = 4, kPulseSamples = 8, kRingSamples = 16;
 constexpr u16 kFirstRingCode = 20, kSecondRingCode = 36;
 
 struct VandrelSample {
   s32 dark = 0, lit = 0;
-  s32 difference() const { return dark - lit; }  // as the host wants it
+  s32 difference() const { return dark - lit; }  // sign as expected by the host
 };
 
 #pragma pack(push, 1)
-struct VandrelRow {  // what a lamp adds to the daylight in 1/256, below 0
+struct VandrelRow {  // the lamps' contribution to the light, in 1/256; negative
   enum Flags : u32 {
     kFirst = 0x2,
     kLast = 0x4,
@@ -41,20 +41,20 @@ static_assert(sizeof(VandrelRow) == 244);
 
 class VandrelCycle {
  public:
-  void begin(bool is_fast);  // then there are four samples of the pulse in each row
+  void begin(bool is_fast);  // `is_fast`: each row contains four samples of the pulse
 
   bool uses(u16 code) const {
     return code < kCodes && quota(code);
-  }  // others measure more in the same frames
+  }  // other algorithms' samples in the same frames are ignored
 
-  // A sample that can't be used counts as the last good one.
+  // Unusable samples are replaced by the latest usable one.
   void add(u16 code, const VandrelSample& sample, bool is_usable);
   bool is_complete() const;
   void finish(VandrelRow* row);
-  bool misses_too_much() const { return missing_.is_too_much(); }  // in the finished rows
-  void forgive() { missing_ = {}; }                                // what was missing until now
+  bool misses_too_much() const { return missing_.is_too_much(); }  // in the completed rows
+  void forgive() { missing_ = {}; }                                // discards the missing samples so far
 
-  // Some rows of a window may lack something.
+  // A window tolerates a limited number of rows with missing data.
   class Missing {
    public:
     void vandrel_subst_count(bool is_missing) {
@@ -93,7 +93,7 @@ class VandrelCycle {
   struct PulseFilter {
     float baseline = 0, state[4] = {};
   } pulse_filters_[kPulseSamples];
-  // The smoothed values are three rows late, and so are all others.
+  // Smoothing delays the values by three rows, so all other values are delayed as well.
   Row<kPulseSamples> pulse_[kDelay];
   Row<kRingSamples> ring_[kDelay];
   u32 oldest_ = 0;

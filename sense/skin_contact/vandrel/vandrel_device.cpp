@@ -1,4 +1,4 @@
-// The device of the slow measurements: the host has them made all the time, or in episodes.
+// The device for slow measurements, which run continuously or in episodes, depending on the host.
 #include <utility>
 
 #include "common/numeric.h"

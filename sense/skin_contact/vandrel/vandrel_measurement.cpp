@@ -1,4 +1,5 @@
-// The slow measurements in the optical table: row after row, until the window is complete or something disturbs it.
+// The slow measurements as an entry of the optical table. They produce rows until the window is complete or a
+// disturbance occurs.
 #include <algorithm>
 
 #include "sense/optical/algorithm.h"
@@ -11,7 +12,7 @@ constexpr u16 kFastRate = 256, kSlowRate = 64;
 enum Diagnostic : u32 { kSamplesRecord = 12, kFrameNote = 13 };
 
 enum State : u8 { kStopped, kStarted, kRuns, kComplete } state;
-VandrelCycle cycle;  // begins with the first frame
+VandrelCycle cycle;  // initialised with the first frame
 
 #pragma pack(push, 1)
 struct RowReport {
@@ -27,20 +28,20 @@ struct StartReport {
   u16 row_limit;
   u8 rate_class, tag;
   u8 plain_gains[kPlainSamples], pulse_gains[kPulseSamples], ring_gains[2 * kRingSamples], currents[12];
-  u16 period;  // milliseconds
+  u16 period;  // in milliseconds
   u8 is_fast, largest_gain, active_samples;
 };
 static_assert(sizeof(StartReport) == 76);
 #pragma pack(pop)
 
-// From the start to the stop
+// State between start and stop.
 struct Measurement {
   StartReport start{};
   bool has_told_start = false;
   WristRest rest;
   u32 rest_judgements = 0;
   VandrelCycle::Missing missing_motion;
-  struct {  // as they were known last
+  struct {  // latest known values
     s32 motion[3];
     u32 power[8], motion_rate;
   } surroundings{};
@@ -176,7 +177,7 @@ void judge_rest(const AlgorithmInput& input, bool continuous) {
   if (!measurement.rest.is_level()) measurement.flags |= VandrelRow::kNotLevel;
 }
 
-// Measurements that the host wants to be continuous only tell what disturbs them.
+// Continuous measurements are not ended by disturbances, but report them.
 void send_row(const AlgorithmInput& input) {
   static u16 sequence;
   constexpr u32 kDisturbances = VandrelRow::kTooManyMissing | VandrelRow::kIsFlagged |
@@ -210,7 +211,7 @@ void send_row(const AlgorithmInput& input) {
 
 u32 vandrel_measure_process(const AlgorithmInput& input) {
   enum Reason : u8 { kNotOptical, kNotRunning, kNotMarked };
-  constexpr u32 kMeasurements = 0x1FFE;  // whose gain matters
+  constexpr u32 kMeasurements = 0x1FFE;  // measurements whose gain is relevant
   if (input.head.kind != kSampleSection) return skip(input, kNotOptical, 2);
   if (state != kStarted && state != kRuns) return skip(input, kNotRunning, 2);
   const u16 number = static_cast<u16>(input.head.number);

@@ -21,8 +21,8 @@ u32 vandrel_report_send(const void* report, u32) {
   return 0;
 }
 
-// Others may have more measured in the same frames, such as the lights that skin contact compares.
-TEST(VandrelMeasurement, GoesOnWhenOnlyMeasurementsOfOthersAreClipped) {
+// Frames can contain measurements of other algorithms, such as the lights for skin contact.
+TEST(VandrelMeasurement, IgnoresClippedMeasurementsOfOthers) {
   constexpr u16 kOwnCodes = 52, kLightCheck = 96;
   std::vector<u16> codes;
   std::vector<OpticalSample> samples;

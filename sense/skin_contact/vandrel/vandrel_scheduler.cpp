@@ -1,5 +1,5 @@
-// Beside the slow measurements' resting algorithm: waits until the wrist has rested long enough and the last episodes are
-// long past, then has one measured.
+// Runs together with the idle algorithm of the slow measurements. It waits until the wrist has been at rest long enough
+// and previous episodes are long past, and then starts an episode.
 #include "sense/optical/algorithm.h"
 #include "sense/optical/settings.h"
 #include "sense/optical/votes.h"
@@ -102,7 +102,7 @@ void step(u64 time, bool has_judgement) {
   }
 }
 
-// The optical table may be busy; then the next frame tries again.
+// If the optical table is busy, the next frame repeats the attempt.
 void take_next(u64 time) {
   if (scheduler.next == scheduler.now) return;
   if (scheduler.next >= kMeasures) {
@@ -115,11 +115,12 @@ void take_next(u64 time) {
 }
 
 u32 vandrel_scheduler_process(const AlgorithmInput& input) {
-  // The host's time, if it wants that: it has told in it when earlier episodes were.
+  // in the host's time if this is enabled, since the host has specified the previous episodes in it
   const u64 time = optical_release_time(input.head.time);
   start_by_itself(time);
   bool has_judgement = false;
-  const bool is_measuring = input.context.running >> kMeasurement & 1;  // it reports the motion by itself
+  // The measurement reports the movement itself.
+  const bool is_measuring = input.context.running >> kMeasurement & 1;
   for (u32 i = 1; !is_measuring && i < input.motion.size(); ++i)
     has_judgement |= scheduler.rest.vandrel_motion_stats(input.motion[i], vandrel_settings.limits);
   if (has_judgement && vandrel_settings.reports_motion) vandrel_report_motion(scheduler.rest);

@@ -25,7 +25,7 @@ struct Episodes : ::testing::Test {
     vandrel_settings = {};
     vandrel_scheduler.start();
   }
-  // Eight samples of motion a frame, ten frames a second
+  // Simulates ten frames per second with eight movement samples each.
   void wear(u32 seconds, s32 tilt = -60'000) {
     std::vector<MotionSample> motion(9, MotionSample{.present = 1, .z = tilt});
     const std::vector<OpticalSample> samples(1);
@@ -59,12 +59,12 @@ u32 optical_alg_switch_request(u8, u8 enable, u8 disable) {
   return 0;
 }
 
-TEST_F(Episodes, BeginWhenTheWristHasRestedForLong) {
+TEST_F(Episodes, BeginAfterALongRest) {
   shakes = true;
   wear(60);
   EXPECT_EQ(running, 18);
   shakes = false;
-  wear(60, 60'000);  // the glass faces down
+  wear(60, 60'000);  // the watch faces down
   EXPECT_EQ(running, 18);
   wear(27);
   EXPECT_EQ(running, 18);
@@ -76,7 +76,7 @@ TEST_F(Episodes, BeginWhenTheWristHasRestedForLong) {
   EXPECT_EQ(sent, (std::vector<u8>{0x92, 0x93}));
 }
 
-TEST_F(Episodes, KeepTheirDistanceUnlessTheHostWantsOne) {
+TEST_F(Episodes, KeepTheirDistanceUnlessRequested) {
   vandrel_settings.episodes = {.last_but_one = head.time, .anchor = head.time};
   wear(45 * 60);
   EXPECT_EQ(running, 18);
@@ -99,7 +99,7 @@ TEST_F(Episodes, CountTheRequestedDelayFromEachStart) {
   EXPECT_EQ(running, 16);
 }
 
-// The host may have frames released with its own time, in which it also tells when earlier episodes were.
+// The host can select its own time for frames, and specify the previous episodes in it.
 TEST_F(Episodes, KeepTheirDistanceInTheHostsTime) {
   constexpr u64 kNow = 3 * kHour;
   optical_settings.release = {.is_host_time = 1, .base = kNow};
@@ -112,7 +112,7 @@ TEST_F(Episodes, KeepTheirDistanceInTheHostsTime) {
   optical_settings.release = {};
 }
 
-// During an episode, the measurement sends them.
+// During an episode, the measurement sends these reports.
 TEST_F(Episodes, SendNoMotionReportsOfTheScheduler) {
   vandrel_settings.reports_motion = 1;
   vandrel_settings.auto_start = {1, 0};
@@ -139,11 +139,11 @@ TEST(VandrelCycle, SmoothsAndDelaysItsRows) {
   EXPECT_EQ(+rows[4].ring[3], -1010 * 256);
   EXPECT_EQ(+rows[19].plain[0], -1190 * 256);
   EXPECT_EQ(+rows[19].plain_dark[0], 100 * 256);
-  EXPECT_NEAR(rows[19].smoothed[5] / 256., -1157, 3);  // as late as the others
+  EXPECT_NEAR(rows[19].smoothed[5] / 256., -1157, 3);  // delayed like the others
   EXPECT_NEAR(rows[19].pulse[2] / 256., -1155, 8);
 }
 
-TEST(VandrelCycle, BearsSomeRowsWithMissingSamples) {
+TEST(VandrelCycle, ToleratesSomeRowsWithMissingSamples) {
   constexpr u32 kMost = 16;
   VandrelCycle cycle;
   cycle.begin(false);

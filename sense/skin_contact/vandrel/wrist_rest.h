@@ -1,18 +1,18 @@
-// How the wrist moves and lies, from 160 samples at a time.
+// Evaluates the wrist's movement and position over 160 samples.
 #pragma once
 #include "sense/optical/frame.h"
 
-struct RestLimits {  // the host's, of the largest variance of an axis
+struct RestLimits {  // set by the host, for the largest variance of an axis
   float still = 0.001f, moving = 0.05f;
 };
 
 class WristRest {
  public:
   bool vandrel_motion_stats(const MotionSample& sample,
-                            const RestLimits& limits);  // true: there is a new judgement
+                            const RestLimits& limits);  // returns true if there is a new result
   void vandrel_motion_stats_clear() { *this = {}; }
 
-  // As of the last judgement
+  // Results of the latest evaluation.
   bool is_still() const { return is_still_; }
   bool is_moving() const { return is_moving_; }
   bool is_level() const { return is_level_; }
