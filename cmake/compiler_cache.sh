@@ -1,6 +1,6 @@
 #!/bin/sh
-# compiler_cache.sh: checks that a second checkout takes its objects from the compiler cache, and still builds after the first
-# one, which filled the cache, is deleted.
+# compiler_cache.sh: checks that a second checkout uses objects from the compiler cache, and that it can still be built
+# after the first checkout, which has filled the cache, is deleted.
 set -eu
 settings=$(cd "$(dirname "$0")" && pwd)
 folder=$(mktemp -d)
@@ -32,7 +32,7 @@ check_out first
 check_out second
 build first "A checkout does not build"
 build second "A second checkout does not build"
-ccache --print-stats | grep -q '^direct_cache_hit.[1-9]' || { echo "The second checkout takes nothing from the cache"; exit 1; }
+ccache --print-stats | grep -q '^direct_cache_hit.[1-9]' || { echo "The second checkout uses no objects from the cache"; exit 1; }
 rm -r first
 for header in included precompiled; do
   echo '// changed' >>second/$header.h

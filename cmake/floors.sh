@@ -48,7 +48,7 @@ mistakes=$({
     }
   }
   END {
-    do {  # A folder that includes none of the others that are left, or that none of them includes, is in no circle.
+    do {  # Removes folders that include none of the remaining ones, or that none of them includes: they are in no circle.
       split("", includers)
       split("", included)
       for (pair in includes) {

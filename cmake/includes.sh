@@ -1,6 +1,6 @@
 #!/bin/sh
-# includes.sh: finds files that use the standard library and reach no header for it. The compiler does not tell, as most such
-# headers are precompiled.
+# includes.sh: finds files that use the standard library without including a header for it. The compiler does not report
+# this, since most of these headers are precompiled.
 set -eu
 cd "$(dirname "$0")/.."
 names='algorithm: sort min max clamp find find_if any_of all_of none_of count_if copy fill equal transform reverse

@@ -1,5 +1,5 @@
-# The tests and the firmware's sides of image tests, and what each is made of: the lists `tests`, `test_images`,
-# parts_FILE and reached_FILE. They are made again whenever a source changes, and only if they differ the build is configured anew.
+# Lists the tests, the firmware for image tests, and the parts of each: `tests`, `test_images`, parts_FILE and
+# reached_FILE. The lists are updated whenever a source changes. CMake only runs again if they have changed.
 set(parts ${CMAKE_BINARY_DIR}/parts.txt)
 set(find_parts ${CMAKE_CURRENT_LIST_DIR}/parts.sh ${parts})
 execute_process(COMMAND ${find_parts} WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} COMMAND_ERROR_IS_FATAL ANY)

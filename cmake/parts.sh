@@ -1,14 +1,14 @@
 #!/bin/sh
-# parts.sh OUTPUT: what each test and each test image is made of besides itself, as lines "FILE: PART... | REACHED...".
+# parts.sh OUTPUT: lists the parts of each test and each test image, as lines "FILE: PART... | REACHED...".
 #
-# A unit test consists of its own module and all whose headers these reach; FOLDER/native/X.cpp stands in for
-# FOLDER/X.cpp. Where kernel/native stands in for a module, that is not taken unless somebody asks for it. The test does so
-# in its first lines, as a header does that is made of more files than the one of its name:
-#   // needs: kernel/threads images/minimal      modules, or all of a folder; a test also images that it loads
-#   // image: dispfw/devices.cpp KERNEL release  the firmware's side of an image test: more sources, from images/, and
-#                                                options of firmware_image
+# A unit test consists of its own module, and of all modules whose headers these include directly or indirectly.
+# FOLDER/native/X.cpp replaces FOLDER/X.cpp. A module that kernel/native replaces is only used if the first lines of the test
+# request it. Headers whose module has more files than the one with the same name also contain such a line:
+#   // needs: kernel/threads images/minimal      modules, or all modules of a folder; for a test also the images that it loads
+#   // image: dispfw/devices.cpp KERNEL release  for the firmware of an image test: further sources from images/, and options
+#                                                of firmware_image
 #
-# parts.sh --why TEST MODULE: by which headers a module comes into a unit test; both with their paths.
+# parts.sh --why TEST MODULE: prints the chain of headers through which a unit test includes a module. Both are paths.
 set -eu
 test='' module=''
 if [ "$1" = --why ]; then
@@ -18,14 +18,14 @@ if [ "$1" = --why ]; then
   set -- "$folder/parts"
 fi
 find */ -name build -prune -o \( -name '*.cpp' -o -name '*.h' \) -print >"$1.files"
-find */ -name build -prune -o -type d -print >"$1.folders"  # they change when files come and go
+find */ -name build -prune -o -type d -print >"$1.folders"  # changes when files are added or removed
 {
   cat "$1.files"
   xargs grep -HE '^(#include "|// (needs|image): )' <"$1.files"
 } | awk -F ':' -v why_test="$test" -v why_module="$module" '
   function module_of(header) { sub(/h$/, "cpp", header); return header }
 
-  # The files themselves
+  # The test's own files
   NF == 1 {
     exists[$1] = 1
     if ($1 ~ /_test\.cpp$|^tests\/.*_image\.cpp$/) tests[++test_count] = $1
@@ -40,7 +40,7 @@ find */ -name build -prune -o -type d -print >"$1.folders"  # they change when f
   }
   { notes[$1] = notes[$1] $3 }
 
-  # The modules whose headers a file includes, directly or through headers, and what these headers ask for
+  # The modules whose headers a file includes directly or indirectly, and the modules that these headers request
   function follow(file) {
     if (file in reached) return
     split("", seen)
@@ -103,7 +103,7 @@ find */ -name build -prune -o -type d -print >"$1.folders"  # they change when f
     print ""
   }
 
-  # The shortest way from the test
+  # The shortest chain of headers from the test
   function come(file, from) {
     if (file in came_from) return
     came_from[file] = from

@@ -1,11 +1,12 @@
 #!/bin/sh
-# type_names.sh: finds types that have one name and two definitions within one image. The linker does not tell: the first
-# template that meets both would take the wrong size.
+# type_names.sh: finds types with the same name but different definitions within one image. The linker does not report
+# them, although a template that is used with both could work with the wrong size.
 set -eu
 cd "$(dirname "$0")/.."
 find chip kernel common display kit hub sense neural gpu dmashim \( -name native -o -name '*_test.cpp' \) -prune -o \
   \( -name '*.cpp' -o -name '*.h' \) -type f -print | sort | xargs awk '
-  # What stands before a brace says what it opens: the name of a namespace or of a type, or "{" for anything else.
+  # The text before a brace determines what the brace opens: a namespace or type with this name, or something else
+  # ("{").
   function opened_by(text,    i, folder) {
     if (text ~ /(^|[^a-zA-Z_])namespace([ \t]|$)/) {
       sub(/.*namespace[ \t]*/, "", text)
@@ -50,7 +51,7 @@ find chip kernel common display kit hub sense neural gpu dmashim \( -name native
     }
     before = before " " $0
   }
-  # Two applications never meet in an image, but each meets the kernel and what is common.
+  # Different applications are never in the same image, but each of them is combined with the kernel and common code.
   END {
     for (name in places) {
       count = split(folders[name], where, " ")

@@ -1,20 +1,20 @@
 set(image_script ${CMAKE_CURRENT_LIST_DIR}/image.ld.in)
 
-# What every image consists of, besides its own sources.
+# Parts that all images have in common.
 file(GLOB_RECURSE kernel_sources CONFIGURE_DEPENDS
   ${CMAKE_SOURCE_DIR}/kernel/*.cpp ${CMAKE_SOURCE_DIR}/kernel/*.S ${CMAKE_SOURCE_DIR}/common/*.cpp)
 list(FILTER kernel_sources EXCLUDE REGEX "_test\\.cpp$|/native/")
 set(image_libraries m ${libmd}/usr/lib/aarch64-linux-gnu/libmd.a /usr/lib/picolibc/aarch64-linux-gnu/lib/release/libc.a gcc)
 
-# The modules of a folder are compiled as one: that takes a third of the time, and they call each other with less ado. So
-# the names that they have for themselves differ. By themselves are only
-# - patch records, which lie in the order of their definition,
-# - siblings that name their parts alike,
-# - and whoever goes through a list in which others of its folder take places.
+# The modules of a folder are compiled as one file, which takes a third of the time and makes calls between them
+# cheaper. Therefore, names in their unnamed namespaces must differ. Exceptions, which are compiled separately:
+# - patch records, whose order in memory is the order of their definitions
+# - similar modules that use the same names
+# - modules that read a list in which other modules of the folder define entries
 option(BY_FOLDER "OFF finds modules that include too little" ON)
 set(separate "kernel/(image/patches|drivers/peripherals/.*|host/.*)\\.cpp")
 
-# The core naps hundreds of times a second, so what lies on the way is one, too.
+# The core naps hundreds of times per second, so the modules that take part in this are also compiled as one file.
 set(way_to_nap "kernel/(platform/(power_thread|low_power|platform)|core/wait|scheduler/scheduler|time/timer)\\.cpp")
 
 function(compile_by_folder target modules)
@@ -28,7 +28,7 @@ function(compile_by_folder target modules)
       target_sources(${target} PRIVATE ${CMAKE_SOURCE_DIR}/${module})
       continue()
     elseif(folder STREQUAL kernel/scheduler)
-      set(folder kernel/threads)  # whose workloops take locks all the time
+      set(folder kernel/threads)  # its workloops take locks very often
     endif()
     list(APPEND folders ${folder})
     string(APPEND modules_of_${folder} "#include \"${module}\"\n")
@@ -41,8 +41,8 @@ function(compile_by_folder target modules)
   endforeach()
 endfunction()
 
-# The kernel is compiled once for each configuration that some image asks for. images/defaults holds what images define
-# for it, and serves those that don't.
+# The kernel is compiled once for each configuration that an image uses. images/defaults contains default definitions
+# for images that do not define them.
 file(GLOB defaults CONFIGURE_DEPENDS ${CMAKE_CURRENT_LIST_DIR}/defaults/*.cpp)
 foreach(configuration debug release)
   foreach(page_size 4096 16384)
@@ -57,7 +57,7 @@ foreach(configuration debug release)
   endforeach()
 endforeach()
 
-# A folder of an application is compiled once for each configuration of the kernel that its images ask for.
+# A folder of an application is compiled once for each kernel configuration that its images use.
 function(application_folder folder kernel result)
   string(REPLACE "/" "." name "${folder}.${kernel}")
   if(NOT TARGET ${name})
@@ -69,13 +69,13 @@ function(application_folder folder kernel result)
       target_precompile_headers(${name} REUSE_FROM ${kernel})
       compile_by_folder(${name} "${modules}")
     else()
-      add_library(${name} INTERFACE)  # only headers, so far
+      add_library(${name} INTERFACE)  # the folder only contains headers
     endif()
   endif()
   set(${result} ${name} PARENT_SCOPE)
 endfunction()
 
-# Linker-script text that collects each table into a section of SEGMENT, between __start_TABLE and __stop_TABLE.
+# Returns linker-script text that collects each table into a section of SEGMENT, between __start_TABLE and __stop_TABLE.
 function(table_sections segment tables result)
   set(text)
   foreach(table ${tables})
@@ -85,8 +85,8 @@ function(table_sections segment tables result)
   set(${result} "${text}" PARENT_SCOPE)
 endfunction()
 
-# Where the image lies virtually, and how many tables the start-up code needs for that. Page 0 stays unmapped; with small
-# pages it holds only code that runs before there are virtual addresses.
+# Determines the image's virtual address, and the number of page tables that the start-up code needs. Page 0 stays
+# unmapped; with small pages, it only contains code that runs before the MMU is switched on.
 macro(place_image)
   if(PAGE_SIZE EQUAL 4096)
     set(page_shift 12)

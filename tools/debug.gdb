@@ -1,17 +1,17 @@
-# For a debugger that is connected to an image:
+# Commands for a debugger that is connected to an image:
 #
 #   gdb-multiarch build/images/hubfw.elf -x tools/debug.gdb
-#   continue         until the image gives up: then the calls of whoever failed are shown, for `up` and `print`
-#   threads          Kessa's threads
-#   calls-of N       where one of them waits
-#   now              back to where the core stands
+#   continue         until the image fails, then prints the backtrace of the failure, in which `up` and `print` work
+#   threads          lists Kessa's threads
+#   calls-of N       prints the backtrace of thread N
+#   now              returns to the core's current position
 
 set pagination off
 set confirm off
 set architecture aarch64
 target remote :1234
 
-# The core's own registers, while others are shown in their place.
+# Saves the core's registers while other registers are displayed.
 set $is_away = 0
 
 define now
@@ -30,7 +30,7 @@ document now
 Returns to where the core stands, from the calls of a thread or of a failure.
 end
 
-# Whatever lets the core go on does so from its own place.
+# Restores the core's registers before it continues.
 define hook-continue
   now
 end
@@ -50,7 +50,7 @@ define hook-quit
   now
 end
 
-# Shows the calls that lead to saved registers, and stays there for `up`, `print` and the like.
+# Prints the backtrace for saved registers, and keeps them selected for commands such as `up` and `print`.
 define calls-from
   set $context = (struct _ksq_thread_context *)$arg0
   now
@@ -97,14 +97,15 @@ document calls-of
 Shows the calls of the thread with that number, and stays there for `up` and `print` until `now`.
 end
 
-# Whoever gives up writes a crash log first: with the registers if it is for an exception. The host may also ask for one.
+# A failing image first writes a crash log, which contains the registers if the reason is an exception. The host can also
+# request a crash log.
 hbreak *_ksq_crashlog_write
 commands
   silent
   if $x0 == KSQ_CRASH_MESSAGE_LOG
     continue
   end
-  printf "the image gives up, for reason %u\n", (unsigned)$x0
+  printf "the image has stopped, reason %u\n", (unsigned)$x0
   if $x1 != 0
     calls-from $x1
   else
