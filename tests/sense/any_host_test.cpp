@@ -1,6 +1,6 @@
 // needs: images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
-// A host that asks every device for anything, at any moment: while the firmware starts, while it sleeps itself, and while
-// chips and the other coprocessor begin anew. What is accepted must not stop the firmware.
+// A host that sends random requests to every device at any moment: while the firmware starts, while the host itself
+// sleeps, and while chips and the other coprocessor restart. No request that the firmware accepts may stop it.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -23,7 +23,7 @@ class AnyHost {
       machine_.session.run_for(one_of(30) ? random_() % (300 * soc::kMillisecond)
                                           : random_() % (3 * soc::kMillisecond));
     }
-    machine_.session.run_for(soc::kSecond);  // everybody is awake again
+    machine_.session.run_for(soc::kSecond);  // the host and all chips are awake again
     EXPECT_EQ(machine_.host.get(kComm, 0xD1).status, IoStatus::ok);
   }
 
@@ -39,14 +39,16 @@ class AnyHost {
     machine_.host.send_packet(0x11, interface, 0, message);
   }
 
-  // Their addresses are the host's own business, and two requests are there to stop the firmware.
+  // Returns whether a request may stop the firmware legitimately: the host is responsible for the addresses that it
+  // sends, and two requests exist to stop the firmware.
   static bool is_dangerous(CommInterface interface, u8 report) {
     constexpr u8 kStrict = 0x6F, kRing = 0x91, kCrash = 0x93, kTransfer = 0x95;
     return interface == kComm &&
            (report == kStrict || report == kRing || report == kCrash || report == kTransfer);
   }
 
-  // What is accepted most of the time, and changes much: modes, an algorithm or gains to be tested, the host's own access
+  // Sends requests that are usually accepted and change much: modes, an algorithm or gains to be tested, the host's
+  // direct access
   void ask_for_much() {
     const u8 client = static_cast<u8>(random_() % 28), number = static_cast<u8>(random_() % 16);
     switch (random_() % 8) {
@@ -78,14 +80,14 @@ class AnyHost {
     send(interface, is_get ? kHidGet : kHidSet, message);
   }
 
-  // Its properties and values, and that it is to work
+  // Sets a random property or value of a device, or triggers the device.
   void change_device() {
     constexpr u8 kSetValue = 0xB0, kSetProperty = 0xB2, kTrigger = 0xB4;
     const CommInterface interface = any_interface();
     if (one_of(2)) return send(kComm, kHidSet, {kTrigger, interface});
     const u16 id = static_cast<u16>(random_() % 8 | (one_of(2) ? 0x8000 : 0));
     if (interface == kTouch && id % 8 == 0)
-      return;  // another product's glass is not what this firmware is for
+      return;  // this firmware does not support the glass of another product
     Bytes message{one_of(4) ? kSetValue : kSetProperty, interface};
     soc::append(message, id);
     for (u32 i = 0; i < 4; ++i) message.push_back(byte());
@@ -121,7 +123,7 @@ INSTANTIATE_TEST_SUITE_P(, AnyHostTest,
                                          "sensefw_wx76"),
                          [](const auto& info) { return std::string(info.param); });
 
-TEST_P(AnyHostTest, DoesNotStopTheFirmware) {
+TEST_P(AnyHostTest, RandomRequestsDoNotStopTheFirmware) {
   constexpr u32 kSteps = 2000;
   AnyHost(GetParam(), 1).run(kSteps);
 }

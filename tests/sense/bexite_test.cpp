@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx74
-// The second generation's optical front end as the host drives it directly.
+// The optical front end of the second generation, driven directly by the host.
 #include "soc/sense/bexite.h"
 
 #include <gtest/gtest.h>
@@ -42,7 +42,7 @@ struct BexiteTest : testing::Test {
   u32 error(u32 number) { return host::value_at<u32>(get(77), 4 * number); }
   u32 sent_reports() { return host::value_at<u32>(get(0xA0), 12); }
 
-  // A slot of the first resource, 64 times a second.
+  // Measures with one slot of the first resource, 64 times a second.
   void measure(u8 lamp = 2) {
     set(51, {0, 2});
     set(53, {1, lamp, 0, 0, 0, 0, 0, 0, 0});
@@ -93,7 +93,7 @@ TEST_F(BexiteTest, MeasuresLight) {
   set(48, {0});
 }
 
-TEST_F(BexiteTest, ComesUpAgainWhateverHappensToIt) {
+TEST_F(BexiteTest, RestartsAfterEveryKindOfFailure) {
   auto& chip = dynamic_cast<soc::Bexite&>(*machine.optical_front_end);
   const struct {
     BexiteError error;
@@ -115,8 +115,8 @@ TEST_F(BexiteTest, ComesUpAgainWhateverHappensToIt) {
   }
 }
 
-// Lamps with a supply of their own lose it when they see too much light, until the host wants it back.
-TEST_F(BexiteTest, CutsASupplyWhenThereIsTooMuchLight) {
+// Lamps with a power supply of their own lose it when there is too much light, until the host enables it again.
+TEST_F(BexiteTest, CutsTheLampSupplyInTooMuchLight) {
   constexpr u32 kLamps = 45, kSupply = 103;
   constexpr u8 kGreen = 4;
   set(0x01, {2});
@@ -138,7 +138,7 @@ TEST_F(BexiteTest, CutsASupplyWhenThereIsTooMuchLight) {
   EXPECT_FALSE(machine.pins.level(kSupply));
 }
 
-TEST_F(BexiteTest, TellsOfNoLightWhenItsErrorsAreCleared) {
+TEST_F(BexiteTest, ReportsTooMuchLightAndItsEnd) {
   constexpr u8 kGreen = 4, kOnlyReports = 3, kErrors = 77, kConfirmation = 0xAA, kTooMuchLight = 0x33;
   const auto told = [&] {
     return std::ranges::count_if(host.reports, [](const host::SensingReport& report) {
@@ -190,7 +190,7 @@ TEST_F(BexiteTest, ProgramsRegistersAndReadsThemBack) {
   EXPECT_EQ(machine.optical_front_end->get(0, 0x80), 0xABCD);
 }
 
-TEST_F(BexiteTest, ReadsMoreRegistersThanACommandCan) {
+TEST_F(BexiteTest, ReadsMoreRegistersThanOneCommandCan) {
   constexpr u8 kFirst = 0x60, kCount = 70;
   Bytes values(2 * kCount), range{kFirst, kCount};
   std::ranges::generate(values, [i = 0]() mutable { return static_cast<u8>(++i); });
@@ -201,8 +201,8 @@ TEST_F(BexiteTest, ReadsMoreRegistersThanACommandCan) {
   EXPECT_EQ(get(65), values);
 }
 
-// A setting that follows a register's value counts, whichever way they go.
-TEST_F(BexiteTest, ObeysItsHostInTurn) {
+// If a register write and a setting change the same register, the later one takes effect.
+TEST_F(BexiteTest, AppliesRegisterWritesAndSettingsInOrder) {
   constexpr u8 kRegister = 0xB0;
   set(64, {kRegister, 1, 0x34, 0x12});
   set(51, {0, 2});
@@ -211,8 +211,8 @@ TEST_F(BexiteTest, ObeysItsHostInTurn) {
   EXPECT_EQ(machine.optical_front_end->get(0, kRegister), 512u);
 }
 
-// Its host's own commands are dropped then; settings wait.
-TEST_F(BexiteTest, RefusesMoreChangesThanItCanMakeAtOnce) {
+// If the changes do not fit, the host's own commands are dropped, but settings are applied later.
+TEST_F(BexiteTest, RefusesMoreChangesThanFitAtOnce) {
   constexpr u8 kRegisters = 92, kPeriodRegister = 0xB0;
   Bytes range{0, kRegisters};
   range.resize(range.size() + 2 * kRegisters, 0);
@@ -229,8 +229,8 @@ TEST_F(BexiteTest, RefusesMoreChangesThanItCanMakeAtOnce) {
   }
 }
 
-// Of what the first generation has, some is gone.
-TEST_F(BexiteTest, KnowsOnlyWhatItsChipCanDo) {
+// The second generation lacks some reports of the first one.
+TEST_F(BexiteTest, RejectsReportsOfTheFirstGeneration) {
   const struct {
     u8 first, last;
   } kGone[] = {{2, 2}, {8, 8}, {10, 31}, {43, 47}, {178, 191}, {200, 207}, {211, 212}};

@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72
-// The second sensing coprocessor, and the device behind it that the host reaches through the first one.
+// The second sensing coprocessor, and the device behind it that the host reaches through the first coprocessor.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -48,7 +48,7 @@ TEST_F(SecondCoprocessorTest, AnswersTheHostsRequests) {
   EXPECT_EQ(host.get(kComm, 0xA0).data.size(), 5u + 36 + 28);
 }
 
-TEST_F(SecondCoprocessorTest, SendsReportsByItself) {
+TEST_F(SecondCoprocessorTest, ForwardsUnsolicitedReports) {
   boot();
   constexpr u8 kShortReport = 207, kId = 0x42;
   host.reports.clear();
@@ -57,7 +57,7 @@ TEST_F(SecondCoprocessorTest, SendsReportsByItself) {
     bytes[0] = kId;
     return bytes;
   }();
-  for (int i = 0; i < 200; ++i) {  // the ring wraps
+  for (int i = 0; i < 200; ++i) {  // enough reports to make the ring wrap around
     coprocessor.send(kCoprocessorDevice, kShortReport, bytes_of(report));
     machine.session.run_for(soc::kMillisecond);
   }
@@ -68,7 +68,7 @@ TEST_F(SecondCoprocessorTest, SendsReportsByItself) {
             200);
 }
 
-TEST_F(SecondCoprocessorTest, MayLackTheDevice) {
+TEST_F(SecondCoprocessorTest, WorksWithoutTheDevice) {
   coprocessor.has_device = false;
   boot();
   EXPECT_FALSE(host.devices.contains(kMerva));
@@ -77,14 +77,14 @@ TEST_F(SecondCoprocessorTest, MayLackTheDevice) {
   EXPECT_EQ(host.trigger(kMerva), IoStatus::ok) << "starting an interface without a device succeeds";
 }
 
-TEST_F(SecondCoprocessorTest, HasToStart) {
+TEST_F(SecondCoprocessorTest, StopsTheImageIfItDoesNotStart) {
   coprocessor.is_silent = true;
   machine.session.start();
   EXPECT_EQ(stop_message(), "[WQN]: control endpoint timeout");
 }
 
-// Alone, with messages on their way in both directions.
-TEST_F(SecondCoprocessorTest, MayStartAgain) {
+// Only the second coprocessor restarts, while messages are in transit in both directions.
+TEST_F(SecondCoprocessorTest, CanRestartAlone) {
   boot();
   constexpr u8 kShortReport = 207;
   const Bytes report{0x42, 1, 2, 3};
@@ -99,13 +99,13 @@ TEST_F(SecondCoprocessorTest, MayStartAgain) {
   }
 }
 
-TEST_F(SecondCoprocessorTest, TakesTheFirstOneWithItWhenItCrashes) {
+TEST_F(SecondCoprocessorTest, CrashesTheFirstCoprocessorToo) {
   boot();
   host.send_packet(0x11, kComm, 1, {kHidSet, 0, 2, 0, 0, 0, 0, 0, 0x93, 1});
   EXPECT_EQ(stop_message(), "the second sensing coprocessor was told to crash");
 }
 
-TEST(SecondCoprocessorLink, StopsAtABrokenProtocol) {
+TEST(SecondCoprocessorLink, StopsTheImageAtProtocolErrors) {
   struct Case {
     u32 word;
     const char* message;

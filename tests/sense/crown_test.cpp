@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx74
-// The crown is turned, and the host and the always-on processor hear of it.
+// The crown is turned, and the host and the always-on processor receive reports about it.
 #include "host/sense/crown.h"
 
 #include <gtest/gtest.h>
@@ -51,7 +51,7 @@ struct CrownTest : testing::Test {
     ASSERT_EQ(host.set(kMerva, request, std::move(data)).status, IoStatus::ok) << int{request};
   }
 
-  // From where it is, at a speed in degrees a second.
+  // Turns the crown from its current angle; `speed` is in degrees per second, `duration` in seconds.
   void turn(double speed, double duration) {
     const double start = static_cast<double>(machine.chip.now()) / soc::kSecond;
     sensor.angle = [=, from = angle](double now) { return from + speed * std::min(now - start, duration); };
@@ -70,12 +70,12 @@ struct CrownTest : testing::Test {
   host::SensingHost& host = machine.host;
   soc::Merva& sensor = machine.crown->sensor;
   double angle = 0;
-  int steps = 0;       // as the host is told
-  double seconds = 0;  // the same
+  int steps = 0;       // as reported to the host
+  double seconds = 0;  // as reported to the host
   std::vector<host::CrownOrientation> orientations;
 };
 
-TEST_F(CrownTest, CountsStepsThereAndBackAtAnySpeed) {
+TEST_F(CrownTest, CountsStepsInBothDirectionsAtAnySpeed) {
   use(host::CrownUse::turns);
   set(kDeadBand, {0});
   rest(0.2);
@@ -96,7 +96,7 @@ TEST_F(CrownTest, CountsStepsThereAndBackAtAnySpeed) {
   }
 }
 
-TEST_F(CrownTest, HoldsBackWhatIsTooLittleOrNotMeant) {
+TEST_F(CrownTest, IgnoresSmallAndAccidentalTurns) {
   use(host::CrownUse::turns);
   rest(0.1);
   turn_steps(50, 0.5);
@@ -112,7 +112,7 @@ TEST_F(CrownTest, HoldsBackWhatIsTooLittleOrNotMeant) {
   EXPECT_EQ(steps, 5) << "a pressed crown turns nothing";
 }
 
-TEST_F(CrownTest, LooksMoreOftenWhileItTurns) {
+TEST_F(CrownTest, SamplesFasterWhileItTurns) {
   use(host::CrownUse::turns);
   rest(0.5);
   EXPECT_NEAR(frames_in(0.5), 512, 2);
@@ -126,7 +126,7 @@ TEST_F(CrownTest, LooksMoreOftenWhileItTurns) {
   EXPECT_EQ(frames_in(0.5), 0u);
 }
 
-TEST_F(CrownTest, MakesDetentsFelt) {
+TEST_F(CrownTest, ReportsDetentsToTheAlwaysOnProcessor) {
   use(host::CrownUse::turns);
   set(kDeadBand, {0});
   set(kDetents, {1});
@@ -154,7 +154,7 @@ TEST_F(CrownTest, MakesDetentsFelt) {
   EXPECT_EQ(detents.size(), 16u) << "two at a time";
 }
 
-TEST_F(CrownTest, TellsHowItIsWornByATurn) {
+TEST_F(CrownTest, ReportsOrientationAfterATurn) {
   for (const bool saves_power : {false, true}) {
     SCOPED_TRACE(saves_power);
     use(host::CrownUse::none);
@@ -172,7 +172,7 @@ TEST_F(CrownTest, TellsHowItIsWornByATurn) {
   }
 }
 
-TEST_F(CrownTest, KeepsWhatTheCalibrationDoesNotConcern) {
+TEST_F(CrownTest, CalibrationKeepsUnrelatedSettings) {
   set(kCountsBothWays, {1});
   set(kOrientationThreshold, {7, 0});
   ASSERT_EQ(host.trigger(kMerva), IoStatus::ok);
@@ -180,7 +180,7 @@ TEST_F(CrownTest, KeepsWhatTheCalibrationDoesNotConcern) {
   EXPECT_EQ(host.get(kMerva, kOrientationThreshold).data, (Bytes{25, 0}));
 }
 
-TEST_F(CrownTest, ExposesAsItIsTold) {
+TEST_F(CrownTest, AppliesTheExposureThatTheHostSets) {
   struct Case {
     u16 limit, exposure, code;
   };
@@ -199,10 +199,10 @@ TEST_F(CrownTest, ExposesAsItIsTold) {
   }
 }
 
-TEST_F(CrownTest, LetsTheProcessorSleepWhileItWaitsForATurn) {
+TEST_F(CrownTest, ProcessorSleepsWhileWaitingForATurn) {
   const auto sleeps = [&] { return host::value_at<u32>(host.get(kMerva, kPowerStatistics).data, 5); };
   set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, 1});
-  set(kRate, {5});  // the fastest one, which keeps it awake
+  set(kRate, {5});  // the fastest rate, which keeps the processor awake
   use(host::CrownUse::turns);
   rest(0.1);
   use(host::CrownUse::orientation);
@@ -211,8 +211,8 @@ TEST_F(CrownTest, LetsTheProcessorSleepWhileItWaitsForATurn) {
   EXPECT_GT(sleeps(), before);
 }
 
-// Frames in quick succession, before which the sensor rests, tell nothing about a rate.
-TEST_F(CrownTest, CountsTheFramesThatComeAtARate) {
+// Frames in quick succession, before which the sensor rests, do not count towards any rate.
+TEST_F(CrownTest, CountsFramesPerRate) {
   const auto frames_at = [&](u32 place) {
     return host::value_at<u32>(host.get(kMerva, kUseStatistics).data, 8 * place);
   };
@@ -229,7 +229,7 @@ TEST_F(CrownTest, CountsTheFramesThatComeAtARate) {
   EXPECT_EQ(frames_at(kWaitsAtTurningRate), 0u);
 }
 
-TEST_F(CrownTest, ShowsTheHostTheImagesOfASensorThatItDrivesItself) {
+TEST_F(CrownTest, SendsImagesWhileTheHostDrivesTheSensor) {
   constexpr u16 kExposureNow = 1234, kMask = 0x1F;
   use(host::CrownUse::turns);
   set(kProfile, {2});
@@ -243,7 +243,7 @@ TEST_F(CrownTest, ShowsTheHostTheImagesOfASensorThatItDrivesItself) {
       images.push_back(host::value_at<MervaImageReport>(report.bytes, 0));
   };
   rest(0.5);
-  host.get(kMerva, kImages);  // whose answer brings along what waits
+  host.get(kMerva, kImages);  // the answer also delivers the pending reports
   rest(0.01);
   ASSERT_FALSE(images.empty());
   for (const auto& record : images[0].records) {
@@ -252,7 +252,7 @@ TEST_F(CrownTest, ShowsTheHostTheImagesOfASensorThatItDrivesItself) {
   }
 }
 
-TEST_F(CrownTest, KeepsThePatternsContrast) {
+TEST_F(CrownTest, KeepsTheContrastOfThePattern) {
   use(host::CrownUse::turns);
   for (const double reflectance : {0.5, 3.0, 0.3}) {
     sensor.reflectance = reflectance;
@@ -262,7 +262,7 @@ TEST_F(CrownTest, KeepsThePatternsContrast) {
   }
 }
 
-TEST_F(CrownTest, GoesOnAfterTroubleWithItsSensor) {
+TEST_F(CrownTest, ResumesAfterSensorFailures) {
   use(host::CrownUse::turns);
   set(kDeadBand, {0});
   const auto measures = [&](const char* what) {

@@ -1,4 +1,4 @@
-// What the image that finds a heart rate by its beats tells its test.
+// Probe words that the image of the beat-based heart-rate algorithm reports to its test.
 #pragma once
 #include "common/types.h"
 

@@ -11,7 +11,7 @@ constinit const u64 sensing_second = 32768;
 int main() {
   static DrosselHeartRate algorithm;
   static float light[kDrosselFrames];
-  constexpr float kBeats = 84. / 60, kPi = 3.14159265f;  // a second
+  constexpr float kBeats = 84. / 60, kPi = 3.14159265f;  // kBeats: beats per second
   for (u32 i = 0; i < kDrosselFrames; ++i) {
     const float phase = 2 * kPi * kBeats * static_cast<float>(i) / DrosselHeartRate::kRate;
     light[i] = 2e6f * (1 - 0.01f * (std::sin(phase) + 0.3f * std::sin(2 * phase + 1)));

@@ -4,7 +4,7 @@
 
 #include "tests/machine.h"
 
-TEST(DrosselOnTheCore, FindsTheHeartRateInAFewInstructions) {
+TEST(DrosselOnTheCore, FindsTheHeartRateInFewInstructions) {
   ProbedMachine machine("tests/sense/drossel");
   machine.load();
   machine.run();

@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72
-// The optical front end as the host drives it directly.
+// The optical front end of the first generation, driven directly by the host.
 #include <gtest/gtest.h>
 
 #include "host/sense/machine.h"
@@ -26,7 +26,7 @@ struct FrontEndTest : testing::Test {
   u32 error(u32 number) { return host::value_at<u32>(get(0x6C), 4 * number); }
   u32 sent_reports() { return host::value_at<u32>(get(0xA0), 12); }
 
-  // A frame of one slot, 64 times a second.
+  // Measures frames of one slot, 64 times a second.
   void measure() {
     set(0x33, {0, 2});
     set(0x52, {0, 255});
@@ -47,7 +47,7 @@ struct FrontEndTest : testing::Test {
 };
 
 TEST_F(FrontEndTest, MeasuresLight) {
-  constexpr double kFullLight = 9'000'000;  // at the gain that the slot begins with
+  constexpr double kFullLight = 9'000'000;  // at the slot's initial gain
   machine.skin.pulse_depth = 0;
   const u32 sent_before = sent_reports();
   measure();
@@ -68,8 +68,8 @@ TEST_F(FrontEndTest, MeasuresLight) {
   EXPECT_EQ(sent_reports() - sent_before, 22u) << "the device's status counts them";
 }
 
-// Both requests come between two frames.
-TEST_F(FrontEndTest, DoesWhatItWasToldLast) {
+// Both requests arrive between two frames.
+TEST_F(FrontEndTest, ObeysTheLastOfSeveralRequests) {
   measure();
   machine.session.run_for(5 * kPeriod);
   for (const u8 last : {1, 0}) {
@@ -81,7 +81,7 @@ TEST_F(FrontEndTest, DoesWhatItWasToldLast) {
   }
 }
 
-TEST_F(FrontEndTest, ComesUpAgainWhateverHappensToIt) {
+TEST_F(FrontEndTest, RestartsAfterEveryKindOfFailure) {
   const auto recovers = [&](u32 number) {
     machine.session.run_for(200 * soc::kMillisecond);
     EXPECT_EQ(error(number), 1u) << number;
@@ -89,7 +89,7 @@ TEST_F(FrontEndTest, ComesUpAgainWhateverHappensToIt) {
   };
   machine.optical_front_end->set_power(false);
   machine.optical_front_end->set_power(true);
-  recovers(13);  // it has restarted by itself
+  recovers(13);  // the chip has restarted by itself
   measure();
   machine.session.run_for(5 * kPeriod);
   machine.optical_front_end->wrong_answers = 1;
@@ -113,8 +113,8 @@ TEST_F(FrontEndTest, ProgramsRegistersAndReadsThemBack) {
   EXPECT_EQ(machine.optical_front_end->get(0, 0xA0 + 8) & 0xFFF, 0x654u);
 }
 
-// A setting that follows a register's value counts, whichever way they go.
-TEST_F(FrontEndTest, ObeysItsHostInTurn) {
+// If a register write and a setting change the same register, the later one takes effect.
+TEST_F(FrontEndTest, AppliesRegisterWritesAndSettingsInOrder) {
   constexpr u8 kRegister = 0x12;
   set(0x65, {0, kRegister, 1, 0, 0x34, 0x12});
   set(0x33, {0, 2});
@@ -122,8 +122,9 @@ TEST_F(FrontEndTest, ObeysItsHostInTurn) {
   EXPECT_EQ(machine.optical_front_end->get(0, kRegister), 511u);
 }
 
-// More than a list of commands has room for: the host hears of it and its own commands are dropped; settings wait.
-TEST_F(FrontEndTest, RefusesMoreChangesThanItCanMakeAtOnce) {
+// If the changes do not fit into a list of commands, the host receives an error and its own commands are dropped, but
+// settings are applied later.
+TEST_F(FrontEndTest, RefusesMoreChangesThanFitAtOnce) {
   constexpr u8 kRegisters = 250;
   Bytes page{4, 0, kRegisters, 0};
   page.resize(page.size() + 2 * kRegisters, 7);

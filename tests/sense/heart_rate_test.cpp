@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72
-// The heart of a simulated wrist, as the host hears of it.
+// The heart rate of a simulated wrist, as reported to the host.
 #include "host/sense/heart_rate.h"
 
 #include <gtest/gtest.h>
@@ -51,7 +51,7 @@ TEST_F(HeartRateTest, FollowsThePulseFromRestToARun) {
   EXPECT_EQ(get(kMode), Bytes{0});
 }
 
-TEST_F(HeartRateTest, TellsHowTheWristIsJudgedAndSampled) {
+TEST_F(HeartRateTest, ReportsClassifierScoresAndSamplingPeriods) {
   constexpr u8 kMotion = 0x04, kDiagnostics = 0x06, kClassifier = 0x0E, kScore = 0x51, kSampling = 0x53;
   constexpr std::size_t kRuns = 19, kPeriods = 14;
   Bytes runs, periods;
@@ -70,7 +70,7 @@ TEST_F(HeartRateTest, TellsHowTheWristIsJudgedAndSampled) {
   EXPECT_EQ(periods, (Bytes{1, 0, 1, 0, 1, 0, 1, 0, 1, 0})) << "each second begins another one";
 }
 
-TEST_F(HeartRateTest, CountsTheMotionSamplesThatItMisses) {
+TEST_F(HeartRateTest, CountsMissedMotionSamples) {
   constexpr u8 kMotion = 0x04, kStatistics = 0x68;
   const auto lose = [&](u32 samples, soc::Time time) {
     machine.always_on.lost_samples = samples;
@@ -93,12 +93,12 @@ TEST_F(HeartRateTest, CountsTheMotionSamplesThatItMisses) {
   EXPECT_EQ(statistics.overflows, 0u);
 }
 
-TEST_F(HeartRateTest, RefusesWhatItCannotDo) {
+TEST_F(HeartRateTest, RejectsInvalidSettings) {
   const struct {
     u8 report;
     Bytes data;
     IoStatus status;
-    Bytes then;  // what it reads afterwards, or its beginning
+    Bytes then;  // the value that the report returns afterwards, or its beginning
   } kCases[] = {
       {kMode, {14}, IoStatus::bad_argument, {0}},
       {kMode, {3}, IoStatus::not_permitted, {0}},
@@ -131,7 +131,7 @@ TEST_F(HeartRateTest, RefusesWhatItCannotDo) {
   EXPECT_EQ(host.get(kTelurix, 0x44).status, IoStatus::unsupported);
 }
 
-TEST_F(HeartRateTest, KeepsItsHistoryWhenItLooksForOtherRates) {
+TEST_F(HeartRateTest, KeepsItsHistoryWhenTheRateRangeChanges) {
   constexpr u8 kContinuous = 1, kRecords = 0x89, kLowChannel = 0x94, kRecord = 0x90;
   constexpr std::size_t kSnapshot = 22;
   std::ptrdiff_t known = 0;
@@ -149,7 +149,7 @@ TEST_F(HeartRateTest, KeepsItsHistoryWhenItLooksForOtherRates) {
   EXPECT_EQ(known, 5);
 }
 
-TEST_F(HeartRateTest, TakesOnlySoundCalibrations) {
+TEST_F(HeartRateTest, RejectsInvalidCalibrations) {
   Bytes light{0xA5, 1, 16, 0, 4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
   EXPECT_EQ(host.set_property(kTelurix, "cal-TeLT", light), IoStatus::error);
   light[4] = 3;

@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx74
-// The second generation reaches its host's memory through a DMA controller that the always-on processor powers.
+// The second generation accesses its host's memory through a DMA controller that the always-on processor powers.
 #include <gtest/gtest.h>
 
 #include "host/sense/machine.h"
@@ -22,7 +22,7 @@ struct HostControlTest : testing::Test {
   host::AlwaysOnProcessor& always_on = machine.always_on;
 };
 
-TEST_F(HostControlTest, AsksForPowerWhileItCopies) {
+TEST_F(HostControlTest, RequestsDmaPowerOnlyWhileCopying) {
   talk();
   EXPECT_TRUE(always_on.power_requests.empty()) << "there is no ring yet";
   host.receive_through_ring(4096);
@@ -37,8 +37,8 @@ TEST_F(HostControlTest, AsksForPowerWhileItCopies) {
   EXPECT_GT(status[18] + status[19], 0) << "the slowest answer took some time";
 }
 
-// A host that wants notices has its memory within reach for good.
-TEST_F(HostControlTest, KeepsThePowerForAHostThatIsAwake) {
+// For a host that requests notices, the DMA controller stays powered permanently.
+TEST_F(HostControlTest, KeepsDmaPoweredForAnAwakeHost) {
   set_wake_mode(2);
   host.receive_through_ring(4096);
   talk();
@@ -55,7 +55,7 @@ TEST_F(HostControlTest, KeepsThePowerForAHostThatIsAwake) {
   EXPECT_EQ(host.set(kComm, 0x95, Bytes(15)).status, IoStatus::not_permitted) << "it reads nothing there";
 }
 
-TEST_F(HostControlTest, AnswersMostSetsWithTheReportsNumberAlone) {
+TEST_F(HostControlTest, AnswersMostSetsWithOnlyTheReportNumber) {
   constexpr u8 kStrictLink = 0x6F, kClearStatistics = 0xA1, kConfirmation = 0xAA, kLevels = 0xC0;
   const struct {
     u8 report;
@@ -75,15 +75,15 @@ TEST_F(HostControlTest, AnswersMostSetsWithTheReportsNumberAlone) {
         << std::hex << int{report} << ' ' << testing::PrintToString(data);
 }
 
-TEST_F(HostControlTest, GoesOnWhenAnAnswerIsLost) {
+TEST_F(HostControlTest, ContinuesAfterALostAnswer) {
   host.receive_through_ring(4096);
   always_on.lost_answers = 2;
   talk();
   EXPECT_EQ(always_on.lost_answers, 0u);
 }
 
-// The stream of motion ends although nobody has said that it had begun.
-TEST_F(HostControlTest, EndsMotionAfterALostAnswer) {
+// The motion stream is stopped even if the answer that confirms its start was lost.
+TEST_F(HostControlTest, StopsMotionAfterALostAnswer) {
   EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
   machine.session.run_for(50 * soc::kMillisecond);
   for (const u32 lost : {1, 0, 2}) {
@@ -97,8 +97,8 @@ TEST_F(HostControlTest, EndsMotionAfterALostAnswer) {
   }
 }
 
-// Nor does a refusal change what is wanted.
-TEST_F(HostControlTest, MotionComesAndEndsThoughItWasRefusedAtFirst) {
+// A refused request to start or stop the motion stream is repeated until it is accepted.
+TEST_F(HostControlTest, RepeatsRefusedMotionRequests) {
   EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
   machine.session.run_for(50 * soc::kMillisecond);
   for (const u8 mode : {6, 0}) {
@@ -113,7 +113,7 @@ TEST_F(HostControlTest, MotionComesAndEndsThoughItWasRefusedAtFirst) {
   }
 }
 
-TEST_F(HostControlTest, AsksUntilItIsGrantedPower) {
+TEST_F(HostControlTest, RepeatsPowerRequestsUntilGranted) {
   always_on.refusal = 5;
   machine.chip.after(250 * soc::kMillisecond, [this] { always_on.refusal = 0; });
   host.receive_through_ring(4096);

@@ -19,7 +19,7 @@ struct SensingHostTest : testing::Test {
   host::SensingHost& host = machine.host;
 };
 
-TEST_F(SensingHostTest, StopsAtADamagedPacketAndDropsAnUnknownOne) {
+TEST_F(SensingHostTest, StopsAtDamagedPacketsAndDropsUnknownOnes) {
   host.send_packet(0x13, kComm, 1, {1, 2, 3, 4});
   host.send_packet(0x11, 9, 1, {1, 2, 3, 4});
   const Bytes statistics = host.get(kComm, 0x61).data;
@@ -38,7 +38,7 @@ TEST_F(SensingHostTest, RequestsIgnoreAnswersToEarlierPackets) {
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
 }
 
-// A small ring, so that packets wrap and the firmware waits for a host that sleeps.
+// The ring is small, so that packets wrap around and the firmware has to wait while the host sleeps.
 TEST_F(SensingHostTest, SendsThroughARingInTheHostsMemory) {
   constexpr u8 kVersion = 0xD0, kTimebase = 0xD6;
   host.receive_through_ring(256);
@@ -51,8 +51,8 @@ TEST_F(SensingHostTest, SendsThroughARingInTheHostsMemory) {
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
 }
 
-// The FIFO is full, and a packet has gone out in part.
-TEST_F(SensingHostTest, FinishesAPacketBeforeItUsesTheRing) {
+// The FIFO is full, and a packet has been sent only in part.
+TEST_F(SensingHostTest, FinishesAPacketBeforeSwitchingToTheRing) {
   constexpr u8 kLinkCounters = 0x66, kTimebase = 0xD6;
   host.sleep_for(10 * soc::kMillisecond);
   for (int i = 0; i < 10; ++i)
@@ -62,7 +62,7 @@ TEST_F(SensingHostTest, FinishesAPacketBeforeItUsesTheRing) {
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
 }
 
-// Everything that measures is to measure, whatever stopped it.
+// Requests measurements from every device, whatever stopped them before.
 void measure_everything(host::SensingHost& host, u32 round) {
   constexpr u8 kMode = 0x00, kAllFrames = 0x05, kDirect = 0x30;
   constexpr u8 kHeartRateModes[] = {6, 1, 7, 5, 15};
@@ -79,14 +79,14 @@ void measure_everything(host::SensingHost& host, u32 round) {
   set(kKelsund, kMode, {2});
 }
 
-// Nothing of what a device wanted to tell a host that slept is missing without a trace.
-TEST(SensingImages, CountReportsThatFoundNoRoom) {
+// Reports that are lost because the host sleeps are counted.
+TEST(SensingImages, CountReportsLostForLackOfSpace) {
   constexpr u8 kChoose = 0xA0, kClear = 0xA1, kConfirmation = 0xAA;
   struct Case {
     const char* image;
     CommInterface interface;
     std::size_t place;
-    u32 round;  // of what is measured
+    u32 round;  // selects what is measured
   };
   for (const Case& c : {Case{"sensefw_wx72", kTelurix, 16, 2},
                         {"sensefw_wx72", kKelsund, 0, 0},
@@ -102,7 +102,7 @@ TEST(SensingImages, CountReportsThatFoundNoRoom) {
       EXPECT_EQ(host.set(kComm, kChoose, {c.interface, 0, 0, 0, 0}).status, IoStatus::ok);
       return host::value_at<u32>(host.get(kComm, kChoose).data, 5 + c.place);
     };
-    for (u32 i = 0; i < 2; ++i) {  // devices have to start before they take modes
+    for (u32 i = 0; i < 2; ++i) {  // devices have to start before they accept modes
       measure_everything(host, c.round);
       machine.session.run_for(100 * soc::kMillisecond);
     }
@@ -115,8 +115,8 @@ TEST(SensingImages, CountReportsThatFoundNoRoom) {
   }
 }
 
-// Reports that exist are asked for more often, with any data and any length that fits, while frames arrive and the host
-// sleeps from time to time.
+// Sends random requests with any data and any length that fits, preferably for reports that exist, while frames arrive
+// and the host sleeps from time to time.
 void ask_anything(host::SensingMachine& machine) {
   host::SensingHost& host = machine.host;
   std::mt19937 random(3);
@@ -138,8 +138,8 @@ void ask_anything(host::SensingMachine& machine) {
     Bytes report(1 + (random() % 8 ? random() % 6 : random() % 1680));
     for (u8& byte : report) byte = static_cast<u8>(random() % 3 ? random() % 8 : random());
     report[0] = asked.second;
-    constexpr u8 kHostRing = 0x91, kTransfer = 0x95;  // they need sensible addresses
-    constexpr u8 kData = 0xB2;                        // foreign calibrations stop the image
+    constexpr u8 kHostRing = 0x91, kTransfer = 0x95;  // these reports need valid addresses
+    constexpr u8 kData = 0xB2;                        // calibrations of other devices stop the image
     if (asked.first == kComm &&
         (asked.second == kHostRing || asked.second == kTransfer || asked.second == kData))
       continue;
@@ -151,7 +151,7 @@ void ask_anything(host::SensingMachine& machine) {
   EXPECT_GT(frames, 100u);
   EXPECT_EQ(host.get(kComm, 0xD1).data, Bytes(5));
 }
-TEST(SensingImages, AnswerWhateverTheyAreAsked) {
+TEST(SensingImages, AnswerRandomRequests) {
   for (const char* const image : {"sensefw_wx72", "sensefw_wx74", "sensefw_wx75", "sensefw_wx76"}) {
     SCOPED_TRACE(image);
     host::SensingMachine machine(image);
@@ -161,7 +161,7 @@ TEST(SensingImages, AnswerWhateverTheyAreAsked) {
   }
 }
 
-TEST(SensingImages, TellTheirHostWhoTheyAre) {
+TEST(SensingImages, ReportTheirNames) {
   for (const std::string image : {"sensefw_wx72", "sensefw_wx74"}) {
     host::SensingMachine machine(image);
     machine.session.boot();

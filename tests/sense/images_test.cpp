@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
-// What sets the images apart: the devices that they announce, their threads, and the statistics that they keep.
+// The differences between the images: the devices that they announce, their threads, and the statistics that they keep.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -20,7 +20,7 @@ std::ostream& operator<<(std::ostream& out, const Thread& thread) {
 struct Device {
   CommInterface interface;
   std::string name;
-  u32 descriptor;  // bytes
+  u32 descriptor;  // size in bytes
   auto operator<=>(const Device&) const = default;
 };
 std::ostream& operator<<(std::ostream& out, const Device& device) {
@@ -29,9 +29,9 @@ std::ostream& operator<<(std::ostream& out, const Device& device) {
 
 struct Image {
   std::string name;
-  std::vector<Device> devices;  // as they start
+  std::vector<Device> devices;  // in the order in which they start
   std::vector<Thread> threads;
-  std::vector<u32> statistics;  // bytes of each interface
+  std::vector<u32> statistics;  // size in bytes for each interface
 };
 
 const std::vector<Thread> kEverywhere{{"power", 0, 2048},       {"system", 15, 4096},
@@ -114,7 +114,7 @@ std::vector<Thread> threads(host::Session& session) {
   return all;
 }
 
-TEST(SensingImages, AreWhatTheirModelsNeed) {
+TEST(SensingImages, HaveTheDevicesAndThreadsOfTheirModels) {
   for (const Image& image : kImages) {
     SCOPED_TRACE(image.name);
     host::SensingMachine machine(image.name);

@@ -1,4 +1,4 @@
-// A watch with a kelsund chip, and what its host gets of it.
+// A simulated watch with a kelsund chip, and the reports that its host receives from the chip.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -22,7 +22,8 @@ struct KelsundWatch {
   }
   u32 errors(u32 which) { return host::value_at<u32>(host.get(kKelsund, kErrors).data, 4 * which); }
 
-  // Whatever happens to the chip while it streams: it is started again, and goes on.
+  // Lets the chip fail in several ways while it streams, and expects that the firmware restarts it and resumes the
+  // stream.
   template <typename Chip>
   void expect_recovery(Chip& chip, u16 bad_status, u32 status_error, u8 entries) {
     const struct {
@@ -58,7 +59,7 @@ struct KelsundWatch {
     }
   }
 
-  // The host drives the chip itself, and `stops` it then.
+  // Lets the host drive the chip directly and stop it with `stops`, and expects that the chip can stream afterwards.
   void expect_stream_after_host(u8 entries, const std::function<void()>& stops) {
     constexpr u8 kDirect = 0x30;
     for (const u8 wish : {kStream, kOff}) {

@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72
-// The auxiliary front end streams its samples to the host, and gets through what happens to it.
+// The auxiliary front end streams its samples to the host and recovers from failures.
 #include "tests/sense/kelsund.h"
 
 namespace {
@@ -55,7 +55,7 @@ TEST_F(KelsundTest, StreamsUntilItIsStopped) {
   EXPECT_EQ(host.get(kKelsund, kMode).data, Bytes{kOff});
 }
 
-TEST_F(KelsundTest, MeasuresSinglyAtTheHostsRate) {
+TEST_F(KelsundTest, SendsSingleMeasurementsAtTheHostsRate) {
   constexpr u8 kRate = 0x0C, kSlow = 26;  // 0x857 / 32768 s
   EXPECT_EQ(host.set(kKelsund, kRate, {32}).status, IoStatus::bad_argument);
   EXPECT_EQ(host.set(kKelsund, kRate, {kSlow}).status, IoStatus::ok);
@@ -67,8 +67,8 @@ TEST_F(KelsundTest, MeasuresSinglyAtTheHostsRate) {
   EXPECT_EQ(value_at<u32>(reports[0], kFlags) & 0x6000, 0x6000u);
 }
 
-// What was measured before is complete when the stream begins that follows.
-TEST_F(KelsundTest, StopsAlsoIfTheChipHasNothingMoreToSay) {
+// Samples from before the stop are sent completely before the next stream begins.
+TEST_F(KelsundTest, StopsEvenIfTheChipSendsNoMoreSamples) {
   ASSERT_EQ(set_mode(kSingle), IoStatus::ok);
   run();
   machine.auxiliary_front_end.empty_frames = 1;
@@ -85,16 +85,16 @@ TEST_F(KelsundTest, StopsAlsoIfTheChipHasNothingMoreToSay) {
   EXPECT_EQ(value_at<u32>(reports[2], kFlags) & 0x18, 0x8u) << "the stream's first entry";
 }
 
-TEST_F(KelsundTest, GoesOnAfterAFault) {
+TEST_F(KelsundTest, ResumesStreamingAfterAFault) {
   constexpr u16 kTolerated = 1 << 1;
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();
-  machine.auxiliary_front_end.faults = kTolerated;  // the first one is let through
+  machine.auxiliary_front_end.faults = kTolerated;  // the first fault is tolerated
   run();
   expect_recovery(machine.auxiliary_front_end, kTolerated, 3, kEntries);
 }
 
-TEST_F(KelsundTest, GoesOnAfterAFrameWithoutSamples) {
+TEST_F(KelsundTest, ResumesStreamingAfterAnEmptyFrame) {
   constexpr u32 kResets = 13;
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();
@@ -131,7 +131,7 @@ TEST_F(KelsundTest, LetsTheHostDriveTheChip) {
   EXPECT_TRUE(sent(kEntries).empty());
 }
 
-TEST_F(KelsundTest, StreamsAgainAfterTheHostHasDrivenTheChip) {
+TEST_F(KelsundTest, StreamsAgainAfterDirectHostAccess) {
   constexpr u8 kMeasures = 0x52;
   expect_stream_after_host(kEntries, [&] {
     EXPECT_EQ(host.set(kKelsund, kMeasures, {0}).status, IoStatus::ok);

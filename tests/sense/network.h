@@ -1,4 +1,4 @@
-// What the image of the heart-rate network tells its test.
+// Probe words that the image of the heart-rate network reports to its test.
 #pragma once
 #include "common/types.h"
 

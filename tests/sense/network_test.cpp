@@ -10,11 +10,12 @@ TEST(HeartRateNetwork, IsExactAndFastOnTheCore) {
   machine.run();
   ASSERT_TRUE(machine.run_until(kShareOfFirstRate));
   EXPECT_EQ(machine.reported(kWrongSums), std::vector<u64>{0});
-  EXPECT_EQ(machine.reported(kShareOfFirstRate), std::vector<u64>{1'000'000 / 163});  // nothing learnt yet
+  // The network has not learnt anything yet.
+  EXPECT_EQ(machine.reported(kShareOfFirstRate), std::vector<u64>{1'000'000 / 163});
   soc::Time begin = 0, end = 0;
   for (const auto& word : machine.chip.probe.words) {
     if (word.offset == kRunStarts) begin = word.time;
     if (word.offset == kRunEnds) end = word.time;
   }
-  EXPECT_LT(end - begin, 900'000);  // instructions, once a second
+  EXPECT_LT(end - begin, 900'000);  // in instructions; the network runs once a second
 }

@@ -1,4 +1,4 @@
-// A watch whose optical measurements have begun, and what its host gets of them.
+// A simulated watch whose optical measurements have started, and the reports that its host receives.
 #pragma once
 #include <gtest/gtest.h>
 

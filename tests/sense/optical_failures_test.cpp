@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72 images/sensefw_wx74
-// What may happen to an optical front end, and to the skin under it, while the host wants it to measure.
+// Failures of an optical front end, and changes of the skin under it, while the host requests measurements.
 #include <algorithm>
 
 #include "host/sense/heart_rate.h"
@@ -11,7 +11,7 @@ constexpr u8 kFastGainControl = 5, kBeats = 6, kBandPass = 7;
 
 struct Generation {
   const char* image;
-  u8 error_log;  // report, and the places in it
+  u8 error_log;  // the report's number; the other fields are positions in it
   u8 restarts, wrong_answers, silences, saturations;
 };
 void PrintTo(const Generation& generation, std::ostream* out) { *out << generation.image; }
@@ -27,8 +27,8 @@ INSTANTIATE_TEST_SUITE_P(, OpticalFailures,
                                          Generation{"sensefw_wx74", 77, 16, 13, 11, 0}),
                          [](const auto& info) { return std::string(info.param.image); });
 
-// Whatever happens to the chip while an algorithm runs: it is started again, and goes on.
-TEST_P(OpticalFailures, GoesOnAfterTheChipHasFailed) {
+// The chip fails in several ways while an algorithm runs; each time, the firmware restarts it and resumes measuring.
+TEST_P(OpticalFailures, ResumesAfterTheChipHasFailed) {
   soc::FrontEndChip& chip = *machine.optical_front_end;
   const auto& [image, error_log, restarts, wrong_answers, silences, saturations] = GetParam();
   const struct {
@@ -58,8 +58,8 @@ TEST_P(OpticalFailures, GoesOnAfterTheChipHasFailed) {
   }
 }
 
-// Its checksum is right, and yet there is nothing in it, or not what was to be measured.
-TEST(OpticalFrames, WithoutSenseHaveTheChipStartedAgain) {
+// The frame's checksum is correct, but the frame is empty or contains other measurements than those requested.
+TEST(OpticalFrames, RestartTheChipIfTheyAreInvalid) {
   constexpr u8 kErrorLog = 0x6C, kResets = 24;
   OpticalWatch watch("sensefw_wx72");
   watch.start();
@@ -78,7 +78,7 @@ TEST(OpticalFrames, WithoutSenseHaveTheChipStartedAgain) {
   }
 }
 
-// What was asked for meanwhile is measured when the chip is up again.
+// Modes that the host requests while the chip restarts take effect afterwards.
 TEST_P(OpticalFailures, ChangesItsModeWhileTheChipFails) {
   soc::FrontEndChip& chip = *machine.optical_front_end;
   for (u32 i = 0; i < 12; ++i) {
@@ -97,8 +97,8 @@ TEST_P(OpticalFailures, ChangesItsModeWhileTheChipFails) {
   EXPECT_NEAR(static_cast<double>(frames().size()), 256, 5);
 }
 
-// While nobody wears the watch, no light comes back, however much there is.
-TEST_P(OpticalFailures, FindsTheHeartWhenTheWatchIsPutOnLater) {
+// While nobody wears the watch, no light is reflected, however bright the lamps are.
+TEST_P(OpticalFailures, FindsThePulseOnceTheWatchIsWorn) {
   u32 beats = 0;
   host.on_report = [&](const host::SensingReport& report) { beats += host::heart_beat(report).has_value(); };
   machine.skin.reflectance = 0;
@@ -112,8 +112,8 @@ TEST_P(OpticalFailures, FindsTheHeartWhenTheWatchIsPutOnLater) {
   EXPECT_NEAR(beats, 4, 1);
 }
 
-// A host that sleeps misses what was measured while nothing more fitted in, and only that.
-TEST_P(OpticalFailures, LosesNothingToAHostThatReadsSoonEnough) {
+// While the host sleeps, only the frames that no longer fit into the buffer are lost.
+TEST_P(OpticalFailures, LosesFramesOnlyWhenTheBufferIsFull) {
   choose(kFastGainControl);
   run_for(soc::kSecond);
   const struct {
@@ -133,8 +133,8 @@ TEST_P(OpticalFailures, LosesNothingToAHostThatReadsSoonEnough) {
   }
 }
 
-// Darker skin, for example after the watch has slipped: half a minute later there is enough light again.
-TEST(GainControl, TunesAgainWhenTheSkinHasChanged) {
+// The skin becomes darker, for example because the watch has slipped: half a minute later there is enough light again.
+TEST(GainControl, TunesAgainWhenTheSkinChanges) {
   constexpr u8 kTunedAgain = 0x49, kDiagnostics = 0x60, kRecord = 0x90, kSteps = 32, kJudgements = 36;
   OpticalWatch watch("sensefw_wx74");
   watch.machine.skin.reflectance = 0.9;
