@@ -86,7 +86,7 @@ TEST(SensingImages, CountReportsLostForLackOfSpace) {
     const char* image;
     CommInterface interface;
     std::size_t place;
-    u32 round;  // selects what is measured
+    u32 round;  // argument of `measure_everything`
   };
   for (const Case& c : {Case{"sensefw_wx72", kTelurix, 16, 2},
                         {"sensefw_wx72", kKelsund, 0, 0},

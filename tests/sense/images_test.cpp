@@ -29,7 +29,7 @@ std::ostream& operator<<(std::ostream& out, const Device& device) {
 
 struct Image {
   std::string name;
-  std::vector<Device> devices;  // in the order in which they start
+  std::vector<Device> devices;  // in the order in which they announce themselves
   std::vector<Thread> threads;
   std::vector<u32> statistics;  // size in bytes for each interface
 };

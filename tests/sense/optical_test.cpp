@@ -1,5 +1,6 @@
 // needs: images/sensefw_wx72 images/sensefw_wx74
-// The optical core: what algorithms ask for is measured, with the right light, and frames reach the host.
+// The optical core measures the lights that algorithms request, at a suitable brightness, and sends the frames to the
+// host.
 #include "tests/sense/optical.h"
 
 #include <algorithm>
@@ -11,12 +12,12 @@ using Bytes = host::SensingHost::Bytes;
 
 constexpr u8 kContinuous = 1, kFastGainControl = 5, kBeats = 6, kBandPass = 7, kSpot = 13;
 
-// In what the generations differ.
+// A mode's expected measurements, which differ between the generations.
 struct Measured {
   u8 mode;
   u16 rate;
-  std::vector<u16> lights;  // a bit each, in the order of the samples
-  u32 settled_from;         // the samples before are measured without our light
+  std::vector<u16> lights;  // one bit for each light, in the order of the samples
+  u32 settled_from;         // earlier samples are measured while the lamps are off
 };
 struct Generation {
   const char* image;
@@ -38,7 +39,7 @@ const Generation kGenerations[] = {
 
 struct Section {
   FrameSection head;
-  std::size_t records;  // where they begin
+  std::size_t records;  // offset of the first record
 };
 Section find_section(const Bytes& frame, std::initializer_list<u8> kinds) {
   std::size_t at = OpticalWatch::kContainerHead;
@@ -79,14 +80,14 @@ TEST_P(OpticalTest, UsesTheCurrentsOfAGainTest) {
     return currents;
   };
   choose(kBandPass);
-  run_for(100 * soc::kMillisecond);  // gain control still tunes the lamps
+  run_for(100 * soc::kMillisecond);  // gain control is still adjusting the lamps
   EXPECT_EQ(test(1), std::set<u16>{kCurrent});
   EXPECT_FALSE(test(0).contains(kCurrent));
 }
 
-TEST_P(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
+TEST_P(OpticalTest, MeasuresRequestedLightsWithinRange) {
   constexpr double kRange = 6'574'794;
-  constexpr u16 kFirstLight = 1 << 2;  // the first generation has the photodiode before it
+  constexpr u16 kFirstLight = 1 << 2;  // the first generation selects the photodiode before the light
   for (const auto& [wanted, rate, lights, settled_from] : GetParam().modes) {
     SCOPED_TRACE(int{wanted});
     host.reports.clear();
@@ -119,8 +120,9 @@ TEST_P(OpticalTest, MeasuresWhatAnAlgorithmAsksForWithTheLightThatItBears) {
   EXPECT_EQ(host.reports.size(), count) << "it rests";
 }
 
-// Until a wish has been followed, another one is refused: also the one for what still runs, which would be lost otherwise.
-TEST_P(OpticalTest, ForgetsNoWishForAMode) {
+// Until a mode change is complete, the firmware refuses further ones, even a change back to the mode that is still
+// running, because it would be lost.
+TEST_P(OpticalTest, RefusesModeChangesWhileOneIsPending) {
   for (const CommInterface device : {kTelurix, kFerrane}) {
     SCOPED_TRACE(int{device});
     const u8 measures = device == kTelurix ? kBeats : 1;
@@ -134,7 +136,7 @@ TEST_P(OpticalTest, ForgetsNoWishForAMode) {
   }
 }
 
-// Whoever reads the frames knows by them where a mode is over.
+// Readers of the frames recognise the end of a mode by this mark.
 TEST_P(OpticalTest, MarksTheLastFrameOfAMode) {
   choose(kBandPass);
   run_for(300 * soc::kMillisecond);
@@ -147,8 +149,8 @@ TEST_P(OpticalTest, MarksTheLastFrameOfAMode) {
         << frame.head.number;
 }
 
-// Where nobody wants to know how the wrist moves, no frame waits for it, also if somebody did before.
-TEST_P(OpticalTest, HasFramesAtOnceWithoutMotion) {
+// Frames wait for motion samples only while an algorithm needs them, even if an earlier mode did.
+TEST_P(OpticalTest, SendsFramesImmediatelyWithoutMotion) {
   constexpr u8 kSlowGainControl = 8;
   choose(kBandPass);
   run_for(300 * soc::kMillisecond);
@@ -159,8 +161,8 @@ TEST_P(OpticalTest, HasFramesAtOnceWithoutMotion) {
   EXPECT_NEAR(static_cast<double>(frames().size()), 32, 2);
 }
 
-// The host may set its time again, to correct it.
-TEST_P(OpticalTest, CountsTheHostsTimeFromWhenItWasSetLast) {
+// The host may set its time again to correct it.
+TEST_P(OpticalTest, CountsFromTheHostsLatestTime) {
   constexpr u8 kHostTime = 0x3F;
   choose(kBeats);
   for (const u8 hour : {1, 2}) {
@@ -175,8 +177,8 @@ TEST_P(OpticalTest, CountsTheHostsTimeFromWhenItWasSetLast) {
   }
 }
 
-// The host sees how often and how long the lights were used for what, and what was measured last.
-TEST_P(OpticalTest, KeepsAccountOfItsUse) {
+// The host can read how often and how long the lights were used for each purpose, and what was measured last.
+TEST_P(OpticalTest, KeepsUsageStatistics) {
   constexpr u8 kUses = 0x03, kStatus = 0xA0, kConfirmation = 0xAA, kGainControlAt256 = 8;
   constexpr std::size_t kUse = 9, kStatusSize = 17;
   const auto use = [&](u8 number) {
@@ -203,8 +205,8 @@ TEST_P(OpticalTest, KeepsAccountOfItsUse) {
   EXPECT_EQ(status(kTelurix), Bytes(kStatusSize));
 }
 
-// The host can force how the front end reacts to too much light, and change the usual reaction meanwhile.
-TEST_P(OpticalTest, KeepsAForcedReactionToTooMuchLightUntilItIsReleased) {
+// The host can force the front end's reaction to too much light, and change the normal reaction meanwhile.
+TEST_P(OpticalTest, ForcedReactionToTooMuchLightLastsUntilReleased) {
   constexpr u8 kReaction = 0x00, kForcedReaction = 0x01, kCutsLights = 1, kOnlyReports = 2;
   const auto set = [&](u8 request, u8 value) {
     EXPECT_EQ(host.set(kOptical, request, {value}).status, IoStatus::ok);
@@ -218,7 +220,7 @@ TEST_P(OpticalTest, KeepsAForcedReactionToTooMuchLightUntilItIsReleased) {
   EXPECT_EQ(host.get(kOptical, kReaction).data, Bytes{kCutsLights});
 }
 
-// The host has an algorithm tested with a frame that it has got before.
+// The host tests an algorithm with a frame that it received earlier.
 TEST_P(OpticalTest, ReplaysAFrame) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kAlgorithmFrames = 0x06, kEnables = 0x21;
   choose(kBeats);
@@ -246,8 +248,8 @@ TEST_P(OpticalTest, ReplaysAFrame) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
-// A recorded second gives an algorithm's result once more.
-TEST_P(OpticalTest, ReplaysASecondForAnAlgorithm) {
+// Replaying a recorded second produces the algorithm's result again.
+TEST_P(OpticalTest, ReplaysOneSecondForAnAlgorithm) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kBandPassAlgorithm = 5, kSecondOfPulse = 0x98;
   const auto results = [&] {
     return std::ranges::count_if(host.reports, [](const host::SensingReport& report) {
@@ -275,8 +277,9 @@ TEST_P(OpticalTest, ReplaysASecondForAnAlgorithm) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
-// An episode begins with an algorithm that the host tests, and ends with it, or once the recorded time is over.
-TEST_P(OpticalTest, HasAnEpisodeForATestedAlgorithm) {
+// An episode begins when the host starts to test an algorithm. It ends with the test, or when the recorded time is
+// over.
+TEST_P(OpticalTest, TestingAnAlgorithmStartsAnEpisode) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kDurations = 0x92, kBegins = 0x92, kEnds = 0x93;
   constexpr u8 kTachogram = 3, kChecks[] = {6, 7, 8};
   const auto episode = [&] {
@@ -316,7 +319,8 @@ TEST_P(OpticalTest, HasAnEpisodeForATestedAlgorithm) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
-// The host may take over the chip while the scheduler's switch to another algorithm still waits for the chip, or later.
+// The host may take over the chip while the scheduler's switch to another algorithm is still waiting for the chip, or
+// later.
 TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
   constexpr u8 kSpots = 0x8E, kForce = 0x90, kBegins = 0x92, kModes = 0x43, kDirect = 0x30, kMeasures = 0x32,
                kReaction = 0x00, kOnlyReports = 2;
@@ -348,8 +352,9 @@ TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
   }
 }
 
-// The end of the test would stop the mode's algorithm. This also holds for a mode that waits for the end of direct mode.
-TEST_P(OpticalTest, RefusesToTestAnAlgorithmWhileAModeBegins) {
+// The end of the test would stop the mode's algorithm. This also applies to a mode that waits for the end of direct
+// mode.
+TEST_P(OpticalTest, RefusesAlgorithmTestsWhileAModeStarts) {
   constexpr u8 kOverride = 0x22, kDirect = 0x30, kMeasures = 0x32;
   const auto set = [&](u8 request, const Bytes& data) { return host.set(kOptical, request, data).status; };
   choose(kBeats);
@@ -364,8 +369,8 @@ TEST_P(OpticalTest, RefusesToTestAnAlgorithmWhileAModeBegins) {
   EXPECT_EQ(mode(), kBeats);
 }
 
-// Nobody has to wait for the chip before he chooses what it is for.
-TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
+// The host may choose a mode before the chip is ready.
+TEST(OpticalStart, BeginsWithTheModeChosenBefore) {
   for (const Generation& generation : kGenerations) {
     SCOPED_TRACE(generation.image);
     OpticalWatch watch(generation.image);
@@ -376,22 +381,22 @@ TEST(OpticalStart, BeginsWithTheModeThatWasChosenBefore) {
   }
 }
 
-TEST(OpticalStart, KnowsNoBoardUntilTheHostNamesIt) {
+TEST(OpticalStart, ReportsNoBoardUntilTheHostSetsIt) {
   EXPECT_EQ(OpticalWatch("sensefw_wx72").host.get(kOptical, 0xF0).data,
             (Bytes{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5, 0, 0, 0, 5, 0, 0, 0}));
   EXPECT_EQ(OpticalWatch("sensefw_wx74").host.get(kOptical, 0xF0).data,
             (Bytes{0, 0, 0, 0, 1, 0, 0xFF, 0xFF, 0xFF, 0xFF, 5, 0, 0, 0, 5, 0, 0, 0}));
 }
 
-TEST(OpticalStart, TellsWhatRunsWhenTheChipMeasuresAnew) {
+TEST(OpticalStart, ReportsRunningAlgorithmsWhenMeasurementsChange) {
   constexpr u8 kLight = 0x33;
   struct Case {
     const char* image;
-    std::size_t masks;  // where they are
+    std::size_t masks;  // offset of the masks in the report
     u8 mode;
     u32 running, enabled;
   };
-  constexpr u32 kSkinRests = 1 << 9, kVandrelRests = 1 << 11;  // which the second generation does not have
+  constexpr u32 kSkinRests = 1 << 9, kVandrelRests = 1 << 11;  // the second generation lacks `kVandrelRests`
   for (const Case& c : {Case{"sensefw_wx72", 10, kBeats, 1 << 2, 1 << 6 | kSkinRests | kVandrelRests},
                         {"sensefw_wx72", 10, 0, 1 << 4, 1 << 0 | kSkinRests | kVandrelRests},
                         {"sensefw_wx74", 9, kBeats, 1 << 2, 1 << 6 | kSkinRests},
@@ -416,7 +421,7 @@ TEST(OpticalStart, TellsWhatRunsWhenTheChipMeasuresAnew) {
   }
 }
 
-TEST(SecondOpticalTest, CountsFramesFromTheFirstModeOn) {
+TEST(SecondOpticalTest, CountsFramesFromTheFirstMode) {
   OpticalWatch watch("sensefw_wx74");
   watch.start();
   watch.ask_for_all_frames();
@@ -432,7 +437,7 @@ TEST(SecondOpticalTest, CountsFramesFromTheFirstModeOn) {
   EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
 }
 
-// Also when the host changes the reaction to too much light meanwhile.
+// This also holds when the host changes the reaction to too much light meanwhile.
 TEST(SecondOpticalTest, KeepsTheLampPinLowWhileTheSupplyIsOff) {
   constexpr u8 kReaction = 0x00, kOffWhileIdle = 0x07;
   constexpr u32 kLamps = 45, kSupply = 103;
@@ -452,14 +457,14 @@ TEST(SecondOpticalTest, KeepsTheLampPinLowWhileTheSupplyIsOff) {
 }
 
 // The host can suspend the arbiter, so that the front end keeps its configuration, and resume it during a measurement.
-TEST(SecondOpticalTest, MeasuresAnotherModeAfterTheArbiterWasResumed) {
+TEST(SecondOpticalTest, AppliesTheNewModeAfterTheArbiterResumes) {
   constexpr u8 kChoices = 0x25, kSuspension = 1, kOff = 1, kOn = 2;
   OpticalWatch watch("sensefw_wx74");
   watch.start();
   watch.ask_for_all_frames();
   const auto lights = [&](u8 mode, u8 suspension) {
     watch.choose(mode);
-    watch.run_for(soc::kMillisecond);  // the arbiter programs an idle front end at once
+    watch.run_for(soc::kMillisecond);  // the arbiter programs an idle front end immediately
     EXPECT_EQ(watch.host.set(kOptical, kChoices, {kSuspension, suspension}).status, IoStatus::ok);
     watch.run_for(200 * soc::kMillisecond);
     return watch.frames().back().samples.size() / 2;
@@ -468,7 +473,7 @@ TEST(SecondOpticalTest, MeasuresAnotherModeAfterTheArbiterWasResumed) {
   EXPECT_EQ(lights(kBandPass, kOff), 3u);
 }
 
-TEST(SecondOpticalTest, HasNoPatternAfterAnEpisodeOfGainControl) {
+TEST(SecondOpticalTest, ClearsThePatternAfterAGainControlEpisode) {
   constexpr u8 kPattern = 0x25, kPimboPeriod = 0xC3, kPimboMode = 0xC0, kRegularly = 3;
   OpticalWatch watch("sensefw_wx74");
   watch.start();
@@ -490,7 +495,7 @@ struct FirstOpticalTest : testing::Test, OpticalWatch {
   }
 };
 
-TEST_F(FirstOpticalTest, ReportsWhatEachPhotodiodeSeesOfThePulse) {
+TEST_F(FirstOpticalTest, ReportsThePulseOfEachPhotodiode) {
   constexpr u8 kBandPass = 7, kFeature = 0x47;
   constexpr std::size_t kAmplitude = 4 + 40;
   choose(kBandPass);
@@ -513,7 +518,7 @@ TEST_P(OpticalTest, ReportsWhetherTheFrontEndMeasures) {
   }
 }
 
-TEST_F(FirstOpticalTest, BeginsAModeWhenTheArbiterIsResumed) {
+TEST_F(FirstOpticalTest, StartsAPendingModeWhenTheArbiterResumes) {
   constexpr u8 kChoices = 0x25, kSuspension = 1, kOff = 1, kOn = 2;
   EXPECT_EQ(host.set(kOptical, kChoices, {kSuspension, kOn}).status, IoStatus::ok);
   choose(kBeats);
@@ -524,7 +529,7 @@ TEST_F(FirstOpticalTest, BeginsAModeWhenTheArbiterIsResumed) {
   EXPECT_EQ(mode(), kBeats);
 }
 
-TEST_F(FirstOpticalTest, AnswersWithTheIdleLightSettingInForce) {
+TEST_F(FirstOpticalTest, ReportsTheIdleLightSettingInEffect) {
   constexpr u8 kOffWhileIdle = 0x07;
   EXPECT_EQ(host.set(kOptical, kOffWhileIdle, {1}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kOptical, kOffWhileIdle).data.at(0), 0) << "it changes with the next frame";
@@ -533,7 +538,7 @@ TEST_F(FirstOpticalTest, AnswersWithTheIdleLightSettingInForce) {
   EXPECT_EQ(host.get(kOptical, kOffWhileIdle).data.at(0), 1);
 }
 
-// With this setting, each frame has a record, even if no heart rate is known.
+// With this setting, each frame has a record, even if the heart rate is unknown.
 TEST_F(FirstOpticalTest, SendsPimboRecordsWithoutAHeartRate) {
   constexpr u8 kPimboMode = 0xC0, kAtHighRates = 4, kPimboEvents = 0xC7, kAlways = 3, kShortRecord = 0x91;
   constexpr u32 kHeartRateRecord = 0x3E;
@@ -548,8 +553,8 @@ TEST_F(FirstOpticalTest, SendsPimboRecordsWithoutAHeartRate) {
   EXPECT_GT(std::ranges::count_if(host.reports, is_record), 100);
 }
 
-// So the host can send it back to an algorithm that needs it.
-TEST_F(FirstOpticalTest, TellsWithEachFrameHowTheWristHasMovedSinceTheLastOne) {
+// The host can therefore replay the frame for an algorithm that needs motion.
+TEST_F(FirstOpticalTest, FramesContainTheMotionSinceTheLastFrame) {
   constexpr u32 kFramesASecond = 8, kMotionsASecond = 32;
   constexpr double kGravity = 65536;
   choose(kContinuous);
@@ -566,8 +571,8 @@ TEST_F(FirstOpticalTest, TellsWithEachFrameHowTheWristHasMovedSinceTheLastOne) {
   }
 }
 
-// Until the host wants to measure whatever the light.
-TEST_F(FirstOpticalTest, SwitchesWatchedLightsOffWhenThereIsTooMuchLight) {
+// The lights stay off until the host forces measurements regardless of the light.
+TEST_F(FirstOpticalTest, SwitchesMonitoredLightsOffInTooMuchLight) {
   constexpr u8 kMode = 0x00, kForcedMode = 0x01, kMonitoring = 0x24;
   const auto are_on = [this] { return (machine.optical_front_end->get(0, kMonitoring) & 1) != 0; };
   choose(kBeats);
@@ -586,7 +591,7 @@ TEST_F(FirstOpticalTest, SwitchesWatchedLightsOffWhenThereIsTooMuchLight) {
   EXPECT_TRUE(are_on());
 }
 
-TEST_F(FirstOpticalTest, DrivesNoLampsWhileTheHostWantsThemOff) {
+TEST_F(FirstOpticalTest, DrivesNoLampsWhileTheHostDisablesThem) {
   constexpr u8 kOffWhileIdle = 0x07, kSlotSize = 12;
   const auto drives = [this] {
     std::vector<u32> drives;
@@ -605,8 +610,9 @@ TEST_F(FirstOpticalTest, DrivesNoLampsWhileTheHostWantsThemOff) {
   }
 }
 
-// The heart is followed with few lights; now and then, gain control looks after those for its beats.
-TEST_F(FirstOpticalTest, MeasuresMoreWhileGainControlLooksAfterIt) {
+// The continuous heart rate needs few lights; from time to time, gain control also measures the lights for single
+// beats.
+TEST_F(FirstOpticalTest, MeasuresMoreLightsDuringGainControlEpisodes) {
   constexpr u8 kPimbo = 0xC0, kPeriod = 0xC3, kRegularly = 3, kFewSamples = 6;
   const auto measures_more = [this] {
     host.reports.clear();
@@ -626,7 +632,7 @@ TEST_F(FirstOpticalTest, MeasuresMoreWhileGainControlLooksAfterIt) {
   EXPECT_FALSE(measures_more()) << "the episode is over";
 }
 
-TEST_F(FirstOpticalTest, MeasuresWhatTheHostDescribes) {
+TEST_F(FirstOpticalTest, MeasuresTheSequenceThatTheHostDefines) {
   constexpr u8 kHostsOwn = 12;
   const auto describe = [&](u8 report, const Bytes& data, IoStatus wanted = IoStatus::ok) {
     EXPECT_EQ(host.set(kTelurix, report, data).status, wanted) << int{report};

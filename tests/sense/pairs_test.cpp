@@ -1,6 +1,6 @@
 // needs: images/sensefw_wx72 images/sensefw_wx74
-// Optical algorithms that run at the same time share the frames and the lamps of the front end. An algorithm delivers the
-// same to the host whether or not others have run before.
+// Optical algorithms that run at the same time share the frames and the lamps of the front end. An algorithm must send
+// the same reports to the host whether or not other algorithms have run before.
 #include <cmath>
 #include <map>
 
@@ -23,7 +23,8 @@ struct Watch : OpticalWatch {
   void end(const Mode& mode) { begin({mode.device, 0}); }
   u8 number(const Mode& mode) { return host.get(mode.device, 0x00).data.at(0); }
 
-  // The currents of the lamps, by the measurement's type and slot, and how many reports a device sends in two seconds.
+  // The currents of the lamps by the measurement's type and slot, and the number of reports of each kind that a device
+  // sends in two seconds.
   struct Output {
     std::map<std::pair<u8, u8>, u16> currents;
     std::map<u8, u32> reports;
@@ -60,7 +61,7 @@ void expect_equal(const Watch::Output& found, const Watch::Output& alone) {
 struct Pairs {
   const char* image;
   Mode stays;
-  std::vector<Mode> others;  // that come and go meanwhile
+  std::vector<Mode> others;  // modes that start and end while `stays` runs
 };
 void PrintTo(const Pairs& pairs, std::ostream* out) { *out << pairs.image; }
 
@@ -75,7 +76,7 @@ INSTANTIATE_TEST_SUITE_P(, OpticalPairs,
                            return info.param.image + ("_" + std::to_string(info.index));
                          });
 
-TEST_P(OpticalPairs, WorkAfterwardsAsAlone) {
+TEST_P(OpticalPairs, SendTheSameAfterOtherModesEnd) {
   const auto& [image, stays, others] = GetParam();
   constexpr soc::Time kSettling = 1500 * soc::kMillisecond;
   Watch watch(image);
@@ -104,7 +105,7 @@ TEST_P(OpticalPairs, WorkAfterwardsAsAlone) {
 }
 
 // Each new current or gain of a lamp restarts the front end's sequence of measurements.
-TEST(AlgorithmsTogether, TellTheHeartRateEveryFiveSeconds) {
+TEST(AlgorithmsTogether, ReportTheHeartRateEveryFiveSeconds) {
   const struct {
     const char* image;
     std::vector<Mode> others;

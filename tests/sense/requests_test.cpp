@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72
-// Every request of every device: what a GET brings, what a SET takes, and what both refuse.
+// Every request of every device: the length of a GET's answer, the data that a SET accepts, and the errors of both.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -11,12 +11,12 @@ using Bytes = host::SensingHost::Bytes;
 
 constexpr u16 kNone = 0xFFFF, kVaries = 0xFFFE;
 
-// Lengths are those of the data behind the report's number.
+// Lengths do not include the report's number.
 struct Request {
   u8 id;
-  u16 answer;               // kNone: there is no GET
-  u16 least = 0, most = 0;  // 0: there is no SET
-  Bytes good = {};          // a value to set. Empty: the one that is there
+  u16 answer;               // length; kNone: there is no GET
+  u16 least = 0, most = 0;  // lengths; 0: there is no SET
+  Bytes good = {};          // a valid value to set; empty: the current value
   Bytes wrong = {};
   IoStatus refusal = IoStatus::error;
 };
@@ -152,7 +152,7 @@ const std::vector<Request> kSlowMeasurements = {
     {0xF0, 10},
 };
 
-// The front end's own ones are last; they ask for direct mode.
+// The requests of the front end itself are in a table of their own, since they require direct mode.
 const std::vector<Request> kOpticalCore = {
     {0x00, 1, 1, 1, {0}, {3}},
     {0x01, 1, 1, 1, {0}, {4}},
@@ -326,7 +326,7 @@ class Requests : public testing::Test {
   host::SensingHost& host = machine.host;
 };
 
-TEST_F(Requests, TakeAndBringWhatTheyShould) {
+TEST_F(Requests, AcceptAndReturnTheSpecifiedData) {
   check(kComm, kCommon);
   check(kComm, kService);
   check(kTelurix, kHeartRate);
@@ -337,20 +337,20 @@ TEST_F(Requests, TakeAndBringWhatTheyShould) {
   check(kKelsund, kSlowChannel);
 }
 
-TEST_F(Requests, EndAnOverrideWithItsFirstByte) {
+TEST_F(Requests, CanEndAnOverrideWithOneByte) {
   constexpr u8 kMonitoring = 0x48;
   EXPECT_EQ(set(kOptical, kMonitoring, {1, 1}), IoStatus::ok);
   EXPECT_EQ(set(kOptical, kMonitoring, {0}), IoStatus::ok);
   EXPECT_EQ(host.get(kOptical, kMonitoring).data.at(0), 0);
 }
 
-TEST_F(Requests, MakeFlagsOfBytes) {
+TEST_F(Requests, ConvertBytesToFlags) {
   constexpr u8 kSilentVotes = 0x2A;
   EXPECT_EQ(set(kOptical, kSilentVotes, {5, 0}), IoStatus::ok);
   EXPECT_EQ(host.get(kOptical, kSilentVotes).data, (Bytes{1, 0}));
 }
 
-TEST_F(Requests, SwitchTheProbes) {
+TEST_F(Requests, SwitchProbesOnAndOff) {
   constexpr u8 kSwitch = 0xD8, kOpticalThread = 12, kNoProbe = 14;
   const auto is_probed = [](const host::SensingReport& report) {
     return report.interface == kComm && report.bytes.size() == 18 && report.bytes[0] == kProbe &&
@@ -369,7 +369,7 @@ TEST_F(Requests, SwitchTheProbes) {
   EXPECT_GT(reports_in_a_while(), 0);
 }
 
-TEST_F(Requests, OfOtherNumbersAreUnsupported) {
+TEST_F(Requests, WithUnknownNumbersAreUnsupported) {
   const std::vector<std::pair<CommInterface, std::vector<const std::vector<Request>*>>> devices = {
       {kTelurix, {&kHeartRate}},
       {kFerrane, {&kSkinContact}},

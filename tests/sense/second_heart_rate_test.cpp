@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
-// The second generation knows the heart rate all the time, and looks closer when it is worth it.
+// The second generation measures the heart rate continuously, and more precisely in short episodes.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -32,14 +32,14 @@ struct Wearer {
   host::SensingHost& host = machine.host;
 };
 
-TEST(SecondGenerationHeartRate, FollowsTheHeartFromRestToARun) {
+TEST(SecondGenerationHeartRate, FollowsThePulseFromRestToARun) {
   for (const char* const image : {"sensefw_wx74", "sensefw_wx75", "sensefw_wx76"}) {
     SCOPED_TRACE(image);
-    constexpr double kStart = 30;  // of the run
+    constexpr double kStart = 30;  // when the run starts, in seconds
     Wearer wearer(image);
     wearer.machine.skin.pulse = [](double seconds) { return seconds < kStart ? 62 : 141; };
     wearer.machine.always_on.acceleration = [](double seconds) {
-      constexpr double kSteps = 2.7;  // a second
+      constexpr double kSteps = 2.7;  // steps per second
       const double swing = seconds < kStart ? 0 : std::sin(2 * std::numbers::pi * kSteps * seconds);
       return host::AlwaysOnProcessor::Acceleration{swing, 0.5 * swing, 1 + 0.3 * swing};
     };
@@ -61,8 +61,9 @@ TEST(SecondGenerationHeartRate, FollowsTheHeartFromRestToARun) {
   }
 }
 
-// Each kind takes over for a while. The host ends the one that bridges a gap by its verdict.
-TEST(SecondGenerationHeartRate, LooksCloserInEpisodes) {
+// Each kind of episode replaces the continuous measurement for a while. The host ends the kind that bridges a gap by
+// sending its verdict.
+TEST(SecondGenerationHeartRate, MeasuresMorePreciselyInEpisodes) {
   constexpr u8 kSpots = 0x8E, kTiming = 0x84, kForce = 0x90, kRefusals = 0x91, kVerdict = 0x9A;
   constexpr u8 kBegins = 0x92, kEnds = 0x93, kBeats = 0x88, kStream = 0x98, kBlocks = 0x9B;
   const struct {
@@ -77,7 +78,7 @@ TEST(SecondGenerationHeartRate, LooksCloserInEpisodes) {
     ++seen[report.bytes[0]];
     if (report.bytes[0] == kBegins) code = host::value_at<u32>(report.bytes, 14);
   };
-  wearer.set(kTiming, {60, 0, 10, 0, 0x20, 0x1C, 0, 0});  // ten seconds each
+  wearer.set(kTiming, {60, 0, 10, 0, 0x20, 0x1C, 0, 0});  // ten seconds for each episode
   wearer.set(kMode, {kContinuous});
   wearer.machine.session.run_for(10 * soc::kSecond);
   for (const auto& [spots, kind, report, wanted] : kEpisodes) {
@@ -97,13 +98,13 @@ TEST(SecondGenerationHeartRate, LooksCloserInEpisodes) {
   EXPECT_EQ(wearer.host.get(kTelurix, kRefusals).data, (Bytes{1, 0})) << "the last kind has no budget";
 }
 
-// Only its verdict ends the episode, so it has to know of it, also when frames have left no room for anything else.
-TEST(SecondGenerationHeartRate, TellsAHostThatHasSleptOfTheEpisode) {
+// Only the host's verdict ends the episode, so the host must receive its start, even if frames have filled the buffer.
+TEST(SecondGenerationHeartRate, ReportsTheEpisodeToAHostThatSlept) {
   constexpr u8 kForce = 0x90, kVerdict = 0x9A, kBegins = 0x92, kEnds = 0x93, kFrames = 0x05, kModes = 0x43;
   constexpr u32 kBandPass = 1 << 6;
   Wearer wearer("sensefw_wx74");
   std::vector<u8> told;
-  std::map<u8, u32> algorithms;  // that each device says to run
+  std::map<u8, u32> algorithms;  // running algorithms, as reported by each device
   wearer.host.on_report = [&](const host::SensingReport& report) {
     const u8 id = report.bytes[0];
     if (report.interface == kTelurix && (id == kBegins || id == kEnds)) told.push_back(id);
@@ -123,8 +124,8 @@ TEST(SecondGenerationHeartRate, TellsAHostThatHasSleptOfTheEpisode) {
   EXPECT_EQ(told, (std::vector<u8>{kBegins, kEnds}));
 }
 
-// Each algorithm gets frames at a rate of its own, and the host may see them as it does.
-TEST(SecondGenerationHeartRate, ShowsTheHostTheFramesOfOneAlgorithm) {
+// Each algorithm receives frames at its own rate, and the host can request the frames as that algorithm receives them.
+TEST(SecondGenerationHeartRate, SendsTheFramesOfOneAlgorithmToTheHost) {
   constexpr u8 kEnables = 0x21, kAlgorithms = 0x06, kVarianceArbiter = 1;
   Wearer wearer("sensefw_wx74");
   struct Frame {
@@ -159,8 +160,8 @@ TEST(SecondGenerationHeartRate, ShowsTheHostTheFramesOfOneAlgorithm) {
   }
 }
 
-// The host's own mode has the wrist's motion smoothed; the scheduler's episodes have it as it is.
-TEST(SecondGenerationHeartRate, TellsForWhomItCapturesTheLight) {
+// The host's own mode uses smoothed motion samples; the scheduler's episodes use raw ones.
+TEST(SecondGenerationHeartRate, ReportsThePurposeOfCapturedLight) {
   constexpr u8 kCapture = 13, kSpots = 0x8E, kForce = 0x90, kBlock = 0x9B;
   constexpr std::size_t kPurpose = 13, kRow = 22;
   constexpr u32 kRaw = 0x100, kSmooth = 0x600;
@@ -187,8 +188,8 @@ TEST(SecondGenerationHeartRate, TellsForWhomItCapturesTheLight) {
   EXPECT_EQ(last.flags, kRaw);
 }
 
-// Only those that the running algorithm lives on.
-TEST(SecondGenerationHeartRate, TellsWhatEachPhotodiodeSeesOfThePulse) {
+// Only the photodiodes that the running algorithm uses are reported.
+TEST(SecondGenerationHeartRate, ReportsThePulseOfEachPhotodiode) {
   constexpr u8 kSpots = 0x8E, kForce = 0x90, kFeature = 0x47;
   constexpr std::size_t kPhotodiodes = 4 + 21, kLight = 4 + 22;
   Wearer wearer("sensefw_wx74");

@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72 images/sensefw_wx74
-// The host has it watched whether the watch is worn.
+// The firmware detects whether the watch is worn, and reports it to the host.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -40,7 +40,7 @@ struct SkinContactOn {
     return results;
   }
 
-  // Gain control looks after other lights for a while, again and again.
+  // Makes gain control measure other lights in regular episodes.
   void tune_regularly(u8 seconds_between, u8 seconds) {
     constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3;
     EXPECT_EQ(host.set(kOptical, kPeriod, {seconds_between, 0, 0, 0, seconds, 0, 0, 0}).status, IoStatus::ok);
@@ -64,7 +64,7 @@ struct SkinContact : testing::Test, SkinContactOn {
   SkinContact() : SkinContactOn("sensefw_wx72") {}
 };
 
-// Report of everything that the detector has decided by, and its size
+// `snapshot` is the number of the report with all inputs of the detector's decision.
 struct Generation {
   const char* image;
   u8 snapshot;
@@ -79,10 +79,10 @@ INSTANTIATE_TEST_SUITE_P(, SkinContactOfBoth,
                                          Generation{"sensefw_wx74", 0x90, 696}),
                          [](const auto& info) { return std::string(info.param.image); });
 
-constexpr u64 kLit = 0xB8B0, kDark = 0xB8B1;  // what the system management controller is told
+constexpr u64 kLit = 0xB8B0, kDark = 0xB8B1;  // messages to the system management controller
 }  // namespace
 
-TEST_P(SkinContactOfBoth, IsReportedWhenItBeginsAndWhenItEnds) {
+TEST_P(SkinContactOfBoth, IsReportedWhenItBeginsAndEnds) {
   constexpr u8 kReportModes = 0x60, kWithResults = 2, kAlways = 1, kLights = 0x91;
   set(kReportModes, {kWithResults, kAlways});
   set(0x00, {1});
@@ -110,8 +110,8 @@ TEST_P(SkinContactOfBoth, IsReportedWhenItBeginsAndWhenItEnds) {
   EXPECT_GT(std::ranges::count_if(host.reports, is_of_lights), 8);
 }
 
-// The second generation looks at modulated light first, and then at plain light: both see the same skin.
-TEST(SkinContactOfTheSecond, IsJudgedOnce) {
+// The second generation measures modulated light first and then plain light; both must lead to one result.
+TEST(SkinContactOfTheSecond, IsReportedOnlyOnce) {
   for (const double reflectance : {0.05, 0.1, 0.2}) {
     SCOPED_TRACE(reflectance);
     SkinContactOn watch("sensefw_wx74");
@@ -122,15 +122,15 @@ TEST(SkinContactOfTheSecond, IsJudgedOnce) {
   }
 }
 
-// A finger that rests on the glass leaves no room for anything else.
-TEST_P(SkinContactOfBoth, IsToldAHostThatHasSlept) {
+// The reports of a finger that rests on the glass fill the buffer.
+TEST_P(SkinContactOfBoth, IsReportedToAHostThatSlept) {
   if (GetParam().snapshot == 0x92) {
     ASSERT_EQ(host::calibrate_touch(host), IoStatus::ok);
   }
   ASSERT_EQ(host.trigger(kTouch), IoStatus::ok);
   set(0x00, {1});
   machine.session.run_until([&] { return !results().empty(); }, 20 * soc::kSecond);
-  constexpr u8 kAlwaysReports = 0x64;  // they fill the last gaps
+  constexpr u8 kAlwaysReports = 0x64;  // these reports fill the last gaps in the buffer
   set(kAlwaysReports, {1});
   machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
   host.sleep_for(15 * soc::kSecond);
@@ -143,15 +143,15 @@ TEST_P(SkinContactOfBoth, IsToldAHostThatHasSlept) {
   EXPECT_EQ(decided.back().is_on, 0);
 }
 
-TEST_P(SkinContactOfBoth, AnnouncesHowLongItsLongestReportIs) {
+TEST_P(SkinContactOfBoth, AnnouncesTheLengthOfItsLongestReport) {
   const Bytes& reports = host.devices.at(kFerrane).report_descriptor;
   const std::size_t bits = 8 * (GetParam().snapshot_size - 1);
   const Bytes wanted{0x85, GetParam().snapshot, 0x76, static_cast<u8>(bits), static_cast<u8>(bits >> 8)};
   EXPECT_FALSE(std::ranges::search(reports, wanted).empty());
 }
 
-// The front end measures for both, each at its own rate.
-TEST_P(SkinContactOfBoth, IsWatchedWhileTheHeartIsFollowed) {
+// The front end measures for both algorithms, each at its own rate.
+TEST_P(SkinContactOfBoth, IsDetectedWhileTheHeartRateIsMeasured) {
   constexpr u8 kBeats = 6;
   EXPECT_EQ(host.set(kTelurix, 0x00, {kBeats}).status, IoStatus::ok);
   machine.session.run_for(3 * soc::kSecond);
@@ -174,7 +174,7 @@ TEST_P(SkinContactOfBoth, IsWatchedWhileTheHeartIsFollowed) {
   EXPECT_EQ(results().size(), 2u);
 }
 
-TEST_F(SkinContact, DeviceRefusesWhatItCannotDo) {
+TEST_F(SkinContact, DeviceRejectsInvalidSettings) {
   const Bytes limits{0, 1, 0, 0, 0, 2, 0, 0, 1, 2, 3, 4, 0, 2, 0, 0, 0, 1, 0, 0, 0, 2, 0, 0, 0, 1, 0, 0};
   Bytes equal_windows = limits;
   equal_windows[17] = 2;
@@ -198,7 +198,7 @@ TEST_F(SkinContact, DeviceRefusesWhatItCannotDo) {
   }
 }
 
-TEST_P(SkinContactOfBoth, GainControlLooksAfterOtherLightsForAWhile) {
+TEST_P(SkinContactOfBoth, GainControlMeasuresOtherLightsInEpisodes) {
   EXPECT_EQ(host.set(kTelurix, 0x00, {7}).status, IoStatus::ok);
   tune_regularly(2, 1);
   machine.session.run_for(3 * soc::kSecond);
@@ -210,8 +210,8 @@ TEST_P(SkinContactOfBoth, GainControlLooksAfterOtherLightsForAWhile) {
   for (std::size_t i = 0; i < told.size(); ++i) EXPECT_EQ(told[i], i % 2 ? kTuningEnds : kTuningBegins);
 }
 
-// Whoever measured before begins anew once the host leaves the chip to us.
-TEST_P(SkinContactOfBoth, GoesOnAfterTheHostHasDrivenTheChip) {
+// Algorithms that ran before start again when the host ends direct mode.
+TEST_P(SkinContactOfBoth, ResumesAfterDirectMode) {
   constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05;
   const auto drive = [&](u8 report, u8 on) {
     EXPECT_EQ(host.set(kOptical, report, {on}).status, IoStatus::ok);
@@ -220,7 +220,7 @@ TEST_P(SkinContactOfBoth, GoesOnAfterTheHostHasDrivenTheChip) {
   EXPECT_EQ(host.set(kTelurix, kMode, {7}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
   for (const soc::Time measured :
-       {soc::kSecond, 2 * soc::kMillisecond}) {  // the latter is a switch under way
+       {soc::kSecond, 2 * soc::kMillisecond}) {  // with the latter, the front end is still switching
     set(kMode, {1});
     machine.session.run_for(measured);
     drive(kDirect, 1);
@@ -238,9 +238,9 @@ TEST_P(SkinContactOfBoth, GoesOnAfterTheHostHasDrivenTheChip) {
   }
 }
 
-// Then two modes wait until the host leaves the chip to us: that of the contact, which needs no light any more, and behind
+// Two modes then wait for the end of direct mode: that of the skin contact, which needs no light any more, and behind
 // it that of the heart rate.
-TEST_P(SkinContactOfBoth, HeartRateGoesOnWhenTheHostTakesTheChipWhileContactIsSwitchedOff) {
+TEST_P(SkinContactOfBoth, HeartRateResumesAfterDirectModeInterruptsASwitch) {
   constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05, kBandPass = 7;
   EXPECT_EQ(host.set(kTelurix, kMode, {kBandPass}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
@@ -257,8 +257,8 @@ TEST_P(SkinContactOfBoth, HeartRateGoesOnWhenTheHostTakesTheChipWhileContactIsSw
   EXPECT_EQ(host.set(kTelurix, kMode, {0}).status, IoStatus::ok);
 }
 
-// The system management controller hears of each episode, also when it has not answered once.
-TEST_P(SkinContactOfBoth, GainControlTellsWhenItBeginsAndRests) {
+// The system management controller is notified of each episode, even if it once fails to answer.
+TEST_P(SkinContactOfBoth, GainControlNotifiesTheManagementControllerOfEpisodes) {
   std::vector<u64>& words = machine.management_words;
   const auto hear = [&](u32 count) {
     machine.session.run_until([&] { return words.size() >= count; }, 5 * soc::kSecond);
@@ -276,8 +276,9 @@ TEST_P(SkinContactOfBoth, GainControlTellsWhenItBeginsAndRests) {
   EXPECT_EQ(words, (std::vector<u64>{kLit, kDark, kLit, kDark, kLit, kDark}));
 }
 
-// No other episode follows that could make up for a message that was lost, or that the host did not want to be sent.
-TEST_P(SkinContactOfBoth, TheLastEpisodeIsOverForTheManagementControllerToo) {
+// After the last episode, no other one follows that could make up for a message that was lost or that the host had
+// disabled.
+TEST_P(SkinContactOfBoth, ManagementControllerIsNotifiedOfTheLastEpisodesEnd) {
   constexpr u8 kSilence = 0x2A, kBandPass = 7;
   std::vector<u64>& words = machine.management_words;
   const auto measure = [&](u8 heart_rate) {
@@ -303,8 +304,8 @@ TEST_P(SkinContactOfBoth, TheLastEpisodeIsOverForTheManagementControllerToo) {
   EXPECT_EQ(words, std::vector{kDark});
 }
 
-// Whatever it has asked for in an episode, nobody goes on doing once there is no more light.
-TEST_P(SkinContactOfBoth, GainControlRestsWithTheHeart) {
+// When the heart rate measurement ends, everything that gain control requested for its episode ends too.
+TEST_P(SkinContactOfBoth, GainControlStopsWithTheHeartRate) {
   constexpr u8 kBandPass = 7;
   EXPECT_EQ(host.set(kTelurix, 0x00, {kBandPass}).status, IoStatus::ok);
   tune_regularly(1, 100);
@@ -318,7 +319,7 @@ TEST_P(SkinContactOfBoth, GainControlRestsWithTheHeart) {
   EXPECT_EQ(host.get(kOptical, kMeasures).data, Bytes{0}) << "the front end rests, too";
 }
 
-TEST_P(SkinContactOfBoth, GainControlTellsAHostThatHasSleptThatItRests) {
+TEST_P(SkinContactOfBoth, GainControlReportsItsEndToAHostThatSlept) {
   constexpr u8 kFrames = 0x05, kBeats = 6, kMotion = 0x21;
   EXPECT_EQ(host.set(kTelurix, 0x00, {kBeats}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
@@ -333,7 +334,7 @@ TEST_P(SkinContactOfBoth, GainControlTellsAHostThatHasSleptThatItRests) {
 
 TEST_P(SkinContactOfBoth, GainControlWaitsUntilTheWristIsStill) {
   constexpr u8 kMode = 0xC0, kStillness = 0xC1, kWhenStill = 1, kContinuous = 1;
-  constexpr double kRest = 15;  // seconds
+  constexpr double kRest = 15;  // time until the wrist is still, in seconds
   machine.always_on.acceleration = [](double seconds) {
     const double swing = seconds < kRest ? 0.5 * std::sin(10 * seconds) : 0;
     return host::AlwaysOnProcessor::Acceleration{swing, 0, 1};
@@ -353,8 +354,8 @@ TEST_P(SkinContactOfBoth, GainControlWaitsUntilTheWristIsStill) {
   EXPECT_TRUE(begins());
 }
 
-// Each of the compared lights has its place in the sequence that the front end then measures.
-TEST_F(SkinContact, LightsAreComparedBesideTheSlowMeasurements) {
+// Each of the compared lights has its own slot in the sequence that the front end then measures.
+TEST_F(SkinContact, LightsAreComparedDuringSlowMeasurements) {
   constexpr u8 kReportModes = 0x60, kAlways = 1, kLights = 0x91;
   constexpr u32 kFirstSet = 19, kSetSize = 55, kCurrents = 19;
   set(kReportModes, {0, kAlways});

@@ -1,5 +1,6 @@
 // needs: images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
-// What the sensing firmware sets up before its first words, and how it takes those of the always-on processor.
+// The registers that the sensing firmware sets before it sends its first message, and its handling of the always-on
+// processor's messages.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -7,12 +8,12 @@
 #include "host/sense/machine.h"
 
 namespace {
-TEST(SensingStart, SetsTheChipUpAsEachModelWantsIt) {
+TEST(SensingStart, ConfiguresTheChipForEachModel) {
   constexpr u64 kDockChannel = 0x8'0000;
   struct Case {
     const char* image;
     u32 revision;
-    u64 offset;  // from the first of the blocks that it sets
+    u64 offset;  // from the first of the register blocks that the firmware sets
     u32 before, after;
   };
   for (const Case& c : {Case{"sensefw_wx72", 0, 0x104, 0xFFFF'FFFF, 0xFF00'0348},
@@ -36,7 +37,7 @@ TEST(SensingStart, SetsTheChipUpAsEachModelWantsIt) {
   }
 }
 
-TEST(SensingStart, KeepsTheCoprocessorsDomainOnWhileItWorks) {
+TEST(SensingStart, KeepsTheCoprocessorsDomainOnWhileWorking) {
   constexpr u32 kCoprocessorDomain = 0x100;
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);
@@ -44,11 +45,12 @@ TEST(SensingStart, KeepsTheCoprocessorsDomainOnWhileItWorks) {
     machine.session.start();
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.session.mailbox.transcript.empty(); }));
     EXPECT_TRUE(machine.gates.get(0) & kCoprocessorDomain) << "it has just sent a word";
-    constexpr soc::Time kBetweenTicks = soc::kSecond + 50 * soc::kMillisecond;  // of the watchdog's timer
+    // A time between two ticks of the watchdog's timer.
+    constexpr soc::Time kBetweenTicks = soc::kSecond + 50 * soc::kMillisecond;
     machine.session.run_for(kBetweenTicks);
     EXPECT_FALSE(machine.gates.get(0) & kCoprocessorDomain);
 
-    machine.session.crash_logs.request();  // also heard by a core that loses its state
+    machine.session.crash_logs.request();  // a core that loses its state must also receive the request
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.session.crash_logs.logs.empty(); }));
     const host::CrashLog& log = machine.session.crash_logs.logs[0];
     EXPECT_EQ(log.routes.size(), 2u);
@@ -68,13 +70,13 @@ TEST(SensingStart, KeepsTheCoprocessorsDomainOnWhileItWorks) {
   }
 }
 
-// The links to the always-on processor have one order of words.
-TEST(SensingStart, StopsWhenItsPeerIsOutOfStep) {
+// The links to the always-on processor require their setup messages in a valid order.
+TEST(SensingStart, StopsTheImageAtMessagesOutOfOrder) {
   constexpr u64 kSize = 0x8D'0000'0000'00C0, kAddress = 0x8E'0009'0000'0000, kReads = 0x8A'0000'0008'0000,
                 kWrites = 0x8B'0008'0020'0000, kSetUp = 0x88'0000'0000'0000;
   struct Case {
     std::vector<u64> words;
-    const char* message;  // how it begins; null: the firmware goes on
+    const char* message;  // beginning of the crash message; null: the firmware continues
   };
   for (const Case& c : {Case{{kAddress, kSize, kWrites, kReads, kSetUp}, nullptr},
                         {{kSize, kReads}, "[mbox ll]: mem pool err"},

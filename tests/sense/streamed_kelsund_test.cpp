@@ -48,7 +48,7 @@ TEST_F(StreamedKelsundTest, StreamsUntilItIsStopped) {
   EXPECT_GE(sent(kEntries).size(), 4u) << "it can be started again";
 }
 
-TEST_F(StreamedKelsundTest, StreamsAlthoughItsCoprocessorWasSlowOnce) {
+TEST_F(StreamedKelsundTest, StreamsAfterASlowCoprocessorStart) {
   machine.second_coprocessor.device_delay = 50 * soc::kMillisecond;
   boot();
   machine.session.run_for(100 * soc::kMillisecond);
@@ -61,7 +61,7 @@ TEST_F(StreamedKelsundTest, StreamsAlthoughItsCoprocessorWasSlowOnce) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-TEST_F(StreamedKelsundTest, MarksWhatIsSpecial) {
+TEST_F(StreamedKelsundTest, MarksSpecialSamples) {
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();
@@ -82,7 +82,7 @@ TEST_F(StreamedKelsundTest, MarksWhatIsSpecial) {
   }
 }
 
-TEST_F(StreamedKelsundTest, GoesOnAfterAFault) {
+TEST_F(StreamedKelsundTest, ResumesStreamingAfterAFault) {
   constexpr u16 kError12 = 1 << 12;
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
@@ -90,7 +90,7 @@ TEST_F(StreamedKelsundTest, GoesOnAfterAFault) {
   expect_recovery(machine.kelsund, kError12, 4, kEntries);
 }
 
-TEST_F(StreamedKelsundTest, GoesOnWhenItsCoprocessorWasStartedAgain) {
+TEST_F(StreamedKelsundTest, ResumesAfterItsCoprocessorRestarts) {
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();
@@ -104,8 +104,8 @@ TEST_F(StreamedKelsundTest, GoesOnWhenItsCoprocessorWasStartedAgain) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-// What the host wants of a chip that cannot be reached is done once it can be.
-TEST_F(StreamedKelsundTest, DoesWhatWasAskedWhileItsCoprocessorIsNotReady) {
+// Requests for a chip that cannot be reached are carried out as soon as it can.
+TEST_F(StreamedKelsundTest, DelaysRequestsUntilItsCoprocessorIsReady) {
   constexpr soc::Time kDelay = 25 * soc::kMillisecond;
   constexpr u8 kMark = 0x01, kMarkRegister = 0x0F, kRange = 0x04;
   constexpr u32 kFirstMark = 1 << 14;
@@ -133,8 +133,8 @@ TEST_F(StreamedKelsundTest, DoesWhatWasAskedWhileItsCoprocessorIsNotReady) {
   }
 }
 
-// The host may drive the chip itself, too. Then it hears that there was no answer.
-TEST_F(StreamedKelsundTest, SaysThatNobodyPassesOnWhatTheHostWantsOfTheChip) {
+// If the host drives the chip directly, it receives an error when the chip cannot be reached.
+TEST_F(StreamedKelsundTest, ReportsDirectRequestsThatCannotReachTheChip) {
   boot();
   ASSERT_EQ(host.set(kKelsund, kManual, {1}).status, IoStatus::ok);
   machine.second_coprocessor.device_delay = 25 * soc::kMillisecond;
@@ -148,7 +148,7 @@ TEST_F(StreamedKelsundTest, SaysThatNobodyPassesOnWhatTheHostWantsOfTheChip) {
   EXPECT_EQ(host.get(kKelsund, 0x41).data, (Bytes{5, 0}));
 }
 
-TEST_F(StreamedKelsundTest, ForgetsRegistersThatWereReadBeforeTheChipStartedAnew) {
+TEST_F(StreamedKelsundTest, DiscardsReadRegistersWhenTheChipRestarts) {
   boot();
   ASSERT_EQ(host.set(kKelsund, kManual, {1}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kKelsund, 0x41, {0x50, 4, 0}).status, IoStatus::ok);
@@ -158,7 +158,7 @@ TEST_F(StreamedKelsundTest, ForgetsRegistersThatWereReadBeforeTheChipStartedAnew
   EXPECT_EQ(host.get(kKelsund, 0x41).data, Bytes{});
 }
 
-TEST_F(StreamedKelsundTest, BearsAnAnswerThatComesTwice) {
+TEST_F(StreamedKelsundTest, ToleratesADuplicateAnswer) {
   constexpr u32 kChecksums = 10;
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
@@ -171,8 +171,8 @@ TEST_F(StreamedKelsundTest, BearsAnAnswerThatComesTwice) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-// Relative to what the optical front end monitors.
-TEST_F(StreamedKelsundTest, ScalesAsItIsCalibrated) {
+// The samples are scaled relative to the value that the optical front end monitors.
+TEST_F(StreamedKelsundTest, AppliesItsCalibration) {
   constexpr u8 kOffset = 100, kFactor = 200;
   boot();
   EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
@@ -211,7 +211,7 @@ TEST_F(StreamedKelsundTest, LetsTheHostDriveTheChip) {
   EXPECT_TRUE(machine.pins.level(41));
 }
 
-TEST_F(StreamedKelsundTest, CountsSamplesOutOfRangeAlsoWhileTheHostDrivesTheChip) {
+TEST_F(StreamedKelsundTest, CountsOutOfRangeSamplesInDirectMode) {
   constexpr u32 kOutOfRange = 9;
   boot();
   ASSERT_EQ(host.set(kKelsund, kManual, {1}).status, IoStatus::ok);
@@ -223,8 +223,8 @@ TEST_F(StreamedKelsundTest, CountsSamplesOutOfRangeAlsoWhileTheHostDrivesTheChip
   EXPECT_GE(errors(kOutOfRange), 16u);
 }
 
-// The host's wish to keep the link on outlasts the time in which it drives the chip.
-TEST_F(StreamedKelsundTest, StreamsOverALinkThatTheHostHoldsAfterItHasDrivenTheChip) {
+// The host's request to keep the link on remains in effect after direct mode.
+TEST_F(StreamedKelsundTest, StreamsOverAHeldLinkAfterDirectMode) {
   constexpr u8 kHoldLink = 0x09;
   boot();
   ASSERT_EQ(host.set(kKelsund, kHoldLink, {1}).status, IoStatus::ok);
@@ -239,8 +239,8 @@ TEST_F(StreamedKelsundTest, StreamsOverALinkThatTheHostHoldsAfterItHasDrivenTheC
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-// It stops the stream itself then, and the device has no frame by which it could notice.
-TEST_F(StreamedKelsundTest, StreamsAgainAfterTheHostHasDrivenTheChip) {
+// The host stops the stream itself, so the device receives no frame by which it could detect the end.
+TEST_F(StreamedKelsundTest, StreamsAgainAfterDirectMode) {
   constexpr u8 kRuns = 0x32, kStreams = 0x34;
   boot();
   expect_stream_after_host(kEntries, [&] {

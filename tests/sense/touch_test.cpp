@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
-// Fingers on both kinds of glass, as the host hears of them.
+// Fingers on both kinds of glass, as reported to the host.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -47,7 +47,7 @@ INSTANTIATE_TEST_SUITE_P(BothKinds, TouchTest,
 TEST_P(TouchTest, FollowsAFinger) {
   expect_touches();
   const double start = now() + 0.2;
-  const auto finger_at = [start](double seconds) {  // 15 mm a second
+  const auto finger_at = [start](double seconds) {  // moves 15 mm per second along both axes
     return soc::Finger{4 + 15 * (seconds - start), 6 + 15 * (seconds - start)};
   };
   machine.touch->scan([&](double seconds) {
@@ -73,7 +73,7 @@ TEST_P(TouchTest, FollowsAFinger) {
   EXPECT_GT(reports, 50u);
 }
 
-TEST_P(TouchTest, PassesOnWhatOnlyTheControllerKnows) {
+TEST_P(TouchTest, ForwardsRequestsToTheController) {
   machine.session.run_for(50 * soc::kMillisecond);
   EXPECT_EQ(host.get(kTouch, 0xDE).data, machine.touch->description());
   EXPECT_EQ(host.set(kTouch, 0x4C, {1, 2, 3}), (Answer{IoStatus::ok, {}}));
@@ -84,7 +84,7 @@ TEST_P(TouchTest, PassesOnWhatOnlyTheControllerKnows) {
   EXPECT_FALSE(machine.touch->set.contains(0x70)) << "there is no such rate";
 }
 
-TEST_P(TouchTest, TellsTheControllerOfTouchesWhenItAsks) {
+TEST_P(TouchTest, ReportsTouchesToTheControllerOnRequest) {
   constexpr u8 kTouched = 0xA3;
   expect_touches();
   machine.touch->asks = true;
@@ -96,8 +96,8 @@ TEST_P(TouchTest, TellsTheControllerOfTouchesWhenItAsks) {
   EXPECT_EQ(machine.touch->set[kTouched][0], 1);
 }
 
-// Frames that the host sends are longer than its requests.
-TEST(RawTouchTest, PlaysBackFrames) {
+// Frames that the host sends are longer than its other requests.
+TEST(RawTouchTest, ReplaysFramesFromTheHost) {
   host::SensingMachine machine("sensefw_wx72");
   host::SensingHost& host = machine.host;
   machine.session.boot();
@@ -120,8 +120,8 @@ TEST(RawTouchTest, PlaysBackFrames) {
                                   [&](const host::SensingReport& report) { return report.bytes == frame; }));
 }
 
-// It has forgotten what it was told.
-TEST(RawTouchTest, TellsAControllerThatBeginsAnewHowToScan) {
+// The controller loses its settings when it restarts.
+TEST(RawTouchTest, SetsTheScanModeAgainAfterAReset) {
   host::SensingMachine machine("sensefw_wx72");
   host::SensingHost& host = machine.host;
   machine.session.boot();
@@ -137,11 +137,11 @@ TEST(RawTouchTest, TellsAControllerThatBeginsAnewHowToScan) {
   }
 }
 
-// The clean glass's controller has reports with images, to which the contacts of the same frame belong.
+// The controller of the clean glass sends reports with images; the firmware adds the contacts of the same frame.
 struct CleanTouchTest : testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(BothGenerations, CleanTouchTest, testing::Values("sensefw_wx73", "sensefw_wx74"));
 
-TEST_P(CleanTouchTest, JoinsTheControllersReportsWithContacts) {
+TEST_P(CleanTouchTest, AddsContactsToTheControllersReports) {
   host::SensingMachine machine(GetParam());
   const bool shows_own_image = GetParam() == std::string("sensefw_wx73");
   host::SensingHost& host = machine.host;
@@ -190,10 +190,10 @@ TEST_P(CleanTouchTest, JoinsTheControllersReportsWithContacts) {
   EXPECT_EQ(host.set(kTouch, kCapture, last).status, IoStatus::bad_argument);
 }
 
-// There are two sizes of it, and the controller tells how far its nodes lie from each other. What is half as strong as a
-// finger but covers a corner is a hand, at least on the large one.
-TEST_P(CleanTouchTest, JudgesAHandByTheSizeOfTheGlass) {
-  constexpr double kReach = 16, kForce = 0.004;  // of each square millimetre
+// The glass exists in two sizes, and the controller reports the distance between its nodes. A touch that is half as
+// strong as a finger but covers a corner is a hand, at least on the large glass.
+TEST_P(CleanTouchTest, DetectsAHandAccordingToTheGlassSize) {
+  constexpr double kReach = 16, kForce = 0.004;  // force on each square millimetre
   std::vector<soc::Finger> hand;
   for (double x = -2.5; x < kReach; ++x)
     for (double y = -2.5; y < kReach; ++y)
@@ -212,8 +212,9 @@ TEST_P(CleanTouchTest, JudgesAHandByTheSizeOfTheGlass) {
   EXPECT_EQ(touches->contacts[0].status, ContactStatus::wide);
 }
 
-// Only the contacts are left out under a hand, or all that the mode has no use for; a developer may have them all the same.
-TEST_P(CleanTouchTest, TellsWhatIsDoneWithEachFrame) {
+// The firmware skips the contacts under a hand, and all stages that the mode does not need. A developer can
+// enable them nevertheless.
+TEST_P(CleanTouchTest, TracesTheProcessingStagesOfEachFrame) {
   host::SensingMachine machine(GetParam());
   host::SensingHost& host = machine.host;
   machine.session.boot();
@@ -235,7 +236,7 @@ TEST_P(CleanTouchTest, TellsWhatIsDoneWithEachFrame) {
     ASSERT_EQ(host.set(kTouch, kOptions, options).status, IoStatus::ok);
     machine.touch->scan([&](double) { return std::vector{touch}; });
     machine.session.run_for(200 * soc::kMillisecond);
-    host.get(kTouch, kTrace);  // whatever goes out takes waiting traces along
+    host.get(kTouch, kTrace);  // any answer also delivers the pending traces
     Bytes last;
     for (const host::SensingReport& report : host.reports)
       if (const auto trace = host::as_trace(report)) last = trace->data;
@@ -249,14 +250,14 @@ TEST_P(CleanTouchTest, TellsWhatIsDoneWithEachFrame) {
   EXPECT_FALSE(last_touches(host)) << "who listens for gestures hears of nothing else";
 }
 
-TEST_P(TouchTest, IsSwitchedOnFromTheStart) {
+TEST_P(TouchTest, IsEnabledByDefault) {
   constexpr u8 kValue = 0xB1, kSwitch = 0xF8;
   EXPECT_EQ(host.set(kComm, kValue, {kTouch, kSwitch, 0}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kComm, kValue).data, (Bytes{kTouch, kSwitch, 0, 1, 0, 0, 0}));
 }
 
-// Only the host can reset it.
-TEST_P(TouchTest, AsksForAResetOfASilentController) {
+// Only the host can reset the controller.
+TEST_P(TouchTest, RequestsAResetOfASilentController) {
   expect_touches();
   machine.touch->is_silent = true;
   host.reports.clear();
@@ -269,14 +270,15 @@ TEST_P(TouchTest, AsksForAResetOfASilentController) {
   }));
   EXPECT_EQ(host.get(kTouch, 0x9B).status, IoStatus::no_device) << "until it announces itself again";
 
-  // It is counted, and the longer one of the two lists of counters comes first.
+  // The reset is counted. The longer one of the two lists of counters comes first.
   constexpr u8 kStatistics = 0xA0, kHead = 5, kLongerOne = 140;
   const u8 place = GetParam() == std::string("sensefw_wx72") ? 0 : kLongerOne;
   EXPECT_EQ(host.set(kComm, kStatistics, {kTouch, place, 0, 0, 0}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kComm, kStatistics).data.at(kHead), 1);
 }
 
-// A controller that does its own thing: `kAsksForReset` is what the host hears when the firmware has given it up.
+// A controller that restarts, is busy or stays silent. The firmware sends `kAsksForReset` to the host when it has given
+// up on the controller.
 struct ControllerTest : TouchTest {
   ControllerTest() {
     host.on_report = [&](const host::SensingReport& report) {
@@ -306,7 +308,7 @@ struct ControllerTest : TouchTest {
 };
 INSTANTIATE_TEST_SUITE_P(BothKinds, ControllerTest, testing::Values("sensefw_wx72", "sensefw_wx74"));
 
-TEST_P(ControllerTest, MayRestartAndBeBusyForAMoment) {
+TEST_P(ControllerTest, MayRestartAndBeBusyBriefly) {
   expect_touches();
   machine.touch->is_silent = true;
   machine.touch->tell({0x60, 0x10, 0, 0});
@@ -319,11 +321,11 @@ TEST_P(ControllerTest, MayRestartAndBeBusyForAMoment) {
   EXPECT_GT(contacts, 8u);
 }
 
-// The host waits for that after it has reset the controller.
-TEST_P(ControllerTest, AnnouncesItselfToTheHostAfterEachReset) {
+// The host waits for this announcement after it has reset the controller.
+TEST_P(ControllerTest, IsAnnouncedToTheHostAfterEachReset) {
   expect_touches();
   for (const bool is_silent : {false, true, false}) {
-    machine.touch->is_silent = is_silent;  // then the firmware cannot read the glass's description
+    machine.touch->is_silent = is_silent;  // a silent controller does not send the glass's description
     host.reports.clear();
     machine.touch->restart(100 * soc::kMillisecond);
     machine.session.run_for(300 * soc::kMillisecond);
@@ -334,7 +336,7 @@ TEST_P(ControllerTest, AnnouncesItselfToTheHostAfterEachReset) {
   }
 }
 
-TEST_P(ControllerTest, MayComeLongAfterTheHostHasAskedForTouches) {
+TEST_P(ControllerTest, MayStartLongAfterTheHostEnablesTouches) {
   machine.touch->restart(3 * soc::kSecond);
   if (GetParam() == std::string("sensefw_wx72")) {
     ASSERT_EQ(host::calibrate_touch(host), IoStatus::ok);
@@ -351,8 +353,8 @@ TEST_P(ControllerTest, MayComeLongAfterTheHostHasAskedForTouches) {
   EXPECT_GT(contacts, 8u);
 }
 
-// A channel that is in use is no broken one.
-TEST_P(ControllerTest, IsNotResetWhenSettingsMeetQuestions) {
+// A busy channel must not be mistaken for a broken one.
+TEST_P(ControllerTest, IsNotResetWhenRequestsOverlap) {
   expect_touches();
   rest_a_finger();
   for (u8 hold = 1; hold < 8; ++hold) {
@@ -365,7 +367,7 @@ TEST_P(ControllerTest, IsNotResetWhenSettingsMeetQuestions) {
   EXPECT_EQ(host.set(kTouch, 0x4C, {1, 2, 3}).status, IoStatus::ok);
 }
 
-TEST_P(ControllerTest, HasAllSettingsThatWereSentInARow) {
+TEST_P(ControllerTest, ReceivesAllSettingsSentInARow) {
   expect_touches();
   send(0x80, {0x71, 3});
   send(0x80, {0xA8, 1});
@@ -377,21 +379,21 @@ TEST_P(ControllerTest, HasAllSettingsThatWereSentInARow) {
   EXPECT_EQ(host.get(kTouch, 0x9D).data[0], 2);
 }
 
-// It sleeps while something lies on the glass, and nothing that waits for it stops the watch.
-TEST_P(ControllerTest, FeedsAHostThatSleeps) {
+// The host sleeps while a finger rests on the glass; threads that wait for the host must not stop the firmware.
+TEST_P(ControllerTest, KeepsWorkingWhileTheHostSleeps) {
   expect_touches();
   rest_a_finger();
   host.sleep_for(25 * soc::kSecond);
   machine.session.run_for(24 * soc::kSecond);
   machine.touch->is_silent = true;
-  send(0x81, {0x4C});  // while there is no room for the answer, either
+  send(0x81, {0x4C});  // there is no space for the answer either
   machine.session.run_for(2 * soc::kSecond);
   EXPECT_EQ(asked_for_resets, 1u);
   EXPECT_EQ(host.get(kComm, 0xD1).data, Bytes(5));
 }
 
-// There is no room for all that happens meanwhile. The host need not know it, only how it has ended.
-TEST_P(TouchTest, TellsAHostThatHasSleptThatTheFingerIsGone) {
+// The buffer cannot hold all reports of that time. The host needs only the final state.
+TEST_P(TouchTest, ReportsALiftedFingerToAHostThatSlept) {
   expect_touches();
   const double leaves = now() + 12;
   machine.touch->scan([=](double seconds) {
@@ -409,7 +411,7 @@ struct CleanControllerTest : ControllerTest {};
 INSTANTIATE_TEST_SUITE_P(SecondKind, CleanControllerTest, testing::Values("sensefw_wx74"));
 
 // The firmware is still reading the glass's description when both requests arrive.
-TEST_P(CleanControllerTest, HasTheUsualModeWhenRecordingIsStoppedRightAfterItsRestart) {
+TEST_P(CleanControllerTest, RestoresTheUsualModeIfRecordingStopsDuringRestart) {
   constexpr u8 kMode = 0xBF, kCapture = 0xA7, kStop = 0;
   expect_touches();
   const Bytes usual = host.get(kTouch, kMode).data;
@@ -424,8 +426,8 @@ TEST_P(CleanControllerTest, HasTheUsualModeWhenRecordingIsStoppedRightAfterItsRe
 struct RawControllerTest : ControllerTest {};
 INSTANTIATE_TEST_SUITE_P(FirstKind, RawControllerTest, testing::Values("sensefw_wx72"));
 
-// More than one transfer holds.
-TEST_P(RawControllerTest, MayHaveMuchToSay) {
+// The reports do not fit into one transfer.
+TEST_P(RawControllerTest, MaySendManyReportsAtOnce) {
   expect_touches();
   for (const u32 reports : {9u, 60u}) {
     host.reports.clear();
@@ -441,8 +443,8 @@ TEST_P(RawControllerTest, MayHaveMuchToSay) {
   }
 }
 
-// Its reports are acknowledged while the host's requests use the same link.
-TEST_P(RawControllerTest, HearsThatEachReportHasArrived) {
+// The firmware acknowledges the controller's reports while the host's requests use the same link.
+TEST_P(RawControllerTest, ReceivesAnAcknowledgementForEachReport) {
   constexpr u32 kRounds = 20, kReports = 5;
   expect_touches();
   machine.touch->acknowledged = 0;
@@ -454,21 +456,21 @@ TEST_P(RawControllerTest, HearsThatEachReportHasArrived) {
   EXPECT_EQ(machine.touch->acknowledged, kRounds * kReports);
 }
 
-// The controller scans the glass in another way then, so the values at rest change.
-TEST_P(RawControllerTest, MeasuresTheGlassAtRestAgainWhenTheHostExpectsAHand) {
+// The controller then scans the glass in another way, which changes the values at rest.
+TEST_P(RawControllerTest, MeasuresTheBaselineAgainWhenAHandIsExpected) {
   constexpr u8 kTrace = 0x75, kCover = 0x46, kHold = 0xA8;
   expect_touches();
   ASSERT_EQ(host.set(kTouch, kTrace, {kCover}).status, IoStatus::ok);
   ASSERT_EQ(host.set(kTouch, kHold, {1}).status, IoStatus::ok);
   machine.session.run_for(200 * soc::kMillisecond);
-  host.get(kTouch, kTrace);  // whatever goes out takes waiting traces along
+  host.get(kTouch, kTrace);  // any answer also delivers the pending traces
   EXPECT_TRUE(std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
     const auto trace = host::as_trace(report);
     return trace && trace->id == kCover && trace->data[1] == 1;
   }));
 }
 
-TEST_P(RawControllerTest, KeepsAFingerWhenTheHostSetsSomething) {
+TEST_P(RawControllerTest, KeepsAFingerWhenSettingsChange) {
   expect_touches();
   rest_a_finger();
   ASSERT_EQ(host.set(kTouch, 0xAC, {2}).status, IoStatus::ok);
@@ -477,8 +479,8 @@ TEST_P(RawControllerTest, KeepsAFingerWhenTheHostSetsSomething) {
   EXPECT_EQ(lifted, 0u);
 }
 
-// While it lay there, the glass has learnt a little of it.
-TEST_P(RawControllerTest, KeepsAFingerThatComesAfterAWholeHand) {
+// While the hand rested on the glass, the baseline has partly adapted to it.
+TEST_P(RawControllerTest, KeepsAFingerThatFollowsAHand) {
   expect_touches();
   for (const double gap : {0.05, 0.3, 0.8, 1.5}) {
     SCOPED_TRACE(gap);
@@ -498,8 +500,8 @@ TEST_P(RawControllerTest, KeepsAFingerThatComesAfterAWholeHand) {
   }
 }
 
-// Loads tables for the model that separates touches from what the glass measures by itself. With these tables, warmth changes
-// both images of a node equally, and a finger changes the signal by four fifths of what it changes the reference.
+// Loads tables for the model that separates touches from the glass's own signal. With these tables, warmth changes both
+// images of a node equally, and a finger changes the signal by four fifths of what it changes the reference.
 void load_glass_model(host::SensingMachine& machine) {
   constexpr u32 kNodes = 48, kState = 2 * kNodes + 1;
   const auto diagonal = [](u32 rows, u32 columns, float value) {
@@ -532,7 +534,7 @@ void load_glass_model(host::SensingMachine& machine) {
   }
 }
 
-TEST_P(RawControllerTest, TellsAFingerFromAGlassThatGetsWarm) {
+TEST_P(RawControllerTest, DistinguishesAFingerFromWarmingGlass) {
   load_glass_model(machine);
   expect_touches();
   rest_a_finger();
@@ -551,7 +553,7 @@ TEST_P(RawControllerTest, TellsAFingerFromAGlassThatGetsWarm) {
   EXPECT_EQ(contacts, 0u);
 }
 
-TEST_P(RawControllerTest, CapturesBeforeAnythingWasSet) {
+TEST_P(RawControllerTest, CapturesBeforeAnySettingWasChanged) {
   constexpr u8 kCapture = 0xA7, kScanMode = 0x5A;
   machine.session.run_for(100 * soc::kMillisecond);
   machine.touch->set.clear();
@@ -561,14 +563,14 @@ TEST_P(RawControllerTest, CapturesBeforeAnythingWasSet) {
   EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{1, 0, 0, 0}));
 }
 
-// To process recorded frames again, the host needs the mode, also if it is the one that is valid from the start.
-TEST_P(RawControllerTest, SendsTheFirstModeThatIsSetWhileFramesAreRecorded) {
+// To process recorded frames again, the host needs the mode, even if it is the default one.
+TEST_P(RawControllerTest, SendsTheFirstModeSetDuringRecording) {
   constexpr u8 kCapture = 0xA7, kStream = 3, kOption = 0x71, kModeBlob = 6;
   expect_touches();
   ASSERT_EQ(host.set(kTouch, kCapture, {kStream}).status, IoStatus::ok);
   ASSERT_EQ(host.set(kTouch, kOption, host.get(kTouch, kOption).data).status, IoStatus::ok);
   machine.session.run_for(50 * soc::kMillisecond);
-  host.get(kTouch, kOption);  // whatever goes out takes waiting traces along
+  host.get(kTouch, kOption);  // any answer also delivers the pending traces
   EXPECT_TRUE(std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
     const auto trace = host::as_trace(report);
     return trace && trace->id == kModeBlob;
@@ -591,14 +593,14 @@ TEST_P(RawControllerTest, KeepsUnusedBytesOfTheModeWhenItRestarts) {
   Bytes mode;
   for (const host::SensingReport& report : host.reports)
     if (const auto trace = host::as_trace(report); trace && trace->id == kModeBlob) mode = trace->data;
-  Bytes wanted{0, 0};  // the place in the record
+  Bytes wanted{0, 0};  // offset in the record
   wanted.insert(wanted.end(), usual.begin(), usual.end());
   wanted.insert(wanted.end(), {7, 8});
   EXPECT_EQ(mode, wanted);
 }
 
-// Else the images of a test would go on hiding all touches.
-TEST_P(RawControllerTest, EndsTestsWhenItBeginsAnew) {
+// Otherwise, the images of a test would continue to hide all touches.
+TEST_P(RawControllerTest, EndsTestsWhenItRestarts) {
   constexpr u8 kTestImages = 0x2A, kSelect = 0xF9, kSelectedData = 0x9F, kPattern = 1;
   expect_touches();
   ASSERT_EQ(host.set(kTouch, kTestImages, {1}).status, IoStatus::ok);
@@ -612,15 +614,15 @@ TEST_P(RawControllerTest, EndsTestsWhenItBeginsAnew) {
   EXPECT_GT(contacts, 8u);
 }
 
-TEST_P(RawControllerTest, HasToAnswerBeforeItLearnsAnew) {
+TEST_P(RawControllerTest, MustAnswerBeforeTheBaselineIsMeasuredAgain) {
   expect_touches();
   EXPECT_EQ(host.set(kTouch, 0xA0, {0}).status, IoStatus::ok);
   machine.touch->is_silent = true;
   EXPECT_EQ(host.set(kTouch, 0xA0, {0}).status, IoStatus::io_error);
 }
 
-// What the host sees of the firmware's state goes back into it, and touches go on as before.
-TEST_P(TouchTest, GoesOnWithARestoredState) {
+// The host writes the firmware's state back after reading it, and touches continue as before.
+TEST_P(TouchTest, ContinuesFromARestoredState) {
   expect_touches();
   machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
   machine.session.run_for(300 * soc::kMillisecond);
@@ -659,8 +661,8 @@ TEST_P(TouchTest, GoesOnWithARestoredState) {
   EXPECT_GT(touches, 8u);
 }
 
-// Frames with any content and of any length, and any bytes in what the firmware remembers.
-TEST_P(TouchTest, BearsWhateverComes) {
+// Sends frames with any content and length, and writes random bytes into the firmware's stored state.
+TEST_P(TouchTest, SurvivesRandomFramesAndState) {
   expect_touches();
   std::mt19937 random(5);
   const bool is_raw = GetParam() == std::string("sensefw_wx72");

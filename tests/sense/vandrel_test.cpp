@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72
-// The slow measurements, made all the time and in episodes.
+// The slow measurements, both continuous and in episodes.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -27,11 +27,11 @@ struct Vandrel : testing::Test {
     EXPECT_EQ(host.set(kVandrel, report, data).status, wanted) << std::hex << int{report};
   }
   Bytes get(u8 report) { return host.get(kVandrel, report).data; }
-  int level() {  // how busy the firmware says that it is
+  int level() {  // the firmware's activity level, as reported to the host
     constexpr u8 kLevels = 0xC0;
     return host.get(kComm, kLevels).data[0];
   }
-  std::map<u8, std::vector<Bytes>> reports;  // by their numbers
+  std::map<u8, std::vector<Bytes>> reports;  // by report number
 
   host::SensingMachine machine{"sensefw_wx72"};
   host::SensingHost& host = machine.host;
@@ -40,7 +40,7 @@ constexpr u8 kMode = 0x00, kRow = 0x01, kBegins = 0x92, kEnds = 0x93;
 VandrelRow row_of(const Bytes& report) { return host::value_at<VandrelRow>(report, 3); }
 }  // namespace
 
-TEST_F(Vandrel, SendsRowAfterRow) {
+TEST_F(Vandrel, SendsRowsContinuously) {
   set(kMode, {1});
   machine.session.run_for(2 * soc::kSecond);
   EXPECT_EQ(get(kMode), Bytes{1});
@@ -52,8 +52,8 @@ TEST_F(Vandrel, SendsRowAfterRow) {
   EXPECT_EQ(reports[0x02].size(), 1u);
 }
 
-// Their rates have nothing in common: that of whoever needs the light more counts for both.
-TEST_F(Vandrel, GoesBesideASlowerHeart) {
+// The two rates are unrelated: the rate of the algorithm that needs the light more applies to both.
+TEST_F(Vandrel, RunsBesideASlowerHeartRateMode) {
   constexpr u8 kSlowGainControl = 8;
   for (const bool heart_is_first : {true, false}) {
     SCOPED_TRACE(heart_is_first);
@@ -78,21 +78,23 @@ TEST_F(Vandrel, GoesBesideASlowerHeart) {
   }
 }
 
-// The front end then does not measure the continuous heart rate's own light. Its results go on, from motion alone.
-TEST_F(Vandrel, LeavesTheContinuousHeartRateItsMotion) {
+// The front end then does not measure the lights of the continuous heart rate, which continues to send results from
+// motion alone.
+TEST_F(Vandrel, ContinuousHeartRateContinuesFromMotionAlone) {
   constexpr u8 kContinuous = 1, kHeartRateResult = 0x80;
   set(kMode, {1});
   EXPECT_EQ(host.set(kTelurix, kMode, {kContinuous}).status, IoStatus::ok);
   machine.session.run_for(12 * soc::kSecond);
   EXPECT_EQ(std::ranges::count_if(host.reports,
                                   [](const host::SensingReport& report) {
-                                    return report.interface == kTelurix && report.bytes[0] == kHeartRateResult;
+                                    return report.interface == kTelurix &&
+                                           report.bytes[0] == kHeartRateResult;
                                   }),
             2);
 }
 
-// Nobody but the host ends what is to be continuous, and all of it is lit.
-TEST_F(Vandrel, GoesOnForAsLongAsTheHostWants) {
+// Only the host ends the continuous mode, and all of its samples are measured with the lamps on.
+TEST_F(Vandrel, ContinuesUntilTheHostStopsIt) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96;
   set(kReportsMotion, {1});
   set(kMode, {1});
@@ -115,7 +117,7 @@ TEST_F(Vandrel, GoesOnForAsLongAsTheHostWants) {
   EXPECT_NEAR(host::value_at<s32>(reports[kMotion].back(), 16), 65536, 10);
 }
 
-TEST_F(Vandrel, MeasuresAnEpisodeWhenTheHostWantsIt) {
+TEST_F(Vandrel, MeasuresAnEpisodeAtTheHostsRequest) {
   constexpr u8 kAutoStart = 0x90;
   set(kAutoStart, {1, 1});
   set(kMode, {2});
@@ -124,7 +126,7 @@ TEST_F(Vandrel, MeasuresAnEpisodeWhenTheHostWantsIt) {
   EXPECT_TRUE(reports[kEnds].empty());
   EXPECT_EQ(level(), 2);
   machine.session.run_until([&] { return !reports[kEnds].empty(); },
-                            40 * soc::kSecond);  // the wrist isn't level
+                            40 * soc::kSecond);  // the wrist is not level
   EXPECT_EQ(reports[kBegins].size(), 1u);
   EXPECT_EQ(reports[kEnds].size(), 1u);
   EXPECT_EQ(get(kAutoStart)[0], 0);
@@ -132,8 +134,8 @@ TEST_F(Vandrel, MeasuresAnEpisodeWhenTheHostWantsIt) {
   EXPECT_LT(level(), 2);
 }
 
-// Also when frames have left no room for anything else.
-TEST_F(Vandrel, TellsAHostThatHasSleptOfTheEpisode) {
+// This also holds if frames have filled the buffer.
+TEST_F(Vandrel, ReportsTheEpisodeToAHostThatSlept) {
   constexpr u8 kAutoStart = 0x90, kFrames = 0x05, kRawFrames = 0x6B, kGains = 0x02;
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kRawFrames, {1}).status, IoStatus::ok);
@@ -151,8 +153,8 @@ TEST_F(Vandrel, TellsAHostThatHasSleptOfTheEpisode) {
   EXPECT_EQ(reports[kEnds].size(), 2u);
 }
 
-// Some samples may be of no use: the last good ones stand for them.
-TEST_F(Vandrel, MeasuresOnAfterAGlimpseOfTheSun) {
+// Unusable samples are replaced by the last good ones.
+TEST_F(Vandrel, ContinuesAfterAShortFlashOfSunlight) {
   constexpr u8 kAutoStart = 0x90;
   const double daylight = machine.skin.daylight;
   set(kAutoStart, {1, 1});
@@ -174,8 +176,8 @@ TEST_F(Vandrel, MeasuresOnAfterAGlimpseOfTheSun) {
   EXPECT_TRUE(reports[kEnds].empty());
 }
 
-// The scheduler of episodes needs 160 samples of motion for each of its judgements, which take 2.5 s.
-TEST_F(Vandrel, JudgesTheWristAsOftenWhileTheHeartIsMeasuredFast) {
+// The scheduler of episodes needs 160 motion samples for each of its decisions, which take 2.5 s.
+TEST_F(Vandrel, FastHeartRateModesDoNotDelayWristChecks) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96, kBandPass = 7;
   set(kReportsMotion, {1});
   set(kMode, {2});
@@ -188,12 +190,12 @@ TEST_F(Vandrel, JudgesTheWristAsOftenWhileTheHeartIsMeasuredFast) {
   }
 }
 
-// The scheduler asks for the light that the skin contact has measured already, and for motion besides.
-TEST_F(Vandrel, JudgesTheWristBesideSkinContact) {
+// The scheduler requests the light that the skin contact already measures, and motion in addition.
+TEST_F(Vandrel, ChecksTheWristDuringSkinContactDetection) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96;
   set(kReportsMotion, {1});
   EXPECT_EQ(host.set(kFerrane, kMode, {1}).status, IoStatus::ok);
-  machine.session.run_for(8 * soc::kSecond);  // gain control has settled
+  machine.session.run_for(8 * soc::kSecond);  // gain control has settled by then
   set(kMode, {2});
   machine.session.run_until([&] { return reports[kMotion].size() == 2; }, 60 * soc::kSecond);
   ASSERT_EQ(reports[kMotion].size(), 2u);
@@ -201,14 +203,14 @@ TEST_F(Vandrel, JudgesTheWristBesideSkinContact) {
 }
 
 // Even an unknown mode is answered with "not permitted".
-TEST_F(Vandrel, PermitsNoModeWhileTheHostDrivesTheChip) {
+TEST_F(Vandrel, PermitsNoModeDuringDirectMode) {
   constexpr u8 kDirect = 0x30;
   EXPECT_EQ(host.set(kOptical, kDirect, {1}).status, IoStatus::ok);
   set(kMode, {3}, IoStatus::not_permitted);
   EXPECT_EQ(host.set(kFerrane, kMode, {2}).status, IoStatus::not_permitted);
 }
 
-TEST_F(Vandrel, KeepsTheHistoryOfEpisodes) {
+TEST_F(Vandrel, StoresTheHistoryOfEpisodes) {
   const Bytes first{0, 1, 0, 0, 0, 0, 0, 0, 0}, second{1, 2, 0, 0, 0, 0, 0, 0, 0};
   set(0x93, first);
   set(0x93, second);
