@@ -3,7 +3,7 @@
 #include "sense/heart_rate/algorithms/frames.h"
 
 namespace {
-// The channels' samples in their order, up to the first one that the frame lacks.
+// Calls `use` for the channels' samples in order, up to the first sample that the frame lacks.
 template <typename Use>
 void for_each_sample(const AlgorithmInput& input, std::span<const ChannelCodes> channels, Use use) {
   for (const auto& [first, second] : channels)

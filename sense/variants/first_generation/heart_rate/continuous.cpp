@@ -20,7 +20,7 @@ constexpr ChannelCodes kChannels[] = {{92}, {94}};
 constexpr u8 kUnknown = 255;
 
 AlgorithmRun run(kOutcomeRuns, true);
-bool tracker_reset_is_due;  // the host's wish: only the frames' thread may touch the arbiter
+bool tracker_reset_is_due;  // requested by the host; only the frames' thread may access the arbiter
 
 // From the start to the stop
 struct Measurement {

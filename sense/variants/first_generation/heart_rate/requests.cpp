@@ -17,7 +17,7 @@ ArbiterTimes arbiter_times() { return {0, arbiter_last_time}; }
 
 struct TrackerParameters {
   u8 a = 0, b = 4, c = 1;
-} tracker_parameters;  // the tracker has no use for them
+} tracker_parameters;  // stored for the host; the tracker ignores them
 void variance_params_reset() {
   tracker_parameters = {};
   arbiter_reset_tracker();

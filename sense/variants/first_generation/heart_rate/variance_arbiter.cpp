@@ -91,7 +91,7 @@ void VarianceArbiter::advance() {
   if (flags_ & VarianceTracker::kWindowClosed) result_ = make_result();
 }
 
-// The network wants four rows a frame: the light's are the same.
+// The network expects four rows per frame. The frame's light values are repeated in each of them.
 void VarianceArbiter::feed_network() {
   for (u32 i = 0; i < ArbiterFrame::kMotionRows; ++i, ++rows_) {
     for (u32 channel = 0; channel < ArbiterFrame::kChannels; ++channel) {
@@ -127,7 +127,7 @@ void VarianceArbiter::run_network() {
                .confidence = static_cast<s32>(*largest * 100)};
 }
 
-// New states lie where old ones of other layers do, so all are taken before one is written.
+// The new states may overlap the old states of other layers, so all are copied out before any is written.
 void VarianceArbiter::carry_states() {
   float* kept = recurrent_states_;
   for (u32 i = 0; i < kRecurrentStateCount; ++i)

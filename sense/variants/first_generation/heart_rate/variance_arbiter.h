@@ -1,5 +1,5 @@
-// Tells the heart rate all the time: the network estimates it from light and motion once a second, and every five
-// seconds the surest estimate becomes a result.
+// Measures the heart rate continuously: the network estimates it from light and motion once a second, and every five
+// seconds the estimate with the highest confidence becomes a result.
 #pragma once
 #include <optional>
 #include <span>
@@ -35,10 +35,10 @@ class VarianceArbiter {
   explicit VarianceArbiter(nn_network* network);
 
   void begin(u64 time) { start_ = time; }
-  void variance_arbiter_reset_state();  // the next frame doesn't continue the last one
-  u32 add(const ArbiterFrame& frame);   // the number of frames missing before it
+  void variance_arbiter_reset_state();  // the next frame does not continue the last one
+  u32 add(const ArbiterFrame& frame);   // returns the number of frames missing before this one
 
-  // What the last frame has led to.
+  // The outcome of the last frame.
   const std::optional<ArbiterResult>& result() const { return result_; }
   bool is_before_tick() const { return flags_ & VarianceTracker::kBeforeHalfPeriod; }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
@@ -69,7 +69,7 @@ class VarianceArbiter {
     LightFilter();
   } light_filters_[ArbiterFrame::kChannels];
 
-  struct State {  // that a reset forgets
+  struct State {  // cleared by a reset
     u32 warm_up = 0;
     SampleBins<ArbiterFrame::kChannels> bins;
     SignalQuality quality{kPeriod};

@@ -9,7 +9,8 @@
 #include "sense/network/heart_rate_weights.h"
 
 namespace {
-// Weights that always say 77: the bias of the last normalisation goes to one of the rates.
+// Returns weights with which the network always estimates the given heart rate: the bias of the last normalisation
+// selects it.
 HeartRateWeights settled_weights(u32 heart_rate) {
   using namespace heart_rate_network;
   HeartRateWeights made{};
@@ -46,7 +47,7 @@ struct Arbiter : ::testing::Test {
 
 const HeartRateWeights kHeartRateWeights = settled_weights(77);
 
-TEST_F(Arbiter, HasAResultEveryFiveSecondsAndABestOneWhenTheNetworkIsWarm) {
+TEST_F(Arbiter, ReportsEveryFiveSecondsAndIsValidAfterWarmUp) {
   const auto early = run(135);
   ASSERT_EQ(early.size(), 3u);
   for (const ArbiterResult& result : early) {
@@ -60,11 +61,11 @@ TEST_F(Arbiter, HasAResultEveryFiveSecondsAndABestOneWhenTheNetworkIsWarm) {
   EXPECT_EQ(result.best, 255);
   EXPECT_EQ(result.valid, 1);
   EXPECT_GT(result.confidence, 200);
-  EXPECT_EQ(result.kind, ArbiterResult::kResult);  // nobody knows yet that it is worn
+  EXPECT_EQ(result.kind, ArbiterResult::kResult);  // the watch is not known to be worn yet
   EXPECT_LT(+result.time, frame.time);
 }
 
-TEST_F(Arbiter, TrustsNothingWhileTheWristMoves) {
+TEST_F(Arbiter, ResultsAreInvalidWhileTheWristMoves) {
   run(160);
   frame.activity = {0.01f, 0, 0};
   run(40);
@@ -75,7 +76,7 @@ TEST_F(Arbiter, TrustsNothingWhileTheWristMoves) {
   EXPECT_EQ(+result.spread, static_cast<u32>(0.01f * (1 << 24)));
 }
 
-TEST_F(Arbiter, CountsWhatIsMissingOrFlagged) {
+TEST_F(Arbiter, CountsMissingAndFlaggedFrames) {
   run(160);
   frame.number += 11;
   run(1);
@@ -90,7 +91,7 @@ TEST_F(Arbiter, CountsWhatIsMissingOrFlagged) {
   EXPECT_EQ(result.heart_rate, 77);
 }
 
-TEST_F(Arbiter, TellsOfANewSecondAlsoWhenItsLastFrameIsMissing) {
+TEST_F(Arbiter, ReportsANewSecondEvenIfItsLastFrameIsMissing) {
   run(7);
   EXPECT_FALSE(arbiter.has_new_second());
   ++frame.number;
@@ -100,7 +101,7 @@ TEST_F(Arbiter, TellsOfANewSecondAlsoWhenItsLastFrameIsMissing) {
   EXPECT_FALSE(arbiter.has_new_second());
 }
 
-TEST_F(Arbiter, KnowsAStrongPulseFromANoisyRoom) {
+TEST_F(Arbiter, DistinguishesAStrongPulseFromAmbientNoise) {
   const auto light = [&](float pulse, float noise) {
     for (u32 i = 0; i < 400; ++i) {
       const float wave = i % 8 < 4 ? 1.f : -1.f;
@@ -117,7 +118,7 @@ TEST_F(Arbiter, KnowsAStrongPulseFromANoisyRoom) {
   EXPECT_FALSE(light(10, 0));
 }
 
-TEST_F(Arbiter, LearnsFromSmallMotionsThatItIsWorn) {
+TEST_F(Arbiter, SmallMotionsRaiseTheWearScore) {
   frame.has_wear_sample = true;
   frame.activity = {0.0001f, 0.0001f, 0};
   EXPECT_EQ(run(20 * 49).back().wear_score, 0);

@@ -15,7 +15,8 @@ struct {
 } dram;
 }  // namespace
 
-// One flag for all: the first vote switches it on, and whoever takes his back switches it off.
+// All clients share one request flag: the first vote for power sets it, and any client that withdraws its vote clears
+// it.
 void dram_vote(u32 client, u32 on) {
   constexpr u32 kRequest = 0xF'0000, kRequested = 0x4'0000, kBit13 = 0x2000;
   const LockGuard guard(dram.lock);

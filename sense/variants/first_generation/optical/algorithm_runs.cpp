@@ -32,7 +32,7 @@ void optical_hal_report_send(u32 wake, const OpticalFrame* frame) {
   optical_send_container(wake, sections);
 }
 
-// The first record is how the wrist has moved lately; then come the samples since the algorithm's last frame.
+// Writes the wrist's latest motion to the first record, and the samples since the algorithm's last frame to the others.
 u32 fill_motion(MotionSample* motion, u64 time, u32 rate, u32 motion_rate) {
   const accel_motion latest = accel_latest_motion();
   motion[0] = {.present = 1,
@@ -96,11 +96,13 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
                            optical_settings.algorithm_reports >> algorithm.alg_id & 1;
   const u16 status = static_cast<u16>(frame.sample[0].status & ~kFrameHasMotion);  // each has its own
   if (status & kBegins[group]) algorithm.next_frame = algorithm.frame_seq = algorithm.pending_flags = 0;
-  // Those that look on live on what others have asked for, and a replayed frame on what was asked for when it was new.
+  // Auxiliary algorithms use the requests of the other algorithms. A replayed frame uses the requests that were in
+  // force when it was measured.
   const bool is_replayed = status & kFrameIsReplayed;
   const u64 requests = is_replayed ? +frame.keys.requests : algorithm.requests,
             motion_requests = is_primary ? requests : +frame.keys.requests;
-  const bool looks_on = algorithm.list == kAuxiliaryList;  // at every frame, whatever it has asked for
+  // Auxiliary algorithms get every frame, whatever they have requested.
+  const bool looks_on = algorithm.list == kAuxiliaryList;
   const u32 own_rate = looks_on ? 0 : hw_arbiter_rate(group, requests, true);
   const u32 frames_between = own_rate ? std::max(sequence_rate / own_rate, 1u) : 1;
   const u32 frames_since_due = frames_since_start % frames_between;
@@ -122,7 +124,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
     algorithm.pending_flags = 0;
     return;
   }
-  // A companion without a rate of its own has that of its primary algorithm.
+  // A companion algorithm without a rate of its own uses the rate of its primary algorithm.
   u32 rate = looks_on ? sequence_rate : primary_rates[group];
   if (own_rate) rate = own_rate;
   set_rate(frame, rate);
@@ -171,7 +173,7 @@ void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {
 }
 
 void hw_arbiter_run_lists(OpticalFrame* frame) {
-  if (frame->sample[0].status & kFrameConfigured) frames_since_start = 0;  // the sequence begins again
+  if (frame->sample[0].status & kFrameConfigured) frames_since_start = 0;  // the sequence starts again
   constexpr u64 kForGainControl = 0x0100'0100'0017'8000;
   enum : u8 { kHasMore = 1 };  // than algorithms look at
   const bool has_more = pimbo_settings.reports_measurements && frame->keys.requests & kForGainControl;

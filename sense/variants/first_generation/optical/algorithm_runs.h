@@ -1,4 +1,5 @@
-// Hands a frame to the algorithms: each gets those that it has asked for, at its own rate, with the motion in between.
+// Passes a frame to the algorithms: each gets the frames that it has requested, at its own rate, with the motion
+// samples between them.
 #pragma once
 #include "sense/optical/frame.h"
 

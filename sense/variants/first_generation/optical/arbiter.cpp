@@ -36,7 +36,7 @@ void for_each_algorithm(u8 group, Function function) {
     for (optical_alg_desc* algorithm : optical_algs(group, list)) function(*algorithm);
 }
 
-// Where several ask for extras that need the plain lights, and nobody asks for those, the extras are left out.
+// Removes requests for extras that need the plain lights if no algorithm requests the plain lights.
 u64 without_lone_extras(u64 requests) {
   constexpr u64 kExtras = 0x0100'0100'0017'8000;
   constexpr u64 kAnyExtra = 0x17'8000, kHostPattern = 1 << 19, kForms = 1 << 18 | 1 << 20, kPlain = 0x3E,
@@ -90,7 +90,7 @@ CommStatus for_each_measurement(const OpticalConfiguration& configuration, Funct
 }
 
 CommStatus program(const OpticalConfiguration& configuration) {
-  constexpr u32 kPeriodUnits = 32768;  // a second of them
+  constexpr u32 kPeriodUnits = 32768;  // units per second
   const u32 length = static_cast<u32>(configuration.sequence.size());
   CommStatus result =
       orvane_pri_period_set(kPeriodUnits / configuration.rate) | program_patterns(configuration) |
@@ -109,7 +109,7 @@ const OpticalMeasurement* measurement_with_slot(u32 measurement) {
 }
 }  // namespace
 
-// The chip takes new settings between two frames, so they may be written whenever the last ones are in force.
+// The chip accepts new settings between two frames, so they may be written whenever the previous settings are in force.
 bool front_end_may_be_programmed() {
   const OrvaneFrontEnd::State state = orvane_pri.state();
   return state == OrvaneFrontEnd::kIdle || orvane_pri.is_direct ||
@@ -126,7 +126,7 @@ const OpticalConfiguration* hw_arbiter_config_current() {
 }
 u32 hw_arbiter_rate_of(u64 requests) { return hw_arbiter_config_of(requests).rate; }
 
-void hw_arbiter_switch_failed() {}  // what runs goes on
+void hw_arbiter_switch_failed() {}  // the running configuration stays in force
 void hw_arbiter_forget() { hw_arbiter_programmed = hw_arbiter_in_force = {0, kNoPattern}; }
 
 void hw_arbiter_reset(u32 mode_key) {
@@ -168,7 +168,7 @@ void hw_arbiter_apply() {
     ignore(orvane_pri_request_start());
   const bool is_in_force =
       configuration_index(wanted.pattern) == configuration_index(hw_arbiter_in_force.pattern);
-  if (is_in_force) hw_arbiter_take_over();  // no frame will say so
+  if (is_in_force) hw_arbiter_take_over();  // no frame will report the change
 }
 
 namespace {

@@ -66,7 +66,7 @@ void head(FrameSection& section, FrameSectionKind kind, const FrameSection& firs
              .count = static_cast<u8>(count)};
 }
 
-// Which samples make up the frames of each pattern.
+// The samples that make up a frame of each pattern.
 struct PatternPlan {
   u8 count;
   u8 entries[OpticalFrame::kSamples];
@@ -75,7 +75,7 @@ struct PatternPlan {
 };
 PatternPlan plans[OpticalConfiguration::kMostPatterns];
 
-// Not every pattern of the sequence has each measurement.
+// Returns the measurement's rate, which is lower than the frame rate if some patterns of the sequence lack it.
 u16 rate_of(const OpticalConfiguration& configuration, char measurement) {
   const u32 length = static_cast<u32>(configuration.sequence.size());
   u32 count = 0;
@@ -101,7 +101,7 @@ PatternPlan plan_for(const OpticalConfiguration& configuration,
   return plan;
 }
 
-// Nothing: the chip has left one out.
+// Returns the number of samples, or nothing if the chip has left one out.
 std::optional<u32> build_samples(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
   if (measured.pattern >= std::size(plans)) return 0;
   const PatternPlan& plan = plans[measured.pattern];
@@ -113,7 +113,7 @@ std::optional<u32> build_samples(const OrvaneFrame& measured, u32 status, Optica
   std::memcpy(frame.keys.codes, plan.codes, plan.count * sizeof plan.codes[0]);
   return plan.count;
 }
-// Whether a running algorithm lacks something that it has asked for, which the pattern in force does not measure.
+// Returns whether a running algorithm of the group has requested something that the pattern in force does not measure.
 bool is_missing_something(u8 group) {
   u64 requests = 0;
   for_each_running(group, kPrimaryList,
@@ -121,7 +121,7 @@ bool is_missing_something(u8 group) {
   return requests & ~hw_arbiter_in_force.requests;
 }
 
-// They change with the requests, not with each frame.
+// Returns the groups' rates. They are cached, since they change only with the requests.
 std::span<const u16, kOpticalGroups> rates_in_force() {
   static u64 requests;
   static u16 rates[kOpticalGroups];

@@ -1,8 +1,8 @@
-// Makes an optical frame of what the chip has delivered, as the configuration in force explains it.
+// Builds an optical frame from the chip's samples, according to the configuration in force.
 #pragma once
 #include "sense/optical/frame.h"
 #include "sense/variants/first_generation/orvane/frame.h"
 
-// False: the chip has left a measurement out.
+// Returns false if the chip has left a measurement out.
 bool build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& frame);
-void expect_optical_frames(u32 pattern);  // from now on, of this scan pattern
+void expect_optical_frames(u32 pattern);  // the scan pattern of all frames from now on

@@ -1,4 +1,4 @@
-// What happens with every frame of the front end, and between two of them: switches of modes and algorithms, and new
+// Handles every frame of the front end, and the work between two frames: switches of modes and algorithms, and new
 // settings of the chip.
 #include "sense/optical/algorithm.h"
 #include "sense/optical/events.h"
@@ -79,7 +79,7 @@ void note_use(const OpticalFrame& frame) {
 
 u32 pending_flags;  // of switches that began between two frames
 
-// Gain control may look after more measurements than any algorithm wants.
+// Requests the measurements that gain control tunes, which may be more than the algorithms request.
 void ask_for_gain_control() {
   constexpr u32 kPimboClients[] = {kAgcFirstPimboClient, kAgcSecondPimboClient, kAgcThirdPimboClient};
   pimbo.requests = 0;
@@ -87,7 +87,7 @@ void ask_for_gain_control() {
     if (agc_clients() >> client & 1) pimbo.requests = agc_client_key(client, optical_shared_rate());
 }
 
-// What has been asked for since the last frame.
+// Programs the front end with the requests made since the last frame.
 void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
   optical_adopt_settings();
@@ -114,7 +114,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
   if (is_measured) {
     OpticalFrame& frame = frames.next();
     if (!build_optical_frame(measured, flags | endings, frame)) {
-      pending_flags = flags;  // the next one says what has begun
+      pending_flags = flags;  // the next frame reports the switches that have begun
       return orvane_pri_reset();
     }
     if (optical_settings.enables[kFrameRecords]) optical_iface_send(&measured, sizeof measured);

@@ -1,4 +1,4 @@
-// The host sends back a frame that it has got, and the algorithms take it for a new one.
+// Replays a frame that the host sends back: the algorithms process it like a new one.
 #include <memory>
 
 #include "sense/optical/host/frame_container.h"
@@ -38,7 +38,7 @@ IoStatus optical_replay(std::span<const u8> container) {
   return IoStatus::ok;
 }
 
-// On the algorithms' thread.
+// Runs on the algorithms' thread.
 void optical_run_replay() {
   if (!waits) return;
   hw_arbiter_run_lists(&replayed);

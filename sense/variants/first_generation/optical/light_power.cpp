@@ -48,7 +48,7 @@ u32 lamp_of(const OpticalSample& sample) {
 }
 }  // namespace
 
-// It hardly changes.
+// Converts the thermistor's voltage. The last result is cached, since the voltage hardly changes.
 s32 temperature_of(u32 voltage) {
   static struct {
     u32 voltage;
@@ -58,7 +58,7 @@ s32 temperature_of(u32 voltage) {
   return last.temperature;
 }
 
-// For the first sample of each measurement whose light has a calibration.
+// Estimates the power for the first sample of each measurement whose light has a calibration.
 void estimate_light_power(OpticalFrame& frame) {
   constexpr u32 kMost = std::size(decltype(LightPower::power){});
   LightPower& estimates = frame.power;

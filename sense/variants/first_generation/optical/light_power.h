@@ -1,4 +1,4 @@
-// How much light the measurements of a frame have cost, by what the host has measured of this watch's lights.
+// Estimates the light power of a frame's measurements from the host's calibration of this watch's lights.
 #pragma once
 #include "sense/optical/frame.h"
 
@@ -13,5 +13,5 @@ struct PowerCalibration {
 };
 static_assert(sizeof(PowerCalibration) == 272);
 
-s32 temperature_of(u32 voltage);  // the thermistor's, in 1/4096; the result in 1/128 degree
+s32 temperature_of(u32 voltage);  // converts the thermistor's voltage, in 1/4096, to 1/128 degree
 void estimate_light_power(OpticalFrame& frame);

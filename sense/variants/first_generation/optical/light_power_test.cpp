@@ -7,13 +7,13 @@
 
 namespace {
 // Measurements 5 and 9 have lamps of the same place, in two colours.
-TEST(LightPower, IsThatOfTheLamp) {
+TEST(LightPower, UsesTheCalibrationOfTheMeasurementsLamp) {
   constexpr u16 kFirstLamp = 4, kFourthLamp = kFirstLamp << 3, kOtherColour = kFirstLamp << 4;
   constexpr struct {
     u32 measurement;
     u16 light;
     u8 sort;
-    u32 power;  // 0: it has no calibration
+    u32 power;  // 0: the lamp has no calibration
   } kCases[] = {
       {5, kFirstLamp, 2, 5}, {9, kFirstLamp, 0, 1}, {8, kFourthLamp, 2, 8}, {1, kOtherColour, 0, 0}};
   auto& calibration = *reinterpret_cast<PowerCalibration*>(optical_power_calibration);

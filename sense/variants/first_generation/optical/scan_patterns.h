@@ -1,5 +1,5 @@
-// What the front end can be asked to measure. Algorithms ask by bits; all their bits together name one of some 70 scan
-// patterns, and a pattern is one of 32 configurations of the chip.
+// The scan patterns of the front end. Algorithms request measurements by bits; all their bits together select one of
+// some 70 scan patterns, and each pattern uses one of 32 configurations of the chip.
 #pragma once
 #include <span>
 #include <string_view>
@@ -19,7 +19,7 @@ struct OpticalConfiguration {
   static constexpr u32 kMostPatterns = 7;
   using Pattern = std::basic_string_view<char>;  // of measurements, one after the other
 
-  u16 rate;                   // frames a second
+  u16 rate;                   // frames per second
   std::string_view sequence;  // of patterns, as digits
   Pattern patterns[kMostPatterns];
   bool selects_all = false;
@@ -30,7 +30,7 @@ struct OpticalConfiguration {
 };
 
 bool has_scan_pattern(u64 requests);
-u32 scan_pattern_of(u64 requests);  // one without stops the image
+u32 scan_pattern_of(u64 requests);  // stops the image if the requests have no pattern
 u32 configuration_index(u32 pattern);
 const OpticalConfiguration& configuration_of(u32 pattern);
 

@@ -7,7 +7,7 @@
 #include "kernel/native/stopped.h"
 
 namespace {
-TEST(ScanPatterns, ServeRequestsInAllTheirForms) {
+TEST(ScanPatterns, AreFoundForAllFormsOfRequests) {
   struct Case {
     u64 requests;
     u32 pattern, configuration;
@@ -19,7 +19,7 @@ TEST(ScanPatterns, ServeRequestsInAllTheirForms) {
                         {0x10'0002, 4, 2},  // and for another
                         {0x4'4003, 3, 27},
                         {0x10'4003, 5, 29},
-                        {0x4'0390, 41, 26},  // which were named, too
+                        {0x4'0390, 41, 26},  // the set's lights are also requested one by one
                         {0x10'0350, 43, 26},
                         {0x8'0000, kHostPattern, 30}}) {
     SCOPED_TRACE(c.requests);
@@ -29,8 +29,8 @@ TEST(ScanPatterns, ServeRequestsInAllTheirForms) {
   EXPECT_THROW(scan_pattern_of(0x3), Stopped);
 }
 
-// Each frame fits into the chip's FIFO, and sequences name patterns that there are.
-TEST(ScanPatterns, CanBeMeasured) {
+// Each frame fits into the chip's FIFO, and sequences contain only existing patterns.
+TEST(ScanPatterns, FitTheChipsLimits) {
   for (u32 pattern = 0; pattern < kScanPatterns; ++pattern) {
     SCOPED_TRACE(pattern);
     const OpticalConfiguration& configuration = configuration_of(pattern);
@@ -50,7 +50,7 @@ TEST(ScanPatterns, CanBeMeasured) {
   }
 }
 
-TEST(ScanPatterns, HaveARateForEachGroup) {
+TEST(ScanPatterns, RequestsSetTheRateOfEachGroup) {
   EXPECT_EQ(hw_arbiter_rate(0, 0x2'0001'0000'0002, false), 8u);
   EXPECT_EQ(hw_arbiter_rate2(0, 0x2'0001'0000'0002, false), 32u);
   EXPECT_EQ(hw_arbiter_rate(1, 0x2'0001'0000'0002, false), 0u);

@@ -22,7 +22,7 @@ bool OrvaneChip::is_first_revision() {
   return revision_ == 1;
 }
 
-// There is a second set of registers behind three of the first.
+// Writes a register of the second set, which is accessible through three registers of the first set.
 bool OrvaneChip::orvane_pri_indirect_write(u8 address, u8 data) {
   constexpr u32 kAddress = 0x30, kData = 0x31, kResult = 0x32, kLooks = 9;
   constexpr u64 kPause = 200;
@@ -53,7 +53,7 @@ bool OrvaneChip::set_up() {
   constexpr u32 kBringUp = 0x2E;
   constexpr struct {
     u8 address, data;
-    u32 pause;  // microseconds
+    u32 pause;  // in microseconds
   } kSteps[] = {{0xF1, 0x9A, 0}, {0x9F, 0x11, 10'000}, {0x9F, 0x10, 0},
                 {0x9F, 0x12, 5}, {0x9F, 0x13, 0},      {0x9F, 0x00, 0}};
   if (!link_.send_data(kWriteWindow, kWindow) || (is_first_revision() && !set_first_revision_up()) ||

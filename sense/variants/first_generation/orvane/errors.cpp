@@ -7,13 +7,13 @@ void OrvaneErrors::count(OrvaneError error) {
 
 void OrvaneErrors::count_in_statistics(OrvaneError error) {
   constexpr u8 kNone = 0xFF;
-  // The place of each error in the statistics.
+  // The index of each error in the statistics.
   constexpr u8 kTwins[kOrvaneErrors] = {0,  1, 19, 7,  23, 24,    8,  14, 10, 25, kNone, 27, 28, 29, 16, 13,
                                         20, 3, 18, 17, 22, kNone, 15, 11, 30, 32, 31,    4,  5,  6,  43};
   if (kTwins[error] != kNone) ++statistics[kTwins[error]];
 }
 
-// The host may clear the log; the statistics go on.
+// The host may clear the log; the statistics keep their maximum.
 void OrvaneErrors::note_queue_level(u32 most_queued) {
   log[kMostQueued].rise_to(most_queued);
   statistics[kQueueRises].rise_to(most_queued);

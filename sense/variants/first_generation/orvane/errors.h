@@ -1,8 +1,8 @@
-// What has gone wrong with the primary optical front end, as the host reads it.
+// The error counters of the primary optical front end, as the host reads them.
 #pragma once
 #include "common/saturating.h"
 
-// Their numbers in the log.
+// Indices of the errors in the log.
 enum OrvaneError : u32 {
   kWatchedSaturations = 0,
   kSaturations = 1,
@@ -37,13 +37,13 @@ enum OrvaneError : u32 {
   kOrvaneErrors
 };
 
-// Places in the statistics that no error has.
+// Indices in the statistics that belong to no error.
 enum OrvaneStatistic : u32 { kQueueRises = 26, kTrips = 33, kReleases = 34, kDarkTimes = 35 };
 
 struct OrvaneErrors {
   Saturating log[kOrvaneErrors], statistics[44];
 
-  void count(OrvaneError error);  // in both
+  void count(OrvaneError error);  // in the log and in the statistics
   void count_in_statistics(OrvaneError error);
   void note_queue_level(u32 most_queued);
 };

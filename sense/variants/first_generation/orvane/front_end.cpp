@@ -32,7 +32,7 @@ bool OrvaneFrontEnd::add_client(const OrvaneClient& client) {
 // What others ask for
 
 CommStatus OrvaneFrontEnd::request_start() {
-  wants_light_ = true;  // also when the chip starts again just now
+  wants_light_ = true;  // also takes effect if the chip is restarting
   if (state() == kOff) return CommStatus::failed;
   if (!is_measuring()) wake();
   return CommStatus::ok;
@@ -54,7 +54,8 @@ void OrvaneFrontEnd::count(Trouble trouble) {
   switch (trouble) {
     case Trouble::restart: return errors.count(kResets);
     case Trouble::silence: return errors.count(kSilences);
-    case Trouble::overflow: return errors.count_in_statistics(kQueueOverflows);  // the log has it already
+    // The log has counted it already.
+    case Trouble::overflow: return errors.count_in_statistics(kQueueOverflows);
   }
 }
 
@@ -99,7 +100,7 @@ void OrvaneFrontEnd::power_cycle() {
   orvane_pri_frame_cache_reset();
 }
 
-// The chip has started: it gets its settings, and goes on if light is wanted.
+// Sends the settings to the chip after it has started, and resumes measuring if light is wanted.
 void OrvaneFrontEnd::bring_up() {
   batch.clear();
   if (is_direct) {
@@ -118,12 +119,12 @@ void OrvaneFrontEnd::bring_up() {
   record_.time = reading_.time;
   record_.flags = kOrvaneRestarted;
   if (state_ == kStarting) return;
-  record_.flags |= kOrvaneConfigured;  // no frame will say so
+  record_.flags |= kOrvaneConfigured;  // no frame will report it
   tell_clients();
   write_back();
 }
 
-// The chip has stopped when a frame says so. One that never does is taken to have.
+// The chip has stopped when a frame reports it, or after `kPatience` frames without such a report.
 void OrvaneFrontEnd::follow(bool is_configured) {
   constexpr u32 kPatience = 22;
   if (state_ == kStarting) state_ = kRunning;
@@ -198,7 +199,7 @@ void OrvaneFrontEnd::take(const OrvaneRawWords& received) {
     errors.count(kMissingStarts);
     return restart();
   }
-  if (!settings_.are_known) return;  // it was measured before the chip had them
+  if (!settings_.are_known) return;  // the frame was measured before the chip had its settings
 
   if (state_ >= kIdle) {
     is_good &= reading_.check_samples(errors, settings_, saturation.is_expected(reading_.time)) || is_direct;

@@ -13,11 +13,12 @@
 #include "sense/variants/first_generation/orvane/saturation.h"
 #include "sense/variants/first_generation/orvane/settings_cache.h"
 
-// Those who get the frames, on the front end's thread.
+// Callbacks of a client that receives the frames; they run on the front end's thread.
 struct OrvaneClient {
-  void (*frame)(const OrvaneFrame& frame);  // also when the chip has come up and rests: then without samples
-  void (*restart)();                        // the chip has come up
-  void (*request)();                        // somebody has woken the front end
+  // Also called, without samples, when the chip has started and is idle.
+  void (*frame)(const OrvaneFrame& frame);
+  void (*restart)();  // the chip has started
+  void (*request)();  // the front end was woken
 };
 
 class OrvaneFrontEnd final : public FrontEnd {
@@ -31,11 +32,12 @@ class OrvaneFrontEnd final : public FrontEnd {
                 {.channel = {.line = kTriggerLine}, .name = "orvane_pri INT"}) {}
 
   [[nodiscard]] bool start(u32 watchdog);
-  [[nodiscard]] bool add_client(const OrvaneClient& client);  // false: there are four
+  // Returns false if there are four clients already.
+  [[nodiscard]] bool add_client(const OrvaneClient& client);
 
   State state() const { return must_restart() ? kOff : state_; }
   bool is_measuring() const { return state() >= kStarting; }
-  CommStatus request_start();  // a chip that is off refuses
+  CommStatus request_start();  // fails if the chip is off
   CommStatus request_stop();
   CommStatus apply();  // writes changed settings: now or, while it measures, between two frames
 
@@ -55,11 +57,11 @@ class OrvaneFrontEnd final : public FrontEnd {
   OrvaneSaturation saturation{registers, errors};
   CommandBatch<ChipLink::kMostWords> batch{};
 
-  bool apply_pending = false;     // what the host has changed goes out with the next frame
+  bool apply_pending = false;     // the host's changes are written with the next frame
   bool sends_raw_frames = false;  // to the host
   struct Injections {
     u8 status12, saturation, tag8;
-  } injections{};  // faults that the host wants to see, for so many of the next frames
+  } injections{};  // faults that the host injects, each for this number of the next frames
 
  private:
   static constexpr u32 kFrameChannel = 4, kTriggerLine = 4, kNoFrame = ~0u;
@@ -92,12 +94,12 @@ class OrvaneFrontEnd final : public FrontEnd {
 
   State state_ = kOff;
   bool wants_light_ = false;
-  bool is_changing_ = false;  // what was written last is not in force yet
+  bool is_changing_ = false;  // the settings written last are not in force yet
   u32 unconfirmed_frames_ = 0;
 
-  OrvaneSettings settings_{};  // that the frames were measured with
+  OrvaneSettings settings_{};  // the settings that the frames were measured with
   OrvaneRawWords received_{};
   OrvaneReading reading_{};
-  u32 last_frame_ = kNoFrame;  // its counter and position
+  u32 last_frame_ = kNoFrame;  // counter and position of the last frame
   OrvaneFrame record_{};
 };

@@ -18,7 +18,7 @@ struct Told {
   u8 slots;
 };
 std::vector<Told> told;
-u32 pause;  // microseconds that the next frame takes whoever gets it
+u32 pause;  // microseconds that a client spends on the next frame
 }  // namespace
 
 void wdg_set_active(u32, u32 on) { is_watched = on; }
@@ -59,7 +59,7 @@ struct OrvaneTest : testing::Test {
   OrvaneFrontEnd front_end{board.sequencer, board.pins};
 };
 
-TEST_F(OrvaneTest, GivesItsClientsEachFrameWhileLightIsWanted) {
+TEST_F(OrvaneTest, ClientsGetEachFrameWhileLightIsWanted) {
   EXPECT_EQ(told.size(), 1u) << "it has come up";
   EXPECT_FALSE(is_watched) << "a chip that rests sends no frames";
   measure();
@@ -74,7 +74,7 @@ TEST_F(OrvaneTest, GivesItsClientsEachFrameWhileLightIsWanted) {
   EXPECT_FALSE(is_watched);
 }
 
-TEST_F(OrvaneTest, ForgetsWithTheOtherErrorsHowManyFramesHaveWaited) {
+TEST_F(OrvaneTest, ClearingTheErrorsResetsTheMostQueuedFrames) {
   measure();
   pause = 20'000;
   board.run_for(10 * kPeriod);
@@ -85,7 +85,7 @@ TEST_F(OrvaneTest, ForgetsWithTheOtherErrorsHowManyFramesHaveWaited) {
   EXPECT_EQ(count(kMostQueued), 1u);
 }
 
-TEST_F(OrvaneTest, CountsAFullFrameQueueInTheLogAndInTheStatistics) {
+TEST_F(OrvaneTest, CountsAQueueOverflowInLogAndStatistics) {
   constexpr u32 kOverflowStatistic = 24;
   measure();
   pause = 200'000;  // more than 21 frames arrive meanwhile
@@ -95,8 +95,9 @@ TEST_F(OrvaneTest, CountsAFullFrameQueueInTheLogAndInTheStatistics) {
   EXPECT_EQ(front_end.errors.statistics[kOverflowStatistic], 1u);
 }
 
-// At any time within a frame. What was measured before the chip had its settings again reaches nobody.
-TEST_F(OrvaneTest, GoesOnWhenTheChipHasLostItsPower) {
+// The power fails at different times within a frame. Frames measured before the chip had its settings again reach no
+// client.
+TEST_F(OrvaneTest, ResumesMeasuringAfterThePowerFailed) {
   measure();
   for (u32 i = 0; i < 40; ++i) {
     told.clear();
@@ -111,7 +112,7 @@ TEST_F(OrvaneTest, GoesOnWhenTheChipHasLostItsPower) {
   EXPECT_EQ(count(kUnexpectedRestarts), 40u);
 }
 
-TEST_F(OrvaneTest, IsRestartedUntilItAnswers) {
+TEST_F(OrvaneTest, WatchdogRestartsTheChipUntilItAnswers) {
   measure();
   const auto line = std::exchange(chip.frame_is_ready, [](bool) {});
   const auto watchdog_expires = [this] {
@@ -127,7 +128,7 @@ TEST_F(OrvaneTest, IsRestartedUntilItAnswers) {
   EXPECT_EQ(count(kResets), 3u);
 }
 
-TEST_F(OrvaneTest, StartsAgainAfterAWrongAnswerAndAWrongStatus) {
+TEST_F(OrvaneTest, RestartsAfterAWrongAnswerOrStatus) {
   measure();
   chip.wrong_answers = 1;
   board.run_for(100 * soc::kMillisecond);
@@ -139,7 +140,7 @@ TEST_F(OrvaneTest, StartsAgainAfterAWrongAnswerAndAWrongStatus) {
   EXPECT_EQ(count(kUnexpectedRestarts), 1u);
 }
 
-TEST(OrvaneOfRevision0, ComesUp) {
+TEST(OrvaneOfRevision0, StartsUp) {
   FrontEndBoard<soc::OrvanePrimary> board{4};
   board.chip.revision = 0;
   OrvaneFrontEnd front_end{board.sequencer, board.pins};

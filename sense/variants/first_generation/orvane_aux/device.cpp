@@ -1,4 +1,5 @@
-// The host's window into the auxiliary front end: it has it stream, tunes it, and may drive the chip itself.
+// The host's device for the auxiliary front end: the host starts its stream, tunes it, and may program the chip
+// directly.
 #include <algorithm>
 
 #include "sense/front_ends/direct_requests.h"
@@ -115,7 +116,7 @@ IoStatus set_direct(const u8& on) {
   if (orvane_aux.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
     orvane_aux.is_direct = true;
-    orvane_aux.wake();  // nobody watches the chip any more
+    orvane_aux.wake();  // the watchdog is no longer needed
     return IoStatus::ok;
   }
   if (orvane_aux.state() != State::kIdle) return IoStatus::error;
@@ -189,7 +190,7 @@ IoStatus set_coefficients(const Coefficients& wanted) {
   return IoStatus::ok;
 }
 
-// Fields of registers: as the chip has them, or as it was told last.
+// Reads fields of registers, either from the chip or from the values that were set last.
 IoStatus read_word(const ChipField& field, u16& word) {
   if (orvane_aux.state() == State::kOff) return IoStatus::not_ready;
   return done(orvane_aux_reg_read(field.page, &word, field.address, 1));
@@ -215,7 +216,7 @@ IoStatus write_field(const u8& value) {
 }
 IoStatus set_run_bit(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  registers.set(kAuxRunBit, on);  // goes out with the next changes
+  registers.set(kAuxRunBit, on);  // written with the next changes
   return IoStatus::ok;
 }
 

@@ -1,4 +1,4 @@
-// Entries for the host, made of the samples of a record.
+// Converts the samples of a record to entries for the host.
 #include <algorithm>
 #include <span>
 
@@ -57,7 +57,8 @@ u32 translate(u32 flags, std::span<const FlagPair> pairs) {
   return translated;
 }
 
-// A change of the mode is over with the first record of the new one, or with the last one before the stream stops.
+// Completes a change of the mode: it ends with the first record of the new mode, or with the last one before the stream
+// stops.
 u32 settle_mode(const kelsund_record& record) {
   if (!kelsund_mode.is_changing()) return 0;
   if (!kelsund_mode.current) {

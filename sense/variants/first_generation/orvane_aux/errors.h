@@ -1,8 +1,8 @@
-// What has gone wrong with the auxiliary optical front end, as the host reads it.
+// The error counters of the auxiliary optical front end, as the host reads them.
 #pragma once
 #include "common/saturating.h"
 
-// Their numbers in the log.
+// Indices of the errors in the log.
 enum AuxError : u32 {
   kAuxSilences = 0,
   kAuxMostQueued = 1,
@@ -24,7 +24,7 @@ enum AuxError : u32 {
 struct AuxErrors {
   Saturating log[kAuxErrors], statistics[kAuxErrors];
 
-  void count(AuxError error) {  // in both
+  void count(AuxError error) {  // in the log and in the statistics
     ++log[error];
     ++statistics[error];
   }

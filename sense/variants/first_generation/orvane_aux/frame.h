@@ -1,4 +1,4 @@
-// What the auxiliary optical front end delivers, and what is made of it.
+// The frames of the auxiliary optical front end, and the records that are made of them.
 #pragma once
 #include <array>
 
@@ -8,10 +8,11 @@
 constexpr u32 kAuxFrameUnits = 65;  // of two words, in both directions
 constexpr u32 kAuxSamples = 16;
 
-// Words of a received frame.
+// Indices of words in a received frame.
 constexpr u32 kAuxFrameStatus = 2, kAuxFrameSamples = 6, kAuxFrameTail = 118;
 
-// What fetches one: the status, which is cleared, the samples, and a measurement by itself.
+// The commands that fetch a frame: they read and clear the status, then read the samples and the separate tail
+// measurement.
 constexpr std::array<u16, 2 * kAuxFrameUnits> kFetchAuxFrame = [] {
   std::array<u16, 2 * kAuxFrameUnits> words{};
   words[0] = select_page(0);
@@ -41,7 +42,7 @@ union AuxStatus {
   Bit32<15> begins_stream;
 };
 
-// Of 48 bits.
+// The tag of a sample, 48 bits wide.
 union AuxTag {
   u64 word = 0;
   Field64<0, 7> e_high;
@@ -52,7 +53,7 @@ union AuxTag {
   Bit64<38> mark64;
   Bit64<39> bit39;
   Bit64<40> is_in_windows;
-  Bit64<41> is_last;  // before the stream stops
+  Bit64<41> is_last;  // the last sample before the stream stops
   Bit64<43> is_valid;
 };
 
@@ -70,7 +71,7 @@ struct AuxSample {
 };
 static_assert(sizeof(AuxSample) == 14);
 
-// A measurement by itself.
+// The tag of the separate tail measurement.
 union AuxTailTag {
   u32 word = 0;
   Field32<0, 3> b_high;
@@ -99,14 +100,14 @@ static_assert(sizeof(AuxRawFrame) == 252);
 
 enum KelsundRecordFlag : u32 {
   kKelsundRestarted = 1 << 0,
-  kKelsundLostTime = 1 << 4,  // the clocks were not in step
+  kKelsundLostTime = 1 << 4,  // the clocks were not synchronised
   kKelsundHasTail = 1 << 5,
 };
 enum KelsundSampleFlag : u32 {
   kSampleIsOwn = 1 << 0,
   kSampleInFirstWindow = 1 << 1,
   kSampleInSecondWindow = 1 << 2,
-  kSampleFirstSource = 1 << 3,  // selected by the host, as the next one
+  kSampleFirstSource = 1 << 3,  // selected by the host, like the next flag
   kSampleSecondSource = 1 << 4,
   kSampleStepIsOn = 1 << 5,
 };

@@ -85,7 +85,7 @@ CommStatus AuxiliaryFrontEnd::flush() {
   return registers.has_changes() ? checked(link_.send_changes(registers)) : CommStatus::failed;
 }
 
-// By itself, whatever else has changed. A register that could not be written goes out with the next changes.
+// Writes one register at once, without the other changes. If that fails, the register is written with the next changes.
 CommStatus AuxiliaryFrontEnd::reg_write(const ChipField& field, u32 value) {
   registers.note(field, value);
   const u16 word = registers.get({field.page, field.address, 0, 16});
@@ -136,7 +136,7 @@ void AuxiliaryFrontEnd::power_cycle() {
   note_loss();
 }
 
-// The chip has started: it gets its settings, and goes on with what is wanted.
+// Sends the settings to the chip after it has started, and resumes the requested measurement.
 void AuxiliaryFrontEnd::bring_up() {
   if (is_direct) {
     registers.load_defaults();
@@ -149,7 +149,7 @@ void AuxiliaryFrontEnd::bring_up() {
   if (!flush() || !coeff_upload()) return;
   client_.restart();
   if (has_restarted_) record_.flags |= kKelsundRestarted;
-  if (std::exchange(was_stopping_, false)) {  // nothing more is to come
+  if (std::exchange(was_stopping_, false)) {  // no more frames will arrive
     record_.count = 0;
     record_.tail = {};
     kelsund_clients_call();
@@ -278,7 +278,7 @@ void AuxiliaryFrontEnd::take(const Frame& frame) {
   if (!frames_.is_sound(frame.words)) return ignore(checked(false));
   if (kelsund_settings.sends_raw_frames && state_ != kOff) send_raw(frame);
   const AuxStatus status = status_of(frame);
-  // The first bad frame is forgiven: the chip was in whatever state it was.
+  // The first bad frame is ignored, since the chip's state was unknown until then.
   const bool is_good = check(status) || !std::exchange(has_forgiven_, true);
   if (status.started && state_ != kOff) {
     errors.count(kAuxRestarts);

@@ -18,8 +18,8 @@ constexpr u32 kAuxCoefficients = 256;
 
 struct AuxClient {
   void (*record)(const kelsund_record& record);
-  void (*restart)();           // the chip has come up
-  bool (*clocks_are_apart)();  // a frame that comes then has a mark
+  void (*restart)();           // the chip has started
+  bool (*clocks_are_apart)();  // if true, the frame that arrives is marked
 };
 
 class AuxiliaryFrontEnd final : public FrontEnd {
@@ -39,7 +39,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   [[nodiscard]] bool start(u32 watchdog);
 
   State state() const { return must_restart() ? kOff : next(); }
-  CommStatus request(AuxRunMode wanted);  // not now: it is about to change
+  CommStatus request(AuxRunMode wanted);  // not now: the state is about to change
   CommStatus mode_set(u32 mode, u32 value);
 
   CommStatus flush();  // writes changed settings
@@ -50,7 +50,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   CommStatus coeff_upload();
   CommStatus power_set(bool on) { return ok_if(pins_.set_level(kPowerPin, on) == KSQ_ST_OK); }
 
-  static constexpr u32 kPowerPin = 71;  // the primary front end has the same
+  static constexpr u32 kPowerPin = 71;  // shared with the primary front end
 
   AuxErrors errors;
 
@@ -62,7 +62,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   ChipRegisters registers{kAuxRegisters, values_, changed_};
   std::array<u16, kAuxCoefficients> coefficients{};
   u8 selection = 0;         // of the source, 0 to 3
-  u8 rate = kFirstAuxRate;  // in the table
+  u8 rate = kFirstAuxRate;  // index in the table of rates
 
  private:
   static constexpr u32 kCommandChannel = 0, kFrameChannel = 5;
@@ -77,15 +77,15 @@ class AuxiliaryFrontEnd final : public FrontEnd {
 
   void take(const Frame& frame);
   bool check(AuxStatus status);
-  void note_loss();  // the chip has forgotten everything
+  void note_loss();  // the chip has lost its state
   void bring_up();
   void follow(AuxStatus status);
   void write_back();
-  bool build_record(const Frame& frame);  // false: the chip has not measured
+  bool build_record(const Frame& frame);  // returns false if the chip has not measured
   bool take_samples(const Frame& frame);
   void kelsund_clients_call();
   CommStatus checked(bool is_answered);
-  State next() const;  // what was asked for counts at once
+  State next() const;  // the state, including a requested change
   bool is_streaming() const { return state_ >= kStreams && state_ <= kUnused; }
   bool is_single() const { return state_ >= kSingle; }
 
@@ -98,9 +98,9 @@ class AuxiliaryFrontEnd final : public FrontEnd {
 
   State state_ = kOff;
   AuxRunMode wanted_ = kAuxStopped;
-  bool has_restarted_ = false;  // since it was switched on
-  bool was_stopping_ = false;   // when it was lost
-  bool has_forgiven_ = false;   // a bad frame
+  bool has_restarted_ = false;  // since the front end was switched on
+  bool was_stopping_ = false;   // when the connection was lost
+  bool has_forgiven_ = false;   // one bad frame was ignored
   Frame received_{};
   kelsund_record record_{};
 };

@@ -51,7 +51,7 @@ struct AuxiliaryTest : testing::Test {
                                .clocks_are_apart = nullptr}};
 };
 
-TEST_F(AuxiliaryTest, StreamsUntilItIsToldToStop) {
+TEST_F(AuxiliaryTest, StreamsUntilStopped) {
   switch_on();
   EXPECT_TRUE(told.empty());
   stream();
@@ -64,7 +64,7 @@ TEST_F(AuxiliaryTest, StreamsUntilItIsToldToStop) {
   EXPECT_FALSE(is_watched);
 }
 
-TEST_F(AuxiliaryTest, IsForgivenOneBadFrame) {
+TEST_F(AuxiliaryTest, IgnoresTheFirstBadFrame) {
   switch_on();
   stream();
   for (const u32 restarts : {0, 1}) {
@@ -77,7 +77,7 @@ TEST_F(AuxiliaryTest, IsForgivenOneBadFrame) {
   EXPECT_EQ(front_end.errors.log[kAuxStatus2], 2u);
 }
 
-TEST_F(AuxiliaryTest, GoesOnWhenTheChipHasLostItsPower) {
+TEST_F(AuxiliaryTest, ResumesStreamingAfterThePowerFailed) {
   switch_on();
   stream();
   for (u32 i = 0; i < 20; ++i) {
@@ -91,8 +91,8 @@ TEST_F(AuxiliaryTest, GoesOnWhenTheChipHasLostItsPower) {
   }
 }
 
-// The host is told with the first record that follows, however much later.
-TEST_F(AuxiliaryTest, TellsARestartWithTheNextStream) {
+// The first record after the restart reports it, however much later it arrives.
+TEST_F(AuxiliaryTest, ReportsARestartWithTheNextStream) {
   switch_on();
   board.chip.set_power(false);
   board.chip.set_power(true);
@@ -105,15 +105,16 @@ TEST_F(AuxiliaryTest, TellsARestartWithTheNextStream) {
   EXPECT_FALSE(told[1].flags & kKelsundRestarted);
 }
 
-// Its power comes with that of the other front end, and so did its call, which nobody has heard.
-TEST_F(AuxiliaryTest, WorksAlsoIfItHasHadPowerForLong) {
+// Both front ends share their power pin, so the chip may have signalled its start before this front end was switched
+// on.
+TEST_F(AuxiliaryTest, StartsIfTheChipAlreadyHadPower) {
   EXPECT_EQ(board.pins.set_level(AuxiliaryFrontEnd::kPowerPin, 1), KSQ_ST_OK);
   board.run_for(soc::kSecond);
   switch_on();
   stream();
 }
 
-TEST_F(AuxiliaryTest, IsRestartedUntilItAnswers) {
+TEST_F(AuxiliaryTest, WatchdogRestartsTheChipUntilItAnswers) {
   switch_on();
   stream();
   const auto line = std::exchange(board.chip.frame_is_ready, [](bool) {});

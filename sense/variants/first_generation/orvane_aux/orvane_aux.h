@@ -1,10 +1,10 @@
-// The auxiliary optical front end that is on the board, and what its host has it do.
+// The board's auxiliary optical front end, and the functions that its host device calls.
 #pragma once
 #include "sense/variants/first_generation/orvane_aux/front_end.h"
 
 extern AuxiliaryFrontEnd orvane_aux;
 
-// 0: stop, 1: stream, 2: measure one by one. Not now: it is about to change.
+// 0: stop, 1: stream, 2: single measurements. Returns "not now" while the state is about to change.
 CommStatus orvane_aux_request(u32 kind);
 // 0 and 1 tell the stream's next step, 2 and 3 switch steps on and off before it begins.
 CommStatus orvane_aux_mode_set(u32 mode, u32 value);
@@ -15,4 +15,4 @@ CommStatus orvane_aux_reg_read(u32 page, u16* out, u32 address, u32 count);
 CommStatus orvane_aux_coeff_upload();
 CommStatus orvane_aux_power_set(u32 on);
 
-void kelsund_record_client(const kelsund_record& record);  // makes entries for the host of it
+void kelsund_record_client(const kelsund_record& record);  // converts the record to entries for the host

@@ -1,4 +1,4 @@
-// The rates at which the auxiliary front end can stream: how its filter is set, and what that makes of time.
+// The rates at which the auxiliary front end can stream, with the filter settings and the timing of each.
 #pragma once
 #include "common/types.h"
 

@@ -15,7 +15,7 @@ u8 quolla_state;
 QuollaSetUp quolla_set_up;
 
 namespace {
-// What the front end was told; the host may change the set-up behind it.
+// A copy of the settings that the front end measures with, since the host may edit the set-up meanwhile.
 struct Measuring {
   char sequence[kQuollaPositions], measurements[kQuollaPatterns][kQuollaItems];
   OpticalConfiguration configuration;
@@ -33,7 +33,7 @@ void open_set_up() {
   }
 }
 
-// Each item gets the photodiodes of its slot.
+// Copies the photodiodes of each slot to the items that use it.
 CommStatus commit() {
   const auto patterns = std::span(quolla_set_up.patterns).first(quolla_set_up.pattern_count);
   for (QuollaPattern& pattern : patterns)
@@ -45,7 +45,7 @@ CommStatus commit() {
   return CommStatus::ok;
 }
 
-// The front end can't be told of a sequence that is empty or names an empty pattern.
+// Returns whether the front end can measure the sequence: it must not be empty or contain an empty pattern.
 bool can_be_measured() {
   const auto sequence = std::span(quolla_set_up.sequence).first(quolla_set_up.length);
   return quolla_set_up.rate && !sequence.empty() && std::ranges::all_of(sequence, [](u8 pattern) {
@@ -53,14 +53,14 @@ bool can_be_measured() {
          });
 }
 
-// The lamps count by the sort of their light, those of watched slots behind the others.
+// Returns the lamp's number: by the sort of its light, with the lamps of watched slots after the others.
 u8 lamp_of(const QuollaSlot::Photodiode& photodiode) {
   constexpr u8 kUnwatched = 5, kWatched = 8;
   const bool exists = photodiode.light < (photodiode.is_watched ? kWatched : kUnwatched);
   return exists ? static_cast<u8>(photodiode.light + photodiode.is_watched * kUnwatched) : kNoLamp;
 }
 
-// One without a choice would not be measured.
+// Returns the photodiodes to measure: those that are used and have a choice.
 u8 selection_of(const QuollaSlot& slot) {
   constexpr u8 kNoChoice = 15;
   u32 used = slot.photodiodes;

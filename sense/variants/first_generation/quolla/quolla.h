@@ -6,7 +6,7 @@
 
 enum QuollaState : u32 { kQuollaIdle, kQuollaOpen, kQuollaMeasures, kQuollaStates = 4 };
 extern u8 quolla_state;
-CommStatus te_quolla_state_set(u32 state);  // fails if it refers to what is not there
+CommStatus te_quolla_state_set(u32 state);  // fails if the set-up refers to missing slots or patterns
 
 #pragma pack(push, 1)
 struct QuollaSlot {
@@ -36,7 +36,7 @@ struct QuollaPattern {
   u8 values[kQuollaItems];
 };
 struct QuollaSetUp {
-  u16 rate;  // frames a second
+  u16 rate;  // frames per second
   u8 length, sequence[kQuollaPositions];
   u8 pattern_count;
   QuollaPattern patterns[kQuollaPatterns];
@@ -47,7 +47,7 @@ extern QuollaSetUp quolla_set_up;
 
 void te_quolla_get_optical_measurement(void* out, u32 measurement);
 
-// As it was when its measuring began.
+// The configuration as it was when the measurement began.
 const OpticalConfiguration& quolla_configuration();
 const OpticalMeasurement& quolla_measurement(u32 measurement);
 u8 quolla_selection(u32 measurement);

@@ -1,4 +1,4 @@
-// What the host asks the heart-rate device about its own measurement.
+// The host's requests to the heart-rate device about the measurement that the host describes.
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 

@@ -55,7 +55,7 @@ void LightCheck::ferrane_agc_reset() {
   begins_anew_ = true;
 }
 
-// Both sets come with the same frame, or each with a frame of its own.
+// Collects the lights. Both sets arrive in the same frame, or each in a frame of its own.
 bool LightCheck::collect(const AlgorithmInput& input) {
   constexpr u8 kAll = 0xFF;
   bool has_any = false;
@@ -82,7 +82,8 @@ bool LightCheck::collect(const AlgorithmInput& input) {
   return true;
 }
 
-// Clipped lights say nothing about colours. After three seconds of them, gain control looks for their gains.
+// Returns whether the comparison must wait because lights are clipped, which makes their colours meaningless. After
+// three seconds of clipping, gain control tunes their gains.
 bool LightCheck::must_wait(float seconds) {
   constexpr float kPatience = 3;
   if (!(flags_ & kSampleClipped)) clipped_seconds_ = 0;

@@ -59,7 +59,7 @@ struct ComparedLights : testing::Test {
   LightCheck check;
 };
 
-TEST_F(ComparedLights, AreOfOneColourWhenTheyAreEqual) {
+TEST_F(ComparedLights, DoNotEndTheContactWhenTheyAreEqual) {
   EXPECT_EQ(compare(40), kNothing);
   EXPECT_FLOAT_EQ(check.lights().set(0).ratios[0], 1);
   EXPECT_FLOAT_EQ(check.lights().set(1).ratios[1], 1);
@@ -70,7 +70,7 @@ TEST_F(ComparedLights, EndTheContactWhenTheyDiffer) {
   EXPECT_EQ(compare(8), kLightsDiffer);
 }
 
-// Clipped lights say nothing about colours. The host can have them compared nevertheless.
+// Clipped lights say nothing about colours, but the host can have them compared nevertheless.
 TEST_F(ComparedLights, AreNotComparedWhileTheyAreClipped) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   flags = kSampleClipped;
@@ -79,7 +79,7 @@ TEST_F(ComparedLights, AreNotComparedWhileTheyAreClipped) {
   EXPECT_EQ(compare(8), kLightsDiffer);
 }
 
-// Even when they are too weak for long, if the host does not want gain control to look at them.
+// The lights are compared even if they are too weak for long, as long as the host does not let gain control tune them.
 TEST_F(ComparedLights, AreComparedWithEveryFrame) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   for (u32 i = 0; i < 4; ++i) light_limits.levels[i] = 2 + i % 2;
@@ -88,7 +88,7 @@ TEST_F(ComparedLights, AreComparedWithEveryFrame) {
   for (u32 i = 0; i < 100; ++i) EXPECT_EQ(compare(2), kLightsDiffer) << i;
 }
 
-TEST_F(ComparedLights, AreReportedExceptWhileGainControlLooksAtThem) {
+TEST_F(ComparedLights, AreReportedExceptDuringGainControl) {
   constexpr u8 kFrames = 40, kTuning = 8;
   ferrane_settings.contact.light_debug_mode = 1;
   told.clear();
@@ -105,19 +105,19 @@ TEST_F(ComparedLights, AreReportedExceptWhileGainControlLooksAtThem) {
   ferrane_settings.contact.light_debug_mode = 0;
 }
 
-TEST_F(ComparedLights, OfAnEarlierDetectionAreForgotten) {
+TEST_F(ComparedLights, AreDiscardedWhenGainControlRestarts) {
   compare(4);
   ASSERT_EQ(check.lights().set(0).ratios[0], 1);
   check.ferrane_agc_reset();
   current = 30;
-  compare(40);  // until gain control has had its time
+  compare(40);  // until gain control has finished
   EXPECT_EQ(check.lights().set(0).ratios[0], 0);
   compare(1);
   EXPECT_EQ(check.lights().set(0).lights[0].current, 30) << "the light that is measured now";
 }
 
-// A lamp that is twice as bright as the others is no other colour.
-TEST_F(ComparedLights, AreJudgedByWhatTheHostHasMeasured) {
+// A lamp that is twice as bright as the others does not count as another colour if its calibration says so.
+TEST_F(ComparedLights, AreComparedWithTheHostsCalibration) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   light_limits.calibrated_ratio = 1.5f;
   constexpr u32 kHead = 4, kLamps = 13, kPhotodiodes = 4, kGains = 8, kCodeOfGain12 = 3;

@@ -17,7 +17,7 @@ void LightComparison::fr_druv_light_clear() {
 }
 
 void LightComparison::take(u32 number, const ComparedLight& light) {
-  constexpr u8 kPlaces[kSets * kLights] = {3, 2, 0, 1, 2, 3, 1, 0};  // in their sets
+  constexpr u8 kPlaces[kSets * kLights] = {3, 2, 0, 1, 2, 3, 1, 0};  // indices in their sets
   sets_[number / kLights].lights[kPlaces[number]] = light;
 }
 
@@ -29,7 +29,7 @@ void LightComparison::fr_druv_light_minmax_reset() {
     }
 }
 
-// Whether one of the lights has been too weak or too strong for ten seconds.
+// Returns whether one of the lights has been too weak or too strong for ten seconds.
 bool LightComparison::is_strange(Set& set, float seconds, const LightLimits& limits) {
   constexpr float kPatience = 10;
   constexpr s64 kRange = 6'574'794;
@@ -90,7 +90,7 @@ bool LightComparison::judge(Set& set, const LightLimits& limits) {
   return true;
 }
 
-// Both sets have to agree; one of them may be a measurement ahead.
+// Decides whether the lights differ: both sets have to agree, but one of them may be a measurement ahead.
 void LightComparison::decide() {
   const auto is_flagged = [](const Set& set) { return set.flags[0] || set.flags[1]; };
   const auto has_begun = [](const Set& set) { return set.exceeded[0] == 1 || set.exceeded[1] == 1; };

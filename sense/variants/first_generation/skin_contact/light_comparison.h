@@ -1,5 +1,5 @@
-// Skin sends light of all colours back in known proportions. Eight measurements in two sets of four tell whether what
-// lies under the watch does.
+// Skin reflects light of all colours in known proportions. Eight measurements in two sets of four show whether the
+// surface under the watch does so, too.
 #pragma once
 #include <array>
 
@@ -9,13 +9,13 @@ struct ComparedLight {
   s32 lit, dark;
   u16 current;
   u8 photodiodes, gain;              // a bit for each of the former, whose light adds up
-  float model = 0, coefficient = 0;  // what the host has measured of it; 0: nothing
+  float model = 0, coefficient = 0;  // from the host's calibration; 0: not calibrated
 
-  float share() const;  // of our light that comes back; 0: that can't be
+  float share() const;  // the reflected share of the light; 0: impossible value
   bool is_calibrated() const { return coefficient != 0; }
 };
 
-struct LightLimits {  // the host's
+struct LightLimits {  // set by the host
   float ratio = 0,
         calibrated_ratio = 0;  // the latter for lights that it has measured. 0: all ratios are right
   s32 levels[4] = {};          // of both sets the lowest and the highest; equal ones: any
@@ -30,16 +30,17 @@ class LightComparison {
   struct Set {
     std::array<ComparedLight, kLights> lights{};
     float ratios[2] = {}, least[2] = {}, most[2] = {};
-    float seconds_outside[kLights] = {};  // of what is usual
-    u8 exceeded[2] = {};                  // how often in turn
+    float seconds_outside[kLights] = {};  // time outside the usual range
+    u8 exceeded[2] = {};                  // number of consecutive times
     bool flags[2] = {};
     bool is_calibrated = false;
   };
 
   LightComparison() { fr_druv_light_minmax_reset(); }
-  void fr_druv_light_clear();  // all but the extremes
+  void fr_druv_light_clear();  // clears everything except the extremes
   void fr_druv_light_minmax_reset();
-  void take(u32 number, const ComparedLight& light);  // one of the eight, in the order of their codes
+  // `number`: index of the light, in the order of the codes.
+  void take(u32 number, const ComparedLight& light);
 
   // True: gain control should look at these lights again. It is asked to every other time that they are strange, if it
   // may be at all.
@@ -49,7 +50,7 @@ class LightComparison {
 
  private:
   bool is_strange(Set& set, float seconds, const LightLimits& limits);
-  bool judge(Set& set, const LightLimits& limits);  // false: there is a light that can't be
+  bool judge(Set& set, const LightLimits& limits);  // returns false if a light has an impossible value
   void decide();
 
   std::array<Set, kSets> sets_;

@@ -1,5 +1,5 @@
-// The first generation measures the skin with and without its light, on two photodiodes, and compares lights of all
-// colours besides.
+// The first generation measures the skin with and without its light, on two photodiodes, and also compares lights of
+// all colours.
 #include <cmath>
 
 #include "kernel/crash.h"
@@ -16,7 +16,8 @@ LightCheck light_check;
 namespace {
 constexpr u32 kBlank = 0, kSignal = 22;
 
-// The host's choice counts from the next detection on: to this one, others would look as if the watch had been taken off.
+// The host's choice of photodiodes applies from the next detection on: during a detection, a change would look as if
+// the watch had been taken off.
 struct Photodiodes {
   u32 first, second;
 } photodiodes{1, 3};
@@ -28,7 +29,7 @@ void choose_photodiodes() {
 
 bool is_modulated(const OpticalSample& sample) { return sample.type == 7; }
 
-// Modulated light comes as two parts of a wave, whose height is that of the light.
+// Returns the amplitude of modulated light, which is measured as two components of a wave.
 s32 fr_druv_amplitude(s32 first, s32 second) {
   const double square = static_cast<double>(s64{first} * first + s64{second} * second);
   return static_cast<s32>(std::sqrt(square));

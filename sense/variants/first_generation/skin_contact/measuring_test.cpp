@@ -26,7 +26,7 @@ ContactFrame measure(const OpticalSample& sample) {
                          false);
 }
 
-TEST(SkinMeasuring, TakesTheHeightOfModulatedLight) {
+TEST(SkinMeasuring, ComputesTheAmplitudeOfModulatedLight) {
   const ContactFrame plain = measure({.type = 2, .value = 3, .second_type = 4, .second_value = 40});
   EXPECT_EQ(plain.light.lit, 40);
   EXPECT_EQ(plain.light.dark, 3);
@@ -35,7 +35,7 @@ TEST(SkinMeasuring, TakesTheHeightOfModulatedLight) {
   EXPECT_EQ(modulated.light.dark, 0);
 }
 
-TEST(SkinMeasuring, KeepsItsPhotodiodesUntilItBeginsAnew) {
+TEST(SkinMeasuring, KeepsItsPhotodiodesUntilTheNextDetection) {
   OpticalSample sample{.type = 2, .second_type = 4};
   ferrane_settings.contact.first_photodiode = 1;
   EXPECT_EQ(measure(sample).quality, ContactFrame::kMeasured);
@@ -45,7 +45,7 @@ TEST(SkinMeasuring, KeepsItsPhotodiodesUntilItBeginsAnew) {
   EXPECT_EQ(measure(sample).quality, ContactFrame::kMeasured);
 }
 
-TEST(SkinMeasuring, StopsOnSamplesThatTheChipCannotHaveSent) {
+TEST(SkinMeasuring, StopsTheImageOnImpossibleSamples) {
   EXPECT_THROW(measure({.type = 7, .second_type = 14}), Stopped);
   EXPECT_THROW(measure({.type = 7, .second_type = 21}), Stopped);
   EXPECT_THROW(measure({.type = 2, .second_type = 15}), Stopped);

@@ -1,11 +1,11 @@
-// What only the first generation's ferrane device answers: it compares lights.
+// The requests that only the first generation's ferrane device answers, since only it compares lights.
 #include "common/numeric.h"
 #include "sense/skin_contact/contact/generation.h"
 #include "sense/variants/first_generation/skin_contact/light_check.h"
 
 namespace {
 #pragma pack(push, 1)
-struct Limits {  // numbers in 1/256
+struct Limits {  // in units of 1/256
   s32 ratio, calibrated_ratio;
   s8 levels[4];
   struct {

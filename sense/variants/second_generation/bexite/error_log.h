@@ -1,5 +1,5 @@
-// What has gone wrong with the optical front end. The host reads the first ones as a log, and all of them, without two
-// that nothing uses, among the statistics.
+// The error counters of the optical front end. The host reads the first ones as a log, and all of them, except two
+// unused ones, among the statistics.
 #pragma once
 #include "common/saturating.h"
 
@@ -34,4 +34,4 @@ enum BexiteError : u32 {
 extern Saturating _bexite_pri_error_log[kLoggedErrors];
 extern Saturating bexite_pri_statistics[kBexiteErrors - 2];
 Saturating& bexite_pri_statistic(u32 error);
-void bexite_pri_count(u32 error);  // in both
+void bexite_pri_count(u32 error);  // in the log and in the statistics

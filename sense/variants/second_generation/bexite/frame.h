@@ -1,4 +1,4 @@
-// What the optical front end delivers whenever it has measured: as words, then put in order for those who want it.
+// The frames of the optical front end: as received words, and as records for its clients.
 #pragma once
 #include <cstddef>
 #include <cstring>
@@ -10,7 +10,7 @@
 using BexiteFrame = ChipFrame<105>;
 constexpr u32 kBexiteSamples = 48;
 
-// Places of a received frame's words.
+// Indices of words in a received frame.
 constexpr u32 kBexiteStatusWord = 1, kBexiteStartWord = 2, kBexiteErrorWord = 3, kBexiteSampleWords = 5,
               kBexiteMonitorWord = 202;
 enum BexiteStatus : u16 { kBexiteReady = 1 };  // after a reset
@@ -24,7 +24,7 @@ union BexiteSampleWord {
   Field64<52, 54> errors;
   Bit64<55> has_selector_error;  // a lamp with the external supply: too much light
   Bit64<56> half;
-  Bit64<57> is_second;  // of the half's two samples
+  Bit64<57> is_second;  // the second of the half's two samples
   Field64<58, 60> slot;
   Bit64<61> resource;
   Bit64<62> is_configured;  // in the first sample after a change

@@ -12,7 +12,7 @@ bool counts(bool is_bad, BexiteError error) {
 }
 }  // namespace
 
-// Lamps with a supply of their own bring errors with them that are none.
+// Lamps with the external supply cause a status error that is harmless.
 bool bexite_status_is_good(const BexiteFrame& frame) {
   const u32 status = frame.words[kBexiteStatusWord], error = frame.words[kBexiteErrorWord];
   const auto has = [=](u32 bit, BexiteError counted) { return counts(status >> bit & 1, counted); };
@@ -27,11 +27,11 @@ bool bexite_status_is_good(const BexiteFrame& frame) {
 }
 
 bool bexite_samples_are_good(const BexiteFrame& frame) {
-  constexpr u64 kSuspicious = u64{0b11'1101} << 50;  // any of the flags below
+  constexpr u64 kSuspicious = u64{0b11'1101} << 50;  // any of the flags checked below
   u64 all = 0;
   for (u32 number = 0; number < kBexiteSamples; ++number) all |= bexite_sample(frame, number).word;
   if (!(all & kSuspicious)) return true;
-  constexpr u8 kPlaces[] = {2, 1, 0};  // of the three kinds in the log
+  constexpr u8 kPlaces[] = {2, 1, 0};  // indices of the three kinds in the log
   bool is_bad = false;
   for (u32 number = 0; number < kBexiteSamples; ++number) {
     const BexiteSampleWord sample = bexite_sample(frame, number);

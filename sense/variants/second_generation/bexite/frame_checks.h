@@ -1,7 +1,7 @@
-// Whether the chip is well, by what its frames say.
+// Checks the chip's health by the contents of its frames.
 #pragma once
 #include "sense/variants/second_generation/bexite/frame.h"
 
-// Each counts what is wrong. False: the chip has to start again.
+// Both functions count the errors that they find, and return false if the chip has to be restarted.
 bool bexite_status_is_good(const BexiteFrame& frame);
 bool bexite_samples_are_good(const BexiteFrame& frame);

@@ -48,7 +48,7 @@ void copy_configuration() {
   for (u32 i = 0; i < kBexiteSelectors; ++i) ignore(bexite_pri_get_ext_bit(&bexite_record.marks[i], i));
 }
 
-// What does not apply to a sample keeps its previous value.
+// Fields that do not apply to a sample keep their previous values.
 void parse(const BexiteSampleWord& word, BexiteSample& sample) {
   const u32 resource = word.resource, slot = word.slot, half = word.half;
   sample.resource = static_cast<u8>(resource);
@@ -66,7 +66,7 @@ void parse(const BexiteSampleWord& word, BexiteSample& sample) {
     sample.channel = bexite_record.channels[channel][half];
 }
 
-// The chip leaves what it has not measured empty.
+// Returns the number of samples in the frame. The chip leaves the words of missing samples empty.
 u32 samples_in(const BexiteFrame& frame) {
   u32 count = kBexiteSamples;
   while (count && !bexite_sample(frame, count - 1).word) --count;

@@ -1,4 +1,4 @@
-// Puts a frame in order: each sample with the settings that it was measured with.
+// Parses a frame: combines each sample with the settings that it was measured with.
 #pragma once
 #include "sense/variants/second_generation/bexite/frame.h"
 

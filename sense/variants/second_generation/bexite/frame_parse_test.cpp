@@ -7,8 +7,8 @@ void put(BexiteFrame& frame, u32 number, const BexiteSampleWord& sample) {
   std::memcpy(&frame.words[kBexiteSampleWords + 4 * number], &sample.word, sizeof sample.word);
 }
 
-// The second resource is the slower one: most frames lack it, and the first one after a change may, too.
-TEST(BexiteFrameParse, KnowsHowTheSlowerResourceIsMeasured) {
+// The second resource is slower: most frames lack it, and the first frame after a change may lack it, too.
+TEST(BexiteFrameParse, KeepsTheSettingsOfTheSlowerResource) {
   constexpr u32 kGainCode = 5;
   bexite_pri_load_defaults();
   for (u32 resource = 0; resource < kBexiteResources; ++resource)

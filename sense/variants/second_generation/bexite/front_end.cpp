@@ -95,7 +95,7 @@ CommStatus BexiteFrontEnd::checked(bool is_answered) {
   return ok_if(is_answered);
 }
 
-// Our changes follow the host's own commands.
+// Sends the host's own commands first, then our changes.
 CommStatus BexiteFrontEnd::send_batch() {
   const LockGuard guard(batch.lock);
   bool is_answered = true;
@@ -177,7 +177,7 @@ void BexiteFrontEnd::come_up(u16 status) {
     state_ = kFirstStep;
 }
 
-// The chip confirms each step by a bit of its own, from bit 2 on.
+// Takes the next step of the start. The chip confirms each step by a bit of its own, from bit 2 on.
 void BexiteFrontEnd::take_step(u16 confirmed) {
   const u32 step = state_ - kFirstStep;
   bexite_regs.note(kBexiteStart, confirmed);
@@ -208,10 +208,10 @@ void BexiteFrontEnd::bexite_pri_configure() {
   state_ = kIdle;
   if (std::exchange(has_been_up_, true)) return resume();
   for (const BexiteClient& client : clients()) client.restart();
-  wake();  // an idle chip sends no frames, but somebody may wait
+  wake();  // an idle chip sends no frames, but a client may be waiting
 }
 
-// After a reset the chip goes on with what it did.
+// Resumes what the chip did before the reset.
 void BexiteFrontEnd::resume() {
   bexite_record.flags |= bexite_frame_record::kRestarted;
   if (bexite_regs.get(kBexiteRun)) {
@@ -219,13 +219,13 @@ void BexiteFrontEnd::resume() {
   } else if (wants_light()) {
     bexite_pri_start();
   } else if (!is_direct) {
-    bexite_record.flags |= kBothConfigured;  // no frame will say so
+    bexite_record.flags |= kBothConfigured;  // no frame will report it
     bexite_pri_dispatch();
     write_back();
   }
 }
 
-// Those who are waiting for it are told when the first frame has come.
+// Starts the chip. Waiting clients are notified when the first frame has arrived.
 void BexiteFrontEnd::bexite_pri_start() {
   bexite_regs.set(kBexiteRun, 1);
   state_ = kRunning;
@@ -233,7 +233,7 @@ void BexiteFrontEnd::bexite_pri_start() {
   ignore(bexite_pri_flush());
 }
 
-// A chip that never confirms is taken to have stopped.
+// Waits until a frame confirms the stop. After `kPatience` frames without it, the chip is assumed to have stopped.
 void BexiteFrontEnd::await_stop() {
   constexpr u32 kPatience = 32;
   if (!BexiteSampleWord{bexite_record.samples[0].word}.is_configured) {

@@ -14,11 +14,12 @@
 #include "sense/platform/comm_status.h"
 #include "sense/variants/second_generation/bexite/frame.h"
 
-// Those who get the frames, on the front end's thread. `is_stable`: everything that was written to the chip is in force.
+// Callbacks of a client that receives the frames; they run on the front end's thread. `is_stable`: everything that was
+// written to the chip is in force.
 struct BexiteClient {
   u32 (*frame)(const bexite_frame_record* record, bool is_stable);
-  u32 (*restart)();             // the chip is up for the first time
-  void (*request)() = nullptr;  // somebody has woken the front end
+  u32 (*restart)();             // the chip has started for the first time
+  void (*request)() = nullptr;  // the front end was woken
 };
 
 // How the chip is set up after a reset.
@@ -28,7 +29,7 @@ struct BexiteTrims {
   bool are_sound() const { return a <= kLargestA && b <= kLargestB; }
 };
 
-// Commands of the host's own. Those with a window go out alone, without an end and checksums.
+// The host's own commands. Commands with a window are sent alone, without an end mark and checksums.
 struct BexiteBatch : CommandBatch<400> {
   bool has_window;
 
@@ -38,7 +39,7 @@ struct BexiteBatch : CommandBatch<400> {
   }
 };
 
-// What fetches a frame: the status, the samples, the status again, which is cleared, and a monitor.
+// The commands that fetch a frame: they read the status and the samples, clear the status, and read a monitor.
 constexpr std::array<u16, BexiteFrame::kWords> kFetchBexiteFrame = [] {
   std::array<u16, BexiteFrame::kWords> words{};
   words[0] = chip_command(kReadRegisters, 0x2C, 3);
@@ -53,11 +54,11 @@ constexpr std::array<u16, BexiteFrame::kWords> kFetchBexiteFrame = [] {
 class BexiteFrontEnd final : public FrontEnd {
  public:
   enum State : u32 {
-    kReset,      // until a frame says that the chip is ready
-    kBadTrims,   // until other ones and a reset have come
-    kFirstStep,  // of three that the chip confirms
+    kReset,      // until a frame reports that the chip is ready
+    kBadTrims,   // until the host sets other trims and resets the chip
+    kFirstStep,  // the first of three steps that the chip confirms
     kLastStep = 4,
-    kStopping = 6,  // until a frame says that it has
+    kStopping = 6,  // until a frame confirms the stop
     kIdle = 8,
     kRunning = 10
   };
@@ -69,14 +70,15 @@ class BexiteFrontEnd final : public FrontEnd {
                 {.channel = kChannel, .name = "bexite_pri INT"}) {}
 
   [[nodiscard]] bool start(u32 watchdog);
-  [[nodiscard]] bool add_client(const BexiteClient& client);  // false: there are four
+  // Returns false if there are four clients already.
+  [[nodiscard]] bool add_client(const BexiteClient& client);
 
   State state() const { return must_restart() ? kReset : state_; }
   bool is_up() const { return state() > kLastStep; }
-  // A resource measures from its start to its stop, and the chip runs for both.
+  // A resource measures from its start to its stop; the chip runs while any resource measures.
   void request_start(u32 resource);
   void request_stop(u32 resource) { wants_light_[resource] = false; }
-  CommStatus apply();  // writes what has changed in the registers
+  CommStatus apply();  // writes the changed registers
 
   // For the host.
   CommStatus reg_read(u32 address, std::span<u16> values);
@@ -86,9 +88,9 @@ class BexiteFrontEnd final : public FrontEnd {
   BexiteTrims trims;
   bool checks_start = true;  // in steps that the chip confirms
   bool sends_raw_frames = false;
-  bool has_strobe = false;  // a pin shows each frame that comes
+  bool has_strobe = false;  // a pin signals each received frame
 
-  u16 monitor = 0;  // as the last frame had it
+  u16 monitor = 0;  // value in the last frame
 
  private:
   static constexpr u32 kCommandChannel = 3, kFrameChannel = 4;
@@ -132,8 +134,8 @@ class BexiteFrontEnd final : public FrontEnd {
   State state_ = kReset;
   bool wants_light_[kBexiteResources] = {}, has_light_[kBexiteResources] = {};
   bool has_been_up_ = false;
-  bool has_written_ = false;   // what no frame has confirmed
-  bool apply_is_due_ = false;  // while the host drives the chip
+  bool has_written_ = false;   // changes that no frame has confirmed
+  bool apply_is_due_ = false;  // while the host programs the chip directly
   bool has_seen_one_ = false;  // a frame; the first may be bad: the chip was in whatever state it was
   u32 frames_since_stop_ = 0;
   BexiteFrame received_{};

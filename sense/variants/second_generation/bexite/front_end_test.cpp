@@ -59,7 +59,7 @@ struct BexiteFrontEndTest : testing::Test {
   BexiteFrontEnd front_end{board.sequencer};
 };
 
-TEST_F(BexiteFrontEndTest, RunsWhileOneOfItsResourcesIsWanted) {
+TEST_F(BexiteFrontEndTest, RunsWhileAResourceIsRequested) {
   EXPECT_FALSE(is_watched) << "a chip that rests sends no frames";
   measure();
   EXPECT_TRUE(is_watched);
@@ -74,8 +74,8 @@ TEST_F(BexiteFrontEndTest, RunsWhileOneOfItsResourcesIsWanted) {
   EXPECT_FALSE(is_watched);
 }
 
-// At any time within a frame.
-TEST_F(BexiteFrontEndTest, GoesOnWhenTheChipHasLostItsPower) {
+// The power fails at different times within a frame.
+TEST_F(BexiteFrontEndTest, ResumesMeasuringAfterThePowerFailed) {
   measure();
   for (u32 i = 0; i < 40; ++i) {
     told.clear();
@@ -89,7 +89,7 @@ TEST_F(BexiteFrontEndTest, GoesOnWhenTheChipHasLostItsPower) {
   }
 }
 
-TEST_F(BexiteFrontEndTest, IsRestartedUntilItAnswers) {
+TEST_F(BexiteFrontEndTest, WatchdogRestartsTheChipUntilItAnswers) {
   measure();
   const auto line = std::exchange(chip.frame_is_ready, [](bool) {});
   for (u32 i = 0; i < 3; ++i) {

@@ -32,11 +32,12 @@ CommStatus get(bool exists, const ChipField& field, u8* value) {
   return exists ? CommStatus::ok : CommStatus::bad_argument;
 }
 
-// The second resource's channels follow the first one's slots.
+// Moves the second resource's channels, which follow the first resource's slots.
 void move_second_channels(u32 from, u32 to) {
   const u32 count = bexite_regs.get(kBexiteSlotCount[1]);
   for (u32 i = 0; i < count; ++i) {
-    const u32 slot = to > from ? count - 1 - i : i;  // none is overwritten before it has moved
+    // In the order in which no channel is overwritten before it has moved.
+    const u32 slot = to > from ? count - 1 - i : i;
     for (u32 half = 0; half < kBexiteHalves && from + slot < kBexiteChannels; ++half)
       ignore(bexite_pri_set_channel_field(to + slot, half,
                                           bexite_regs.get(bexite_channel_field(from + slot, half))));
@@ -122,7 +123,8 @@ CommStatus bexite_pri_get_side_mode(u32 resource, u8* samples) {
   return CommStatus::ok;
 }
 
-// Asked for with every frame, but it only looks when something has changed.
+// Returns whether a lamp needs the external supply. Called for every frame, so the result is cached until a register
+// changes.
 bool bexite_pri_ext_needed() {
   static u32 seen;
   static bool is_needed;

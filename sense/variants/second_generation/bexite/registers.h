@@ -14,7 +14,7 @@ constexpr u32 kBexiteSlots[kBexiteResources] = {8, 4}, kBexiteChannels = 10, kBe
 
 extern const std::array<ChipRegister, 56> kBexiteRegisters;
 extern ChipRegisters bexite_regs;
-extern bool bexite_resource_changed[kBexiteResources];  // and the chip has not said that it measures so
+extern bool bexite_resource_changed[kBexiteResources];  // the chip has not confirmed the change yet
 
 constexpr ChipField bexite_register(u8 address) { return {0, address, 0, 16}; }
 constexpr ChipField kBexiteStatus = bexite_register(0x2C), kBexiteStart = bexite_register(0x2D),
@@ -47,10 +47,10 @@ CommStatus bexite_pri_set_period(u32 resource, u32 period);  // in 1/32768 s
 CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode);
 // The second resource's channels follow the first one's slots, unless the host sets them itself.
 CommStatus bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels = true);
-CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level);  // of the first resource's lamp
+CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level);  // the current of the first resource's lamp
 CommStatus bexite_pri_set_slot_level1(u32 slot, u32 level);
-CommStatus bexite_pri_set_selector_field(u32 slot, u32 selector);  // the first resource's lamp itself
-CommStatus bexite_pri_set_gain_field(u32 slot, u32 value);         // the second one's
+CommStatus bexite_pri_set_selector_field(u32 slot, u32 selector);  // selects the first resource's lamp
+CommStatus bexite_pri_set_gain_field(u32 slot, u32 value);         // of the second resource
 CommStatus bexite_pri_set_pair_field(u32 slot, u32 half, u32 value);
 CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value);  // the gain's code
 
@@ -59,6 +59,7 @@ CommStatus bexite_pri_get_gain_field(u32 slot, u8* value);
 CommStatus bexite_pri_get_pair_field(u32 slot, u32 half, u8* value);
 CommStatus bexite_pri_get_channel_field(u32 channel, u32 half, u8* value);
 CommStatus bexite_pri_get_ext_bit(u8* mark, u32 selector);
-CommStatus bexite_pri_get_side_mode(u32 resource, u8* samples);  // for each half of a slot
+CommStatus bexite_pri_get_side_mode(u32 resource, u8* samples);  // number of samples for each half of a slot
 
-bool bexite_pri_ext_needed();  // a slot of the first resource has a lamp that needs the external supply
+// Returns whether a slot of the first resource has a lamp that needs the external supply.
+bool bexite_pri_ext_needed();

@@ -5,7 +5,7 @@
 #include <vector>
 
 namespace {
-TEST(BexiteRegisters, KeepTheSecondResourcesChannelsBehindTheFirstOnesSlots) {
+TEST(BexiteRegisters, SecondResourcesChannelsFollowTheFirstOnesSlots) {
   bexite_pri_load_defaults();
   const auto second = [] {
     std::vector<u32> channels;
@@ -26,7 +26,7 @@ TEST(BexiteRegisters, KeepTheSecondResourcesChannelsBehindTheFirstOnesSlots) {
   EXPECT_EQ(bexite_pri_set_slot_count(1, 5), CommStatus::bad_argument);
 }
 
-TEST(BexiteRegisters, GoOutInRunsOfNeighbours) {
+TEST(BexiteRegisters, AdjacentChangesAreWrittenTogether) {
   bexite_pri_load_defaults();
   u16 list[100];
   EXPECT_TRUE(bexite_regs.write_changes(list).empty()) << "the chip has them";

@@ -91,7 +91,7 @@ IoStatus set_mode(const u8& mode) {
   return mode > 1 ? IoStatus::bad_argument : done(bexite_pri_set_mode_preset(resource, mode));
 }
 
-// Settings of which there are several, one after the other. What was right before the first mistake stays set.
+// Settings with several values, one after the other. Values before the first invalid one stay set.
 using Getter = CommStatus (*)(u32 place, u8* value);
 using Setter = CommStatus (*)(u32 place, u32 value);
 template <Getter getter, u32 count>
@@ -119,7 +119,7 @@ CommStatus get_level(u32 slot, u8* level) {
   *level = static_cast<u8>(bexite_regs.get(bexite_slot_level(resource, slot)));
   return CommStatus::ok;
 }
-// The first halves of all come before the second ones.
+// The first halves of all slots come before the second halves.
 template <CommStatus (*getter)(u32, u32, u8*), u32 count>
 CommStatus get_half(u32 place, u8* value) {
   return getter(place % count, place / count, value);
@@ -191,7 +191,7 @@ IoStatus window(Writer& answer) {
   answer.write(words);
   return IoStatus::ok;
 }
-// What is in the list already goes out in front of it.
+// Adds a window to the host's commands. Commands that are already in the list are sent before it.
 IoStatus set_window(std::span<const u8> data) {
   constexpr std::size_t kBytes = kWindowWords * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
@@ -213,7 +213,7 @@ Pair supply() {
   u8 level;
   return {bexite_supply.is_held, !bexite_pri_line103_get(&level) ? kUnknown : level};
 }
-IoStatus hold_supply(std::span<const u8> data) {  // to let it go, the first byte is enough
+IoStatus hold_supply(std::span<const u8> data) {  // to release it, the first byte is enough
   Pair wanted{};
   if (data.empty() || data.size() > sizeof wanted) return IoStatus::bad_argument;
   std::memcpy(&wanted, data.data(), data.size());

@@ -99,7 +99,7 @@ void bexite_pri_watch_light(bool is_saturated) {
   history.clear();
 }
 
-// Once the supply was cut, only its return ends what was reported.
+// Once the supply was cut, the reported state is cleared only when the supply returns.
 void bexite_pri_error_report(u8 state) {
   if (state == reported_state || (stays_reported && !state)) return;
   reported_state = state;

@@ -1,12 +1,12 @@
-// The chip's pins. Some lamps have a supply of their own, which is on while they measure; where they see too much light, it
-// is cut until somebody asks for it again.
+// The chip's pins. Some lamps have an external supply, which is on while they measure. If they see too much light, the
+// supply is cut until it is requested again.
 #pragma once
 #include "sense/front_ends/saturation_history.h"
 #include "sense/platform/comm_status.h"
 
 struct BexiteSupply {
   bool is_held;       // the host drives the supply's pins itself
-  bool kick_is_held;  // and nobody else may bring it back
+  bool kick_is_held;  // and only the host may restore the supply
   bool is_allowed = true;
   bool is_monitored;
   bool is_cut_when_saturated;
@@ -21,17 +21,17 @@ CommStatus bexite_pri_line103_get(u8* level);
 CommStatus bexite_pri_strobe_set(u32 level);
 CommStatus bexite_pri_line53_set(
     u32 mode);  // 0: the chip's own, and we watch the light; 1: as 2, and the supply is back
-void bexite_pri_pending_service();     // before whatever is written to the chip
+void bexite_pri_pending_service();     // call before every write to the chip
 CommStatus bexite_pri_kick(u32 mode);  // as line 53
 // 0 measures whatever the light, 1 cuts the supply when there is too much of it, 2 only reports that.
 CommStatus bexite_pri_set_run_state(u8 mode);
 
-// With each frame: whether lamps with the supply have seen too much light.
+// Called for each frame: whether lamps with the external supply have seen too much light.
 void bexite_pri_watch_light(bool is_saturated);
 void bexite_pri_burst_clear();
 u32 bexite_pri_burst_total();
 
-// What the host is told about that.
+// Reports the state of the supply to the host.
 void bexite_pri_error_report(u8 state);
 void bexite_pri_error_report_now();
 extern void (*bexite_pri_event_hook)(u8 state);

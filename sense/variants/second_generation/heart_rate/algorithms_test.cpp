@@ -1,5 +1,5 @@
 // needs: sense/heart_rate/algorithms sense/variants/second_generation/heart_rate
-// The second generation's algorithms as the optical core runs them: frames go in, reports come out.
+// Runs the second generation's algorithms like the optical core does: the tests feed frames and check the reports.
 #include <gtest/gtest.h>
 
 #include <array>
@@ -49,7 +49,7 @@ u32 telurix_result_report_send(const ArbiterResult& result) {
   return telurix_report_route(&result, sizeof result);
 }
 
-TEST_F(SecondGeneration, TellsTheHeartRateEveryFiveSeconds) {
+TEST_F(SecondGeneration, ReportsTheHeartRateEveryFiveSeconds) {
   for (const float heart_rate : {58, 115}) {
     reports.clear();
     Wrist wrist(8);
@@ -68,7 +68,7 @@ TEST_F(SecondGeneration, TellsTheHeartRateEveryFiveSeconds) {
   }
 }
 
-TEST_F(SecondGeneration, SpotCaptureLooksWhereTheWatchIsWorn) {
+TEST_F(SecondGeneration, SpotCaptureUsesTheSelectedPhotodiode) {
   struct Case {
     u8 second_photodiode;
     u64 scan;
@@ -110,7 +110,7 @@ TEST_F(SecondGeneration, TachogramAndBandPassStreamFindTheirLights) {
   EXPECT_EQ(band_pass.stop(), 0u);
 }
 
-// Without it, light that comes from motion can't be told from the pulse.
+// Without motion data, light changes caused by motion cannot be distinguished from the pulse.
 TEST_F(SecondGeneration, BandPassStreamRepeatsASampleWithoutMotion) {
   constexpr std::size_t kMotion = 17 + 4, kFlags = 17 + 16;
   Wrist wrist(64);
@@ -125,7 +125,7 @@ TEST_F(SecondGeneration, BandPassStreamRepeatsASampleWithoutMotion) {
   EXPECT_EQ(band_pass.stop(), 0u);
 }
 
-TEST_F(SecondGeneration, ReportsOnceASecondHowManySamplesWereClippedOrMissing) {
+TEST_F(SecondGeneration, ReportsClippedAndMissingSamplesOncePerSecond) {
   struct Case {
     optical_alg_desc& algorithm;
     u16 rate;

@@ -8,7 +8,7 @@ struct ChannelRecord {
   static constexpr u32 kMost = 10;
   u8 is_skipped, count;
   struct {
-    u8 place;  // in the frame
+    u8 place;  // index in the frame
     u16 status;
     s32 values[2];
   } samples[kMost];
