@@ -68,7 +68,7 @@ u32 VarianceArbiter::add(const ArbiterFrame& frame) {
   return missing;
 }
 
-// One frame further, with what is known of it.
+// Advances by one frame with the values in `current_`.
 void VarianceArbiter::advance() {
   if (!current_.network_rests) ++state_.warm_up;
   state_.bins.count_frame(kPeriod);

@@ -96,8 +96,8 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
                            optical_settings.algorithm_reports >> algorithm.alg_id & 1;
   const u16 status = static_cast<u16>(frame.sample[0].status & ~kFrameHasMotion);  // each has its own
   if (status & kBegins[group]) algorithm.next_frame = algorithm.frame_seq = algorithm.pending_flags = 0;
-  // Auxiliary algorithms use the requests of the other algorithms. A replayed frame uses the requests that were in
-  // force when it was measured.
+  // Algorithms that are not primary get motion as all algorithms together have requested it. A replayed frame uses the
+  // requests that were in force when it was measured.
   const bool is_replayed = status & kFrameIsReplayed;
   const u64 requests = is_replayed ? +frame.keys.requests : algorithm.requests,
             motion_requests = is_primary ? requests : +frame.keys.requests;
@@ -119,7 +119,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
     return;
   }
   if (is_primary) primary_rates[group] = own_rate;
-  if (!process && !is_reported) {  // one that rests, or only wants the gains right
+  if (!process && !is_reported) {  // the algorithm is idle, or only requests gain control
     ++algorithm.frame_seq;
     algorithm.pending_flags = 0;
     return;

@@ -29,7 +29,7 @@
 namespace {
 FrameQueue<OpticalFrame, 40> frames;
 
-// Before a switch, nobody waits for motion any more.
+// Before a switch, frames no longer wait for motion data.
 void run_algorithms(bool is_last) {
   frames.release(!is_last && algorithms_want_motion(), [](OpticalFrame& frame, const MotionSample&) {
     frame.motion_section.time = optical_release_time(frame.sample_section.time);

@@ -1,4 +1,4 @@
-// What the host asks the optical device about the first generation's arbiter.
+// The host's requests to the optical device about the first generation's arbiter.
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 

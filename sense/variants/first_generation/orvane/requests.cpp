@@ -29,7 +29,7 @@ IoStatus set_direct(const u8& on) {
   if (orvane_pri.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
     orvane_pri.is_direct = true;
-    orvane_pri.wake();  // nobody watches the chip any more
+    orvane_pri.wake();  // lets its thread disable the watchdog
     return IoStatus::ok;
   }
   if (orvane_pri.state() != OrvaneFrontEnd::kIdle) return IoStatus::error;

@@ -116,7 +116,7 @@ IoStatus set_direct(const u8& on) {
   if (orvane_aux.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
     orvane_aux.is_direct = true;
-    orvane_aux.wake();  // the watchdog is no longer needed
+    orvane_aux.wake();  // lets its thread disable the watchdog
     return IoStatus::ok;
   }
   if (orvane_aux.state() != State::kIdle) return IoStatus::error;

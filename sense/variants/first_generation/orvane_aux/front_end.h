@@ -99,7 +99,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   State state_ = kOff;
   AuxRunMode wanted_ = kAuxStopped;
   bool has_restarted_ = false;  // since the front end was switched on
-  bool was_stopping_ = false;   // when the connection was lost
+  bool was_stopping_ = false;   // when the chip lost its state
   bool has_forgiven_ = false;   // one bad frame was ignored
   Frame received_{};
   kelsund_record record_{};

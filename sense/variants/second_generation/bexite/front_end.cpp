@@ -225,7 +225,7 @@ void BexiteFrontEnd::resume() {
   }
 }
 
-// Starts the chip. Waiting clients are notified when the first frame has arrived.
+// Starts measuring. Waiting clients are notified when the first frame has arrived.
 void BexiteFrontEnd::bexite_pri_start() {
   bexite_regs.set(kBexiteRun, 1);
   state_ = kRunning;

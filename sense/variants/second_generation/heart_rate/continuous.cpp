@@ -19,8 +19,8 @@ namespace {
 constexpr ChannelCodes kChannels[] = {{4}, {5}};  // both halves of one measurement
 
 AlgorithmRun run(kOutcomeRuns, true);
-bool restart_is_due;            // the host's wish: only the frames' thread may touch the algorithm
-DrosselHeartRate::Times times;  // for the host, also when the algorithm rests
+bool restart_is_due;            // requested by the host; only the frames' thread may access the algorithm
+DrosselHeartRate::Times times;  // for the host, also while the algorithm is idle
 
 // From the start to the stop
 struct Measurement {

@@ -1,4 +1,4 @@
-// Whether gain control has settled what a client of its measures.
+// Whether gain control has settled the measurements of one of its clients.
 #pragma once
 #include "common/types.h"
 

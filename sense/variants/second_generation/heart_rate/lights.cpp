@@ -13,7 +13,7 @@ constexpr ChannelCodes kSpotCodes[] = {{33}, {26}, {1}, {0}}, kTurnedSpotCodes[]
 constexpr u32 measurements_of(std::span<const ChannelCodes> channels) {
   u32 measurements = 0;
   for (const auto& [code, none] : channels) measurements |= 1u << code / 2;
-  return measurements & ~1u;  // the first one is everybody's
+  return measurements & ~1u;  // the first measurement is shared by all algorithms
 }
 constexpr AlgorithmLights lights(std::span<const ChannelCodes> channels, u64 scan) {
   return {.channels = channels,
@@ -27,7 +27,7 @@ constexpr AlgorithmLights lights(std::span<const ChannelCodes> channels, u64 sca
 constexpr AlgorithmLights kSpotLights = lights(kSpotCodes, 0x2000),
                           kTurnedSpotLights = lights(kTurnedSpotCodes, 0x1000);
 
-const AlgorithmLights* spot_lights = &kTurnedSpotLights;  // as the watch was worn when Drossel began
+const AlgorithmLights* spot_lights = &kTurnedSpotLights;  // for the way the watch was worn when Drossel began
 
 constexpr u8 kUnknownSide = 2;
 }  // namespace

@@ -1,4 +1,4 @@
-// What the second generation's heart-rate device answers in its own way.
+// The requests that the second generation's heart-rate device answers differently.
 #include "sense/heart_rate/device/requests.h"
 
 #include <algorithm>
@@ -11,7 +11,7 @@
 HeartRateBoard heart_rate_board{0x1'0000, ~0u};
 
 namespace {
-// The host has no measurement of its own here, as the first generation's has.
+// Unlike in the first generation, the host cannot define a measurement of its own.
 IoStatus set_mode(const u8& key) {
   constexpr u8 kHostsOwn = 12;
   return key == kHostsOwn ? IoStatus::not_permitted : heart_rate_set_mode(key);
@@ -33,7 +33,7 @@ Statistics statistics() {
 
 void clear_table_uses() { std::ranges::fill(drossel_table_uses, u16{0}); }
 
-// Each of them that is possible is kept, even when another one isn't.
+// Keeps each valid value, even if another one is invalid.
 IoStatus set_tables(const DrosselTables& wanted) {
   constexpr u8 kTables = DrosselBeats::kTables;
   const auto [lowest, highest, first] = wanted;

@@ -19,11 +19,11 @@ DmaPowerStatistics dma_power_statistics;
 
 namespace {
 u32 votes[kDmaPowerClients], on_count;
-_ksq_lock voting;  // also while the answer is awaited
+_ksq_lock voting;  // also held while waiting for the answer
 _ksq_semaphore answered;
 bool is_attached, is_linked;  // to the link that answers, and whether that has been open
 
-_ksq_lock telling;  // guards these
+_ksq_lock telling;  // guards the flags below
 bool is_wanted, is_told, awaits_answer;
 
 union HostPath {  // copies to the host's memory are under way
@@ -37,13 +37,13 @@ void finish() {
   if (std::exchange(awaits_answer, false)) ignore(KSQ_semaphore_signal(&answered));
 }
 
-// The other side counts, so it hears of each change once.
+// Sends a changed request. The always-on processor counts requests, so each change is sent exactly once.
 void tell() {
   if (is_told == is_wanted) return finish();
   const DmaPowerRequest request{.time = microseconds_now(), .on = is_wanted};
   const auto message = std::as_bytes(std::span(&request, 1));
   const u32 failure = mbox_tl_send_hst_cmd(kCommInterface, kDmaPowerCommand, message);
-  if (failure == kMboxNotRunning) return;  // it is told when the link is open again
+  if (failure == kMboxNotRunning) return;  // the request is sent when the link is open again
   is_told = is_wanted;
   if (!failure) return;
   ++dma_power_statistics.failed_requests;
@@ -58,7 +58,7 @@ void gp_dma_power_answer(const Packet& answer) {
   }
   std::memcpy(&status, answer.payload.data(), sizeof status);
   const LockGuard guard(telling);
-  if (status) is_told = !is_told;  // it stays as it was
+  if (status) is_told = !is_told;  // the power stayed as it was
   if (is_told || !is_wanted) finish();
 }
 
@@ -67,15 +67,17 @@ void link_closed() {
   is_told = false;
 }
 
-// Whoever waits for an answer of the old link gets that of the new one, or there is nothing to ask for.
+// Sends a pending request over the new link. A thread that waits for an answer of the old link gets that of the new
+// one, or there is nothing left to request.
 void link_opened() {
   const LockGuard guard(telling);
   is_linked = true;
   tell();
 }
 
-// One may get lost. The other side counts, so it is not asked again: after a while the power is taken to be as it should.
-// Where it was refused, nothing can be copied, so it is asked until it grants it.
+// Waits for the answer, which may get lost. The always-on processor counts requests, so the request is not repeated:
+// after `kPatience`, the power is assumed to be as requested. A refused request is repeated until it is granted, since
+// nothing can be copied without power.
 void await_answer() {
   constexpr s64 kPatience = 100'000;  // microseconds
   while (KSQ_semaphore_wait_timeout(&answered, kPatience) != KSQ_ST_OK) {
@@ -119,7 +121,7 @@ void gp_dma_power_mode_changed(u32 mode) {
   if (is_attached && mode) gp_dma_power_request(kWakeModeVote, mode == kWakeByNotice);
 }
 
-// A vote that comes before the link is there is lost, but the wake mode's is made good with the next one.
+// A vote before the link has opened is lost, but the wake mode's vote is added with the next one.
 void gp_dma_power_request(u32 client, u32 on) {
   const LockGuard guard(voting);
   if (votes[client] == on || !is_linked) return;

@@ -1,16 +1,17 @@
-// The DMA controller that reaches the host's memory has its power from the always-on processor, which is asked for it with
-// the first vote and told with the last one that is taken back.
+// The DMA controller that accesses the host's memory is powered by the always-on processor. The first vote requests the
+// power, and the withdrawal of the last vote releases it.
 #pragma once
 #include "common/types.h"
 
 bool gp_dma_power_ready();
 
-void gp_dma_power_mode_changed(u32 mode);  // WakeMode; a host that wants notices has it powered for good
+// WakeMode; if the host wants notices, the controller stays powered.
+void gp_dma_power_mode_changed(u32 mode);
 
 enum DmaPowerClient : u32 { kWakeModeVote = 0, kDockVote = 2, kDmaPowerClients };
-void gp_dma_power_request(u32 client, u32 on);  // waits until it is so
+void gp_dma_power_request(u32 client, u32 on);  // waits until the power has changed
 
-// As the host reads it.
+// The statistics in the host's format.
 struct [[gnu::packed]] DmaPowerStatistics {
   u64 slowest_began, slowest_ended, slowest;  // microseconds
   u32 foreign_answers, wrong_answers, failed_requests;

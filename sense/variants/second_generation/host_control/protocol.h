@@ -1,8 +1,9 @@
-// What the always-on processor is asked about the DMA controller's power.
+// The messages to and from the always-on processor about the DMA controller's power.
 #pragma once
 #include "common/types.h"
 
-constexpr u16 kDmaPowerCommand = 0x20, kDmaPowerAnswer = 0xA0;  // whose first word is 0 if it was granted
+// The answer's first word is 0 if the power was granted.
+constexpr u16 kDmaPowerCommand = 0x20, kDmaPowerAnswer = 0xA0;
 
 struct [[gnu::packed]] DmaPowerRequest {
   u32 status = 0;

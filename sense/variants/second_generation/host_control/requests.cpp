@@ -11,7 +11,7 @@
 #include "sense/variants/second_generation/host_control/dma_power.h"
 
 namespace {
-// The line by which the host learns that there is something for it, unless it wants notices.
+// The line that signals the host that there is data for it, unless the host wants notices.
 PowerDomain& host_line() { return power_domains[kFirstDomain]; }
 constexpr bool kAtOnce = true;
 std::atomic<bool> is_released_once;

@@ -57,7 +57,7 @@ void choose_lamps(u32 resource, u32 pattern) {
   }
 }
 
-// The skin is lit before gain control knows it.
+// Lights the skin with usual values until gain control has found its own.
 void begin_with_usual_light(u32 pattern) {
   constexpr u32 kLevel = 19, kGain = 3;
   for (const u8 measurement : hal_pattern(1, pattern)) {
@@ -103,7 +103,7 @@ u32 hw_arbiter_apply(u32 resource) {
   if (resource && pattern != now.pattern) begin_with_usual_light(pattern);
   now = {wanted, pattern};
   const bool rests = !wanted.frequency && bexite_pri.state() == BexiteFrontEnd::kIdle;
-  if (rests) hw_arbiter_in_force[resource] = {wanted.key, pattern};  // no frame will say so
+  if (rests) hw_arbiter_in_force[resource] = {wanted.key, pattern};  // no frame will report it
   return kDone;
 }
 
@@ -125,7 +125,7 @@ bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
   return hw_arbiter_request_apply(algorithm, mode_key);
 }
 
-// A chip that rests has nothing to confirm.
+// An idle chip has nothing to confirm.
 bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
   optical_alg_requirement needs;
   if (algorithm->configure) algorithm->configure(&needs, mode_key);
@@ -134,9 +134,9 @@ bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
   const u32 resource = resource_of(*algorithm);
   hw_arbiter_apply(resource);
   const Programmed& now = programmed[resource];
-  const bool needs_light = static_cast<u32>(needs.requests);  // it asks for a frequency
+  const bool needs_light = static_cast<u32>(needs.requests);  // the request includes a frequency
   if (needs_light) {
-    // Whoever looks for skin begins with steady light and has it modulated later.
+    // The detection of skin begins with steady light, which is modulated later.
     if (resource && !bexite_pri.is_direct) hal_set_mode_preset(0);
     bexite_pri.request_start(resource);
   } else {

@@ -1,16 +1,16 @@
-// Brings together what all algorithms ask of the front end. Each of the chip's resources is programmed for its group, and
-// measures so once a frame says it.
+// Combines the requests of all algorithms to the front end. Each of the chip's resources is programmed for its group,
+// and the settings are in force once a frame reports them.
 #pragma once
 #include "sense/optical/arbiter.h"
 #include "sense/variants/second_generation/optical/request_keys.h"
 
-// What the algorithm needs in this mode. True: a frame will confirm it.
+// Applies the algorithm's requirements in this mode. Returns whether a frame will confirm them.
 bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key);
 
 void hw_arbiter_collect_keys(ResourceRequest* request, u32 resource);
-// Raises frequency and slots to the largest of the list's.
+// Raises the request's frequency and slots to the largest ones of the list's algorithms.
 void hw_arbiter_collect_max(u8 group, ResourceRequest* request, u32 resource, u8 list);
-u32 hw_arbiter_apply(u32 resource);  // 1: not now
+u32 hw_arbiter_apply(u32 resource);  // 1: cannot be programmed now
 void hw_arbiter_apply_all();
 
 struct ResourceState {
@@ -19,6 +19,6 @@ struct ResourceState {
 };
 extern ResourceState hw_arbiter_in_force[2];
 extern bool hw_arbiter_is_suspended;  // by the host
-void hw_arbiter_take_over();          // a frame was measured as it was programmed last
+void hw_arbiter_take_over();          // call when a frame was measured with the settings programmed last
 
 u32 resource_of(const optical_alg_desc& algorithm);

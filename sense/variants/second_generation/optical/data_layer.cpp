@@ -35,7 +35,7 @@ u32 frequency_for(u8 group, const optical_alg_desc& algorithm, u64 key) {
   return highest_frequency(key, owners);
 }
 
-// A new rate, or a new beginning, counts from here.
+// Returns whether the algorithm gets this frame. The count of skipped frames restarts when the rate changes.
 bool is_due(optical_alg_desc& algorithm, u32 rate, u32 frequency) {
   const bool goes_on = algorithm.frames_to_skip && algorithm.last_rate == rate;
   algorithm.frames_to_skip = goes_on ? algorithm.frames_to_skip - 1 : std::max(rate / frequency, 1u) - 1;
@@ -71,14 +71,14 @@ void run(optical_alg_desc& algorithm, Process process, SecondOpticalFrame& frame
   process(input);
 }
 
-// The host sees it as the frame of this algorithm alone.
+// Reports the frame to the host as if only this algorithm were running.
 void report(const optical_alg_desc& algorithm, SecondOpticalFrame& frame) {
   const u32 running = std::exchange(frame.context.running, 1u << algorithm.alg_id);
   optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
   frame.context.running = running;
 }
 
-// It sees its own rate, and what was special about the frames that it did not get. Only that they were unstable, is over.
+// Runs the algorithm with its own rate, and with the flags of the frames that it skipped, except `kFrameUnstable`.
 void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalFrame& frame) {
   const bool is_primary = algorithm.list == kPrimaryList;
   const Process process = is_primary ? algorithm.process : algorithm.process_companion;
@@ -90,7 +90,7 @@ void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalF
   frame.sample_section.number = number;
   frame.motion_section.number = number;
   frame.context_section.number = number;
-  if (!process && !is_reported) return;  // one that rests, or only wants the gains right
+  if (!process && !is_reported) return;  // the algorithm is idle, or only requests gain control
   const bool is_slower = frequency && frequency != rate;
   if (own != status) set_status(frame, own);
   if (is_slower) set_rate(frame, algorithm.resource, frequency);
@@ -124,7 +124,8 @@ u16 optical_dal_slot_rate(u32 resource, const SecondOpticalFrame& frame) {
 }
 
 void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondOpticalFrame& frame) {
-  const bool is_replayed = frame.sample[0].status & kFrameIsReplayed;  // for whoever runs now
+  // Processed by the algorithms that run now.
+  const bool is_replayed = frame.sample[0].status & kFrameIsReplayed;
   for (optical_alg_desc* algorithm : optical_algs(group, list))
     if (is_replayed || frame.context.running >> algorithm->alg_id & 1) offer(group, *algorithm, rates, frame);
 }

@@ -1,4 +1,4 @@
-// Runs the algorithms on a frame. Each gets every so many of them that they come at its own rate.
+// Runs the algorithms on a frame. Each algorithm skips frames so that it runs at its own rate.
 #pragma once
 #include "sense/optical/algorithm.h"
 

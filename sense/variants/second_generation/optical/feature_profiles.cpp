@@ -1,6 +1,6 @@
 #include "sense/optical/features/features.h"
 
-// Of each measurement the half that the algorithm lives on. Which ones it has, may depend on how the watch is worn.
+// For each measurement, the half that the algorithm uses. The measurements may depend on how the watch is worn.
 constinit const FeatureProfile kFeatureProfiles[] = {
     {kFrameBeginsHeartRate,
      kFrameEndsHeartRate,

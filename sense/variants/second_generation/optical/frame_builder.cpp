@@ -21,18 +21,18 @@ u16 flags_of(const BexiteSample& sample, BexiteSampleWord word) {
   return word.is_doubtful && !clipped ? u16{kSampleDoubtful} : clipped;
 }
 
-// What stays as it is from frame to frame, as long as the chip measures in the same way. Each half of a slot is measured
+// The parts of a frame that stay the same while the chip measures in the same way. Each half of a slot is measured
 // once, or with our light and then without.
 struct SamplePlan {
   OpticalSample sample;
   u16 code;
-  u8 first, second;  // of the chip's samples, from the resource's first one on
+  u8 first, second;  // indices of the chip's samples, relative to the resource's first one
 };
 struct ResourcePlan {
   bool is_known;
   u8 pattern;
   u8 count;
-  u8 measured;  // samples of the chip
+  u8 measured;  // number of the chip's samples
   SamplePlan samples[SecondOpticalFrame::kSamples];
 };
 ResourcePlan plans[kBexiteResources];
@@ -80,7 +80,7 @@ void fill(const BexiteSample& first, const BexiteSample& second, u16 status, Opt
   sample.second_value = static_cast<s32>(second.word);
 }
 
-// The samples of one resource behind those of the other. A frame has only those that were due.
+// Writes the samples of one resource after those of the other. A frame contains only the resources that were due.
 u32 hal_slot_fill(const bexite_frame_record& record, u16 status, SecondOpticalFrame& frame) {
   u32 count = 0, start = 0;
   for (u32 resource = 0; resource < kBexiteResources; ++resource) {

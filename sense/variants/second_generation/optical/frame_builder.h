@@ -1,4 +1,4 @@
-// Makes an optical frame of what the chip has delivered. False: it has measured nothing.
+// Builds an optical frame from the chip's samples. Returns false if the chip has measured nothing.
 #pragma once
 #include "sense/optical/frame.h"
 #include "sense/variants/second_generation/bexite/frame.h"

@@ -1,4 +1,4 @@
-// What happens with every frame of the front end, and between two of them: switches of modes and algorithms, and new
+// Handles every frame of the front end, and the work between two frames: switches of modes and algorithms, and new
 // settings of the chip.
 #include <algorithm>
 #include <utility>
@@ -51,7 +51,7 @@ void note_modes(u32 flags) {
   follow(skin_runs, kFrameBeginsFerrane, kFrameEndsFerrane);
 }
 
-// The first record is how the wrist has moved lately, the second one how it was held at the frame's time.
+// The first record describes the wrist's latest motion, the second one its orientation at the frame's time.
 void fill_motion(SecondOpticalFrame& frame, const MotionSample& at_frame) {
   const accel_motion latest = accel_svc_is_on() ? accel_latest_motion() : accel_motion{};
   frame.motion[0] = {.present = 2,
@@ -81,7 +81,7 @@ void release(SecondOpticalFrame& frame, const MotionSample& motion) {
   motion_follow(frame.context);
 }
 
-// Both halves of a measurement stand together.
+// Runs gain control, whose keys place both halves of a measurement next to each other.
 void control_gain(SecondOpticalFrame& frame) {
   const ProbedScope probe(kGainControlProbe);
   u16 keys[SecondOpticalFrame::kSamples];
@@ -103,7 +103,7 @@ void note_use(const SecondOpticalFrame& frame) {
                    std::span(frame.sample).first(frame.keys.count));
 }
 
-// Whoever waits for a configuration starts with the first frame that was measured so.
+// Algorithms that wait for a configuration start with the first frame that was measured with it.
 void take_configuration_over(u32* flags) {
   hw_arbiter_take_over();
   if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kRests;
@@ -111,7 +111,7 @@ void take_configuration_over(u32* flags) {
   if (optical_switch.waits) optical_alg_switch(flags);
 }
 
-// Gain control may look after more measurements than any algorithm wants.
+// Requests the measurements that gain control tunes, which may be more than the algorithms request.
 void ask_for_gain_control() {
   constexpr u32 kPimboClient = 25;
   pimbo.requests =
@@ -156,7 +156,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
     note_use(frame);
     frames.add();
   }
-  // Before a switch, nobody waits any more.
+  // Before a switch, frames no longer wait for motion data.
   frames.release(heart_rate_runs && !endings && accel_svc_is_on(), release);
   program_front_end(endings != 0);
   return 0;

@@ -1,4 +1,4 @@
-// The host sends back a frame that it has got, and the algorithms take it for a new one.
+// Replays a frame that the host sends back: the algorithms process it like a new one.
 #include "sense/optical/host/frame_container.h"
 #include "sense/optical/host/replay.h"
 #include "sense/optical/switching/algorithm_switch.h"
@@ -25,7 +25,7 @@ IoStatus optical_replay(std::span<const u8> container) {
   return IoStatus::ok;
 }
 
-// On the algorithms' thread.
+// Runs on the algorithms' thread.
 void optical_run_replay() {
   if (!waits) return;
   optical_dal_process(&replayed);

@@ -9,7 +9,7 @@ constexpr AgcMeasurement kGainMeasurements[] = {kOther, kOther, kSlow,  kOther, 
                                                 kGreen, kGreen, kGreen, kGreen, kGreen};
 
 constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
-// Those who look after the measurements of others take their rate.
+// Clients that tune the measurements of other algorithms use the rate of those algorithms.
 constexpr AgcSettings kAtAnyRate = agc_tuned(3, 5);
 // The detector of skin contact wants 17 to 57 percent of the range, and from gain 3 the next one is 1.
 constexpr AgcSettings kAtSkin = [] {
@@ -42,7 +42,7 @@ constinit const AgcGeneration kAgcGeneration{.measurements = kGainMeasurements,
                                                          1 << kAgcTachogramClient | 1 << kAgcDrosselClient |
                                                          1 << kAgcFastLightClient | 1 << kAgcSlowLightClient};
 
-// The keys by which the measurements are asked for.
+// Returns the keys that request the client's measurements.
 u64 agc_client_key(u32 client, u32 shared_rate) {
   constexpr u64 kSlow = u64{1} << 42 | 1 << 7, kFast = u64{1} << 42 | 1 << 8;
   if (client != kAgcSecondPimboClient) return 0;

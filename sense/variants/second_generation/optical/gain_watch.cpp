@@ -46,7 +46,7 @@ u32 beat_frequency(u64 key) {
 namespace {
 GainWatch watches[2];
 
-// In milliamperes, with what the measurement itself takes.
+// Returns the consumption in milliamperes, including that of the measurement itself.
 float power_of(u32 measurement, u32 current, u32 rate_class) {
   constexpr float kMilliamperes = 0.7f, kForEach = 0.013875f, kGreen = 0.0005795f, kOther = 0.000366f;
   const float share = te_quolla_get_optical_led_wl(measurement) == kGreenLight ? kGreen : kOther;
@@ -54,7 +54,7 @@ float power_of(u32 measurement, u32 current, u32 rate_class) {
          static_cast<float>(agc_rate(rate_class));
 }
 
-// What was found when a measurement saw this light. As long as it sees the same, the search would find the same.
+// The result for a measurement that saw this light. With the same light, a new search would have the same result.
 struct Seen {
   float dark, light;
   u8 current;

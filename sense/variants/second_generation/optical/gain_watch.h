@@ -1,9 +1,9 @@
-// Skin and daylight change while an algorithm measures for long. Every second somebody looks what gain control would choose
-// by now; when that has been something else for half a minute, the measurements are tuned again.
+// Skin and daylight change during long measurements. Every second, the watch checks which gains gain control would
+// choose now. If they have differed from the gains in force for half a minute, the measurements are tuned again.
 #pragma once
 #include "common/saturating.h"
 
-// What gain control would choose, against what is in force.
+// Compares the choice of gain control with the settings in force.
 struct GainJudgement {
   float power = 1, light = 1;  // ratios
   bool differs = false;        // in a gain or a rate
@@ -13,8 +13,8 @@ struct GainJudgement {
 class GainWatch {
  public:
   void clear() { *this = {.tuned_again = tuned_again}; }
-  bool is_due(u32 frequency);                  // with each frame; so many come in a second
-  bool judge(const GainJudgement& judgement);  // true: it is time to tune again
+  bool is_due(u32 frequency);                  // call for each frame; `frequency`: frames per second
+  bool judge(const GainJudgement& judgement);  // returns whether to tune again
 
   u8 is_on = 0;
   u32 elapsed = 0;  // in 1/256 s
@@ -24,5 +24,5 @@ class GainWatch {
 #pragma pack(pop)
 static_assert(sizeof(GainWatch) == 30);
 
-u32 beat_frequency(u64 key);  // of frames with this key; an unknown one stops the image
-void watch_gains(u64 key);    // with each frame
+u32 beat_frequency(u64 key);  // frames per second for this key; an unknown key stops the image
+void watch_gains(u64 key);    // call for each frame

@@ -1,16 +1,16 @@
-// Single settings of the front end, by what is measured. They are written only while the chip may be programmed: whoever
-// wants one sees by the next frames whether it is in force.
+// Writes single settings of the front end, by measurement. They are written only while the chip may be programmed; the
+// next frames show whether they are in force.
 #pragma once
 #include "common/types.h"
 
-extern bool hal_frame_is_stable;  // what was written before this frame is in force
+extern bool hal_frame_is_stable;  // the settings written before this frame are in force
 
 void hal_set_led(u32 resource, u32 slot, u32 lamp);
 void hal_set_mode_preset(u32 mode);  // 1: the skin's light is modulated
 void hal_set_gain(u32 measurement, u32 half, u32 gain);
 void hal_set_level(u32 measurement, u32 level);  // of the lamp
 
-u8 hal_gain_code(u32 gain);  // 0 also where there is no such gain
+u8 hal_gain_code(u32 gain);  // 0 also for an invalid gain
 bool hal_gain_valid(u32 gain);
 
 // The host's default adjustments of the chip.

@@ -19,7 +19,7 @@ constexpr Row kPatterns[] = {{32, 0}, {33, 5}, {35, 1}, {44, 2}, {45, 3}, {36, 6
               kPatternsWithMore[] = {{33, 10}, {36, 7}, {44, 8}, {45, 9}},
               kPatternsOfSkin[] = {{38, 0}, {39, 1}, {40, 2}, {46, 3}};
 
-// The first bit that is set counts.
+// Returns the value of the first row whose bit is set.
 u32 find(std::span<const Row> rows, u64 key, u32 otherwise) {
   const auto found = std::ranges::find_if(rows, [key](const Row& row) { return key >> row.bit & 1; });
   return found == rows.end() ? otherwise : found->value;

@@ -8,12 +8,12 @@
 namespace {
 constexpr u64 scan(u32 bit) { return u64{1} << bit; }
 
-TEST(RequestKeys, SayHowOftenAndWhatToMeasure) {
+TEST(RequestKeys, SelectFrequencyAndMeasurements) {
   const struct {
     u64 key;
     u32 frequency, slots, pattern;
   } kCases[] = {
-      {scan(32) | scan(38), 0, 0, 0},        // both rest
+      {scan(32) | scan(38), 0, 0, 0},        // both idle
       {scan(33) | 1, 8, 1, 5},               // the heart rate, continuously
       {scan(37) | 4, 64, 5, 4},              //
       {scan(37) | 8, 256, 5, 4},             //
@@ -36,7 +36,7 @@ TEST(RequestKeys, SayHowOftenAndWhatToMeasure) {
   EXPECT_EQ(skin_pattern_of(scan(46)), 3u);
 }
 
-TEST(RequestKeys, SayHowOftenEachGetsFramesThatAreMeasuredForSeveral) {
+TEST(RequestKeys, OwnersGetTheirHighestRequestedFrequency) {
   constexpr u64 kBoth = scan(33) | 1 | scan(42) | 1 << 8;  // the heart rate, continuously, and gain control
   EXPECT_EQ(highest_frequency(kBoth, kHeartRateKeys), 8u);
   EXPECT_EQ(highest_frequency(kBoth, kHeartRateKeys | kPimboKeys), 256u);
@@ -44,8 +44,8 @@ TEST(RequestKeys, SayHowOftenEachGetsFramesThatAreMeasuredForSeveral) {
   EXPECT_EQ(highest_frequency(kBoth, kSkinKeys), 0u);
 }
 
-// A slot measures one thing at a time, so each measurement of a pattern has its own.
-TEST(RequestKeys, NamePatternsThatTheChipCanMeasure) {
+// A slot makes one measurement at a time, so each measurement of a pattern needs its own slot.
+TEST(RequestKeys, PatternsFitTheSlotsOfTheChip) {
   for (u32 resource = 0; resource < 2; ++resource)
     for (u32 pattern = 0; pattern < kHeartPatterns; ++pattern) {
       const auto measurements = hal_pattern(resource, pattern);

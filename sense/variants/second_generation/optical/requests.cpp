@@ -5,8 +5,7 @@
 #include "sense/variants/second_generation/optical/arbiter.h"
 
 namespace {
-// Whether the front end is still told what to measure. There is no other choice of photodiodes, as the first generation
-// has it.
+// Whether the arbiter still programs the front end. Unlike in the first generation, there is no choice of photodiodes.
 struct [[gnu::packed]] ArbiterState {
   u16 pattern;
   u8 choices;
@@ -24,7 +23,7 @@ IoStatus choose(const Choice& wanted) {
   if (wanted.which != kSuspension || !wanted.value || (suspends && hw_arbiter_in_force[0].pattern))
     return IoStatus::error;
   hw_arbiter_is_suspended = suspends;
-  if (!suspends) bexite_pri.wake();  // it applies what algorithms have asked for meanwhile
+  if (!suspends) bexite_pri.wake();  // applies the requests that algorithms made meanwhile
   return IoStatus::ok;
 }
 

@@ -1,5 +1,5 @@
-// The second generation measures the skin with and without its light, or with modulated light that needs no second look.
-// What a sample holds, its types say.
+// The second generation measures the skin with and without its light, or with modulated light, which needs no
+// measurement without light. The types of a sample define the meaning of its values.
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/skin_contact/contact/generation.h"
 #include "sense/variants/second_generation/bexite/registers.h"
@@ -30,7 +30,7 @@ const OpticalSample* find(const AlgorithmInput& input, u16 halves, bool is_quick
 
 bool is_modulated(const OpticalSample& sample) { return sample.type != kLit && sample.type != kDark; }
 
-// Either value may be of either kind.
+// Adds up the lit and dark values of a sample; either value may be of either kind.
 ContactLight light_of(const OpticalSample& sample) {
   ContactLight light;
   if (sample.type == kModulated) light.lit = sample.value * 4;

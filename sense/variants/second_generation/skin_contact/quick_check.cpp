@@ -63,7 +63,7 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
   return reason_;
 }
 
-// Every other time that the light is strange for long, gain control looks at it.
+// Lets gain control tune the light every other time that it was out of range for `kPatience` frames.
 u8 QuickCheck::look(const QuickLight& light, u8 ratio) {
   constexpr u32 kLeastAtOnce = 3706;
   constexpr u16 kPatience = 80;

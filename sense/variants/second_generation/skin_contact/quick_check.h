@@ -1,5 +1,5 @@
-// A second look at the skin, which is quicker than the detector: as long as the light that comes back stays near what it
-// was, the watch is worn.
+// A second check of the skin contact, which is quicker than the detector: the watch is worn as long as the reflected
+// light stays near its previous level.
 #pragma once
 #include <array>
 
@@ -20,13 +20,13 @@ class QuickCheck {
   enum Reason : u8 { kLowLight = 15, kSaturatedAtOnce = 17, kNothing = 255 };
 
   constexpr explicit QuickCheck(void (*tune)()) : tune_(tune) {}
-  void begin();                                            // with each detection
-  u8 step(const QuickLight& light, bool moves, u8 ratio);  // Reason; the ratio is in 1/256
+  void begin();                                            // call at the start of each detection
+  u8 step(const QuickLight& light, bool moves, u8 ratio);  // returns the Reason; `ratio` is in 1/256
 
-  bool is_wanted = false;  // the host's: have the light tuned with the next frame
-  bool holds = false;      // and not for strange light
+  bool is_wanted = false;  // set by the host: tune the light with the next frame
+  bool holds = false;      // set by the host: do not tune the light when it is out of range
 
-  bool has_record() const { return has_record_; }  // the last frame is worth telling
+  bool has_record() const { return has_record_; }  // the last frame should be reported
 
   struct [[gnu::packed]] Record {
     u8 kind, reason;

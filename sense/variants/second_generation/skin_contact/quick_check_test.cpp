@@ -8,7 +8,7 @@ u32 tunings;
 
 struct Quick : testing::Test {
   Quick() { tunings = 0; }
-  u32 watch(u32 frames) {  // how many it takes until there is a reason
+  u32 watch(u32 frames) {  // returns the number of frames until there is a reason
     for (u32 i = 1; i <= frames; ++i)
       if (reason = check.step(light, false, 85); reason != QuickCheck::kNothing) return i;
     return 0;
@@ -19,7 +19,7 @@ struct Quick : testing::Test {
   u8 reason = 0;
 };
 
-TEST_F(Quick, SeesTheWatchTakenOffWithinAFewFrames) {
+TEST_F(Quick, DetectsRemovalWithinAFewFrames) {
   EXPECT_EQ(watch(300), 0u);
   light.lit = 1'500'000;
   EXPECT_EQ(watch(300), 0u) << "tightened";
@@ -28,19 +28,19 @@ TEST_F(Quick, SeesTheWatchTakenOffWithinAFewFrames) {
   EXPECT_EQ(reason, QuickCheck::kLowLight);
 }
 
-TEST_F(Quick, LooksAtOnceWhetherThereIsAnythingAtAll) {
+TEST_F(Quick, ReportsMissingLightAtTheFirstCheck) {
   light.lit = 200'000;
   EXPECT_EQ(watch(300), 41u);
   EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);
 }
 
-TEST_F(Quick, HasEveryOtherStrangeLightTuned) {
+TEST_F(Quick, TunesEveryOtherTimeThatLightIsOutOfRange) {
   light.lit = 9'000'000;
   watch(3 * (40 + 80));
   EXPECT_EQ(tunings, 2u);
 }
 
-TEST_F(Quick, HasTheFirstStrangeLightOfEachDetectionTuned) {
+TEST_F(Quick, TunesAtTheFirstLightOutOfRangeOfEachDetection) {
   light.lit = 9'000'000;
   for (const u32 detection : {1, 2}) {
     check.begin();

@@ -1,4 +1,4 @@
-// How far the light may fall, in 1/256 of what it was, before the watch counts as taken off.
+// The watch counts as taken off when the light falls below this share of its previous level, in 1/256.
 #pragma once
 #include "common/types.h"
 

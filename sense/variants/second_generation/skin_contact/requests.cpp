@@ -1,4 +1,4 @@
-// What only the second generation's ferrane device answers.
+// The requests that only the second generation's ferrane device answers.
 #include "sense/skin_contact/contact/generation.h"
 #include "sense/variants/second_generation/skin_contact/ratio.h"
 

@@ -11,7 +11,7 @@ u32 rate_of(float count, float sum) {
   return static_cast<u32>(60 * DrosselBeats::kRate * count / sum + 0.5f);
 }
 
-// Those of the last fifteen seconds.
+// Copies the intervals of the last fifteen seconds to `sorted`, sorts them and returns their number.
 u32 take_recent(const BeatIntervals& newest_first, BeatIntervals& sorted) {
   constexpr float kWindow = 15 * DrosselBeats::kRate;
   sorted = {};
@@ -24,7 +24,7 @@ u32 take_recent(const BeatIntervals& newest_first, BeatIntervals& sorted) {
   return count;
 }
 
-// From the middle ones.
+// Computes the heart rate from the middle part of the sorted intervals.
 u32 find_rate(std::span<const float> sorted) {
   constexpr u32 kSlowest = 30, kQuickest = 192;
   const u32 count = static_cast<u32>(sorted.size()), first = 5 * count / 16 + 1, end = 22 * count / 32;
@@ -68,8 +68,8 @@ void insertion_sort_f32(u32 count, float* list) {
 
 float drossel_percentile(std::span<const float> sorted, float fraction) {
   const float position = static_cast<float>(sorted.size()) * fraction, nearest = std::round(position);
-  const float weight = 0.5f + (position - nearest);  // of the entry behind
-  const auto entry = [&](float number) {             // from 1
+  const float weight = 0.5f + (position - nearest);  // of the next entry
+  const auto entry = [&](float number) {             // numbered from 1
     const float last = static_cast<float>(sorted.size());
     return sorted[static_cast<u32>(std::clamp(number, 1.f, last)) - 1];
   };

@@ -1,4 +1,4 @@
-// What the last beats tell of the heart rate, and how much they can be trusted.
+// Estimates the heart rate from the last beats, and how reliable the estimate is.
 #pragma once
 #include <array>
 #include <optional>
@@ -17,6 +17,6 @@ struct BeatQuality {
   float score;       // of both: above it, it is a pulse
 };
 
-// Sorts the intervals that count; behind them there are zeros. Nothing: there are too few.
+// Sorts the valid intervals; zeros follow them. Returns nothing if there are too few.
 using BeatIntervals = std::array<float, DrosselBeats::kKept>;
 std::optional<BeatQuality> judge_beats(const DrosselBeats& beats, BeatIntervals& sorted);

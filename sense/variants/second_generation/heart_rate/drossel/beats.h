@@ -1,5 +1,5 @@
-// Finds the beats of the heart in light that is measured eight times a second: a filter that looks like the pulse answers
-// most strongly where one is, and crosses zero behind it.
+// Detects heartbeats in light that is measured eight times a second: the output of a filter shaped like the pulse is
+// largest at a pulse, and crosses zero after it.
 #pragma once
 #include <array>
 
@@ -8,13 +8,13 @@
 class DrosselBeats {
  public:
   static constexpr u32 kTables = 5, kKept = 45;
-  static constexpr u32 kRate = 16;  // samples a second, of which half are interpolated
+  static constexpr u32 kRate = 16;  // samples per second, of which half are interpolated
 
-  bool add(float light);                         // whether there was a beat
-  void use_table(u32 table) { table_ = table; }  // from slow pulses to quick ones
+  bool add(float light);                         // returns whether there was a beat
+  void use_table(u32 table) { table_ = table; }  // tables are ordered from slow to quick pulses
   u32 table() const { return table_; }
 
-  // The newest come first; 0: there were no more.
+  // Newest first; 0: no more entries.
   const std::array<float, kKept>& intervals() const { return intervals_; }  // samples
   const std::array<float, kKept>& peaks() const { return peaks_; }
 

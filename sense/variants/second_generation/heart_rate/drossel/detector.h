@@ -1,11 +1,11 @@
-// The heart rate from light and motion, eight times a second. It takes its time: of what it finds it tells every five
-// seconds the best that it found at rest.
+// Detects the heart rate from light and motion, eight times a second. Every five seconds it reports the best estimate
+// that it made at rest.
 #pragma once
 #include "sense/heart_rate/results/variance_tracker.h"
 #include "sense/variants/second_generation/heart_rate/drossel/beat_quality.h"
 #include "sense/variants/second_generation/heart_rate/drossel/rate_history.h"
 
-struct DrosselTables {  // as the host chooses
+struct DrosselTables {  // chosen by the host
   u8 lowest = 0, highest = 4, first = 1;
 };
 
@@ -13,11 +13,11 @@ class DrosselDetector {
  public:
   enum Flags : u32 {
     kNewBeats = 0x01
-  };  // besides VarianceTracker's, and with some of them the table in bits 8 to 11
+  };  // in addition to VarianceTracker's flags; some come with the table in bits 8 to 11
   static constexpr u32 table_of(u32 flags) { return flags >> 8 & 15; }
 
   explicit DrosselDetector(const DrosselTables& tables = {});
-  u32 drossel_detect(float light, float motion);  // Flags
+  u32 drossel_detect(float light, float motion);  // returns Flags
 
   const HeartRateEstimate& estimate() const { return estimate_; }
   const BeatQuality& quality() const { return quality_; }
@@ -25,7 +25,7 @@ class DrosselDetector {
   const VarianceTracker& tracker() const { return tracker_; }
   float median_rate() const { return rates_.median(); }
   float irregularity() const { return irregularity_; }
-  float blend() const { return blend_; }  // of all that speaks against a regular heart
+  float blend() const { return blend_; }  // combines all signs of an irregular heartbeat
 
  private:
   void close_window(bool has_best);

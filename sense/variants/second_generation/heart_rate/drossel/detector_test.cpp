@@ -10,13 +10,13 @@
 namespace {
 constexpr float kStill = 0.001f, kMoving = 0.05f;
 
-// The detector hears darkness, not light.
+// The detector expects inverted light values.
 struct Wearer {
   explicit Wearer(float heart_rate, float motion = kStill) : motion(motion) {
     pulse.beats_per_minute = heart_rate;
   }
 
-  u32 wear(u32 seconds) {  // the flags of all calls
+  u32 wear(u32 seconds) {  // returns the combined flags of all calls
     u32 flags = 0;
     for (u32 i = 0; i < 8 * seconds; ++i) {
       const float light = -100'000 * pulse.after(1 / 8.) + noise * spread(random);
@@ -33,10 +33,10 @@ struct Wearer {
   std::normal_distribution<float> spread;
 };
 
-TEST(Drossel, FollowsTheHeartAtAnyRate) {
+TEST(Drossel, MeasuresSlowAndQuickHeartRates) {
   for (const float heart_rate : {45, 60, 75, 100, 130, 160}) {
     Wearer wearer(heart_rate);
-    wearer.wear(320);  // it has chosen its filter
+    wearer.wear(320);  // until it has chosen its filter
     const u32 flags = wearer.wear(5);
     EXPECT_TRUE(flags & VarianceTracker::kWindowHasBest) << heart_rate;
     EXPECT_NEAR(wearer.detector.tracker().best().heart_rate, heart_rate, 3);
@@ -46,7 +46,7 @@ TEST(Drossel, FollowsTheHeartAtAnyRate) {
   }
 }
 
-TEST(Drossel, ChoosesNothingWhileTheWristMoves) {
+TEST(Drossel, SelectsNoBestEstimateDuringMotion) {
   Wearer wearer(90);
   wearer.wear(60);
   wearer.motion = kMoving;
@@ -56,7 +56,7 @@ TEST(Drossel, ChoosesNothingWhileTheWristMoves) {
   EXPECT_NEAR(static_cast<double>(wearer.detector.estimate().heart_rate), 150, 4) << "but it looks on";
 }
 
-TEST(Drossel, LooksForThePulseThatItExpects) {
+TEST(Drossel, SelectsTheFilterTableForTheHeartRate) {
   struct Case {
     float heart_rate;
     DrosselTables tables;
@@ -72,7 +72,7 @@ TEST(Drossel, LooksForThePulseThatItExpects) {
   }
 }
 
-TEST(Drossel, TellsARegularHeartFromAnother) {
+TEST(Drossel, DistinguishesRegularFromIrregularHeartbeats) {
   Wearer regular(80), irregular(80);
   regular.wear(400);
   std::uniform_real_distribution<float> any(55, 130);

@@ -9,7 +9,7 @@
 namespace {
 constexpr float kLeastScore = -0.22f;
 
-// Rates far from the usual ones need less to look suspicious.
+// Unusual heart rates are classified as irregular at a lower `blend`.
 bool is_irregular(u32 heart_rate, float blend) {
   return (heart_rate < 40 && blend > 0.4f) || (heart_rate >= 101 && blend > 0.7f) ||
          (heart_rate >= 121 && blend > 0.5f);
@@ -62,7 +62,7 @@ u32 DrosselHeartRate::add(const DrosselFrame& frame) {
   return missing;
 }
 
-// One frame further, with what is known of it.
+// Advances by one frame with the values in `current_`.
 void DrosselHeartRate::advance() {
   has_new_bins_ |= state_.bins.count_frame(kRate);
   restart_if_due();

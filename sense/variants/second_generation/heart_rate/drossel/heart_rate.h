@@ -1,5 +1,5 @@
-// Tells the heart rate all the time, from one light and the wrist's motion eight times a second: every five seconds there
-// is a result.
+// Measures the heart rate continuously from one light and the wrist's motion, eight times a second, with a result every
+// five seconds.
 #pragma once
 #include <optional>
 
@@ -24,13 +24,13 @@ class DrosselHeartRate {
   static constexpr u32 kRate = 8;
 
   void begin(u64 time) { start_ = time; }
-  void drossel_state_reset();                 // the next frame doesn't continue the last one
-  u32 add(const DrosselFrame& frame);         // the number of frames missing before it
-  void restart(const DrosselTables& tables);  // with the next frame; forgets the last beats
+  void drossel_state_reset();                 // the next frame does not continue the last one
+  u32 add(const DrosselFrame& frame);         // returns the number of frames missing before this one
+  void restart(const DrosselTables& tables);  // takes effect with the next frame; discards the last beats
 
-  // What the last frame has led to.
+  // The outcome of the last frame.
   const std::optional<ArbiterResult>& result() const { return result_; }
-  u32 flags() const { return flags_; }  // the detector's
+  u32 flags() const { return flags_; }  // the detector's flags
   // The detector's flags from the end of a half second, which may be in a missing frame. 0: no half second has ended.
   u32 half_second_flags() const { return half_second_flags_; }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
@@ -56,7 +56,7 @@ class DrosselHeartRate {
   u64 start_ = 0;
   Times times_{};
 
-  struct State {  // that a reset forgets
+  struct State {  // cleared by a reset
     SampleBins<1> bins;
     SignalQuality quality{kRate};
     bool has_last = false;
@@ -66,7 +66,7 @@ class DrosselHeartRate {
   // Since the last result
   u8 motion_count_ = 0;  // half seconds with motion
   float least_motion_ = VarianceTracker::kRest;
-  float variability_ = 0;  // when there was least motion
+  float variability_ = 0;  // at the time of the least motion
   bool has_new_beats_ = false;
 
   bool has_used_wear_sample_ = false, has_new_bins_ = false;

@@ -27,11 +27,11 @@ struct Wearer {
   u32 missing = 0;
 };
 
-TEST(DrosselHeartRate, HasASureResultEveryFiveSeconds) {
+TEST(DrosselHeartRate, ReportsAReliableResultEveryFiveSeconds) {
   Wearer wearer;
   wearer.pulse.beats_per_minute = 66;
   wearer.algorithm.begin(wearer.frame.time);
-  wearer.frame.motion[1] = 0.001f;  // a wrist, if it lasts
+  wearer.frame.motion[1] = 0.001f;  // indicates a wrist if it continues
   EXPECT_EQ(wearer.wear(60).size(), 12u);
   wearer.wear(120);
   const ArbiterResult result = wearer.wear(5).back();
@@ -45,7 +45,7 @@ TEST(DrosselHeartRate, HasASureResultEveryFiveSeconds) {
   EXPECT_LE(+result.elapsed, 185 * sensing_second);
 }
 
-TEST(DrosselHeartRate, SaysWhatSpeaksAgainstAResult) {
+TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
   struct Case {
     const char* name;
     void (*happens)(Wearer& wearer);
@@ -72,7 +72,7 @@ TEST(DrosselHeartRate, SaysWhatSpeaksAgainstAResult) {
   }
 }
 
-TEST(DrosselHeartRate, TellsOfAHalfSecondAlsoWhenItsLastFrameIsMissing) {
+TEST(DrosselHeartRate, ReportsAHalfSecondEvenIfItsLastFrameIsMissing) {
   Wearer wearer;
   const auto add = [&] {
     wearer.algorithm.add(wearer.frame);
@@ -85,7 +85,7 @@ TEST(DrosselHeartRate, TellsOfAHalfSecondAlsoWhenItsLastFrameIsMissing) {
   EXPECT_FALSE(add());
 }
 
-TEST(DrosselHeartRate, BeginsAnewAfterALongPause) {
+TEST(DrosselHeartRate, RestartsAfterALongPause) {
   Wearer wearer;
   wearer.wear(100);
   const u64 restart = wearer.algorithm.times().restart;

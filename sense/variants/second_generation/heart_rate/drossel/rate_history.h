@@ -1,4 +1,4 @@
-// The heart rates of the last fifteen minutes, and which one lies in their middle.
+// The heart rates of the last fifteen minutes, and their median.
 #pragma once
 #include <array>
 
@@ -6,9 +6,9 @@
 
 class RateHistory {
  public:
-  void add(u32 heart_rate);                  // every five seconds; 0: there is none
-  float median() const;                      // 0: there was none yet
-  float irregularity(u32 heart_rate) const;  // how far it lies from there, up to 1; 0 in the first minutes
+  void add(u32 heart_rate);                  // call every five seconds; 0: no heart rate
+  float median() const;                      // 0: no heart rate yet
+  float irregularity(u32 heart_rate) const;  // distance from the median, up to 1; 0 in the first minutes
 
  private:
   static constexpr u32 kLength = 180, kHighestRate = 192;

@@ -1,5 +1,5 @@
-// How much the time from beat to beat varies, in milliseconds, without the beats that were missed or imagined.
+// The variation of the intervals between beats, in milliseconds, without missed and falsely detected beats.
 #pragma once
 #include "sense/variants/second_generation/heart_rate/drossel/beat_quality.h"
 
-float beat_variability(const BeatIntervals& sorted);  // 0: there are too few
+float beat_variability(const BeatIntervals& sorted);  // 0: too few intervals
