@@ -1,4 +1,4 @@
-// The Variance Arbiter as the host knows it besides its results.
+// The values of the Variance Arbiter that the host can access besides its results.
 #pragma once
 #include "common/types.h"
 

@@ -1,4 +1,4 @@
-// What only the first generation's heart-rate device answers, or answers in its own way.
+// The requests that only the first generation's heart-rate device answers, or answers differently.
 #include "sense/heart_rate/device/requests.h"
 
 #include "sense/heart_rate/device/statistics.h"

@@ -53,7 +53,8 @@ u32 fill_motion(MotionSample* motion, u64 time, u32 rate, u32 motion_rate) {
   return count + 1;
 }
 
-// The host sees as much of the motion as the algorithm that wants most of it, and may send it back to any of them.
+// Adds the motion samples to the host's frame: as many as the algorithm with the highest demand gets, since the host
+// may send the frame back to any algorithm.
 void add_motion(OpticalFrame& frame) {
   u32 motion_rate = 0, rate = frame.sample[0].rate, ratio = 1;
   for (u8 group = 0; group < kOpticalGroups; ++group)
@@ -64,8 +65,8 @@ void add_motion(OpticalFrame& frame) {
   for (u32 i = 0; motion_rate && i < frame.keys.count; ++i) frame.sample[i].status |= kFrameHasMotion;
 }
 
-// The skin contact compares further lights. While the slow measurements run, a frame has no room for all of them: they
-// come with the two frames after the one that has the signal.
+// The skin contact compares additional lights. While the slow measurements run, a frame has no room for all of them:
+// the others arrive in the two frames after the frame with the signal.
 bool has_rest_of_skin(const OpticalFrame& frame, u32 frames_since_due) {
   constexpr u32 kFramesBehind = 2, kFirstCode = sample_code(24, 0), kLastCode = sample_code(25, 3);
   const auto codes = std::span(frame.keys.codes).first(frame.keys.count);

@@ -5,6 +5,6 @@
 
 void hw_arbiter_run_lists(OpticalFrame* frame);
 bool algorithms_want_motion();
-// Raises the rate of motion, and lowers that of frames, to those of the group's algorithms that want motion between their
-// frames, too. The ratio is how many samples of it come with a frame.
+// Raises the motion rate, and lowers the frame rate, to those of the group's algorithms that also need motion between
+// their frames. `ratio` is the number of motion samples per frame.
 void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio);

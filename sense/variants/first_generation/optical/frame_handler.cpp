@@ -58,7 +58,7 @@ void optical_event_send(u64 time, u8 on) {
   optical_state_send(told, &event, sizeof event);
 }
 
-// The front end measures what was asked for last: whoever waits for it starts.
+// The front end now measures with the latest configuration: starts the modes and algorithms that have waited for it.
 void take_configuration_over(u32* flags) {
   hw_arbiter_take_over();
   if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kRests;

@@ -6,9 +6,9 @@ const OpticalConfiguration& scan_configuration(u32 pattern);
 const OpticalMeasurement& optical_measurement(u32 number);
 bool optical_measurement_exists(u32 number);
 
-// The sub-measurements that are made, a bit for each.
+// Returns the sub-measurements that are made, a bit for each.
 u32 used_photodiodes(const OpticalConfiguration& configuration, u32 measurement);
-extern bool uses_other_photodiodes;  // another set of them
+extern bool uses_other_photodiodes;  // use the other set of photodiodes
 u32 lamp_drive(const OpticalConfiguration& configuration, u32 measurement);
 extern bool uses_low_drive;
 

@@ -7,8 +7,8 @@
 #include "sense/variants/first_generation/optical/measurements.h"
 
 namespace {
-// Which photodiodes are used, and whether the front end is still told what to measure. Frames have to be read as they were
-// measured, so that changes only while there are none.
+// Which photodiodes are used, and whether the arbiter still programs the front end. The photodiodes change only while
+// there are no frames, since frames must be read in the way they were measured.
 struct [[gnu::packed]] ArbiterState {
   u16 pattern;
   u8 choices;
@@ -29,7 +29,7 @@ IoStatus choose(const Choice& wanted) {
   return IoStatus::ok;
 }
 
-// Of the lamps, from the next configuration on.
+// Selects the low drive of the lamps, from the next configuration on.
 IoStatus set_low_drive(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (optical_is_streaming() || optical_is_requested()) return IoStatus::error;

@@ -34,6 +34,7 @@ u32 scan_pattern_of(u64 requests);  // stops the image if the requests have no p
 u32 configuration_index(u32 pattern);
 const OpticalConfiguration& configuration_of(u32 pattern);
 
-// How often a group wants to be measured, and how often its motion, by the upper bits of a request. 0: not at all.
+// Return the rate of a group's measurements, and the rate of its motion samples, by the upper bits of a request. 0:
+// none.
 u32 hw_arbiter_rate(u32 group, u64 requests, bool flag);
 u32 hw_arbiter_rate2(u32 group, u64 requests, bool flag);

@@ -1,5 +1,5 @@
-// Commands to the chip of the primary optical front end. False: it has not understood, and is of no use until it has
-// started again.
+// Sends commands to the chip of the primary optical front end. The functions return false if the chip has not
+// understood a command; it must then be restarted.
 #pragma once
 #include <optional>
 
@@ -15,7 +15,8 @@ class OrvaneChip {
   [[nodiscard]] bool start() { return link_.start() && link_.enable(true); }
   [[nodiscard]] bool set_power(bool on) { return pins_.set_level(kPowerPin, on) == KSQ_ST_OK; }
   void restart();
-  [[nodiscard]] bool set_up();  // what it needs after each start, before its registers
+  // The commands that the chip needs after each start, before its registers are written.
+  [[nodiscard]] bool set_up();
   bool is_first_revision();
 
   [[nodiscard]] bool orvane_pri_cmd_send(std::span<const u16> words) { return counted(link_.send(words)); }

@@ -1,5 +1,4 @@
-// What the primary optical front end delivers whenever it has measured, and what becomes of it on the way to those who
-// use it.
+// The frames of the primary optical front end: as received, and as passed to its clients.
 #pragma once
 #include "common/fields.h"
 
@@ -30,7 +29,7 @@ union OrvaneTag {
 
 constexpr u32 kOrvaneFrameUnits = 116;  // of two words, in both directions
 
-// Words of a received frame.
+// Indices of words in a received frame.
 constexpr u32 kFrameCounter = 2, kFrameSamples = 3, kFrameStatus = 219, kFrameMonitors = 224;
 enum OrvaneStatus : u16 { kOrvaneStarted = 1 };
 
@@ -59,7 +58,7 @@ static_assert(sizeof(OrvaneMeasuredSample) == 21);
 enum OrvaneFrameFlags : u32 {
   kOrvaneRestarted = 1,
   kOrvaneConfigured = 2,  // this is the first frame of a new configuration
-  kOrvaneChanged = 4,     // what was written last is not in force yet
+  kOrvaneChanged = 4,     // the settings written last are not in force yet
 };
 constexpr u8 kFrameRecordReport = 0x34;
 struct OrvaneFrame {

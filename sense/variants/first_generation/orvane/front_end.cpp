@@ -29,7 +29,7 @@ bool OrvaneFrontEnd::add_client(const OrvaneClient& client) {
   return true;
 }
 
-// What others ask for
+// Requests of other threads
 
 CommStatus OrvaneFrontEnd::request_start() {
   wants_light_ = true;  // also takes effect if the chip is restarting
@@ -73,7 +73,8 @@ CommStatus OrvaneFrontEnd::port_read(u32 port, std::span<u16> values) {
   return checked(chip_.read_port(port, values));
 }
 
-// Our changes follow the host's own commands, so that what it has set up is in force when the chip starts to measure.
+// Sends the host's own commands first, then our changes, so that the host's settings are in force when the chip starts
+// to measure.
 CommStatus OrvaneFrontEnd::orvane_pri_flush() {
   if (state() == kOff) return CommStatus::failed;
   saturation.orvane_pri_enable_sync(is_measuring());
@@ -153,7 +154,7 @@ void OrvaneFrontEnd::write_back() {
   apply_pending = false;
 }
 
-// The way of a frame
+// Processing of frames
 
 void OrvaneFrontEnd::inject() {
   const auto is_due = [](u8& left) { return left && left--; };
@@ -191,7 +192,7 @@ void OrvaneFrontEnd::take(const OrvaneRawWords& received) {
     is_changing_ = false;
   }
   inject();
-  constexpr u16 kStatus6Bit = 1 << 6;  // means nothing in the first revision
+  constexpr u16 kStatus6Bit = 1 << 6;  // without meaning in the first revision
   if (reading_.status[0] & kStatus6Bit && chip_.is_first_revision()) reading_.status[0] &= ~kStatus6Bit;
   bool is_good = reading_.check_status(errors, state_ >= kIdle);
   if (state_ == kOff) {

@@ -1,9 +1,9 @@
-// The primary optical front end. Its thread brings the chip up whenever it has started, has it measure while light is
-// wanted, and gives what it measures to those who use it:
+// The primary optical front end. Its thread sets the chip up after every start, lets it measure while light is wanted,
+// and passes the frames to the clients:
 //
 //   sequencer -> take(frame) -> clients
 //
-// Everybody else only asks: for light, for settings (settings.h), or for a restart.
+// Other threads only request light, settings (settings.h) or a restart.
 #pragma once
 #include "sense/front_ends/command_batch.h"
 #include "sense/front_ends/front_end.h"

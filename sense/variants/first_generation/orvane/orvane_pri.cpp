@@ -42,7 +42,7 @@ CommStatus orvane_pri_power_set(u32 on) { return orvane_pri.power_set(on); }
 CommStatus orvane_pri_lockout_release(u32 mode) { return orvane_pri.saturation.lockout_release(mode); }
 void orvane_pri_lockout_mode_set(u32 mode) { orvane_pri.saturation.lockout_mode_set(mode); }
 
-// What the optical core asks for
+// The interface for the optical core
 
 void front_end_switch_on() { orvane_pri.switch_on(); }
 void front_end_wake() { orvane_pri.wake(); }
@@ -50,10 +50,11 @@ FrontEndState front_end_state() {
   if (orvane_pri.state() == OrvaneFrontEnd::kOff) return FrontEndState::off;
   return orvane_pri.state() == OrvaneFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
-bool front_end_takes_modes() { return true; }  // it takes them up when it can
+bool front_end_takes_modes() { return true; }  // it applies them when it can
 bool front_end_is_direct() { return orvane_pri.is_direct; }
 
-// Mode 0 measures whatever the light, 1 switches the watched lights off when there is too much of it, 2 only reports that.
+// Mode 0 measures regardless of saturation, 1 switches the watched lights off when there is too much light, 2 only
+// reports that.
 CommStatus front_end_set_acquisition_mode(u8 mode) {
   if (mode > 2 || !orvane_pri_lockout_release(mode == 0)) return CommStatus::failed;
   orvane_pri.saturation.trips = mode == 1;

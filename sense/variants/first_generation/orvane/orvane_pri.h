@@ -1,12 +1,12 @@
-// The primary optical front end that is on the board, and what others have it do.
+// The board's primary optical front end, and the functions that control it.
 #pragma once
 #include "sense/variants/first_generation/orvane/front_end.h"
 
 extern OrvaneFrontEnd orvane_pri;
 
-CommStatus orvane_pri_request_start();  // a chip that is off refuses
+CommStatus orvane_pri_request_start();  // fails if the chip is off
 CommStatus orvane_pri_request_stop();
-void orvane_pri_reset();  // it is of no use any more
+void orvane_pri_reset();  // restarts a chip that no longer works
 
 void orvane_pri_defaults_load();
 CommStatus orvane_pri_apply();  // writes changed settings: now or, while it measures, between two frames

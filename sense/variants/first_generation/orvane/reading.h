@@ -1,4 +1,4 @@
-// A frame of the primary optical front end with all that it says in reach, and whether the chip is well.
+// Reads the parts of a received frame of the primary optical front end, and checks the chip's health by them.
 #pragma once
 #include <array>
 #include <span>
@@ -11,7 +11,8 @@
 using OrvaneRawWords = ChipFrame<kOrvaneFrameUnits>;
 static_assert(sizeof(OrvaneRawWords) == 472);
 
-// What fetches one: its number, the samples, the status, which is cleared, and three monitors.
+// The commands that fetch a frame: they read its number and the samples, read and clear the status, and read three
+// monitors.
 constexpr std::array<u16, OrvaneRawWords::kWords> kFetchOrvaneFrame = [] {
   std::array<u16, OrvaneRawWords::kWords> words{};
   words[0] = select_page(0);
@@ -34,10 +35,10 @@ struct OrvaneReading {
   OrvaneTag first() const { return {samples[0].tag}; }
   bool has_started() const { return status[0] & kOrvaneStarted; }
 
-  // Each counts what is wrong. False: the chip has to start again.
+  // Both functions count the errors that they find, and return false if the chip has to be restarted.
   bool check_status(OrvaneErrors& errors, bool is_up) const;
   bool check_samples(OrvaneErrors& errors, const OrvaneSettings& settings, bool may_saturate) const;
 
-  // With what it was measured with, for those who use it.
+  // Adds the settings that the frame was measured with, for the clients.
   void describe(const OrvaneSettings& settings, OrvaneFrame& record) const;
 };

@@ -1,4 +1,4 @@
-// With these requests the host tests the front end and programs it directly.
+// The host's requests for testing the front end and for programming it directly.
 #include "sense/variants/first_generation/optical/requests.h"
 
 #include <algorithm>
@@ -125,7 +125,7 @@ IoStatus patterns(Writer& answer) {
   }
   return IoStatus::ok;
 }
-// What was right before the first mistake stays set.
+// Values before the first invalid one stay set.
 IoStatus set_patterns(std::span<const u8> data) {
   constexpr u32 kMostEntries = 9, kMostBytes = 145;
   if (data.size() > kMostBytes) return IoStatus::bad_argument;
@@ -174,7 +174,7 @@ IoStatus slots(Writer& answer) {
   for (u8 slot = 0; slot < kOrvaneSlots; ++slot) answer.write(Pair{slot, get<getter>(slot, which)});
   return IoStatus::ok;
 }
-// What was right before the first mistake stays set.
+// Values before the first invalid one stay set.
 template <SlotSetter set, u32 which>
 IoStatus set_slots(std::span<const u8> pairs) {
   if (pairs.size() > 2 * kOrvaneSlots) return IoStatus::bad_argument;
@@ -187,7 +187,7 @@ template <SlotGetter getter, SlotSetter setter, u32 which = 0>
 constexpr HidRequest per_slot(u8 id) {
   return {id, reads<slots<getter, which>>(), writes<set_slots<setter, which>>(), in_direct_mode};
 }
-// Of which there is only one.
+// Reads a field that each slot has only once.
 template <ChipField field>
 CommStatus get_only(u32 slot, u32, u8* value) {
   *value = static_cast<u8>(orvane_pri.registers.get(field, slot));
@@ -249,7 +249,7 @@ IoStatus read_registers(const RegisterRange& range) {
   }));
 }
 
-// One or two fields of registers that only the host knows.
+// Fields of registers that only the host uses.
 template <ChipField field>
 u8 read_field() {
   return static_cast<u8>(orvane_pri.registers.get(field));

@@ -6,7 +6,7 @@
 #include "sense/platform/timebase.h"
 
 namespace {
-// Calls it with every entry of each pattern that the sequence uses.
+// Calls `function` for every entry of each pattern that the sequence uses.
 template <typename Function>
 void for_each_entry(const ChipRegisters& registers, Function function) {
   u32 seen = 0;
@@ -28,7 +28,7 @@ void OrvaneSaturation::set_monitoring(bool on) {
   if (on) switched_on_ = _ksq_timebase_now();
 }
 
-// Only looks when something has changed.
+// Returns at once if nothing has changed.
 void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
   const auto now = [&] {
     return Seen{registers_.version(), measures,           has_tripped_,
@@ -57,7 +57,7 @@ bool OrvaneSaturation::is_expected(u64 time) const {
 
 void OrvaneSaturation::follow(bool has_watched, bool measures) {
   const u32 count = errors_.log[kWatchedSaturations];
-  const bool is_saturated = count > std::exchange(counted_, count);  // the host may clear them
+  const bool is_saturated = count > std::exchange(counted_, count);  // the host may clear the log
   if (registers_.get(kOrvaneLockOut)) {
     if (has_watched) orvane_pri_control_event(false);
     return orvane_pri_sat_monitor_reset();
@@ -68,7 +68,7 @@ void OrvaneSaturation::follow(bool has_watched, bool measures) {
     orvane_pri_control_event(is_saturated);
 }
 
-// Too many saturated frames within a while, and the lights of the watched slots go out.
+// Switches the lights of the watched slots off after too many saturated frames within a period.
 void OrvaneSaturation::orvane_pri_sat_monitor(bool is_saturated, bool measures) {
   if (!measures || !registers_.get(kOrvaneMonitoring)) return;
   const bool is_too_much = history_.add(is_saturated, registers_.get(kOrvanePeriod) + 1u, limits);

@@ -21,7 +21,7 @@ class OrvaneSaturation {
   void lockout_mode_set(u32 mode);       // 1: the chip may not lock the lights out
   u8 mode() const { return mode_; }
 
-  // What the host may decide for us.
+  // Settings that the host may override.
   bool is_allowed = true;           // the lights are wanted
   bool has_own_monitoring = false;  // register 0x24 is the host's
   bool has_own_enables = false;     // so are the enable bits of the patterns
@@ -44,7 +44,7 @@ class OrvaneSaturation {
   u64 switched_on_ = 0;  // ticks: when the chip began to watch; 0: never
   u64 tripped_at_ = 0;   // microseconds
 
-  // What was in force at the last orvane_pri_enable_sync().
+  // The state at the last orvane_pri_enable_sync().
   struct Seen {
     u32 version;
     bool measures, has_tripped, is_allowed, has_own_monitoring, has_own_enables;

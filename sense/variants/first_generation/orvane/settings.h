@@ -1,5 +1,6 @@
-// What the front end on the board is to measure: its sequence, patterns and slots. Not ok: there is no such thing or value.
-// A change reaches the chip with the next write-back; what is read is what is to be there then.
+// The measurement settings of the board's front end: its sequence, patterns and slots. The functions fail if the index
+// or the value is invalid. Changes reach the chip with the next write-back; the getters return the values including
+// such changes.
 #pragma once
 #include "sense/platform/comm_status.h"
 

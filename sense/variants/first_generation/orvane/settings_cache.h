@@ -1,5 +1,5 @@
-// The settings that the frames in the air were measured with: they change when a frame says that the chip has taken new
-// ones over, not when they are written.
+// The settings that the arriving frames were measured with. They change when a frame reports that the chip has applied
+// new settings, not when these are written.
 #pragma once
 #include <algorithm>
 #include <span>
@@ -10,20 +10,20 @@
 struct OrvaneSettings {
   struct Slot {
     bool is_watched;
-    OrvaneMeasuredSample samples[kOrvaneSubMeasurements];  // all but what was measured
+    OrvaneMeasuredSample samples[kOrvaneSubMeasurements];  // all fields except the measured values
   };
   struct Pattern {
     u8 length;
     u8 slots[kOrvaneEntries];
 
-    // Those of a frame's samples that it has measured.
+    // Returns those of a frame's samples that this pattern measures.
     template <typename Sample>
     std::span<Sample> of(Sample (&samples)[kOrvaneSamples]) const {
       return std::span(samples).first(std::min(length * kOrvaneSubMeasurements, kOrvaneSamples));
     }
   };
 
-  bool are_known;  // not until the chip says so
+  bool are_known;  // false until the chip has reported them
   u8 pattern_of[kOrvanePositions];
   Pattern patterns[kOrvanePatterns];
   Slot slots[kOrvaneSlots];

@@ -36,7 +36,7 @@ bool AuxiliaryFrontEnd::start(u32 watchdog) {
   return link_.start() && link_.enable(true) && frames_.start(kQueuedFrames);
 }
 
-// What others ask for
+// Requests of other threads
 
 CommStatus AuxiliaryFrontEnd::request(AuxRunMode wanted) {
   const State state = this->state();
@@ -204,7 +204,7 @@ void AuxiliaryFrontEnd::kelsund_clients_call() {
   record_.flags &= ~u32{kKelsundRestarted};
 }
 
-// The way of a frame
+// Processing of frames
 
 bool AuxiliaryFrontEnd::check(AuxStatus status) {
   const bool runs = state_ == kStreams || state_ == kSingle;

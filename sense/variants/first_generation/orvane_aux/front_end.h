@@ -1,9 +1,9 @@
-// The auxiliary optical front end. Its thread brings the chip up whenever it has started, has it measure what is wanted,
-// and gives each frame as a record to its client:
+// The auxiliary optical front end. Its thread sets the chip up after every start, starts the requested measurement, and
+// passes each frame as a record to the client:
 //
 //   sequencer -> take(frame) -> client
 //
-// The host's requests come on another thread, and only say what is wanted.
+// The host's requests arrive on another thread, and only store what is requested.
 #pragma once
 #include "kernel/drivers/peripherals/dev_pins.h"
 #include "sense/front_ends/chip_link.h"

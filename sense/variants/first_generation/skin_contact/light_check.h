@@ -10,8 +10,8 @@ void fr_druv_light_agc(u32 on);  // whether gain control may tune the gains of t
 class LightCheck {
  public:
   void ferrane_agc_reset();  // lets gain control tune the gains for five seconds
-  // The result is a LightComparison::Code. `is_rest`: the frame only has lights that the last one had no room for, and
-  // is not counted as time.
+  // Returns a LightComparison::Code. `is_rest`: the frame contains only the lights that did not fit into the last one,
+  // and does not count as time.
   u8 step(const AlgorithmInput& input, bool is_rest = false);
 
   bool is_wanted = false;  // set by the host: tune the gains with the next frame
@@ -33,6 +33,6 @@ class LightCheck {
   u16 rate_ = 0;
   u8 flags_ = 0;
   bool is_busy_ = false;      // gain control is tuning the lights
-  bool begins_anew_ = false;  // once the host knows what has been found
+  bool begins_anew_ = false;  // the collected lights are discarded after the report
 };
 extern LightCheck light_check;

@@ -42,8 +42,8 @@ class LightComparison {
   // `number`: index of the light, in the order of the codes.
   void take(u32 number, const ComparedLight& light);
 
-  // True: gain control should look at these lights again. It is asked to every other time that they are strange, if it
-  // may be at all.
+  // Returns whether gain control should tune these lights again: every other time that they are out of range, if
+  // `may_tune` is set.
   bool compare(float seconds, const LightLimits& limits, bool may_tune);
   u8 code() const { return code_; }
   const Set& set(u32 number) const { return sets_[number]; }

@@ -35,7 +35,7 @@ s32 fr_druv_amplitude(s32 first, s32 second) {
   return static_cast<s32>(std::sqrt(square));
 }
 
-// `failure` names who has found a sample that the chip can't have sent.
+// `failure` names the function that has found a sample which the chip cannot have sent.
 struct Light {
   s32 lit, dark;
 };

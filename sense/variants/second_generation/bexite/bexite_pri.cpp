@@ -36,7 +36,7 @@ CommStatus bexite_pri_reg_read(u16* out, u32 address, u32 count) {
   return bexite_pri.reg_read(address, {out, count});
 }
 
-// What the optical core asks for
+// The interface for the optical core
 
 void front_end_switch_on() {
   ignore(bexite_pri_reset_line_set(1, 1));
@@ -47,6 +47,6 @@ FrontEndState front_end_state() {
   if (!bexite_pri.is_up()) return FrontEndState::off;
   return bexite_pri.state() == BexiteFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
-// Until it is switched on it keeps the mode that it will have.
+// Before the front end is switched on, it accepts the mode that it will start with.
 bool front_end_takes_modes() { return !bexite_pri.is_on() || bexite_pri.is_up(); }
 bool front_end_is_direct() { return bexite_pri.is_direct; }

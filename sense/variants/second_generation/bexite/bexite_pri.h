@@ -1,4 +1,4 @@
-// The optical front end of this board, and what others have it do.
+// The board's optical front end, and the functions that control it.
 #pragma once
 #include "sense/variants/second_generation/bexite/front_end.h"
 

@@ -24,7 +24,7 @@ void send_raw(const BexiteFrame& frame) {
     u8 report = 0x30;
     u16 first_word;
     u64 time;
-    u16 status[3];  // with what the start and the errors say
+    u16 status[3];  // status, start and error words
     u64 samples[kBexiteSamples];
     u8 zero = 0;
   } static report;
@@ -51,7 +51,7 @@ bool BexiteFrontEnd::add_client(const BexiteClient& client) {
   return true;
 }
 
-// What others ask for
+// Requests of other threads
 
 void BexiteFrontEnd::request_start(u32 resource) {
   const bool had_light = std::exchange(wants_light_[resource], true);
@@ -85,7 +85,7 @@ void BexiteFrontEnd::note_queue_level(u32 most_queued) {
   bexite_pri_statistic(kQueueRises).rise_to(most_queued);
 }
 
-// What is written
+// Writing to the chip
 
 CommStatus BexiteFrontEnd::checked(bool is_answered) {
   if (!is_answered) {
@@ -252,7 +252,7 @@ void BexiteFrontEnd::bexite_pri_dispatch() {
   bexite_record.flags &= ~u32{bexite_frame_record::kRestarted};
 }
 
-// The way of a frame
+// Processing of frames
 
 void BexiteFrontEnd::follow(const BexiteFrame& frame) {
   if (bexite_sample(frame, 0).is_configured) has_written_ = false;

@@ -1,9 +1,9 @@
-// The optical front end. Its thread brings the chip up after every reset, has it measure while somebody wants light, and
-// gives what it has measured to those who use it:
+// The optical front end. Its thread sets the chip up after every reset, lets it measure while light is wanted, and
+// passes the frames to the clients:
 //
 //   sequencer -> take(frame) -> clients
 //
-// Everybody else only asks: for a resource's light, for settings (registers.h), or for a restart.
+// Other threads only request a resource's light, settings (registers.h) or a restart.
 #pragma once
 #include <array>
 

@@ -1,4 +1,4 @@
-// With these requests the host tests the front end and programs it directly.
+// The host's requests for testing the front end and for programming it directly.
 #include "sense/variants/second_generation/optical/requests.h"
 
 #include <algorithm>

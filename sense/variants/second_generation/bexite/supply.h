@@ -23,7 +23,7 @@ CommStatus bexite_pri_line53_set(
     u32 mode);  // 0: the chip's own, and we watch the light; 1: as 2, and the supply is back
 void bexite_pri_pending_service();     // call before every write to the chip
 CommStatus bexite_pri_kick(u32 mode);  // as line 53
-// 0 measures whatever the light, 1 cuts the supply when there is too much of it, 2 only reports that.
+// Mode 0 measures regardless of saturation, 1 cuts the supply when there is too much light, 2 only reports that.
 CommStatus bexite_pri_set_run_state(u8 mode);
 
 // Called for each frame: whether lamps with the external supply have seen too much light.

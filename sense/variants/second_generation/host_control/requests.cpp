@@ -1,4 +1,4 @@
-// What only the second generation's own device answers, or answers differently.
+// The requests that only the second generation's own device answers, or answers differently.
 #include <atomic>
 
 #include "sense/platform/devices.h"

@@ -11,7 +11,7 @@ constexpr AgcMeasurement kGainMeasurements[] = {kOther, kOther, kSlow,  kOther, 
 constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
 // Clients that tune the measurements of other algorithms use the rate of those algorithms.
 constexpr AgcSettings kAtAnyRate = agc_tuned(3, 5);
-// The detector of skin contact wants 17 to 57 percent of the range, and from gain 3 the next one is 1.
+// The detection of skin contact needs 17 to 57 percent of the range, and the next gain after gain 3 is 1.
 constexpr AgcSettings kAtSkin = [] {
   AgcSettings settings = agc_tuned(0);
   settings.dark_limit = 60;

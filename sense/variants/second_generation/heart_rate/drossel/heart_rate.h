@@ -14,8 +14,8 @@ struct DrosselFrame {
   u64 time;
   float lit, dark;
   float motion[3];
-  bool
-      is_motion_sample;  // then the first value says how much the wrist moves, and the second how worn it looks
+  // If set, the first value is the wrist's motion, and the second one indicates whether the watch is worn.
+  bool is_motion_sample;
   bool is_bad, is_saturated;
 };
 
