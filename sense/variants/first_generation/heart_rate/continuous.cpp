@@ -22,7 +22,7 @@ constexpr u8 kUnknown = 255;
 AlgorithmRun run(kOutcomeRuns, true);
 bool tracker_reset_is_due;  // requested by the host; only the frames' thread may access the arbiter
 
-// From the start to the stop
+// The state of a measurement, from its start to its stop
 struct Measurement {
   VarianceArbiter* arbiter = nullptr;  // in the arena
   bool was_skipped = true;             // the last frame

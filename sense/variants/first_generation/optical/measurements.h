@@ -12,6 +12,5 @@ extern bool uses_other_photodiodes;  // use the other set of photodiodes
 u32 lamp_drive(const OpticalConfiguration& configuration, u32 measurement);
 extern bool uses_low_drive;
 
-// What gain control has to know of one of the host's. The sort says where its lamp is, and with watched slots apart, which
-// colour it has.
+// Describes a measurement of the host to gain control: `sort` and `is_watched` determine the lamp's position and colour.
 void agc_describe_host_measurement(u32 number, u32 sort, bool is_watched);

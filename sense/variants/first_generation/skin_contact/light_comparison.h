@@ -31,7 +31,7 @@ class LightComparison {
     std::array<ComparedLight, kLights> lights{};
     float ratios[2] = {}, least[2] = {}, most[2] = {};
     float seconds_outside[kLights] = {};  // time outside the usual range
-    u8 exceeded[2] = {};                  // number of consecutive times
+    u8 exceeded[2] = {};                  // how often in succession the ratio has exceeded its limit
     bool flags[2] = {};
     bool is_calibrated = false;
   };

@@ -35,7 +35,7 @@ s32 fr_druv_amplitude(s32 first, s32 second) {
   return static_cast<s32>(std::sqrt(square));
 }
 
-// `failure` names the function that has found a sample which the chip cannot have sent.
+// Stops the image with the message `failure` if the chip cannot have sent the sample.
 struct Light {
   s32 lit, dark;
 };

@@ -86,7 +86,7 @@ class BexiteFrontEnd final : public FrontEnd {
 
   BexiteBatch batch{};
   BexiteTrims trims;
-  bool checks_start = true;  // in steps that the chip confirms
+  bool checks_start = true;  // starts the chip in steps that it confirms
   bool sends_raw_frames = false;
   bool has_strobe = false;  // a pin signals each received frame
 
@@ -136,7 +136,7 @@ class BexiteFrontEnd final : public FrontEnd {
   bool has_been_up_ = false;
   bool has_written_ = false;   // changes that no frame has confirmed
   bool apply_is_due_ = false;  // while the host programs the chip directly
-  bool has_seen_one_ = false;  // a frame; the first may be bad: the chip was in whatever state it was
+  bool has_seen_one_ = false;  // a frame; the first may be bad, since the chip's state was unknown
   u32 frames_since_stop_ = 0;
   BexiteFrame received_{};
 };

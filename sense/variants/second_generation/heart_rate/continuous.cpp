@@ -22,7 +22,7 @@ AlgorithmRun run(kOutcomeRuns, true);
 bool restart_is_due;            // requested by the host; only the frames' thread may access the algorithm
 DrosselHeartRate::Times times;  // for the host, also while the algorithm is idle
 
-// From the start to the stop
+// The state of a measurement, from its start to its stop
 struct Measurement {
   DrosselHeartRate* algorithm = nullptr;  // in the arena
   bool was_faulty = true;                 // the last frame
