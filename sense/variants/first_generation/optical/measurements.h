@@ -12,5 +12,6 @@ extern bool uses_other_photodiodes;  // use the other set of photodiodes
 u32 lamp_drive(const OpticalConfiguration& configuration, u32 measurement);
 extern bool uses_low_drive;
 
-// Describes a measurement of the host to gain control: `sort` and `is_watched` determine the lamp's position and colour.
+// Describes a measurement of the host to gain control: `sort` and `is_watched` determine the lamp's position and
+// colour.
 void agc_describe_host_measurement(u32 number, u32 sort, bool is_watched);

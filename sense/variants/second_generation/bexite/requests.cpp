@@ -68,7 +68,8 @@ IoStatus set_period(const u16& period) {
   return done(bexite_pri_set_period(resource, period));
 }
 
-// Read and write a register's field, with values up to `largest`. Writing marks the field's resource, if any, as changed.
+// Read and write a register's field, with values up to `largest`. Writing marks the field's resource, if any, as
+// changed.
 template <ChipField field>
 u8 read_field() {
   return static_cast<u8>(bexite_regs.get(field));
