@@ -1,11 +1,12 @@
-// An algorithm that lives on optical frames. It stands in a table, says which measurements and how much motion it needs,
-// and is called with each frame while it runs:
+// An algorithm that evaluates optical frames. Its descriptor says which measurements and how much motion it needs. While
+// the algorithm runs, it is called with each frame:
 //
 //   constinit optical_alg_desc drossel{.alg_id = 19, .process = process, .configure = configure,
 //                                      .start = start, .stop = stop};
 //   optical_alg_register(kHeartRateGroup, kPrimaryList, &drossel);
 //
-// The arithmetic stays in modules of its own, which know no frames: `process` hands them samples and sends their results.
+// The arithmetic is in separate modules that do not depend on frames: `process` passes samples to them and sends their
+// results.
 //
 // Which algorithms run at the same time
 //

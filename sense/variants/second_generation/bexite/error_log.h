@@ -5,7 +5,7 @@
 
 enum BexiteError : u32 {
   kSelectorErrors = 0,  // too much light for a lamp with the external supply
-  kSampleErrors = 1,    // three kinds
+  kSampleErrors = 1,    // and the next two: one for each kind of error that the chip reports in a sample
   kClippedSamples = 5,
   kMissingStops = 6,
   kQueueOverflows = 7,

@@ -21,7 +21,8 @@ namespace {
 u32 votes[kDmaPowerClients], on_count;
 _ksq_lock voting;  // also held while waiting for the answer
 _ksq_semaphore answered;
-bool is_attached, is_linked;  // to the link that answers, and whether that has been open
+bool is_attached;  // to the link over which the always-on processor answers
+bool is_linked;    // this link has been open at least once
 
 _ksq_lock telling;  // guards the flags below
 bool is_wanted, is_told, awaits_answer;

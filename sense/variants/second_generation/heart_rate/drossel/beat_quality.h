@@ -14,7 +14,7 @@ struct BeatQuality {
   s32 confidence;    // percent
   float regularity;  // of the peaks: every second one may be another kind
   float spread;      // of the peaks
-  float score;       // of both: above it, it is a pulse
+  float score;       // combines both; the higher it is, the more likely the peaks are beats
 };
 
 // Sorts the valid intervals; zeros follow them. Returns nothing if there are too few.
