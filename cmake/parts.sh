@@ -25,7 +25,7 @@ find */ -name build -prune -o -type d -print >"$1.folders"  # changes when files
 } | awk -F ':' -v why_test="$test" -v why_module="$module" '
   function module_of(header) { sub(/h$/, "cpp", header); return header }
 
-  # The test's own files
+  # The files themselves
   NF == 1 {
     exists[$1] = 1
     if ($1 ~ /_test\.cpp$|^tests\/.*_image\.cpp$/) tests[++test_count] = $1
