@@ -1,5 +1,8 @@
 // Kernel locks: mutual exclusion between threads, with priority inheritance. Not recursive: a thread that locks a lock it
 // already holds gets KSQ_ST_ALREADY_OWNED and must skip the matching unlock, as LockGuard does.
+//
+// By design, priorities are not passed on along a chain of locks. If a thread starts to wait for a lock whose owner is itself
+// waiting for another lock, only that owner inherits the thread's priority, not the owner of the other lock.
 #pragma once
 #include "kernel/status.h"
 

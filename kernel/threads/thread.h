@@ -14,7 +14,9 @@ extern _ksq_lock _ksq_thread_list_lock;
 // thread and `entry` is ignored. Priorities are 1 to 62. Returns null on failure.
 _ksq_thread* KSQ_thread_create(const char* name, void (*entry)(void*), void* argument, void* stack_base,
                                u64 stack_size, u32 priority);
-KSQ_status KSQ_thread_join(_ksq_thread* thread);  // waits until it has ended
+// Waits until the thread has ended. By design, only one thread can wait for another: if a second one calls this function, it
+// returns KSQ_ST_OK at once, although the thread may still run.
+KSQ_status KSQ_thread_join(_ksq_thread* thread);
 void KSQ_scheduler_pause(s64 microseconds);
 
 enum KSQ_thread_attribute : u32 {
