@@ -3,8 +3,8 @@
 #include "gpu/hardware/gpu.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/threads/events.h"
+#include "kernel/crash.h"
 #include "kernel/devices/interrupt_lines.h"
-#include "kernel/host/crashlog.h"
 
 u32 kpqRecoveryCause, kpqIrqEnableMask;
 

@@ -4,7 +4,7 @@
 #include <bit>
 #include <span>
 
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 
 Route* _ksq_mbi_routes[kMailboxRoutes];
 

@@ -1,6 +1,6 @@
 // The report channels of every image.
 #include "common/writer.h"
-#include "kernel/host/crashlog.h"
+#include "kernel/crash.h"
 #include "kernel/host/io_reporting.h"
 #include "kernel/image/link.h"
 #include "kernel/memory/malloc.h"
