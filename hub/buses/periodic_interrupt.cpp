@@ -43,6 +43,17 @@ bool IOPeriodicIntr::fetch(std::span<std::byte> frame, u64& time) {
   return is_there;
 }
 
+IoStatus IOPeriodicIntr::read_registers(HMXRegisterPort& port, u32 number, std::span<std::byte> out) {
+  const bool removes_samples = is_armed_ && sequence_[0].address() - number < out.size();
+  if (removes_samples) {
+    handler_(context_);
+    disarm();
+  }
+  const IoStatus status = HMX_register_read(port, number, out);
+  if (removes_samples) restart_(context_);
+  return status;
+}
+
 void IOPeriodicIntr::onEvent() {
   is_early_ = std::exchange(will_be_early_, false);
   if (!is_armed_) return;

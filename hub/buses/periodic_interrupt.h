@@ -49,6 +49,10 @@ class IOPeriodicIntr {
   void expect(u64 period);  // microseconds between two calls; 0: none are expected
   bool fetch(std::span<std::byte> frame, u64& time);
 
+  // Reads registers on behalf of the host. If the FIFO is among them, this removes samples, perhaps only a part of the last
+  // one. The chip is then restarted, so that the next frame begins with a whole sample.
+  IoStatus read_registers(HMXRegisterPort& port, u32 number, std::span<std::byte> out);
+
   bool is_armed() const { return is_armed_; }
   bool has_woken_core() const { return has_woken_core_; }  // whether this call has woken the core
   // Whether fewer frames may be available than collect() has requested.

@@ -18,6 +18,9 @@ class Magnetometer : public PortSensor<Compass, u8> {
   IoStatus configureRate(u32 interval, u32 latency, u32 mode, u32 secondary_interval) override;
   IoStatus setActive(bool on) override;
   u32 noiseAmplitude(u32 level) override;
+  IoStatus readRegisters(u32 address, std::span<std::byte> out) override {
+    return frames_.read_registers(port_, address, out);
+  }
   IoStatus readChipInterval(u32& interval) override;
   IoStatus readChipState(Writer& out) override;
   Axes postProcess(const Axes& values) override;

@@ -57,7 +57,7 @@ u32 FifoImu::scaleSample(u32 part, u32 counts) {
 }
 
 IoStatus FifoImu::readRegister(u32 number, std::span<std::byte> buffer) {
-  return HMX_register_read(port_, number, buffer);
+  return fifo_.read_registers(port_, number, buffer);
 }
 IoStatus FifoImu::writeRegister(u32 number, Bytes data) { return HMX_register_write(port_, number, data); }
 

@@ -33,6 +33,9 @@ class FifoReader {
   void arm();
   void disarm();
   bool fetch(u64& time) { return interrupt_.fetch(std::span(frame_).first(frame_size()), time); }
+  IoStatus read_registers(HMXRegisterPort& port, u32 number, std::span<std::byte> out) {
+    return interrupt_.read_registers(port, number, out);
+  }
   bool has_woken_core() const { return interrupt_.has_woken_core(); }
   bool is_early() const { return interrupt_.is_early(); }
   Bytes entry(u32 index) const {

@@ -20,6 +20,9 @@ class Bap482 final : public Bap482Family {
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
   IoStatus checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) override;
+  IoStatus readRegisters(u32 address, std::span<std::byte> out) override {
+    return frames_.read_registers(port_, address, out);
+  }
   IoStatus writeRegisters(u32 address, Bytes data) override;  // only a single register
   RegisterList getRegisterList() override;
   IoStatus getChipValue210(u32& value) override {
