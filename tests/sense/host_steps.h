@@ -208,7 +208,7 @@ class StepGenerator {
                   {kMerva, {"\0\1\2", 3}},
                   {kKelsund, {"\0\2", 2}}};
     const u32 kind = below(24);
-    if (kind > 21) return test_something();
+    if (kind > 21) return test_something(kShortTests);
     if (kind == 0) return event("front-end-restarts");
     if (kind == 1) return event("coprocessor-restarts");
     if (kind == 2) return event("skin");
@@ -237,7 +237,7 @@ class StepGenerator {
     const u32 kind = below(20);
     if (kind < 9) return choose_mode();
     if (kind < 11) return change_setting();
-    if (kind < 14) return test_something();
+    if (kind < 14) return test_something(kShortTests + 1);
     if (kind < 16) return request(CommInterface{below(kCommInterfaces)}, kHidGet, {below(256)});
     return {.kind = HostStep::event,
             .report = {},
@@ -261,8 +261,10 @@ class StepGenerator {
     if (one_of(20)) report.pop_back();
     return set(setting.interface, report);
   }
-  HostStep test_something() {
-    switch (below(7)) {
+  // The last kind begins an episode of the slow measurements, which takes 25 s.
+  static constexpr u32 kShortTests = 6;
+  HostStep test_something(u32 kinds) {
+    switch (below(kinds)) {
       case 0: return set(kOptical, {0x30, below(2)});
       case 1: return set(kOptical, {0x32, below(2)});
       case 2: return set(kOptical, {0x22, below(2), below(12)});
