@@ -10,6 +10,19 @@ Result _ksq_dev_call(KSQ_dev_handle* device, u32 position, Arguments... argument
   return static_cast<Result>(_fn(device, words[0], words[1], words[2]));
 }
 
+// Calls one method with checked argument types. A device class declares those that are called by position:
+//
+//   struct Methods { static constexpr DeviceMethod<4, KSQ_status(u64 ticks)> arm{}; };  // in Decrementer
+//   Decrementer::Methods::arm(timer, ticks);                                            // `timer` is any KSQ_dev_handle*
+template <u32 position, typename Function>
+struct DeviceMethod;
+template <u32 position, typename Result, typename... Arguments>
+struct DeviceMethod<position, Result(Arguments...)> {
+  Result operator()(KSQ_dev_handle* device, Arguments... arguments) const {
+    return _ksq_dev_call<Result>(device, position, arguments...);
+  }
+};
+
 inline KSQ_status _ksq_dev_control(KSQ_dev_handle* device, u32 selector, u64 argument = 0,
                                    void* result = nullptr) {
   return _ksq_dev_call(device, 0, selector, argument, result);

@@ -1,7 +1,7 @@
 // The interrupt controller of the coprocessor's wrapper. It attaches, masks and dispatches all interrupt lines of the
 // image.
 #pragma once
-#include "kernel/devices/device.h"
+#include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/hash_table.h"
 #include "kernel/devices/interrupt_lines.h"
 
@@ -37,6 +37,17 @@ struct InterruptController : KSQ_dev_handle {
   KSQ_status raise(u32 specifier);
   KSQ_status attach(u32 specifier, KSQ_interrupt_handler handler, void* context);
   KSQ_status configure(u32 specifier, u32 flags);
+
+  struct Methods {
+    static constexpr DeviceMethod<3, void(u32 kind)> dispatch{};
+    static constexpr DeviceMethod<4, u32()> current{};
+    static constexpr DeviceMethod<5, bool(u32 specifier, bool on)> set_enabled{};
+    static constexpr DeviceMethod<6, KSQ_status(u32 specifier)> raise{};
+    static constexpr DeviceMethod<7, KSQ_status(u32 specifier, KSQ_interrupt_handler, void* context)>
+        attach{};
+    static constexpr DeviceMethod<9, KSQ_status(u32 specifier, u32 flags)> configure{};
+    static constexpr DeviceMethod<17, bool(u32 specifier)> is_current{};
+  };
 
  private:
   struct Handler;

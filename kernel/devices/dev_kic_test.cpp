@@ -37,6 +37,8 @@ struct Handler {
 
 class InterruptControllerTest : public testing::Test {
  protected:
+  using Methods = InterruptController::Methods;
+
   InterruptControllerTest() {
     model.irq = [](bool level) { irq_level = level; };
     device.methods = kInterruptControllerMethods;
@@ -45,12 +47,12 @@ class InterruptControllerTest : public testing::Test {
   }
 
   void attach(u32 line, Handler& handler) {
-    EXPECT_EQ(_ksq_dev_call(&device, 7, line, Handler::call, &handler), KSQ_ST_OK);
+    EXPECT_EQ(Methods::attach(&device, line, Handler::call, &handler), KSQ_ST_OK);
   }
-  bool enable(u32 line, bool on) { return _ksq_dev_call<bool>(&device, 5, line, on); }
+  bool enable(u32 line, bool on) { return Methods::set_enabled(&device, line, on); }
   void dispatch(u32 kind = 0) {
     native_interrupts_enabled = false;
-    ignore(_ksq_dev_call(&device, 3, kind));
+    Methods::dispatch(&device, kind);
     native_interrupts_enabled = true;
   }
 
@@ -67,10 +69,10 @@ class InterruptControllerTest : public testing::Test {
 
 TEST_F(InterruptControllerTest, AcceptsOnlyExistingLines) {
   for (const u32 line : {0x1'0000u, 0x1'007Fu, 0x4'000Bu, 0x6'03FFu, 0x7'000Fu})
-    EXPECT_EQ(_ksq_dev_call(&device, 7, line, nullptr, 0), KSQ_ST_OK) << std::hex << line;
+    EXPECT_EQ(Methods::attach(&device, line, nullptr, nullptr), KSQ_ST_OK) << std::hex << line;
   for (const u32 line :
        {0u, 5u, 0x1'0080u, 0x2'0000u, 0x3'0000u, 0x4'000Cu, 0x5'0000u, 0x7'0010u, 0xFFFF'FFFFu})
-    EXPECT_EQ(_ksq_dev_call(&device, 7, line, nullptr, 0), KSQ_ST_INVALID) << std::hex << line;
+    EXPECT_EQ(Methods::attach(&device, line, nullptr, nullptr), KSQ_ST_INVALID) << std::hex << line;
 }
 
 TEST_F(InterruptControllerTest, HandlesAllPendingLinesAndEnablesThemAgain) {
@@ -82,19 +84,19 @@ TEST_F(InterruptControllerTest, HandlesAllPendingLinesAndEnablesThemAgain) {
   EXPECT_FALSE(enable(kLine, true));
   EXPECT_TRUE(enable(kLine, true));
   line.action = [&] {
-    EXPECT_TRUE(_ksq_dev_call<bool>(&device, 17, kLine));
-    EXPECT_EQ(_ksq_dev_call<u32>(&device, 4), kLine);
+    EXPECT_TRUE(Methods::is_current(&device, kLine));
+    EXPECT_EQ(Methods::current(&device), kLine);
     model.set_line(kLine, false);
   };
   mailbox.action = [&] { model.set_line(kMailbox, false); };
   group.action = [&] {
-    EXPECT_TRUE(_ksq_dev_call<bool>(&device, 17, 0x7'000A));
+    EXPECT_TRUE(Methods::is_current(&device, 0x7'000A));
     model.set_line(kGroup, false);
   };
 
   for (const u32 raised : {kLine, kOther, kMailbox, kGroup}) model.set_line(raised, true);
   dispatch();
-  EXPECT_FALSE(_ksq_dev_call<bool>(&device, 17, InterruptController::kNoLine));
+  EXPECT_FALSE(Methods::is_current(&device, InterruptController::kNoLine));
   EXPECT_EQ(std::vector({line.runs, other.runs, mailbox.runs, group.runs}), std::vector({1, 0, 1, 1}));
   EXPECT_FALSE(model.is_masked(kLine) || model.is_masked(kGroup));
   EXPECT_FALSE(irq_level);
@@ -123,13 +125,13 @@ TEST_F(InterruptControllerTest, KeepsDisabledAndUnhandledLinesMasked) {
 
 TEST_F(InterruptControllerTest, RaisesOnlySoftwareLines) {
   Handler handler;
-  const auto raise = [&](u32 line) { return _ksq_dev_call(&device, 6, line); };
-  EXPECT_EQ(_ksq_dev_call(&device, 9, kMailbox, 0x200), KSQ_ST_OK);
+  const auto raise = [&](u32 line) { return Methods::raise(&device, line); };
+  EXPECT_EQ(Methods::configure(&device, kMailbox, 0x200), KSQ_ST_OK);
   EXPECT_EQ(raise(kMailbox), KSQ_ST_INVALID);
   EXPECT_EQ(raise(kLine), KSQ_ST_BAD_STATE);
   attach(kLine, handler);
   EXPECT_EQ(raise(kLine), KSQ_ST_BAD_STATE);
-  EXPECT_EQ(_ksq_dev_call(&device, 9, kLine, 0x201), KSQ_ST_BAD_STATE) << "stored all the same";
+  EXPECT_EQ(Methods::configure(&device, kLine, 0x201), KSQ_ST_BAD_STATE) << "stored all the same";
   EXPECT_EQ(raise(kLine), KSQ_ST_OK);
   enable(kLine, true);
   dispatch();

@@ -1,20 +1,19 @@
-#include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/dev_kic.h"
 #include "kernel/devices/interrupt_lines.h"
 
-namespace {
-enum Operation : u32 { kSetEnabled = 5, kAttach = 7 };
-}
+using Methods = InterruptController::Methods;
 
 KSQ_status KSQ_interrupt_enable(u32 line) {
-  return _ksq_dev_call(&KSQ_dev_wrapper_icu, kSetEnabled, line, true);
+  const bool was_enabled = Methods::set_enabled(&KSQ_dev_wrapper_icu, line, true);
+  return KSQ_status{was_enabled};
 }
 KSQ_status KSQ_interrupt_disable(u32 line) {
-  return _ksq_dev_call(&KSQ_dev_wrapper_icu, kSetEnabled, line, false);
+  const bool was_enabled = Methods::set_enabled(&KSQ_dev_wrapper_icu, line, false);
+  return KSQ_status{was_enabled};
 }
 
 void KSQ_interrupt_attach(u32 line, KSQ_interrupt_handler handler, void* argument) {
-  const KSQ_status status = _ksq_dev_call(&KSQ_dev_wrapper_icu, kAttach, line, handler, argument);
+  const KSQ_status status = Methods::attach(&KSQ_dev_wrapper_icu, line, handler, argument);
   KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
 }
 

@@ -1,7 +1,7 @@
 // The core's physical timer as a device. It counts down and then calls back once.
 #pragma once
 #include "kernel/core/generic_timer.h"
-#include "kernel/devices/device.h"
+#include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/time/tick_rate.h"
 
 struct Decrementer : KSQ_dev_handle {
@@ -18,6 +18,12 @@ struct Decrementer : KSQ_dev_handle {
   KSQ_status remaining(u64* ticks) const;  // KSQ_ST_NOT_READY: the timer is not armed
   u64 to_microseconds(u64 ticks) const { return rate.to_microseconds_up(ticks); }
   u64 to_ticks(u64 microseconds) const { return rate.to_ticks_up(microseconds); }
+
+  struct Methods {
+    static constexpr DeviceMethod<4, KSQ_status(u64 ticks)> arm{};
+    static constexpr DeviceMethod<6, KSQ_status(u64* ticks)> remaining{};
+    static constexpr DeviceMethod<8, u64(u64 microseconds)> to_ticks{};
+  };
 
   u32 line;         // interrupt line of the timer
   u32 second_line;  // if not 0: raised by the first line's handler, and calls the callback

@@ -1,7 +1,7 @@
 // The kernel's clock: the core's counter plus an offset.
 #pragma once
 #include "kernel/core/generic_timer.h"
-#include "kernel/devices/device.h"
+#include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/time/tick_rate.h"
 
 struct Timebase : KSQ_dev_handle {
@@ -14,6 +14,11 @@ struct Timebase : KSQ_dev_handle {
   void set_time(u64 ticks);
   u64 to_microseconds(u64 ticks) const { return rate.to_microseconds(ticks); }
   u64 to_ticks(u64 microseconds) const { return rate.to_ticks(microseconds); }
+
+  struct Methods {
+    static constexpr DeviceMethod<3, u64()> now{};
+    static constexpr DeviceMethod<4, KSQ_status(u64 ticks)> set_time{};
+  };
 
   void set_rate(TickRate now) {
     rate = now;

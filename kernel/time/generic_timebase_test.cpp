@@ -14,12 +14,12 @@ Patch<u64> __ksq_patch__ksq_dev_timebase_offset{.value = 1000};
 TEST(Timebase, ContinuesFromTheTimeThatWasSet) {
   Timebase timebase;
   const auto control = [&](u32 selector) { return _ksq_dev_control(&timebase, selector); };
-  const auto ticks = [&] { return _ksq_dev_call<u64>(&timebase, 3); };
+  const auto ticks = [&] { return Timebase::Methods::now(&timebase); };
   counter = 240;
   EXPECT_EQ(control(KSQ_DEV_INIT), KSQ_ST_OK);
   EXPECT_EQ(ticks(), 1240u);
 
-  EXPECT_EQ(_ksq_dev_call(&timebase, 4, u64{100} << 32), KSQ_ST_OK);
+  EXPECT_EQ(Timebase::Methods::set_time(&timebase, u64{100} << 32), KSQ_ST_OK);
   counter += 24;
   EXPECT_EQ(ticks(), (u64{100} << 32) + 24);
   EXPECT_EQ(control(KSQ_DEV_INIT), KSQ_ST_OK);

@@ -4,7 +4,6 @@
 
 #include "common/in_register.h"
 #include "kernel/core/interrupts.h"
-#include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/time/armv8_decrementer.h"
 #include "kernel/time/generic_timebase.h"
 
@@ -15,7 +14,6 @@ constexpr u64 kNever = ~u64{0};
 constinit _ksq_timer_call timers{&timers, &timers, kNever};
 
 constexpr u64 kLongestDelay = u64{1} << 56;  // in microseconds; later deadlines would overflow
-enum TimerDeviceOperation : u32 { kArm = 4, kToTicks = 8 };
 
 bool is_armed(const _ksq_timer_call* call) { return call->next != nullptr; }
 bool is_first(const _ksq_timer_call* call) { return timers.next == call; }
@@ -158,9 +156,10 @@ void _ksq_timer_hw_stop(bool on) { KSQ_dev_decrementer.set_switch(on); }
 void _ksq_timer_arm_time(KSQ_dev_handle* timer, u64 microseconds) {
   const u64 now = KSQ_timebase_get_time(&KSQ_DEV_TIMEBASE);
   const u64 left = microseconds > now ? microseconds - now : 0;
-  ignore(_ksq_dev_call(timer, kArm, _ksq_dev_call<u64>(timer, kToTicks, left)));
+  const u64 ticks = Decrementer::Methods::to_ticks(timer, left);
+  ignore(Decrementer::Methods::arm(timer, ticks));
 }
 
 void _ksq_timer_arm_ticks(KSQ_dev_handle* timer, s64 ticks) {
-  if (ticks >= 0) ignore(_ksq_dev_call(timer, kArm, ticks));
+  if (ticks >= 0) ignore(Decrementer::Methods::arm(timer, static_cast<u64>(ticks)));
 }

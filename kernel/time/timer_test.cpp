@@ -223,11 +223,11 @@ TEST_P(Timer, SwitchesTheHardwareOffAfterTheLastCall) {
   Call call;
   u64 ticks;
   KSQ_timer_call_after(&call, 1000);
-  EXPECT_EQ(_ksq_dev_call(&KSQ_dev_decrementer, 6, &ticks), KSQ_ST_OK);
+  EXPECT_EQ(Decrementer::Methods::remaining(&KSQ_dev_decrementer, &ticks), KSQ_ST_OK);
   EXPECT_EQ(ticks, 24'000u);
   KSQ_timer_cancel(&call);
   KSQ_timer_cancel(&call);
-  EXPECT_EQ(_ksq_dev_call(&KSQ_dev_decrementer, 6, &ticks), KSQ_ST_NOT_READY);
+  EXPECT_EQ(Decrementer::Methods::remaining(&KSQ_dev_decrementer, &ticks), KSQ_ST_NOT_READY);
   EXPECT_FALSE(hardware.next_rise(now));
 }
 

@@ -1,6 +1,6 @@
 // The power manager controls power, resets and clocks of the chip's blocks, which are identified by device numbers.
 #pragma once
-#include "kernel/devices/device.h"
+#include "kernel/devices/KSQ_device_methods.h"
 
 struct PowerDevice {
   static constexpr u64 kNone = ~u64{0};
@@ -53,6 +53,10 @@ struct PowerManager : KSQ_dev_handle {
     if (status == KSQ_ST_OK) *value = *value >> first & Field32<first, last>::mask;
     return status;
   }
+
+  struct Methods {
+    static constexpr DeviceMethod<3, KSQ_status(u32 id, u32 state)> set_state{};
+  };
 
   const PowerDevice* devices;
 

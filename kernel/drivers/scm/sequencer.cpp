@@ -4,6 +4,7 @@
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
+#include "kernel/drivers/power/dev_pmgr.h"
 #include "kernel/drivers/scm/driver.h"
 #include "kernel/memory/malloc.h"
 
@@ -11,11 +12,11 @@ KSQ_METHODS kSequencerMethods[1] = {method<_ksq_scm_control>};
 
 namespace sequencer {
 namespace {
-constexpr u32 kSetState = 3;  // position of the power manager's operation
+
 constexpr u64 kWakingRegister = 0x1000;
 
 void switch_clock(const Sequencer& scm, u32 state) {
-  if (scm.clock_gate && scm.gate) ignore(_ksq_dev_call(scm.clock_gate, kSetState, scm.gate, state));
+  if (scm.clock_gate && scm.gate) ignore(PowerManager::Methods::set_state(scm.clock_gate, scm.gate, state));
 }
 
 // Resets the block and keeps the settings of its channels.
@@ -91,7 +92,7 @@ void set_abort(const Sequencer& scm, bool on) {
 }  // namespace
 
 KSQ_status power_up(Sequencer& scm) {
-  switch_clock(scm, 2);
+  switch_clock(scm, KSQ_DEVICE_ON);
   ignore(_ksq_dev_control(scm.parent, KSQ_DEV_WAKE));
   write(scm, Configuration{scm.configuration});
   if (scm.has_bit29) modify<Block>(scm, [](Block& block) { block.option = 1; });
@@ -108,7 +109,7 @@ KSQ_status power_up(Sequencer& scm) {
 void power_down(Sequencer& scm) {
   set_block_enabled(scm, false);
   ignore(_ksq_dev_control(scm.parent, KSQ_DEV_IDLE));
-  switch_clock(scm, 0);
+  switch_clock(scm, KSQ_DEVICE_OFF);
 }
 
 void set_block_enabled(Sequencer& scm, bool on) {
