@@ -44,7 +44,8 @@ bool Region::overlaps(VirtualPage page, u64 count) const {
 }
 
 KSQ_status Region::add(VirtualPage page, u64 count, u32 users) {
-  RegionBlock* const block = make_block({.base = page, .pages = count, .users = users});
+  RegionBlock* const block =
+      make_block({.base = page, .pages = count, .users = users, .used_pages = count * users});
   if (!block) return KSQ_ST_NO_MEMORY;
   RegionBlock* before = nullptr;
   RegionBlock* behind = first;
@@ -63,6 +64,7 @@ RegionBlock* Region::take(u64 count) {
     if (block->is_free() && block->pages >= count && (!best || block->pages < best->pages)) best = block;
   if (!best || count == 0 || !split(best, count)) return nullptr;
   best->users = 1;
+  best->used_pages = count;
   return best;
 }
 
@@ -99,9 +101,11 @@ bool Region::split(RegionBlock* block, u64 count) {
   rest.base = block->base + count;
   rest.physical = block->physical + count;
   rest.pages = block->pages - count;
+  rest.used_pages = rest.pages;
   RegionBlock* const behind = make_block(rest);
   if (!behind) return false;
   block->pages = count;
+  block->used_pages = count;
   link(block, behind, rest.next);
   return true;
 }

@@ -7,6 +7,7 @@ struct RegionBlock {
   VirtualPage base;
   u64 pages;
   u32 users;       // 0: free
+  u64 used_pages;  // sum over all users, whose ranges may overlap
   u32 attributes;  // attributes of a mapping, which can be shared; 0 for pages that the user maps
   PhysicalPage physical;
   RegionBlock* next;

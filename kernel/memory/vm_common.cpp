@@ -47,6 +47,7 @@ u64 _ksq_vm_map_in_region(u32 id, u64 physical, u64 size, u32 attributes) {
   const LockGuard lock(vm_lock);
   if (RegionBlock* const shared = region.find_mapping(page, count, attributes)) {
     ++shared->users;
+    shared->used_pages += count;
     return address_in(*shared, physical);
   }
   RegionBlock* const block = region.take(count);
@@ -91,10 +92,15 @@ u32 _ksq_vm_unmap_memory(u64 address, u64 size) {
   if (block->is_free()) return KSQ_ST_NOT_READY;
   if (block->users > 1) {
     --block->users;
+    block->used_pages -= count;
     return KSQ_VM_STILL_USED;
   }
-  const KSQ_status status = region->release(block, page, count);
-  return status == KSQ_ST_OK ? KSQ_mmu_unmap(page, count) : status;
+  // The rest of the block may belong to a larger mapping that ended before this one. Then it is no longer used, either.
+  const bool is_unused = block->used_pages == count;
+  const VirtualPage first = is_unused ? block->base : page;
+  const u64 unmapped = is_unused ? block->pages : count;
+  const KSQ_status status = region->release(block, first, unmapped);
+  return status == KSQ_ST_OK ? KSQ_mmu_unmap(first, unmapped) : status;
 }
 
 void _ksq_vm_for_each_mapping(void (*visit)(void* context, u32 region, u64 address, u64 pages),

@@ -120,6 +120,25 @@ TEST_F(VirtualMemory, RefusesInvalidRanges) {
   EXPECT_EQ(_ksq_vm_setup_region(KSQ_VM_SPARE, virtual_page(u64{0}), 1, false), KSQ_ST_INVALID);
 }
 
+TEST_F(VirtualMemory, UnmapsASharedMappingWithItsLastUser) {
+  const u64 all = KSQ_vm_map_memory(kHost, 10 * kPageSize);
+  const u64 part = KSQ_vm_map_memory(kHost + 2 * kPageSize, 2 * kPageSize);
+  EXPECT_EQ(KSQ_vm_map_memory(kHost + 2 * kPageSize, 2 * kPageSize), part);
+  EXPECT_EQ(_ksq_vm_unmap_memory(all, 10 * kPageSize), KSQ_VM_STILL_USED);
+  EXPECT_EQ(_ksq_vm_unmap_memory(part, 2 * kPageSize), KSQ_VM_STILL_USED);
+  EXPECT_EQ(_ksq_vm_unmap_memory(part, 2 * kPageSize), 0u);
+  EXPECT_TRUE(native_pages.empty());
+}
+
+TEST_F(VirtualMemory, KeepsPagesThatTheLastUserStillNeeds) {
+  const u64 all = KSQ_vm_map_memory(kHost, 4 * kPageSize);
+  const u64 part = KSQ_vm_map_memory(kHost, 2 * kPageSize);
+  EXPECT_EQ(_ksq_vm_unmap_memory(part, 2 * kPageSize), KSQ_VM_STILL_USED);
+  EXPECT_EQ(_ksq_vm_unmap_memory(all, 2 * kPageSize), 0u);
+  EXPECT_EQ(native_pages.size(), 2u);
+  EXPECT_EQ(_ksq_vm_unmap_memory(all + 2 * kPageSize, 2 * kPageSize), 0u);
+}
+
 TEST_F(VirtualMemory, PlacesGuardedStacksBetweenUnmappedPages) {
   for (u64 i = 0; i < 2; ++i)
     native_pages[virtual_page(kImage) + i] = {physical_page(kHost) + 5 * i, kMapData};
