@@ -84,7 +84,8 @@ void DmaEndpoint::apply_configuration() {
   must_configure_ = is_always_on(channel_.shim_number());
 }
 
-// Copies the page count, so that the host cannot change it after it has been checked.
+// Fills in `buffer` from the descriptor that the host's request refers to. Returns false if the descriptor is invalid.
+// The page count is copied, so that the host cannot change it after the check.
 bool DmaEndpoint::describe(BufferRecord& buffer, HostMessage request) const {
   const u32 unit = request.data, tag = request.tag;
   if (!has_response_slot(index, tag) || !in_segment_list(unit, BufferDescriptor::kUnits)) return false;

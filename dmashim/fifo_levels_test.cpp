@@ -25,8 +25,8 @@ TEST(FifoLevels, DependOnTriggerAndLimit) {
   }
 }
 
-// Otherwise the shim would interrupt again as soon as it was served.
-TEST(FifoLevels, AlwaysLeaveSomethingToTransfer) {
+// With a threshold of at most the reserve, the shim would interrupt again as soon as it was served.
+TEST(FifoLevels, ThresholdAlwaysExceedsTheReserve) {
   for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
     for (u32 size = 4; size <= 64; size += 4)
       for (u32 trigger = 0; trigger <= size; ++trigger)

@@ -1,5 +1,5 @@
-// Host memory that the host describes with two messages, its address and its size. Each can be set once; 0 does not
-// count.
+// Host memory that the host describes with two messages, one with its address and one with its size. Each can be set
+// once; the value 0 is ignored.
 #pragma once
 #include <span>
 

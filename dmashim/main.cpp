@@ -60,7 +60,8 @@ void sleep_until_there_is_work() {
   }
 }
 
-// After a sleep, the tunables must be restored before the shims are used, because they configure the fabric in between.
+// Restores the register settings after a sleep, before the shims are used: some of these settings configure the fabric
+// between the shims and memory.
 void dmashim_tunables_power_callback(void*, const KSQ_power_change& change) {
   if (change.ends_sleep) apply_saved_tunables();
 }

@@ -102,7 +102,8 @@ void CQtxCallManagerY59::repeat(const ProcedureCall& call, u32 times) {
   programs_.RunProc(call, false, true);
 }
 
-// Waits until the process can accept so many further calls. Returns false if the engine hangs, so that no call ends.
+// Waits until the call's process can accept `calls` further calls. Returns false if the engine hangs, so that no call
+// ends.
 bool CQtxCallManagerY59::wait_for_room(const ProcedureCall& call, u32 calls) const {
   constexpr u32 kPatience = 2000;  // in microseconds; then checks again whether the engine works
   for (bool may_end = true; may_end;) {

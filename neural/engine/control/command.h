@@ -25,7 +25,7 @@ struct Command {
   u16 id;
   u8 options = 0;
   bool reads = false, writes = false;  // whether the handler reads and writes the record
-  u16 size = 0, least = 0;  // size of the record, and the part of it that the host must at least know
+  u16 size = 0, least = 0;             // size of the record, and the smallest size that hosts may send
   Acknowledgement (*answer)(void* receiver, void* record) = nullptr;
 
   constexpr Command since(u16 bytes) const {  // for records that have grown: older hosts send only `bytes`

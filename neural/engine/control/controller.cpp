@@ -68,7 +68,7 @@ void CQTXController::CmdInternalProcessor(u32 code) {
   post(code == kSetup ? kPowerOn : kPowerOff);
 }
 
-// The engine has lost its power together with the firmware.
+// Resets the drivers' state after the firmware was suspended, since the engine has lost its power, too.
 void CQTXController::suspendWrapper(void* controller, u32 phase) {
   constexpr u32 kAwake = 1;
   if (phase != kAwake) return;

@@ -75,8 +75,8 @@ void CQtxEngineExeLoopY59::end_failed() {
         abort_queue(queue, [=](const _sEngineRequest& request) { return has_failed(&request); });
 }
 
-// Other requests in the same queue are restarted. If the engine hangs in a network of another queue, that network is
-// aborted as well.
+// Removes the requests for which `ends` returns true from a queue of the engine, and restarts the queue's other
+// requests. If the engine hangs in a network of another queue, that network is aborted as well.
 template <typename Ends>
 void CQtxEngineExeLoopY59::abort_queue(u32 queue, Ends ends) {
   NEURAL_TRACE(*this, "[ABORT] queue %d reqMatched ? %d", queue,

@@ -94,7 +94,7 @@ void CQtxEngineExeLoopY59::make_ready(_sEngineRequest& request) {
   has_ready_ |= 1u << request.hwPriority;
 }
 
-// Starts with the most urgent queue.
+// Moves ready requests into free slots of the engine's queues, beginning with the most urgent queue.
 void CQtxEngineExeLoopY59::refill() {
   for (u32 left = has_ready_; left;) {
     const u32 queue = static_cast<u32>(std::bit_width(left)) - 1;
@@ -278,7 +278,7 @@ bool CQtxEngineExeLoopY59::has_stalled() {
   return false;
 }
 
-// Delayed, so that the host is notified first and can send its next call.
+// Powers the engine off after a delay, so that the host is notified first and can send its next call.
 void CQtxEngineExeLoopY59::rest_soon(u64 microseconds) {
   if (!networks_.taken()) KSQ_timer_call_after(&resting_, microseconds);
 }

@@ -96,10 +96,10 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   CIndexPool networks_{kNetworks};
   _sEngineRequest* by_network_[kNetworks + 1] = {};
   u32 tasks_in_engine_ = 0;
-  bool some_have_failed_ = false;  // of the requests in the engine
+  bool some_have_failed_ = false;  // whether a request in the engine has failed
   bool isAllIdle = true;
   u64 last_progress_ = 0;
-  // The engine's latest task at that time; only updated after a network has taken long.
+  // The engine's latest task at `last_progress_`, or kNoTask. Only read from the engine when a network takes long.
   u32 last_task_ = kNoTask;
 
   _ksq_timer_call pFrameDoneTimer{}, resting_{};

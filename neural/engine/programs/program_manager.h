@@ -39,7 +39,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
   bool RunProc(const ProcedureCall& call, bool tells_start = true, bool tells_end = true);
   bool RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback, void* context,
                 void* argument);
-  // Waits up to `microseconds` until the process can accept so many further calls, and returns whether it can. The
+  // Waits up to `microseconds` until the process can accept `calls` further calls, and returns whether it can. The
   // process must not be terminated meanwhile.
   bool wait_for_room(u32 program, u32 process, u32 calls, u32 microseconds) const;
 
