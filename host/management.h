@@ -34,7 +34,7 @@ class Management {
 
   void forget();  // resets this object for a coprocessor that starts again
 
-  // What the coprocessor has reported.
+  // The coprocessor's latest reports.
   const std::set<u32>& endpoints() const { return endpoints_; }
   u32 power() const { return power_; }            // its last power state, or KSQ_POWER_OFF
   u32 host_power() const { return host_power_; }  // the last host state that it acknowledged

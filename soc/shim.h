@@ -20,8 +20,8 @@ struct Peripheral {
   u32 unit = 1;     // bytes in each transfer
   u64 rate = 1000;  // transfers a second
 
-  // For transmission: the bytes received by the peripheral, and the number of transfers between the first and the last
-  // one that found the FIFO empty. If `take` is set, it receives the data instead.
+  // For transmission: `taken` collects the bytes that the peripheral has received, unless `take` is set, which then
+  // receives them. `gaps` counts the transfers in the middle of the stream that found the FIFO empty.
   std::vector<u8> taken{};
   u64 gaps = 0;
   std::function<void(std::span<const u8> unit, Time time)> take{};
@@ -56,7 +56,7 @@ class Shim : public Device {
 
   void catch_up();    // transfers the data of all peripherals up to the current time
   void lose_power();  // resets all settings
-  // Whether a channel's FIFO is emptied when the channel is switched off; otherwise when it is switched on again.
+  // true: switching a channel off empties its FIFO; false: switching it on again does.
   bool empties_fifos = false;
   u64 peripheral_address(Direction direction, u32 channel) const {
     return channels_[direction][channel].address;

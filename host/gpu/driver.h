@@ -58,7 +58,8 @@ class GpuDriver {
   const Placed<GpuPowerRecord> power;
   const Placed<GpuRecovery> recovery;
   const Placed<GpuUsage> usage;
-  // For each translation context. The firmware detects changed tables by their selector words.
+  // One page table and one selector word for each translation context. A changed selector word tells the firmware that
+  // the table has changed.
   const Placed<u64> page_tables;
   const Placed<u32> selector_words;
 

@@ -24,7 +24,7 @@
 
 namespace soc {
 
-// What happens to the core while it waits for an interrupt.
+// The core's power state while it waits for an interrupt.
 enum class Wait {
   kept,  // continues after the wait instruction
   lost,  // loses its power; the interrupt restarts it at its entry point

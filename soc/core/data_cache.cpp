@@ -242,9 +242,9 @@ void DataCache::operate() {
   }
   Operation operation;
   switch (what) {
-    case instruction(0, 7, 6, 2): return operate_on_all(Operation::invalidate);  // isw
-    case instruction(0, 7, 10, 2): return operate_on_all(Operation::clean);      // csw
-    case instruction(0, 7, 14, 2): return operate_on_all(Operation::both);       // cisw
+    case instruction(0, 7, 6, 2): return operate_on_all(Operation::invalidate);  // dc isw
+    case instruction(0, 7, 10, 2): return operate_on_all(Operation::clean);      // dc csw
+    case instruction(0, 7, 14, 2): return operate_on_all(Operation::both);       // dc cisw
     case instruction(0, 7, 6, 1): operation = Operation::invalidate; break;      // ivac
     case instruction(3, 7, 10, 1): operation = Operation::clean; break;          // cvac
     case instruction(3, 7, 14, 1):

@@ -63,7 +63,7 @@ struct Machine {
   std::span<std::byte> ram;
 };
 
-TEST(DataCache, HidesChangesThatAreNotCleaned) {
+TEST(DataCache, MemoryKeepsOldDataUntilTheCacheIsCleaned) {
   Machine machine(R"(
     mov w1, #1
     str w1, [x10]

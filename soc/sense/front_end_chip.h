@@ -40,7 +40,7 @@ class FrontEndChip : public SpiChip {
   virtual u32 status_register() const { return 0x00; }
   virtual Registers first_registers() = 0;  // also resets the state of the chip
   virtual void write(u16& stored, u32 place, u16 value) = 0;
-  // Whether a change of this register takes effect with the next frame.
+  // Returns whether a change of the register `place` takes effect with the next frame.
   virtual bool is_setting(u32 place) const = 0;
   virtual bool is_told_to_run() const = 0;
   virtual Time period() const = 0;
@@ -48,10 +48,11 @@ class FrontEndChip : public SpiChip {
   // `is_configured` is true for the first frame after a change of the settings.
   virtual std::vector<u16> measure(bool is_configured) = 0;
   virtual std::vector<u16> port(u32 number) const;  // content of ports that don't return measurements
-  // Whether it accepts commands while it sends an answer.
+  // Returns whether the chip accepts commands while it sends an answer.
   virtual bool hears_while_answering() const { return true; }
 
-  // What a photodiode measures without our light and with it, as a share of its range at the lowest gain
+  // The light that a photodiode measures while the chip's LEDs are off (`dark`) and on (`lit`), as a share of the
+  // photodiode's range at the lowest gain.
   struct Light {
     double dark, lit;
   };

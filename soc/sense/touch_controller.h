@@ -41,8 +41,8 @@ class TouchController : public SequencerLink {
   // The first `header_words` words of a transfer describe it.
   TouchController(Surroundings& chip, Call calls, u32 rows, u32 header_words);
 
-  // Whether the controller sends no frames after some time without touches and requests. A controller that reports
-  // absolute values must return false, because the firmware tracks the values of the untouched glass.
+  // Returns whether the controller stops sending frames after some time without touches and requests. A controller that
+  // reports absolute values must return false, because the firmware tracks the values of the untouched glass.
   virtual bool may_rest() const = 0;
   virtual Bytes frame(double seconds, const std::vector<Finger>& fingers) = 0;
   virtual Bytes outgoing(std::span<const u8> header) = 0;  // all data that this transfer returns

@@ -36,8 +36,8 @@ TEST_F(NeuralBuffers, AreReturnedAfterUse) {
     }
 }
 
-// With an unknown pool, invalid memory, or too many planes.
-TEST_F(NeuralBuffers, ThatAreInvalidAreReturnedImmediately) {
+// The buffers name an unknown pool, invalid memory, or too many planes.
+TEST_F(NeuralBuffers, InvalidOnesAreReturnedImmediately) {
   lend(3, 1);
   lend(1000, 2);
   host.lend_buffer(kPool, {.address = 0x4000, .bytes = {}}, 3);

@@ -84,7 +84,7 @@ TEST_F(NeuralEngine, KeepsItsSettingsWithoutAPowerManager) {
   EXPECT_EQ(machine.engine.read(kTunable, 4), tunable);
 }
 
-// As many failing calls as a queue has slots; other calls need these slots afterwards.
+// The failing calls occupy all slots of a queue, which other calls need afterwards.
 TEST_F(NeuralEngine, AnErrorEndsOnlyItsOwnCall) {
   const host::NeuralProgram wrong(machine.session.memory,
                                   host::NeuralFile({.operations = {{.tasks = std::vector<host::NeuralTask>(2),
@@ -146,7 +146,7 @@ TEST_F(NeuralEngine, AnAbortAffectsOnlyItsOwnCalls) {
   EXPECT_EQ(count_points(0x204), count_points(0x205));
 }
 
-// In this mode the engine completes the current network before it aborts others.
+// With `ends_networks`, the engine completes the current network before it aborts others.
 TEST_F(NeuralEngine, AnAbortWaitsForALongNetwork) {
   machine.engine.ends_networks = true;
   const u32 long_one = load_tasks(30'000), loaded = load_tasks(3);  // 300 ms

@@ -15,8 +15,8 @@ constexpr u64 kTrapsImplementationDefined = 1 << 20, kIsAArch64 = 1u << 31;
 // Traps cache and translation maintenance, and the registers that control translation
 constexpr u64 kTrapsMaintenance = 0x1F << 22;
 
-// VTCR_EL2
-constexpr u64 kAddressBits = 40, kPhysicalAddressBits = 2 << 16;  // 40, too
+// Fields of VTCR_EL2, which configures the second translation stage. Value 2 means 40 physical address bits.
+constexpr u64 kAddressBits = 40, kPhysicalAddressBits = 2 << 16;
 constexpr u64 kStartsAtLevel1 = 1 << 6, kReserved = 1u << 31;
 constexpr u64 kTablesAreCached = 1 << 8 | 1 << 10 | 3 << 12;
 

@@ -7,7 +7,7 @@ void count_hub() {
   host::HubMachine machine;
   machine.session.boot();
   Costs costs("hubfw, while its host sleeps");
-  // Until all services have recognised the wearer's activity.
+  // After this time, all services have recognised the wearer's activity.
   constexpr soc::Time kUntilNoticed = 15 * kSecond;
   using soc::Wrist;
   const std::pair<const char*, std::vector<Wrist::Phase>> days[] = {
