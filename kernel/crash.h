@@ -15,7 +15,7 @@
 // Stops the image without a log. The host finds the code in _ksq_stop_code, which is 0 while the image is running.
 [[noreturn]] void _ksq_stop(u32 code);
 extern u32 _ksq_stop_code;
-[[noreturn]] void KSQ_halt();  // stops without a code
+[[noreturn]] void KSQ_halt();  // stops the image without a code
 
 // Functions that write a section of the crash log. They are called with interrupts masked, and must neither block nor
 // allocate memory. They return the number of bytes written to `output`. A writer whose data does not fit calls

@@ -8,7 +8,8 @@
 #include "kernel/memory/tlb.h"
 
 namespace {
-// Excludes the start-up stack and the start-up code's tables, which are adjacent.
+// Applies the action to the range without the parts that the start-up code is using: its stack and its page tables,
+// which are adjacent.
 template <typename Action>
 void for_what_is_not_in_use(u64 start, u64 end, Action action) {
   const u64 first_end = std::min(end, link_value(__ksq_in_use_start));

@@ -1,5 +1,5 @@
-// Start-up code: runs from the image's first byte, at any physical address, until the C++ code at virtual addresses. A
-// core that returns from a power-down takes the same way. While the MMU is off, only aligned accesses work.
+// Start-up code: runs from the image's first byte, at any physical address, until the C++ code at virtual addresses. It
+// also runs when the core restarts after a power-down. While the MMU is off, only aligned accesses work.
 
 #include "kernel/core/macros.inc"
 #include "kernel/core/translation.h"
@@ -26,9 +26,10 @@ space_log2      .req x19  // size of the address space that contains the image
     b .
 .endm
 
+    // The image's entry point. x0 is a value from the loader. Until the MMU is on, the exception vectors are here, too.
     .section .start, "ax"
     .globl ksq_start_anywhere
-ksq_start_anywhere:  // (loader's argument); also the exception vectors until the MMU is on
+ksq_start_anywhere:
     b start
     .irp slot, 0x80, 0x100, 0x180
     .org ksq_start_anywhere + \slot
@@ -99,8 +100,8 @@ find_image:
     cset is_restart, eq
     str x2, [x0, data_slide]
 
-    // An image with two address spaces is in the lower one. With a single space, its link address determines which one
-    // it is.
+    // An image that uses both address spaces runs in the lower one. An image with a single address space runs in the
+    // one that contains its link address.
     ldr x0, =__ksq_crt_mmu_ttbr_select_bitmap
     ldr space_log2, =__ksq_crt_mmu_addr_space_size_log2
     mov x1, #KSQ_LOWER_SPACE_LOG2
@@ -149,7 +150,7 @@ link_level:  // links the x0 tables that start at x4 to the table that follows t
     sub x1, x1, #1
     b link_level
 
-map_image:  // starts at the vectors: the code before them ends with the jump
+map_image:  // maps the page of early_vectors and all later ones; earlier pages are not needed after the jump
     ldr x0, =early_vectors
     and x0, x0, #-KSQ_PAGE_SIZE
     ldr x1, =__ksq_text_end
@@ -164,7 +165,7 @@ map_image:  // starts at the vectors: the code before them ends with the jump
     bl map_pages
 
     // When the MMU is switched on, the core fetches its next instruction at the same address, which is now virtual.
-    // Other code of the image could be there, so its page is only mapped after the jump.
+    // Other code of the image could be at that virtual address, so that page is only mapped after the jump.
 leave_gap:
     mov gap, #0
     ldr x0, =early_vectors
@@ -179,7 +180,7 @@ leave_gap:
     sub x1, x1, tables_base
     lsr x1, x1, #KSQ_PAGE_SHIFT - 3
     add x2, tables, x1
-    dc civac, x2  // a core that has kept its cache would find the descriptor there
+    dc civac, x2  // removes the descriptor from the cache, in case the core has kept its cache
     dsb sy
     ldr left_out, [x2]
     str xzr, [x2]
@@ -238,9 +239,9 @@ map_pages:
 
     .ltorg
 
-    // This instruction cannot continue: the next fetch faults even if the physical address exists, and the exception
-    // vectors are at virtual addresses. In an image that runs one page above its virtual addresses, unused vectors are
-    // here.
+    // The first instruction switches the MMU on. The next instruction fetch then causes an exception, since its address
+    // is not mapped, and the core continues at the exception vectors, which have virtual addresses. In an image that
+    // runs one page above its virtual addresses, the fetch reaches unused vectors.
     .org ksq_start_anywhere + 0xF00
 jump:
     msr sctlr_el1, x0
@@ -268,7 +269,7 @@ data_load_address:
     .8byte 0, __ksq_version_string, KSQ_client_version_string
 
 at_virtual_address:
-    msr spsel, #0  // later faults take another vector
+    msr spsel, #0  // selects the other stack pointer, so that later faults take other vectors than this jump
     cbz gap, 1f
     str left_out, [gap]
     dsb sy

@@ -35,7 +35,8 @@ void install_vectors() {
   asm volatile("isb\n msr daifclr, #4" ::: "memory");  // enables asynchronous aborts
 }
 
-// Written after the memory was initialised. Cleaned from the cache, since the start-up code reads it without the cache.
+// Marks the image as started; called after its memory was initialised. The flag is cleaned from the cache, since the
+// start-up code reads it without the cache.
 void mark_started() {
   _arm_resume_flag = KSQ_RESUME_READY;
   KSQ_cache_clean(&_arm_resume_flag, sizeof _arm_resume_flag);

@@ -16,7 +16,8 @@ static_assert(sizeof(ThreadFrame) == 832);  // kernel/exceptions/vectors.S depen
   })
 #define KSQ_WRITE_REGISTER(name, value) asm volatile("msr " #name ", %0" ::"r"(u64(value)) : "memory")
 
-// Threads use the thread stack pointer, interrupt handlers that of the exception level.
+// Returns whether a thread is running instead of an interrupt handler. Threads use SP_EL0, and interrupt handlers use
+// the exception level's own stack pointer.
 inline bool KSQ_arch_in_thread_context() { return (KSQ_READ_REGISTER(spsel) & 1) == 0; }
 
 // Sets where the registers of the calling thread are saved when it is interrupted.

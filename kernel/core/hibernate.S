@@ -8,7 +8,7 @@
     .balign 16
     .globl _arm_resume_flag, _arm_resume_address, _arm_hibernate_count, _arm_resume_count, _arm_restart_count
 _arm_resume_flag:       .8byte KSQ_NEVER_STARTED
-_arm_resume_address:    .8byte 0  // virtual; 0: none
+_arm_resume_address:    .8byte 0  // virtual address where a restarted core continues; 0: none
 _arm_hibernate_count:   .8byte 0
 _arm_resume_count:      .8byte 0
 saved_areas:            .8byte 0, 0  // arguments of _arm_arch_hibernate
@@ -78,8 +78,9 @@ _ksq_arch_hibernate:  // returns 1 after saving, 0 after the power-down
     address x0, register_area
     address x1, vector_area
 
+    // Arguments: register area, and vector area or null. Returns 1 after saving, 0 after the power-down.
     .globl _arm_arch_hibernate
-_arm_arch_hibernate:  // (register area, vector area or null); returns the same
+_arm_arch_hibernate:
     address x5, _arm_resume_flag
     stp x0, x1, [x5, #32]
     cbz x1, 1f

@@ -82,11 +82,12 @@ class InterruptsOff {
   InterruptsOff(const InterruptsOff&) = delete;
 
  private:
-  // Mutable, since the compiler would keep other members of constant objects in memory instead of registers.
+  // Mutable, since the compiler would keep the token of a constant object in memory instead of a register.
   mutable u32 token_;
 };
 
-// For sections of a few dozen instructions: omits the measurement of how long interrupts are masked.
+// Masks interrupts during a few dozen instructions. Unlike InterruptsOff, it does not measure how long interrupts are
+// masked.
 class InterruptsBrieflyOff {
  public:
   InterruptsBrieflyOff() { _ksq_mask_events(); }
@@ -96,5 +97,5 @@ class InterruptsBrieflyOff {
   bool were_masked() const { return _ksq_masks_irq(masks_); }
 
  private:
-  mutable u64 masks_ = _ksq_get_masks();  // mutable for the same reason
+  mutable u64 masks_ = _ksq_get_masks();  // mutable for the same reason as InterruptsOff::token_
 };

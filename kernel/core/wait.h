@@ -5,13 +5,13 @@
 
 extern "C" {
 bool _ksq_arch_wait_for_interrupt();               // returns whether the core has lost its state
-bool _ksq_arch_wait_for_interrupt_retention();     // likewise
+bool _ksq_arch_wait_for_interrupt_retention();     // returns whether the core has lost its state
 [[gnu::returns_twice]] u32 _ksq_arch_hibernate();  // returns 1 after saving the state, 0 after the power-down
 [[noreturn]] void _ksq_arch_power_down();
 [[noreturn]] void _ksq_arch_dead_loop();
 }
 
-// Read by the start-up code: whether and where a restarted core continues.
+// The start-up code reads here whether and where a restarted core continues.
 extern "C" {
 extern u64 _arm_resume_flag, _arm_resume_address;
 extern u64 _arm_hibernate_count, _arm_resume_count;
@@ -34,8 +34,8 @@ inline bool _ksq_arch_has_retention() {
 bool _ksq_arch_has_retention();
 #endif
 
-// Can be replaced by the platform; by default a barrier and the wait instruction.
+// Waits for an interrupt. The default executes a barrier and the wait instruction; the platform can replace it.
 extern void (*_ksq_platform_wait_for_interrupt)();
 
 extern u32 _ksq_wait_entries;     // number of entries into the retention wait
-extern u32 _ksq_wait_lost_state;  // number of wake-ups from it after which the core had lost its state
+extern u32 _ksq_wait_lost_state;  // number of retention waits in which the core has lost its state

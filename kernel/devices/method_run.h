@@ -45,7 +45,7 @@ constexpr KSQ_dev_method method_of(Result (Class::*)(Arguments...) const) {
   return method_of<operation>(static_cast<Result (Class::*)(Arguments...)>(nullptr));
 }
 
-// For operations that are free functions.
+// Creates the table entry of a control operation that is a free function.
 template <auto operation, typename Class>
 constexpr KSQ_dev_method method_of(KSQ_status (*)(Class*, u32, u64, void*)) {
   return [](KSQ_dev_handle* device, u64 first, u64 second, u64 third) -> u64 {

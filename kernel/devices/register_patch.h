@@ -11,5 +11,5 @@ struct RegisterPatch {
   u64 keep, set;  // the new value is (register & keep) | set
 };
 
-// KSQ_ST_MAPPING_FAILED: a window cannot be mapped.
+// Applies the patches in their order. Returns KSQ_ST_MAPPING_FAILED if a window cannot be mapped.
 KSQ_status apply_register_patches(std::span<const RegisterPatch> patches);

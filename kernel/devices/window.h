@@ -46,8 +46,8 @@ void write(Registers registers, Register value, u64 displacement = 0) {
     write_register32(address, value.word);
 }
 
-// A write that passes memory to a device, the host or another processor, which then reads what was written there, or
-// overwrites what was read. Use it for every start, doorbell, message and consumer index.
+// Writes a register after all earlier memory accesses. Use it for each write that lets a device, the host or another
+// processor read or overwrite memory: starts, doorbells, messages and consumer indices.
 template <typename Register>
 void hand_over(Registers registers, Register value, u64 displacement = 0) {
   order_memory();

@@ -42,7 +42,8 @@ void note_fault(_ksq_thread_context* frame) {
   frame->fault_physical = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(u64{frame->fault_address}));
 }
 
-// Whether the handler has dealt with the exception: its result is of the same kind as KSQ_EXCEPTION_RETRY.
+// Returns whether the handler has dealt with the exception: then its result has the same upper bits as
+// KSQ_EXCEPTION_RETRY.
 bool is_handled(u32 result) {
   constexpr u32 kKind = 0x9FFF'0000;
   return (result & kKind) == (KSQ_EXCEPTION_RETRY & kKind);

@@ -55,7 +55,7 @@
     pairs ldp, x0, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
 .endm
 
-// All threads share this register, but an exception handler may change it.
+// Saves CPACR_EL1, which an exception handler may change. All threads share this register.
 .macro save_access
     mrs x1, cpacr_el1
     str x1, [x0, #FRAME_ACCESS]
@@ -158,7 +158,7 @@ thread_interrupt:
     mrs x2, tpidrro_el0  // the frame only lacks the registers that the handlers have preserved
     save_thread_rest x2
 
-resume_other:  // (frame of the thread)
+resume_other:  // argument: frame of the thread to resume
     msr tpidrro_el0, x0
     ldr x2, [x0, #FRAME_STATUS]
     tbz w2, #STATUS_THREAD_BIT, resume_behind_call
@@ -180,7 +180,7 @@ resume_behind_call:  // returns from _ksq_arch_give_way with the interrupt masks
     eret
 
     .globl _ksq_arch_give_way
-_ksq_arch_give_way:  // (frame of the next thread, interrupt masks after the return)
+_ksq_arch_give_way:  // arguments: frame of the next thread, interrupt masks after the return
     mrs x2, tpidrro_el0
     msr tpidrro_el0, x0
     pairs stp, x2, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30
@@ -202,7 +202,7 @@ _ksq_arch_give_way:  // (frame of the next thread, interrupt masks after the ret
     b resume_thread
 
     .globl _ksq_arch_take_interrupt
-_ksq_arch_take_interrupt:  // (interrupt masks after the return)
+_ksq_arch_take_interrupt:  // argument: interrupt masks after the return
     mrs x1, isr_el1
     tbz w1, #7, 1f
     stp x29, x30, [sp, #-32]!
@@ -242,7 +242,7 @@ handler_exception:
     mov x0, sp
     restore_access x0
     restore_rest
-resume_handler:  // or a thread or handler that a handler has interrupted
+resume_handler:  // also resumes a thread or handler that was interrupted by a handler
     mov x0, sp
     restore_status
     restore_scratch
@@ -250,7 +250,7 @@ resume_handler:  // or a thread or handler that a handler has interrupted
     eret
 
     .globl _ksq_arch_call_on_handler_stack
-_ksq_arch_call_on_handler_stack:  // (function, argument)
+_ksq_arch_call_on_handler_stack:  // arguments: function, and its argument
     stp x29, x30, [sp, #-32]!
     stp x19, x20, [sp, #16]
     mov x29, sp

@@ -92,7 +92,7 @@ void write_sections() {
   }
 }
 
-// Can be interrupted by another crash at any time, which then repeats all steps.
+// Completes the log. Another crash can interrupt this at any time, and then repeats all steps.
 void finish_log() {
   change_kind([](CrashLogKind& kind) {
     kind.being_written = 0;

@@ -15,13 +15,14 @@ KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size);
 void _ksq_crashlog_clear();  // discards the last log unless one is being written
 
 // Hooks that are called before and after the crash log is written, and information about the crash. Only the first
-// platform hook is used. Images that do not define the second function use an empty default.
+// platform hook is used. Images that do not define KSQ_platform_crashlog_complete use an empty default.
 void _ksq_crashlog_set_platform_hook(void (*hook)(void*), void* argument);
 u32 KSQ_platform_crashlog_complete();  // the result is not used
 u32 KSQ_crashlog_get_crashlog_type();  // 0 if no log is being written
 _ksq_thread_context* crashlog_get_exception_frame(void*);
 
-// The endpoint that provides the log: 1 on the route to the host, or 6 on a route to another coprocessor.
+// Settings of the endpoint that provides the crash log: endpoint 1 on the route to the host, or endpoint 6 on a route
+// to another coprocessor.
 struct CrashlogSettings {
   bool host_provides_buffer = false;
   u64 size = 64 << 10;

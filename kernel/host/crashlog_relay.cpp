@@ -10,8 +10,8 @@
 namespace {
 constexpr u64 kRetryPeriod = 2'000'000;  // in microseconds
 
-// Forwards messages in one direction. A coprocessor may announce its log while the host does not listen yet; in this
-// case only the last message is forwarded.
+// Forwards messages in one direction. If a coprocessor announces its log before the host has started the endpoint, only
+// the last message is forwarded.
 class Direction {
  public:
   void begin(_ksq_endpoint_handle to) {
@@ -31,7 +31,7 @@ class Direction {
     while (next(place, word)) {
       if (KSQ_mbi_endpoint_send_msg(to_, word, 0) != KSQ_ST_OK) return;
       const InterruptsOff off;
-      read_ = std::max(read_, place + 1);  // take() may have gone further meanwhile
+      read_ = std::max(read_, place + 1);  // take() may have discarded messages meanwhile
     }
   }
 

@@ -55,7 +55,7 @@ struct SyslogDevice : KSQ_dev_handle {
   _ksq_endpoint_handle endpoint = 0;
   KSQ_event_source source{};
   bool is_remote_awake = false;  // new entries are written to the host's ring
-  bool announced = false;        // the host knows the ring's layout
+  bool announced = false;        // the ring's layout was sent to the host
   u32 parameters[2]{};           // set by the host
 };
 
@@ -217,8 +217,8 @@ void SyslogDevice::take_host_buffer(u64 address) {
   ignore(_ksq_thread_wakeup_all(this));
 }
 
-// The host reads while both sides are on. A host that wakes up while the coprocessor is quiesced has not started the
-// endpoint.
+// The host reads the log only while both sides are on. A host that wakes up while the coprocessor is quiesced has not
+// started the endpoint.
 void SyslogDevice::power_changed(const KSQ_power_change& change, bool other_side_is_on) {
   if (change.is_idle) return;
   if (change.reaches_on() && other_side_is_on && !is_remote_awake) host_wakes();

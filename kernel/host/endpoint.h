@@ -33,17 +33,19 @@ KSQ_status _ksq_mbi_route_create(u32* route, const KSQ_endpoint_record* table, K
                                  KSQ_dev_handle* inbox);
 void _ksq_mbi_route_destroy(u32 route);
 KSQ_status _ksq_mbi_route_set_enabled(u32 route, bool on);
-KSQ_status _ksq_mbi_route_set_started(u32 route, bool started);  // all endpoints except endpoint 0
+// Starts or stops all endpoints except endpoint 0.
+KSQ_status _ksq_mbi_route_set_started(u32 route, bool started);
 KSQ_status KSQ_mbi_log_create(u32 route, u32 entries = 16);  // keeps the latest messages for the crash log
 
 // Senders wait until their endpoint is started.
 KSQ_status _ksq_mbi_endpoint_start(_ksq_endpoint_handle handle);
 KSQ_status _ksq_mbi_endpoint_stop(_ksq_endpoint_handle handle);
-// Always KSQ_ST_NOT_READY for endpoint 0 of route 0.
+// Returns KSQ_ST_NOT_READY if the endpoint is not started, and always for endpoint 0 of route 0.
 KSQ_status _ksq_mbi_endpoint_check_started(_ksq_endpoint_handle handle);
 bool _ksq_mbi_endpoint_is_started(_ksq_endpoint_handle handle);
 
-// For senders that do not wait. Called in any context, each time the endpoint is started.
+// Sets a function that is called each time the endpoint is started, in any context. For senders that do not wait for
+// the start.
 using KSQ_endpoint_start_callback = void (*)(void* context);
 KSQ_status _ksq_mbi_endpoint_watch_start(_ksq_endpoint_handle handle, KSQ_endpoint_start_callback callback,
                                          void* context);

@@ -101,7 +101,7 @@ KSQ_status KSQ_crashlog_register_handler(u32, u32, KSQ_crashlog_writer writer, v
 void _ksq_crashlog_unregister_handler(u32, u32, KSQ_crashlog_writer, void*) { sections.pop_back(); }
 void _ksq_crashlog_truncated() { truncated = true; }
 
-// Queues whose receivers wait as long as the test allows.
+// Simulated queues. A waiting receiver calls `native_while_blocked`, in which the test can add an entry.
 static std::map<const _ksq_queue*, std::deque<u64>> queues;
 KSQ_status KSQ_queue_init(_ksq_queue* queue, u32 capacity, u32) {
   queue->capacity = capacity;

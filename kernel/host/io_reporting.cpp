@@ -37,7 +37,8 @@ struct {
   // the flag is cleared. The host acknowledges the channels one by one.
   bool wants_buffer = false;
   SharedBuffer offer;
-  std::atomic<u32> told = 0, acknowledged = 0;  // total numbers of channels
+  // Numbers of channels announced to the host and acknowledged by it so far.
+  std::atomic<u32> told = 0, acknowledged = 0;
 
   _ksq_lock lock;  // protects the following members
   KSQ_mc_cookie mapping = nullptr;
@@ -96,7 +97,7 @@ void flush() {
   KSQ_CHECK(status == KSQ_ST_OK, "(KSQ_ST_OK == status)");
 }
 
-// No lock is held here, since the host may never answer.
+// Announces a new channel to the host and waits for the answer. No lock is held here, since the host may never answer.
 void tell_host_of_channel() {
   const u32 number = ++state.told;
   send(kIoReportChannelAdded);
@@ -107,7 +108,7 @@ void take_acknowledgement() {
   if (state.acknowledged != state.told) ++state.acknowledged;
 }
 
-// Answers that are missing when the host sleeps will never arrive.
+// Ends all waits for the host's answers: those that are missing when the host sleeps will never arrive.
 void give_up_answers() {
   state.acknowledged = +state.told;
   ignore(_ksq_thread_wakeup_all(&state));
@@ -137,7 +138,7 @@ Channel* make_channel(const KSQ_ioreport_channel& from) {
   return channel;
 }
 
-// Adds the channel after the other ones in the host's buffer.
+// Places the channel behind the existing ones in the host's buffer.
 KSQ_status place(Channel& channel) {
   const u64 length = sizeof(IoReportChannel) + ioreport_values_size(channel.head.kind, channel.head.count);
   channel.offset = 0;
@@ -197,7 +198,7 @@ bool receive(void*, u64 message) {
   return true;
 }
 
-// Without a buffer, the request is ignored.
+// Updates all channels in the host's buffer. Without a buffer, the request is ignored.
 void refresh() {
   const LockGuard guard(state.lock);
   if (!state.buffer) return;

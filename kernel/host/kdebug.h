@@ -24,9 +24,9 @@ extern KSQ_dev_handle& KSQ_dev_kdebug_mbi;
 void KSQ_kdebug_init();
 void KSQ_kdebug_set_time_type();
 void _ksq_kdebug_alloc_local_ring();    // for events while the host has no ring
-void _ksq_kdebug_set_default_filter();  // lost events are marked in the ring
+void _ksq_kdebug_set_default_filter();  // lets the recorder mark lost events in the ring
 
-// Whether events are recorded. Callers with many events can check this before they prepare them.
+// Set while events are recorded. Callers with many events can check this before they prepare them.
 inline bool _ksq_kdebug_is_kept = false;
 
 // May be called in any context. Returns the recorded event, or null if it was dropped. Only four arguments are

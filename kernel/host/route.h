@@ -27,7 +27,7 @@ struct Endpoint {
   }
 };
 
-// How messages contain their endpoint's number.
+// Where a message contains its endpoint's number.
 enum class MessageFormat : u8 {
   unknown,
   one_word,  // in the payload's top byte

@@ -4,7 +4,7 @@
 
 extern Route* _ksq_mbi_routes[kMailboxRoutes];
 
-// KSQ_ST_NOT_FOUND: invalid index. KSQ_ST_NO_DEVICE: no route with this index.
+// Returns KSQ_ST_NOT_FOUND for an invalid index, and KSQ_ST_NO_DEVICE if there is no route with this index.
 inline KSQ_status _ksq_mbi_find_route(u32 index, Route*& route) {
   if (index >= kMailboxRoutes) return KSQ_ST_NOT_FOUND;
   route = _ksq_mbi_routes[index];

@@ -31,7 +31,7 @@ extern char __ksq_crt_mmu_ttbr_select_bitmap[];  // 1: lower translation base, 2
 
 extern char __ksq_heap_start[], __ksq_heap_end[];
 
-// Called when the image starts. The first list precedes the second one.
+// Lists of constructors that are called when the image starts, the first list before the second one.
 using KSQ_constructor = void (*)();
 extern const KSQ_constructor __ksq_constructors_start[], __ksq_constructors_end[];
 extern const KSQ_constructor __ksq_mod_init_start[], __ksq_mod_init_end[];

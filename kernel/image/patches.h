@@ -26,7 +26,7 @@ extern Patch<u64> __ksq_patch__zerofill_length;
 extern Patch<u64> __ksq_patch_tunables_start;
 extern Patch<u32> __ksq_patch_tunables_size;
 extern Patch<u64> __ksq_patch__ksq_dev_timebase_offset;
-extern Patch<u32> __ksq_patch_KSQ_mc_remote_alignment;  // of buffers shared with the host
+extern Patch<u32> __ksq_patch_KSQ_mc_remote_alignment;  // alignment of buffers shared with the host
 extern Patch<u64> __ksq_patch_KSQ_cpu_physical_address;
 extern Patch<u64> __ksq_patch_KSQ_cpu_wrapper_physical_address;
 extern Patch<u64> __ksq_patch_KSQ_io_base;

@@ -39,7 +39,8 @@ KSQ_status LinkEndpoint::attach(_ksq_endpoint_handle handle, KSQ_workloop& workl
   return _ksq_event_source_signal(&words_);  // the other side may already have sent words
 }
 
-// When the image wakes up, it discards waiting messages. The records in the rings remain.
+// Checks the rings after a sleep: when the image wakes up, it discards waiting messages, but the records in the rings
+// remain.
 void LinkEndpoint::power_changed(void* endpoint, const KSQ_power_change& change) {
   if (change.reaches_on()) static_cast<LinkEndpoint*>(endpoint)->look_again();
 }
@@ -62,8 +63,8 @@ bool LinkEndpoint::take_word(void* context, u64 message) {
   return is_bell;
 }
 
-// A record's receiver may let the workloop continue in the meantime. Events of that time are handled after the receiver
-// has returned.
+// deliver() may let the workloop handle other events before it returns. Events for this endpoint are then handled after
+// deliver() has returned.
 void LinkEndpoint::serve() {
   again_ = true;
   if (std::exchange(is_serving_, true)) return;

@@ -28,7 +28,7 @@ class LinkEndpoint : public LinkConversation {
         memory_flags_(format.geometry.alignment < RingGeometry().alignment ? u32{KSQ_MC_ATTRIBUTES}
                                                                            : memory_flags) {}
 
-  // Begins the conversation, which continues when the endpoint is started.
+  // Attaches to the endpoint and begins to set up the shared memory. This continues when the endpoint is started.
   KSQ_status attach(_ksq_endpoint_handle handle, KSQ_workloop& workloop);
 
   // Sends one record that consists of the parts.

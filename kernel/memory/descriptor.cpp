@@ -42,7 +42,7 @@ Shareability shareability_of(AttributeWord attributes, const Permission& permiss
   }
 }
 
-// The inverse function. Returns 0 for the default.
+// Returns the shareability for an attribute word, or 0 for the default. The inverse of shareability_of.
 u32 shareability_code(Descriptor descriptor) {
   if (descriptor.memory_type != 0 || descriptor.shareability == kOuterShareable) return 0;
   if (descriptor.shareability == kInnerShareable) return 3;

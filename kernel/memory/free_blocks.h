@@ -99,7 +99,8 @@ class FreeBlocks {
     const u64 highest_bits = size >> shift;  // three of them: 4 to 7
     return std::min<u64>(4 * shift + highest_bits + 4, 63);
   }
-  // Whether two large sizes agree in their three highest bits. The test is quick, but misses some pairs that do.
+  // Returns whether two large sizes agree in their three highest bits, which select the bin. The test is quick, but
+  // misses some pairs that do.
   static bool have_same_bin(u64 old_size, u64 size) {
     const u64 difference = old_size ^ size;
     return difference < old_size / 8;

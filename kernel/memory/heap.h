@@ -10,7 +10,8 @@ class KSQHeap {
   static constexpr u64 kMinBlockSize = 32;  // header, two links, footer
   static constexpr u64 kMinPoolBlockSize = 4096;
 
-  // KSQ_ST_INVALID: too small. KSQ_ST_EXISTS: overlaps another pool. KSQ_ST_NO_MEMORY: too many separate pools.
+  // Adds a memory range. Returns KSQ_ST_INVALID if it is too small, KSQ_ST_EXISTS if it overlaps another pool, and
+  // KSQ_ST_NO_MEMORY if there are too many separate pools.
   KSQ_status addToPool(u64 base, u64 size);
 
   void* allocateBlock(u64 size);  // returns null if no block fits; aligned to 8 bytes

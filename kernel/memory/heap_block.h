@@ -20,8 +20,8 @@ class HeapBlock {
   HeapBlock* getNext() const { return behind(size()); }
   // Returns whether the block has none of the flags and is not the prefix of an aligned address.
   bool is_usual(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
-  // Also checks the alignment of the address. Combines both in one test by moving the address's low bits to positions
-  // that no size uses.
+  // Like is_usual, but also checks the alignment of the address. Combines both in one test by moving the address's low
+  // bits to positions that no size uses.
   static bool is_usual_and_aligned(void* data, u64 without) {
     const u64 header = of(data)->word_;
     const u64 misalignment = reinterpret_cast<u64>(data) << 61;

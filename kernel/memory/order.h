@@ -1,8 +1,8 @@
 // Orders this core's memory accesses for other observers.
 #pragma once
 
-// Devices, the host and other processors see all earlier accesses first. The compiler's fences only order accesses for
-// threads on this core.
+// Lets devices, the host and other processors see all earlier accesses before all later ones. The compiler's fences
+// only order accesses for threads on this core.
 #ifdef __aarch64__
 inline void order_memory() { asm volatile("dmb sy" ::: "memory"); }
 #else

@@ -36,7 +36,8 @@ class Region {
   RegionBlock* find(VirtualPage page, u64 count) const;  // returns the block that contains the pages
   RegionBlock* find_mapping(PhysicalPage page, u64 count, u32 attributes) const;
 
-  // Releases pages of a block. KSQ_ST_NO_MEMORY: the block would have to be split.
+  // Releases pages of a block. Returns KSQ_ST_NO_MEMORY if the block must be split and there is no memory for the new
+  // record.
   KSQ_status release(RegionBlock* block, VirtualPage page, u64 count);
 
  private:

@@ -45,7 +45,7 @@ void _ksq_vm_for_each_mapping(void (*visit)(void* context, u32 region, u64 addre
 // Moves a stack to the middle of an address range of at least 128 KB, so that an overflow causes a fault. Returns the
 // new base, or the old one if the stack does not fill whole pages or there is no room.
 u64 _ksq_stack_guard_remap(u64 stack_base, u64 size);
-// Takes the new base; the memory stays mapped at its old address.
+// Unmaps a stack at the address that _ksq_stack_guard_remap has returned. The memory stays mapped at its old address.
 void _ksq_stack_guard_release(u64 stack_base, u64 size);
 
 // The address ranges of the regions, except for those of the image itself. An image may define them; otherwise, the

@@ -84,7 +84,7 @@ void change_entry(u64& entry, u32 shift, Change& change) {
   change.advance(pages_of_entry(shift));
 }
 
-// Optimised for pages, which are numerous.
+// Changes entries of the last level. Optimised, since pages are numerous.
 void change_pages(std::span<u64> entries, Change& change) {
   Descriptor now = change.leaf;
   now.is_table = now.valid;
@@ -167,7 +167,7 @@ u64 KSQ_mmu_virt_to_phys(VirtualPage page) {
 }
 
 namespace {
-// The lock must be held.
+// A valid or invalid entry of a table at any level. Only valid while mmu_lock is held.
 struct Entry {
   Descriptor descriptor;
   u32 shift;
@@ -197,7 +197,7 @@ u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical) {
 }
 
 bool _ksq_mmu_has_tables(PhysicalPage physical, VirtualPage page, u64 count) {
-  constexpr u64 kKept = 6;  // for the image's own memory and for higher-level tables
+  constexpr u64 kKept = 6;  // number of tables to keep for the image's own memory and for higher-level tables
   const SpinlockGuard lock(mmu_lock);
   const TranslationSpace* const space = _ksq_mmu_space_for_range(page, count);
   if (!space) return false;

@@ -10,7 +10,7 @@
 
     .section .text.dcache_op_poc, "ax"
     .globl dcache_op_poc
-dcache_op_poc:  // (1 clean, 2 invalidate, 3 both), by set and way up to the point of coherency
+dcache_op_poc:  // x0: 1 clean, 2 invalidate, 3 both; by set and way up to the point of coherency
     dsb sy
     mrs x1, clidr_el1
     ubfx x2, x1, #24, #3  // level of coherency

@@ -1,4 +1,5 @@
-// Connects the replacements for chip and threads with the others, so that a test only links those that it uses.
+// Connects the replacements for unit tests: the simulated chip, the simulated threads and the others call each other
+// through these hooks, so that a test only links those that it uses.
 #pragma once
 #include "common/types.h"
 

@@ -1,4 +1,5 @@
-// Simulates a core that runs a thread with interrupts enabled. Tests that simulate an interrupt handler set both flags.
+// Simulates a core that runs a thread with interrupts enabled. To simulate an interrupt handler, tests call
+// native_run_handler or set both flags to false.
 #include "kernel/native/interrupts.h"
 
 #include "kernel/core/interrupts.h"

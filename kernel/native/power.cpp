@@ -1,4 +1,4 @@
-// Neither the processor nor its host ever sleeps.
+// Power functions for unit tests, in which neither the coprocessor nor its host ever sleeps.
 #include "kernel/power/power.h"
 
 KSQ_status KSQ_power_register_callback(KSQ_power_callback, void*) { return KSQ_ST_OK; }

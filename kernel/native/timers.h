@@ -1,4 +1,4 @@
-// Timer calls in unit tests. The clock stands still until the test lets a timer call expire.
+// Timer calls in unit tests. The clock only advances when the test lets a timer call expire.
 #pragma once
 #include "common/types.h"
 

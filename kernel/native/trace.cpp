@@ -1,4 +1,4 @@
-// The trace is always off.
+// Replaces the kernel's trace in unit tests, where it is always off.
 #include <cstdlib>
 
 #include "kernel/core/interrupts.h"

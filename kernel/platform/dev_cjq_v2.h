@@ -15,7 +15,7 @@ struct ControlBlock : KSQ_dev_handle {
   KSQ_status start();
   void suspend(u32 state);
   void resume(u32 state);
-  // Variants for a wait in which the core keeps its registers. Interrupts must be masked.
+  // Shorter forms of suspend and resume, for a wait in which the core keeps its registers. Interrupts must be masked.
   void begin_wait() {
     if (!may_sleep_) change_may_sleep(true);
   }

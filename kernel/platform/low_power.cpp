@@ -52,7 +52,8 @@ bool host_has_spoken_since(u32 request) {
   return _ksq_power.requested != request || _ksq_power.changed_hosts || _ksq_mgmt_has_words();
 }
 
-// Only returns after a wait. After a power-down, _ksq_arch_hibernate returns a second time.
+// Powers the core down or waits for an interrupt, and returns only after a wait. After a power-down, the core continues
+// where _ksq_arch_hibernate returns a second time.
 void power_down(u32 state) {
   _ksq_dcache_clean_whole();
   // Must be last, since the host may then switch off the power.

@@ -29,7 +29,8 @@ extern const KSQ_dev_method kPlatformMethods[3];
 
 void KSQ_platform_hibernate(u32 state);
 void KSQ_platform_resume(u32 state);
-// Optimised variants for KSQ_POWER_NAP on a core that keeps its registers, since such naps are frequent.
+// Optimised functions for entering and leaving KSQ_POWER_NAP on a core that keeps its registers, since such naps are
+// frequent.
 void _ksq_platform_begin_nap();
 void _ksq_platform_end_nap();
 

@@ -108,7 +108,7 @@ class PowerThreadTest : public testing::Test {
   }
 };
 
-TEST_F(PowerThreadTest, CallsCallbacksInOrderAndInReverse) {
+TEST_F(PowerThreadTest, CallsCallbacksInReverseForLowerStates) {
   _ksq_power_request_local_state(KSQ_POWER_ON);
   EXPECT_EQ(next(), "a1>33 b1>33 ack33 ");
   _ksq_power_request_local_state(KSQ_POWER_QUIESCED);
@@ -206,7 +206,7 @@ TEST_F(PowerThreadTest, ReportsTheEffectsOfAChange) {
   EXPECT_EQ(_ksq_power_unregister_callback(note_meaning), KSQ_ST_OK);
 }
 
-// On every path through the intermediate states.
+// Tests every path through the intermediate power states.
 TEST_F(PowerThreadTest, ReportsTheBeginningAndEndOfASleep) {
   const auto note_sleep = [](void*, const KSQ_power_change& change) {
     if (change.begins_sleep) story += "sleeps ";

@@ -60,7 +60,8 @@ KSQ_status _ksq_power_register_route_callback(u32 route, KSQ_power_callback func
 
 KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback function, void* context) {
   if (route >= _ksq_power.host_count) return KSQ_ST_NOT_FOUND;
-  // does not use the lock: the caller may be the one who handles the host's messages for a transition in progress
+  // The lock is not taken, since the calling thread may be needed to handle the host's messages for a transition in
+  // progress.
   const InterruptsOff whole;
   _ksq_power.hosts[route].primary = {function, context};
   return KSQ_ST_OK;

@@ -6,8 +6,8 @@
 
 struct ManagementRecord;
 
-// Describes a power change to callbacks. The way back has the same flags as the way there: they show what was lost and
-// must be restored.
+// Describes a power change to callbacks. The change back to the higher state has the same flags as the change to the
+// lower one: they show what was lost and must be restored.
 struct KSQ_power_change {
   u32 from, to;  // KSQ_power_state values
   // A change that was not requested; the host is not notified, and the next interrupt ends it.
@@ -27,8 +27,8 @@ using KSQ_power_callback = void (*)(void* context, const KSQ_power_change& chang
 // Register callbacks for the coprocessor's own state, for the host's state on route 0, and for the host's state on any
 // route.
 KSQ_status KSQ_power_register_callback(KSQ_power_callback function, void* context);
-// Not called for naps in which the core keeps its state. Prefer this function, since each additional callback makes
-// naps more expensive.
+// Registers a callback that is not called for naps in which the core keeps its state. Prefer this function, since each
+// callback that is called for naps makes them more expensive.
 KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_register_ap_callback(KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_register_route_callback(u32 route, KSQ_power_callback function, void* context);
@@ -49,7 +49,7 @@ u32 _ksq_power_local_state();
 u32 _ksq_power_state_being_entered();
 u32 KSQ_power_remote_state(u32 route = 0);
 
-// How the image idles.
+// Selects how the image idles.
 enum KSQ_platform_mode : u32 {
   KSQ_PLATFORM_IDLE = 0,           // in state 16
   KSQ_PLATFORM_WAITS = 2,          // like KSQ_PLATFORM_IDLE, but with the platform's wait function

@@ -64,8 +64,7 @@ enum KSQ_stop_code : u32 {
   KSQ_STOP_FATAL = 6,  // also used for requests by the host
 };
 
-// Messages of the host on endpoint 1, in addition to BufferWord: KSQ_CRASH_MESSAGE_LOG_STOP, KSQ_CRASH_MESSAGE_LOG and
-// this one.
+// A message of the host on endpoint 1, in addition to BufferWord, KSQ_CRASH_MESSAGE_LOG_STOP and KSQ_CRASH_MESSAGE_LOG.
 constexpr u64 kClearCrashLog = 0x10000;
 
 // Sections written by the kernel.

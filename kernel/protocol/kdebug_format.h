@@ -46,7 +46,7 @@ enum KdebugRequest : u32 {
 
 // Messages from the coprocessor.
 enum KdebugNotice : u32 {
-  kKdebugCapacityIs = 1,  // the coprocessor has no ring of its own
+  kKdebugCapacityIs = 1,  // sent if the coprocessor has no ring of its own
   kKdebugRingIs = 2,
   kKdebugFilterIs = 3,  // physical address
   kKdebugReady = 4,     // write index

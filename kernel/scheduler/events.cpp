@@ -3,7 +3,8 @@
 #include "kernel/scheduler/scheduler.h"
 
 namespace {
-// Also cancels a wait that is only announced. Returns whether the woken thread should preempt the running one.
+// Wakes a thread, or cancels a wait that it has only announced. Returns whether the thread should preempt the running
+// one.
 bool wake(_ksq_thread* thread) {
   const bool is_blocked = thread->kq_state == KSQ_THRSTATE_BLOCKED;
   forget_event(thread);

@@ -28,7 +28,7 @@ class RunQueues {
     if (Queue::remove(thread)) ready_ &= ~(u64{1} << thread->priority);
   }
 
-  // Moves the thread to the back of its queue and returns the one that is now at the front.
+  // Moves the thread to the back of its queue, and returns the first thread of this queue.
   _ksq_thread* next_equal(_ksq_thread* thread) {
     Queue::remove(thread);
     queues_[thread->priority].append(thread);

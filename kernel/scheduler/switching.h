@@ -1,4 +1,4 @@
-// What threads and interrupt handlers ask of the scheduler.
+// The scheduler's functions for threads and interrupt handlers.
 #pragma once
 #include "kernel/status.h"
 

@@ -14,8 +14,8 @@ struct _ksq_thread : Link<struct RunList>, Link<struct EventList> {
   u8 base_priority;
   u8 mode;
   KSQ_status wait_status;  // result of the last wait
-  // What the thread waits on: an event (any address, used only as an identifier), a semaphore or a lock. In a runnable
-  // thread: the event for which it has announced a wait.
+  // The object that the thread waits on: an event (any address, used only as an identifier), a semaphore or a lock. In
+  // a runnable thread: the event for which it has announced a wait.
   u64 kq_wait_obj;
   ThreadFrame* context;
   _ksq_semaphore_nub nub;

@@ -10,7 +10,8 @@ const _ksq_lock* awaited_lock(const _ksq_thread& thread) {
   return reinterpret_cast<const _ksq_lock*>(thread.kq_wait_obj);
 }
 
-// A lock's owner inherits the highest priority of its waiters. Otherwise, threads in between would delay them.
+// Returns the thread's priority. The owner of a lock inherits the highest priority of the lock's waiters; otherwise,
+// threads with priorities in between would delay them.
 u8 priority_of(const _ksq_thread* thread) {
   u8 priority = thread->base_priority;
   for (const _ksq_thread& waiter : _ksq_scheduler.lock_waiters)

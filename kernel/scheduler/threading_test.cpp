@@ -1,5 +1,5 @@
-// Runs random programs on the kernel and on a model that follows one rule: the runnable thread with the highest priority
-// runs; of several, the one that has waited longest.
+// Runs random programs on the kernel and on a model that follows one rule: the runnable thread with the highest
+// priority runs; among equal ones, the thread that has waited longest.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -63,7 +63,7 @@ Program random_program(std::mt19937& random) {
   return program;
 }
 
-// What the test does to wake threads whenever all of them are blocked.
+// Steps with which the test wakes threads whenever all of them are blocked.
 constexpr Step kRescue[] = {{Step::signal, 0}, {Step::signal, 1}, {Step::wake_all, 0}, {Step::wake_all, 1}};
 
 class Model {

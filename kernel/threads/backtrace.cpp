@@ -21,7 +21,7 @@ u32 walk(u64 frame, std::span<u64> output, u32& count) {
     if (frame == 0) return kChainHasNullFrame;
     if (!is_readable(frame)) return kChainHasBadFrame;
     const FrameRecord record = *reinterpret_cast<const FrameRecord*>(frame);
-    if (ends_chain(record.previous)) break;  // of the first function, which nobody called
+    if (ends_chain(record.previous)) break;  // the thread's first function has no caller
     if (count + 1 == output.size()) return kChainTooLong;
     const bool is_code = _ksq_vm_is_executable(record.return_address);
     const u64 to_call_site = is_code ? 4 : 3;  // 3 marks an address that is not executable

@@ -30,7 +30,7 @@ Calls walk(u64 frame_pointer, u32 capacity, KSQ_status expected = KSQ_ST_OK) {
   return {output, output + count};
 }
 
-TEST(Backtrace, TellsWhyItEnds) {
+TEST(Backtrace, ReportsWhyItEnds) {
   constexpr u64 kEnd = kEndOfCallChain + 0x55;  // the lowest byte does not matter
   const struct {
     std::vector<u64> frames;  // from word 0 on: where the caller's frame is, and where it called from
@@ -52,7 +52,7 @@ TEST(Backtrace, TellsWhyItEnds) {
   EXPECT_EQ(walk(kEndOfCallChain, 8), Calls{0x1800}) << "a thread that has yet to run";
 }
 
-TEST(Backtrace, NeedsRoom) {
+TEST(Backtrace, RejectsABufferThatIsTooSmall) {
   std::ranges::copy(Calls{address_of(0), 0x1104}, stack);
   EXPECT_EQ(walk(address_of(0), 0, KSQ_ST_TOO_SMALL), Calls{});
   EXPECT_EQ(walk(address_of(0), 1, KSQ_ST_TOO_SMALL), Calls{kChainTooLong});

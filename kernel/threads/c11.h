@@ -33,7 +33,8 @@ int cnd_broadcast(cnd_t* condition);
 
 void call_once(once_flag* flag, void (*function)());
 
-// Up to 16 keys. Each thread has its own values; the start-up context has none: setting one does nothing.
+// Thread-specific storage with up to 16 keys. Each thread has its own values; the start-up context has none: setting
+// one does nothing.
 int tss_create(tss_t* key);
 KSQ_status tss_set(tss_t key, void* value);  // KSQ_ST_NO_KEY if the key was never created
 void* tss_get(tss_t key);

@@ -5,7 +5,7 @@
 // Runs the terminator in a thread of its own, named "Terminator".
 KSQ_status KSQ_terminator_thread_init(void* stack_base = nullptr, u64 stack_size = 2048, u32 priority = 15);
 
-// Alternatively, runs it on an existing workloop: call this function, then add the source to that workloop.
+// Alternatively, runs the terminator on an existing workloop: call this function, then add the source to that workloop.
 KSQ_status _ksq_terminator_once_init();
 extern KSQ_queue_event_source _ksq_terminator_source;
 

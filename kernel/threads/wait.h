@@ -16,7 +16,8 @@ void wait_until(const void* object, Condition holds) {
   }
 }
 
-// The same with a timeout, or KSQ_WAIT_FOREVER. Returns whether the condition holds.
+// Waits until the condition holds, or until the timeout ends (KSQ_WAIT_FOREVER: no timeout). Returns whether the
+// condition holds.
 template <typename Condition>
 bool wait_until(const void* object, u32 microseconds, Condition holds) {
   if (holds()) return true;

@@ -41,7 +41,8 @@ struct Decrementer : KSQ_dev_handle {
 
   void (*callback_)(void*) = nullptr;
   void* argument_ = nullptr;
-  // For an armed timer: 1 plus the number of ticks after the current step. An expired timer is still switched on.
+  // State of the timer. While it is armed: 1 plus the number of ticks after the current step. An expired timer is still
+  // switched on.
   static constexpr u64 kOff = 0, kLastStep = 1, kExpired = ~u64{0};
   u64 progress_ = kOff;
 };

@@ -8,7 +8,7 @@
 #include "kernel/trace/pulvo.h"
 
 struct Accounts {
-  // The end of one context is the beginning of the next one. Times are in ticks of the core's counter.
+  // Ends the current context's period and begins that of the next context. Times are in ticks of the core's counter.
   [[gnu::always_inline]] void pass_to(AccountingBlock* next, u64 now) {
     current->cpu.ticks += now - began;
     current = next;
@@ -21,7 +21,7 @@ struct Accounts {
   // Switching to a thread uses an exception that takes less than a tick. The reader of the accounts adds it to the
   // exceptions.
   [[gnu::always_inline]] void enter_thread(const _ksq_thread* next, u64 now) { enter(next->accounting, now); }
-  // Called after an interrupt.
+  // Returns to the account of the running thread after an interrupt.
   [[gnu::always_inline]] void go_on(u64 now) { pass_to(running(), now); }
 
   [[gnu::always_inline]] void begin_masked(u64 now) {

@@ -28,7 +28,7 @@ struct PulvoTrace {
   PulvoRing ring;
   KSQ_dev_handle* listener = nullptr;
   bool accounts = false;
-  u32 flags = 0;  // events that the application wants to trace
+  u32 flags = 0;  // filter flags that the application has set
 };
 constinit PulvoTrace _ksq_pulvo_trace;
 

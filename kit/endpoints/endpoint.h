@@ -69,7 +69,7 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
   // If the report offers a session, returns its properties, otherwise null.
   virtual Ref<ZLKDictionary> read_offer(const Packet& report) const = 0;
   static Ref<ZLKString> published_name(Bytes report);  // at the beginning of the report
-  // Whether commands to unknown sessions are answered.
+  // Returns whether commands to unknown sessions are answered.
   virtual bool answers_strangers() const { return true; }
 
   MailboxSharedMemoryEndpoint transport_;

@@ -46,7 +46,7 @@ class _ZLKMailboxEndpoint : public _ZLKEndpoint {
   void receive_all();
 
   const MailboxRouteRecord& record_;
-  KSQ_endpoint_record table_[2]{};  // used by the kernel as long as the route exists
+  KSQ_endpoint_record table_[2]{};  // the kernel uses this table until the route is destroyed
   u32 route_ = KSQ_ANY_ROUTE;
   Ref<ZLKMailboxEventSource> words_;
 };

@@ -33,7 +33,7 @@ class ZLKCommand {
   // sent later.
   void reply(IoStatus status, Bytes data = {}) const;
 
-  // Whether the sender has provided a buffer for the answer.
+  // Returns whether the sender has provided a buffer for the answer.
   bool has_buffer() const { return buffers_ && buffers_->has_output(); }
 
   const u16 type;
@@ -130,7 +130,7 @@ class ZLKEndpointInterface : public ZLKService {
   Statistics statistics_;
 };
 
-// The class of the sessions that endpoints create. The host knows them by this name.
+// The class of the sessions that endpoints create. Its name is sent to the host.
 class ZLKMailboxSharedMemoryEndpointInterface final : public ZLKEndpointInterface {
   KIT_CLASS(ZLKMailboxSharedMemoryEndpointInterface, ZLKEndpointInterface);
 };

@@ -37,7 +37,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   // Sends the message later if necessary, unless it is too long. The flags are those of the record (iop_ringbuffer.h).
   IoStatus send_surely(std::span<const Bytes> parts, u32 interface, u32 flags = 0);
   void do_later(std::function<void()> work);  // runs on "q"
-  // Counts how often the other side has connected. It no longer knows commands that it sent before.
+  // Counts how often the other side has connected. Commands from earlier connections must not be answered.
   u32 life() const { return __atomic_load_n(&life_, __ATOMIC_ACQUIRE); }
 
  private:
@@ -72,7 +72,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   u32 life_ = 0;
   u32 tasks_ = 0;  // number of words that wait for "q"
   bool was_connected_ = false;
-  bool rings_later_ = false;  // because the link was stopped
+  bool rings_later_ = false;  // a doorbell must be sent as soon as the link is no longer stopped
 
   _ksq_lock answers_;  // protects the members below
   std::vector<Kept> kept_answers_;

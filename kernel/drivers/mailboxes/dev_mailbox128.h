@@ -18,8 +18,8 @@ union MailboxControl {
 };
 
 // The registers and mask bits of a mailbox in its window. `kind` is 1 for receiving and 0 for the host route's outbox.
-// Block index 0 serves the host, each other index serves a coprocessor. In a peer's block, the first registers are
-// those for this side.
+// Block index 0 serves the host, each other index serves a coprocessor. If `remote` is set, the block belongs to a
+// peer, and its first registers serve this side.
 struct MailboxLayout {
   static MailboxLayout of(u32 kind, u32 index, bool remote);
 

@@ -192,7 +192,8 @@ KSQ_status Mailbox::send(const MailboxMessage* message, u32 timeout, const bool*
   return send_when_there_is_room(*message, timeout, wanted);
 }
 
-// Each time there is room, all waiting threads try again, so that none depends on what the others do.
+// Sends a message, and waits for room if necessary. Whenever there is room, all waiting threads retry: if only one were
+// woken and timed out, the others would keep waiting beside free room.
 KSQ_status Mailbox::send_when_there_is_room(const MailboxMessage& message, u32 timeout, const bool* wanted) {
   KSQ_status status = KSQ_ST_FULL;
   const auto is_over = [&] {

@@ -7,7 +7,7 @@
 
 struct KSQ_power_change;
 
-// Defined by the image. Interrupt line 0: none.
+// Settings that the image defines. Interrupt line 0: the mailbox has no such line.
 struct MailboxSettings {
   InterruptController* interrupt_controller = nullptr;  // null: uses KSQ_dev_wrapper_icu
   u32 kind = 1;                                         // 1: receives (inbox); 0: the host route's outbox
@@ -92,7 +92,7 @@ constexpr Mailbox::Mailbox(const RegisterWindow& window, const MailboxSettings& 
 
 extern Mailbox KSQ_DEV_WRAPPER_INBOX, KSQ_DEV_WRAPPER_OUTBOX;  // for messages from and to the host
 
-// Operations 3, 4, 8 and 9 of any mailbox device.
+// Call the operations 3, 4, 8 and 9 of any mailbox device.
 KSQ_status _ksq_mailbox_set_callback(KSQ_dev_handle* mailbox, void (*callback)(void*), void* context);
 KSQ_status _ksq_mailbox_send(KSQ_dev_handle* mailbox, const MailboxMessage* message, u32 timeout,
                              const bool* wanted = nullptr);  // null: the message is always sent

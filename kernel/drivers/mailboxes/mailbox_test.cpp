@@ -166,8 +166,8 @@ TEST_F(MailboxTest, WaitsForRoomUntilItsTimeout) {
   }
 }
 
-// There is room for both senders, but the first one to wake up gives up.
-TEST_F(MailboxTest, SenderThatGivesUpLeavesRoomToOthers) {
+// There is room for both waiting senders, but the first one that wakes up times out.
+TEST_F(MailboxTest, SenderThatTimesOutLeavesRoomToOthers) {
   fill(outbox);
   while_waiting = [&] {
     while_waiting = [&] { EXPECT_EQ(host.receive()->payload, 1u); };

@@ -46,7 +46,7 @@ class CommandBus::Program {
   u32 held_ = kNothing;
 };
 
-// The limits include the address, the first byte and the check code.
+// Returns whether a transfer fits into the FIFOs, including the address, the first byte and the check code.
 bool CommandBus::fits(u32 write_size, u32 read_size) const {
   return write_size + check_size() + 2 <= largest_write && read_size + check_size() <= largest_read;
 }
@@ -85,7 +85,7 @@ KSQ_status CommandBus::transfer(std::span<const u32> commands, u8* buffer, u32 s
   return KSQ_ST_OK;
 }
 
-// Writes two pieces, then reads. Each part may be empty.
+// Writes `first` and `rest` to the chip, then reads `reply`. Each of them may be empty.
 KSQ_status CommandBus::exchange(u32 address, std::span<const u8> first, std::span<const u8> rest,
                                 std::span<u8> reply) {
   const Turn turn(*this);

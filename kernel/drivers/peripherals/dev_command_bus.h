@@ -13,7 +13,7 @@
 #include "kernel/threads/semaphore.h"
 #include "kernel/time/timer.h"
 
-// Defined by the image. Times are in microseconds.
+// Settings that the image defines. Times are in microseconds.
 struct CommandBusSettings {
   u32 line = 0;           // interrupt line
   u32 poll_interval = 0;  // 0: the master signals the end of a transfer with an interrupt

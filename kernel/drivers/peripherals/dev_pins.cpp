@@ -178,7 +178,7 @@ void PinController::release(u32 pin, u32 group) {
   interrupt->in_use = false;
 }
 
-// Returns the group that already serves the bank, or the one with the fewest banks.
+// Returns the interrupt group that already serves the bank, otherwise the group with the fewest banks.
 u32 PinController::choose_group(u32 bank) const {
   u32 chosen = kNoGroup;
   for (u32 group = 0; group < kGroups; ++group) {
@@ -190,7 +190,8 @@ u32 PinController::choose_group(u32 bank) const {
   return chosen;
 }
 
-// Attaching a line may allocate memory, so interrupts are not masked meanwhile. Events of that time stay pending.
+// Adds the bank to an interrupt group. Attaching the group's interrupt line may allocate memory, so interrupts are not
+// masked meanwhile; events that occur then stay pending.
 u32 PinController::join_group(u32 bank) {
   u32 number;
   bool is_first;

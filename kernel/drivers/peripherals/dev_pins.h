@@ -49,12 +49,11 @@ struct PinController : KSQ_dev_handle, PinSettings {
   KSQ_status start();
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  // The interrupt descriptor is copied; modes without interrupts need none. For the other modes, the function may
-  // allocate memory.
+  // Sets up a pin. Interrupt modes need a descriptor, which is copied; for them, the function may allocate memory.
   KSQ_status configure(u32 pin, u32 configuration, const KSQ_pin_interrupt* interrupt);
   KSQ_status set_level(u32 pin, u32 level);
   KSQ_status get_level(u32 pin, u8* level);
-  // Only for pins that were configured with an interrupt mode.
+  // Switches a pin's interrupts off or on. The pin must have been configured with an interrupt mode.
   KSQ_status set_interrupt_mode(u32 pin, u32 is_off);
 
  private:

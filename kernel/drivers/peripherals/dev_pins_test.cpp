@@ -33,7 +33,7 @@ struct PinTest : testing::Test {
   int calls = 0;
 };
 
-TEST_F(PinTest, ApplyTheirConfigurationWord) {
+TEST_F(PinTest, AppliesTheConfigurationWord) {
   const struct {
     u32 before, configuration, after;
   } cases[] = {
@@ -57,7 +57,7 @@ TEST_F(PinTest, ApplyTheirConfigurationWord) {
   EXPECT_EQ(pins.configure(512, 0, nullptr), KSQ_ST_INVALID);
 }
 
-TEST_F(PinTest, AreSelectedWhileTheirSettingsChange) {
+TEST_F(PinTest, SelectsPinsWhileTheirSettingsChange) {
   model.logs = true;
   EXPECT_EQ(pins.configure(1, 0x1'0007, nullptr), KSQ_ST_OK);
   EXPECT_EQ(pins.configure(1, 0x2'000B, nullptr), KSQ_ST_OK);
@@ -66,7 +66,7 @@ TEST_F(PinTest, AreSelectedWhileTheirSettingsChange) {
   EXPECT_EQ(words, (std::vector<u64>{0x200, 0x7'022E, 0x7'060E, 0x7'040E}));
 }
 
-TEST_F(PinTest, DriveAndReadLevels) {
+TEST_F(PinTest, DrivesAndReadsLevels) {
   std::vector<bool> heard;
   model.output(71) = [&](bool level) { heard.push_back(level); };
   EXPECT_EQ(pins.configure(71, KSQ_PIN_OUTPUT, nullptr), KSQ_ST_OK);
@@ -79,7 +79,7 @@ TEST_F(PinTest, DriveAndReadLevels) {
   EXPECT_EQ(level, 1);
 }
 
-TEST_F(PinTest, InterruptInTheirConfiguredMode) {
+TEST_F(PinTest, InterruptsInTheConfiguredMode) {
   for (const auto& [configuration, told] :
        {std::pair<u32, int>{0x804, 1}, {0x805, 1}, {0x806, 2}, {0x800, 0}}) {
     ASSERT_EQ(configure(117, configuration), KSQ_ST_OK);
@@ -98,7 +98,7 @@ TEST_F(PinTest, InterruptInTheirConfiguredMode) {
   EXPECT_EQ(configure(10, KSQ_PIN_RISES), KSQ_ST_OK);
 }
 
-TEST_F(PinTest, IgnoreChangesUntilSettled) {
+TEST_F(PinTest, IgnoresChangesUntilThePinHasSettled) {
   ASSERT_EQ(configure(1, KSQ_PIN_RISES, {.mode = 1, .settle_time = 500}), KSQ_ST_OK);
   EXPECT_EQ(pulse(1) + pulse(1), 1);
   board.run_for(500 * soc::kMicrosecond);

@@ -25,7 +25,7 @@ struct RandomGenerator : KSQ_dev_handle {
   KSQ_status control(u32 selector, u64 argument, void* result);
   void instantiate();  // starts again with the same seed, which repeats the earlier output
   KSQ_status read(u32 flags, u8* output, u32* length);
-  // Must not be called while another thread reads. KSQ_ST_UNKNOWN_STATE: the input is refused.
+  // Must not be called while another thread reads random numbers. Returns KSQ_ST_UNKNOWN_STATE if the input is refused.
   KSQ_status reseed(std::span<const u8> entropy, std::span<const u8> additional);
 
  private:

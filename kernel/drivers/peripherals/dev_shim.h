@@ -45,7 +45,7 @@ class DmaShim : public KSQ_dev_handle {
   Channel* channels_[2][kMostChannels]{};  // by direction and number
 };
 
-// Defined by the image.
+// Settings of a channel, which the image defines.
 struct ShimChannelSettings {
   u32 number = 0;
   ShimDirection direction = ShimDirection::receive;

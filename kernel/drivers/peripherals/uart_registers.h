@@ -28,7 +28,7 @@ union Fifo {
   static constexpr u64 offset = 0x08;
   u32 word = 0;
   Bit32<0> enabled;
-  Bit32<1> reset_receiver;  // this bit and the next one clear themselves
+  Bit32<1> reset_receiver;  // the hardware clears both reset bits
   Bit32<2> reset_transmitter;
   Field32<6, 7> transmit_level;  // number of remaining bytes for the transmit interrupt, in units of four
 };
@@ -54,7 +54,7 @@ union Events {
   Bit32<6> line_status;
 };
 
-// Cleared by reading.
+// Error bits. Reading the register clears them.
 enum LineStatus : u32 { kOverrun = 1, kParity = 2, kFraming = 4, kBreak = 8 };
 using Line = WordRegister<0x14>;
 

@@ -12,6 +12,7 @@ using Manager = PowerManager;
 }  // namespace
 
 // clang-format off
+// The number at the end of each line is the position of its first method.
 KSQ_METHODS kPowerManagerMethods[33] = {
     method<&Manager::control>, _ksq_dev_bad_method, _ksq_dev_bad_method,                           // 0
     method<&Manager::set_state>, method<&Manager::get_state>,                                      // 3

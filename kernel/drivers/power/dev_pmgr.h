@@ -16,7 +16,7 @@ enum KSQ_device_state : u32 {
   KSQ_DEVICE_OFF = 0,
   KSQ_DEVICE_CLOCK_GATED = 1,
   KSQ_DEVICE_ON = 2,
-  KSQ_DEVICE_UNKNOWN = 3,  // only returned
+  KSQ_DEVICE_UNKNOWN = 3,  // only returned, never accepted as an argument
 };
 
 // All operations return KSQ_ST_NOT_FOUND for an unknown device, and KSQ_ST_BAD_STATE if the device does not have the

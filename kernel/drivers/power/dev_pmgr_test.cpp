@@ -58,7 +58,7 @@ TEST_F(PowerManagerTest, RefusesUnknownDevicesAndMissingRegisters) {
   EXPECT_EQ(device.power_state, kState + 8);
 }
 
-// The operation that writes a field directly precedes the one that reads it.
+// `position` belongs to the operation that writes the field. The next position reads the field.
 TEST_F(PowerManagerTest, AccessesEachFieldWithItsOperation) {
   struct Case {
     u32 position;

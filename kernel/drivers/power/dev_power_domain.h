@@ -5,7 +5,7 @@
 #include "kernel/scheduler/lock.h"
 #include "kernel/time/timer.h"
 
-// Defined by the image. Times are in microseconds.
+// Settings that the image defines. Times are in microseconds.
 struct PowerDomainSettings {
   u64 control_offset = 0;
   u32 on_mask = 0;  // bits of the control register that are set while the domain is enabled
@@ -40,7 +40,8 @@ struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
   KSQ_status start(PowerDomain* parent = nullptr);  // a domain shares its parent's lock
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  // Calls are counted. A forced change takes effect at once and does not change the count.
+  // enable() and release() count the domain's users. A forced change takes effect at once and does not change the
+  // count.
   void enable(bool forced = false);
   void release(bool forced = false);
   void enable_and_wait(bool forced = false);

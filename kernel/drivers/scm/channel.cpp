@@ -1,4 +1,4 @@
-// A channel's program, result ring and runs.
+// A sequencer channel's program, result ring and runs.
 #include "kernel/core/interrupts.h"
 #include "kernel/drivers/scm/driver.h"
 #include "kernel/memory/cache.h"
@@ -13,8 +13,8 @@ void wait_until_ready(const Sequencer& scm, u32 channel) {
   if (!wait_until(scm.limit_ticks, [&] { return is_ready(scm, channel); })) KSQ_abort("SCMto:%u", channel);
 }
 
-// The hardware writes up to the consumer address, which is the word before the next unread entry. It never changes this
-// register.
+// Returns the value for the channel's consumer register: the address of the word before the next unread entry. The
+// hardware writes up to this word, and never changes the register.
 u64 consumer_of(const scm_channel& state) { return state.ring_address + sizeof(u32) * state.index; }
 
 KSQ_status set_consumer(const Sequencer& scm, u32 channel, scm_channel& state) {

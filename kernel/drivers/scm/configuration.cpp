@@ -1,4 +1,4 @@
-// Configures and releases channels.
+// Configures and releases the channels of a register-transfer sequencer.
 #include <algorithm>
 
 #include "kernel/core/interrupts.h"
@@ -10,7 +10,7 @@
 
 namespace sequencer {
 namespace {
-constexpr u32 kLines = 16;  // of each type
+constexpr u32 kLines = 16;  // number of trigger lines of each type
 
 std::span<const scm_trigger> triggers(const scm_channel_config& config) {
   return std::span(config.trigger).first(std::max(config.triggers, 1u));

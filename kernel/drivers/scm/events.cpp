@@ -1,4 +1,4 @@
-// Notifies the channels' owners of events, and handles errors of the block.
+// Notifies the owners of a sequencer's channels of events, and handles errors of the sequencer.
 #include <bit>
 
 #include "kernel/core/interrupts.h"
@@ -8,7 +8,7 @@
 namespace sequencer {
 namespace {
 
-// Sets the interrupt bit of one event. Each event is reported once.
+// Enables or disables the interrupt for one event. Each event is reported once.
 void set_interrupt(Control& control, u32 event, bool on) {
   if (event == KSQ_SCM_DONE)
     control.done_interrupt = on;

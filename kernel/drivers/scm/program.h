@@ -1,9 +1,10 @@
-// Loads programs from items of 8, 16 or 32 bits. The channel manages the memory.
+// Loads a sequencer channel's program from items of 8, 16 or 32 bits. The channel manages the memory.
 #pragma once
 #include "kernel/drivers/scm/sequencer.h"
 
-// Loads the items, if there are any, and allocates a ring for as many results, if results are wanted. Buffers that the
-// channel owns are replaced. A fixed buffer is reused and must be large enough (KSQ_ST_TOO_SMALL).
+// Loads the items, if there are any. With `wants_results`, also provides a ring for the `results` words that each run
+// receives. Buffers that the channel owns are replaced. A fixed buffer is reused and must be large enough
+// (KSQ_ST_TOO_SMALL).
 KSQ_status _ksq_scm_load_sequence(Sequencer* scm, u32 channel, const void* items, u32 count, u32 width,
                                   u32 results, bool wants_results);
 

@@ -6,7 +6,7 @@
 struct scm_trigger {
   u32 unused[2];
   u32 line;
-  u32 line_type;                // 0, or any other value for the second type
+  u32 line_type;                // 0: first type; any other value: second type
   u32 first_time, second_time;  // in microseconds; only those of the first trigger are used
 };
 static_assert(sizeof(scm_trigger) == 24);

@@ -1,4 +1,4 @@
-// Starts and resets the block, and controls its power.
+// Starts and resets a register-transfer sequencer, and controls its power.
 #include "kernel/drivers/scm/sequencer.h"
 
 #include "kernel/devices/KSQ_device_methods.h"
@@ -19,7 +19,7 @@ void switch_clock(const Sequencer& scm, u32 state) {
   if (scm.clock_gate && scm.gate) ignore(PowerManager::Methods::set_state(scm.clock_gate, scm.gate, state));
 }
 
-// Resets the block and keeps the settings of its channels.
+// Resets the sequencer and keeps the settings of its channels.
 KSQ_status reset(Sequencer& scm, bool parent_too) {
   const Registers registers(scm);
   const auto until = [&](auto holds) { return wait_until(scm.limit_ticks, holds); };

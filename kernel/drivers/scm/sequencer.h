@@ -94,7 +94,7 @@ struct Sequencer : KSQ_dev_handle, SequencerSettings {
   scm_error_callback on_error = nullptr;
   void* error_context = nullptr;
 
-  // Managed by the driver.
+  // The driver manages the following members.
   _ksq_lock lock;  // protects `users`, `stopped` and the power
   scm_channel** table = nullptr;
   u64 limit_ticks = 0, microsecond_ticks = 0;
@@ -121,11 +121,12 @@ KSQ_status _ksq_scm_release_channel(Sequencer* scm, u32 channel);
 
 KSQ_status _ksq_scm_set_sequence(Sequencer* scm, u32 channel, u64 physical, u32 words, u32 options);
 KSQ_status _ksq_dev_attach_buffer(Sequencer* scm, u32 channel, u32* buffer, u32 words, u32 options = 0);
-// Each run receives `unit_words`. The ring has room for at least `entries` entries.
+// Each run receives `unit_words` words. The ring must have room for at least `entries` entries (KSQ_ST_TOO_SMALL).
 KSQ_status _ksq_scm_set_result_ring(Sequencer* scm, u32 channel, u32* ring, u32 capacity, u32 unit_words,
                                     u32 entries, u32 options);
 
-// These return KSQ_ST_CHANNEL_IDLE, which is not an error, if the channel was not used since its configuration.
+// The following functions return KSQ_ST_CHANNEL_IDLE, which is not an error, if the channel was not used since its
+// configuration.
 constexpr KSQ_status KSQ_ST_CHANNEL_IDLE{0x1000'0001};
 KSQ_status _ksq_scm_result_consume(Sequencer* scm, u32 channel, u32 entries);
 KSQ_status _ksq_scm_result_restart(Sequencer* scm, u32 channel, u32* entries);
@@ -149,7 +150,7 @@ KSQ_status _ksq_scm_disarm_interrupts(Sequencer* scm, u32 channel);
 KSQ_status _ksq_scm_set_aux_word(Sequencer* scm, u32 channel, bool on, u32 value);
 KSQ_status _ksq_scm_set_option_word(Sequencer* scm, u32 channel, bool flag_a, bool flag_b, u32 value);
 KSQ_status _ksq_scm_get_error_status(Sequencer* scm, u64* status);
-// The channel at which the block has stalled.
+// Gets the channel at which the sequencer has stalled.
 KSQ_status _ksq_scm_get_active_channel(Sequencer* scm, u32* channel);
 
 extern const KSQ_dev_method kSequencerMethods[1];

@@ -156,7 +156,7 @@ TEST_F(SequencerTest, ExternalLineStartsRunsUnlessOneIsActive) {
   EXPECT_EQ(entries(), 1u);
 }
 
-TEST_F(SequencerTest, TimerStartsRunsAndThresholdReportsSeveral) {
+TEST_F(SequencerTest, ThresholdHandlerReportsSeveralTimedRuns) {
   prepare();
   attach(KSQ_SCM_THRESHOLD, 3);
   ASSERT_EQ(_ksq_scm_disarm_interrupts(&scm, kChannel), KSQ_ST_OK);
@@ -246,7 +246,7 @@ TEST_F(SequencerTest, IsPoweredWhileAChannelIsInUse) {
   EXPECT_EQ(_ksq_scm_configure_channel(&scm, 4, &config), KSQ_ST_OK);
 }
 
-TEST_F(SequencerTest, StopsTheRunsOfAPreviousStart) {
+TEST_F(SequencerTest, StartDisablesChannelsOfAPreviousStart) {
   prepare();
   ASSERT_EQ(_ksq_scm_set_aux_word(&scm, kChannel, true, 24 * 100), KSQ_ST_OK);
   board.run_for(soc::kMillisecond);
