@@ -30,5 +30,5 @@ void zlk_log_error(const char* what, u32 status);  // logs a failed operation th
       zlk_assertion_failed(__FILE__, __LINE__, condition __VA_OPT__(, ) __VA_ARGS__); \
   } while (false)
 
-// Same kind as kLogStart.
+// Writes the bytes to the log as hexadecimal numbers, in lines of the kind kLogStart.
 void ZLKHexDump(const void* bytes, std::size_t length, const char* prefix = nullptr);

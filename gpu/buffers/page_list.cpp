@@ -1,4 +1,5 @@
-// The host provides a buffer's memory in blocks, but the buffer manager needs a list of pages.
+// Converts the blocks of memory that the host provides for a parameter buffer into the list of pages that the GPU's
+// buffer manager needs.
 #include "gpu/buffers/buffer_manager.h"
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/hardware/gpu_memory.h"

@@ -120,7 +120,8 @@ TEST_F(GpuPageList, IsRebuiltFromTheGivenBlock) {
   }
 }
 
-// Whatever the host writes, the firmware only reads blocks that exist and only adds pages that fit into the list.
+// The firmware only reads blocks that exist, and only adds pages that fit into the list, regardless of the host's
+// values.
 TEST_F(GpuPageList, IgnoresInvalidBlocksAndPagesWithoutRoom) {
   const struct {
     u32 taken, write, pages;

@@ -13,7 +13,7 @@ void bind_buffer(GpuDataMaster side, u32 instance, u32 id);
 void forget_buffer(GpuDataMaster side, u32 instance);
 GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance);
 
-void release_slot(GpuParameterBuffer& buffer);  // until work uses the buffer again
+void release_slot(GpuParameterBuffer& buffer);  // releases the buffer's slot until work uses the buffer again
 // Forgets a buffer that is no longer used; null: releases all slots.
 void KPQParameterBufferCleanup(GpuParameterBuffer* buffer);
 // Call after a GPU restart: marks all buffers that hold unrendered data to be rebuilt once they are empty.

@@ -5,8 +5,9 @@
 void enforce_time_slices();  // stops work whose context has exceeded its time slice if other work is waiting
 // Gives up compute work of the lowest level that ignores a request to stop for too long.
 void limit_compute_time();
-void watch_compute_preemption();  // starts a recovery if the GPU does not stop compute work at all
-void force_stops();               // stops work regularly, for tests
+// Starts a recovery if the GPU does not carry out a request to stop compute work.
+void watch_compute_preemption();
+void force_stops();  // stops work regularly, for tests
 
 // Returns whether running work of a data master should be stopped: because other work of this level is waiting, or
 // because more urgent work runs.

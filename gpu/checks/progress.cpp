@@ -70,8 +70,8 @@ bool has_progress(const DataMaster& master, u32 group) {
   return has_changed;
 }
 
-// A queue without progress is not hung as long as any data master has recently begun or ended work: it may be waiting
-// for that one.
+// Returns the state of a queue without progress. If any data master has recently begun or ended work, the queue is not
+// hung: it may be waiting for that data master.
 GpuProgress::State state_without_progress(const DataMaster& master, u32 group, u64 time) {
   constexpr u32 kInterrupts[kDataMasters] = {0x33'3000, 0x700'0070, 0x1};
   constexpr u64 kPatience = 24'000;

@@ -1,5 +1,5 @@
-// Source 0: the firmware reads these counters itself, when work begins and ends, and regularly on the sampler thread
-// while the other threads are idle.
+// Counter source 0, the firmware's own sampler. It reads counters when work begins and ends, and regularly on the
+// sampler thread while the other threads are idle.
 #pragma once
 #include "common/types.h"
 

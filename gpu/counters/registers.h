@@ -38,7 +38,7 @@ inline bool take_snapshot(u32 tries) {
   return false;
 }
 
-// Whether the counters have been set up since the GPU was last switched on.
+// Not 0 if the counters have been set up since the GPU was last switched on.
 using IsPrepared = WordRegister<0x1FA00>;
 
 // A bit of GpuSharedTable::counter_groups; its other bits are those of GpuCounterSource::flags.

@@ -8,7 +8,7 @@
 struct CounterSession {
   u32 sources = 0;        // a bit for each source that counts
   u32 flags = 0;          // the flags of all these sources combined
-  bool is_begun = false;  // and its sources are not yet enabled: the next work does it
+  bool is_begun = false;  // set from the start command until the next work enables the sources
 };
 extern CounterSession kpqCounterSession;
 

@@ -5,6 +5,6 @@
 
 constexpr u64 kAddressFlags = 0xF;  // bits that the address registers ignore
 
-void save_geometry(GpuGeometryState& state);  // of the selected vertex instance
+void save_geometry(GpuGeometryState& state);  // saves the geometry of the selected vertex instance
 void load_geometry(const GpuGeometryState& state, GpuDataMaster side);
 void count_pages(GpuGeometryState& state);  // updates the number of pages that the saved geometry uses

@@ -1,4 +1,4 @@
-// Completes retired entries: releases their places in the host's rings and, after the last one, the channel.
+// Completes retired entries: releases their places in the host's rings and, after a channel's last entry, the channel.
 #include "gpu/dispatch/dispatch.h"
 #include "gpu/memory/host_memory.h"
 #include "gpu/reports/event_ring.h"
@@ -67,8 +67,8 @@ bool kpqChannelComplete(u32 level, u32 data_master) {
   return has_accepted;
 }
 
-// Handles the host's acknowledgement of a message about a context's work. After the last one, the background thread
-// completes further work.
+// Handles the host's acknowledgement of a message about a context's work. When no acknowledgement is missing, the
+// background thread completes further work.
 void acknowledge(const GpuDeviceControlCommand& command) {
   const auto& answer = command.as<GpuAcknowledgement>();
   GpuChannelContext* const context = host_record(answer.context);

@@ -2,10 +2,12 @@
 #pragma once
 #include "gpu/work/channel.h"
 
-// On the background thread, when the host has rung a doorbell for work. The caller must not hold kpqWorkStateLock.
+// Submits new work after the host has rung a doorbell for it. Called on the background thread. The caller must not hold
+// kpqWorkStateLock.
 void kpqSubmitWork(u32 data_master);
 
-// Background thread. Each returns whether there is new work to dispatch; then the caller has to call kpqRunWork().
+// Called on the background thread. Each function returns whether there is new work to dispatch; then the caller has to
+// call kpqRunWork().
 bool kpqCommandRingSubmit(GpuChannelContext* context, u32 channel, u32 data_master);
 bool kpqChannelAccept(u32 channel);
 bool kpqChannelComplete(u32 level, u32 data_master);
@@ -17,10 +19,10 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
 void kpqSchedulerUnbind(Channel& channel);
 CommandRing command_ring_of(const GpuChannelContext& context);  // of size 0 if the context has none
 
-// Whether some work has to stay in the host's ring until another context has released its channel.
+// Set while some work has to stay in the host's ring until another context has released its channel.
 extern bool kpqChannelIsAwaited;
 
-// Interrupt thread, after kpqRunWork() or an interrupt of the GPU.
+// Called on the interrupt thread after kpqRunWork() or an interrupt of the GPU.
 void kpqCompletionPass();
 
 // Returns the entry to run next, or null if none can run now.

@@ -5,9 +5,9 @@
 // Makes the GPU discard cached entries of a context's page tables if the host has changed them. The caller must hold
 // kpqWorkStateLock.
 void refresh_translation(u32 context);
-void reload_translation(u32 context);  // does the same even if the tables have not changed
+void reload_translation(u32 context);  // discards the cached entries even if the tables have not changed
 
-// Does the same for all contexts, and makes the GPU write its cached data to memory.
+// Makes the GPU discard the cached entries of all contexts, and write its cached data to memory.
 void kpqHALMaintenance();
 // Call after the GPU was switched on: sets the addresses of all page tables.
 void kpqLoadTranslationContexts();

@@ -26,14 +26,14 @@ enum EstimatorMode : u32 { kStartEstimator = 1, kChangeState, kRefreshTemperatur
 
 // Evaluates the time since the last control period ended, then plans and begins the next one.
 void end_period(GpuPowerRecord& record);
-// The same after `periods` control periods without the GPU; at least 1.
+// Like end_period, but after `periods` control periods without the GPU; at least 1.
 void catch_up(GpuPowerRecord& record, u64 periods);
 void arm_period_timer(const GpuPowerRecord& record);
 void tell_figures(const GpuPowerRecord& record);
 
 // Sets the performance state that is currently planned, unless the GPU already has it.
 void run_at_chosen_state(GpuPowerRecord& record);
-// The same for a period with two states: begins with the lower one, then changes to the upper one.
+// Sets the states of a period with two of them: begins with the lower state, then changes to the upper one.
 void switch_in_time(GpuPowerRecord& record);
 void count_residency(GpuPowerRecord& record);  // adds the time since the last call to the current state
 // Reads the energy from the GPU, which loses it when it is switched off.

@@ -4,4 +4,4 @@
 void begin_power_control();  // enables its answers to the firmware
 void set_power_option();     // sets the host's option, if there is one
 
-void kpqHALApplyCoprocessorOption();  // does the same for the coprocessor's control block
+void kpqHALApplyCoprocessorOption();  // sets the host's option in the coprocessor's control block

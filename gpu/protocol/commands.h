@@ -19,7 +19,7 @@ struct GpuTarget;
 struct GpuParameterBuffer;
 struct GpuGeometryState;
 
-// What the firmware does when work is completed. All kinds of work contain this record, at different offsets.
+// How the firmware reports that work is completed. All kinds of work contain this record, at different offsets.
 struct [[gnu::packed]] GpuCompletion {
   GpuPointer<u32> target_word;  // receives the stamp when the target is released
   GpuPointer<u32> stamp_word;   // receives the stamps of a channel in order

@@ -2,7 +2,7 @@
 #pragma once
 #include "gpu/protocol/layout.h"
 
-// Whether a queue makes progress.
+// Shows whether a queue makes progress.
 struct [[gnu::packed]] GpuProgress {
   enum State : u32 { kProgressing, kStalled, kHung };
 

@@ -1,5 +1,5 @@
-// What the host provides when the GPU firmware starts: a message to endpoint 32 with the address of a GpuInitData
-// record. Firmware addresses are virtual addresses that the host has chosen.
+// The data that the host provides when the GPU firmware starts: a message to endpoint 32 with the address of a
+// GpuInitData record. Firmware addresses are virtual addresses that the host has chosen.
 #pragma once
 #include "gpu/protocol/shared_table.h"
 

@@ -61,7 +61,7 @@ struct [[gnu::packed]] GpuSchedulerBlock {
 };
 static_assert(sizeof(GpuSchedulerBlock) == 0xB4);
 
-// How many times stopping work took less than 0.5, 1, 2, 4 or 10 milliseconds, or longer.
+// The number of times that stopping work took less than 0.5, 1, 2, 4 or 10 milliseconds, or longer.
 struct [[gnu::packed]] GpuLatencyHistogram {
   u32 counts[6];
 };

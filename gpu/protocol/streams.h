@@ -86,9 +86,9 @@ union GpuStreamWord {
   Bit32<6> from_registers;
 };
 
-// Addresses at which the host wants to read when work began and ended. GpuTimeRange collects the first start and the
-// last end of several pieces of work, in ticks. GpuStampPlaces contains the times of a single one in nanoseconds, in
-// memory that the GPU can read.
+// Addresses at which the firmware stores for the host when work began and ended. GpuTimeRange collects the first start
+// and the last end of several pieces of work, in ticks. GpuStampPlaces contains the times of a single one in
+// nanoseconds, in memory that the GPU can read.
 struct [[gnu::packed]] GpuTimeRange {
   GpuPointer<u64> first, last;
 };

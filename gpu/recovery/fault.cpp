@@ -112,8 +112,8 @@ void forget_culprit(GpuRecovery& info) {
 }
 }  // namespace
 
-// The lock makes other threads finish what they are starting on the GPU. Otherwise that work would be lost without
-// being reported.
+// Takes the lock, so that other threads first finish starting their work on the GPU. Otherwise that work would be lost
+// without being reported.
 void find_fault(GpuRecovery& info) {
   constexpr u32 kVariant2 = 2;
   if (!kpqPerformanceState) return;

@@ -3,7 +3,7 @@
 #pragma once
 #include "gpu/protocol/device_control.h"
 
-// On the background thread. The caller must not hold kpqWorkStateLock.
+// Handles the commands in the ring. Called on the background thread. The caller must not hold kpqWorkStateLock.
 void serve_device_control(class HostWork& ring);
 
 // A copy of the host's command.

@@ -14,7 +14,8 @@ enum StopReason : u32 {
 // Stops the instances that run work of this context, or all of these instances if `context` is null.
 void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* context, u32 reason);
 
-// These do the same, unless the host has disabled stopping this data master. The second one stops all instances.
+// Stop work like kpqDataMasterStop, unless the host has disabled stopping this data master. kpqDataMasterStopAll stops
+// all instances.
 void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, u32 instances, u32 reason);
 void kpqDataMasterStopAll(u32 data_master, const GpuChannelContext* context, u32 reason);
 

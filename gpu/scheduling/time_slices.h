@@ -21,7 +21,7 @@ TimeSlice* join_time_slice(const Channel& channel, GpuTimeSlice& record);
 void leave_time_slice(const Channel& channel);
 
 void kpqTimeSliceFree(TimeSlice& slice);
-// full: also frees all slices; otherwise resets only what is necessary after the GPU was switched on.
+// `full`: also frees all slices. Otherwise, resets only what is necessary after the GPU was switched on.
 void kpqTimeSliceReset(bool full);
 
 // Call regularly: frees the slices of idle contexts, and begins a new period for the others.

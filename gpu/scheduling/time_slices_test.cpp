@@ -74,7 +74,7 @@ TEST_F(TimeSlices, AreFreedAfterSomeIdleTime) {
 }
 
 // There can be more contexts with different groups than there are groups.
-TEST_F(TimeSlices, AreFreedForNewContextsIdleOnesFirst) {
+TEST_F(TimeSlices, AreFreedForNewContextsBeginningWithIdleOnes) {
   constexpr u32 kGroups = 64;
   for (u32 i = 0; i < kGroups; ++i) begin(i, i);
   end(10);

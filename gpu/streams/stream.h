@@ -7,8 +7,8 @@
 
 extern u32 kpqIrqPending;  // interrupts of the GPU that no command has handled yet
 
-// On the interrupt thread. Continues the stream of an instance's entry until it has to wait for the GPU, or leaves the
-// instance.
+// Called on the interrupt thread. Continues the stream of an instance's entry until it has to wait for the GPU, or
+// leaves the instance.
 void run_stream(DataMaster& master, u32 instance);
 void resume_streams(DataMaster& master);  // continues the streams whose interrupts have occurred
 
@@ -47,7 +47,7 @@ struct Stream {
   // the GPU has stopped it, and its stream continues later at the distance `resume` from this command.
   void finish(GpuPointer<u32> stamp_word, u32 stamp);
   Next stop(s32 resume);
-  Next begin_later(s32 resume);    // the same for work that has not begun
+  Next begin_later(s32 resume);    // like stop(), for work that has not begun
   Next wait_here(u32 interrupts);  // runs the command again after one of these interrupts
 
   [[noreturn]] static void refuse(u64 address);

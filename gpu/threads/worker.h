@@ -42,7 +42,7 @@ class Worker : public EventWord {
   bool forgets() const { return forgets_; }
   bool is_held() const { return is_held_; }
 
-  // For the recovery thread: request this of several threads, then wait for each of them.
+  // For the recovery thread: call ask_to_hold() or ask_to_go_on() for several threads, then wait_for_answer() for each.
   void ask_to_hold() { kpqPostEvent(*this, hold_); }
   void ask_to_go_on() { kpqPostEvent(*this, release_); }
   void wait_for_answer() { ignore(KSQ_semaphore_wait(&answered_)); }

@@ -34,7 +34,7 @@ struct alignas(128) Channel {
   u32 completed, retired, dispatched, accepted, made;
 
   GpuChannelContext* context;    // null if the channel is free
-  struct TimeSlice* time_slice;  // null if the context had to give up its slice
+  struct TimeSlice* time_slice;  // null if the slice was freed for another context
   CommandRing ring;
   Entry* entries;
   u32 data_master, level, scheduling_class;

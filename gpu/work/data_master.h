@@ -50,7 +50,7 @@ class DataMaster {
   virtual bool stop(u32 instance, u32 reason) = 0;
   // Marks the instance's work as lost after the GPU was restarted. Its stream detects that when it continues.
   virtual void lose(u32 instance) = 0;
-  virtual void lose_stopped(Entry&) {}  // the same for stopped work
+  virtual void lose_stopped(Entry&) {}  // marks stopped work as lost, too
   // Returns the progress of each group of instances.
   virtual std::span<GpuProgress> progress() const = 0;
 
@@ -71,8 +71,8 @@ class DataMaster {
   bool has_ended_pass = false;  // no new work may begin until the next pass
   u64 last_activity = 0;
 
-  // The stamp of the work that is ending. The command that ends the work sets it, and the one that retires the work
-  // writes it to memory.
+  // The stamp of the work that is ending. The command that ends the work sets these members, and the command that
+  // retires the work writes the stamp to memory.
   u32* stamp_word = nullptr;
   u32 stamp = 0;
 
@@ -94,7 +94,7 @@ extern DataMaster* const kpqDataMasters[kDataMasters];
 
 bool is_anything_active();
 void kpqSchedulerReset();  // resets all data masters after a recovery
-void kpqSchedulerStart();  // the same, and marks them as ready; call when the GPU was switched on
+void kpqSchedulerStart();  // also marks them as ready; call when the GPU was switched on
 
 template <typename Visit>
 void DataMaster::kpqRunningEntries(u32 among, Visit visit) const {

@@ -167,7 +167,7 @@ u64 KSQ_mmu_virt_to_phys(VirtualPage page) {
 }
 
 namespace {
-// A valid or invalid entry of a table at any level. Only valid while mmu_lock is held.
+// The table entry that maps a page, and its level. Callers must hold mmu_lock.
 struct Entry {
   Descriptor descriptor;
   u32 shift;

@@ -60,7 +60,7 @@ class ZLKDictionary : public ZLKObject {
   void setObject(const char* key, Ref<ZLKObject> value);     // the text must outlive the dictionary
   ZLKObject* findValue(const ZLKObject& key) const;
   ZLKObject* getObject(const char* key) const;
-  // For callers that keep the value.
+  // Like findValue, but returns a counted reference, for callers that keep the value.
   Ref<ZLKObject> copyObject(const ZLKObject& key) const { return findValue(key); }
   void removeObject(const ZLKObject& key);
   void flushCollection() { std::exchange(entries_, {}); }

@@ -1,6 +1,6 @@
 // Base class of reference-counted objects (common/ref.h). Any thread may add and release references. Derived classes
-// count the existing objects of each class: those that the host knows by name (object.h), and those of the display
-// library (display/library/ref_counted.h).
+// count the existing objects of each class: object.h for the classes that are reported to the host,
+// display/library/ref_counted.h for those of the display library.
 #pragma once
 #include "common/ref.h"
 #include "common/types.h"

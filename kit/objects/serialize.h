@@ -54,7 +54,7 @@ class ZLKSerialize {
   const std::size_t limit_ = kLongest;
   bool is_full_ = false;
   std::vector<Ref<ZLKObject>> written_;  // for kReferences
-  bool is_last_ = false;                 // whether the next object is the last one of its collection
+  bool is_last_ = false;                 // whether the next object completes its collection
 };
 
 // An object that calculates its content when the host reads it

@@ -125,8 +125,8 @@ TEST(Unserialize, RejectsInvalidData) {
   for (const std::string_view deep : {first, only, known}) EXPECT_FALSE(read(deep));
 }
 
-// Two keys of a dictionary are equal structures of arrays, each containing the next one twice. Comparing them would
-// take billions of steps.
+// Two keys of a dictionary are equal structures of nested arrays, in which each array contains the following one twice.
+// Comparing them would take billions of steps.
 TEST(Unserialize, RejectsStructuresThatAreTooSlowToCompare) {
   constexpr u32 kArray = 0x0200'0002, kReference = 0x8C00'0000, kNumber = 0x0400'0040, kHeight = 30;
   std::vector<u32> words = {0xD3, 0x8100'0002};

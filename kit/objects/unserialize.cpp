@@ -83,7 +83,7 @@ class PropertyReader {
   }
 
   Ref<ZLKObject> object_of(PropertyTag tag) {
-    // The size is limited by the remaining data, regardless of what the sender claims.
+    // The size is limited by the remaining data, since the sender may have specified any size.
     const bool has_members = tag.type <= kPropertySet;
     const std::size_t members = std::min<std::size_t>(tag.size, reader_.left() / sizeof tag);
     const std::size_t own = has_members ? members * sizeof(ZLKDictionary::Entry)
@@ -139,7 +139,7 @@ class PropertyReader {
 
   Reader reader_;
   bool* const lacks_memory_;
-  std::vector<Open> open_;    // the last one is the innermost
+  std::vector<Open> open_;    // from the outermost to the innermost collection
   std::vector<Known> known_;  // in the order of their tags
   Ref<ZLKObject> root_;
 };

@@ -1,4 +1,4 @@
-// Reads objects from data of others, see property_format.h.
+// Reads objects from data that another processor has sent, see property_format.h.
 #pragma once
 #include <span>
 
@@ -7,5 +7,5 @@
 // Returns null if the data is not valid or memory is exhausted.
 Ref<ZLKObject> ZLKUnserializeBinary(std::span<const std::byte> bytes, bool* lacks_memory = nullptr);
 
-// Returns null if memory is exhausted.
+// Copies the data to an object. Returns null and sets `*lacks_memory` if memory is exhausted.
 Ref<ZLKObject> copy_if_possible(std::span<const std::byte> bytes, bool* lacks_memory);

@@ -18,7 +18,7 @@ inline bool find_flag(const ZLKService& service, const char* key) {
   return find_word(service, key, 0) & 0xFF;
 }
 
-// Only if the data has exactly the right size
+// Reads a record. Returns nothing if the data does not have exactly the record's size.
 template <typename Record>
 std::optional<Record> find_record(const ZLKService& service, const char* key) {
   const auto data = find_data(service, key);

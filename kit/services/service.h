@@ -87,7 +87,7 @@ class ZLKService : public ZLKObject {
   virtual void close(ZLKService& client);
   bool isOpen(const ZLKService* client = nullptr) const;  // by this client, or by any if null
   bool isExclusiveOpen(const ZLKService& client) const;   // only by this client
-  virtual bool handleOpen(ZLKService& client);            // called with the lock held, as is the next one
+  virtual bool handleOpen(ZLKService& client);  // handleOpen and handleClose are called with the lock held
   virtual void handleClose(ZLKService& client);
 
   // Properties. If a service has a session, the host can change them, so check type and size whenever you read them.

@@ -74,7 +74,7 @@ TEST_F(Termination, StopsTheLowestServicesFirst) {
   EXPECT_FALSE(b->attach(*root));
 }
 
-TEST_F(Termination, WaitsForClientsAndForWork) {
+TEST_F(Termination, WaitsForClientsAndForDeferredWork) {
   const auto client = make<Worker>('x');
   client->init(nullptr);
   ASSERT_TRUE(b->open(*client));  // the client is not its provider

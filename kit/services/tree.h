@@ -1,5 +1,5 @@
-// The services of the image, in the order in which they start below the same provider. The host knows them by these
-// numbers. Each is declared in its source file (driver.h). Services that don't exist yet are left out.
+// The services of the image, in the order in which they start below the same provider. The host identifies them by
+// these numbers. Each is declared in its source file (driver.h). Services that don't exist yet are left out.
 #pragma once
 #include "common/types.h"
 

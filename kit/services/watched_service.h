@@ -1,4 +1,4 @@
-// Refers to the first registered service of a class. When that is terminated, the next one is used.
+// Refers to the first registered service of a class. When that service is terminated, the next registered one is used.
 //
 //   WatchedService<PMGRService> power_manager_;
 //   power_manager_.watch([this] { registerService(); });  // called when one has registered

@@ -23,7 +23,7 @@ class ZLKDispatchQueue : public ZLKObject {
   void run();
 
   _ksq_lock lock_;
-  std::vector<Work> work_;  // protected by `lock_`, as is the next one
+  std::vector<Work> work_;  // protected by `lock_`, as are the two flags
   bool is_closed_ = false;
   bool has_news_ = false;
   _ksq_thread* thread_;

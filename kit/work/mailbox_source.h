@@ -11,7 +11,7 @@ class ZLKMailboxEventSource : public ZLKEventSource {
   using Filter = std::function<bool(u64 word)>;
   ZLKMailboxEventSource(Action action, Filter filter)
       : ZLKEventSource(std::move(action)), filter_(std::move(filter)) {}
-  // Null if the endpoint is already in use.
+  // Returns null if the endpoint is already in use.
   static Ref<ZLKMailboxEventSource> create(_ksq_endpoint_handle handle, Action action,
                                            Filter filter = nullptr);
 

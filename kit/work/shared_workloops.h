@@ -7,5 +7,5 @@
 void share_workloop(const char* label, Ref<ZLKWorkloop> workloop);
 Ref<ZLKWorkloop> find_shared_workloop(const ZLKString& label);  // null if the label is unknown
 
-// Dictionaries with "label", "priority" and "stacksize"
+// Adds definitions: dictionaries with "label", "priority" and "stacksize".
 void define_workloops(Ref<ZLKArray> definitions);

@@ -37,7 +37,8 @@ class ZLKWorkloop : public ZLKObject, public Gate {
 
   IoStatus addEventSource(Ref<ZLKEventSourceBase> source);  // holds a reference to the source
   void removeEventSource(ZLKEventSourceBase& source);
-  // For callers inside another gate that the source's action may need. They leave it until the action has ended.
+  // For a caller in the gate of another workloop, which the source's action may need: leaves the gate of `caller` until
+  // the action has ended.
   void removeEventSource(ZLKEventSourceBase& source, ZLKWorkloop& caller);
 
   // Called in the gate. Timeouts are in microseconds.

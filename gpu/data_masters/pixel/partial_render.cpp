@@ -73,7 +73,7 @@ bool Pixel::will_return_memory(const GpuParameterBuffer& buffer) const {
     for (u32 i = channel.retired; i != channel.accepted; i = next_entry(i)) {
       const Entry& entry = channel.entries[i];
       const bool has_begun = entry.state != Entry::kAccepted;
-      // It blocks all later work of its channel, too.
+      // An entry that waits for a barrier also blocks all later work of its channel.
       if (!has_begun && kpqBarrierCheck(entry) != kNobodyAwaited) break;
       if (entry.kind == kPixelWork && entry.state != Entry::kFinished &&
           host_record(entry.work<GpuPixelWork>().buffer) == &buffer)

@@ -73,7 +73,7 @@ bool Pixel::complete_rendering(Channel& channel, Entry& entry) {
 
 void Pixel::end_completion(const Completion& completion, Channel&) { release_last_buffer(completion.tag); }
 
-// Releases the buffer of the last completed work if the host has not issued further work for it: the host may want to
+// Releases the buffer of the last completed work if the host has not issued further work for it, so that the host can
 // use its memory for something else.
 void Pixel::release_last_buffer(u32 tag) {
   GpuParameterBuffer* const buffer = host_record(last_buffer_);

@@ -33,7 +33,7 @@ union PixelMode {
 };
 using PixelProgressWord = WordRegister<0x15058>;
 
-// Whether pixel work returns the memory of vertex work while it runs.
+// Selects whether pixel work returns the memory of vertex work while it runs.
 union PixelReturns {
   static constexpr u32 offset = 0x14648;
   u32 word = 0;
