@@ -27,7 +27,7 @@ constexpr u8 kPanelOpen = 0x5A, kPanelClosed = 0xCA;
 // Memory of the system management controller, and the offset of the display's mailbox in it
 constexpr u64 kManagementMemory = 0xF150'0000, kDisplayMailboxOffset = 0x1000, kManagementMemorySize = 0x2000;
 
-// The pipe's address registers have 32 bits, so the host's memory lies lower than usual.
+// The pipe's address registers have 32 bits, so the host's memory is at a lower address than usual.
 constexpr u64 kDisplayHostRam = 0x4000'0000;
 
 }  // namespace chip

@@ -21,7 +21,7 @@ class Formatter {
   int run(const char* text);
 
  private:
-  // What a conversion specifies between the % and its letter.
+  // The options of a conversion, which are between the % and its letter.
   enum Padding : u8 { kSpacesBefore, kSpacesBehind, kZeros };
   struct Field {
     int width = 0;
@@ -63,7 +63,7 @@ class Formatter {
     const std::span<char> room = take(count);
     std::fill(room.begin(), room.end(), character);
   }
-  // Returns the space for the next `count` characters, as far as there is room.
+  // Returns the space for the next `count` characters, or for fewer if the buffer is full.
   std::span<char> take(std::size_t count) {
     const std::size_t start = std::min(length_, size_);
     length_ += count;

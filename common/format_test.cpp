@@ -103,7 +103,7 @@ class RandomFormat : public testing::Test {
   std::mt19937_64 random_{1};
 };
 
-TEST_F(RandomFormat, Integers) {
+TEST_F(RandomFormat, IntegersAgreeWithTheCLibrary) {
   const std::array<std::string, 6> kinds{"d", "i", "u", "x", "X", "o"};
   const std::array<std::string, 6> sizes{"", "hh", "h", "l", "ll", "z"};
   for (int i = 0; i < 20000 && !HasFailure(); ++i) {
@@ -113,7 +113,7 @@ TEST_F(RandomFormat, Integers) {
   }
 }
 
-TEST_F(RandomFormat, Doubles) {
+TEST_F(RandomFormat, DoublesAgreeWithTheCLibrary) {
   for (int i = 0; i < 50000 && !HasFailure(); ++i) {
     const double exact =
         std::ldexp(static_cast<double>(static_cast<s64>(random_()) >> below(64)), -below(70));

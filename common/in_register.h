@@ -1,7 +1,7 @@
 #pragma once
 
 // Makes the compiler keep the address of a global object in a register. Otherwise it computes the address of each
-// member anew.
+// member separately.
 template <typename T>
 T& in_register(T& object) {
   T* address = &object;

@@ -1,4 +1,4 @@
-// Status codes of the applications' services, as their hosts know them.
+// Status codes of the applications' services. Hosts receive the same values.
 #pragma once
 #include "common/types.h"
 

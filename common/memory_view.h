@@ -42,7 +42,7 @@ class MemoryView {
   u64 size_ = 0;
 };
 
-// Copies a record that lies completely in such memory.
+// Copies a record from memory that another processor may change at any time.
 template <typename T>
 T copy_once(const T& record) {
   return MemoryView(&record, sizeof record).read<T>();

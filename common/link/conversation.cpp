@@ -3,11 +3,8 @@
 #include <utility>
 
 struct LinkConversation::Step {
-  enum Also : u8 {
-    never,
-    while_open,
-    on_request
-  };  // from any state with rings; the last one only if packets flow on request
+  // Further states in which the word is valid: all states with rings, for `on_request` only if packets flow on request.
+  enum Also : u8 { never, while_open, on_request };
 
   LinkCommand command;
   State state;

@@ -1,6 +1,6 @@
-// The protocol by which two processors set up the memory that they share, for both sides of every link: which side
-// greets, which side provides the memory, and which side lays out the rings in it. Once packets may flow, it starts and
-// stops them.
+// The protocol by which two processors set up the memory that they share. It defines for each kind of link which side
+// greets, which side provides the memory, and which side lays out the rings in it. Once packets may flow, the protocol
+// starts and stops them.
 //
 //   owner, uses the client's memory        client
 //     ready                            -->
@@ -18,7 +18,7 @@
 //     setup complete                   -->
 //                                      <-- client ready
 //
-// The elements of the two can be combined freely. Derived classes transfer the words and map the memory.
+// The elements of both examples can be combined freely. Derived classes transfer the words and map the memory.
 //
 // Either side may begin at any time, because it was restarted or because the rings are gone. The other side accepts the
 // first word in any state, forgets the previous conversation, and answers. There is no separate way to reconnect.
@@ -30,7 +30,7 @@
 enum class LinkOpening : u8 {
   greets,
   is_greeted,
-  awaits_go,  // the client says "go" by itself
+  awaits_go,  // the client sends "go" without a greeting
   goes,       // the client's side of `awaits_go`
 };
 

@@ -1,4 +1,4 @@
-// Runs both sides of a link in one program; each receives what the other one sends.
+// Runs both sides of a link in one program. Each side receives the words that the other side sends.
 #include "common/link/conversation.h"
 
 #include <gtest/gtest.h>
@@ -84,7 +84,7 @@ bool are_equal(const Rings& left, const Rings& right) {
   });
 }
 
-TEST(Conversation, EndsWithEqualRingsInEveryManner) {
+TEST(Conversation, EndsWithEqualRingsForEveryKindOfLink) {
   for (const LinkOpening opening : {greets, is_greeted, awaits_go, goes})
     for (const LinkFlow flow : {by_turns, on_request, always})
       for (const bool has_memory : {false, true}) {
@@ -210,8 +210,8 @@ TEST(Conversation, BeginsAgainAfterShutdown) {
   }
 }
 
-// One side was restarted and has lost its state. A side that waits for a greeting is greeted when its user wants it.
-TEST(Conversation, BeginsAgainFromEitherSideAtAnyTime) {
+// The side that speaks first was restarted and has lost its state. The other side may be in any state.
+TEST(Conversation, BeginsAgainAfterARestartAtAnyTime) {
   for (const LinkOpening opening : {greets, is_greeted, awaits_go, goes})
     for (const LinkFlow flow : {by_turns, on_request, always})
       for (const bool has_memory : {false, true})
@@ -238,7 +238,7 @@ TEST(Conversation, BeginsAgainFromEitherSideAtAnyTime) {
         }
 }
 
-TEST(Conversation, ObeysStartsRightAfterStops) {
+TEST(Conversation, StartsAgainRightAfterAStop) {
   for (const LinkFlow flow : {by_turns, on_request}) {
     Pair pair(greets, flow, false);
     pair.begin();
@@ -276,7 +276,7 @@ TEST(Conversation, WakesWritersThatWaitForRoom) {
   EXPECT_EQ(pair.owner.said[0].word, 0xA7'0001'0000'0000u);
 }
 
-TEST(Conversation, IgnoresWordsOutOfPlace) {
+TEST(Conversation, RejectsWordsThatAreInvalidInItsState) {
   for (const LinkFlow flow : {by_turns, on_request, always}) {
     Pair pair(greets, flow, false);
     const auto try_all = [&](Side& side) {

@@ -15,8 +15,8 @@ u32 smallest_record(const iop_ringbuffer& ring) {
   return static_cast<u32>(align(kHeader, ring.geometry.granule));
 }
 
-// Sequentially consistent: each side writes its own index and then reads the other one, to find out whether the other
-// side still waits. In any other order both could miss each other's change.
+// Each side writes its own index and then reads the other side's index, to find out whether the other side still waits.
+// Without sequential consistency, both sides could miss each other's change.
 u32 load(const iop_ringbuffer& ring, u32 offset) {
   return __atomic_load_n(reinterpret_cast<const u32*>(ring.base + offset), __ATOMIC_SEQ_CST);
 }

@@ -75,7 +75,8 @@ struct iop_ringbuffer {
   RingGeometry geometry;
   bool has_empty_records = false;
 
-  // For rings whose indices travel in messages. The other side's index is set when its message arrives.
+  // Set for rings whose indices are sent in messages. When a message with the other side's index arrives, the index
+  // must be stored here.
   bool has_told_indices = false;
   u32 told_read = 0, told_write = 0;
 };
@@ -91,5 +92,5 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
 // Returns the next record, if there is one. The release returns the space of all records read so far to the other side.
 [[nodiscard]] bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record);
 void iop_ringbuffer_release(iop_ringbuffer* ring);
-// For writers that drop old records: the next read begins where the other side has stopped reading.
+// Makes the next read begin where the other side has stopped reading. For writers that drop old records.
 void iop_ringbuffer_follow_reader(iop_ringbuffer* ring);

@@ -18,8 +18,8 @@ struct Broken {
   u32 line;
 };
 
-// One side of a ring with a simulated cache: it sees only what it has invalidated, and the other side sees only what it
-// has cleaned.
+// One side of a ring with a simulated cache. It only sees changes of the memory after it has invalidated its cache, and
+// the other side only sees changes that this side has cleaned.
 struct Side : iop_ringbuffer {
   void copy(u32 offset, u32 size, bool out) {
     ASSERT_LE(offset + size, view.size());
@@ -30,7 +30,8 @@ struct Side : iop_ringbuffer {
   std::vector<std::byte>* memory;
   std::vector<std::byte> view;
   RingWrite last{};
-  std::function<void()> meanwhile;  // simulates what the other side does at every memory access of this one
+  // Called at each of this side's memory accesses, to simulate the other side's actions.
+  std::function<void()> meanwhile;
 };
 
 constexpr iop_ringbuffer_callbacks kCallbacks = {
@@ -129,7 +130,7 @@ TEST(Ring, DeliversEachRecordOnceAndComplete) {
 
 // A reader that has found no more records sleeps until it is notified, even if it looked while the record was being
 // written.
-TEST(Ring, CountsAsEmptyForSleepingReaders) {
+TEST(Ring, ReportsAnEmptyRingIfTheReaderMaySleep) {
   u32 moments = 0;
   for (u32 moment = 0; moment <= moments; ++moment) {
     Ring ring;
@@ -146,7 +147,7 @@ TEST(Ring, CountsAsEmptyForSleepingReaders) {
   EXPECT_GT(moments, 3u);
 }
 
-TEST(Ring, NeverFillsUntilItLooksEmpty) {
+TEST(Ring, DoesNotLookEmptyWhenFull) {
   Ring ring(4 * 64 + 192);
   const Payload whole(4 * 64 - 16), slot(48);
   EXPECT_EQ(ring.write(whole), RingAnswer::too_large);
@@ -183,7 +184,7 @@ TEST(Ring, RefusesInvalidRecords) {
   EXPECT_EQ(iop_ringbuffer_write(&none, sixteen, 0, 0), RingAnswer::refused);
 }
 
-TEST(Ring, ReportsTheRuleThatTheOtherSideViolates) {
+TEST(Ring, ReportsWhichRuleTheOtherSideViolates) {
   constexpr u32 kSize = 0, kRead = 64, kWrite = 128, kLength = 192 + 4;
   const struct {
     const char* what;
@@ -215,8 +216,8 @@ TEST(Ring, ReportsTheRuleThatTheOtherSideViolates) {
   }
 }
 
-// Also if the callback for violations returns.
-TEST(Ring, StaysInItsMemoryWhateverTheContent) {
+// The callback for violations returns here, instead of stopping the image.
+TEST(Ring, StaysInItsMemoryForAnyContent) {
   static constexpr iop_ringbuffer_callbacks kPatient = {.invalidate = kCallbacks.invalidate,
                                                         .clean = kCallbacks.clean,
                                                         .abort = [](void*, const char*, u32) {}};

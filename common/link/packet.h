@@ -24,7 +24,7 @@ static_assert(sizeof(TransportHeader) == 16);
 
 enum class PacketVersion : u8 {
   hub = 2,       // the always-on processor and its peers
-  display3 = 3,  // like the next one, with other buffer descriptors
+  display3 = 3,  // like `display`, with other buffer descriptors
   display = 4,
 };
 

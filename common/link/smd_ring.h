@@ -27,7 +27,7 @@ class SmdRing {
 
  protected:
   ~SmdRing() = default;
-  // `assume` is called before reading what the other side has written, `release` after writing what it reads.
+  // `assume` is called before reading data of the other side, `release` after writing data for the other side.
   // Parameters: offset in the memory, size.
   virtual void assume(u32, u32) {}
   virtual void release(u32, u32) {}

@@ -68,7 +68,7 @@ void count_operations_on_free_objects() {
   cancel();
 }
 
-// Both threads alternate: each ends the round that the other one has started.
+// Two threads alternate: each thread ends the measured round that the other thread has started.
 void count_switches_among_equals() {
   stopwatch->measure("save a thread's registers and restore them", [] {
     const InterruptsBrieflyOff guard;
@@ -182,7 +182,7 @@ void count_messages() {
   stopwatch->measure("log a line with two numbers", log, let_host_read);
 }
 
-// Only here does the image become idle. Each round begins where the previous one ends.
+// The only measurement in which the image becomes idle. Each round begins where the previous one ends.
 void count_idling() {
   static _ksq_semaphore tick;
   static _ksq_timer_call timer{.callback = [](void*) { ignore(KSQ_semaphore_signal(&tick)); }};

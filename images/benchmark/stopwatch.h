@@ -8,7 +8,7 @@ class Stopwatch {
  public:
   static constexpr u32 kRounds = 1000;
 
-  // For threads that start or stop rounds: these functions compile to a single store each.
+  // Starts and stops rounds. Both functions compile to a single store, so that any thread can call them.
   struct Buttons {
     const u64 start_button, stop_button;
     void start() const { write_register32(start_button, 0); }

@@ -1,4 +1,4 @@
-// Shared by the device lists of both generations.
+// Settings that the device lists of both generations of sensing coprocessors share.
 #pragma once
 #include "chip/sense.h"
 #include "images/devices.h"
@@ -9,7 +9,7 @@
 constexpr RegisterWindow power_gates(const chip::Sensing& map) {
   return {map.power_gates, chip::kPowerGatesSize};
 }
-// Only one of the seven interrupt groups belongs to this coprocessor.
+// Only one of the seven interrupt groups for pins belongs to this coprocessor.
 constexpr PinSettings kPinSettings{.reserved_groups = 0x77};
 constexpr PowerDomainSettings powered_domain(u32 on_mask, u32 status_mask, u64 poll_interval) {
   return {.on_mask = on_mask,

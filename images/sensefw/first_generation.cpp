@@ -1,4 +1,4 @@
-// The devices of the first generation.
+// The devices of the first generation of sensing coprocessors.
 #include "images/sensefw/devices.h"
 
 namespace {

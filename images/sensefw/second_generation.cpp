@@ -1,4 +1,4 @@
-// The devices of the second generation.
+// The devices of the second generation of sensing coprocessors.
 #include "images/sensefw/devices.h"
 #include "sense/model.h"
 

@@ -16,7 +16,7 @@ enum Word : u32 {
 
   // sleep test
   kGoing = 0x38,      // the core is about to wait or to be powered down
-  kReturned = 0x40,   // what the waiting function returned
+  kReturned = 0x40,   // the return value of the function that has waited
   kPreserved = 0x48,  // whether registers kept their content
 
   // exceptions test

@@ -7,5 +7,5 @@ enum Word : u32 {
   kIdentity = 0x10,     // register 15 of the sensor
   kTemperature = 0x18,  // the measured temperature
   kStart = 0x20,        // a sequence was started
-  kResult = 0x28,       // its result has arrived
+  kResult = 0x28,       // the sequence's result has arrived
 };

@@ -65,7 +65,7 @@ TEST_F(GpuBuffers, CanGrowWhilePixelWorkEnds) {
   }
 }
 
-TEST_F(GpuBuffers, ThatAreTooSmallCausePartialRenders) {
+TEST_F(GpuBuffers, CausePartialRendersIfTooSmall) {
   machine.session.boot();
   const Frame frame = draw(150);
   ASSERT_TRUE(wait_for(frame.pixels));
@@ -126,7 +126,7 @@ TEST_F(GpuBuffers, AskTheHostBeforeAPartialRender) {
   }
 }
 
-// All other work is then paused, except what this work needs.
+// While the GPU is turning off, all other work is paused, except what this work needs.
 TEST_F(GpuBuffers, GetTheHostsAnswerWhileTheGpuIsTurningOff) {
   machine.control_power();
   GpuStateArea& state = machine.state_area.at<GpuStateArea>();
@@ -145,7 +145,7 @@ TEST_F(GpuBuffers, GetTheHostsAnswerWhileTheGpuIsTurningOff) {
 
 // Two applications have run out of memory, and the host is asked about the first one. It refuses, but then adds memory
 // anyway.
-TEST_F(GpuBuffers, WaitingForAnAnswerBlockNoOthers) {
+TEST_F(GpuBuffers, DoNotBlockOthersWhileWaitingForAnAnswer) {
   host::GpuBuffer& other_buffer = machine.driver.add_buffer(2);
   host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),
                  &other_pixels = machine.driver.add_queue(kPixel, 1);
@@ -185,7 +185,7 @@ TEST_F(GpuBuffers, WaitingForAnAnswerBlockNoOthers) {
   }
 }
 
-TEST_F(GpuBuffers, SharedByFramesRenderEachFrameOnce) {
+TEST_F(GpuBuffers, RenderEachFrameOnceWhenShared) {
   host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),
                  &other_pixels = machine.driver.add_queue(kPixel, 1);
   machine.session.boot();

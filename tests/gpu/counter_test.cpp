@@ -103,7 +103,7 @@ GpuRegisterEntry counter(u16 index, GpuCounterDescriptor::Way way) {
           .index = index};
 }
 
-TEST_F(GpuRegisterSamples, ShowWhatTheWorkHasCounted) {
+TEST_F(GpuRegisterSamples, ContainTheCountersThatTheWorkChanges) {
   machine.session.boot();
   list({counter(0, GpuCounterDescriptor::kPlain), counter(2, GpuCounterDescriptor::kBehindSelector),
         counter(1, GpuCounterDescriptor::kAfterSelection)});
@@ -315,7 +315,7 @@ struct GpuRegularSamples : GpuCounters {
   std::vector<u32> program;  // commands of work that enable the sampler
 };
 
-// They start again only when the host requests it.
+// The samples start again only when the host requests it.
 TEST_F(GpuRegularSamples, StopAtARecovery) {
   state.settings.recovery_holds_threads = 1;
   machine.session.boot();
@@ -327,7 +327,7 @@ TEST_F(GpuRegularSamples, StopAtARecovery) {
   EXPECT_TRUE(is_core_idle());
 }
 
-// Also if the first work that enables them starts at the same moment.
+// The host may request this just when the first work enables the samples.
 TEST_F(GpuRegularSamples, StopWhenTheHostRequestsIt) {
   machine.session.boot();
   for (soc::Time delay = 0; delay < 20 * soc::kMicrosecond; delay += 250) {

@@ -82,7 +82,7 @@ TEST(GpuHost, CannotMakeTheFirmwareUseAWrongAddress) {
       EXPECT_NE(text.find("crash log: abort"), text.npos) << text;
       ++stops;
     } catch (const std::exception& error) {
-      // The simulated GPU or the host may reject what they find. But the GPU must not be used while it is off.
+      // The simulated GPU and the simulated host may reject invalid data. But the GPU must not be used while it is off.
       const std::string text = error.what();
       EXPECT_EQ(text.find("while it is off"), text.npos) << text;
     }
@@ -91,7 +91,7 @@ TEST(GpuHost, CannotMakeTheFirmwareUseAWrongAddress) {
 }
 
 // Random commands to the firmware while there is work, with values that are valid in other places.
-TEST(GpuHost, MaySendAnyCommand) {
+TEST(GpuHost, RandomCommandsDoNotStopTheFirmware) {
   for (u64 seed = 0; seed < kSeeds; ++seed) {
     SCOPED_TRACE(seed);
     std::mt19937_64 random{seed};

@@ -31,7 +31,7 @@ TEST_F(GpuPower, IsOnWhileThereIsWork) {
   }
 }
 
-// Work is paused for the rest of each control period and resumed in the next one.
+// Work is paused for the rest of each control period, and resumed in the next period.
 TEST_F(GpuPower, IsOffPartOfTheTimeIfItsUseIsCapped) {
   machine.state_area.at<GpuStateArea>().absolute_cap = 40;
   machine.driver.power->off_requested = 1;  // left by crashed firmware
@@ -153,7 +153,7 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
   }
 }
 
-// After that its registers cannot be read, and its energy has already been reported.
+// Once the GPU is off, its registers cannot be read, and its energy has already been reported.
 TEST_F(GpuPower, IsSwitchedOffOnlyOnce) {
   machine.configuration->keeps_power_off_time = 1;
   machine.driver.power->uses_energy_counters = 1;

@@ -101,7 +101,7 @@ TEST(GpuRecovery, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
   EXPECT_EQ(reports(machine)[0].channel, queues.numbers.channel);
 }
 
-// Also work that has just started, while the firmware's threads keep running.
+// Some of the lost work has just started, since the firmware's threads keep running.
 TEST(GpuRecovery, ReportsAllLostWork) {
   host::GpuMachine machine;
   machine.control_power();
@@ -357,7 +357,7 @@ TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
   }
 }
 
-// Whether the firmware or the host started the recovery.
+// Tests recoveries that the firmware starts, and those that the host requests.
 TEST(GpuRecovery, KeepsTheGpusStatistics) {
   constexpr soc::Time kDuration = 100 * soc::kMillisecond;
   for (const bool host_asks : {false, true}) {
@@ -394,7 +394,7 @@ TEST(GpuRecovery, KeepsTheGpusStatistics) {
   }
 }
 
-// Nothing would switch the GPU on again.
+// If a recovery left this GPU off, nothing would switch it on again.
 TEST(GpuRecovery, LeavesAnAlwaysOnGpuOn) {
   for (const bool host_asks : {false, true}) {
     SCOPED_TRACE(host_asks);

@@ -25,7 +25,7 @@ struct GpuSpeed : testing::Test {
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
 };
 
-TEST_F(GpuSpeed, OfWorkFromDoorbellToStamp) {
+TEST_F(GpuSpeed, StartsAndCompletesWorkQuickly) {
   run();
   soc::Time started = 0;
   machine.gpu.on_start = [&](const soc::Gpu::Work&) { started = machine.chip.core.now(); };
@@ -49,7 +49,7 @@ TEST_F(GpuSpeed, LeavesTheCoreMostlyIdle) {
   EXPECT_LE(each, 6200);
 }
 
-TEST_F(GpuSpeed, OfCommands) {
+TEST_F(GpuSpeed, ExecutesCommandsInFewInstructions) {
   const u64 memory = machine.pool.add<u64>().address;
   const auto low = static_cast<u32>(memory), high = static_cast<u32>(memory >> 32);
   const auto word = [](KPQSKUCommandType type, auto set) {

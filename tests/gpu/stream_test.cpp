@@ -99,7 +99,7 @@ TEST_F(GpuStreams, CanLoopUntilAConditionHolds) {
   EXPECT_EQ(std::ranges::count(machine.gpu.writes, kRegister, &soc::Storage::Write::offset), 11);
 }
 
-TEST(GpuStream, StopTheImageOnInvalidCommands) {
+TEST(GpuStream, StopsTheImageOnInvalidCommands) {
   GpuStreamWord outside = command(KPQSKUCommandTypeRegRead32), back = command(KPQSKUCommandTypeBranch);
   outside.register_offset = 0xF'FFFC;
   back.distance = static_cast<u32>(-4);

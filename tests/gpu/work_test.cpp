@@ -296,7 +296,7 @@ TEST(GpuWork, CanUseAChannelThatAnotherContextJustReleased) {
   EXPECT_TRUE(before.is_reached()) << "it has the channel until its work is done";
 }
 
-TEST(GpuWork, KeepsItsBarriersWhileItsChannelIsLentOut) {
+TEST(GpuWork, KeepsItsBarriersWhileAnotherContextUsesItsChannel) {
   host::GpuMachine machine;
   host::GpuQueue &slow = machine.driver.add_queue(kCompute), &queue = machine.driver.add_queue(kPixel),
                  &other = machine.driver.add_successor(queue);
@@ -310,7 +310,7 @@ TEST(GpuWork, KeepsItsBarriersWhileItsChannelIsLentOut) {
   EXPECT_TRUE(awaited.is_reached());
 }
 
-TEST(GpuWork, IsReadToTheEndOfItsRing) {
+TEST(GpuWork, UnknownCommandsAtTheRingsEndAreTaken) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   const auto unknown = machine.pool.add<u64>(4);
@@ -342,7 +342,7 @@ TEST(GpuWork, HasTheTimesOfItsOwnDataMaster) {
   EXPECT_EQ(times->arguments[3] - times->arguments[2], 2400u);
 }
 
-TEST(GpuWork, UsesATimeCorrectionFromTheNextPowerUp) {
+TEST(GpuWork, UsesANewTimeOffsetAfterTheNextPowerUp) {
   host::GpuMachine machine;
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);

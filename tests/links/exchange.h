@@ -1,4 +1,4 @@
-// What the image "exchange" reports through the probe. Each record begins with its number.
+// Reports of the image "exchange" to the probe. The value is the number at the beginning of each record.
 #pragma once
 #include "common/types.h"
 

@@ -56,8 +56,8 @@ std::vector<Said> boot_conversation() {
   std::vector<Said> words = {
       {false, 0, 0x0010'0000'000C'000C}, {true, 0, 0x0020'0001'000C'000C},  // version 12
       {false, 0, 0x0080'0000'0000'0017}, {true, 0, 0x0080'0000'0000'0017},  // endpoints 0, 1, 2, 4
-      {false, 0, 0x0080'0001'0000'0003}, {true, 0, 0x0080'0001'0000'0003},  // 32, 33
-      {false, 0, 0x0088'0003'0000'0010}, {true, 0, 0x0088'0003'0000'0010},  // 100
+      {false, 0, 0x0080'0001'0000'0003}, {true, 0, 0x0080'0001'0000'0003},  // endpoints 32, 33
+      {false, 0, 0x0088'0003'0000'0010}, {true, 0, 0x0088'0003'0000'0010},  // endpoint 100
       {false, 1, 0x0011'0000'0000'0000},                                    // crash buffer
       {false, 4, 0x0014'0000'0000'0000}, {true, 4, 0x0014'0000'0000'0000},  // report buffer
       {false, 4, 0x00C0'0000'0000'0000},                                    // formatted
@@ -77,7 +77,7 @@ std::vector<Said> boot_conversation() {
   return words;
 }
 
-TEST(Management, BootConversationWordForWord) {
+TEST(Management, BootsWithTheExpectedMessages) {
   const std::vector<Said> expected = boot_conversation();
   for (const char* const image : {"tests/management/echoes", "tests/management/echoes_release"})
     for (const u64 address : {chip::kRam, chip::kRam + 0x123'5000, u64{0x4000}, u64{0}}) {

@@ -6,7 +6,7 @@
 
 namespace {
 // The word is handled before its endpoint is started again. The host has stopped the endpoint, so it gets no answer.
-TEST(LateWord, DoesNotBlockTheStart) {
+TEST(LateWord, DoesNotBlockTheRestartOfItsEndpoint) {
   constexpr struct {
     u32 endpoint;
     u64 word;

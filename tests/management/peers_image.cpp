@@ -1,6 +1,6 @@
 // image: dispfw/devices.cpp
 // A coprocessor whose host is another coprocessor. There is no greeting, so the image opens its route itself whenever
-// it starts. It has a second route, too. On both it answers every word with the next number.
+// it starts. It has a second route, too. On both routes, it answers every word with the next number.
 #include "display/platform/devices.h"
 #include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
@@ -59,7 +59,7 @@ int main() {
   KSQ_enable_all_interrupts();
   KSQ_thread_create("system", nullptr, nullptr, nullptr, 0, 15);
   _ksq_power_hold_update(false);
-  for (;;) {  // not in the interrupt handler: while the image idles, the endpoint is stopped
+  for (;;) {  // answers here, since the endpoint is stopped when the interrupt handler runs in an idle image
     u64 message;
     check(KSQ_mbi_endpoint_receive_msg(32, &message, KSQ_WAIT_FOREVER));
     check(KSQ_mbi_endpoint_send_msg(32, message + 1, KSQ_WAIT_FOREVER));

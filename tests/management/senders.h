@@ -1,4 +1,4 @@
-// What the threads of the image "senders" send to the host.
+// The words that the threads of the image "senders" send to the host.
 #pragma once
 #include "common/fields.h"
 

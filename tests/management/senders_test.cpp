@@ -9,7 +9,7 @@
 
 namespace {
 // Some senders time out just when there is room again. That must not block the others.
-TEST(Senders, AllSendAndNothingIsLost) {
+TEST(Senders, SendAllWordsWithoutLoss) {
   soc::Chip chip({.mailbox_depth = 8});
   host::Session session("tests/management/senders", chip);
   session.boot();

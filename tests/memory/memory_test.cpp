@@ -35,7 +35,7 @@ TEST(Memory, IsAllocatedFromTheImageAndFromRam) {
 
 TEST(Memory, OfTheHostIsAccessibleOnlyWhileRegistered) { expect_done("memory", {Scenario::cookies}); }
 
-TEST(Memory, OfTheReleaseConfigurationCanBeRandomized) {
+TEST(Memory, HeapPoolsCanHaveRandomAddresses) {
   for (const u32 random_pages : {0, 1000}) {
     Machine machine("release", Scenario::boot_pools);
     machine.at<LocalBootConfiguration>("_ksq_local_boot_config").random_pages = random_pages;

@@ -5,7 +5,7 @@
 enum Word : u32 {
   kDone = 0x08,
   kFailed = 0x10,   // a check has failed; the value is its line number
-  kAddress = 0x20,  // of allocated memory
+  kAddress = 0x20,  // address of allocated memory
 };
 
 enum class Scenario : u32 {

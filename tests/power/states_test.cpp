@@ -83,7 +83,7 @@ TEST(LocalSleep, WithoutPowerDownTheHostsNextWordWakes) {
   }
 }
 
-// The host cancels the sleep; the test tries every moment on the way there.
+// The host cancels the sleep at every moment of the transition.
 TEST(LocalSleep, WithoutPowerDownAWordWakesAtAnyMoment) {
   Machine machine;
   machine.boot(0, 2);
@@ -138,7 +138,7 @@ TEST(Idle, WorksInEveryMode) {
   }
 }
 
-TEST(Idle, NotifiesOnlyClientsThatLoseStateOrWantIt) {
+TEST(Idle, NotifiesOnlyClientsThatLoseStateOrRequestIt) {
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);
     Machine machine(retention);
@@ -154,8 +154,8 @@ TEST(Idle, NotifiesOnlyClientsThatLoseStateOrWantIt) {
   }
 }
 
-// The thread has just counted and is about to let the core idle. The test sends words of the host at every moment on
-// that way.
+// The thread has just counted and is about to let the core idle. The test sends words of the host at every moment of
+// this transition.
 TEST(Idle, ServesTheHostAtAnyMoment) {
   constexpr struct { bool retention, ignores_naps; } cases[] = {{true, false}, {true, true}, {false, false}};
   for (const auto& [retention, ignores_naps] : cases) {
@@ -184,8 +184,8 @@ TEST(Idle, ServesTheHostAtAnyMoment) {
   }
 }
 
-// The core reports a bus error at every moment on that way. The thread that the error handler wakes must run without
-// waiting for an interrupt.
+// The core reports a bus error at every moment of the transition to idle. The thread that the error handler wakes must
+// run without waiting for an interrupt.
 TEST(Idle, IsSkippedWhenABusErrorWokeAThread) {
   for (const bool ignores_naps : {true, false}) {
     SCOPED_TRACE(ignores_naps);
@@ -204,7 +204,7 @@ TEST(Idle, IsSkippedWhenABusErrorWokeAThread) {
 }
 
 TEST(Idle, IsSkippedWhenATimerCallIsDueSoon) {
-  for (const u32 timeout : {500u, 1500u}) {  // the next count is due after 1000
+  for (const u32 timeout : {500u, 1500u}) {  // the image counts every 1000 microseconds
     Machine machine;
     machine.session.image.patches().set('TIdT', timeout);
     machine.boot();
@@ -221,7 +221,8 @@ TEST(Idle, LowersTheDutyCycle) {
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_LE(machine.reported(kDutyCycle).back(), 1u);
   machine.management.hold_power();
-  machine.session.run_for(machine.chip.core.now());  // as long as the core was idle before
+  // Keeps the core awake for the same time that it was idle before.
+  machine.session.run_for(machine.chip.core.now());
   machine.management.release_power();
   machine.count_to(machine.counted() + 2);
   EXPECT_NEAR(machine.reported(kDutyCycle).back(), 50, 1);

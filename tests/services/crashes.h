@@ -1,4 +1,4 @@
-// Requests of the host to tests/services/crashes on endpoint 32, and what the image reports to the probe.
+// Requests of the host to tests/services/crashes on endpoint 32, and the image's reports to the probe.
 #pragma once
 #include "common/types.h"
 

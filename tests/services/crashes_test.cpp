@@ -47,7 +47,7 @@ std::vector<std::string> missing_sections(const host::CrashLog& log) {
 
 using Texts = std::vector<std::string>;
 
-TEST(Crashes, WithinALogDoNotEndTheLog) {
+TEST(Crashes, NestedCrashesDoNotEndTheLog) {
   for (const CrashRequest how : {kCrash, kCrashInInterrupt}) {
     for (u32 inner = 0; inner <= 3; ++inner) {
       SCOPED_TRACE(testing::Message() << how << ' ' << inner);

@@ -1,5 +1,5 @@
-// What tests/services/events reports to the probe: the number of each event, at an offset that identifies its writer
-// and whether it was recorded. The event itself has the writer in its ID and the number in its arguments.
+// Reports of tests/services/events to the probe: the number of each event, at an offset that identifies its writer and
+// whether it was recorded. The event itself has the writer in its ID and the number in its arguments.
 #pragma once
 #include "common/types.h"
 

@@ -58,7 +58,7 @@ TEST(Events, ReachTheHostOrAreMarkedAsLost) {
     for (u32 writer = 0; writer < kWriters; ++writer) {
       const auto read = machine.read(writer);
       auto recorded = machine.chip.probe.values(recorded_offset(writer));
-      // Keeps only the events up to the last one that the host has read.
+      // Discards events that were recorded after the last one that the host has read.
       recorded.erase(std::ranges::find(recorded, read.back()), recorded.end());
       EXPECT_GT(read.size(), 100u);
       EXPECT_TRUE(std::ranges::includes(recorded, std::span(read).first(read.size() - 1)));

@@ -1,4 +1,4 @@
-// What tests/services/log reports to the probe: the number of each line and the status of writing it, at offsets of the
+// Reports of tests/services/log to the probe: the number of each line and the status of writing it, at offsets of the
 // writer. The line contains the same number, followed by a varying number of letters.
 #pragma once
 #include "common/types.h"

@@ -110,7 +110,7 @@ TEST(Log, LosesNoLineThatWasReportedAsWritten) {
       auto read = machine.read[writer], written = machine.written(writer);
       const std::size_t both = std::min(read.size(), written.size());
       EXPECT_GT(both, 10u);
-      // These are still on their way to the host.
+      // Lines that were written but not read are still on their way to the host.
       EXPECT_LE(written.size() - both, machine.session.syslog.entry_count());
       EXPECT_LE(read.size() - both, 1u);  // read, but the writer has not got the status yet
       read.resize(both);

@@ -101,7 +101,7 @@ TEST(Reports, ContainTheDutyCycleOfTheCore) {
   }
 }
 
-TEST(Reports, AreWrittenInPlaceWhateverTheHostWritesThere) {
+TEST(Reports, StayInPlaceWhenTheHostOverwritesThem) {
   Machine machine;
   auto& session = machine.session;
   const host::Buffer report = session.memory.allocate(4096);
@@ -114,7 +114,7 @@ TEST(Reports, AreWrittenInPlaceWhateverTheHostWritesThere) {
         report.at<u32>(at + offsetof(IoReportChannel, kind)) = kIoReportState;
     endpoint.send(word);
   });
-  session.image.patches().set('TRep', 96);  // the names of so many elements would not fit into the buffer
+  session.image.patches().set('TRep', 96);  // the names of 96 elements would not fit into the buffer
   session.boot();
   session.run_for(soc::kMillisecond);
 }
@@ -159,7 +159,7 @@ TEST(Reports, FitIntoTheHostsBuffer) {
   }
 }
 
-// The image cannot know that the host will never confirm a channel.
+// The host never confirms a channel, which the image cannot detect.
 TEST(Reports, DoNotBlockOthersWhileAnAnswerIsMissing) {
   for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE}) {
     SCOPED_TRACE(state);

@@ -26,7 +26,7 @@ bool holds(const std::vector<Interval>& intervals, u64 time, u32 context) {
   });
 }
 
-TEST(Trace, ShowsWhatEachContextDid) {
+TEST(Trace, ShowsWhenEachContextRan) {
   ActivityMachine machine;
   machine.session.boot();
   machine.session.run_for(10 * soc::kMillisecond);

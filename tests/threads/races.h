@@ -16,7 +16,7 @@ enum class Race : u32 {
   pause,
   end_and_join,
   time_out_of_semaphore,  // the interrupt signals the semaphore just when the time limit ends
-  time_out_of_queue,      // the same with a queue entry
+  time_out_of_queue,      // the interrupt adds a queue entry just when the time limit ends
   time_out_while_others_run,
   yield_to_equal,
   mask_interrupts,
@@ -26,7 +26,7 @@ enum class Race : u32 {
 
 constexpr u32 kTimeOut = 20;  // microseconds
 
-// What the image reports.
+// Reports of the image to the probe.
 enum RaceWord : u32 {
   kBegin = 0x8000,  // a round begins; the interrupt follows some time later
   kServe = 0x8008,  // the interrupt handler runs

@@ -19,9 +19,9 @@ bool has_base_priority() {
   return KSQ_thread_get_attribute(nullptr, KSQ_THREAD_PRIORITY, &priority) == KSQ_ST_OK && priority == kMain;
 }
 
-// What the thread does in a round, what the interrupt handler does, and what the threads of higher priority do when
-// they are woken. `run` returns whether everything was as expected; `check` looks at the state again after the
-// interrupt.
+// The functions of a round: `run` for the thread, `interrupt` for the interrupt handler, `higher` and `highest` for the
+// threads of higher priority when they are woken. `run` returns whether everything was as expected; `check` checks the
+// state again after the interrupt.
 struct Operation {
   bool (*run)();
   void (*interrupt)();
