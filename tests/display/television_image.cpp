@@ -19,13 +19,18 @@ class Sound : public AudioLinkDelegate {
   IoStatus validateAudioLink(PYXAVDevice&, const AudioLinkData&) override { return IoStatus::ok; }
   IoStatus prepareAudioLink(PYXAVDevice&, const AudioLinkData&) override { return IoStatus::ok; }
   IoStatus startAudioLink(PYXAVDevice&, const AudioLinkData& link) override {
-    return link_ = link, IoStatus::ok;
+    link_ = link;
+    return IoStatus::ok;
   }
-  IoStatus stopAudioLink(PYXAVDevice&, const AudioLinkData&) override { return link_ = {}, IoStatus::ok; }
+  IoStatus stopAudioLink(PYXAVDevice&, const AudioLinkData&) override {
+    link_ = {};
+    return IoStatus::ok;
+  }
   IoStatus stopAudioLinkIfNeeded(PYXAVDevice&, const AudioLinkData&) override { return IoStatus::ok; }
   IoStatus delegateRequest(u64) override { return IoStatus::ok; }
   IoStatus getAudioLinkData(PYXAVDevice&, AudioLinkData& link) override {
-    return link = link_, link.format ? IoStatus::ok : IoStatus::not_ready;
+    link = link_;
+    return link.format ? IoStatus::ok : IoStatus::not_ready;
   }
   u32 getDataLatency(PYXAVDevice&, const AudioLinkData&) override { return 42; }
   void close() override {}
@@ -51,18 +56,26 @@ class Transmitter : public PYXAVController {
   u32 getUnit() const override { return 1; }
   u32 getLocation() const override { return kAvExternal; }
   u32 getTransport() const override { return kAvHdmi; }
-  IoStatus getPower(bool& on) override { return on = has_power_, IoStatus::ok; }
-  IoStatus setPower(bool on) override { return has_power_ = on, IoStatus::ok; }
+  IoStatus getPower(bool& on) override {
+    on = has_power_;
+    return IoStatus::ok;
+  }
+  IoStatus setPower(bool on) override {
+    has_power_ = on;
+    return IoStatus::ok;
+  }
   bool getLinkStatus(const PYXAVDevice&, u32 kind) override { return kind == kAvVideo && is_running_; }
   IoStatus startLink(PYXAVDevice& device, LinkRecord& link) override {
     if (link.kind != kAvVideo) return PYXAVController::startLink(device, link);
     if (link.video.timing.axes[0].active == kLostWidth) return IoStatus::io_error;
     link_ = link;
-    return is_running_ = true, IoStatus::ok;
+    is_running_ = true;
+    return IoStatus::ok;
   }
   IoStatus stopLink(PYXAVDevice& device, LinkRecord& link) override {
     if (link.kind != kAvVideo) return PYXAVController::stopLink(device, link);
-    return is_running_ = false, IoStatus::ok;
+    is_running_ = false;
+    return IoStatus::ok;
   }
   IoStatus getLinkData(PYXAVDevice& device, u32 kind, LinkRecord& link) override {
     if (kind != kAvVideo) return PYXAVController::getLinkData(device, kind, link);
