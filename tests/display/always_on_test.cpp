@@ -15,7 +15,7 @@ TEST(AlwaysOnProcessor, ReceivesTheHostsCommandsAfterEveryRestart) {
   host::AlwaysOnPeer peer(display);
   display.session.boot();
   display.session.run_for(soc::kMillisecond);
-  for (int start = 0; start < 3; ++start) {  // it may restart at any time
+  for (int start = 0; start < 3; ++start) {  // the always-on processor may restart at any time
     peer.begin();
     peer.offer("pyx-control", 5);
     peer.offer("nobody's", 6);
@@ -29,12 +29,14 @@ TEST(AlwaysOnProcessor, ReceivesTheHostsCommandsAfterEveryRestart) {
     display.system.connect();
     for (const auto& record : display.system["system"].property("ZLKDiagnostics").members)
       if (record["name"].text == "ZLKMailboxSharedMemoryEndpointInterface") {
-        EXPECT_EQ(record["count"].number, 5u);  // including three sessions with the host
+        // Three sessions with the host, two with the always-on processor.
+        EXPECT_EQ(record["count"].number, 5u);
       }
   }
 }
 
-// From these curves the processor decides whether a change of the light is worth a report.
+// The always-on processor uses these brightness curves to decide whether a change of the ambient light is worth a
+// report.
 TEST(AlwaysOnProcessor, GetsTheHostsCurvesAfterEveryRestart) {
   host::DisplayMachine display;
   host::AlwaysOnPeer peer(display);
@@ -52,9 +54,9 @@ TEST(AlwaysOnProcessor, GetsTheHostsCurvesAfterEveryRestart) {
   }
 }
 
-// While the host sleeps, the panel refreshes itself; its coprocessor wakes it briefly when the light has changed. At
-// 530 lux the panel shows 85 nits, at 4290 lux 500.
-TEST(AlwaysOnProcessor, AdjustsARestingPanelToTheAmbientLight) {
+// While the host sleeps, the panel refreshes itself and its link is down. When the ambient light changes, the display's
+// coprocessor briefly starts the link to adjust the brightness: 85 nits at 530 lux, 500 nits at 4290 lux.
+TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
   host::DisplayMachine display;
   host::AlwaysOnPeer peer(display);
   display.boot();
@@ -69,7 +71,7 @@ TEST(AlwaysOnProcessor, AdjustsARestingPanelToTheAmbientLight) {
   display.driver.wait(display.driver.show({}, 0xFFFFFF));
   constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
   EXPECT_EQ(display.driver.link.call(host_calls::set_boolean, kAlwaysOn, true), HostCode());
-  for (const u64 seconds : {1, 60}) {  // durations of the next phases
+  for (const u64 seconds : {1, 60}) {  // the frames are due after so many seconds
     display.driver.due = display.chip.ticks() + seconds * 24'000'000;
     display.driver.show({}, 0xFFFF00 + static_cast<u32>(seconds));
   }
@@ -91,7 +93,8 @@ TEST(AlwaysOnProcessor, AdjustsARestingPanelToTheAmbientLight) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-// The panel refreshes itself meanwhile; stopping its link ends that.
+// The panel refreshes itself while its display is disabled. The host may stop and restart the panel's link in this
+// state.
 TEST(RestingPanel, WorksAgainAfterTheHostRestartsItsLink) {
   host::DisplayMachine display;
   display.boot();
@@ -121,7 +124,7 @@ TEST(RestingPanel, WorksAgainAfterTheHostRestartsItsLink) {
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFF00)).is_shown);
 }
 
-TEST(RestingPanel, TurnsOffWithItsPowerOrItsDriver) {
+TEST(RestingPanel, TurnsOffWhenThePowerOrTheDriverStops) {
   host::DisplayMachine display;
   display.boot();
   display.session.run_until([&] { return display.panel.is_on(); });

@@ -18,7 +18,7 @@ constexpr u32 kLinkMemory = 32768;
 struct Watch : testing::Test {
   Watch() {
     joint.to(hub.session).connect(display.chip.link(3).peer, hub.chip.link(3).peer);
-    display.session.memory.allocate(16 << 20);  // the other image uses the first 16 MB
+    display.session.memory.allocate(16 << 20);  // the always-on processor's image uses the first 16 MB
     const host::Buffer memory = display.session.memory.allocate(kLinkMemory);
     joint.to(hub.session).share(memory.address, kLinkMemory);
     display.session.image.patches().set('bevA', memory.address);
@@ -66,7 +66,7 @@ TEST_F(Watch, AdaptsItsBrightnessToTheAmbientLight) {
   EXPECT_NEAR(nits(), 16.5, 1);
 }
 
-// The sensor is behind the display, so it also measures the light of the displayed pictures.
+// The light sensor is behind the display, so it also measures the light of the displayed pictures.
 TEST_F(Watch, IgnoresTheDisplaysOwnLight) {
   constexpr u32 kAlwaysOn = 1, kCalibrationLevel = 1000;
   display.driver.connect();
@@ -88,10 +88,12 @@ TEST_F(Watch, IgnoresTheDisplaysOwnLight) {
     return Reader(hub.driver.service("als").reports.back().data).read<HMX_light_sample>().lux;
   };
   EXPECT_NEAR(lux_while_showing(0), 230, 1);
-  const double white = 10 * 200 * nits() / 1000;  // from its weight and its number of pixels
+  // The sensor's share of a white picture: weight 10, 200 pixels.
+  const double white = 10 * 200 * nits() / 1000;
   EXPECT_NEAR(lux_while_showing(0xFF'FFFF), 230 - white, 1);
 
-  // The factory's calibration may arrive later: the panel was darker when the weights were measured.
+  // The factory's panel calibration may arrive later. According to this one, the panel was darker when the weights were
+  // measured.
   display.sessions(34).connect();
   const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);  // 600 nits
   EXPECT_EQ(display.sessions(34)["pyxexpert-service"].set("OLED-backlight-calibration",

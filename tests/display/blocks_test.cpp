@@ -93,7 +93,7 @@ TEST_F(Blocks, ReportEqualChecksumsForEqualPictures) {
   for (const u32 i : {1, 2, 3}) EXPECT_NE(first[i], other_background[i]) << i;
 }
 
-// The boot loader has left this picture on the panel.
+// The host uses this call to find the picture that the boot loader has left on the panel.
 TEST_F(Blocks, ReportTheShownSurface) {
   boot();
   const host::Surface surface = driver.allocate(64, 32);
@@ -113,7 +113,7 @@ TEST_F(Blocks, ReportTheShownSurface) {
   EXPECT_EQ(reg(0x48000), 5u);
 }
 
-// A debugging aid for frames that come late.
+// These boot arguments help to find the cause of late frames.
 TEST_F(Blocks, StopOnTheEventsThatBootArgumentsSelect) {
   constexpr u64 kStops = 0x46138, kInterrupts = 0x45834, kTrigger = 0x2'1871'8000;
   soc::Storage trigger;
@@ -162,7 +162,7 @@ TEST_F(Blocks, KeepTheBootLoadersEncodingIfRequested) {
   expect_its_own();
 }
 
-// Its frames start without a request.
+// In a secondary system, the pipe's timing generator starts the frames by itself.
 TEST_F(Blocks, AlsoWorkInASecondarySystem) {
   constexpr u64 kFrames = 0x48024;
   boot("gxv_system_type=2");
@@ -194,7 +194,7 @@ TEST_F(Blocks, TakeOverARunningDisplay) {
   EXPECT_EQ(reg(kSignalLine), kLine);
 }
 
-// These settings do not depend on the type of the panel.
+// These settings of the boot loader do not depend on the type of the panel.
 TEST_F(Blocks, KeepTheBootLoadersSettings) {
   constexpr u64 kPattern = 0x7C010, kSettings[] = {kPattern + 4 * 63, 0x7FBEC, 0x7FEF8 + 4 * 32};
   constexpr u32 kValue = 5;

@@ -287,7 +287,7 @@ TEST_F(Booting, SurvivesRandomRequests) {
             IoStatus::ok);
 }
 
-TEST(BootLoader, CanChangeSettingsBeforeTheStart) {
+TEST(BootLoader, CanChangeSettingsBeforeTheDisplayStarts) {
   host::DisplayMachine machine;
   machine.session.boot();
   host::BootLoader& loader = machine.boot_loader;

@@ -67,8 +67,8 @@ TEST(Brightness, RampsToTheHostsTarget) {
   EXPECT_EQ(display.nits(), stopped);
 }
 
-// The host may request the next ramp just when the previous one ends.
-TEST(Brightness, ReportsARampThatHasJustBegun) {
+// The host may request the next ramp just when the previous one ends. The new ramp must then count as unfinished.
+TEST(Brightness, DoesNotReportANewRampAsFinished) {
   constexpr u32 kPanels = 492;
   Display display;
   soc::Time duration = 0;
@@ -91,8 +91,8 @@ TEST(Brightness, ReportsARampThatHasJustBegun) {
   }
 }
 
-// Whichever of the two takes over starts at the current brightness. A value that the host has set stays until the room
-// is dark or bright enough.
+// The host and the ambient light sensor take turns in controlling the brightness. Each continues from the current
+// brightness. A value that the host has set stays until the room is dark or bright enough.
 TEST(Brightness, HasNoStepWhenHostOrSensorTakesOver) {
   constexpr u32 kHosts = 675, kRooms = 278,
                 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
@@ -139,7 +139,7 @@ TEST(Brightness, HasNoStepWhenHostOrSensorTakesOver) {
   EXPECT_EQ(display.panel.brightness(), kHosts);
 }
 
-// Also if the coprocessor is about to change the brightness.
+// The host's value must stay even if the coprocessor is about to change the brightness.
 TEST(Brightness, KeepsTheValueThatTheHostSetLast) {
   constexpr u32 kHosts = 675, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   Display display;
@@ -174,7 +174,7 @@ TEST(Brightness, IgnoresInvalidCommands) {
     EXPECT_EQ(send(command, "").status, IoStatus::ok) << command;
   }
   CurveRecord curves[3] = {};
-  curves[1].count = 7;  // one more than the record has room for
+  curves[1].count = 7;  // one more point than the record has room for
   display.tell(kLTQCommandCurveParams, curves);
   display.tell(kLTQCommandTransitionRamp, fixed(-3));
   display.session.run_for(soc::kSecond / 10);

@@ -53,7 +53,7 @@ struct Ageing : testing::TestWithParam<const char*> {
       run.driver.wait(run.driver.show({{face}}, i % 2));
       run.machine.session.run_for(120 * soc::kSecond);
     }
-    run.driver.wait(run.driver.show({}));  // the last frame is counted when another one follows
+    run.driver.wait(run.driver.show({}));  // a frame's wear is counted only when the next frame follows
     run.machine.session.run_for(soc::kSecond);
   }
   static host::Surface face(host::DisplayDriver& driver) {
@@ -99,7 +99,7 @@ struct Ageing : testing::TestWithParam<const char*> {
       EXPECT_NEAR(wear.statistics.highest[colour], lost * 10'000, 1);
       EXPECT_GT(parts.losses[colour][7].highest, 0);
     }
-    BicExposure::SbimRecord own_sum{};  // sum of the last hour, until the host has read it
+    BicExposure::SbimRecord own_sum{};  // wear since the host last read this record, here of one hour
     EXPECT_EQ(burn_in.report(bic_protocol::kSbim, own_sum), HostCode());
     EXPECT_GT(own_sum.highest[0], 0u);
     EXPECT_NEAR(static_cast<double>(own_sum.duration) / 1e6, 3600, 130);
@@ -112,12 +112,12 @@ struct Ageing : testing::TestWithParam<const char*> {
     EXPECT_EQ(burn_in.report(bic_protocol::kConfiguration, configuration), HostCode());
     EXPECT_EQ(burn_in.history(configuration.history_scale[0]).words.size(), configuration.history_words);
   }
-  // The host's history begins with its seal and ends with the panel's operating time.
+  // A history that the host stores begins with a seal of 8 words.
   static bool is_at_host() { return std::string_view(GetParam()).empty(); }
   static u32 first_sample() { return is_at_host() ? 8 : 0; }
 };
 
-TEST_P(Ageing, AWornPanelIsEvenOnceItsHistoryIsLoaded) {
+TEST_P(Ageing, IsCompensatedOnceTheHistoryIsLoaded) {
   Run run;
   run.driver.wait(run.driver.show({}, 1));
   auto& age = run.machine.pipe.panel.age;
@@ -134,11 +134,12 @@ TEST_P(Ageing, AWornPanelIsEvenOnceItsHistoryIsLoaded) {
 
   const auto grey = [&] { return filled(run.driver, kWidth, kHeight, kGrey); };
   for (u32 i = 0; i < 2; ++i) run.driver.wait(run.driver.show({{grey()}}));
-  run.driver.wait(run.driver.show({{grey()}}, 0, {50, 61, 120, 73}));  // only this part has changed
+  run.driver.wait(run.driver.show({{grey()}}, 0, {50, 61, 120, 73}));  // only this rectangle has changed
   EXPECT_LT(run.machine.pipe.updated_pixels, kSamples);
   EXPECT_LT(present_unevenness(run), 0.002f);
 
-  // After a restart the picture is even before the history is loaded, wherever that is stored.
+  // If the firmware stores the history, the boot loader provides the last compensation after a restart. The picture is
+  // then even before the history is loaded.
   if (is_at_host()) return;
   const auto compensation = run.driver.burn_in.compensation().words;
   Run next(false, compensation);
@@ -153,7 +154,7 @@ TEST_P(Ageing, AWornPanelIsEvenOnceItsHistoryIsLoaded) {
   EXPECT_LT(table, next.tables.bytes.size());
 }
 
-TEST_P(Ageing, TheFirmwareRecordsThePanelsUse) {
+TEST_P(Ageing, IsRecordedByTheFirmware) {
   std::vector<u32> history;
   {
     Run run(true);
@@ -164,7 +165,7 @@ TEST_P(Ageing, TheFirmwareRecordsThePanelsUse) {
     show_an_hour(run, picture);
     history = run.driver.burn_in.history().words;
     const std::vector<u32> age = history_of(run.machine.pipe.panel.age);
-    // Followed by the panel's voltage and its operating time.
+    // The samples are followed by the panel's voltage and its operating time.
     ASSERT_EQ(history.size(), first_sample() + age.size() + 4 + 2);
     for (u32 i = 0; i < age.size(); i += 997)
       EXPECT_NEAR(history[first_sample() + i], age[i], 0.03 * age[i] + 200) << i;
@@ -176,8 +177,8 @@ TEST_P(Ageing, TheFirmwareRecordsThePanelsUse) {
   EXPECT_EQ(next.driver.burn_in.history().words, history);
 }
 
-// At night the host sleeps, and the panel changes its picture now and then. By day the wearer looks at it briefly.
-TEST_P(Ageing, NightsAndShortLooksAreRecorded) {
+// At night, the host sleeps and the panel rarely changes its picture. By day, the wearer looks at it briefly.
+TEST_P(Ageing, IsRecordedAtNightAndDuringShortUse) {
   constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT), kPictures = 8, kLooks = 12;
   constexpr u64 kHalfHour = 1800;
   Run run(true);
@@ -215,7 +216,8 @@ TEST_P(Ageing, NightsAndShortLooksAreRecorded) {
   run.driver.link.call(host_calls::set_boolean, kAlwaysOn, false);
   run.driver.wait(run.driver.show({}));
   run.machine.session.run_for(soc::kSecond);
-  expect_counted(0.08);  // less exact: grey takes few of the hardware's counting steps
+  // Less exact: the wear by a grey picture is only a few steps of the hardware's counters.
+  expect_counted(0.08);
 
   const auto look_away = [&] {
     enum : u8 { kDisplayOff = 0x28 };
@@ -237,7 +239,7 @@ TEST_P(Ageing, NightsAndShortLooksAreRecorded) {
   expect_counted(0.001);
 }
 
-TEST_P(Ageing, ARestartedDriverBringsTheHistoryAgain) {
+TEST_P(Ageing, ContinuesWithTheHistoryOfARestartedDriver) {
   Run run;
   run.driver.start_burn_in();
   const host::Surface picture = face(run.driver);
@@ -254,7 +256,7 @@ TEST_P(Ageing, ARestartedDriverBringsTheHistoryAgain) {
   EXPECT_NEAR(later[later.size() - 2], 7200, 60);  // the panel's operating time in seconds
 }
 
-TEST_P(Ageing, ADamagedHistoryIsNotApplied) {
+TEST_P(Ageing, IgnoresADamagedHistory) {
   Run run;
   auto history = host::PanelHistory::seal(std::vector<u32>(3 * kSamples, 5'000'000));
   history[1000] ^= 1;

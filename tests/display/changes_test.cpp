@@ -72,8 +72,8 @@ class Painter {
   void finish() {
     for (const u32 swap : std::exchange(unready_, {})) driver_.link.call(host_calls::swap_signal, swap, 0);
   }
-  // Draws the picture that the panel shows according to the firmware's reports again, as a whole. The host continues
-  // from there.
+  // Draws the complete picture that the panel shows according to the firmware's reports. The host's next changes are
+  // based on this picture.
   void repeat() {
     u32 shown = 0;
     for (const auto& [swap, picture] : pictures_)
@@ -144,8 +144,8 @@ TEST_P(Changes, LeaveNoOldPixels) {
   }
 }
 
-// The previous picture stays on the panel unchanged.
-TEST_P(Changes, OfALostPictureAreDropped) {
+// When a frame is lost, the previous picture stays on the panel unchanged.
+TEST_P(Changes, AreDroppedWithALostFrame) {
   constexpr u64 kEdges = 0x5'0084;
   EXPECT_EQ(set(enableNormalMode, GetParam()), HostCode());
   const host::Surface surface = driver.allocate(200, 200);
@@ -316,7 +316,7 @@ struct Settings : testing::TestWithParam<Mishap> {
   std::mt19937 random{1};
 };
 
-TEST_P(Settings, ReachTheHardwareInTheEnd) {
+TEST_P(Settings, ReachTheHardwareDespiteDisturbances) {
   constexpr u32 kRounds = 4, kChanges = 12;
   EXPECT_EQ(property(enableNormalMode, 0, 1)(1), HostCode());
   GetParam().happen(machine);

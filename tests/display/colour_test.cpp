@@ -17,7 +17,7 @@ Colour through(const Matrix3& matrix, const Colour& colour) {
 
 TEST_F(Colours, AMatrixIsAppliedToLinearSrgb) {
   EXPECT_LT(difference(unchanged), 0.01);
-  // Darkens the picture and mixes a little of each colour into the next one.
+  // This matrix darkens the picture and mixes a little of each colour into another one.
   constexpr Matrix3 kTint{0.5, 0.25, 0, 0, 0.75, 0, 0.125, 0, 0.5};
   MatrixRecord record{};
   for (u32 i = 0; i < 9; ++i) record[3 + i] = static_cast<s64>(kTint[i] * 0x1p32);
@@ -40,7 +40,7 @@ TEST_F(Colours, AMatrixIsAppliedToLinearSrgb) {
   EXPECT_EQ(driver.link.call(host_calls::set_matrix, 7, &bytes), HostCode(GXV_INVALID));
 }
 
-TEST_F(Colours, TheHostCanSelectAConversion) {
+TEST_F(Colours, TheHostCanSelectASignalConversion) {
   constexpr u32 kProperty = static_cast<u32>(GXV::RuntimeProperty::blendOutCSCMethod);
   EXPECT_EQ(driver.link.call(host_calls::set_uint32, kProperty, kInversion), HostCode());
   EXPECT_LT(difference([](const Colour& signal, u32, u32) {
@@ -73,7 +73,7 @@ TEST_F(Colours, AreConvertedToEachTelevisionsGamut) {
   }
 }
 
-TEST_F(Colours, EachPolarityHasItsOwnPanelCurves) {
+TEST_F(Colours, ThePixelPatternSelectsBetweenPanelCurves) {
   const auto record = std::make_unique<PrcCurves>();
   constexpr u32 kCurves = 2, kSettings = 3;
   EXPECT_EQ(driver.get_record(kCurves, *record, {1, 0, 1}), HostCode());

@@ -27,7 +27,8 @@ struct Colours : testing::Test {
       for (u32 x = 0; x < kWidth; ++x) photo.pixel(x, y) = 0xFF00'0000 | static_cast<u32>(random());
   }
 
-  // Returns the largest difference between the panel and what `expected` makes of each signal, in 1/255.
+  // Shows the photo and returns the largest difference of any colour component from the expected one, in 1/255.
+  // `expected` calculates the panel's colour from the photo's.
   template <typename Expected>
   double difference(Expected expected) {
     driver.wait(driver.show({{photo}}, ++swaps_));

@@ -14,7 +14,7 @@ class Endpoint : public host::LinkEndpoint {
   Endpoint(host::Session& session, u32 number)
       : LinkEndpoint(session, number, {}, {.tag = kDisplayTag}), memory_(session.memory) {}
   std::span<std::byte> shared;
-  u64 wrong_by = 0;  // offset between the buffer's address and the one that the image receives
+  u64 wrong_by = 0;  // is added to the buffer's address before the image receives it
 
  private:
   LinkMemory provide_memory(u64 size) override {

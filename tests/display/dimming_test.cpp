@@ -71,7 +71,7 @@ TEST_F(Dimming, UsesTheHostsCurve) {
 }
 
 TEST_F(Dimming, UsesASeparateCurveInDarkSurroundings) {
-  // Runtime properties; up to kDarkUpTo the surroundings count as dark.
+  // IDs of runtime properties. The surroundings count as dark if the ambient light is at most `kDarkUpTo`.
   constexpr u32 kAmbientLight = 34, kGamma = 124, kDarkUpTo = 125;
   const double light = show('BGRA');
   const auto set = [&](u32 property, u32 value) {

@@ -39,8 +39,8 @@ struct Endurance : testing::TestWithParam<Surroundings> {
     }
   }
 };
-TEST_P(Endurance, OfTheDisplay) { run(3); }
-TEST_P(Endurance, DISABLED_ForHours) { run(300); }
+TEST_P(Endurance, HandlesRandomRequests) { run(3); }
+TEST_P(Endurance, DISABLED_HandlesRandomRequestsForHours) { run(300); }
 INSTANTIATE_TEST_SUITE_P(
     , Endurance,
     testing::Values(

@@ -46,7 +46,7 @@ TEST(DisplayExpert, DistributesThePanelsFactoryData) {
   EXPECT_FALSE(display.session.syslog.has_line("load failed!"));
 }
 
-// The coprocessor only naps while the host is on, and powers down when the host sleeps.
+// While the host is on, the idle coprocessor keeps its power. It powers down when the host sleeps.
 TEST(DisplayExpert, SleepsAndWakesWithTheHost) {
   Display display;
   display.session.run_for(10 * soc::kMillisecond);

@@ -1,5 +1,5 @@
-// A display that can be unplugged, behind the display pipe. The host is notified of it, selects a mode, and shows
-// pictures.
+// An external display, which can be unplugged, connected to the display pipe. The host is notified when it is plugged
+// in, selects a mode, and shows pictures.
 #include <gtest/gtest.h>
 
 #include "host/display/av_session.h"
@@ -96,8 +96,8 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheSelectedMode) {
   }
 }
 
-// The display counts as unplugged until it is plugged in again; then it works normally.
-TEST_F(ExternalDisplay, WorksAfterReplugging) {
+// If a mode fails, the display counts as unplugged until it is plugged in again. Then it works normally.
+TEST_F(ExternalDisplay, WorksAfterAFailedModeAndReplugging) {
   constexpr u32 kLost = 1000 + 400;
   plug(true);
   driver.connect();

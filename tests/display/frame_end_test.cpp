@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Sends a host's request at each instruction while the firmware handles the end of a frame.
+// While the firmware handles the end of a frame, the host sends a request. The tests try many moments and requests.
 #include <gtest/gtest.h>
 
 #include "display/registry/runtime_properties.h"
@@ -8,7 +8,7 @@
 namespace {
 struct Wish {
   const char* name;
-  void (*say)(host::DisplayDriver& driver, u32 swap);  // `swap` is the one whose frame ends
+  void (*say)(host::DisplayDriver& driver, u32 swap);  // `swap` is the swap whose frame ends
 };
 void set_normal(host::DisplayDriver& driver, bool on) {
   driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableNormalMode), on);
@@ -16,7 +16,7 @@ void set_normal(host::DisplayDriver& driver, bool on) {
 void PrintTo(const Wish& wish, std::ostream* to) { *to << wish.name; }
 
 struct FramesEnd : testing::TestWithParam<Wish> {};
-TEST_P(FramesEnd, ToleratesAnyRequest) {
+TEST_P(FramesEnd, ToleratesAnyRequestMeanwhile) {
   constexpr soc::Time kWork = 30 * soc::kMicrosecond, kStep = 1999;  // an instruction takes one nanosecond
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;

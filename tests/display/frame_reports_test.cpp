@@ -120,7 +120,7 @@ TEST_P(LateFrames, AreDroppedOnlyIfTheHostAllowsIt) {
 }
 INSTANTIATE_TEST_SUITE_P(, LateFrames, testing::Bool());
 
-TEST_F(FrameReports, DoNotDelayNewSettings) {
+TEST_F(FrameReports, OfALaterSwapDoNotDelaySettings) {
   constexpr u32 kSetting = 63;
   constexpr u64 kRegister = 0x46140;
   boot();
@@ -135,7 +135,7 @@ TEST_F(FrameReports, DoNotDelayNewSettings) {
   EXPECT_FALSE(fates.contains(later));
 }
 
-TEST_F(FrameReports, AndPanelTimeContinueWhileTheHostSleeps) {
+TEST_F(FrameReports, CountThePanelsOnTimeWhileTheHostSleeps) {
   boot();
   stay_on(true);
   const u64 before = screen_seconds();
@@ -147,7 +147,7 @@ TEST_F(FrameReports, AndPanelTimeContinueWhileTheHostSleeps) {
   EXPECT_NEAR(static_cast<double>(screen_seconds() - before), 61, 1);
 }
 
-TEST_F(FrameReports, IncludeThePicturesOfASleepingHost) {
+TEST_F(FrameReports, IncludePicturesShownWhileTheHostSleeps) {
   boot();
   stay_on(true);
   const auto report = [&](const char* id) {

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Everything that the host's driver may ask of the framebuffer, in any order.
+// All calls of the host's driver to the framebuffer, in any order.
 #include <gtest/gtest.h>
 
 #include <map>
@@ -48,7 +48,7 @@ struct HostCalls : testing::Test {
   std::mt19937 random{1};
 };
 
-TEST_F(HostCalls, AnswerWhatTheHostKeepsOrCounts) {
+TEST_F(HostCalls, ReturnSizesAndStoredValues) {
   u32 width = 0, height = 0;
   link.call(host_calls::get_largest_source, &width, &height);
   EXPECT_EQ(std::pair(width, height), std::pair(576u, 4096u));
@@ -77,7 +77,7 @@ TEST_F(HostCalls, AnswerWhatTheHostKeepsOrCounts) {
   EXPECT_EQ(link.call(host_calls::set_parameters, kEdrScale, kHalfAgain, 5), HostCode(GXV_INVALID));
 }
 
-TEST_F(HostCalls, LeadToTheRegistry) {
+TEST_F(HostCalls, PublishValuesInTheHostsRegistry) {
   EXPECT_EQ(std::pair(driver.figures.at("bics_mode"), driver.figures.at("GXVBICSType")), std::pair(0u, 1u));
   EXPECT_TRUE(link.call(host_calls::setDisplayRefreshProperties));
   const auto& refresh = driver.registry.shown["GXVDisplayRefresh"];
@@ -95,7 +95,7 @@ TEST_F(HostCalls, LeadToTheRegistry) {
   EXPECT_FALSE(link.call(host_calls::update_display_temperature));
 }
 
-TEST_F(HostCalls, SetWhatThePipeFollows) {
+TEST_F(HostCalls, SetTemperatureAndBrightnessOfThePipe) {
   constexpr u32 kTemperatures = 0, kBrightness = 1, kTemperatureCompensation = 15, kStatistics = 16,
                 kCompensations = 100, kBrightnessProperty = 15, kCompensationProperty = 20;
   const auto set = [&](u32 id, const std::array<u64, 4>& values, u32 count) {
@@ -116,11 +116,11 @@ TEST_F(HostCalls, SetWhatThePipeFollows) {
   EXPECT_EQ(set(kCompensations, {temperature, nobodys, temperature | 1}, 3), HostCode(GXV_UNSUPPORTED));
   EXPECT_FALSE(link.call(host_calls::get_boolean, kCompensationProperty));
   EXPECT_EQ(set(kTemperatureCompensation, {1}, 1),
-            HostCode(GXV_UNSUPPORTED));  // this pipe has no such switch
+            HostCode(GXV_UNSUPPORTED));  // the pipe has no block that could be switched this way
 }
 
-// Some hosts tell the result of a function with 32 bits, others with 64.
-TEST_F(HostCalls, MayHaveAShorterRecord) {
+// When a function has ended, some hosts report its result with 32 bits, others with 64.
+TEST_F(HostCalls, AcceptBothSizesOfAFunctionsResult) {
   for (const std::size_t size : {16, 20}) {
     const std::vector<u8> record(size);
     link.transmit('A301', record, {});
@@ -128,8 +128,9 @@ TEST_F(HostCalls, MayHaveAShorterRecord) {
   }
 }
 
-// The firmware goes on with what the first one has lent, so the second one finds nobody.
-TEST_F(HostCalls, AreNotForADriverThatStartsAnew) {
+// The firmware continues to use the memory that the first driver has provided, so a driver that opens the link again
+// gets no answer.
+TEST_F(HostCalls, RestartedDriverGetsNoAnswer) {
   std::vector<u64> answers;
   host::Endpoint& endpoint = machine.session.mailbox[55];
   endpoint.on_message([&](u64 word) { answers.push_back(word); });
@@ -140,7 +141,7 @@ TEST_F(HostCalls, AreNotForADriverThatStartsAnew) {
   EXPECT_EQ(answers, std::vector<u64>());
 }
 
-TEST(PropertyChanges, ReachADriverThatComesLater) {
+TEST(PropertyChanges, ReachADriverThatStartsLater) {
   host::DisplayMachine machine;
   machine.boot();
   constexpr u32 kChanged[] = {63, 15, 20, 63};
@@ -155,8 +156,8 @@ TEST(PropertyChanges, ReachADriverThatComesLater) {
   EXPECT_EQ(told, (std::multimap<u32, u32>{{15, 2}, {20, 1}, {63, 4}}));
 }
 
-// Whoever has changed it.
-TEST_F(HostCalls, AreNotNeededToLearnAProperty) {
+// The firmware notifies the host of every property that changes, regardless of who changes it.
+TEST_F(HostCalls, TheHostIsNotifiedOfAllProperties) {
   using Type = GXV::RuntimePropertyType;
   driver.registry.node["swmpr-t-nclks"] = {1000};
   driver.registry.node["frame-duration-nclks"] = {400'000};
@@ -179,7 +180,7 @@ TEST_F(HostCalls, ReadTheFramePeriodOfTheDisplaysController) {
   EXPECT_EQ(timing, (FrameTiming{(u64{16'666} << 32) / 1'000'000, 400'000}));
 }
 
-TEST_F(HostCalls, LeaveATrace) {
+TEST_F(HostCalls, AreTraced) {
   constexpr u32 kNobodys = 77;
   machine.session.kdebug.start();
   machine.session.run_for(soc::kMillisecond);
@@ -196,8 +197,8 @@ TEST_F(HostCalls, LeaveATrace) {
             events.end());
 }
 
-// The host finds it in its own time.
-TEST_F(HostCalls, BindAFunctionOfTheHosts) {
+// The host binds the function asynchronously, and then reports whether it has succeeded.
+TEST_F(HostCalls, BindAPlatformFunction) {
   constexpr u32 kBinding = 5;
   std::vector<u32> released;
   link.answer(driver_calls::bind_function, [](u32, const HostKey& name, u32, u32) {
@@ -208,10 +209,11 @@ TEST_F(HostCalls, BindAFunctionOfTheHosts) {
     EXPECT_TRUE(link.call(host_calls::start_tarmac_gated));
     link.call(host_calls::allocate_record_callback, kBinding, is_bound, u32{'LCDf'});
   }
-  EXPECT_EQ(released, (std::vector{kBinding, kBinding}));  // what is not bound, and what was before
+  // The binding that has failed, and the previous one.
+  EXPECT_EQ(released, (std::vector{kBinding, kBinding}));
 }
 
-TEST_F(HostCalls, DescribeTheFramebuffer) {
+TEST_F(HostCalls, WriteADescriptionOfTheFramebuffer) {
   constexpr u64 kArgument = 0x1234'5678'9ABC;
   const host::Surface surface = driver.allocate(64, 32);
   machine.session.run_for(soc::kSecond / 10);  // until no frame follows from the start
@@ -246,8 +248,9 @@ TEST_F(HostCalls, DescribeTheFramebuffer) {
   EXPECT_FALSE(link.call(host_calls::writeDebugInfo, kArgument));
 }
 
-// Whoever calls from within an answer has the framebuffer's gate, which the description needs.
-TEST_F(HostCalls, DescribeTheFramebufferWhileAFrameIsReported) {
+// The description needs the framebuffer's gate (its lock). The firmware already holds it while it waits for the host to
+// handle a frame report.
+TEST_F(HostCalls, DescribeTheFramebufferDuringAFrameReport) {
   link.answer(driver_calls::debug_information, [](u64, u64, u32, bool) { return true; });
   std::vector<bool> answers;
   link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
@@ -258,8 +261,9 @@ TEST_F(HostCalls, DescribeTheFramebufferWhileAFrameIsReported) {
   EXPECT_EQ(answers, std::vector{true});
 }
 
-// The host may also ask again while it is told of the first description, or ask for what needs the framebuffer's gate.
-TEST_F(HostCalls, DescribeTheFramebufferWithinAnswers) {
+// While the host handles the first description, it may request another one, or make a call that needs the framebuffer's
+// gate.
+TEST_F(HostCalls, CanBeMadeWhileHandlingADescription) {
   u32 descriptions = 0, height = 0;
   std::vector<u64> addresses;
   link.answer(driver_calls::debug_information, [&](u64, u64 address, u32, bool) {
@@ -281,8 +285,8 @@ TEST_F(HostCalls, DescribeTheFramebufferWithinAnswers) {
   EXPECT_EQ(height, 484u);
 }
 
-// From its place in the queue until it is on the glass, the firmware needs a surface.
-TEST_F(HostCalls, ReleaseNoSurfaceThatIsStillToBeShown) {
+// The firmware needs a surface from the submission of its swap until another swap replaces it.
+TEST_F(HostCalls, ReleaseASurfaceOnceAnotherReplacesIt) {
   const host::Surface first = driver.allocate(64, 64), second = driver.allocate(64, 64);
   const auto is_releasable = [&](const host::Surface& surface) {
     bool answer = false;
@@ -306,8 +310,9 @@ TEST_F(HostCalls, ReleaseNoSurfaceThatIsStillToBeShown) {
   EXPECT_TRUE(is_releasable(first));
 }
 
-TEST_F(HostCalls, SwapsAreCountedInTheReports) {
-  link.call(host_calls::enable_counters, std::array<u32, 11>{1});  // only such frames are noted
+TEST_F(HostCalls, CountSwapsInTheReports) {
+  // The intervals between swaps are counted only with this counter enabled.
+  link.call(host_calls::enable_counters, std::array<u32, 11>{1});
   for (u32 colour = 1; colour <= 5; ++colour) driver.wait(driver.show({}, colour));
   ASSERT_TRUE(machine.session.refresh_reports());
   u64 intervals = 0;
@@ -320,17 +325,18 @@ TEST_F(HostCalls, SwapsAreCountedInTheReports) {
     EXPECT_TRUE(machine.session.refresh_reports());
     return machine.session.io_reports.channel("GEXPOAMB").value().elements.at(0).value;
   };
-  constexpr u32 kQosDebug = 63;  // which takes effect with a frame, whoever makes it
+  constexpr u32 kQosDebug = 63;  // a property whose change triggers a frame
   const u64 before = kicked_frames();
   EXPECT_EQ(link.call(host_calls::set_uint32, kQosDebug, 1), HostCode());
   EXPECT_EQ(kicked_frames(), before + 1);
-  for (int i = 0; i < 2; ++i) {  // one for each change of this switch, too
+  // The first call changes the switch and triggers a frame, the second one has no effect.
+  for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(link.call(host_calls::set_host_switch, true), HostCode());
     EXPECT_EQ(kicked_frames(), before + 2);
   }
 }
 
-TEST_F(HostCalls, ADriverGoesAndTheNextOneComes) {
+TEST_F(HostCalls, TheNextDriverWorksAfterAStop) {
   for (const u32 selector : {u32{'A400'}, u32{'A402'}}) {
     transmit(selector, {});
     EXPECT_FALSE(link.state().has_timings);
@@ -340,8 +346,9 @@ TEST_F(HostCalls, ADriverGoesAndTheNextOneComes) {
   }
 }
 
-// Nobody paints any more what the first one has left, and the last step is for what waits behind it.
-TEST_F(HostCalls, EndTheSwapsOfADriverThatGoes) {
+// When the host stops its driver, waiting swaps are dropped. The host receives `swap_flushed` for each of them, and for
+// the empty swap with which the firmware marks their end.
+TEST_F(HostCalls, CompleteAllSwapsWhenTheDriverStops) {
   static_assert(driver_calls::swap_flushed.selector == 0x4435'3835 &&
                 driver_calls::swap_flushed.kInput == 24);
   u32 steps = 0;
@@ -360,14 +367,14 @@ TEST_F(HostCalls, EndTheSwapsOfADriverThatGoes) {
   for (const auto& [swap, end] : driver.completions) EXPECT_EQ(end.is_shown, swap <= under_way);
 }
 
-// The next driver does not know their identifiers, so they would never be freed.
-TEST_F(HostCalls, ForgetSwapsThatADriverHasOnlyStarted) {
+// The next driver does not have the IDs of these swaps, so it could never end them.
+TEST_F(HostCalls, DiscardStartedSwapsOfAPreviousDriver) {
   const u32 started = driver.start_swap();
   driver.hand_over();
   EXPECT_EQ(driver.submit(started, {}), HostCode(GXV_ERROR));
 }
 
-TEST_F(HostCalls, TellTheNextDriverWhatTheFirstOneHasHeard) {
+TEST_F(HostCalls, PublishAllValuesAgainForTheNextDriver) {
   constexpr u32 kBrightness = 15, kNits = 100;
   EXPECT_EQ(link.call(host_calls::set_fixed, kBrightness, kNits << 16), HostCode());
   EXPECT_TRUE(driver.figures.contains("Brightness_Scale"));
@@ -381,7 +388,7 @@ TEST_F(HostCalls, TellTheNextDriverWhatTheFirstOneHasHeard) {
   for (const auto& [name, value] : shown) EXPECT_TRUE(driver.registry.shown.contains(name)) << name;
 }
 
-TEST_F(HostCalls, NoneIsUnderWayWhenTheHostSleeps) {
+TEST_F(HostCalls, TheFirmwareMakesNoneWhileTheHostSleeps) {
   auto& management = machine.session.management;
   const auto sleep_and_wake = [&](u32 state) {
     management.set_host_power(state);
@@ -391,25 +398,25 @@ TEST_F(HostCalls, NoneIsUnderWayWhenTheHostSleeps) {
     const u32 swap = driver.show({}, i);
     link.call(host_calls::quiesce, false);
     machine.session.run_for(soc::kSecond / 10);
-    EXPECT_FALSE(driver.completions.contains(swap));  // that would be a call
+    EXPECT_FALSE(driver.completions.contains(swap));  // the report would be a call to the sleeping host
     EXPECT_TRUE(sleep_and_wake(KSQ_POWER_SLEEP));
     EXPECT_TRUE(sleep_and_wake(KSQ_POWER_ON));
     EXPECT_TRUE(driver.wait(swap).is_shown);
   }
-  // From now on it has to be asked first.
+  // The host has been awake since, so it must call `quiesce` again before it can sleep.
   EXPECT_FALSE(sleep_and_wake(KSQ_POWER_SLEEP));
   link.call(host_calls::quiesce, false);
   EXPECT_TRUE(machine.session.run_until([&] { return management.host_power() == KSQ_POWER_SLEEP; }));
 }
 
-TEST_F(HostCalls, ShowTheDefaultPictureWhenNobodyUsesTheDisplay) {
+TEST_F(HostCalls, ShowTheDefaultPictureWithoutClients) {
   const host::Surface white = driver.allocate(396, 484);
   for (u32 y = 0; y < 484; ++y)
     for (u32 x = 0; x < 396; ++x) white.pixel(x, y) = ~0u;
   const auto corner = [&] { return machine.pipe.picture.at(395, 483); };
   u32 handled = 0, level = 0, colour_when_blanked = 1;
   link.answer(driver_calls::has_default_framebuffer, [&] {
-    driver.start_swap();  // a client comes back meanwhile
+    driver.start_swap();  // a client starts to use the display meanwhile
     return true;
   });
   link.answer(driver_calls::blanked, [&] { colour_when_blanked = corner(); });
@@ -426,13 +433,14 @@ TEST_F(HostCalls, ShowTheDefaultPictureWhenNobodyUsesTheDisplay) {
   EXPECT_EQ(handled, 1u);
 }
 
-TEST_F(HostCalls, StopTheDriverWhateverTheDisplayDoes) {
+TEST_F(HostCalls, StopTheDriverInAnyDisplayState) {
   link.answer(driver_calls::has_default_framebuffer, [] { return true; });
   constexpr u32 kStaysOn = 128;
   for (const bool on : {false, true}) {
     driver.switch_power(on);
     link.call(host_calls::set_boolean, kStaysOn, on);
-    driver.due = machine.chip.ticks() + u64{3600} * 24'000'000;  // nobody waits for that one
+    // Due in an hour; the host does not wait for this swap.
+    driver.due = machine.chip.ticks() + u64{3600} * 24'000'000;
     driver.show({}, 1);
     link.call(host_calls::stop);
   }
@@ -450,11 +458,12 @@ TEST_F(HostCalls, SignalAndDropWaitingSwaps) {
   EXPECT_TRUE(driver.wait(signalled).is_shown);
 }
 
-// The firmware reads a record of the host's in the middle of it, and serves what the host wants meanwhile.
+// During the submission, the firmware asks the host for the address of the swap's parameters, and handles other host
+// calls meanwhile.
 TEST_F(HostCalls, CancelASwapWhileItIsSubmitted) {
   const host::Surface surface = driver.allocate(64, 64);
   const auto parameters = machine.session.memory.allocate(sizeof(SwapParameters));
-  for (const u32 width : {64, 65}) {  // the latter has no such surface
+  for (const u32 width : {64, 65}) {  // 65: wider than the surface, so the swap is refused anyway
     const u32 id = driver.start_swap();
     link.answer(driver_calls::with_address_range, [&, id](u64 address, u64 length, u32, u32, u64) {
       EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostCode());
@@ -463,12 +472,14 @@ TEST_F(HostCalls, CancelASwapWhileItIsSubmitted) {
     const GXVSwap swap{.parameters = parameters.address, .swap_id = id, .has_parameters = 1};
     const Rectangle area{0, 0, width, 64};
     EXPECT_NE(driver.submit(swap, {{.surface = surface, .source = area}}), HostCode());
-    EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostCode(GXV_INVALID)) << width;  // it is gone
+    // The swap no longer exists.
+    EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostCode(GXV_INVALID)) << width;
   }
 }
 
-// The firmware judges a copy, at whatever instruction the host changes its record.
-TEST_F(HostCalls, CannotChangeASwapThatIsAccepted) {
+// The firmware checks and uses a copy of the host's record, so a change during the submission has no effect after the
+// check.
+TEST_F(HostCalls, CannotChangeAnAcceptedSwap) {
   constexpr u32 kSide = 64, kWhite = 0xFF'FFFF;
   const host::Surface surface = driver.allocate(kSide, kSide);
   for (u32 i = 0; i < kSide * kSide; ++i) surface.pixel(i % kSide, i / kSide) = ~0u;
@@ -493,9 +504,10 @@ TEST_F(HostCalls, CannotChangeASwapThatIsAccepted) {
   EXPECT_GT(refused, 5u);
 }
 
-// Some need the host's own answers, which it cannot give yet.
-TEST(EarlyHostCalls, AreNoMatter) {
-  // They belong to what comes first, or wait for a swap.
+// Before the driver has started, some calls need answers that the host cannot give yet.
+TEST(EarlyHostCalls, DoNotPreventTheStart) {
+  // Not called: the answer to a request of the firmware, the driver's start, the wait for a swap, and the announcement
+  // of the host's sleep.
   constexpr u32 kLeftOut[] = {'A300', 'A401', 'A459', 'A500'};
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
@@ -516,8 +528,8 @@ TEST(EarlyHostCalls, AreNoMatter) {
   driver.start_burn_in();
 }
 
-TEST_F(HostCalls, ComeInAnyOrder) {
-  // They belong to something that the firmware has asked for, and to the host's sleep.
+TEST_F(HostCalls, AreAcceptedInAnyOrder) {
+  // Not called: the answer to a request of the firmware, and the announcement of the host's sleep.
   constexpr u32 kLeftOut[] = {'A300', 'A500'};
   driver.registry.node["swmpr-t-nclks"] = {12'000};  // so that the display's controller can run the frames
   driver.registry.node["frame-duration-nclks"] = {400'000};
@@ -528,7 +540,7 @@ TEST_F(HostCalls, ComeInAnyOrder) {
     std::vector<u8> input(next.input);
     const u32 largest = random() % 3 ? 4 : 256;
     for (u8& byte : input) byte = random() % 4 ? 0 : static_cast<u8>(random() % largest);
-    if (next.selector == 'A459') input[8] |= 0x80;  // nobody would end the wait
+    if (next.selector == 'A459') input[8] |= 0x80;  // sets a flag without which nothing would end the wait
     SCOPED_TRACE(host::characters(next.selector, 4));
     transmit(next.selector, input);
   }

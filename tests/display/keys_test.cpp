@@ -59,12 +59,12 @@ TEST_F(Keys, CanBeReadAndWritten) {
   EXPECT_EQ(ask(kWriteReadKey, 'SWAP', "12345", 4).status, IoStatus::bad_argument);
 }
 
-TEST_F(Keys, OfASilentControllerBlockNothingElse) {
+TEST_F(Keys, SilentControllerDoesNotBlockOtherSessions) {
   display.controller.set_silent(true);
   const u16 first = send(kReadKey, 'FAN0', "", 4), second = send(kReadKey, 'LONG', "", 20);
   display.session.run_for(soc::kSecond);
   EXPECT_TRUE(sessions.answers.empty());
-  // One from the start-up and one of these two: they are sent one at a time.
+  // The controller has received one command from the start-up and one of these two: commands are sent one at a time.
   EXPECT_EQ(display.controller.commands.size(), 2u);
   display.system.connect();
   EXPECT_EQ(display.system["system"].property("name").text, "system");

@@ -37,8 +37,8 @@ struct Layers : testing::Test {
     EXPECT_TRUE(driver.wait(driver.show(layers, kBackground)).is_shown);
     return machine.pipe.picture;
   }
-  // Returns the largest difference of any colour component between the panel and the expected picture; around it there
-  // must be only background.
+  // Returns the largest difference of any colour component between the panel and the expected picture. Outside of
+  // `place`, the panel must show only the background.
   template <typename Expected>
   int difference(const soc::Picture& picture, const Rectangle& place, Expected expected) {
     int most = 0;
@@ -223,7 +223,7 @@ TEST_F(Layers, AreConvertedFromSrgbToThePanelsGamut) {
   }
 }
 
-// Returns the nits that a signal stands for, by SMPTE ST 2084.
+// Returns the luminance in nits that a signal of the perceptual quantizer (SMPTE ST 2084) encodes.
 double nits_of(double signal) {
   const double v = std::pow(signal, 1 / 78.84375);
   return 10'000 * std::pow(std::max(v - 0.8359375, 0.0) / (18.8515625 - 18.6875 * v), 1 / 0.1593017578125);
@@ -260,7 +260,7 @@ TEST_F(Layers, ConvertPerceptualQuantizerSignalsToNits) {
   expect_shown(1);
   const host::Surface srgb = paint(driver, {.width = kSize, .height = kSize}, slope);
   EXPECT_EQ(difference(show({{srgb, {}, place}}), place, usual), 0);
-  // Blended over a normal picture, the signal is treated as a normal one.
+  // Blended over an sRGB picture, the quantizer's signal is treated like an sRGB signal.
   EXPECT_LE(difference(show({{srgb, {}, place}, {}, {surface, {}, place}}), place, usual), 2);
 }
 
@@ -286,14 +286,14 @@ TEST_F(Layers, AreBlended) {
   EXPECT_EQ(over(filled({1, 1, 1, 0}, 1)).at(30, 30), 0u);
 }
 
-// The host names the changed area. The rest of the panel keeps its pixels, and the result looks the same as a full
+// The host specifies the changed area. The rest of the panel keeps its pixels, and the result looks the same as a full
 // update.
 TEST_F(Layers, UpdateOnlyTheChangedArea) {
   const struct {
     const char* name;
     u32 width, height;
     Rectangle place;
-    bool has_another = false;  // a second layer below that does not change
+    bool has_another = false;  // whether there is a second layer below, which does not change
   } cases[] = {{"whole", kWidth, kHeight, {0, 0, kWidth, kHeight}},
                {"somewhere", 200, 100, {41, 53, 200, 100}},
                {"larger", 132, 121, {0, 0, 396, 484}},
@@ -336,7 +336,7 @@ TEST_F(Layers, UpdateOnlyTheChangedArea) {
 
 // Each frame programs only the changed registers. After a power cycle all are programmed, and the result must look the
 // same.
-TEST_F(Layers, DoNotDependOnThePreviousPicture) {
+TEST_F(Layers, LookTheSameAfterAnyPreviousPicture) {
   constexpr u32 kSide = 96;
   std::vector<host::Surface> surfaces;
   for (const Canvas& canvas : {Canvas{.format = 'BGRA'},
@@ -383,7 +383,7 @@ TEST_F(Layers, CanBePartlyOutsideThePanel) {
   EXPECT_NE(driver.submit(driver.start_swap(), {{surface, {}, {65'536, 0, 64, 64}}}), HostCode());
 }
 
-TEST_F(Layers, HaveLimitsThatTheHostCanRead) {
+TEST_F(Layers, PublishTheirLimitsToTheHost) {
   auto& shown = driver.registry.shown;
   EXPECT_EQ(shown["GXVMaxSrcPixels"]["MaxSrcRectWidth"].number, 576u);
   EXPECT_EQ(shown["GXVMaxSrcPixels"]["VideoClock"].number, driver.registry.clocks[1]);

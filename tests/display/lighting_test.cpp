@@ -41,7 +41,7 @@ TEST(Lighting, IsDelayedOnPanelsThatWouldFlash) {
   EXPECT_GE(waited[1], 129 * soc::kMillisecond);
 }
 
-// The picture from before the panel was switched off is gone, whether the host or the firmware lights the panel.
+// The panel loses its picture when it is switched off, whether the host or the firmware lights it up again.
 TEST(Lighting, ShowsThePictureAgainAfterPowerOff) {
   for (const bool by_host : {false, true}) {
     Display display;
@@ -81,8 +81,8 @@ TEST(Lighting, KeepsTheBrightnessWhoeverLightsThePanel) {
   }
 }
 
-// Also if the host changes the value faster than the panel can follow.
-TEST(Lighting, EndsAtTheHostsLastValue) {
+// The host may change the brightness faster than the panel can follow.
+TEST(Lighting, EndsAtTheHostsLastBrightness) {
   constexpr u32 kChanges = 600;
   Display display("", "tests/display/slow_light");
   display.session.boot();
@@ -101,7 +101,8 @@ TEST(Lighting, EndsAtTheHostsLastValue) {
   for (const char* const level : {"nits 600", "current 600"}) EXPECT_TRUE(display.has_logged(level)) << level;
 }
 
-// The power supplies are still switched in the right order.
+// If the coprocessor sleeps while the panel is being switched, the power supplies are still switched in the right
+// order.
 TEST(Lighting, SurvivesCoprocessorSleepAtAnyMoment) {
   Display display;
   display.session.boot();
@@ -127,7 +128,7 @@ TEST(Lighting, SurvivesCoprocessorSleepAtAnyMoment) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-// Pictures are processed before the panel lights up.
+// While the panel's supply starts, pictures are already processed.
 TEST(Lighting, WaitsForThePanelsSupply) {
   Display display("", "tests/display/television");
   display.session.boot();
@@ -152,7 +153,7 @@ TEST(Start, ReportsTheConfiguredLimits) {
   EXPECT_EQ(display.driver.link.call(host_calls::get_fixed, kMost), 12u << 16);
 }
 
-// The start can then be repeated.
+// After a failed start, the host can start the display again.
 TEST(Start, SwitchesEverythingOffIfItFails) {
   Display display;
   display.session.boot();

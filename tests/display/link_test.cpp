@@ -61,7 +61,7 @@ TEST(AVLink, InvalidRecordsAreRefused) {
   empty.index = 13;
   for (const auto& header : {magic, index, size, empty})
     EXPECT_EQ(service.send(header).status, IoStatus::unknown);
-  // More than the EDID has, and more than fits into the answer
+  // The answer has room for 16 bytes, so a request for 17 is refused.
   const auto read = service.ask_with_data(kReadI2C, 64, 16, [](AVRecord& fields) { fields.set(2, u32{17}); });
   EXPECT_EQ(read.get<IoStatus>(3), IoStatus::bad_argument);
   service.ask(kSetVirtualEdidMode, 32, [](AVRecord& fields) {
@@ -72,7 +72,7 @@ TEST(AVLink, InvalidRecordsAreRefused) {
     fields.set(0, u32{0x50});
     fields.set(2, u32{8});
   });
-  EXPECT_EQ(description.get<IoStatus>(3), IoStatus::unsupported);  // the panel has no description
+  EXPECT_EQ(description.get<IoStatus>(3), IoStatus::unsupported);  // the panel does not describe itself
   // The panel has one video link, from the pipe, and no audio.
   const auto get_link = [&](u32 kind, u8 direction) {
     const auto choose = [=](AVRecord& fields) { fields.set(18, kind), fields.set(19, direction); };
@@ -100,7 +100,7 @@ TEST(AVLink, SupportsAVirtualDisplay) {
   });
   EXPECT_EQ(bytes.get<IoStatus>(3), IoStatus::ok);
   EXPECT_EQ(bytes.get<u8>(4), 2u);
-  EXPECT_EQ(display.driver->start(), IoStatus::ok);  // the panel still works
+  EXPECT_EQ(display.driver->start(), IoStatus::ok);  // the built-in panel still works
 }
 
 // The session keeps the interface open while it executes a command.
@@ -115,7 +115,7 @@ TEST(AVLink, ACommandNeedsNoOpenInterface) {
   EXPECT_LT(display.chip.now() - before, soc::kSecond);
 }
 
-// After a host disconnects, the next one finds the same state as the first.
+// After a host disconnects, the next host finds the same state as the first host.
 TEST(AVLink, IsReusableAfterEveryDisconnect) {
   Display display;
   const auto use = [&](soc::Time stay) {

@@ -34,7 +34,8 @@ TEST(Neighbours, ExchangePacketsOverTheirLink) {
   };
   EXPECT_EQ(std::ranges::count_if(display.session.syslog.lines, is_heard), 3);
 
-  // Another service has offered one; it subtracts the display's own light from the light sensor's values.
+  // The always-on processor has offered the session `alsxtalk`, which subtracts the display's own light from the light
+  // sensor's values.
   display.system.connect();
   EXPECT_NE(to_text(display.system["system"].ask(kGetServices)).find("name: alsxtalk"), std::string::npos);
 }

@@ -72,11 +72,11 @@ TEST_F(Pacing, TheHostCanReadThePanelsOnTime) {
   EXPECT_EQ(after.seconds, before.seconds + 5);
 }
 
-// The display's controller records the wear, unless a boot argument disables that.
+// The display's controller records the panel's wear, unless a boot argument disables that.
 struct WithWear : Pacing, testing::WithParamInterface<const char*> {
   WithWear() : Pacing(GetParam(), true) {}
 };
-TEST_P(WithWear, IsRecordedForFramesThatStay) {
+TEST_P(WithWear, IsRecordedForScheduledFrames) {
   constexpr u32 kFrames = 4;
   show_frames(kFrames);
   EXPECT_EQ(machine.pipe.controller.counted_frames, *GetParam() ? 0 : kFrames);

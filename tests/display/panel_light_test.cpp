@@ -141,7 +141,8 @@ TEST_F(PanelLight, ThePanelCompensatesDimmedLayersInTheSameFrame) {
             soc::DisplayPipe::kFrame);
 }
 
-// Alternatively the host leaves both to the pipe.
+// The host sets the brightness of normal white, here to half, which leaves headroom for highlights. Without
+// `enableHighGrayOD`, the pipe restores the light behind the blender.
 TEST_F(PanelLight, PicturesCanHaveHighlightsAboveWhite) {
   constexpr u32 kScale = 6;
   const auto darkened = [](const Colour& signal, u32, u32) {
@@ -159,7 +160,7 @@ TEST_F(PanelLight, PicturesCanHaveHighlightsAboveWhite) {
   }
 }
 
-// A grid that is too large for the record is in the host's own memory.
+// A uniformity grid that is too large for the record is stored in the host's memory.
 TEST_F(PanelLight, ALargeGridEqualizesThePanel) {
   constexpr u32 kUniformity = 19, kCells = 9, kColumn = 50;
   using Record = UniformityGridRecord;
@@ -192,7 +193,8 @@ TEST_F(PanelLight, ALargeGridEqualizesThePanel) {
   EXPECT_EQ(driver.get_buffer(kUniformity, *record), HostCode(GXV_INVALID));
   EXPECT_EQ(driver.set_record(kUniformity, *record), HostCode(GXV_INVALID));
 
-  // The host prepares its memory each time, is notified when the firmware has read it, and may refuse.
+  // Before the firmware reads the grid, the host prepares the memory, which it may refuse. Afterwards the host is
+  // notified.
   constexpr Call<'D453', std::array<u8, 20>(std::array<u8, 32>)> kLend;
   constexpr Call<'D454', u32(u32, u32)> kPrepare;
   constexpr Call<'D455', u32(u32, u32)> kComplete;
@@ -291,8 +293,8 @@ TEST_F(PanelLight, CompensatesTheWhitePointCorrection) {
   EXPECT_EQ(brightness(), before);
 }
 
-// The host's driver may provide the factory's table.
-TEST_F(PanelLight, IsCorrectedByItsBrightness) {
+// The host's driver may provide the factory's table of colour gains for each brightness.
+TEST_F(PanelLight, ColoursAreCorrectedForTheBrightness) {
   constexpr u32 kHighest = 650 << 16;
   const u32 table[] = {1, 0, kOne, kOne, kOne, kHighest, kOne / 2, kOne, kOne / 4};
   const auto bytes = std::as_bytes(std::span(table));
@@ -311,7 +313,7 @@ TEST_F(PanelLight, IsCorrectedByTheDevicesTemperature) {
   set_device_temperature(10);
   EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
   EXPECT_LT(difference(weakened(0.8)), 1);
-  set_device_temperature(40);  // from now on the host sets the panel's temperature itself
+  set_device_temperature(40);  // ignored, because from now on the host sets the panel's temperature itself
   EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
   EXPECT_LT(difference(weakened(0.8)), 1);
 }
@@ -319,7 +321,7 @@ TEST_F(PanelLight, IsCorrectedByTheDevicesTemperature) {
 // The parameter selects whether the host reports the temperature of the whole panel, of its regions, or both. Regions
 // without a sensor all have the panel's temperature.
 struct Followed : PanelLight, testing::WithParamInterface<u32> {};
-TEST_P(Followed, TemperaturesAreReadEverySecond) {
+TEST_P(Followed, AreReadEverySecond) {
   enum : u32 { kWhole = 1, kParts = 2 };  // flags, may be combined
   constexpr u32 kByParts = 1;             // ID of a record
   const bool has_whole = GetParam() & kWhole, has_parts = GetParam() & kParts;
@@ -350,7 +352,8 @@ TEST_P(Followed, TemperaturesAreReadEverySecond) {
     EXPECT_LT(after_seconds(2, 0.6, 1), 1);
   }
   EXPECT_EQ(set(Id::disableTempComp, false), HostCode());
-  EXPECT_EQ(set(Id::enableDefaultTemperatureCorrection, true), HostCode());  // assumes 30 degrees
+  // Assumes 30 degrees without a temperature from the host.
+  EXPECT_EQ(set(Id::enableDefaultTemperatureCorrection, true), HostCode());
   EXPECT_EQ(set(Id::enable2DTemperatureCorrection, has_parts), HostCode());
   EXPECT_LT(has_parts ? after_seconds(7, 1, 0.5) : after_seconds(2, 0.4, 1), 1);
 }
@@ -360,7 +363,7 @@ TEST_F(PanelLight, ThePanelsWearCanBeReset) {
   EXPECT_EQ(driver.link.call(host_calls::init_ca_pmu), HostCode());
   machine.session.run_for(100 * soc::kMillisecond);  // the controller's service starts late
   EXPECT_EQ(set(Id::resetAPTCA, true), HostCode());
-  EXPECT_TRUE(machine.session.run_until(  // the controller does not know this key
+  EXPECT_TRUE(machine.session.run_until(  // fails, because the controller does not have this key yet
       [&] { return machine.session.syslog.has_line("save_pmu_data failed with 0x"); }));
   std::vector<std::size_t> saved;
   machine.controller.actions['DCAL'] = [&](std::span<const std::byte> record) {

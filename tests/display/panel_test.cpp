@@ -44,7 +44,7 @@ TEST(Panel, NotifiesAReturningHostOfItsRemoval) {
   EXPECT_TRUE(display.session.run_until([&] { return !display.has_device(); }));
 }
 
-// Also if the host has not closed them, or a test pattern uses them.
+// The services disappear even if the host has not closed them, or if a test pattern uses them.
 TEST(Panel, RemovesItsServicesWhenItLosesPower) {
   for (const char* const arguments : {"", "pyxav_bist_mode=1"}) {
     Display display(arguments);
@@ -127,7 +127,7 @@ TEST(Panel, StartsEvenIfItsDeviceExistedBeforeItsPower) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-// Here the framebuffer powers the panel.
+// The controller's command "SetPower" creates the link's device before the framebuffer powers the panel.
 TEST(Panel, ShowsPicturesEvenIfItsDeviceExistedBefore) {
   constexpr u32 kSetPower = 8;
   host::DisplayMachine display;
@@ -204,8 +204,8 @@ TEST(Panel, IsReportedMissingIfItDoesNotAnswer) {
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);
 }
 
-// The host is told the possible rates of the link and selects one that does not disturb its radio. The choice stays
-// valid whenever the panel is powered on.
+// The host receives the possible rates of the panel's link and selects one that does not disturb its radio. The
+// selection stays valid whenever the panel is powered on.
 TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
   struct Row {
     u64 aggressor;
@@ -245,7 +245,7 @@ TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
   EXPECT_TRUE(has_rate(907.2e6));
 }
 
-// The host stops the endpoint before it has read the command.
+// The host stops the endpoint before it has read the command with the link rates, and answers it later.
 TEST(Panel, AcceptsALateAnswerOfAReturningHost) {
   constexpr u32 kHasStarted = 1;
   Display display("av_log_level=3");
@@ -272,7 +272,7 @@ TEST(Panel, AcceptsALateAnswerOfAReturningHost) {
   EXPECT_FALSE(display.session.syslog.has_line("Failed create aggressor for index 0! ret = 0xe00002d7"));
 }
 
-// An answer of the previous host does not count for the new one.
+// An answer of the previous host does not count for the new host.
 TEST(Panel, ReportsItsRatesToEveryNewHost) {
   Display display;
   host::PanelDriver panel(display);

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Swaps on their whole way: from the host's surfaces to the panel, and back as completion reports.
+// Swaps on their complete path: from the host's surfaces to the panel, and back as completion reports.
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -157,7 +157,7 @@ TEST_F(Showing, ThePanelIsSwitchedWithTheDisplay) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-// The panel then keeps showing its picture while its link and the pipe are off.
+// In self-refresh, the panel keeps showing its picture while its link and the pipe are off.
 TEST_F(Showing, ThePanelCanRefreshItself) {
   const u32 always_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
   EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
@@ -223,8 +223,9 @@ TEST_F(Showing, InvalidLayersAreRefused) {
   EXPECT_EQ(driver.completions.size(), 2u);
 }
 
-// The pipe reads only the pixels, and the swap's parameters are ignored.
-TEST_F(Showing, ASwapMayNameMissingMemory) {
+// The surface's size exceeds the host's memory, but the pipe reads only the pixels. An invalid address of the swap's
+// parameters is ignored.
+TEST_F(Showing, MissingMemoryBehindThePixelsIsIgnored) {
   host::Surface surface = driver.allocate(64, 64);
   surface.description.size = 0x7000'0000;
   const u32 id = driver.start_swap();
@@ -241,7 +242,7 @@ TEST_F(Showing, AnUnknownCallStopsTheImage) {
 }
 
 // While a display is brought up, a late frame stops the image; a boot argument turns that into a log line.
-TEST(Faults, OfThePipeStopTheImageOrAreLogged) {
+TEST(Faults, StopTheImageOrAreLogged) {
   constexpr u32 kUnderrun = 1 << 3;
   constexpr std::string_view kText = "GXV: display underrun [frame:5] [line:77]";
   for (const bool is_logged : {false, true}) {

@@ -10,7 +10,7 @@ constexpr s32 fixed(double value) { return static_cast<s32>(value * 65536); }
 
 struct Display : host::DisplayMachine {
   Display() {
-    session.image.patches().set('bArg', "gxv_vistub=1");  // no frames
+    session.image.patches().set('bArg', "gxv_vistub=1");  // without a panel, so no frames are shown
     session.boot();
     system.connect();
     sessions(42).connect();
@@ -57,11 +57,11 @@ TEST(PowerLog, KeepsTheFirstEventsUntilTheHostConnects) {
   display.system["powerlog-service"];
   display.session.run_for(soc::kMillisecond);
   const auto nits = display.events();
-  ASSERT_EQ(nits.size(), 4u);  // each takes 120 bytes and 4 for its length, and there are 512
+  ASSERT_EQ(nits.size(), 4u);  // an event takes 120 bytes and 4 for its length; the buffer has 512 bytes
   EXPECT_LT(nits.back(), 200'000u);
 }
 
-// The service sends the next events whenever the ring has room.
+// The service sends further events whenever the ring has room.
 TEST(PowerLog, WaitsForASlowHost) {
   Display display;
   display.system["powerlog-service"];

@@ -59,7 +59,7 @@ class RestlessHost : public DisplayMachine {
       rest -= action.weight;
     }
   }
-  void do_everything() {  // once, so that everything exists that is created on first use
+  void do_everything() {  // performs each action once, to create the objects that are created on first use
     for (const bool is_normal : {true, false}) {
       set(GXV::RuntimeProperty::enableNormalMode, is_normal);
       for (const Action& action : kActions) perform(action);

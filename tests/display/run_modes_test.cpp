@@ -39,7 +39,7 @@ TEST_F(RunModes, ArePublishedInTheHostsRegistry) {
   EXPECT_EQ(driver.figures["NormalModeActive"], 0u);
 }
 
-TEST_F(RunModes, ShowTheSamePictures) {
+TEST_F(RunModes, ShowIdenticalPictures) {
   const host::Surface surface = driver.allocate(396, 484);
   std::mt19937 random;
   for (u32 y = 0; y < 484; ++y)
@@ -56,7 +56,7 @@ TEST_F(RunModes, ShowTheSamePictures) {
   EXPECT_EQ(controller.frames, 1u);
 }
 
-// The gradual change writes registers in a command of its own.
+// The gradual change of the dimming writes its registers in a separate command.
 TEST_F(RunModes, DimLayersEqually) {
   constexpr u32 kRamp = 37, kSteps = 6;
   const host::Surface white = driver.allocate(396, 484);
@@ -112,7 +112,7 @@ struct Choice {
 struct Chosen : RunModes, testing::WithParamInterface<Choice> {
   Chosen() : RunModes(GetParam().boot_arguments) {}
 };
-TEST_P(Chosen, ByBootArgumentsAndTheHost) {
+TEST_P(Chosen, DependsOnBootArgumentsAndTheHost) {
   EXPECT_TRUE(driver.link.call(host_calls::late_init_tarmac));
   EXPECT_EQ(controller.is_normal(), GetParam().is_normal);
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
@@ -129,8 +129,8 @@ INSTANTIATE_TEST_SUITE_P(
                     Choice{"forbidden", "gxv_vistub=1 gxv_disallow_normal_mode=1", false, false}),
     [](const auto& info) { return std::string(info.param.name); });
 
-// Normal mode needs memory that the host's driver provides.
-TEST(EarlyRunMode, StartsWithTheHostsDriver) {
+// Normal mode needs memory that the host's driver provides, so an earlier request takes effect with the driver.
+TEST(EarlyRunMode, WaitsForTheHostsDriver) {
   host::DisplayMachine machine;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");
   machine.session.boot();
@@ -146,7 +146,7 @@ TEST(EarlyRunMode, StartsWithTheHostsDriver) {
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
 }
 
-// With a panel, the controller also sends commands to it while their link is up.
+// With a panel, the display's controller also sends commands to the panel while the panel's link is up.
 struct WithPanel : RunModes {
   WithPanel() : RunModes("") {}
 };
@@ -193,7 +193,7 @@ TEST_F(WithPanel, TheControllerGetsThePanelsSettings) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-// The host may also control the link itself, without the framebuffer.
+// The host may also control the panel's link itself, without the framebuffer.
 TEST_F(WithPanel, TheHostCanStopTheLinkWhileTheControllerUsesIt) {
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   machine.session.run_for(3 * soc::DisplayPipe::kFrame);
@@ -303,7 +303,7 @@ TEST_F(RunModes, TheHostCanReadTheBrightnessOfPictures) {
             HostCode());
   EXPECT_EQ(set_normal(true), HostCode());
   driver.wait(driver.show({{filled(driver, 396, 484, 0)}}));  // the panel lights up
-  machine.session.run_for(soc::kSecond / 10);                 // until no frame is left from that
+  machine.session.run_for(soc::kSecond / 10);                 // until no frame is left from the panel's start
   const auto show = [&](u32 colour) {
     driver.wait(driver.show({{filled(driver, 396, 484, colour)}}));
     machine.session.run_for(soc::kMillisecond);
@@ -378,7 +378,7 @@ TEST_F(RunModes, CanLeaveAControllerThatLosesFrames) {
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   controller.loses_frame = true;
-  // Together with the lost frame and the next one, these use all of the hardware's frame numbers.
+  // The lost frame, the waiting ones and the next one together use all 16 frame numbers of the hardware.
   constexpr u32 kWaiting = 14;
   const u32 lost = driver.show({}, 2);
   for (u32 i = 0; i < kWaiting; ++i) driver.show({}, 5 + i);
@@ -391,7 +391,7 @@ TEST_F(RunModes, CanLeaveAControllerThatLosesFrames) {
   EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
 }
 
-TEST_F(RunModes, ShowAFrameAtItsTimeEvenIfItIsFarAway) {
+TEST_F(RunModes, ShowAFrameAtItsScheduledTime) {
   EXPECT_EQ(set_normal(true), HostCode());
   for (const u32 milliseconds : {30, 300, 1500}) {
     const soc::Time due = machine.chip.now() + milliseconds * soc::kMillisecond;
@@ -407,7 +407,7 @@ TEST_F(RunModes, ShowAFrameAtItsTimeEvenIfItIsFarAway) {
 TEST_F(RunModes, ALostFrameDoesNotStopThePicture) {
   EXPECT_EQ(set_normal(true), HostCode());
   let_all_come_up();
-  constexpr u32 kUnderWay = 8;  // most commands that can be in progress
+  constexpr u32 kUnderWay = 8;  // maximum number of commands in progress
   for (u32 i = 0; i < kUnderWay; ++i) {
     controller.loses_frame = true;
     EXPECT_FALSE(driver.wait(driver.show({}, 10 + i)).is_shown);
@@ -421,7 +421,7 @@ TEST_F(RunModes, ALostFrameDoesNotStopThePicture) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
 }
 
-// The host was notified that the frame was not shown.
+// The firmware has reported the lost frame as not shown, so the panel must keep the previous picture.
 TEST_F(RunModes, TheNextFrameShowsNothingOfALostFrame) {
   EXPECT_EQ(set_normal(true), HostCode());
   const host::Surface surface = driver.allocate(200, 100);
@@ -431,13 +431,13 @@ TEST_F(RunModes, TheNextFrameShowsNothingOfALostFrame) {
   controller.loses_frame = true;
   const u32 frames = controller.frames;
   EXPECT_FALSE(driver.wait(driver.show({}, 2)).is_shown);
-  machine.session.run_for(2 * soc::kSecond);  // a frame follows without a request
+  machine.session.run_for(2 * soc::kSecond);  // the firmware creates a frame without a request from the host
   EXPECT_GT(controller.frames, frames);
   EXPECT_TRUE(machine.pipe.picture == before);
 }
 
-// The host marks what differs from its last picture, even if that one was lost.
-TEST_F(RunModes, ALostFramesChangesAreShownWithTheNextOnes) {
+// The host marks only the area that differs from its previous picture, even if that picture was lost.
+TEST_F(RunModes, ChangesOfALostFrameAreShownLater) {
   constexpr u32 kFirst = 0xFF11'1111, kSecond = 0xFF22'2222;
   EXPECT_EQ(set_normal(true), HostCode());
   const host::Surface surfaces[] = {driver.allocate(200, 100), driver.allocate(200, 100),

@@ -75,7 +75,7 @@ TEST(Services, CannotBeNestedTooDeeply) {
   EXPECT_TRUE(display.session.run_until([&] { return !display.system.has(name); }));
 }
 
-// Also if the host has not read for a while: the ring has room for about 250 answers.
+// The host has not read the ring for a while, which has room for about 250 answers.
 TEST(Services, AreAnnouncedEvenIfTheRingWasFull) {
   for (int answers = 240; answers < 256; answers += 3) {
     Display display("ZLQS_enable=1");
@@ -116,7 +116,7 @@ TEST(Services, CanEndWhileTheHostDisconnects) {
     ASSERT_EQ(end_and_go(delay), objects) << delay;
 }
 
-// A request may name a service that does not exist yet, but it expires after a second.
+// A request may name a service that does not exist yet. Such a request expires after a second.
 TEST(Services, LogAPropertyOnRequest) {
   using std::string_view_literals::operator""sv;
   Display display("ZLQS_enable=1");

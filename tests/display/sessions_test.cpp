@@ -13,7 +13,8 @@ using host::DisplaySession;
 
 struct Display : host::DisplayMachine {
   Display() {
-    session.image.patches().set('bArg', "gxv_vistub=1");  // nothing else happens
+    // Without a panel, so that the image is otherwise idle.
+    session.image.patches().set('bArg', "gxv_vistub=1");
     session.boot();
     system.connect();
   }
@@ -70,7 +71,7 @@ TEST(Sessions, AcceptAWriteIndexInsteadOfADoorbell) {
   EXPECT_EQ(flags, 0u);
   display.session.mailbox[32].send(0x00A6'0000'0000'0080);
   display.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(flags, 4u);  // an answer is sent at once
+  EXPECT_EQ(flags, 4u);  // flag of an answer, which is sent immediately
 }
 
 TEST(Sessions, StopTheImageOnAnUnsupportedPacketVersion) {
@@ -198,7 +199,7 @@ TEST(Sessions, CanBeReopenedWithoutLeaks) {
   EXPECT_EQ(display.system["ZLKSystemService"].property("name").text, "?");
 }
 
-// The always-on processor offers a session under this name, and a client in the image uses it.
+// Here the host offers a session that the always-on processor normally offers. A client in the image uses it.
 TEST(Sessions, EndWhenTheHostWithdrawsThem) {
   Display display;
   host::DisplaySessions& sessions = display.sessions(33);
@@ -261,7 +262,7 @@ TEST(Sessions, ReportThatThereIsNoMemoryForAProperty) {
   EXPECT_EQ(host::text_of(system.command(kGetProperty, display_bytes("name")).data), "system");
 }
 
-// These clients queue a copy of the command.
+// The clients on these endpoints queue a copy of each command.
 TEST(Sessions, ReportThatThereIsNoMemoryForACommand) {
   Display display;
   const std::string data(20 << 20, 'x');
@@ -363,7 +364,7 @@ class SilentHost : public testing::Test {
 };
 
 TEST_F(SilentHost, GetsEveryAnswerOnceItReadsAgain) {
-  display.sessions(33).disconnect();  // nothing else is blocked
+  display.sessions(33).disconnect();  // works although the other endpoint's rings are full
   display.system.link.set_reading(true);
   display.session.run_until([&] { return answered.size() == sent; });
   ASSERT_EQ(answered.size(), sent);
@@ -396,14 +397,14 @@ TEST(Sessions, AnswerWithAnErrorIfTheAnswerIsTooLong) {
 }
 
 // The ring has room for only one of three long answers at a time. The last one fits neither behind the second one nor
-// before it. The other endpoint's client answers later, so that two answers wait.
+// before it. On endpoint 36, the client answers later, so that two answers wait.
 TEST(Sessions, SendLongAnswersOneAfterAnother) {
   for (const u32 endpoint : {32, 36}) {
     SCOPED_TRACE(endpoint);
     Display display;
     host::DisplaySessions& sessions = display.sessions(endpoint);
     const auto connect = [&]() -> const DisplaySession& {
-      sessions.connect();  // both rings begin at their start
+      sessions.connect();  // resets both rings to their start
       display.session.run_for(10 * soc::kMillisecond);
       return sessions.all().begin()->second;
     };

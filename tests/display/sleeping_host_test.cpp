@@ -69,8 +69,8 @@ TEST_F(SleepingHost, HasItsFramesShownOnTime) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-// Also if the next frame is due much later, or if there is none.
-TEST_F(SleepingHost, HasItsDisplayRestImmediately) {
+// The display turns its link off immediately, whether the next frame is due much later or there is none.
+TEST_F(SleepingHost, LetsThePanelRefreshItselfImmediately) {
   for (const bool leaves_frame : {true, false}) {
     EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
     const soc::Time due = machine.chip.now() + 5 * soc::kSecond;
@@ -91,10 +91,10 @@ TEST_F(SleepingHost, HasItsDisplayRestImmediately) {
   EXPECT_TRUE(driver.wait(driver.show({}, 3)).is_shown);
 }
 
-// Another client than the driver may change the brightness; the panel applies it without waiting for the next frame.
+// A client other than the driver may change the brightness. The panel applies it without waiting for the next frame.
 TEST_F(SleepingHost, HasANewBrightnessAppliedImmediately) {
   constexpr u32 kBrightness = 1;
-  // The display is held awake, and released again.
+  // Trace arguments of a request to keep the display awake, and of its end.
   constexpr u64 kTaken = 0x3000'0AE5, kGivenBack = 0x3000'0AF0;
   const soc::Time start = machine.chip.now();
   machine.session.kdebug.start();
@@ -126,7 +126,7 @@ TEST_F(SleepingHost, HasANewBrightnessAppliedImmediately) {
   EXPECT_EQ(count(kTaken), count(kGivenBack));
 }
 
-// Frames may be due before the display has come to rest.
+// A frame may be due before the display has turned its link off after the previous frame.
 TEST_F(SleepingHost, HasFramesShownAtAnyInterval) {
   constexpr u32 kFrames = 30;
   std::mt19937 random(1);
@@ -172,8 +172,8 @@ TEST(WakefulHost, CanCancelItsSleep) {
   EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
 }
 
-// The same with frames that are due during the sleep: the host gets their reports and is asked for the temperature
-// again.
+// The host announces its sleep with frames queued for later, and then stays awake. It gets the reports of these frames,
+// and is asked for the temperature again.
 TEST_F(SleepingHost, CanCancelItsSleepWithQueuedFrames) {
   u32 questions = 0;
   driver.link.answer(driver_calls::read_u64, [&](u32, const HostKey&, InOut<u64>, u32) {
@@ -192,7 +192,7 @@ TEST_F(SleepingHost, CanCancelItsSleepWithQueuedFrames) {
   EXPECT_GE(questions, 4u);
   set_host_power(KSQ_POWER_SLEEP);
   machine.session.run_for(5 * soc::kSecond);
-  EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());  // the display rests again
+  EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());  // the panel refreshes itself again
 }
 
 // Reports wait until the host wakes, and frames do not wait for reports.
@@ -204,7 +204,7 @@ TEST_F(SleepingHost, GetsNoCalls) {
   for (u32 i = 1; i <= kFrames; ++i) leave_frame(i, i * soc::kSecond * 5 / 4, i != 2);
   const u32 cancelled = leave_frame(0, 8 * soc::kSecond);
   EXPECT_EQ(driver.link.call(host_calls::cancel_swap, cancelled), HostCode());
-  // The layers brighten again in the second after that, and the panel compensates for it.
+  // During the second after that, the layers become brighter again, and the panel compensates for it.
   constexpr u32 kBrightness = 1;
   EXPECT_EQ(driver.link.call(host_calls::set_parameters, kBrightness, {300u << 16}, 1), HostCode());
   constexpr DimmingRampRecord kRamp{.version = 1, .floor = 1 << 16, .steps_down = 60, .steps_up = 60};

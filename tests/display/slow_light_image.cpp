@@ -24,7 +24,7 @@ class SlowLight final : public BrightnessUtil {
 };
 constinit SlowLight light;
 
-// Has a higher priority than the normal driver.
+// Returns twice the normal driver's score, so that this driver is selected.
 u32 match(ZLKService& provider, const ZLKDriverRecord& record) { return 2 * _driver_match(provider, record); }
 }  // namespace
 

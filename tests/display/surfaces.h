@@ -2,7 +2,7 @@
 #pragma once
 #include "host/display/driver.h"
 
-// colour: 0xRRGGBB.
+// Returns a surface of one colour, which is given as 0xRRGGBB.
 inline host::Surface filled(host::DisplayDriver& driver, u32 width, u32 height, u32 colour) {
   const host::Surface surface = driver.allocate(width, height);
   for (u32 y = 0; y < height; ++y)

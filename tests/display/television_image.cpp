@@ -177,14 +177,15 @@ class LightSupply final : public VelkoPYXAVPowerController {
   constexpr LightSupply() = default;
 
   bool start(ZLKService* provider) override {
-    panel_.watch([this] { registerService(); });  // a service that registers last is asked for the power
+    // Only the service that registers last is asked for the power.
+    panel_.watch([this] { registerService(); });
     return ZLKService::start(provider);
   }
   IoStatus assertReset(bool) override { return IoStatus::ok; }
 
  private:
   IoStatus handleSetPower(bool on, u64* earliest_light) override {
-    constexpr u64 kUntilThere = 300'000;  // until the supply has started, in microseconds
+    constexpr u64 kUntilThere = 300'000;  // time until the supply has started, in microseconds
     const auto panel = panel_.get();
     const IoStatus status = panel ? panel->setPower(on) : IoStatus::not_ready;
     if (on && earliest_light) *earliest_light = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUntilThere);

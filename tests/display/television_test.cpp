@@ -1,4 +1,4 @@
-// A display that describes its own modes and plays audio: what the host reads from it, and how the host uses it.
+// A television, which describes its own modes and plays audio: what the host reads from it, and how the host uses it.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -43,7 +43,7 @@ struct Television : testing::Test, host::DisplayMachine {
   AvSession controller() { return open(kController, "pyxav-controller-zorc"); }
   AvSession video() { return open(kInterface, "pyxav-video-interface-zorc"); }
   AvSession audio() { return open(kInterface, "pyxav-audio-interface-zorc"); }
-  // Uses the first colour mode of the timing.
+  // Starts the video in the first colour mode of the timing.
   void start(u64 width, u64 height) {
     auto its = video();
     const host::Property timings = its.copy(kCopyTimings);
@@ -152,7 +152,7 @@ TEST_F(Television, HasPowerWhileItIsUsed) {
   EXPECT_EQ(log.members.back()["EventPayload"]["Reason"].text, "Idle Power Off");
 }
 
-// The host uses both interfaces, and closes them when it is notified of their end.
+// The host uses the video and the audio interface, and closes them when it is notified of their end.
 TEST_F(Television, SleepsImmediatelyAndLeaksNothing) {
   constexpr u32 kOpen = 6, kClose = 7, kMessage = 0, kSoundEnds = 1;
   system.connect();
@@ -201,7 +201,7 @@ struct TalkativeTelevision : Television {
   TalkativeTelevision() : Television("av_log_level=7 av_service_mask=0xFF av_video_interface_mask=0xFF") {}
 };
 
-TEST_F(TalkativeTelevision, LogsTheDescriptionThatItReads) {
+TEST_F(TalkativeTelevision, LogsItsEdid) {
   controller().ask(kWake, 16);
   start(1920, 1080);
   EXPECT_TRUE(session.syslog.has_line("Processing CEA Extension v3"));

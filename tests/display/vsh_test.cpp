@@ -10,7 +10,8 @@
 #include "host/display/vsh_calibration.h"
 
 namespace {
-constexpr u32 kBrightness = 15, kVshPhase = 10, kVshReport = 39;  // a property, a parameter and a record
+// IDs of a property, a parameter and a record.
+constexpr u32 kBrightness = 15, kVshPhase = 10, kVshReport = 39;
 constexpr u32 kNits = 100, kDegrees = 25, kRightVoltage = 119;
 
 struct Display {
@@ -39,7 +40,7 @@ struct Display {
     EXPECT_EQ(driver.set_record(0, temperature), HostCode());
   }
 
-  // Returns the host's measurement; a higher voltage code gives a lower value.
+  // Returns the host's simulated measurement of the supply. A higher voltage code gives a lower value.
   u32 read_supply() {
     u64 sum = 0;
     for (const u32 pixel : machine.pipe.picture.pixels)
