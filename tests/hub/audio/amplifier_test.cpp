@@ -78,8 +78,8 @@ struct Amplifier : SilentAmplifier {
   Amplifier() { connect(); }
 };
 
-// With silence between the repeats, each repeat has its own header.
-TEST_F(Amplifier, StoresAReadableWaveform) {
+// If there is silence between the repeats, each repeat of the waveform has its own header in the amplifier's memory.
+TEST_F(Amplifier, StoredWaveformCanBeReadBack) {
   const std::vector<s16> samples = host::tap_waveform(200, 3);
   const WaveformHeader header{.descriptor = {.type = 'PCM ', .version = WaveformHeader::kVersion, .id = 0},
                               .rate = 48'000,
@@ -107,7 +107,7 @@ TEST_F(Amplifier, StoresAReadableWaveform) {
   EXPECT_EQ(read(kWaveformMemory, 1)[0], 3059u << 16 | 1 << 4 | 1);
 }
 
-// A waveform that is loaded during a failure is lost; later ones are stored.
+// A waveform that the host loads while the amplifier does not answer is lost; later waveforms are stored.
 TEST_F(Amplifier, AcceptsWaveformsAgainWhenItAnswers) {
   enum State : u32 { kWriting = 2, kDone = 4 };
   const std::vector<s16> samples = host::tap_waveform(200, 3);
@@ -128,7 +128,7 @@ TEST_F(Amplifier, AcceptsWaveformsAgainWhenItAnswers) {
   EXPECT_EQ(chip.get(kGlobalEnable), 0u) << "nobody needs it any more";
 }
 
-// One sequence runs whenever the amplifier is switched on, the other one when a pin triggers it.
+// The amplifier stores two sequences: the first runs whenever it is switched on, the second when a pin triggers it.
 TEST_F(Amplifier, RunsStoredSequences) {
   std::array<u8, 592> hall{};
   hall[31] = 0x12, hall[33] = 0x34, hall[571] = 2, hall[572] = 5;
@@ -184,7 +184,7 @@ TEST_F(Amplifier, RunsStoredSequences) {
 
 // The driver tries each access five times, and the bus repeats each try once. No failure may leave anything switched
 // on.
-TEST_F(Amplifier, SurvivesAFailureInEachStep) {
+TEST_F(Amplifier, RecoversFromAFailureInAnyStep) {
   constexpr u32 kOneTry = 1, kAllTries = 10, kForGood = 1'000'000;
   const auto count_accesses = [&](u32 state) {
     const u32 before = chip.accesses();
@@ -245,7 +245,7 @@ TEST_F(Amplifier, DoesNotDisturbRecordingsWhenItsBusHangs) {
   EXPECT_GT(listener.sounds.back().stream.position, 40'000u);
 }
 
-TEST_F(Amplifier, CanBeInspectedDuringATap) {
+TEST_F(Amplifier, DumpOfItsRegistersDoesNotDisturbATap) {
   constexpr u32 kRoom = 2000;
   ASSERT_EQ(haptics.load_waveform(1, host::tap_waveform(150, 15)), IoStatus::ok);
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
@@ -258,8 +258,8 @@ TEST_F(Amplifier, CanBeInspectedDuringATap) {
   EXPECT_NEAR(static_cast<double>(pulse.end - pulse.start) / soc::kMillisecond, 99, 0.5);
 }
 
-// It may also have an event pending while it does not answer.
-TEST_F(Amplifier, IsServedAgainWhenItAnswers) {
+// An event that the amplifier raises while it does not answer is handled later.
+TEST_F(Amplifier, EventsAreHandledOnceItAnswersAgain) {
   constexpr u32 kOvervoltage = 1 << 16;
   chip.is_stuck = true;
   chip.raise(kOvervoltage);
@@ -272,8 +272,8 @@ TEST_F(Amplifier, IsServedAgainWhenItAnswers) {
   EXPECT_EQ(chip.events(), 0u);
 }
 
-// The interrupt line changes only once for both events.
-TEST_F(Amplifier, ServesAnEventDuringAnotherOne) {
+// If a second event follows before the first is handled, the interrupt line changes only once for both.
+TEST_F(Amplifier, HandlesAnEventThatFollowsAnother) {
   constexpr u32 kOvervoltage = 1 << 16, kUndervoltage = 1 << 18;
   for (soc::Time between = 0; between < soc::kMillisecond; between += soc::kMillisecond / 50) {
     chip.raise(kOvervoltage);
@@ -295,7 +295,7 @@ TEST_F(SilentAmplifier, StartsWithTheFirstSuccessfulRequest) {
   EXPECT_EQ(number('l92a', kReady), 1u);
 }
 
-TEST_F(SilentAmplifier, WaitsForItsClock) {
+TEST_F(SilentAmplifier, WorksOnceItsClockRuns) {
   chip.has_clock = false;
   connect();
   EXPECT_EQ(number('l92a', kReady), 1u);
@@ -304,8 +304,8 @@ TEST_F(SilentAmplifier, WaitsForItsClock) {
   EXPECT_TRUE(can_tap());
 }
 
-// The system management controller does not release its reset.
-TEST_F(SilentAmplifier, NeedsItsReset) {
+// The system management controller does not release the amplifier's reset at first.
+TEST_F(SilentAmplifier, WorksOnceItsResetIsReleased) {
   constexpr u32 kResetKey = 'gP23';
   const host::HubBytes value = machine.controller.keys.extract(kResetKey).mapped();
   connect();
@@ -357,7 +357,7 @@ TEST_F(Amplifier, UsesItsCalibration) {
   EXPECT_EQ(number('l92a', 305), 11u);
 }
 
-// After a short power loss everything works again.
+// After a short power loss, the amplifier plays taps again, with its calibration and stored waveforms.
 TEST_F(Amplifier, IsConfiguredAgainAfterItsRestart) {
   constexpr u32 kOvervoltage = 1 << 16;
   const std::array<u32, 3> protection{11, 12, 13};
@@ -388,7 +388,7 @@ TEST_F(Amplifier, IsConfiguredAgainAfterItsRestart) {
 }
 
 // The system management controller can restart on its own, which resets its outputs.
-TEST_F(Amplifier, IsReleasedAgainAfterTheControllersRestart) {
+TEST_F(Amplifier, LeavesResetAgainAfterTheControllerRestarts) {
   constexpr u32 kResetKey = 'gP23';
   ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(200, 3), 'lpeM'), IoStatus::ok);
   run(soc::kSecond);
@@ -416,7 +416,7 @@ TEST_F(Amplifier, IsReleasedAgainAfterTheControllersRestart) {
   EXPECT_TRUE(can_tap()) << "the first request asked the controller again";
 }
 
-TEST_F(Amplifier, MayRestartDuringItsConfiguration) {
+TEST_F(Amplifier, WorksAfterARestartDuringItsConfiguration) {
   constexpr soc::Time kLongest = 15 * soc::kMillisecond;
   ASSERT_EQ(audio.power('apa ', 'pw1 '), IoStatus::ok);
   for (soc::Time moment = soc::kMillisecond; moment < kLongest; moment += kLongest / 60) {
@@ -447,7 +447,7 @@ TEST_F(Amplifier, StaysOnWhileAnyClientNeedsIt) {
   EXPECT_FALSE(is_on());
 }
 
-// During shutdown the host repeats the request if it fails.
+// If the shutdown request fails, the host repeats it.
 TEST_F(Amplifier, IsControlledByItsPinsAfterARepeatedShutdown) {
   constexpr u32 kAllTries = 10, kPinInputs = 0x1400;
   const auto shut_down = [&] {
@@ -467,7 +467,7 @@ TEST_F(Amplifier, IsControlledByItsPinsAfterARepeatedShutdown) {
   EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
 }
 
-// These clients set their state by a property instead of the graph.
+// Clients can request a state by a property of the node instead of through the graph.
 TEST_F(Amplifier, UsesTheHighestRequestedState) {
   struct Wish {
     u16 state, client;

@@ -82,7 +82,7 @@ TEST_F(Audio, IsRecordedOnlyOnRequest) {
   EXPECT_EQ(audio.sounds.size(), sounds);
 }
 
-TEST_F(Audio, WorksAgainWhenTheHardwareDoes) {
+TEST_F(Audio, RecordsOnceTheMicrophoneHardwareWorksAgain) {
   microphone.is_stuck = true;
   EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::timed_out);
   for (const u32 node : {'pdm0', 'in0 ', 'mbx0'}) EXPECT_EQ(state_of(node), 'pwrd');
@@ -115,8 +115,9 @@ TEST_F(Audio, IsRecordedWhileTheHostSleeps) {
   EXPECT_TRUE(was_heard(audio.history));
 }
 
-// The service learns of the wake-up only when the host sleeps again, because it waits for the amplifier meanwhile.
-TEST_F(Audio, IsKeptForAHostThatWakesBriefly) {
+// The audio service handles the host's wake-up only when the host sleeps again, because it waits for the amplifier
+// until then.
+TEST_F(Audio, IsNotLostIfTheHostWakesBriefly) {
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
   std::vector<u64> ends;
@@ -153,7 +154,7 @@ TEST_F(Audio, BeginsWithTheRecordedHistory) {
   EXPECT_TRUE(was_heard(all)) << "without a gap";
 }
 
-// So the first words are not lost while the host wakes up.
+// The recording contains what the wearer says while the host wakes up.
 TEST_F(Audio, IsRecordedForAWhileAfterAWristRaise) {
   constexpr u32 kListensOnGesture = 400, kOn = 1;
   machine.board.wear(
@@ -175,7 +176,7 @@ TEST_F(Audio, IsRecordedForAWhileAfterAWristRaise) {
   EXPECT_EQ(microphone.clock(), 0u);
 }
 
-TEST_F(Audio, NodesAnswerRequests) {
+TEST_F(Audio, NodesCheckTheirRequests) {
   EXPECT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'in0 ', 7}).status, IoStatus::ok);
   EXPECT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'in0 ', 8}).status, IoStatus::busy);
   EXPECT_EQ(audio.command(NodeCommand::detach, std::array<u32, 2>{'in0 ', 8}).status,
@@ -189,7 +190,7 @@ TEST_F(Audio, NodesAnswerRequests) {
   EXPECT_EQ(unknown.status, IoStatus::ok);
   EXPECT_EQ(unknown.data, host::HubBytes(4));
 
-  constexpr u32 kOwn = 12'345;  // a node stores properties that it does not know
+  constexpr u32 kOwn = 12'345;  // no predefined property; nodes store it for the host
   const u32 value = 42;
   EXPECT_EQ(audio.set('in0 ', kOwn, value), IoStatus::ok);
   EXPECT_EQ(Reader(audio.property('in0 ', kOwn).data).read<u32>(), value);
@@ -198,7 +199,8 @@ TEST_F(Audio, NodesAnswerRequests) {
             IoStatus::bad_argument);
 }
 
-// The host records at the same time: both get the whole recording, and neither ends it for the other.
+// The host records at the same time. Both the host and the loudness measurement get the whole recording, and neither
+// stops it for the other.
 TEST_F(Audio, CanMeasureLoudnessWhileTheHostRecords) {
   host::HubService& exposure = machine.driver.service("bev-envsense");
   EXPECT_EQ(exposure.command(kStartMeasuring).status, IoStatus::not_ready);

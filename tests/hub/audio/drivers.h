@@ -3,7 +3,7 @@
 
 // Commands of the test service.
 constexpr u32 kUseComponent = 32;  // payload: ComponentRequest and its configuration
-// payload: u32, whether the stream runs; it sends 24 bits on port 1 and receives 16 bits there.
+// payload: u32, 1 to start or 0 to stop a stream that sends 24-bit samples on port 1 and receives 16-bit samples there
 constexpr u32 kUseStream = 33;
 constexpr u32 kSendSamples = 34;  // payload: u32 for each sample
 constexpr u32 kHearSamples = 35;  // payload: u32, the number of samples to return

@@ -171,7 +171,8 @@ host::HubBytes firmware(const std::vector<Segment>& segments) {
   return host::join(image, table, bytes_of(trailer));
 }
 
-// In its first and last segment. An invalid register ends the segment.
+// The first and the last segment of the firmware contain pairs of register and value. An invalid register ends the
+// segment.
 TEST_F(AudioProcessor, FirmwareCanSetRegisters) {
   const Segment before{0x8'0400, 1, 0x100'0000, 2, 0x8'0404, 3}, memory{0x1111'1111}, after{0x8'0408, 4};
   ASSERT_EQ(start(firmware({before, memory, after})), IoStatus::ok);
@@ -188,9 +189,9 @@ TEST_F(AudioProcessor, FirmwareCanSetRegisters) {
   EXPECT_EQ(start(firmware({most, memory, most})), IoStatus::ok);
 }
 
-// Only while the processor has its firmware, which enables the interrupts.
+// The interrupts are enabled only while the audio processor has its firmware.
 TEST_F(AudioProcessor, HandlesInterruptsOfAMicrophoneConnection) {
-  constexpr u32 kRanDry = 1 << 1, kSender = 6;  // senders come after the receivers
+  constexpr u32 kRanDry = 1 << 1, kSender = 6;  // senders are numbered after the receivers
   const u32 frames[] = {15, 2, ~0u, 0, 0, 0};
   soc::AudioProcessor& processor = machine.board.audio_processor;
   ASSERT_EQ(start(host::audio_processor_firmware()), IoStatus::ok);

@@ -55,7 +55,7 @@ struct Exposure : testing::Test {
   host::HubService& service = machine.driver.service("bev-envsense");
 };
 
-TEST_F(Exposure, HasTheExpectedStates) {
+TEST_F(Exposure, ChangesItsStateWhenConfiguredAndStarted) {
   EXPECT_EQ(get(kExposureState), 'redy');
   EXPECT_EQ(get<float>(kCalibration), 0) << "not configured yet";
   EXPECT_EQ(service.command(kStartMeasuring).status, IoStatus::not_ready);
@@ -160,7 +160,7 @@ TEST_F(Exposure, CountsPeriodsWithoutAWorkingMicrophone) {
   EXPECT_EQ(get(kMissedPeriods), 0u);
 }
 
-// The current period is completed first.
+// A measurement that runs when the pause is requested is completed first.
 TEST_F(Exposure, CanBePausedForOtherClients) {
   start({.period = 1000, .duration = 500});
   machine.session.run_for(1200 * soc::kMillisecond);
@@ -199,7 +199,7 @@ TEST_F(Exposure, IgnoresPeriodsWithSoundsOfTheWatch) {
   EXPECT_EQ(told().size(), 1u);
 }
 
-// Also if the watch was still playing when the previous period ended.
+// Measuring continues even if the watch was still playing when the previous period ended.
 TEST_F(Exposure, ContinuesWhenTheWatchIsSilentAgain) {
   host::HubHaptics haptics{machine.driver};
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
@@ -216,7 +216,7 @@ TEST_F(Exposure, ContinuesWhenTheWatchIsSilentAgain) {
   EXPECT_EQ(told().size(), 1u);
 }
 
-TEST_F(Exposure, ItsMicrophoneRequestsAreProfiledSeparately) {
+TEST_F(Exposure, ProfileRecordsItsMicrophoneRequests) {
   constexpr u32 kAsked = 22;
   host::HubService& profile = machine.driver.service("profile");
   const ProfileConfiguration audio_events{11, 5, ProfileMode::set, 1, {}};

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// Every operation that the audio hardware has to confirm fails, once or permanently.
+// Lets each operation that the audio hardware has to confirm fail, once or permanently.
 #include <gtest/gtest.h>
 
 #include <deque>
@@ -85,7 +85,7 @@ struct AudioFailures : testing::Test {
 
   u64 power(u64 offset) { return machine.chip.power_manager.get(chip::in_power_manager(offset)); }
 
-  // Returns the registers of everything that is switched on.
+  // Returns the registers of all clocks and power domains that are switched on.
   std::set<u64> powered() {
     std::set<u64> on;
     const auto look = [&](std::initializer_list<u64> offsets, u32 bits) {
@@ -109,7 +109,7 @@ struct AudioFailures : testing::Test {
     return audio.sounds.size();
   }
   void fail(u32 step, bool for_good) { steps = {.failing = step, .is_for_good = for_good}; }
-  // Ends the failure; then everything that is still on without a client is switched off.
+  // Ends the simulated failure. Afterwards the image switches off everything that is still on without a client.
   void recover() {
     fail(~0u, false);
     machine.session.run_for(soc::kSecond / 4);
@@ -151,7 +151,8 @@ struct AudioFailures : testing::Test {
 
 TEST_F(AudioFailures, LeaveNothingSwitchedOn) {
   ASSERT_EQ(powered(), std::set<u64>{});
-  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);  // some settings are made only once and stay
+  // Some settings are made only by the first run and stay.
+  ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
   ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
   for (const u32 chain : {'lpai', 'lai ', 'aprv', 'dos0', 'lgai'}) {
     fail(~0u, false);
@@ -161,7 +162,7 @@ TEST_F(AudioFailures, LeaveNothingSwitchedOn) {
     const u32 all_steps = steps.count;
     ASSERT_GE(steps_up, 16u);
     ASSERT_GE(all_steps, steps_up + 10);
-    // Failures while switching on; a clock that stays on because it is needed later does not count.
+    // counts failures to start; if only a clock stays on that is needed later anyway, the start succeeds
     u32 failures = 0;
     for (const bool for_good : {false, true})
       for (u32 step = 0; step < all_steps; ++step) {
@@ -193,8 +194,8 @@ TEST_F(AudioFailures, LeaveNothingSwitchedOn) {
   }
 }
 
-// A clock that is used by others is not changed. Only a switch to a better clock with another frequency interrupts
-// them.
+// A clock that other clients use is not changed. Only a switch to a better clock with another frequency interrupts
+// these clients.
 TEST_F(AudioFailures, DoNotAffectOtherClients) {
   const std::array<u32, 2> clock{'plla', 2'400'000};
   ASSERT_EQ(audio
@@ -230,8 +231,8 @@ TEST_F(AudioFailures, DoNotAffectOtherClients) {
   EXPECT_GE(failures, 16u);
 }
 
-// The crystal sleeps with the host. If a clock cannot be switched to another source at that time, it is switched as
-// soon as possible.
+// While the host sleeps, the crystal is off. If a clock cannot be switched to another source at that time, it is
+// switched as soon as possible.
 TEST_F(AudioFailures, DoNotSilenceTheMicrophonePermanently) {
   const soc::Microphone& microphone = machine.board.microphone;
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
@@ -275,7 +276,7 @@ TEST_F(AudioFailures, InHapticsLeaveNothingSwitchedOn) {
 }
 
 // Clients start and stop, and the host sleeps and wakes, while parts of the hardware fail and work again.
-TEST_F(AudioFailures, AreOverOnceTheHardwareWorks) {
+TEST_F(AudioFailures, EndOnceTheHardwareWorksAgain) {
   constexpr u32 kChains[] = {'aph ', 'aphd', 'apa ', 'aohp', 'lpai', 'lai ', 'lgai', 'aprv', 'hpai'},
                 kStates[] = {'idle', 'pw0 ', 'pw1 ', 'pwrd', 'runn'};
   constexpr int kRounds = 8, kRequests = 40;

@@ -13,7 +13,7 @@ struct Shown {
   u32 id;
   u64 size;
 };
-// Properties and their sizes by class of a node; class 0 stands for all nodes.
+// The properties of each class of nodes, as {number, size in bytes}; class 0 lists the properties of all nodes.
 const std::multimap<u32, std::vector<Shown>> kShown = {
     {0, {{0, 4}, {1, 4}, {2, 4}, {3, 4}, {10, 4}, {11, 4}, {12, 4}, {99'999, 4}}},
     {'FWAt', {{200, 4}, {201, 4}, {202, 4}, {203, 4}}},
@@ -184,7 +184,7 @@ TEST_F(AudioGraph, AcceptsOnlyWritableProperties) {
   EXPECT_EQ(attach('in0 ', 7), IoStatus::not_permitted);
 }
 
-// This lets a developer inspect the hardware in that state.
+// A developer can hold a node in a state to inspect its hardware.
 TEST_F(AudioGraph, AnAttachedClientCanHoldANodeInAState) {
   EXPECT_EQ(set('in0 ', kHeld, 'pwrd'), IoStatus::bad_argument);
   ASSERT_EQ(attach('in0 ', 7), IoStatus::ok);
@@ -200,8 +200,9 @@ TEST_F(AudioGraph, AnAttachedClientCanHoldANodeInAState) {
   EXPECT_FALSE(audio.sounds.empty());
 }
 
-// Nodes behind the pump that do not run drop their samples.
-TEST_F(AudioGraph, ThePumpCanBeSwitchedWithItsWholePath) {
+// The pump, `in0 `, reads the microphone's samples and passes them to the nodes behind it. Those that do not run drop
+// the samples.
+TEST_F(AudioGraph, SwitchingThePumpSwitchesItsWholePath) {
   EXPECT_EQ(set('in0 ', kRunning, 1), IoStatus::not_permitted) << "without power";
   machine.board.microphone.is_stuck = true;
   ASSERT_EQ(set('in0 ', kPowered, 1), IoStatus::ok);
@@ -261,7 +262,7 @@ struct RaisedWrist : AudioGraph {
   }
 };
 
-TEST_F(RaisedWrist, CanStartThePump) {
+TEST_F(RaisedWrist, StartsRecording) {
   ASSERT_TRUE(machine.session.run_until([&] { return !audio.wakes.empty(); }, 3 * soc::kSecond));
   EXPECT_EQ(audio.wakes[0].source, 'in0 ');
   EXPECT_EQ(audio.wakes[0].kind, AudioPacketKind::wake);
@@ -278,8 +279,8 @@ TEST_F(RaisedWrist, IsReportedToAHostThatWasAsleep) {
   EXPECT_EQ(audio.wakes[0].source, 'in0 ');
 }
 
-// For diagnosing the rest of the image without audio.
-TEST(AudioAside, ABootArgumentKeepsAudioFromTheHardware) {
+// The boot argument helps to diagnose the rest of the image without audio.
+TEST(AudioAside, KeepsAudioFromTheHardware) {
   constexpr u32 kAside = 1u << 31;
   host::HubMachine machine;
   machine.session.image.patches().set('adbg', kAside);

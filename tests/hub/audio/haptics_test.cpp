@@ -51,7 +51,7 @@ TEST_F(Haptics, ATapIsPlayedOnce) {
   EXPECT_EQ(state(), 'pwrd');
 }
 
-TEST_F(Haptics, TheSizeOfARequestMustMatchItsEntries) {
+TEST_F(Haptics, RejectsRequestsWhoseSizeDoesNotMatchTheirEntries) {
   constexpr u64 kWithOne = 60;
   ClientPlayHapticRequest request{.chain = 'aohp', .count = 1};
   request.entries[0] = {.amplifier = 16, .asset = 0, .gain = 1 << 16};
@@ -63,8 +63,8 @@ TEST_F(Haptics, TheSizeOfARequestMustMatchItsEntries) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
-// The waveform is longer than the FIFO. While it is being played, the host loads other waveforms and replaces this one;
-// the replacement is delayed until all samples have been read.
+// The waveform is longer than the FIFO. While it is being played, the host loads other waveforms and also replaces this
+// one. The replacement is delayed until all samples of the old waveform have been read.
 TEST_F(Haptics, ALongWaveformIsPlayedWithoutGaps) {
   constexpr u32 kSettlingFrames = 20;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
@@ -87,7 +87,7 @@ TEST_F(Haptics, ALongWaveformIsPlayedWithoutGaps) {
   EXPECT_NEAR(static_cast<double>(taps[1].end - taps[1].start) / soc::kMillisecond, 15, 1) << "the new one";
 }
 
-// The host can run the chain without a request to play.
+// The chain can run although the host has requested no waveform.
 TEST_F(Haptics, AnUnusedWaveformIsReplacedImmediately) {
   ClientPlayHapticRequest request{.chain = 'aohp', .count = 1};
   request.entries[0] = {.amplifier = channelKey(1), .asset = 1, .gain = 1 << 16};
@@ -98,7 +98,7 @@ TEST_F(Haptics, AnUnusedWaveformIsReplacedImmediately) {
   EXPECT_LT(machine.chip.now() - asked, soc::kMillisecond);
 }
 
-TEST_F(Haptics, EndWhenTheirPowerIsSwitchedOff) {
+TEST_F(Haptics, EndWhenTheAmplifierIsSwitchedOff) {
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   ASSERT_EQ(haptics.tap(1), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
@@ -128,7 +128,8 @@ TEST_F(Haptics, ARefusedRequestDoesNotBlockTheNextOne) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
-// Each channel counts separately; of two entries for the same channel, only the last one is played.
+// Plays are counted for each channel. If a request has two entries for the same channel, only the later entry is
+// played.
 TEST_F(Haptics, AreCountedByWaveform) {
   constexpr u32 kPlayCounts = 207;
   const auto counts = [&] {
@@ -151,7 +152,7 @@ TEST_F(Haptics, AreCountedByWaveform) {
   EXPECT_EQ(counts(), std::pair(0u, 0u));
 }
 
-// The manager switches the amplifier on itself, and keeps it on a little longer than necessary.
+// The haptics manager switches the amplifier on, and keeps it on a little longer than necessary.
 TEST_F(Haptics, TheManagerSwitchesTheAmplifierOnAndOff) {
   host::HubService& manager = machine.driver.service("bev-haptics-manager");
   const PlayAssetRequest request{.client = kHapticsHost, .gains = {1 << 16, 0}, .assets = {0, kNoAsset}};
@@ -166,7 +167,7 @@ TEST_F(Haptics, TheManagerSwitchesTheAmplifierOnAndOff) {
   EXPECT_EQ(taps.size(), 3u);
 }
 
-// Also if the host sleeps when the amplifier is switched off.
+// Haptics are reported even if the host sleeps when the amplifier is switched off.
 TEST_F(Haptics, AreReportedInWakeHints) {
   constexpr u8 kAskedByHost = 57;
   host::HubService& manager = machine.driver.service("bev-haptics-manager");
@@ -191,8 +192,8 @@ TEST_F(Haptics, AreReportedInWakeHints) {
   }
 }
 
-// A failed operation leaves nothing switched on, and works again when the amplifier does.
-TEST_F(Haptics, WorkAgainWhenTheAmplifierDoes) {
+// A failed operation leaves nothing switched on, and succeeds once the amplifier works again.
+TEST_F(Haptics, WorkOnceTheAmplifierWorksAgain) {
   const auto is_off = [&] { return !amplifier.plays(0) && !amplifier.plays(1); };
   amplifier.is_stuck = true;
   EXPECT_NE(haptics.power('pwrd'), IoStatus::ok);
@@ -237,7 +238,7 @@ TEST_F(Haptics, ContinueAfterTheBoostConverterFailed) {
   EXPECT_NEAR(static_cast<double>(taps[0].end - taps[0].start) / soc::kMillisecond, 99, 0.5);
 }
 
-// The amplifier can play these waveforms when everything else sleeps.
+// The amplifier can play its stored waveforms while all other hardware sleeps.
 TEST_F(Haptics, TheAmplifierStoresItsOwnWaveforms) {
   constexpr u32 kMemory = 0x1000'1000;
   const std::vector<s16> samples = host::tap_waveform(200, 4);
@@ -261,7 +262,7 @@ TEST_F(Haptics, TheAmplifierStoresItsOwnWaveforms) {
   EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
 }
 
-TEST_F(Haptics, TheAmplifiersRegistersAreReadable) {
+TEST_F(Haptics, HostCanReadTheAmplifiersRegisters) {
   struct [[gnu::packed]] {
     RegisterAccess access{.node = 'l92a', .address_size = 4};
     u32 address = 0, size = 8;
@@ -275,8 +276,9 @@ TEST_F(Haptics, TheAmplifiersRegistersAreReadable) {
   EXPECT_EQ(audio.command(NodeCommand::access_register, {}, bytes_of(request)).status, IoStatus::unsupported);
 }
 
-// The processor's firmware sets registers and memory. Without it, nothing is played and nothing stays switched on.
-TEST_F(Haptics, NeedTheAudioProcessor) {
+// The audio processor's firmware sets registers and memory. Without it, nothing is played and nothing stays switched
+// on.
+TEST_F(Haptics, NeedTheAudioProcessorsFirmware) {
   soc::AudioProcessor& processor = machine.board.audio_processor;
   ASSERT_EQ(haptics.load_firmware(std::array<std::byte, 4>{}), IoStatus::ok);
   EXPECT_EQ(haptics.power('pwrd'), IoStatus::invalid_image);
@@ -316,7 +318,7 @@ TEST_F(Haptics, AFailedStopIsRepeatedBeforeTheNextStart) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
-TEST_F(Haptics, AFailedStopIsReportedAndKeepsNothingElseOn) {
+TEST_F(Haptics, AFailedStopIsReportedAndSwitchesOffEverythingElse) {
   soc::AudioProcessor& processor = machine.board.audio_processor;
   const auto power = [&] {
     constexpr u64 kDomain = 0x880A8;

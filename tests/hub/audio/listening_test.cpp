@@ -13,10 +13,10 @@
 namespace {
 constexpr u32 kHistory = 16'000;  // in samples
 
-// Returns the sample that follows this one, so that gaps are noticed.
+// Returns the sample that follows this one. The samples count up, so that gaps are noticed.
 constexpr s16 after(s16 sample) { return sample < 30'000 ? static_cast<s16>(sample + 1) : s16{-30'000}; }
 
-// Checks the received recording by the positions of its samples.
+// Checks by the positions of the received samples that none is missing or repeated.
 class Recording {
  public:
   void take(const host::HubSound& sound) {
@@ -48,7 +48,7 @@ class Recording {
     may_have_gap = false;
   }
 
-  bool may_have_gap = true;  // before the next samples
+  bool may_have_gap = true;  // whether samples may be missing before the next ones
   u64 received = 0;
   u32 histories_due = 0;  // number of history records before the next new samples
 
@@ -79,7 +79,7 @@ struct Listening : testing::Test {
   Recording recording;
 };
 
-TEST_F(Listening, LosesNothingWhoeverStartsOrStops) {
+TEST_F(Listening, LosesNoSamplesWhenClientsStartOrStop) {
   constexpr soc::Time kDuration = 20 * soc::kSecond;  // an hour works as well
   constexpr u32 kAudioLink = 37;
   const host::LinkEndpoint& link = machine.driver.link(kAudioLink);
@@ -103,7 +103,7 @@ TEST_F(Listening, LosesNothingWhoeverStartsOrStops) {
           heard_before = heard_by_exposure();
         } else {
           const u32 heard = heard_by_exposure() - heard_before;
-          machine.session.run_for(soc::kMillisecond);  // time for a measurement to take place
+          machine.session.run_for(soc::kMillisecond);  // lets a measurement take place
           const u32 measured = Reader(exposure.get(kProcessedBytes).data).read<u32>();
           EXPECT_GE(measured, heard);
           EXPECT_LE(measured, heard_by_exposure() - heard_before);

@@ -91,7 +91,7 @@ TEST_F(Microphone, SupportsOnlyOneChannel) {
   EXPECT_EQ(audio.set('lpai', kChannelControl, std::array<u32, 3>{1, 1, 0}), IoStatus::bad_argument);
 }
 
-TEST_F(Microphone, RecordsLongerAfterEveryWristRaise) {
+TEST_F(Microphone, WristRaisesDuringARecordingExtendIt) {
   constexpr u32 kListensOnGesture = 400, kOn = 1;
   using Wrist = soc::Wrist;
   machine.board.wear({{Wrist::lowered, 1},
@@ -113,7 +113,7 @@ TEST_F(Microphone, RecordsLongerAfterEveryWristRaise) {
   EXPECT_LT(machine.chip.now() - start, 7500 * soc::kMillisecond);
 }
 
-TEST_F(Microphone, StopsOnTimeAfterWristRaisesWereDisabled) {
+TEST_F(Microphone, RecordingEndsOnTimeAfterWristRaisesAreDisabled) {
   constexpr u32 kListensOnGesture = 400, kOn = 1, kOff = 0;
   using Wrist = soc::Wrist;
   machine.board.wear({{Wrist::lowered, 1},

@@ -66,7 +66,7 @@ TEST(AudioProcessor, RecoversWhenItsPowerDomainWorksAgain) {
     }
 }
 
-// After a tap, its sample path is flushed. No other tap can start before that has succeeded.
+// After a tap, the path of its samples is flushed. No other tap can start before the flush has succeeded.
 TEST(AudioProcessor, CanPlayAgainAfterAFailedFlush) {
   Playing it;
   it.load_firmware();
@@ -96,8 +96,7 @@ TEST(AudioProcessor, CountsItsFailures) {
   EXPECT_EQ(channel->elements.at(0).value, 2u);
 }
 
-// The host can read the firmware and change words in it.
-TEST(AudioProcessor, KeepsItsFirmwareReadable) {
+TEST(AudioProcessor, HostCanReadAndChangeItsFirmware) {
   enum Property : u32 { kImage = 200, kMostSize, kSize, kChecksum };
   Playing it;
   it.load_firmware();
@@ -124,7 +123,7 @@ TEST(AudioProcessor, KeepsItsFirmwareReadable) {
   EXPECT_EQ(it.number('krov', 113), 0u);
 }
 
-// A boot argument stops the whole image at the step that fails.
+// A boot argument makes the image stop as soon as a step of the audio processor fails.
 TEST(AudioProcessor, CanStopTheImageAtAFailure) {
   constexpr u32 kStops = 1 << 4;
   Playing it(kStops);
@@ -139,7 +138,7 @@ TEST(AudioProcessor, CanStopTheImageAtAFailure) {
         << stopped.what();
   }
 }
-TEST(AudioProcessor, ABootArgumentPreventsStops) {
+TEST(AudioProcessor, ASecondBootArgumentPreventsStops) {
   constexpr u32 kStops = 1 << 4, kNeverStops = 1 << 3;
   Playing it(kStops | kNeverStops);
   it.load_firmware();
@@ -149,7 +148,7 @@ TEST(AudioProcessor, ABootArgumentPreventsStops) {
   EXPECT_TRUE(it.can_tap());
 }
 
-// A step is recorded as two events with the same sequence number.
+// Each step is recorded as two events with the same sequence number.
 TEST(AudioProcessor, RecordsItsStepsInTheProfile) {
   Playing it;
   it.load_firmware();

@@ -64,8 +64,8 @@ TEST_F(Application, RefusesInvalidRequests) {
   for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;
 }
 
-// The host can send any command code, also those with which other processors address a service.
-TEST_F(Application, CanSendServicesUnexpectedCommands) {
+// The host can send any command code, including those that are meant for messages of other processors.
+TEST_F(Application, ServicesSurviveUnexpectedCommands) {
   constexpr u32 kServices = 46, kFirstPeerMessage = 256, kLastPeerMessage = 290;
   for (u32 service = 0; service < kServices; ++service)
     for (u32 code = kFirstPeerMessage; code < kLastPeerMessage; ++code)
@@ -102,7 +102,7 @@ TEST_F(Application, SetsAndReadsPins) {
   EXPECT_EQ(Reader(application.get(kWakeLine).data).read<u32>(), 1u);
 }
 
-TEST_F(Application, KeepsARunLoopBusyOnRequest) {
+TEST_F(Application, LoadsARunLoopOnRequest) {
   const auto busy = [&] {
     const soc::Time before = machine.chip.core.busy();
     session.run_for(soc::kSecond);
@@ -115,8 +115,8 @@ TEST_F(Application, KeepsARunLoopBusyOnRequest) {
   EXPECT_NEAR(busy(), idle, 0.01);
 }
 
-// The run loops may be unresponsive during these tests.
-TEST_F(Application, SurvivesItsOwnTests) {
+// During these built-in tests, the run loops may not respond.
+TEST_F(Application, WorksAfterItsBuiltInTests) {
   EXPECT_EQ(command(kTestPulse), IoStatus::ok);
   session.run_for(2 * soc::kSecond);
   EXPECT_EQ(command(kHoldDram, u32{1}, u32{1}), IoStatus::ok);
@@ -129,7 +129,7 @@ TEST_F(Application, SurvivesItsOwnTests) {
   EXPECT_EQ(command(kEcho), IoStatus::ok);
 }
 
-// Also after a test that disables them itself.
+// Watchdogs stay off even after a test that temporarily disables them.
 TEST_F(Application, KeepsWatchdogsOffUntilTheHostEnablesThem) {
   machine.chip.core.busy_limit = soc::kSecond;
   EXPECT_EQ(application.set(kWatchdogsOff, u32{1}), IoStatus::ok);

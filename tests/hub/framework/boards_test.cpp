@@ -45,7 +45,8 @@ INSTANTIATE_TEST_SUITE_P(Chips, Boards,
                                                 "no-adc"},
                                                {"accel", "gyro", "compass", "pressure", "als"}}));
 
-// One sensor has no power and does not answer, one is a different model than expected, and one blocks its bus.
+// The compass has no power and does not answer, the light sensor answers at the barometer's address, and the radio's
+// temperature sensor blocks its bus.
 TEST(BrokenBoard, StartsWithTheWorkingSensors) {
   host::HubMachine machine;
   soc::Environment& chips = machine.board.environment;
@@ -59,8 +60,8 @@ TEST(BrokenBoard, StartsWithTheWorkingSensors) {
     EXPECT_EQ(std::ranges::count(found, name), 1) << name;
 }
 
-// The compass blocks the bus that it shares with the barometer. It has missed the command that starts a measurement, so
-// it has to be restarted.
+// The compass blocks the bus that it shares with the barometer. The compass misses the command that starts a measurement,
+// so the image has to restart it.
 TEST(BrokenBoard, ContinuesAfterASensorBlockedItsBus) {
   host::HubMachine machine;
   machine.session.boot();

@@ -34,7 +34,7 @@ struct Crowd : testing::Test {
     return machine.session.run_until([&] { return service.answers.size() >= count; }, 10 * soc::kSecond);
   }
 
-  // These functions only send a request; they do not wait for its answer.
+  // Sends a power request without waiting for the answer, like all following functions.
   void power(u32 chain, u32 state) {
     const ClientPowerRequest request{.chain = chain, .state = state, .parameter = 3};
     audio.send(kPowerRequest, bytes_of(request));
@@ -96,7 +96,7 @@ TEST_F(Crowd, OfRequestsToAllServicesIsAnsweredInOrder) {
   EXPECT_EQ(answered, asked);
 }
 
-// The host's ring has room for only a part of the answers.
+// The host's ring has space for only a part of the answers.
 TEST_F(Crowd, IsAnsweredEvenIfTheHostReadsLate) {
   constexpr u32 kGet = 10, kVersion = 20, kQuestions = 240;
   host::HubService& application = machine.driver.service("HMXApp");
@@ -168,7 +168,7 @@ TEST_F(Crowd, CanStartAllMicrophoneClientsAtOnce) {
   EXPECT_EQ(microphone.clock(), 0u);
 }
 
-// After random requests, everything is answered, can be switched off, and works again.
+// After random requests, all services have answered, can be switched off, and work again.
 TEST_F(Crowd, OfRandomRequestsCausesNoHarm) {
   std::mt19937 random(1);
   const auto pick = [&](u32 count) { return static_cast<u32>(random() % count); };

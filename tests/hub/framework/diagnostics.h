@@ -5,7 +5,7 @@
 constexpr u32 kTrace = 32;   // payload: TracedEvent
 constexpr u32 kSelect = 33;  // payload: TraceSelection
 constexpr u32 kHaveFault = 34;
-// Waits for hardware, then for nothing; returns how often the core slept during each wait.
+// Waits for hardware, then without a reason to stay awake; returns how often the core slept during each wait.
 constexpr u32 kWaitTwice = 35;
 
 struct TracedEvent {

@@ -40,7 +40,7 @@ TEST_F(PackedLog, ArrivesWithItsTexts) {
   EXPECT_TRUE(log.has_line("unexpected: msg=00b0000000001234"));
 }
 
-TEST(PackedLogStart, IgnoresWordsThatLendNoMemory) {
+TEST(PackedLogStart, IgnoresMessagesThatProvideNoMemory) {
   host::HubMachine machine;
   host::Endpoint& endpoint = machine.session.mailbox[8];
   bool has_answered = false;
@@ -52,7 +52,7 @@ TEST(PackedLogStart, IgnoresWordsThatLendNoMemory) {
   EXPECT_TRUE(has_answered);
 }
 
-// The image sends only the end of a long path.
+// The image sends only the end of a long path; the host completes it.
 TEST(Syslog, ShowsCompleteSourcePaths) {
   host::HubMachine machine;
   machine.session.boot();
@@ -63,7 +63,7 @@ TEST(Syslog, ShowsCompleteSourcePaths) {
   for (const auto& line : lines) EXPECT_TRUE(line.source.starts_with("hub/")) << line.source;
 }
 
-// The log then contains the words of the kernel's trace, between two lists of the threads.
+// On request, the log contains the words of the kernel's trace, between two lists of the threads.
 TEST_F(PackedLog, ContainsTheTraceOnRequest) {
   (void)session.run_until([&] { return log.has_line("BEV os log persistence resumed"); }, 31 * soc::kSecond);
   EXPECT_TRUE(log.trace.empty());

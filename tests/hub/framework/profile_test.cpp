@@ -12,7 +12,7 @@ struct Booted : host::HubMachine {
 };
 
 struct Profile : testing::Test {
-  void mark(u32 count) {  // each end of a session creates a record
+  void mark(u32 count) {  // the end of each session creates a record
     while (count-- > 0) EXPECT_EQ(profile.command(kProfileEnd).status, IoStatus::ok);
   }
   std::vector<ProfileRecord> records() {
@@ -122,7 +122,7 @@ TEST_F(Profile, RecordsHapticRequests) {
   constexpr u32 kPlayAsset = 33, kHaptics = 0x0B07'0003;
   host::HubService& haptics = machine.driver.service("bev-haptics-manager");
   EXPECT_EQ(configure("b:7:1"), IoStatus::ok);
-  const std::array<u32, 10> request{0, 5};  // sent by the host, for no channel
+  const std::array<u32, 10> request{0, 5};  // a request of the host that plays on no channel
   EXPECT_EQ(haptics.command(kPlayAsset, bytes_of(request)).status, IoStatus::ok);
   EXPECT_EQ(haptics.command(kPlayAsset).status, IoStatus::bad_argument);
   const auto noted = records();

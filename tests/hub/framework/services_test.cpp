@@ -31,7 +31,7 @@ struct Hub : testing::Test {
   host::HubService& application = driver.service("HMXApp");
 };
 
-// Each endpoint is opened after the previous one.
+// The image opens each endpoint after the previous one.
 TEST_F(Hub, OpensItsEndpointsInOrder) {
   struct Opening {
     u32 endpoint;
@@ -88,8 +88,8 @@ TEST_F(HubStart, AnnouncesItsServicesToAHostThatSlept) {
     EXPECT_TRUE(machine.driver.has(service)) << service;
 }
 
-// Also if the loader requests more than the link can describe, or a size that is not a multiple of a page.
-TEST(HubHistory, HasTheLargestPossibleSize) {
+// The loader may request a size that is no multiple of a page, or more than the link can describe.
+TEST(HubHistory, SupportsAnyRequestedSize) {
   for (const u32 wanted : {1000u, ~0u}) {
     host::HubMachine machine;
     machine.session.image.patches().set('aclH', wanted);
@@ -148,7 +148,7 @@ std::vector<std::byte> random_bytes(std::mt19937& random, u64 size) {
   return bytes;
 }
 
-// More commands than the rings can hold, so that both sides wrap around and wait for each other.
+// Sends more commands than the rings can hold, so that both sides wrap around and wait for each other.
 TEST_F(Hub, AnswersAllCommandsOfAHostThatDoesNotWait) {
   std::mt19937 random{1};
   std::map<u16, std::vector<std::byte>> sent;
@@ -188,7 +188,7 @@ TEST_F(Hub, SurvivesRandomMessages) {
   EXPECT_EQ(host::text_of(application.command(kEcho, std::as_bytes(std::span("hello"))).data), "hello");
 }
 
-TEST_F(Hub, WakesItsHostForAnUrgentReportAndKeepsIt) {
+TEST_F(Hub, WakesTheHostForAnUrgentReportAndKeepsTheReport) {
   application.command(kWakeHostLater, bytes_of(u32{1}));
   driver.stop();
   bool is_called = false;
@@ -239,7 +239,7 @@ TEST_F(Wrist, ReportsChangesOfItsOrientation) {
   EXPECT_EQ(orientations(), (std::vector<int>{kAlongZ, kAgainstX, kNoAxis, kAlongX, kAgainstZ}));
 }
 
-TEST_F(Wrist, ReportsItsOrientationToAHostThatSlept) {
+TEST_F(Wrist, ReportsItsOrientationWhenTheHostWakes) {
   feel(0, 0, 1);
   driver.stop();
   feel(1, 0, 0);
@@ -262,7 +262,7 @@ TEST_F(Wrist, SamplesArriveCompletelyAndOnTime) {
   }
 }
 
-TEST_F(Wrist, APinTriggersItsRunLoop) {
+TEST_F(Wrist, PulsesOnAPinTriggerSamples) {
   session.run_for(soc::kSecond);
   accelerometer.reports.clear();
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{0}), IoStatus::ok);

@@ -2,5 +2,6 @@
 #include "common/types.h"
 
 // Commands of the simulated motion service.
-constexpr u32 kAskBaseband = 32;  // sends this data as a request to the baseband; the answer becomes a report
-constexpr u32 kTellBaseband = 33;  // sends this data as a report to the baseband
+// payload: data that is sent to the baseband as a request; the answer is published as a report.
+constexpr u32 kAskBaseband = 32;
+constexpr u32 kTellBaseband = 33;  // payload: data that is sent to the baseband as a report

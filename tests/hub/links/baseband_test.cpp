@@ -99,7 +99,7 @@ TEST_F(BasebandTest, ExchangesMessagesWithTheMotionService) {
   EXPECT_EQ(frames.back(), Frame(kBasebandMotionAnswer, {3}));
 }
 
-TEST_F(BasebandTest, WhileSilentLosesOnePacketAndThenRecovers) {
+TEST_F(BasebandTest, LosesOnePacketWhileSilentAndThenRecovers) {
   baseband.is_silent = true;
   EXPECT_EQ(send(50, {1}), IoStatus::ok);
   run(60);
@@ -127,8 +127,8 @@ TEST_F(BasebandTest, ALostRequestDoesNotBlockTheNextOne) {
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {2}}, {kBasebandMotion, {3}}}));
 }
 
-// Requests from that time would be outdated when the baseband is back.
-TEST_F(BasebandTest, GetsNoRequestsFromTheTimeItWasOff) {
+// Requests that were made while the baseband was off would be outdated when it is on again.
+TEST_F(BasebandTest, GetsNoRequestsThatWereMadeWhileItWasOff) {
   baseband.switch_on(false);
   run(1);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(motion.command(kAskBaseband, bytes({1})).status, IoStatus::offline);
@@ -140,7 +140,7 @@ TEST_F(BasebandTest, GetsNoRequestsFromTheTimeItWasOff) {
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {2}}}));
 }
 
-TEST_F(BasebandTest, GetsTheLatestValuesWhenItIsBack) {
+TEST_F(BasebandTest, GetsTheLatestValuesWhenSwitchedOnAgain) {
   using enum SidebandPacket::Code;
   const auto change = [&] {
     for (const u8 value : {1, 2, 3}) {
@@ -213,7 +213,7 @@ TEST_F(BasebandTest, InvalidPacketsAreRefused) {
   EXPECT_EQ(statistics().quiesces, 1u);
 }
 
-// Whatever both sides do when the baseband is switched off, the link must work when it is back.
+// The link must work again after the baseband was switched off, whatever both sides were doing at that moment.
 TEST_F(BasebandTest, CanBeSwitchedOffAtAnyMoment) {
   EXPECT_EQ(service.set(kPrefix, bytes(Payload(32, 1))), IoStatus::ok);
   for (u64 moment = 0; moment < 10'000; moment += 190) {
@@ -232,8 +232,8 @@ TEST_F(BasebandTest, CanBeSwitchedOffAtAnyMoment) {
   }
 }
 
-// The code of a record contains the protocol layer; its first word is the event. Records with raw bytes have other
-// codes.
+// The code of a profile record contains the protocol layer, and its first word is the event. Records with raw bytes
+// have other codes.
 TEST_F(BasebandTest, TrafficIsProfiledOnEveryLayer) {
   host::HubService& profile = machine.driver.service("profile");
   constexpr char kAllLayers[] = "6:0:2a";

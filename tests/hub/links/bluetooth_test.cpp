@@ -74,7 +74,7 @@ TEST_F(Bluetooth, CanBeEnabledAgainAtAnyTime) {
   EXPECT_FALSE(controller[32].has_message()) << "the first answer is still there";
 }
 
-// The registers hold one answer at a time; the next one waits until the controller has read it.
+// The registers hold one answer at a time. The next answer waits until the controller has read the previous one.
 TEST_F(Bluetooth, GetsItsRecordsBackInLoopbackMode) {
   open();
   send(7, "ignored");
@@ -93,7 +93,7 @@ TEST_F(Bluetooth, GetsItsRecordsBackInLoopbackMode) {
     say(kBluetoothTaken, answer);
     if (answer == 0) hear(kBluetoothRecord, 1);
   }
-  constexpr u32 kRecordMessage = 267;  // for the link's messages to services; the host may not send it
+  constexpr u32 kRecordMessage = 267;  // only the link may send this command to services; the host must not
   EXPECT_EQ(control.command(kRecordMessage).status, IoStatus::unsupported);
   EXPECT_EQ(switch_link(false), IoStatus::ok);
   open();
@@ -109,7 +109,7 @@ TEST_F(Bluetooth, StopsTheImageWithATooLongRecord) {
   EXPECT_NE(stop().find("assert"), std::string::npos);
 }
 
-// The controller has not read one answer, and a second one is waiting.
+// The controller has not read an answer yet, and a second answer is waiting.
 TEST_F(Bluetooth, CanRestartWithPendingAnswers) {
   open();
   say(kBluetoothLoopback, 1);

@@ -54,7 +54,7 @@ TEST_F(Controller, AnswersRequestsInOrder) {
 }
 
 // The late answer must not be used for the next request.
-TEST_F(Controller, ThatDoesNotAnswerCausesATimeout) {
+TEST_F(Controller, RequestsTimeOutIfItDoesNotAnswer) {
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   controller.keys = {{'ab00', bytes("ab")}, {'ab01', bytes("cd")}};
   controller.delay = 600 * soc::kMillisecond;
@@ -141,8 +141,8 @@ TEST_F(Controller, SetsOutputsEvenIfItWasBusy) {
   EXPECT_EQ(written('gP26'), 0x300'0000u);
 }
 
-// Such a request contains the address of a callback function.
-TEST_F(Controller, RefusesRequestsOfOtherProcessors) {
+// A request for a key contains the address of a callback function, so other processors must not send one.
+TEST_F(Controller, RefusesKeyRequestsOfOtherProcessors) {
   struct {
     u32 service;
     AskedOperation operation = AskedOperation::call;

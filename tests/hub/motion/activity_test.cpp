@@ -56,7 +56,7 @@ TEST_F(Activity, IsReportedWithTheAmbientLightOnRequest) {
     EXPECT_FALSE(line.starts_with("HMX_service_set_property")) << line;
 }
 
-// The host can test its own software without a running person. Each change is reported together with diagnostic data.
+// The host simulates activities to test its own software. Each change is reported together with diagnostic data.
 TEST_F(Activity, CanBeSimulatedByTheHost) {
   EXPECT_EQ(tell(Configuration{.activity_reports = 1, .log_level = 2}), IoStatus::ok);
   session.run_for(4 * kSecond);

@@ -102,7 +102,7 @@ TEST_F(DeviceMotion, FollowsRequestsDespiteASuspendedGyroscope) {
   }
 }
 
-// The host always wants the attitude, but allows the gyroscope to be switched off at rest.
+// The host requests the attitude permanently, but allows the gyroscope to be switched off at rest.
 TEST_F(DeviceMotion, SwitchesTheGyroscopeOffAtRest) {
   constexpr u8 kSettings[] = {2, 1, 1, 0};
   host::HubService& motion = machine.driver.service("qvra");
@@ -179,7 +179,7 @@ TEST_F(DeviceMotion, HandlesAnEarlierDisturbanceOfTheGyroscope) {
 
 // While the wearer rests, the gyroscope is switched on now and then to estimate its bias. While its log is enabled, the
 // host gets a report each second that says whether such an estimation has ended in that second.
-TEST_F(DeviceMotion, ReportsNoBiasEstimationFromBeforeTheLog) {
+TEST_F(DeviceMotion, ReportsOnlyBiasEstimationsSinceTheLogWasEnabled) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto events = [&](const Configuration& configuration, u32 seconds) {
     motion.reports.clear();

@@ -31,9 +31,9 @@ TEST(Elevation, ReportsClimbedFloors) {
   EXPECT_NEAR(told.ascended / 100.0, height() - start, 0.5);
 }
 
-// The host may have woken for another reason and read about the climb. The first scheduled wake-up is after three
-// minutes.
-TEST(Elevation, DoesNotWakeAHostThatKnowsOfTheClimb) {
+// The host may have woken for another reason and received the report of the climb. The first scheduled wake-up is after
+// three minutes.
+TEST(Elevation, DoesNotWakeTheHostForAReportedClimb) {
   host::HubMachine machine;
   machine.chip.core.run_until(110 * kSecond);
   machine.session.boot();

@@ -50,7 +50,7 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
   EXPECT_NEAR(static_cast<double>(impact - first), 4e6, 1e5);
 }
 
-// The host can request an impact before the attitude is known. The trigger then fires as soon as it is.
+// The host can force an impact before the attitude is known. The trigger fires as soon as the attitude is known.
 TEST(Impact, CanBeForcedRightAfterEveryStart) {
   host::HubMachine machine;
   machine.session.boot();

@@ -25,7 +25,7 @@ struct Quiet : testing::Test {
   host::Management& management = machine.session.management;
 };
 
-TEST_F(Quiet, WhileTheCoprocessorIsQuiesced) {
+TEST_F(Quiet, ReportsContinueAfterTheCoprocessorWasQuiesced) {
   for (const u32 state : {KSQ_POWER_QUIESCED, KSQ_POWER_ON}) {
     management.request_power(state);
     ASSERT_TRUE(machine.session.run_until([&] { return management.power() == state; }));
@@ -34,7 +34,7 @@ TEST_F(Quiet, WhileTheCoprocessorIsQuiesced) {
   expect_reports();
 }
 
-TEST_F(Quiet, WhileAllEndpointsAreStopped) {
+TEST_F(Quiet, ReportsContinueAfterAllEndpointsWereStopped) {
   for (const auto run : {&host::Management::stop, &host::Management::start}) {
     for (const u32 endpoint : management.endpoints())
       if (endpoint >= 32) (management.*run)(endpoint);

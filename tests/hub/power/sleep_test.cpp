@@ -77,7 +77,7 @@ struct SleepWithoutHistory : Sleep {
   SleepWithoutHistory() : Sleep("tests/hub/power/sleep", 0) {}
 };
 
-TEST_F(Sleep, EndsOnlyForUrgentReportsAndKeepsTheRightOnes) {
+TEST_F(Sleep, UrgentReportsWakeTheHostAndFlaggedReportsAreKept) {
   expect_fates({
       {"pressure", 0, lost},
       {"pressure", kWakeHost, lost},
@@ -109,7 +109,7 @@ TEST_F(SleepWithoutHistory, KeepsNoReportsForTheHistory) {
   });
 }
 
-// This endpoint wakes the host when more than 100 percent of the history ring is used, so never.
+// This endpoint would wake the host only if more than 100 percent of the history ring were used, so it never does.
 TEST_F(Sleep, ContinuesWhenTheTemperatureHistoryIsFull) {
   constexpr u32 kReports = 400, kRoom = 380;
   host::HubService& thermometer = machine.driver.service("sip-temp");
@@ -172,7 +172,7 @@ struct HostSleep : Sleep {
   HostSleep() : Sleep("hubfw", 0) {}
 };
 
-// While all sensors are active.
+// All sensors are active while the host sleeps.
 TEST_F(HostSleep, IsNotDisturbedWithoutARequest) {
   for (const char* const name : {"accel", "gyro", "compass", "pressure", "sip-temp", "bcm-temp"})
     if (machine.driver.has(name)) (void)machine.driver.service(name).set(kReportInterval, u32{100'000});
@@ -205,7 +205,7 @@ TEST_F(HostSleep, EndsForARequestedReport) {
   EXPECT_TRUE(application.reports[0].has_woken_host());
 }
 
-// More reports than fit into their ring.
+// Publishes more reports than fit into the ring.
 TEST_F(HostSleep, KeepsUrgentReportsUntilTheHostReads) {
   constexpr u32 kWakeHostLater = 33, kReports = 170, kOneSecond = 1;
   host::HubService& application = machine.driver.service("HMXApp");

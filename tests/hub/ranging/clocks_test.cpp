@@ -60,8 +60,8 @@ TEST_F(RangingClocksTest, TheHostIsNotifiedOfMissingControllerTimes) {
   EXPECT_EQ(ranging.errors[0].status, RangingStatus::bluetooth_time_sync_missing);
 }
 
-// Only a job whose session starts with a connection event gets these events, and it keeps comparing the clocks while it
-// ranges.
+// Only a job whose session starts with a Bluetooth connection event gets these events. It also compares the clocks at
+// each event while it ranges.
 TEST_F(RangingClocksTest, ADriftOfTheControllersClockIsLogged) {
   EXPECT_EQ(ranging.request(2, Ranging::kGeneralized), IoStatus::ok);
   EXPECT_EQ(ranging.request(3, Ranging::kPeerToPeer), IoStatus::ok);

@@ -1,6 +1,6 @@
 // needs: images/hubfw
-// A radio whose answers are late, lost, damaged, refused or duplicated. Afterwards it must do what the host has
-// requested last.
+// Ranging with a radio whose answers are late, lost, damaged, refused or duplicated. Afterwards the radio must be in
+// the state that the host has requested last.
 #include <map>
 #include <random>
 
@@ -269,8 +269,8 @@ TEST_F(RangingFailures, TheEndOfABlockIsReportedToTheHost) {
   EXPECT_EQ(ranging.others[0].kind, HostReportKind::block_complete);
 }
 
-// Jobs of all kinds, a host that keeps changing its requests, and a radio that fails in one of four answers. Tickets 8
-// and 9 are shared jobs: they range from the next advertisement on, for as long as they exist.
+// Random test with jobs of all kinds, a host that keeps changing its requests, and a radio that fails in one of four
+// answers. Tickets 8 and 9 are shared jobs: they range from the next advertisement on, for as long as they exist.
 struct RangingInDisorder : RangingFailures {
   static constexpr u16 kTickets = 10, kInitiator = 8, kResponder = 9;
 

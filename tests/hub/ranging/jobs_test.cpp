@@ -33,8 +33,8 @@ TEST_F(RangingTest, CanStopAndStartAgain) {
                                           {7, RhuneJobEvent::started, 0}}));
 }
 
-// The job ends immediately, its session when the radio has confirmed that. Nothing may be left over, whatever the
-// moment.
+// A cancelled job ends immediately, its session when the radio has confirmed the end. Neither may remain, whatever the
+// moment of the cancellation.
 TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
   const struct {
     const char* what;
@@ -139,7 +139,7 @@ TEST_F(RangingTest, ASessionWhoseEndCouldNotBeSentEndsLater) {
 }
 
 TEST_F(RangingTest, JobsEndWhenTheHostSleepsUnlessRequested) {
-  run(31'000);  // the log is quiet after the start
+  run(31'000);  // logging starts 30 s after the image
   range(1);
   EXPECT_EQ(ranging.request(2, Ranging::kPeerToPeer, true), IoStatus::ok);
   EXPECT_EQ(ranging.start(2, 0), IoStatus::ok);
@@ -277,7 +277,7 @@ TEST_F(RangingTest, WakesTheHostWhenAKeyBasedSessionFails) {
   EXPECT_EQ(ranging.others[0].kind, HostReportKind::session_statistics);
 }
 
-TEST_F(RangingTest, RefusalsHaveTheirReason) {
+TEST_F(RangingTest, RefusedCommandsReturnTheReason) {
   const auto refusal = [&](u32 code, std::span<const std::byte> data) {
     const auto answer = ranging.service().command(code, data, sizeof(RhuneErrorRecord));
     return answer.status;
@@ -381,7 +381,7 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
       {Ranging::kShared, 5, 0, "[ERR]", "P2S Responder RhuneFWErrorCode 5 for ticket 7"},
   };
   allow({5});
-  run(31'000);  // the log is quiet after the start
+  run(31'000);  // logging starts 30 s after the image
   for (const auto& [kind, reason, told, tag, line] : cases) {
     EXPECT_EQ(ranging.request(Ranging::answer_for(7, kind)), IoStatus::ok);
     const bool is_shared = kind.kind == Ranging::kShared.kind;
@@ -450,7 +450,7 @@ TEST_F(RangingTest, KeepsItsRateWithANewAddress) {
   EXPECT_EQ(count(), 20u);
   EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
   EXPECT_EQ(count(), 10u);
-  begin(10);  // the other device no longer knows this one
+  begin(10);  // with a new address, the other device does not recognise this device
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
   begin(10);
   EXPECT_EQ(count(), 10u);
@@ -509,7 +509,7 @@ TEST_F(RangingTest, ReportsUnexpectedMessagesOfTheRadio) {
   }
 }
 
-// Number of instructions on the hub, in addition to its idle load.
+// Counts the instructions on the hub, in addition to its idle load.
 TEST_F(RangingTest, AMeasurementTakesFewInstructions) {
   const auto cost = [&] {
     const soc::Time before = machine.chip.core.busy();

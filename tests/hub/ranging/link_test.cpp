@@ -86,7 +86,7 @@ TEST_F(RangingLink, SendsOneCommandAfterAnother) {
   EXPECT_EQ(count(kRadioAnswer), 4u);
 }
 
-// The host can send any bytes to the radio.
+// The host can send any bytes as a command to the radio.
 TEST_F(RangingLink, TheRadioRefusesTooShortCommands) {
   start_radio();
   for (const auto& [command, length] :
@@ -121,7 +121,7 @@ TEST_F(RangingLink, LogsWhichCheckOfAPacketFailed) {
     const char* status;
     bool has_valid_checksum = true;
   };
-  run(31'000);  // the log is quiet after the start
+  run(31'000);  // logging starts 30 s after the image
   start_radio();
   for (const Case& c : {Case{[](Packet& packet) { packet.magic = 0; }, "e00002c6"},
                         {[](Packet& packet) { packet.length = 129; }, "e00002db", false},
@@ -142,7 +142,7 @@ TEST_F(RangingLink, LogsWhichCheckOfAPacketFailed) {
   }
 }
 
-// The packets are handled together because the hub's run loop was busy.
+// The hub handles these packets together because its run loop was busy.
 TEST_F(RangingLink, SevenDamagedPacketsInARowEndTheConnection) {
   const auto keep_busy = [this](u32 period, u32 duration) {  // both in microseconds
     constexpr u32 kSpin = 41;
@@ -152,7 +152,7 @@ TEST_F(RangingLink, SevenDamagedPacketsInARowEndTheConnection) {
     } load{period, duration};
     EXPECT_EQ(machine.driver.service("HMXApp").command(kSpin, bytes_of(load)).status, IoStatus::ok);
   };
-  run(31'000);  // the log is quiet after the start
+  run(31'000);  // logging starts 30 s after the image
   start_radio();
   transport.reports.clear();
   keep_busy(10'000, 8'000);
@@ -189,8 +189,8 @@ TEST_F(RangingLink, ARestartedRadioIsLoadedAgain) {
   }
 }
 
-// The hub collects the log and writes it into the host's memory in large records. When that is full, the oldest unread
-// record is dropped.
+// The hub collects the radio's log and writes it into the host's memory in large records. When the memory is full, the
+// oldest unread record is dropped.
 TEST_F(RangingLink, TheRadiosLogIsStoredInTheHostsMemory) {
   constexpr iop_ringbuffer_callbacks kCallbacks{
       .invalidate = [](void*, u32, u32) {},
@@ -226,7 +226,7 @@ TEST_F(RangingLink, TheRadiosLogIsStoredInTheHostsMemory) {
   EXPECT_EQ(read(kSize), "defg");
 }
 
-TEST_F(RangingLink, BothClocksAreReadAtTheSameMoment) {
+TEST_F(RangingLink, ReadsTheClocksOfHubAndRadioSimultaneously) {
   start_radio();
   EXPECT_EQ(transport.command(kSynchroniseRadio).status, IoStatus::ok);
   EXPECT_EQ(transport.command(kSynchroniseRadio).status, IoStatus::busy);

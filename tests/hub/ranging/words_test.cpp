@@ -135,7 +135,7 @@ TEST_F(RangingWords, SessionsStartAndEnd) {
     if (uncertainty_at) put(expected, uncertainty_at, number(0x4433'2211, 4));
     if (peer_at) put(expected, peer_at, number(kPeer, 8));
     ASSERT_EQ(parts[0].size(), size) << what;
-    // Contains a time, which is not compared.
+    // The start time is not compared.
     std::copy_n(parts[0].begin() + start_at, 8, expected.begin() + start_at);
     EXPECT_EQ(parts[0], expected) << what;
 
@@ -148,7 +148,7 @@ TEST_F(RangingWords, SessionsStartAndEnd) {
   }
 }
 
-// For a job with ticket 7 and a session with number 0.
+// The messages belong to the job with ticket 7, whose session has the number 0.
 TEST_F(RangingWords, TheRadiosMessagesAreForwardedToTheHost) {
   EXPECT_EQ(ask(0x21, request_of(103, 24, 0x40)), IoStatus::ok);
   EXPECT_EQ(ask(0x22, filled({7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}, 29)), IoStatus::ok);
@@ -160,7 +160,7 @@ TEST_F(RangingWords, TheRadiosMessagesAreForwardedToTheHost) {
     u16 id;
     u8 kind;
     Words before;
-    u32 part;  // number of bytes of the record
+    u32 part;  // how many bytes of the radio's record are forwarded
     Words after;
   } cases[] = {
       {kResponse, 0x8000, 229, {}, 128, {}},
@@ -212,11 +212,11 @@ struct GeneralizedWords : RangingWords {
     EXPECT_EQ(ask(0x3D, Words{what} + body), IoStatus::ok);
     return filled(Words(16) + Words(body.begin(), body.begin() + 112), 128);
   }
-  // reports the end of a cycle; `interval` is the time until the next one, in milliseconds
+  // Reports the end of a ranging cycle; `interval` is the time until the next cycle, in milliseconds.
   void end_cycle(u16 interval) { say(1, 0xC206, 0, Words(10) + number(interval, 2)); }
 };
 
-// For other kinds of jobs these commands are errors.
+// Payload and rate can be set only for generalized jobs.
 TEST_F(GeneralizedWords, SetAPayloadAndARate) {
   const auto report = [](const Words& words) { return Messages{filled(words, 143)}; };
   begin();

@@ -38,7 +38,7 @@ struct Converter : testing::Test {
   host::HubService& display = machine.driver.service("disp-adc");
 };
 
-TEST(WithoutConverter, TheLargestCountIsEmpty) {
+TEST(WithoutConverter, TheLargestCountPropertyIsEmpty) {
   host::HubMachine machine("hubfw", {}, {.environment = {.has_converter = false}});
   machine.session.boot();
   host::HubService& battery = machine.driver.service("batt-adc");
@@ -101,7 +101,7 @@ TEST_F(Converter, AveragesTheSamplesOfEachDisplayFrame) {
   }
 }
 
-// The battery's current disturbs the compass, which gets its value while the host is awake.
+// The battery's current disturbs the compass. The compass driver gets the measured current while the host is awake.
 TEST_F(Converter, CorrectsTheCompass) {
   constexpr u32 kReportInterval = 0, kSuspended = 53, kCoefficients = 217;
   host::HubService& compass = machine.driver.service("compass");

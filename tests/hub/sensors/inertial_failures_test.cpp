@@ -33,7 +33,7 @@ struct Failures : testing::Test {
 struct Silence : Failures, testing::WithParamInterface<Chip> {
   Silence() : Failures(GetParam()) {}
 };
-TEST_P(Silence, EndsWhenTheSensorAnswersAgain) {
+TEST_P(Silence, SamplesContinueWhenTheSensorAnswersAgain) {
   session.boot();
   auto& accelerometer = driver.service("accel");
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);

@@ -155,7 +155,7 @@ TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
   EXPECT_NEAR(norm(soc::Space{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)}), 1, 0.002);
 }
 
-// The gyroscope skips every other sample of the sensor.
+// The gyroscope's driver skips every other sample of the chip.
 TEST(Bmi282, ReportsBothIntervalsIfSamplesAreSkipped) {
   Booted machine(Chip::bmi282);
   host::HubService& accelerometer = machine.driver.service("accel");

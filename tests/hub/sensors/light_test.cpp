@@ -125,7 +125,7 @@ TEST_F(Light, IsMeasuredForASecondAfterAWristRaise) {
   EXPECT_NEAR(static_cast<double>(samples.back() - samples.front()) / soc::kSecond, 1, 0.1);
 }
 
-// The sensor is behind the display.
+// The light sensor is behind the display.
 TEST_F(Light, DoesNotIncludeTheDisplaysOwnLight) {
   constexpr u32 kAskOther = 39, kCall = 2, kCrosstalkId = 0x162E, kDisplayLight = 5514;
   struct [[gnu::packed]] {

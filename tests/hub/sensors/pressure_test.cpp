@@ -59,7 +59,7 @@ TEST_P(Barometer, MeasuresTheHeightOfTheWrist) {
   }
 }
 
-// The sensor has to be stopped before its rate can change.
+// The barometer has to be stopped before its rate can change.
 TEST_P(Barometer, FollowsItsClientsRequests) {
   const struct {
     u32 interval, least, most;  // interval in microseconds, and expected number of reports per second

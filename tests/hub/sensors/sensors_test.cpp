@@ -1,4 +1,4 @@
-// The interface of a sensor to the host, and its cost.
+// The interface of a sensor to the host, and how much processor time a sensor needs.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"

@@ -67,7 +67,7 @@ TEST_F(Temperature, UsesTheFactoryCalibration) {
   EXPECT_EQ(measure(package, 1), std::vector(1, 24.0));
 }
 
-// Also if another client has already read the result.
+// Measuring also continues if another client has already read the sensor's result.
 TEST_F(Temperature, IsMeasuredAgainAfterTheSensorDidNotAnswer) {
   constexpr SensorRegisters kResult{0, 2};
   EXPECT_EQ(package.set(kReportInterval, u32{100'000}), IoStatus::ok);
@@ -104,7 +104,7 @@ TEST_F(Temperature, NeverHasAValueThatWasNotMeasured) {
   }
 }
 
-// A sleeping host need not wake for each temperature.
+// Temperatures are sent in batches, so that a sleeping host need not wake for each value.
 struct Batches : Temperature {
   enum Report : u8 { kAvailable = 1, kMode = 2, kEnabled = 3 };
   enum Source : u8 { kPackage = 0x32, kController = 0x34 };
