@@ -44,7 +44,7 @@ constexpr u32 kCommandBusLine = 0x1'0019;
 
 // The part of the DMA shim that belongs to this processor, and the baseband's UART, whose data it transfers
 constexpr u64 kAlwaysOnShim = kAlwaysOnBlock + 0x10'0000, kAlwaysOnShimControl = kAlwaysOnShim + 0xF'C000;
-constexpr u32 kAlwaysOnShimLine = 0x1'0055;  // and the next two
+constexpr u32 kAlwaysOnShimLine = 0x1'0055;  // the first of three lines
 constexpr u64 kBasebandUart = serial_interface(6);
 constexpr u32 kBasebandUartLine = 0x1'0054, kBasebandShimChannel = 0;
 constexpr u32 kBasebandUartPower = 1, kShimPower = 77;  // devices of the power manager

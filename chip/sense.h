@@ -13,9 +13,10 @@ struct Sensing {
   u64 dma, dma_size;
   u32 dma_line, dma_channels;
   u64 sequencer, serial_interface;  // to the touch controller and the optical front ends
-  u32 sequencer_line;               // done; threshold and error are two and four further
-  u64 coprocessor;                  // the block of the second sensing coprocessor
-  u64 coprocessor_power;            // the register that switches its power
+  // Line for finished runs; the lines for threshold and errors have numbers higher by two and four.
+  u32 sequencer_line;
+  u64 coprocessor;        // the block of the second sensing coprocessor
+  u64 coprocessor_power;  // the register that switches its power
   u32 coprocessor_line;
   u32 watchdog_line;
   Window settings;  // registers of another block that the firmware sets when it starts
@@ -70,7 +71,7 @@ constexpr u64 kDockSize = 0x1'4000;
 constexpr u64 kDockFifo = 0x2'8000,
               kDockFifoSize = 0x1'0000;  // kDockFifo: from the start of the dock's block
 constexpr u32 kDockLine = 0x1'0035, kDockInstance = 2;
-constexpr u64 kSensingPins = 0x2'4D00'8000;  // of the always-on block
+constexpr u64 kSensingPins = 0x2'4D00'8000;  // the pins of the always-on block
 constexpr u32 kSensingPinLine = 0x1'002D;
 // Returns the address of the watchdog's timer, which has the same distance from the dock in both generations.
 constexpr u64 watchdog_timer(const Sensing& map) { return map.dock - 0x8'0000 + 0x7'8028; }

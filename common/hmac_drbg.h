@@ -13,10 +13,10 @@ class HmacDrbg {
 
   using Bytes = std::span<const u8>;
 
-  // Both return false, and change nothing, if an input is too short or too long.
+  // instantiate() and reseed() return false, and change nothing, if an input is too short or too long.
   bool instantiate(Bytes entropy, Bytes nonce, Bytes personalization);
   bool reseed(Bytes entropy, Bytes additional = {});
-  // false: `output` is too long, or the generator needs a new seed first.
+  // Returns false if `output` is too long, or if the generator needs a new seed first.
   bool generate(std::span<u8> output);
 
  private:

@@ -5,7 +5,7 @@
 #include "common/types.h"
 
 enum KitLog : u32 {
-  kLogLife = 0x02,  // of services and event sources
+  kLogLife = 0x02,  // start and end of services and event sources
   kLogTree = 0x08,
   kLogErrors = 0x10,
   kLogStart = 0x20,

@@ -101,7 +101,7 @@ class LinkConversation {
   void start();
   // false: the stop is not complete yet; has_stopped() reports its end.
   [[nodiscard]] bool stop(LinkCommand how = kLinkStop);
-  void shut_down();  // only while the link is started
+  void shut_down();  // may only be called while the link is started
 
   State state() const { return state_; }
   bool is_open() const { return state_ >= waits_for_start; }
@@ -118,7 +118,7 @@ class LinkConversation {
   virtual LinkMemory provide_memory(u64) { return {}; }  // for clients whose owner asks for memory
   // Maps the other side's memory; empty: it cannot be used.
   virtual std::span<std::byte> map(u64 address, u64 size) = 0;
-  virtual void drop_memory() = 0;  // after a shutdown, together with the rings
+  virtual void drop_memory() = 0;  // called after a shutdown, when the rings are no longer used
   // Sets memory that is known before the other side announces it.
   void know_memory(u64 address, u64 size) { known_ = {address, size}; }
 
@@ -127,7 +127,8 @@ class LinkConversation {
   virtual void read_ring() = 0;  // processes all records that the other side has written
 
   virtual void opened() {}  // called when the rings can be used; the other side has lost all earlier state
-  // Called for each change; the answer to the other side is sent between the two changes of a word.
+  // Called for each change of the activity. If a word of the other side causes two changes, the answer is sent between
+  // them.
   virtual void changed(LinkActivity) {}
   virtual void has_stopped() {}
   // Called when there is room again after the other side was told that the ring is full.

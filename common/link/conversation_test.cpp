@@ -308,7 +308,7 @@ TEST(Conversation, ClientRefusesRingsOutsideTheMemory) {
   client.begin();
   EXPECT_FALSE(client.receive(link_place(kLinkOwnerReads, 64, 0)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
-  // More than the memory's size; then both words must be sent again.
+  // The first size is larger than the memory. Then size and address must be sent again.
   EXPECT_FALSE(client.receive(link_word(kLinkMemorySize, 1000)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemorySize, 1024 / LinkWord::kUnit)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));

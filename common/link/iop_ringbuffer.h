@@ -39,19 +39,19 @@ enum class RingAnswer : u8 {
 // Operations that depend on the memory and on the processors that share it. Offsets count from the start of the ring's
 // memory.
 struct iop_ringbuffer_callbacks {
-  void (*invalidate)(void* context, u32 offset, u32 size);  // before reading what the other side has written
-  void (*clean)(void* context, u32 offset, u32 size);       // after writing what the other side reads
+  void (*invalidate)(void* context, u32 offset, u32 size);  // called before reading data of the other side
+  void (*clean)(void* context, u32 offset, u32 size);       // called after writing data for the other side
   void (*notify)(void* context, const RingWrite& write) = nullptr;  // called after a record was written
   void (*barrier)(void* context) = nullptr;
   // Called when the other side has violated a rule; `line` is the rule's number. If it returns, the read or write
   // fails.
   void (*abort)(void* context, const char* source, u32 line);
-  void (*publish_read)(void* context, u32 index) = nullptr;  // for rings whose indices travel in messages
+  void (*publish_read)(void* context, u32 index) = nullptr;  // for rings whose indices are sent in messages
 };
 
 struct RingGeometry {
   u8 alignment = 64;  // of the indices: 64 puts each into its own cache line, 4 is for uncached memory
-  u8 granule = 64;    // of the records' sizes
+  u8 granule = 64;    // record sizes are multiples of this
 };
 
 enum RingLayout : u32 { kTagLast = 6, kTagFirst = 7 };  // order of the fields in record headers

@@ -1,4 +1,5 @@
-// Detects hangs: registers of a data master that count while its work makes progress stop changing.
+// Detects hangs. Each data master has registers that count while its work makes progress; they stop changing when the
+// work hangs.
 #pragma once
 #include "common/types.h"
 

@@ -62,8 +62,9 @@ class Reader {
   }
 
   const GpuPixelWork* const work_;
-  bool has_use_ = false, has_snapshot_ = false;  // whether they have already been read for this sample
-  bool is_counting_ = false;                     // whether the snapshot has succeeded
+  // Whether use and snapshot have already been read for this sample.
+  bool has_use_ = false, has_snapshot_ = false;
+  bool is_counting_ = false;  // whether the snapshot has succeeded
 };
 
 bool is_due(const GpuCounterSource& source, u64 time, u64 cycles) {

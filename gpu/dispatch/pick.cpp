@@ -14,8 +14,9 @@ Entry* oldest_stopped(Channel& channel) {
   return nullptr;
 }
 
-// Returns whether work older than the entry is being stopped. If only newer work is, the entry may continue: the newer work
-// may have to wait for its partial render, or for the memory that it returns, before it can stop.
+// Returns whether work older than the entry is being stopped. If only newer work is being stopped, the entry may
+// continue: the newer work may have to wait for the entry's partial render, or for the memory that the entry returns,
+// before it can stop.
 bool is_older_being_stopped(const Channel& channel, const Entry* entry) {
   for (u32 i = channel.retired; &channel.entries[i] != entry; i = next_entry(i))
     if (channel.entries[i].is_being_stopped) return true;
@@ -35,7 +36,7 @@ Entry* resume(Channel& channel, DataMaster& master) {
 Entry* begin(Channel& channel, DataMaster& master) {
   const u32 number = channel.number();
   Entry& entry = channel.entries[channel.dispatched];
-  if (entry.state == Entry::kDispatched) {  // it is doing a partial render
+  if (entry.state == Entry::kDispatched) {  // the entry is doing a partial render
     kpqChannelSets.to_dispatch.remove(number);
     return nullptr;
   }

@@ -12,7 +12,7 @@ void kpqMapWindows();  // maps all register windows that the host's configuratio
 // Returns a window other than the GPU's own; its base is 0 if it does not exist.
 RegisterWindow gpu_window(GpuWindowIndex index);
 
-// Interrupts of the first instance of each data master. Those of the other instances are the bits after it.
+// Interrupts of the first instance of each data master. The following bits are those of its other instances.
 enum GpuInterrupt : u32 {
   kComputeDone = 1 << 0,
   kPixelDone = 1 << 4,

@@ -30,7 +30,7 @@ void kpqKickHandler(u32 data_master, u32&) {
   if (kpqMayStartWork()) {
     kpqPowerKick();
     kpqSubmitWork(data_master);
-  } else {  // the thread that prevents it posts this event again later
+  } else {  // the thread that prevents the start posts this event again later
     const GpuPowerRecord& power = *kpqShared.power;
     report(GpuEvent::kWorkPostponed, data_master, power.mode, power.transition, kpqRecoveryState);
   }

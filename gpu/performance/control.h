@@ -33,7 +33,7 @@ void tell_figures(const GpuPowerRecord& record);
 
 // Sets the performance state that is currently planned, unless the GPU already has it.
 void run_at_chosen_state(GpuPowerRecord& record);
-// Sets the states of a period with two of them: begins with the lower state, then changes to the upper one.
+// For a period with two performance states: sets the lower state now, and the upper state later.
 void switch_in_time(GpuPowerRecord& record);
 void count_residency(GpuPowerRecord& record);  // adds the time since the last call to the current state
 // Reads the energy from the GPU, which loses it when it is switched off.

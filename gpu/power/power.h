@@ -6,7 +6,7 @@
 
 void kpqPowerKick();  // switches the GPU on if it is off, and waits until it can run work
 
-// On the background thread, after its events: switches the GPU off if that was requested or if there is no work.
+// Called by the background thread after its events. Switches the GPU off if that was requested or if there is no work.
 void look_after_power();
 void kpqBackgroundPowerHandler(u32 event, u32& remaining);
 void forget_power();  // call after a recovery has switched the GPU off

@@ -78,7 +78,7 @@ struct [[gnu::packed]] GpuPixelWork {
   Gap<0x30, 0x638> gap_30;
   u64 value_15368, value_15370, value_15318;
   Gap<0x650, 0x658> gap_650;
-  u64 word_658;  // only compared with 0, like the two similar words
+  u64 word_658;  // only compared with 0, like word_688 and word_6a0
   Gap<0x660, 0x678> gap_660;
   u64 value_15330, value_153c8, word_688;
   Gap<0x690, 0x6A0> gap_690;
@@ -166,7 +166,7 @@ struct [[gnu::packed]] GpuBarrier {
   GpuPointer<u32> word;
   u32 value;
   u32 channel;  // the channel that writes the word, in the low byte; or kGpuNoChannel
-  u32 stamp;    // of the work that waits
+  u32 stamp;    // the stamp of the work that waits
   Gap<0x18, 0x1C> gap_18;
   u32 late;  // check the barrier only when the work is accepted
 };
@@ -177,7 +177,7 @@ struct [[gnu::packed]] GpuGrowBuffer {
   u32 kind, translation_context;
   s32 buffer_id;
   GpuPointer<GpuParameterBuffer> buffer;
-  u32 stamp;  // of the next work
+  u32 stamp;  // the stamp of the next work
 };
 static_assert(sizeof(GpuGrowBuffer) == 0x18);
 

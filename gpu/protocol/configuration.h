@@ -38,7 +38,7 @@ struct [[gnu::packed]] GpuConfiguration {
   Gap<0x450, 0x460> gap_450;
   u32 has_power_controller, detects_hangs, has_performance_control, long_idle_delay;
   Gap<0x470, 0x474> gap_470;
-  u32 maintenance_period;  // in progress checks, like the other periods
+  u32 maintenance_period;  // in units of progress checks, like the other periods
   Gap<0x478, 0x47C> gap_478;
   u32 collects_targets;
   Gap<0x480, 0x488> gap_480;
@@ -48,7 +48,7 @@ struct [[gnu::packed]] GpuConfiguration {
   Gap<0x4A0, 0x4AC> gap_4a0;
   u32 memory_control;
   Gap<0x4B0, 0x4C4> gap_4b0;
-  u32 variant;  // of the GPU
+  u32 variant;  // variant of the GPU
   Gap<0x4C8, 0x4D4> gap_4c8;
   u32 fixed_arbitration;  // bit 0
   Gap<0x4D8, 0x4E0> gap_4d8;

@@ -36,7 +36,7 @@ enum class GpuEvent : u32 {
   kBufferReleased = 0x1E,
   kPartialRenderAsked = 0x1F,
   kPartialRenderAnswered = 0x20,  // granted, tag, pages, whether the token was wrong
-  kVertexTakenBack = 0x25,        // taken back before it had begun
+  kVertexTakenBack = 0x25,        // the work was taken back before it had begun
   kPixelTakenBack = 0x26,
   kNotified = 0x28,     // a bit for each channel, 32 in each argument
   kVertexTimes = 0x2A,  // -, identifier, argument, start, end; also for the next two events
@@ -88,7 +88,7 @@ enum class GpuEvent : u32 {
   kPowerFigures = 0x20D,
   kPowerCount = 0x20E,
   kTargetChosen = 0x20F,  // source, level, start and end of the period
-  kHostPower = 0x212,     // from, to
+  kHostPower = 0x212,     // old state, new state
   kLoad = 0x21D,
   kLowPowerAsked = 0x21E,
   kLowPowerReached = 0x21F,

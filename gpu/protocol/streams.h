@@ -54,7 +54,7 @@ union GpuStreamWord {
 
   Field32<6, 31> events;  // for WaitEvent: GpuInterrupts of instance 0
 
-  Bit32<25> to_interrupt_thread;  // for PostEvent, also the next field
+  Bit32<25> to_interrupt_thread;  // for PostEvent, like the field `posted`
   Field32<26, 31> posted;
 
   Field32<12, 31> register_offset;  // for RegWrite, RegRead and RegPoll

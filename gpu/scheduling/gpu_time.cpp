@@ -11,7 +11,7 @@ struct Usage {
   GpuPointer<u64> counter;  // the host's counter for the running work
   u64 counted;              // the counter's value when it was last read
   u64 since;
-  u64 busy;  // for take_busy_time()
+  u64 busy;  // busy time since the last call of take_busy_time()
 };
 Usage usages[kDataMasters][3];
 

@@ -11,4 +11,4 @@ void kpqParkDataMasters();
 // Parks the other data masters as soon as vertex work no longer depends on them, or releases them if it does. Call
 // repeatedly until are_all_parked() returns true.
 void park_others();
-bool are_all_parked();  // and no work is running
+bool are_all_parked();  // returns whether all data masters are parked and no work is running

@@ -35,8 +35,8 @@ class Worker : public EventWord {
   template <u64 count>
   void serve(u32 events, const EventHandler (&table)[count]);
 
-  // The handlers of the two events call these first. If `forgets` is set, the thread discards its pending events and
-  // those that arrive while it is held.
+  // The handlers of the thread's hold and release events call these functions first. If `forgets` is set, the thread
+  // discards its pending events and those that arrive while it is held.
   void hold(u32& remaining, bool forgets);
   void release(u32& remaining);
   bool forgets() const { return forgets_; }

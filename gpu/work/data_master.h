@@ -94,7 +94,7 @@ extern DataMaster* const kpqDataMasters[kDataMasters];
 
 bool is_anything_active();
 void kpqSchedulerReset();  // resets all data masters after a recovery
-void kpqSchedulerStart();  // also marks them as ready; call when the GPU was switched on
+void kpqSchedulerStart();  // resets them and marks them as ready; call when the GPU was switched on
 
 template <typename Visit>
 void DataMaster::kpqRunningEntries(u32 among, Visit visit) const {

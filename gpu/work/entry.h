@@ -26,7 +26,7 @@ struct Entry {
   u32 command_index;  // index in the context's command ring
   u32 stamp;          // written to stamp_word when all earlier entries have ended
   u32* stamp_word;
-  u32* command;    // of the kind in `kind`
+  u32* command;    // the host's command, whose type depends on `kind`
   u64 attachment;  // address of the last command before it that changes its buffer
   u64 stream;
   u32 stream_size;

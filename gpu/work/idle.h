@@ -7,4 +7,4 @@
 void kpqIdleAccounting(u32 starts, u32 level);
 
 void kpqUsageTimersResume();     // call when the GPU was switched on, since there may already be work
-void end_work(u32 data_master);  // call when work is completed: begins the idle time if it was the last
+void end_work(u32 data_master);  // call when work is completed: begins the idle time if no work is left

@@ -61,8 +61,8 @@ bool is_claimed(_ksq_thread_context* frame, u32 type) {
   return false;
 }
 
-// Returns the thread that continues instead of the one that caused the exception. A thread that has masked interrupts
-// cannot be switched, so the timer triggers the switch as soon as it enables them.
+// Returns the thread that continues instead of the thread that caused the exception. A thread that has masked
+// interrupts cannot be switched, so the timer triggers the switch as soon as the thread enables them.
 ThreadFrame* next_thread(const _ksq_thread_context* frame) {
   if (!_ksq_masks_irq(frame->status)) return _ksq_arch_svc_handler();
   if (_ksq_scheduler.switch_wanted) KSQ_dev_decrementer.arm_step(1);

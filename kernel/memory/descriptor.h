@@ -28,4 +28,5 @@ union Descriptor {
 // Converts a mapping attribute word to a descriptor without an address. Returns 0 for no access, and nothing for an
 // invalid word.
 std::optional<u64> _ksq_mmu_attrs_to_descriptor(u32 attributes);
-u32 _ksq_mmu_descriptor_to_attrs(Descriptor descriptor);  // does not include the level
+// The result does not include the level of the entry.
+u32 _ksq_mmu_descriptor_to_attrs(Descriptor descriptor);

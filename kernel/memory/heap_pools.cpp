@@ -6,7 +6,7 @@
 #include "kernel/memory/mmu.h"
 #include "kernel/memory/vm.h"
 
-// Not in the zero-fill section, which the image clears at its start.
+// Placed outside the zero-fill section, since the image clears that section when it starts.
 [[gnu::weak, gnu::section(".data")]] constinit LocalBootConfiguration _ksq_local_boot_config{};
 
 u64 map_heap_pool(u64 physical, u64 size) {

@@ -1,7 +1,7 @@
 // Maintenance of the complete data cache. It does not access memory, so that it cannot fill cache lines meanwhile. The
 // start-up code calls it before there is a stack.
 
-.macro operate_on_sets operation  // from x9 downwards, x10 + 1 times
+.macro operate_on_sets operation  // x10 + 1 operations, from operand x9 downwards
 1:  dc \operation, x9
     sub x9, x9, x12
     subs x10, x10, #1

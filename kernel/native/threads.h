@@ -6,4 +6,4 @@
 
 extern std::function<void()>
     native_while_blocked;    // if it is not set or does not wake the thread, blocking stops the test
-extern u32 native_priority;  // of the thread
+extern u32 native_priority;  // priority of the simulated thread

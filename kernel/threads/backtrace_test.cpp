@@ -39,7 +39,7 @@ TEST(Backtrace, ReportsWhyItEnds) {
       {{address_of(2), 0x1104, address_of(4), 0x1204, kEnd, 0x1304}, {0x1100, 0x1200}},
       {{address_of(2), 0x1104, 0, 0x1204}, {0x1100, 0x1200, kChainHasNullFrame}},
       {{3, 0x1104}, {0x1100, kChainHasBadFrame}},
-      {{address_of(31), 0x1104}, {0x1100, kChainHasBadFrame}},  // half of it
+      {{address_of(31), 0x1104}, {0x1100, kChainHasBadFrame}},  // only half of this frame is on the stack
       {{address_of(2), 0x3003}, {0x3000, kChainReturnsToData}},
       {{address_of(0), 0x1104}, {0x1100, 0x1100, 0x1100, 0x1100, 0x1100, 0x1100, kChainTooLong}},
   };

@@ -35,7 +35,7 @@ struct Decrementer : KSQ_dev_handle {
   void set_frequency(u32 frequency);
   void switch_off();
   void arm_first_step(u64 ticks);  // for 0 ticks or more than one step
-  void pass_on();                  // raises the second line
+  void pass_on();                  // raises the second interrupt line
   void expire();
   void count_on();
 

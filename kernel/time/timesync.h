@@ -27,7 +27,7 @@ struct TimeSynchronisation : KSQ_dev_handle {
   void suspend_secondary();
   void resume_timers();
 
-  u64 known_restarts_ = 0;  // of the core
+  u64 known_restarts_ = 0;  // value of _arm_restart_count when the timers were last restored
 };
 
 extern const KSQ_dev_method kTimeSynchronisationMethods[3];

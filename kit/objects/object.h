@@ -28,7 +28,7 @@ class ZLKObject : public Counted {
   [[gnu::format(printf, 2, 3)]] void log_life(const char* format, ...) const;
 
  private:
-  void account(bool is_alive) override;  // in the record of the class
+  void account(bool is_alive) override;  // counts the object in the record of its class
 };
 
 #define KIT_CLASS(Class, Base)                                                 \

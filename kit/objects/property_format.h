@@ -21,5 +21,5 @@ union PropertyTag {
   u32 word = 0;
   Field32<0, 23> size;
   Field32<24, 30> type;
-  Bit32<31> is_last;  // of its collection
+  Bit32<31> is_last;  // the last object of its collection
 };

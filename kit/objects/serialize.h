@@ -53,7 +53,7 @@ class ZLKSerialize {
   std::size_t length_ = 0;
   const std::size_t limit_ = kLongest;
   bool is_full_ = false;
-  std::vector<Ref<ZLKObject>> written_;  // for kReferences
+  std::vector<Ref<ZLKObject>> written_;  // all objects written so far, for kReferences
   bool is_last_ = false;                 // whether the next object completes its collection
 };
 

@@ -31,12 +31,12 @@ class PropertyReader {
   struct Known {
     Ref<ZLKObject> object;
     std::size_t height = 0;  // depth of nested collections, including this one
-    std::size_t weight = 0;  // number of all objects in it
+    std::size_t weight = 0;  // number of all objects in this collection
   };
   struct Open {
     std::size_t index;     // index of the collection in `known_`
     Ref<ZLKObject> key;    // for a dictionary whose next value is still missing
-    bool is_full = false;  // whether its last element has begun
+    bool is_full = false;  // whether the last element of the collection has begun
   };
 
   bool read_object() {

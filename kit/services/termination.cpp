@@ -20,7 +20,7 @@ struct ZLKService::Termination {
     bool is_free = true;  // for services without parents
     const auto check = [&](ZLKService& parent) {
       is_free = service.isExclusiveOpen(parent);
-      return is_free;  // a single parent of this kind is sufficient
+      return is_free;  // one parent that uses the service exclusively is sufficient
     };
     service.applyToRelations(check, kParents);
     return is_free;

@@ -4,7 +4,7 @@
 
 enum SystemCommand : u16 {
   kGetServices = 128,    // returns the graph of services, beginning with the root
-  kPrintServices = 129,  // writes it to the log
+  kPrintServices = 129,  // writes the graph of services to the log
 };
 
 // Reports of the host that make the image write to its log

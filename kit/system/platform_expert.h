@@ -30,4 +30,4 @@ class ZLKPlatformExpert : public ZLKService {
   u32 known_local_state_ = 0, known_remote_states_[kMailboxRoutes] = {};
 };
 
-u32 power_state_bit(u32 state);  // in the masks
+u32 power_state_bit(u32 state);  // the bit for a state in the masks

@@ -4,7 +4,7 @@
 
 enum ExchangeReport : u32 {
   kSends = 0x08,     // about to send the record with this number
-  kHasSent = 0x10,   // has sent it
+  kHasSent = 0x10,   // the record with this number was sent
   kReceived = 0x18,  // has received the record with this number
   kHasNoRoom = 0x20,
 };

@@ -5,7 +5,7 @@
 #include "kernel/protocol/system_endpoints.h"
 
 namespace {
-// The word is handled before its endpoint is started again. The host has stopped the endpoint, so it gets no answer.
+// The word is handled before its endpoint is started again. It gets no answer, since the host has stopped the endpoint.
 TEST(LateWord, DoesNotBlockTheRestartOfItsEndpoint) {
   constexpr struct {
     u32 endpoint;

@@ -4,7 +4,7 @@
 #include "common/types.h"
 
 enum Activity : u32 {
-  kMainThread = 0x0,  // main() runs, before it is a thread
+  kMainThread = 0x0,  // main() runs, before the start-up context becomes a thread
   kWorker = 0x8,      // the worker starts or ends a piece of work
   kMasked = 0x10,     // interrupts were just masked, or are about to be unmasked
   kHandler = 0x18,    // an interrupt handler starts or ends

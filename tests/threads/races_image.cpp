@@ -126,7 +126,7 @@ bool create_and_join() {
   return thread && KSQ_thread_join(thread) == KSQ_ST_OK && ended == before + 1;
 }
 
-// The wait either gets the signal, or times out and leaves it for the next wait.
+// The wait either gets the signal, or times out and leaves the signal for the next wait.
 KSQ_status outcome;
 bool wait_in_vain() {
   outcome = KSQ_semaphore_wait_timeout(&a, kTimeOut);

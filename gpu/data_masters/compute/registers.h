@@ -8,7 +8,7 @@ using ComputeStop = WordRegister<0x14038>;    // write 1
 union ComputeStatus {
   static constexpr u32 offset = 0x14040;
   u32 word = 0;
-  Bit32<1> has_stopped;  // before the work was finished
+  Bit32<1> has_stopped;  // the work was stopped before its end
 };
 union ComputeSlice {
   static constexpr u32 offset = 0x11F00;

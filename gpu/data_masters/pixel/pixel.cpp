@@ -14,8 +14,8 @@
 #include "gpu/scheduling/retire.h"
 
 namespace {
-// After a partial render, the host may have to act before the next work is completed. Notifies it once, and returns
-// whether it did.
+// After a partial render, the host may have to act before the next work is completed. Notifies the host once, and
+// returns whether it was notified now.
 bool asks_for_attention(Channel& channel, GpuPixelWork& work) {
   if (!work.partial_renders || !work.wants_attention || work.attention_asked) return false;
   work.attention_asked = 1;

@@ -31,7 +31,7 @@ class Pixel : public DataMaster {
   void release_last_buffer(u32 tag);
 
   struct PartialRender {
-    u32 channel, entry;  // of the pixel work
+    u32 channel, entry;  // channel and entry of the pixel work
     u32 vertex_channel, vertex_stamp;
     bool is_wanted;
   };

@@ -10,7 +10,7 @@ union PixelKick {
   Bit32<0> start;
   Bit32<1> look;  // requests whether the work has begun
   Bit32<16> is_looking;
-  Field32<17, 18> busy;  // the answer: not 0 if it has begun
+  Field32<17, 18> busy;  // the answer: not 0 if the work has begun
 };
 union PixelBufferTaken {  // where the GPU stores which buffer is used
   static constexpr u32 offset = 0x14440;

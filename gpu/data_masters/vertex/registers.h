@@ -9,7 +9,7 @@ union VertexKick {
   u32 word = 0;
   Bit32<0> start;
   Bit32<1> look;         // requests whether the work has begun
-  Field32<16, 18> busy;  // the answer: not 0 if it has begun
+  Field32<16, 18> busy;  // the answer: not 0 if the work has begun
 };
 union VertexBufferTaken {  // where the GPU stores which buffer is used
   static constexpr u32 offset = 0x14438;
@@ -21,7 +21,7 @@ using VertexStop = WordRegister<0x14C50>;  // write 1
 union VertexStatus {
   static constexpr u32 offset = 0x14C60;
   u32 word = 0;
-  Bit32<1> has_stopped;  // before the work was finished
+  Bit32<1> has_stopped;  // the work was stopped before its end
 };
 
 // Saving and restoring stopped work. Write 1; the GPU clears it.
@@ -34,7 +34,7 @@ union VertexBegin {
   Field32<12, 13> clears;
 };
 
-// Handling a full buffer. Write 1 to each of these registers.
+// Registers for handling a full parameter buffer. The firmware writes 1 to them.
 using OutOfMemorySeen = WordRegister<0x146B8>;
 using VertexPauseSeen = WordRegister<0x14CE0>;   // the GPU clears it
 using GeometryRendered = WordRegister<0x14638>;  // the GPU clears it

@@ -20,7 +20,7 @@ struct MailboxSettings {
   RegisterWindow ap_instance{};  // the registers of the same mailbox for the host's side
   u32 message_format = 256;
   bool remote = false;  // the registers are in the peer's block
-  u32 index = 0;        // in a block with several mailboxes; 0 serves the host
+  u32 index = 0;        // number of the mailbox in its block; 0 serves the host
 };
 
 struct Mailbox : KSQ_dev_handle, MailboxSettings {

@@ -49,7 +49,7 @@ union Control {
   static constexpr u64 offset = 0x1C;
   u32 word = 0;
   Field32<0, 7> divider;
-  Bit32<8> release_bus;  // this bit and the next two clear themselves
+  Bit32<8> release_bus;  // the hardware clears this bit and the next two
   Bit32<9> reset_commands;
   Bit32<10> reset_received;
   Bit32<11> on;

@@ -223,7 +223,7 @@ TEST_P(CommandBusTest, ReportsItsState) {
   wanted.name = "power meters";
   CommandBus bus({kBase, 0x1000}, wanted);
   u8 section[40];
-  // Its registers are not mapped yet.
+  // Before the start, the bus controller's registers are not mapped.
   EXPECT_EQ(CommandBus::write_crashlog(&bus, section, sizeof section), 0u);
   ASSERT_EQ(bus.start(), KSQ_ST_OK);
   EXPECT_EQ(CommandBus::write_crashlog(&bus, section, sizeof section), 32u);

@@ -25,7 +25,7 @@ class DmaController : public KSQ_dev_handle {
 
   // Reserves the requested channel, or channel 0 if the number is too high. KSQ_ST_NO_MEMORY: the channel is in use.
   KSQ_status allocate(u32* channel);
-  KSQ_status free(u32 channel);  // also while the channel is active
+  KSQ_status free(u32 channel);  // may be called while the channel is active
   KSQ_status set_completion(u32 channel, Completion completion, void* argument);
 
   // Each transfer needs load(), start_channel() and finish(), in this order. load() may allocate memory, so it must be

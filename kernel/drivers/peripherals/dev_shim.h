@@ -51,7 +51,7 @@ struct ShimChannelSettings {
   ShimDirection direction = ShimDirection::receive;
   u32 fifo_start = 0, fifo_size = 0;  // position in the shim's memory for this direction, in bytes
   u32 threshold = 1;                  // number of waiting or free bytes at which the channel requests service
-  u64 peripheral = 0;                 // the peripheral's address for the shim
+  u64 peripheral = 0;                 // address at which the shim accesses the peripheral
 };
 
 class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {

@@ -41,7 +41,7 @@ union Modem {
   Bit32<4> automatic;
 };
 
-// The upper events are cleared by writing them back.
+// The first three bits show the current state. The others are events, which are cleared by writing them back.
 union Events {
   static constexpr u64 offset = 0x10;
   u32 word = 0;

@@ -23,7 +23,8 @@ void set_block_enabled(Sequencer& scm, bool on);
 KSQ_status configure(Sequencer& scm, const scm_channel_config& config);
 // Returns whether the channel was enabled before.
 bool set_enabled(const Sequencer& scm, u32 channel, bool on);
-void release_ring(const Sequencer& scm, u32 channel);  // later runs have no results
+// Frees the result ring, so that later runs store no results.
+void release_ring(const Sequencer& scm, u32 channel);
 
 // Disables a channel while its memory changes.
 class Paused {

@@ -36,7 +36,7 @@ enum KSQ_scm_buffer : u32 {
   KSQ_SCM_OPTION_3 = 8,
 };
 
-// Errors of the block, and recovered errors of a link. An error handler returns 1 if it has handled the error.
+// Errors of the sequencer, and recovered errors of a link. An error handler returns 1 if it has handled the error.
 enum KSQ_scm_error : u32 {
   KSQ_SCM_ERROR = 1,
   KSQ_SCM_SECOND_ERROR = 2,
@@ -58,8 +58,8 @@ struct SequencerSettings {
   Mode mode = kSerial;
   u32 channels = 13;
   u32 done_line = 0, threshold_line = 0, error_line = 0;
-  u32 configuration = 0;         // of the block
-  bool has_bit29 = false;        // of the block's control word
+  u32 configuration = 0;         // value of the block's configuration register
+  bool has_bit29 = false;        // sets bit 29 of the block's control word
   bool on_demand_power = false;  // powered only while a channel is in use
   KSQ_dev_handle* clock_gate = nullptr;
   u32 gate = 0;
