@@ -70,7 +70,7 @@ struct iop_ringbuffer {
   const iop_ringbuffer_callbacks* callbacks = nullptr;
   void* context = nullptr;
   u32 read_index = 0, write_index = 0, data = 0;  // offsets in the memory
-  u32 room = 0;                                   // bytes for data
+  u32 room = 0;                                   // size of the data area, in bytes
   u32 local_read = 0;
   RingGeometry geometry;
   bool has_empty_records = false;

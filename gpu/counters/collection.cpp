@@ -11,7 +11,7 @@
 
 namespace {
 using Target = WordRegister<0x1FA20, u64>;    // counter set and translation context
-using HostWord = WordRegister<0x1FA28, u64>;  // followed by a second one
+using HostWord = WordRegister<0x1FA28, u64>;  // followed by a second register of this kind
 using Position = WordRegister<0x1FA38, u64>;
 using Start = WordRegister<0x1FA40, u64>;
 using LastSlot = WordRegister<0x1FA48, u64>;

@@ -43,6 +43,6 @@ void KPQHALCommandBufferTimestampEnd(u32 identifier, u32 data_master, u32 argume
   if (GpuStampPlaces* const places = host_record(stamps)) {
     store(places->start, start);
     store(places->end, end);
-    places->start = {};  // store them only once
+    places->start = {};  // so that the times are stored only once
   }
 }

@@ -28,7 +28,7 @@ void kpqCompletionProcess(u32 group, u32) {
 void kpqGpuInterruptEvent(u32, u32& remaining) {
   if (!kpqPerformanceState) return;  // the GPU was switched off meanwhile, which has cleared its interrupts
   kpqIrqPending |= read<InterruptStatus>(kpqGpu).word & kpqIrqEnableMask;
-  // The recovery thread continues from here.
+  // After a fault, the recovery thread takes over.
   if (has_fault(kpqIrqPending)) return kpqPostEvent(kpqRecovery, kGpuFault);
   clear_interrupts(kpqIrqPending);
   for (const auto& [interrupts, group] :

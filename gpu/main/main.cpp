@@ -30,7 +30,8 @@ constexpr u32 kBackgroundPriority = 15;
 
 void kpqHALInitHardware() {
   KSQ_require(KSQ_dev_platform.start());
-  KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());  // while it waits for events
+  // A core that keeps its state may sleep while it waits for events.
+  KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());
   KSQ_require(_ksq_power_start(kPowerStack));
 }
 

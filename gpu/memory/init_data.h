@@ -45,7 +45,7 @@ struct GpuSharedRecords {
   HostRing<GpuEventRecord> events;
   HostRing<GpuMessage> messages;
   HostRing<GpuStatisticRecord> statistics;
-  GpuRing* log_controls;  // kGpuContexts entries
+  GpuRing* log_controls;  // an array of kGpuContexts entries
   GpuLogEntry* log_entries;
   GpuLogText* log_texts;
 };

@@ -17,7 +17,7 @@
 #include "gpu/work/state.h"
 
 namespace {
-u64 sleep_asked;  // the time of the request
+u64 sleep_asked;  // time of the request to sleep
 
 void have_done(PowerEvent event) {
   kpqPostEvent(kpqPower, 1 << event);

@@ -89,7 +89,7 @@ struct [[gnu::packed]] GpuPixelWork {
   u32 value_15308;
   Gap<0x738, 0x870> gap_738;
   u32 partial_render_requested;
-  u32 partial_renders;  // so far
+  u32 partial_renders;  // number of partial renders so far
   u32 attention_asked;
   Gap<0x87C, 0x880> gap_87c;
   u32 wants_attention;

@@ -50,7 +50,7 @@ struct [[gnu::packed]] GpuConfiguration {
   Gap<0x4B0, 0x4C4> gap_4b0;
   u32 variant;  // variant of the GPU
   Gap<0x4C8, 0x4D4> gap_4c8;
-  u32 fixed_arbitration;  // bit 0
+  u32 fixed_arbitration;  // only bit 0 is used
   Gap<0x4D8, 0x4E0> gap_4d8;
   u64 cache_options;
   u32 cache_ways;  // 0 means 20

@@ -46,7 +46,7 @@ struct [[gnu::packed]] GpuPowerRecord {
   u64 switch_time, switched;
   u32 candidates[2];  // the lower and the upper state
   u32 is_upper;
-  u32 state;  // 0: off
+  u32 state;  // performance state; 0: off
   u32 controller_flag, controller_level, limit_reason, limit_level, target_source, target_level;
   Gap<0x50, 0xF4> gap_50;
   float power_of_state[16];

@@ -3,28 +3,29 @@
 #include "gpu/protocol/layout.h"
 
 // The firmware copies the settings when it starts, when it switches the GPU on, and when the host reports a change.
-// Only settings marked "immediate" are read from here each time, so that changes take effect without a command.
+// Only the settings that take effect immediately are read from here each time.
 struct [[gnu::packed]] GpuSettings {
   u32 event_classes;  // bit n enables the GpuEvents from 0x100 * n
   u32 forced_stops;   // for tests: a bit for each data master; bit 4: pixel work of level 0
   u32 clock_gate_period;
   Gap<0xC, 0x14> gap_c;
-  u32 ask_before_partial_renders;  // immediate
+  u32 ask_before_partial_renders;  // takes effect immediately
   u32 never_stopped;               // a bit for each data master
   u32 compute_request_period;
   u32 duty_cycle_off;  // in microseconds; 0 lets the firmware choose
-  u32 dump_pipes;      // immediate; the firmware clears it when it is done
+  u32 dump_pipes;      // takes effect immediately; the firmware clears it when it is done
   u32 powers_down_when_idle;
   Gap<0x2C, 0x34> gap_2c;
-  u32 idle_delay;           // in milliseconds
-  u32 power_sample_period;  // immediate; in microseconds, while counters run; 0 selects the default
+  u32 idle_delay;  // in milliseconds
+  // Takes effect immediately; in microseconds, while counters run; 0 selects the default.
+  u32 power_sample_period;
   Gap<0x3C, 0x40> gap_3c;
   u32 arbitration;  // 0: by use, 1: random, 2: use the word below, after which the firmware sets this to 3
   u32 arbitration_word;
   u32 keeps_running;  // running work is not stopped for more urgent levels
   u32 arbitration_is_off, partial_renders_are_off;
   Gap<0x54, 0x5E> gap_54;
-  u32 recovery_holds_threads;  // immediate
+  u32 recovery_holds_threads;  // takes effect immediately
   u32 filtered_power;          // written by the firmware
   u32 forced_stop_period;
 };

@@ -2,7 +2,7 @@
 #pragma once
 #include "gpu/memory/init_data.h"
 
-u32 current_context();  // a GpuContext
+u32 current_context();  // returns a GpuContext
 u64 now();              // the host's time in ticks
 
 // Gives one writer exclusive access to the rings. Code with interrupts masked needs no lock, but gets no access if it

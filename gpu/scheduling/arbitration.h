@@ -10,6 +10,6 @@ void kpqArbiterSample(u32 keeps_shares);
 u64 use_of(u32 data_master);  // total use since the start, up to the last sample
 // The arguments are counts of work in flight, with 16 bits per level.
 void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute);
-void arbitrate_begin(const Channel& channel);  // the channel has new work
-void arbitrate_end(const Channel& channel);    // some of the channel's work is completed
+void arbitrate_begin(const Channel& channel);  // call when the channel has new work
+void arbitrate_end(const Channel& channel);    // call when some of the channel's work is completed
 void vary_arbitration(u32 tick);               // for tests: changes the shares as the host has requested

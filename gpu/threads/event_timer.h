@@ -3,7 +3,7 @@
 #pragma once
 #include "kernel/time/timer.h"
 
-void kpqTimerPost(void* argument);  // an EventTimer
+void kpqTimerPost(void* argument);  // `argument` is an EventTimer
 
 class EventTimer {
  public:

@@ -10,6 +10,6 @@ Worker kpqInterrupt(kHoldInterrupt, kReleaseInterrupt);
 constexpr u32 kNeverHeld = 1 << kPowerUp | 1 << kIdlePowerDown | 1 << kLowPowerDown | 1 << kPowerFigures;
 Worker kpqPower(1 << kHoldPower, 1 << kReleasePower, kNeverHeld);
 
-// stop_sampler() waits for kRestartSampler.
+// The sampler handles kRestartSampler even while it is held, since stop_sampler() waits for that.
 Worker kpqSampler(kHoldSampler, kReleaseSampler, kRestartSampler);
 EventWord kpqRecovery;

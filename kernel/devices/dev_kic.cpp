@@ -8,6 +8,7 @@
 #include "kernel/devices/method_run.h"
 #include "kernel/power/power.h"
 
+// The number behind a method is its position in the table.
 KSQ_METHODS kInterruptControllerMethods[18] = {
     method<&InterruptController::control>,      // 0
     _ksq_dev_bad_method,                        //

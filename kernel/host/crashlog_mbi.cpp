@@ -24,7 +24,7 @@ struct {
   _ksq_endpoint_handle endpoint = 0;
   void* buffer = nullptr;
   u64 size = 0;
-  u64 physical = 0;                               // address for the reader
+  u64 physical = 0;                               // physical address of the log
   KSQ_mc_cookie mapping = KSQ_MC_INVALID_COOKIE;  // mapping of the host's buffer
 } state;
 

@@ -166,7 +166,7 @@ TEST_F(EndpointTest, RejectsMissingRoutesAndEndpoints) {
   u64 word;
   EXPECT_EQ(KSQ_mbi_endpoint_send_msg(endpoint_handle(8, 32), 0, 0), KSQ_ST_NOT_FOUND);
   EXPECT_EQ(KSQ_mbi_endpoint_send_msg(endpoint_handle(7, 32), 0, 0), KSQ_ST_NO_DEVICE);
-  EXPECT_EQ(KSQ_mbi_endpoint_send_msg(handle(32), 0, 0), KSQ_ST_NOT_READY);  // not started
+  EXPECT_EQ(KSQ_mbi_endpoint_send_msg(handle(32), 0, 0), KSQ_ST_NOT_READY);  // endpoint 32 is not started
   for (const u32 endpoint : {1u, 12u, 20u, 31u, 56u, 0xFFFFu}) {
     EXPECT_EQ(KSQ_mbi_endpoint_send_msg(handle(endpoint), 0, 0), KSQ_ST_NOT_FOUND) << endpoint;
     EXPECT_EQ(_ksq_mbi_endpoint_start(handle(endpoint)), KSQ_ST_NOT_FOUND) << endpoint;

@@ -45,7 +45,7 @@ struct KSQ_state_report {
   u64 id;
   const char* name;
   const char* group;
-  u32 kind;  // kIoReportSimple
+  u32 kind;  // always kIoReportSimple
 };
 KSQ_status _ksq_state_report_register(const KSQ_state_report* report, KSQ_ioreport_value read, void* value);
 

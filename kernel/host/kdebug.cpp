@@ -19,8 +19,8 @@
 KdebugSettings KSQ_kdebug_settings;
 
 namespace {
-constexpr u32 kNotifyBelow = 400;  // number of free slots
-constexpr u32 kNotify = 12;        // control selector
+constexpr u32 kNotifyBelow = 400;  // the host is notified when fewer slots are free
+constexpr u32 kNotify = 12;        // selector of the control operation
 constexpr u32 kHostMemoryFlags = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
 
 struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {

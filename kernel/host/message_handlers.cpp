@@ -58,7 +58,7 @@ void take_hello_reply(ManagementRecord& record, const ManagementWord& word) {
 void take_map(ManagementRecord& record, const ManagementWord& word) {
   // If the host has not answered the greeting yet, this message belongs to a connection that a power-down has ended.
   if (record.state < kExchangingMaps) return;
-  const u32 endpoint_0 = word.map_index == 0;  // already started
+  const u32 endpoint_0 = word.map_index == 0;  // endpoint 0 is already started
   _ksq_mbi_route_start_mapped(ManagementRecord::kRoute, word.map_index, word.map & ~endpoint_0);
   if (!word.last_map) return send_map(record);
   set_state(record, kManagementRunning);

@@ -119,7 +119,7 @@ TEST_F(MessageHandlersTest, ExchangesTheEndpointMaps) {
 
   serve(0x0080'0000'0000'0007);
   EXPECT_EQ(take_story(), "start-map 0 6; ");      // excludes endpoint 0
-  EXPECT_EQ(sent.back(), 0x0088'0002'0080'07FFu);  // empty words are omitted
+  EXPECT_EQ(sent.back(), 0x0088'0002'0080'07FFu);  // words without endpoints are omitted
   serve(0x0088'0002'0080'07FF);
   EXPECT_EQ(take_story(), "start-map 2 8390655; wake; ");
   EXPECT_EQ(record.state, kManagementRunning);

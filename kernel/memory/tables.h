@@ -8,7 +8,7 @@ constexpr u32 kTableEntries = 1 << kIndexBits;
 
 // Tables are allocated in order and never released.
 struct TableArea {
-  u64 base = 0;  // physical
+  u64 base = 0;  // physical address
   u64 pages = 0;
   u64 next = 0;            // index of the next free table
   u64 virtual_offset = 0;  // physical minus virtual address of the tables

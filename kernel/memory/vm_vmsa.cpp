@@ -11,7 +11,7 @@ TranslationSpace _ksq_lower_space, _ksq_upper_space;
 TableArea _ksq_mmu_tables;
 
 namespace {
-constinit _ksq_spinlock mmu_lock;  // protects the tables and the memory for new ones
+constinit _ksq_spinlock mmu_lock;  // protects the tables and the memory for new tables
 
 constexpr u64 pages_of_entry(u32 shift) { return u64{1} << (shift - kPageShift); }
 

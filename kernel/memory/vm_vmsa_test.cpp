@@ -24,7 +24,7 @@ alignas(kPageSize) u64 area[kTables][kTableEntries];
 
 // A model of the processor, written from its manual: reads the tables and caches translations.
 struct Leaf {
-  u64 start, size;  // virtual
+  u64 start, size;  // virtual addresses
   u64 descriptor;
 };
 std::map<u64, Leaf> remembered;  // cached translations by start address
@@ -244,7 +244,7 @@ TEST_F(TranslationTables, BehaveLikeAListOfPages) {
   for (const u64 base : kBases) {
     std::vector<Page> pages(kPages);
     for (int step = 0; step < kSteps; ++step) {
-      // often at the edges of blocks
+      // Changes often begin and end at the edges of blocks.
       const u64 unit = below(2) ? 1 : kBlockPages / 2;
       const u64 first = below(kPages / unit) * unit,
                 count = std::min((1 + below(4 * kBlockPages / unit)) * unit, kPages - first);

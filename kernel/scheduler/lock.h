@@ -35,7 +35,7 @@ class LockGuard {
  public:
   explicit LockGuard(_ksq_lock& lock) : lock_(lock) {
     do token_ = KSQ_lock_lock(&lock);
-    while (KSQ_ST_IS_ERROR(token_));  // the wait was aborted
+    while (KSQ_ST_IS_ERROR(token_));  // tries again if the wait was aborted
   }
   ~LockGuard() { _ksq_lock_unlock_token(&lock_, token_); }
   LockGuard(const LockGuard&) = delete;

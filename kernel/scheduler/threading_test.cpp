@@ -185,7 +185,7 @@ class Model {
   Trace trace_;
 };
 
-// Runs the same programs on the kernel.
+// Runs the programs on the kernel, for the comparison with the model.
 class Kernel {
  public:
   explicit Kernel(const std::vector<Program>& programs) : programs_(programs) {}

@@ -26,7 +26,7 @@ inline void advance(const _ksq_queue* queue, u8*& slot) {
 
 inline KSQ_status add(_ksq_queue* queue, const void* entry, const InterruptsBrieflyOff& guard) {
   _ksq_semaphore_nub* const receiver = top_waiter(&queue->entries);
-  if (receiver && receiver->thread->wanted_entry && is_empty(queue)) {  // hand it over directly
+  if (receiver && receiver->thread->wanted_entry && is_empty(queue)) {  // hand the entry over directly
     copy_entry(queue, std::exchange(receiver->thread->wanted_entry, nullptr), entry);
     wake_top_waiter(&queue->entries, receiver, guard);
     return KSQ_ST_OK;

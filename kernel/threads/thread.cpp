@@ -21,7 +21,7 @@ constexpr u64 kFloatingPoint = 3 << 20;  // floating-point instructions do not t
 struct Stack {
   u64 base, size;
   void* memory = nullptr;  // whole pages from the heap, or null
-  u64 guarded = 0;         // address of their mapping between guard pages; 0: none
+  u64 guarded = 0;         // address at which the stack is mapped between guard pages; 0: none
 };
 
 struct Thread : _ksq_thread {

@@ -74,7 +74,7 @@ bool run_pending(KSQ_workloop* workloop) {
 
 void retake_gate(KSQ_workloop* workloop, u32 depth) {
   while (KSQ_ST_IS_ERROR(KSQ_lock_lock(&workloop->gate))) {
-  }  // the wait was aborted
+  }  // tries again if the wait was aborted
   workloop->depth = depth;
 }
 

@@ -5,6 +5,7 @@
 #include "kernel/image/patches.h"
 #include "kernel/time/timer.h"
 
+// The number behind a method is its position in the table.
 KSQ_METHODS kTimebaseMethods[7] = {
     method<&Timebase::control>,          // 0
     _ksq_dev_bad_method,                 //

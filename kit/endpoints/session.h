@@ -87,7 +87,7 @@ class ZLKEndpointInterface : public ZLKService {
   u32 id() const { return id_; }
   bool is_remote() const { return is_remote_; }  // whether the other side has published the session
 
-  // For the endpoint
+  // These functions are for the endpoint.
   void handleReport(const Packet& packet);
   void handleCommand(const ZLKCommand& command, Bytes payload, IoStatus status = IoStatus::ok);
   void handleResponse(const Packet& packet);

@@ -53,7 +53,7 @@ ZLKDispatchQueue& getTerminationQueue();
 Ref<ZLKArray> registered_services();
 void printTree();  // writes all services to the log
 
-// For ZLKService
+// These functions are for ZLKService.
 void add_to_registry(ZLKService& service);
 void remove_from_registry(ZLKService& service);
 void matchDrivers(ZLKService& service);  // starts the best driver of each category

@@ -35,7 +35,7 @@ Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
   return succeeds ? ZLKService::attachAndStart(provider, make<ZLKService>()) : nullptr;
 }
 
-// Not sorted by their places
+// The drivers are not sorted by their places.
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord drivers[] = {
     static_service(switch_, Node::display, "switch", Node::root),
@@ -59,7 +59,7 @@ TEST(Registry, StartsServicesBelowTheirProvidersInOrder) {
   EXPECT_EQ(started, "lamp bulb B C switch broken ");
   EXPECT_EQ(std::exchange(seen, ""), "ZLKRootService lamp bulb switch ");
   early->remove();
-  // Receives all registered services.
+  // A new notification receives all services that are already registered.
   const auto late = addNotification(ZLKServiceNotification::registers, note);
   EXPECT_EQ(std::exchange(seen, ""), "ZLKRootService lamp bulb switch ");
 

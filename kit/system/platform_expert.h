@@ -25,7 +25,7 @@ class ZLKPlatformExpert : public ZLKService {
   u32 mask(const ZLKPowerSource& source) const;
 
   u32 local_mask_ = 0;
-  Ref<ZLKDictionary> remote_masks_;  // by route
+  Ref<ZLKDictionary> remote_masks_;  // masks for the host's states, by route
   // The last states that were reported to the services; 0: none
   u32 known_local_state_ = 0, known_remote_states_[kMailboxRoutes] = {};
 };

@@ -49,7 +49,7 @@ class VelkoSMC : public ZLKSMCService {
   void copy_out(SmcWord reply, std::span<std::byte> data);
 
   _ZLKEndpoint* endpoint_ = nullptr;
-  u64 shared_ = 0;  // mapped
+  u64 shared_ = 0;  // address at which the shared memory is mapped
 
   // Protected by the workloop
   SmcWord reply_;

@@ -34,7 +34,7 @@ TEST_F(GpuControl, InitializesTheGpuWithTheHostsChanges) {
   machine.configuration->cache_options = 1 << 4 | 1 << 7;
   state.patches[0] = {.mask = 0xFF00, .value = 0x1'ABCD, .register_offset = kPatched};
   state.patches[1] = {.mask = 0, .value = ~u64{0}, .register_offset = kUntouched};
-  // Outside the GPU's registers.
+  // The third patch is for an offset outside the GPU's registers.
   state.patches[2] = {.mask = ~u64{0}, .value = 1, .register_offset = 0xF'FFF8};
   state.patch_count = 3;
   machine.gpu.set(0x16050, 0x4321'4321);

@@ -4,7 +4,7 @@
 
 #include "host/gpu/machine.h"
 
-inline constexpr u64 kVertices = 1, kPixels = 2, kUrgent = 3;  // identifiers
+inline constexpr u64 kVertices = 1, kPixels = 2, kUrgent = 3;  // identifiers of work
 
 struct GpuDrawing : testing::Test {
   host::GpuMachine machine;

@@ -76,7 +76,7 @@ TEST(GpuSharing, ReportsTheLevelThatPreemptedCompute) {
   machine.driver.apply_settings();
   computing.submit({.duration = soc::kMillisecond, .identifier = 1});
   machine.session.run_for(300 * soc::kMicrosecond);
-  // More than can run simultaneously.
+  // Submits more pixel work than can run simultaneously.
   for (u32 i = 0; i < 4; ++i) drawing.submit({.duration = 100 * soc::kMicrosecond});
   machine.session.run_for(100 * soc::kMicrosecond);
   machine.driver.collect();

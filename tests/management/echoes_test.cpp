@@ -58,9 +58,9 @@ std::vector<Said> boot_conversation() {
       {false, 0, 0x0080'0000'0000'0017}, {true, 0, 0x0080'0000'0000'0017},  // endpoints 0, 1, 2, 4
       {false, 0, 0x0080'0001'0000'0003}, {true, 0, 0x0080'0001'0000'0003},  // endpoints 32, 33
       {false, 0, 0x0088'0003'0000'0010}, {true, 0, 0x0088'0003'0000'0010},  // endpoint 100
-      {false, 1, 0x0011'0000'0000'0000},                                    // crash buffer
-      {false, 4, 0x0014'0000'0000'0000}, {true, 4, 0x0014'0000'0000'0000},  // report buffer
-      {false, 4, 0x00C0'0000'0000'0000},                                    // formatted
+      {false, 1, 0x0011'0000'0000'0000},                                    // crash buffer requested
+      {false, 4, 0x0014'0000'0000'0000}, {true, 4, 0x0014'0000'0000'0000},  // report buffer granted
+      {false, 4, 0x00C0'0000'0000'0000},                                    // report buffer formatted
   };
   for (int channel = 0; channel < 11; ++channel) {
     words.push_back({false, 4, 0x0080'0000'0000'0000});

@@ -2,7 +2,7 @@
 #pragma once
 #include "common/fields.h"
 
-constexpr u32 kSenders = 5, kPatientSenders = 2;  // the first ones wait forever
+constexpr u32 kSenders = 5, kPatientSenders = 2;  // the first kPatientSenders threads wait forever
 
 union SenderWord {
   u64 word = 0;

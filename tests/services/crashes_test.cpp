@@ -157,7 +157,7 @@ TEST(Crashes, AreLoggedIntoTheHostsBuffer) {
   } cases[] = {{{}, false},
                {encode_buffer({chip::kHostRam + 8, 4096}), true},
                {encode_buffer({(u64{1} << 44) - 4096, 4096}), true},
-               {chip::kHostRam, true}};  // without a size
+               {chip::kHostRam, true}};  // an answer without a size
   for (const auto& [first_answer, is_refused] : cases) {
     SCOPED_TRACE(first_answer.value_or(0));
     Machine machine(0, true);

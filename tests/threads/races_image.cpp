@@ -86,7 +86,8 @@ void raise_guarded() {
 bool raise_in_lock() { return raise_guarded(), has_base_priority(); }
 bool is_as_expected() { return guarded == expected && has_base_priority(); }
 
-// The thread of the highest priority needs a lock of the second one, which needs a lock of this thread.
+// The thread of the highest priority waits for `lock`. Its owner, the second thread, waits for `other_lock`, which this
+// thread holds.
 bool hold_other_lock() {
   {
     const LockGuard guard(other_lock);

@@ -9,6 +9,7 @@
 #include "kernel/power/power.h"
 #include "kernel/threads/wait.h"
 
+// The number behind a method is its position in the table.
 KSQ_METHODS kMailboxMethods[10] = {
     method<&Mailbox::control>,          // 0
     method<&Mailbox::transfer>,         // 1

@@ -35,7 +35,7 @@ enum Event : u32 {
   kClockTimeout = 1 << 6,
   kCommandsDone = 1 << 16,
   kByteReceived = 1 << 19,
-  kThresholdReached = 1 << 20,  // number of received bytes
+  kThresholdReached = 1 << 20,  // enough bytes were received
   kNoAcknowledge = 1 << 21,
   kBusTimeout = 1 << 23,
   kJammed = 7 << 24,  // three kinds of bus errors
@@ -56,6 +56,6 @@ union Control {
 };
 
 constexpr u32 kTimingWords = 5;
-using Timing = WordRegister<0x2C>;  // first timing register
+using Timing = WordRegister<0x2C>;  // the first of kTimingWords registers
 
 }  // namespace command_bus

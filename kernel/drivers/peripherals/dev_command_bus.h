@@ -44,7 +44,7 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
 
   KSQ_status control(u32 selector, u64 argument, void* result);
   KSQ_status start();
-  KSQ_status wake();  // calls are counted
+  KSQ_status wake();  // calls are counted; each needs a call of idle()
   KSQ_status idle();
 
   KSQ_status receiveBytes(u32 address, u8* buffer, u32 size);

@@ -202,7 +202,7 @@ TEST_P(CommandBusTest, WritesBlocksInTheBackground) {
   }
   chip.answer = {42};
   u8 byte;
-  EXPECT_EQ(bus.receiveBytes(kAddress, &byte, 1), KSQ_ST_OK);  // waits for the block
+  EXPECT_EQ(bus.receiveBytes(kAddress, &byte, 1), KSQ_ST_OK);  // waits until the block is written
   EXPECT_EQ(byte, 42);
   EXPECT_EQ(told.statuses, (std::vector{KSQ_ST_OK}));
 

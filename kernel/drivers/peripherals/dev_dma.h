@@ -6,7 +6,7 @@
 #include "kernel/devices/device.h"
 
 struct DmaSegment {
-  u64 source, destination, length;  // less than 4 GB
+  u64 source, destination, length;  // `length` must be less than 4 GB
 };
 
 class DmaController : public KSQ_dev_handle {

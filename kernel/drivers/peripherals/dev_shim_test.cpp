@@ -82,7 +82,7 @@ TEST_F(DmaShimTest, TransmitsAtThePeripheralsRate) {
   soc::Peripheral peripheral{.rate = 1'000'000};
   model.connect(soc::Shim::transmit, kNumber, peripheral);
   transmitter.enable(count, &calls);
-  EXPECT_EQ(calls_now(), 1u);  // there is room
+  EXPECT_EQ(calls_now(), 1u);  // the empty FIFO requests data
   std::iota(std::begin(bytes), std::end(bytes), 0);
   EXPECT_EQ(transmitter.write(bytes), 32u);
   EXPECT_EQ(calls_now(), 1u);

@@ -62,7 +62,7 @@ union FifoStatus {
   static constexpr u64 offset = 0x18;
   u32 word = 0;
   Bit32<1> can_transmit;
-  Bit32<9> is_full;  // the transmit FIFO
+  Bit32<9> is_full;  // the transmit FIFO is full
 };
 
 using Transmitted = WordRegister<0x20>;
@@ -71,7 +71,7 @@ using Received = WordRegister<0x24>;
 union BaudRate {
   static constexpr u64 offset = 0x28;
   u32 word = 0;
-  Field32<0, 15> divider;        // minus one
+  Field32<0, 15> divider;        // the divider minus one
   Field32<16, 20> oversampling;  // 16 minus the number of samples per bit
 };
 using FirstAdjustment = WordRegister<0x34>;

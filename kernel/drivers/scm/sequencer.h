@@ -76,12 +76,12 @@ struct scm_channel {
   u64 saved_position, saved_consumer;  // positions of a halted channel; 0 while they are in the registers
   u32* sequence;
   u32* ring;
-  u64 ring_address;  // physical
+  u64 ring_address;  // physical address
   u32 sequence_bytes;
   u32 word_width;               // in bits
   u32 capacity;                 // of the ring, in words
   u32 index;                    // the word before the next unread entry
-  u32 entry_words, unit_words;  // sizes with and without the time
+  u32 entry_words, unit_words;  // sizes of an entry with and without its time
   Event events[KSQ_SCM_EVENTS];
   bool in_use, halted, has_timestamps;
   u8 sequence_options, ring_options;  // KSQ_scm_buffer flags
