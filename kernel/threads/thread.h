@@ -46,7 +46,7 @@ _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(v
 KSQ_status KSQ_thread_get_attribute(_ksq_thread* thread, u32 attribute, u64* value);
 KSQ_status KSQ_thread_set_attribute(_ksq_thread* thread, u32 attribute, u64 value);
 
-_ksq_thread* _ksq_thread_from_id(u32 id);  // with the thread-list lock held or interrupts masked
+_ksq_thread* _ksq_thread_from_id(u32 id);  // call with the thread-list lock held or interrupts masked
 
 void _ksq_scheduler_init();  // creates the statically declared threads
 // Optional set-up: reserves slots in the thread list. The quantum is ignored, since there is no time slicing.

@@ -51,7 +51,7 @@ class VelkoSMC : public ZLKSMCService {
   _ZLKEndpoint* endpoint_ = nullptr;
   u64 shared_ = 0;  // address at which the shared memory is mapped
 
-  // Protected by the workloop
+  // These members are protected by the workloop.
   SmcWord reply_;
   bool has_reply_ = false;
   u32 commands_ = 0, done_ = 0;
