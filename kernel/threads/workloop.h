@@ -95,7 +95,7 @@ KSQ_status _ksq_workloop_sleep_timeout(KSQ_workloop* workloop, const void* event
 KSQ_status _ksq_workloop_wakeup(const void* event, u32 one);  // 0: wakes all threads that sleep on it
 
 void _ksq_event_source_init(KSQ_event_source* source, u32 (*action)(void*), void* context);
-// example: <&Pump::serve>(&source, this).
+// Example: _ksq_event_source_init<&Pump::serve>(&source, this);
 template <auto member, typename Object>
 void _ksq_event_source_init(KSQ_event_source* source, Object* object) {
   _ksq_event_source_init(source, call_member<member, Object>, object);
