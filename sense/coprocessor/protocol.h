@@ -9,7 +9,7 @@ enum CoprocessorCommand : u8 {
   kOurRingSize = 3,
   kTheirRing = 4,
   kTheirRingSize = 5,
-  kRingsAreReady = 6,  // also used as the answer
+  kRingsAreReady = 6,  // the other processor sends it, and receives it as the answer
   kRegisterEndpoint = 7,
   kEndpointIsRegistered = 8,
   kMessageIsReady = 9,  // a message was written to an empty ring
@@ -27,7 +27,7 @@ constexpr u32 kOurRingBytes = 1152, kTheirRingBytes = 2176, kLongestCoprocessorF
 
 enum CoprocessorEndpoint : u8 {
   kCoprocessorControl,
-  // First generation: a bridged device; second generation: a device that streams the samples of another one.
+  // In the first generation, a bridged device; in the second one, the kelsund chip.
   kCoprocessorDevice,
   kCoprocessorCrash,
   kCoprocessorEndpoints
@@ -46,7 +46,7 @@ struct wqn_comm_pkt_header {
 static_assert(sizeof(wqn_comm_pkt_header) == 12);
 
 enum ControlMessage : u8 {
-  kControlAnswer = 0,  // to this processor: done; from this processor: prepare to be switched off
+  kControlAnswer = 0,  // to this processor: "done"; from this processor: "prepare to be switched off"
   kVersionText = 1,    // from this processor: requests the version
 };
 

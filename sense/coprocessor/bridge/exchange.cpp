@@ -49,7 +49,7 @@ void send_detent_command(const void* payload, u32 length) {
   ++(failed ? bridge_counters.failed_detent_commands : bridge_counters.detent_commands);
 }
 
-// Adds the firmware's own counters to the device's answer.
+// Adds the firmware's own counters to the bridged device's answer.
 void add_counters(u32 opcode) {
   const HidHeader header = hid_header(reply);
   if (header.length == 1) return;
@@ -74,7 +74,8 @@ void wqn_msg_received(u32 opcode, const void* payload, u32 length) {
   }
 }
 
-// Forwards unsolicited reports. The answer to a forwarded request can have the same number, but is longer.
+// Passes an unsolicited report of the bridged device on to the host. Returns false for other messages: the answer to a
+// forwarded request can have the same number, but is longer.
 bool pass_on(u32 opcode, const void* payload, u32 length) {
   if (length == kForwardedMessage) return false;
   if (opcode == kDetentCommand) {

@@ -3,16 +3,16 @@
 #pragma once
 #include "sense/coprocessor/bridge/protocol.h"
 
-bool wqn_bridge_start();  // false: there is no device
+bool wqn_bridge_start();  // starts the link to the bridged device; false: there is no such device
 
 void wqn_comm_send(u32 opcode, const void* payload, u32 length);
-void wqn_hid_forward(u8 report, u8* message);  // the answer replaces the message
+void wqn_hid_forward(u8 report, u8* message);  // `message` is replaced by the device's answer
 
-// Calibration messages. The results come from the device.
+// Reads or writes a calibration of the bridged device, which also returns the result.
 constexpr u32 kLongestCalibration = sizeof(wqn_cal_msg::data);
 wqn_cal_msg exchange_calibration(BridgeMessage direction, u16 selector, const void* data, u32 length);
 
-bool wqn_state();  // whether the device works
+bool wqn_state();  // returns whether the bridged device works
 void wqn_stats_reset();
 void wqn_peer_stats_clear();
 void clear_bridge_times();

@@ -28,7 +28,7 @@ struct [[gnu::packed]] wqn_cal_msg {
 };
 static_assert(sizeof(wqn_cal_msg) == 52);
 
-// Counters that the firmware adds to two forwarded answers.
+// Positions in the answers to two forwarded requests, at which the firmware inserts its own counters.
 struct [[gnu::packed]] BridgedReports {
   static constexpr u8 id = 0xA0;
   static constexpr u32 first = 15, others = 23;

@@ -43,7 +43,8 @@ void cvl_ctrl_ep_state(u32 state) {
   control.is_ready = state;
   if (!state) return;
   ignore(KSQ_semaphore_signal(&control.ready));
-  if (control.is_leaving) say_goodbye();  // the coprocessor was restarted after it was told to switch off
+  // The coprocessor was restarted after the firmware had told it to switch off.
+  if (control.is_leaving) say_goodbye();
 }
 
 void wait_for(_ksq_semaphore& event) {

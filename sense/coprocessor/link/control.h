@@ -6,6 +6,6 @@
 void coprocessor_hold();     // returns when the coprocessor is running; stops the image if it does not start
 void coprocessor_release();  // the last release switches the coprocessor off
 
-// Defined by each chip generation.
+// Each chip generation defines these two functions.
 void power_coprocessor(bool on);
 u32 coprocessor_line();  // interrupt line that signals messages from the coprocessor

@@ -26,7 +26,7 @@ struct wqn_comm_ep {
   enum Status : u8 { has_handler = 1, is_registered = 2, is_ready = 3 };
 
   u8 status;
-  u16 sent, expected;  // sequence numbers
+  u16 sent, expected;  // sequence numbers of the next message in each direction
   wqn_message_handler message;
   wqn_state_handler state;
   Counters counters;
@@ -130,7 +130,7 @@ void read_messages() {
   }
 }
 
-// May be called at any time, since the other processor may have been restarted and has lost its state.
+// Tells the other processor where the rings are. It may ask for this at any time, since it may have been restarted.
 void route_init() {
   if (link_state != idle) wqn_comm_reset_endpoints();
   link_state = starts;

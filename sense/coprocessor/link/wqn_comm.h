@@ -10,11 +10,11 @@ using wqn_message_handler = void (*)(const void* payload, u32 length, u32 opcode
 // Reports whether the other side has registered the endpoint.
 using wqn_state_handler = void (*)(u32 is_registered);
 
-// Return 2 if the endpoint does not exist.
+// These functions return 2 if the endpoint does not exist.
 u32 wqn_comm_ep_attach(u32 endpoint, wqn_message_handler message, wqn_state_handler state);
 u32 wqn_comm_ep_set(u32 endpoint, wqn_message_handler message, u32 is_local);
 
-// Returns 2 if the endpoint is not ready.
+// Sends a message. Returns 2 if the endpoint is not ready.
 u32 iop_smd_write_vec(u32 endpoint, const void* payload, u32 length, u32 opcode);
 u32 wqn_comm_rx_free();  // free bytes in the receiving ring
 

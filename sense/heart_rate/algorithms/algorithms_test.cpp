@@ -1,5 +1,5 @@
 // needs: sense/heart_rate/algorithms sense/variants/first_generation/heart_rate
-// Runs the algorithms as the optical core does: frames in, reports out.
+// Runs the heart-rate algorithms like the optical core does: the tests feed frames and check the reports.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -13,7 +13,7 @@
 namespace {
 u32 gain_clients;
 u16 shared_rate = 64;
-std::vector<u8> channel_record;  // the last one
+std::vector<u8> channel_record;  // of the latest frame
 
 template <typename T>
 T field(const std::vector<u8>& report, std::size_t offset) {
@@ -38,7 +38,7 @@ struct Algorithms : ::testing::Test {
     EXPECT_EQ(algorithm.start(), 2u);
     EXPECT_NE(gain_clients, 0u);
     wrist.run(algorithm, 1);
-    EXPECT_TRUE(reports.empty());  // its mode has not begun
+    EXPECT_TRUE(reports.empty());  // no reports before the first frame of the algorithm's mode
     wrist.begin();
   }
   static void stop(optical_alg_desc& algorithm, Wrist& wrist) {
@@ -155,7 +155,7 @@ TEST_F(Algorithms, BandPassStreamSendsOneReportPerSecond) {
   stop(band_pass, wrist);
 }
 
-// In these frames, samples below 40 are at the index of their code.
+// The test's frames contain the samples with the codes 0 to 39 in this order.
 TEST_F(Algorithms, ChannelRecordsListAnAlgorithmsSamples) {
   heart_rate_diagnostics[kChannelRecords] = 1;
   tachogram_diagnostics[kTachogramChannelRecords] = drossel_diagnostics[kDrosselChannelRecords] = 1;

@@ -1,4 +1,5 @@
-// The band-pass stream as an entry of the optical table. The host receives it when there was no heart rate for a while.
+// Connects the band-pass stream to the optical core. The host receives the stream when there was no heart rate for a
+// while.
 #include "sense/heart_rate/streams/band_pass.h"
 
 #include <new>
@@ -24,10 +25,11 @@ static_assert(sizeof(BandPassReport) == 657);
 
 AlgorithmRun band_pass_run(kOutcomeSpot, true);
 
-// Samples since the start, or since gain control has changed the light. Later samples are not comparable with them.
+// The samples since the start, or since gain control has changed the lamps. Samples before and after such a change
+// cannot be compared.
 struct Stretch {
   u32 rate = 0;
-  BandPassStream* stream = nullptr;  // in the arena; null: this rate is not supported
+  BandPassStream* stream = nullptr;  // in the arena; null: the stream does not support this rate
   SampleBins<BandPassSample::kChannels> bins;
   BandPassSample last_sample{};
   bool has_last = false;
@@ -35,7 +37,7 @@ struct Stretch {
   bool was_clipped[BandPassSample::kChannels] = {};
 };
 Stretch stretch;
-bool is_over;  // the next sample begins a new stretch
+bool is_over;  // the next sample begins a new Stretch
 
 u32 band_pass_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcBandPassClient, 1);
@@ -77,7 +79,7 @@ void add(const BandPassSample& sample, u64 time) {
   auto& bins = stretch.bins;
   if (bins.count_frame(stretch.rate) && heart_rate_diagnostics[kSampleBinRecords]) {
     std::array<u16, 4> clipped{};
-    if (kBandPassLights.tells_clipped)  // each light is used for two channels
+    if (kBandPassLights.tells_clipped)  // each light counts for two of the record's channels
       for (u32 i = 0; i < clipped.size(); ++i) clipped[i] = bins.flagged(i / 2);
     send_bins_record(time, clipped, bins.missing(), bins.flags());
   }

@@ -1,5 +1,5 @@
-// The Drossel algorithm as an entry of the optical table. It sends the unprocessed light and movement to the host, for
-// checks and spot measurements.
+// Connects the Drossel algorithm to the optical core. It sends unprocessed light and movement to the host, for checks
+// and spot measurements.
 #include <cstring>
 
 #include "sense/heart_rate/algorithms/lights.h"
@@ -31,7 +31,7 @@ struct Row {
   struct {
     float light[2], dark[2];
   } upper, lower;
-  u32 motion[3];  // values of different types
+  u32 motion[3];  // s32 or, in the first generation's medians, float
 };
 static_assert(sizeof(Row) == 48);
 struct DrosselReport {
@@ -40,20 +40,20 @@ struct DrosselReport {
   u8 tag;
   u8 rate_code = 1;
   u64 time;        // of the first row
-  u8 purpose;      // 2: an episode of the scheduler; 1: any other
+  u8 purpose;      // 2: measured for the scheduler; 1: measured in the capture mode
   u8 gains[2][4];  // of the upper and the lower channels
   Row rows[kRows];
 };
 static_assert(sizeof(DrosselReport) == 790);
 #pragma pack(pop)
 
-// Mode bits in the frame's context.
+// Bits of the modes in FrameContext::enabled.
 constexpr u32 kContinuousModeBit = 1 << 1, kCaptureModeBit = 1 << 15;
 
 AlgorithmRun drossel_run(kOutcomeSpot);
-const AlgorithmLights* lights;  // as the watch was worn at the configuration
+const AlgorithmLights* lights;  // selected at the start, depending on how the watch is worn
 
-// Since the start.
+// The state since the algorithm's start.
 u16 rate, next_number;
 AxisMedians medians;
 bool has_medians;

@@ -1,4 +1,4 @@
-// Common functions of the heart-rate algorithms for optical frames.
+// What the heart-rate algorithms have in common when they process optical frames.
 #pragma once
 #include <array>
 #include <optional>
@@ -8,7 +8,7 @@
 #include "sense/heart_rate/device/reports.h"
 #include "sense/optical/algorithm.h"
 
-// The state of an algorithm, from its start until the last frame of its mode. It only uses frames in between.
+// The state of an algorithm. It uses the frames from the first to the last one of its mode.
 class AlgorithmRun {
  public:
   enum State { kStopped, kStarted, kRuns, kEnded };
@@ -17,7 +17,7 @@ class AlgorithmRun {
   explicit AlgorithmRun(FrameOutcome outcome, bool uses_last_frame = false)
       : outcome_(outcome), uses_last_frame_(uses_last_frame) {}
 
-  // Both return whether the state has changed.
+  // start() and stop() return whether the state has changed.
   bool start() {
     if (state_ != kStopped) return false;
     state_ = kStarted;
@@ -26,8 +26,8 @@ class AlgorithmRun {
   bool stop() { return std::exchange(state_, kStopped) != kStopped; }
   State state() const { return state_; }
 
-  // Returns the result for a frame that the algorithm does not use, or nothing if it uses the frame. Records the reason
-  // on request.
+  // Returns the result if the algorithm must not use the frame, and nothing if it may. With `is_recorded`, it also
+  // sends the reason to the host.
   std::optional<u32> refuse(const AlgorithmInput& input, bool is_recorded);
 
  private:

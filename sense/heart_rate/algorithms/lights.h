@@ -4,7 +4,7 @@
 
 struct AlgorithmLights {
   std::span<const ChannelCodes> channels;
-  u32 measurements;  // a bit for each; frames are ignored while gain control adjusts one of them
+  u32 measurements;  // a bit for each measurement; frames are ignored while gain control adjusts one of them
   u64 slow, fast;    // requests to the arbiter, at 64 and 256 frames per second
 
   s8 polarity = 1;                   // sign of the pulse in reports to the host
@@ -23,5 +23,5 @@ extern const AlgorithmLights kTachogramLights, kBandPassLights;
 // Whether the smoothed movement is reported in whole numbers.
 extern const bool kSmoothMotionIsWhole;
 
-// Two upper and two lower channels. The selection may depend on how the watch is worn.
+// Returns the lights for Drossel: two upper and two lower channels, which may depend on how the watch is worn.
 const AlgorithmLights& drossel_lights();

@@ -1,4 +1,4 @@
-// The scheduler as an entry of the optical table. It runs together with each algorithm.
+// Connects the scheduler to the optical core. It runs together with each heart-rate algorithm.
 #include "sense/heart_rate/scheduler/scheduler.h"
 
 #include "sense/heart_rate/algorithms/frames.h"

@@ -1,4 +1,4 @@
-// The heart-rate algorithms for the scheduler, the host and the optical table.
+// The heart-rate algorithms as the scheduler, the host's requests and the optical core use them.
 #pragma once
 #include "sense/heart_rate/tachogram/tachogram.h"
 
@@ -6,12 +6,12 @@ struct optical_alg_desc;
 extern optical_alg_desc variance_arbiter, tachogram, drossel, band_pass, heart_rate_scheduler_algorithm;
 
 struct ArbiterResult;
-extern ArbiterResult arbiter_result;  // result of the last frame
+extern ArbiterResult arbiter_result;  // result of the continuous algorithm for the latest frame
 
 constexpr TachogramSettings kUsualTachogram{}, kSpotTachogram{1, 200, 0};
 extern TachogramSettings tachogram_settings;
 void tachogram_configure_params(const TachogramSettings& settings);
-u32 tachogram_elapsed();  // in 1/256 seconds; 0: the last frame had no result
+u32 tachogram_elapsed();  // duration of the measurement in 1/256 seconds; 0: the latest frame had no result
 
-u32 drossel_seconds();  // since the start or the last reset
+u32 drossel_seconds();  // duration of the measurement since the start or the latest drossel_clear_seconds()
 void drossel_clear_seconds();

@@ -1,4 +1,4 @@
-// The Tachogram as an entry of the optical table. It runs for spot measurements, or when the host requests it.
+// Connects the Tachogram to the optical core. It runs for spot measurements, or when the host selects its mode.
 #include <new>
 #include <optional>
 #include <utility>
@@ -14,11 +14,11 @@
 TachogramSettings tachogram_settings;
 
 namespace {
-constexpr float kDrive = 0.7f;  // share of a sample's current
+constexpr float kDrive = 0.7f;  // light of a lamp per unit of its current
 
 AlgorithmRun tachogram_run(kOutcomeSpot);
 
-// State between start and stop.
+// The state between start and stop.
 struct Measurement {
   Tachogram* detector = nullptr;  // in the arena
   std::optional<TachogramInput> last_input;
@@ -27,7 +27,7 @@ struct Measurement {
   u32 elapsed = 0;
 } measurement;
 
-// Reports.
+// Reports to the host.
 
 #pragma pack(push, 1)
 struct BeatReport {
@@ -95,7 +95,7 @@ constexpr TachogramReceiver kReceiver{.beat = tachogram_quality_report,
                                       .log = tachogram_log_sink,
                                       .is_logged = &tachogram_diagnostics[kBeatLog]};
 
-// Functions for the optical table.
+// The functions that the optical core calls.
 
 u32 tachogram_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcTachogramClient, 1);
@@ -147,7 +147,8 @@ TachogramInput tachogram_read_input(const AlgorithmInput& input) {
   return result;
 }
 
-// Frames are counted with 16 bits, samples with 32 bits. A slow front end measures only every fourth sample.
+// Returns the number of the frame's sample. Frames are counted with 16 bits, samples with 32 bits. A slow front end
+// measures only every fourth sample.
 u32 number_of(const AlgorithmInput& input, bool is_slow) {
   const u16 frame = static_cast<u16>(input.head.number);
   const u16 new_frames = static_cast<u16>(frame - measurement.last_frame);

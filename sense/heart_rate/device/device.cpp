@@ -28,7 +28,7 @@ namespace {
 HeartRateScheduler& scheduler = heart_rate_scheduler;
 HeartRateHistory& history = heart_rate_history;
 
-// Properties.
+// Values that the host stores in the device.
 
 u8 baseline_calibration[504] = {0xFF}, offset_calibration[20] = {0xFF, 0, 20},
    light_calibration[16] = {0xFF, 0, 16, 0, 1}, board_calibration[204] = {0xFF};
@@ -46,7 +46,7 @@ constexpr HidProperty kProperties[] = {
 
 constexpr HidProperties kAllProperties{kProperties, &property_status};
 
-// In addition to the general checks for calibrations, the light's type must be known.
+// Checks the calibration of the lights more strictly than the others: it must contain a known type of light.
 u32 telurix_property_set(u16 id, comm_iovec* value) {
   constexpr u16 kLightCalibration = 0x8002;
   std::span bytes(static_cast<const u8*>(value->bytes), value->length);
@@ -68,7 +68,7 @@ IoStatus heart_rate_set_mode(const u8& key) {
 }
 
 namespace {
-// Algorithms.
+// Requests about the algorithms.
 
 IoStatus set_tachogram(const TachogramSettings& settings) {
   if (!settings.reports_per_second || !settings.most_beats_per_minute) return IoStatus::bad_argument;
@@ -76,7 +76,7 @@ IoStatus set_tachogram(const TachogramSettings& settings) {
   return IoStatus::ok;
 }
 
-// Scheduler.
+// Requests about the scheduler.
 
 template <auto member, typename T>
 IoStatus call(const T& value) {
@@ -109,7 +109,7 @@ IoStatus allow_checks(const u8& on) {
   return IoStatus::ok;
 }
 
-// History.
+// Requests about the history of heart rates.
 
 IoStatus switch_high_channel(const u8& on) {
   scheduler.telurix_channel_switch(0, on != 0);
@@ -144,7 +144,7 @@ constexpr u8 kReportModeLimits[kSchedulerReports] = {1, 1, 1, 2, 2, 2, 2, 2, 1, 
 
 constexpr HidByte kMotionReports[] = {{&accel_reports_enabled_clients}, {&accel_reports_requests}};
 
-// The device itself.
+// Requests about the device itself.
 
 IoStatus status(Writer& answer) {
   answer.write(property_status);

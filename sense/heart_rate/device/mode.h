@@ -1,4 +1,4 @@
-// The numbers of the heart-rate algorithms in the optical table, and their mode.
+// The heart-rate algorithms with their numbers in the optical table, and the mode that the host has selected.
 #pragma once
 #include "common/types.h"
 

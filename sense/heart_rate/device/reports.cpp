@@ -99,10 +99,11 @@ u32 telurix_result_report_send(const ArbiterResult& r) {
                                    .wear_score = r.wear_score});
 }
 
-// An episode affects the rest of the watch.
+// The system management controller is notified of these measurements, since they affect the rest of the watch.
 constexpr u32 kEpisodeVote = 1;
 
-// The host must know whether there is an episode, since it ends some of them.
+// Repeated until the host has received it: the host must know whether a measurement is in progress, since it ends some
+// of them.
 static constinit StateReport episode(kTelurix);
 template <typename Report>
 static bool send_episode(Report report) {

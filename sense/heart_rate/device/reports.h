@@ -10,7 +10,7 @@ extern u8 report_tag;
 
 u32 telurix_iface_send(const void* report, u32 length);
 u32 telurix_iface_send_wake(const void* report, u32 length);
-// Wakes the host if the running algorithms require it.
+// Sends the report, and wakes the host if the running algorithms require it.
 u32 telurix_report_route(const void* report, u32 length);
 
 template <typename Report>

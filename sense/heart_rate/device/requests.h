@@ -2,8 +2,8 @@
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 
-extern const HidRequests kHeartRateRequests;        // requests of the generation
-extern const HidRequests kSharedHeartRateRequests;  // common requests
+extern const HidRequests kHeartRateRequests;        // of the generation; followed by the next ones
+extern const HidRequests kSharedHeartRateRequests;  // of both generations
 
 IoStatus heart_rate_set_mode(const u8& key);
 
@@ -12,7 +12,7 @@ struct HeartRateBoard {
 };
 extern HeartRateBoard heart_rate_board;  // defined by the generation; the host may replace it
 
-// For SET requests that only contain a confirmation.
+// For SET requests whose only data is the confirmation byte.
 template <auto action>
 IoStatus act_if_confirmed(const u8& confirmation) {
   if (confirmation != kClear) return IoStatus::error;

@@ -11,9 +11,9 @@ struct HeartRateStatistics {
 static_assert(sizeof(HeartRateStatistics) == 112);
 extern HeartRateStatistics heart_rate_statistics;
 
-// Diagnostic reports that the host can enable.
+// Diagnostic reports that the host can switch on.
 enum HeartRateDiagnostic : u8 {
-  kGainSteps = 0,  // this one and the last one exist only in the second generation
+  kGainSteps = 0,  // kGainSteps and kGainWatches only exist in the second generation
   kGainControlTable,
   kSampleBinRecords = 4,
   kArbiterEstimates,

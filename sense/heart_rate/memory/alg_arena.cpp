@@ -7,9 +7,9 @@
 alg_arena_faults alg_arena_fault_counts;
 
 namespace {
-// Precedes each block. Sizes include the header.
+// The header in front of each block.
 struct Header {
-  s32 size;  // negative: free
+  s32 size;  // including the header; negative: the block is free
   u32 prev_size;
   u32 seq;
   u32 unused;
@@ -31,7 +31,7 @@ u32 size_of(const Header* header) {
   return static_cast<u32>(header->size < 0 ? -header->size : header->size);
 }
 
-// Releases the free blocks below the cursor. `above` is the end of the last one.
+// Releases the free blocks directly below the cursor. `above` is the end of the topmost one.
 void merge_holes(u8* above) {
   while (arena.last_block_size) {
     u8* const place = above - arena.last_block_size;

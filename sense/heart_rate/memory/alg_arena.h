@@ -11,13 +11,13 @@ void* alg_arena_realloc(void* p, u64 n);  // if there is not enough memory, the 
 
 constexpr u32 kAlgArenaSize = 61440;
 
-// Errors since the start. They are only counted.
+// Counts of misuse since the start of the image.
 struct alg_arena_faults {
   u32 exhausted, double_free, foreign_pointer, corrupt_chain;
 };
 extern alg_arena_faults alg_arena_fault_counts;
 
-// The format for the host.
+// The statistics in the host's format.
 struct AlgArenaStatistics {
   u32 base, capacity, left_at_top, in_holes, cursor, peak_use;
 };

@@ -4,7 +4,7 @@
 
 #include "sense/heart_rate/memory/alg_arena.h"
 
-// Values stay at their position; `order` contains the positions sorted by value.
+// Holds the values in the order of their arrival. `order` contains their positions, sorted by value.
 struct alignas(float) median_ring {
   u8 length, count, next;
   float* values() { return reinterpret_cast<float*>(this + 1); }

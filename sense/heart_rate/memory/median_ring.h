@@ -17,7 +17,7 @@ struct AxisMedians {
   median_ring* axes[3];
 
   bool create();
-  void free();  // in reverse order
+  void free();  // frees the rings in reverse order
   void clear();
   void push(const float (&values)[3]);
   bool full() const { return median_ring_full(axes[0]); }

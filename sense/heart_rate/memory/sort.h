@@ -5,7 +5,7 @@
 
 #include "common/types.h"
 
-// `le(a, b)`: a may precede b.
+// `le(a, b)` returns whether `a` may precede `b`.
 template <typename T, typename Order>
 void sort_recursive_f32(std::span<T> s, Order le) {
   while (s.size() > 2) {

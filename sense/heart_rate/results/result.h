@@ -9,19 +9,19 @@ struct ArbiterResult {
   enum Flags : u32 {  // in addition to SampleBinFlags
     kWeakSignal = 0x100,
     kMotion = 0x200,
-    kPoorBeats = 0x400,  // this flag and the next one are only used by the second generation
+    kPoorBeats = 0x400,  // kPoorBeats and kIrregular are only set in the second generation
     kIrregular = 0x800
   };
 
   u8 kind = kNone;
   u64 time = 0, elapsed = 0;
   u8 heart_rate = 0;
-  u8 best = 0;        // 255: the best of its window
+  u8 best = 0;        // 255: the most reliable estimate of its five-second window
   u8 confidence = 0;  // maximum 255
   u8 valid = 0;
   u32 flags = 0;
   u16 variability = 0;  // from beat to beat in milliseconds; 0: not measured
-  u32 spread = 0;       // largest movement, in 1/2^24
+  u32 spread = 0;       // largest movement in 1/2^24 (a fraction of 24 bits)
   u8 motion_count = 0;  // number of half seconds with movement
   u8 wear_score = 0;
 };
@@ -33,7 +33,7 @@ struct ResultWindow {
   const VarianceTracker& tracker;
   u32 tracker_flags;
   const HeartRateEstimate& latest;  // used if no estimate was the best
-  u64 start, end;                   // since the algorithm's start; now
+  u64 start, end;                   // the algorithm's start, and the end of the window
   u32 sample_flags;                 // SampleBinFlags
   bool is_strong;                   // whether the signal is strong
   u8 motion_count, wear_score;

@@ -5,7 +5,7 @@
 
 #include "common/types.h"
 
-// Set if there are too many for a valid result.
+// Set when there were too many missing or flagged samples for a valid result.
 enum SampleBinFlags : u32 { kMissesTooMany = 0x80000, kFlagsTooMany = 0x400000 };
 
 template <u32 kChannels>
@@ -16,7 +16,7 @@ class SampleBins {
     flagged_[channel][bin_] = static_cast<u16>(flagged_[channel][bin_] + count);
   }
 
-  // Returns true once per second at the given rate. The flags are updated at this time.
+  // Call for each frame. Returns true once per second at the given rate, after it has updated the flags.
   bool count_frame(u32 rate) {
     if (++frames_ < rate) return false;
     frames_ = 0;

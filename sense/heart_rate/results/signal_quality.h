@@ -10,7 +10,7 @@ class SignalQuality {
 
   void add(float light, float darkness);
   bool is_strong() const;
-  float light() const { return light_.value(); }  // variances
+  float light() const { return light_.value(); }  // light() and darkness() return variances
   float darkness() const { return darkness_.value(); }
 
  private:

@@ -39,7 +39,7 @@ class VarianceTracker {
  private:
   struct Window {
     HeartRateEstimate best;
-    u32 frame = 0;  // of the best estimate
+    u32 frame = 0;  // number of the frame with the best estimate
     u32 frames = 0;
   };
   u32 take_half_period(float motion, const HeartRateEstimate& estimate, bool is_suppressed);

@@ -81,7 +81,7 @@ void HeartRateHistory::switch_on(u32 channel, bool on) {
 }
 
 u8 HeartRateHistory::side_of_threshold(u32 channel, u8 heart_rate) const {
-  // Distance beyond the threshold.
+  // How far the rate lies beyond the threshold; negative on the normal side.
   const s32 above = heart_rate - memory_[channel].threshold, beyond = channel == 0 ? above : -above;
   if (beyond > 0) return kBeyond;
   return -beyond > channels[channel].tolerance ? kFar : 0;
@@ -261,7 +261,7 @@ void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 durati
   if (is_told && status) hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOff * sensing_second;
 }
 
-// Counts the pattern entries that match the verdict; for high rates, all of them.
+// Counts the unusual heart rates in the history that match the host's verdict. For high rates, all of them match.
 void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
   Block& block = this->block(channel);
   u32 first = 0, last = 0;
@@ -274,7 +274,7 @@ void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
   block.check_span = static_cast<u8>(last - first);
 }
 
-// Returns the status.
+// Compares the host's verdict with the history. Returns a HistoryStatus.
 u16 HeartRateHistory::judge(u32 channel, u8 heart_rate, bool* is_confirmed) const {
   const Block& block = this->block(channel);
   const auto& [margin, tolerance, least_count, least_span] = channels[channel].rule;
@@ -289,8 +289,8 @@ u16 HeartRateHistory::judge(u32 channel, u8 heart_rate, bool* is_confirmed) cons
   return static_cast<u16>((is_in_band ? 0 : kOutsideBand) | (is_close && !is_in_band ? 0 : kNoMatch));
 }
 
-// Marks the ages of some pattern entries in the report: the first and the last one, the one nearest to the middle, and
-// then those with the highest rate or confidence.
+// Reports a confirmed event. The report marks the ages of some unusual heart rates: the oldest and the latest one, the
+// one nearest to the middle, and then those with the highest rate or confidence.
 void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   struct Candidate {
     u8 age, rank;

@@ -8,12 +8,12 @@
 
 constexpr u32 kHistoryLength = 120, kHistoryChannels = 3;
 
-enum HistoryFlags : u8 {  // flags of an entry for a channel
+enum HistoryFlags : u8 {  // one set for each entry and channel
   kReading = 0x01,
   kFollowsReading = 0x02,  // shortly after another reading
   kBeyond = 0x04,          // beyond the threshold
   kBesideExcursion = 0x08,
-  kFar = 0x10,  // on the normal side
+  kFar = 0x10,  // far from the threshold on the normal side
   kBesideFar = 0x20,
   kWorn = 0x40,
   kStrong = 0x80,
@@ -77,7 +77,7 @@ class HeartRateHistory {
       {1, 40, 5, 3, 1, {5, 8, 3, 84}, 1},
   }};
 
-  void begin();  // discards all entries and reports
+  void begin();  // discards all entries
   void history_clear();
   void history_event_clear() { has_event_ = false; }
   void telurix_channels_step(const ArbiterResult& result);
@@ -85,9 +85,9 @@ class HeartRateHistory {
   bool is_any_on() const;
 
   bool has_event(u32 channel) const { return has_event_ && event_channel_ == channel; }
-  const HistorySnapshot* take_snapshot(u32 channel);  // null: all snapshots were already reported
+  const HistorySnapshot* take_snapshot(u32 channel);  // null: there is no new snapshot
 
-  // Reports the result or the reason to the host, depending on the channel's alert mode.
+  // Reports a check's result, or why there was no check, to the host. The channel's alert mode decides how often.
   void history_status_report(u32 channel, u16 status, u64 duration = 0, bool is_confirmed = false);
 
   // Called after a check: compares the host's verdict with the history.
@@ -146,7 +146,7 @@ class HeartRateHistory {
   u64 newest_time_ = 0;
   Block blocks_[2];
   struct Memory {
-    u8 threshold;  // with which the entries were classified
+    u8 threshold;  // threshold that the flags of the entries are based on
     bool has_snapshot, had_verdict;
     u64 last_check;
     u64 hold_offs[16];  // for each reason, the earliest time of its next report

@@ -26,7 +26,7 @@ struct HistoryTest : ::testing::Test {
     result.wear_score = wear_score;
     history.telurix_channels_step(result);
   }
-  // Adds normal rates, with an excursion at every `interval`.
+  // Adds `count` heart rates: every `interval`th one is an excursion, all others are normal.
   void fill(u32 count, u8 normal, u8 excursion, u32 interval) {
     for (u32 i = 0; i < count; ++i) add(i % interval ? normal : excursion);
   }
@@ -43,7 +43,7 @@ struct HistoryTest : ::testing::Test {
 }  // namespace
 
 TEST_F(HistoryTest, DetectsRepeatedHighRatesOnceFull) {
-  fill(119, 110, 130, 10);  // 110 is neither beyond the threshold nor far from it
+  fill(119, 110, 130, 10);  // 110 is neither above the threshold of 120 nor far below it
   EXPECT_FALSE(history.has_event(0));
   add(110);
   EXPECT_TRUE(history.has_event(0));
@@ -133,7 +133,7 @@ TEST_F(HistoryTest, ComparesVerdictsWithThePattern) {
     u32 marked = 0;
     for (u32 i = 13; i < 28; ++i) marked += static_cast<u32>(__builtin_popcount(reports[0][i]));
     EXPECT_EQ(marked, 4u);
-    EXPECT_EQ(reports[0][27], 0x80);  // the oldest one
+    EXPECT_EQ(reports[0][27], 0x80);  // marks the oldest entry
   }
 }
 

@@ -3,12 +3,14 @@
 #include "common/types.h"
 
 struct SchedulerManner {
-  u8 sure = 21;                       // minimum confidence of a reading that ends a gap; maximum 255
-  bool counts_every_refusal = false;  // also counts refused gap episodes when the budget is exhausted
-  bool holds_checks_off = true;       // delays the next check after one without a confirmation
-  // The first spot measurement also requires rest if the period was changed.
+  u8 sure = 21;                       // minimum confidence (of 255) of a reading that ends a gap
+  bool counts_every_refusal = false;  // also counts a gap episode as refused when the budget is exhausted
+  bool holds_checks_off = true;       // delays the next check after one that has not confirmed the event
+  // If the host has changed the period, the next spot measurement still requires that the wrist rests.
   bool first_spot_needs_rest = false;
-  bool prefers_sure_readings = false;  // instead of high ones, in the report of a confirmed check
-  bool tells_budget_always = false;    // also reports the budget of checks if a check has not used it
+  // A confirmed check reports the readings with the highest confidence instead of the highest rate.
+  bool prefers_sure_readings = false;
+  // Reports the budget for checks after every check, not only after those that use it.
+  bool tells_budget_always = false;
 };
 extern const SchedulerManner kSchedulerManner;

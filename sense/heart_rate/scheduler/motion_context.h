@@ -4,7 +4,7 @@
 #include "sense/accelerometer/motion_events.h"
 
 #pragma pack(push, 1)
-// Values with which the host replaces those of the processor.
+// Values by which the host replaces the processor's values.
 struct MotionOverride {
   u64 last_event;
   u32 state;
@@ -22,7 +22,8 @@ class MotionContext {
   CounterOverride counter_override{};
 
   void push(const MotionEvent& event);
-  float seconds_in_state(bool second) const { return seconds_[second]; }  // during the latest half minute
+  // During the latest half minute; `second` selects one of two groups of motion states.
+  float seconds_in_state(bool second) const { return seconds_[second]; }
   u16 counter_difference() const { return counter_difference_; }
 
  private:

@@ -19,7 +19,7 @@ constexpr HeartRateAlgorithm kAlgorithms[kEpisodeKinds] = {kVarianceArbiter, kTa
                                                            kDrossel,         kDrossel,   kDrossel};
 
 bool is_spot(EpisodeKind kind) { return kind == kTachogramSpot || kind == kDrosselSpot; }
-// Returns the kind of spot measurement that the image has, or continuous measuring if it has none.
+// Returns which spot measurement the host has enabled, or kContinuous if it has enabled none.
 EpisodeKind available_spot(const SchedulerState& state) {
   if (state.has_tachogram_spots) return kTachogramSpot;
   return state.has_drossel_spots ? kDrosselSpot : kContinuous;
@@ -32,7 +32,7 @@ void spend(T& budget, u32 amount) {
 }
 }  // namespace
 
-// Starting and stopping.
+// Start and stop.
 
 void HeartRateScheduler::start() {
   run_ = {};
@@ -62,7 +62,7 @@ void HeartRateScheduler::forget_wear() {
   run_.has_wear = run_.is_gap = false;
 }
 
-// Episodes.
+// The steps of each frame.
 
 HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
   run_.time = source.result ? +source.result->elapsed : source.frame_time;
@@ -106,7 +106,7 @@ void HeartRateScheduler::clear_history_unless_checking() {
 
 bool HeartRateScheduler::step_spot(const Source& source) {
   if (source.kind != run_.kind) return false;
-  const u32 units = run_.kind == kTachogramSpot ? kTachogramRate : 1;  // units per second
+  const u32 units = run_.kind == kTachogramSpot ? kTachogramRate : 1;  // units of `elapsed` per second
   state.spot_measured = static_cast<u16>(state.spot_measured + run_.elapsed - run_.last_elapsed);
   run_.last_elapsed = run_.elapsed;
   run_.is_spot_due = true;
@@ -162,7 +162,7 @@ void HeartRateScheduler::step_check(const Source& source) {
 
 bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
   if (!result) return false;
-  // The arbiter's time restarts after each episode.
+  // The arbiter's time restarts after each episode, so it may be before `forced_since`.
   if (forced.kind && (!run_.forced_since || run_.time < run_.forced_since)) run_.forced_since = run_.time;
   if (state.has_tachogram_spots || state.has_drossel_spots) {
     if (state.resyncs_spots) state.next_spot = std::max<u64>(state.next_spot, run_.last_result);
@@ -176,7 +176,7 @@ bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
   return true;
 }
 
-// Evaluation of continuous results.
+// Evaluation of the results of the continuous measurement.
 
 void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
   run_.is_gap = run_.gaps.judge(result, motion, state.uses_second_state);
@@ -214,7 +214,7 @@ void HeartRateScheduler::keep_result(const ArbiterResult& result) {
   }
   if (check.buffered) {
     heart_rate_history.history_clear();
-    // Limited, since the host can write this value.
+    // the host can write `buffered`, so it may be too large
     const u32 buffered = std::min<u32>(check.buffered, kMostBuffered);
     for (u32 i = 0; i < buffered; ++i) heart_rate_history.telurix_channels_step(buffer_[i]);
     check = {};
@@ -293,7 +293,7 @@ void HeartRateScheduler::request_gap_episode(const ArbiterResult& result) {
   run_.last_budget_report = 0;
 }
 
-// The longer the spot measurement was, the later the next one is due.
+// Determines when the next spot measurement is due: the longer this one was, the later.
 void HeartRateScheduler::telurix_spot_due_advance(u32 measured_seconds) {
   const float hours = static_cast<float>(measured_seconds) / std::max<u16>(spot_timing.deferral_divisor, 1);
   state.next_spot += static_cast<u64>(hours * static_cast<float>(3600 * sensing_second));
@@ -305,11 +305,11 @@ void HeartRateScheduler::telurix_spot_due_advance(u32 measured_seconds) {
   run_.is_spot_due = true;
 }
 
-// Switching.
+// Changes of the algorithm.
 
 void HeartRateScheduler::switch_algorithm() {
   if (optical_alg_switch_request(kHeartRateGroup, kAlgorithms[run_.next], kAlgorithms[run_.kind]) != 0)
-    return;  // try again later
+    return;  // retried with the next frame
   run_.kind = run_.next;
   telurix_episode_begin();
 }
@@ -338,7 +338,7 @@ void HeartRateScheduler::telurix_episode_begin() {
   }
 }
 
-// Functions for the host.
+// Functions that the host's requests call.
 
 void HeartRateScheduler::push(const MotionEvent& event) {
   if (!is_on_) return;
@@ -362,7 +362,7 @@ void HeartRateScheduler::reset() {
   telurix_channel_switch(1, false);
   heart_rate_history.history_clear();
   for (HistoryChannel& channel : heart_rate_history.channels) channel.alert_mode = 1;
-  state = {.allows_checks = state.allows_checks};  // this setting belongs to the host
+  state = {.allows_checks = state.allows_checks};  // the host's setting survives the reset
 }
 
 void HeartRateScheduler::telurix_spot_select(u8 kind) {
@@ -423,7 +423,7 @@ struct BudgetRecord {
 #pragma pack(pop)
 }  // namespace
 
-// `kind`: the episode at the beginning of the step.
+// Sends the records that the host has enabled. `kind` is the episode at the beginning of the step.
 void HeartRateScheduler::send_records(Outcome outcome, EpisodeKind kind) {
   enum Mode : u8 { kWhenItMatters = 1, kAlways = 2 };
   const auto send = [&](BulkRecord type, const auto& record) { telurix_bulk_send(type, run_.time, record); };
