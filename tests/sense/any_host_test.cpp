@@ -47,8 +47,8 @@ class AnyHost {
            (report == kStrict || report == kRing || report == kCrash || report == kTransfer);
   }
 
-  // Sends requests that are usually accepted and change much: modes, an algorithm or gains to be tested, the host's
-  // direct access
+  // Sends requests that are usually accepted and have large effects: changes of modes, tests of an algorithm or of
+  // gains, direct access to chips.
   void ask_for_much() {
     const u8 client = static_cast<u8>(random_() % 28), number = static_cast<u8>(random_() % 16);
     switch (random_() % 8) {

@@ -17,7 +17,8 @@ void LightComparison::fr_druv_light_clear() {
 }
 
 void LightComparison::take(u32 number, const ComparedLight& light) {
-  constexpr u8 kPlaces[kSets * kLights] = {3, 2, 0, 1, 2, 3, 1, 0};  // indices in their sets
+  // Position of each measurement in its set.
+  constexpr u8 kPlaces[kSets * kLights] = {3, 2, 0, 1, 2, 3, 1, 0};
   sets_[number / kLights].lights[kPlaces[number]] = light;
 }
 

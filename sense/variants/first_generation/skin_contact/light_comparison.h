@@ -1,5 +1,5 @@
-// Skin reflects light of all colours in known proportions. Eight measurements in two sets of four show whether the
-// surface under the watch does so, too.
+// Checks whether the surface under the watch reflects light like skin does: with a known proportion between the
+// colours. Two sets of four measurements are compared.
 #pragma once
 #include <array>
 
@@ -8,17 +8,19 @@
 struct ComparedLight {
   s32 lit, dark;
   u16 current;
-  u8 photodiodes, gain;              // a bit for each of the former, whose light adds up
+  // `photodiodes` has a bit for each photodiode that was used; `lit` and `dark` are their sums.
+  u8 photodiodes, gain;
   float model = 0, coefficient = 0;  // from the host's calibration; 0: not calibrated
 
-  float share() const;  // the reflected share of the light; 0: impossible value
+  float share() const;  // the reflected share of the light; 0: the measurement cannot be right
   bool is_calibrated() const { return coefficient != 0; }
 };
 
 struct LightLimits {  // set by the host
   float ratio = 0,
-        calibrated_ratio = 0;  // the latter for lights that it has measured. 0: all ratios are right
-  s32 levels[4] = {};          // of both sets the lowest and the highest; equal ones: any
+        calibrated_ratio = 0;  // for lights that the host has calibrated. 0: any ratio is accepted
+  // Lowest and highest level of the lights with even indices, then of the others; if equal, any level is accepted.
+  s32 levels[4] = {};
   float windows[4] = {};
 };
 
@@ -39,7 +41,7 @@ class LightComparison {
   LightComparison() { fr_druv_light_minmax_reset(); }
   void fr_druv_light_clear();  // clears everything except the extremes
   void fr_druv_light_minmax_reset();
-  // `number`: index of the light, in the order of the codes.
+  // `number`: index of the measurement in the order of its code.
   void take(u32 number, const ComparedLight& light);
 
   // Returns whether gain control should tune these lights again: every other time that they are out of range, if

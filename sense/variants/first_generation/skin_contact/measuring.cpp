@@ -35,7 +35,7 @@ s32 fr_druv_amplitude(s32 first, s32 second) {
   return static_cast<s32>(std::sqrt(square));
 }
 
-// Stops the image with the message `failure` if the chip cannot have sent the sample.
+// Stops the image with the message `failure` if the sample has a type that the chip never sends.
 struct Light {
   s32 lit, dark;
 };

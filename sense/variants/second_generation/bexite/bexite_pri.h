@@ -4,5 +4,6 @@
 
 extern BexiteFrontEnd bexite_pri;
 
-CommStatus bexite_pri_apply();  // writes changed settings: now or, while it measures, between two frames
+// Writes changed settings to the chip: now or, while it measures, between two frames.
+CommStatus bexite_pri_apply();
 CommStatus bexite_pri_reg_read(u16* out, u32 address, u32 count);

@@ -5,7 +5,8 @@
 
 enum BexiteError : u32 {
   kSelectorErrors = 0,  // too much light for a lamp with the external supply
-  kSampleErrors = 1,    // and the next two: one for each kind of error that the chip reports in a sample
+  // The first of three counters, for the three kinds of error that the chip reports in a sample.
+  kSampleErrors = 1,
   kClippedSamples = 5,
   kMissingStops = 6,
   kQueueOverflows = 7,
@@ -27,11 +28,11 @@ enum BexiteError : u32 {
   kStatus1,
   kSupplyCuts,
   kSupplyReturns,
-  kCutTimes,  // by their class, as optical_off_time_class() has them
+  kCutTimes,  // eight counters of supply cuts, by their duration: see optical_off_time_class()
   kQueueRises = kCutTimes + 8,
   kBexiteErrors
 };
 extern Saturating _bexite_pri_error_log[kLoggedErrors];
 extern Saturating bexite_pri_statistics[kBexiteErrors - 2];
 Saturating& bexite_pri_statistic(u32 error);
-void bexite_pri_count(u32 error);  // in the log and in the statistics
+void bexite_pri_count(u32 error);  // adds one to the error's counter in the log and in the statistics

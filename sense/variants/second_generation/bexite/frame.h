@@ -62,7 +62,7 @@ struct bexite_frame_record {
   } resources[kBexiteResources];
   BexiteSample samples[kBexiteSamples];
 
-  // The configuration that the samples were taken with. The third half is the second one again.
+  // The configuration that the samples were taken with. In rows of three, the third value repeats the second half's.
   u8 channels[12][3], pairs[kBexitePairs][3];
   u8 selectors[8], gains[4], marks[kBexiteSelectors];
 };

@@ -31,7 +31,7 @@ bool bexite_samples_are_good(const BexiteFrame& frame) {
   u64 all = 0;
   for (u32 number = 0; number < kBexiteSamples; ++number) all |= bexite_sample(frame, number).word;
   if (!(all & kSuspicious)) return true;
-  constexpr u8 kPlaces[] = {2, 1, 0};  // indices of the three kinds in the log
+  constexpr u8 kPlaces[] = {2, 1, 0};  // which of the log's three sample counters belongs to each error bit
   bool is_bad = false;
   for (u32 number = 0; number < kBexiteSamples; ++number) {
     const BexiteSampleWord sample = bexite_sample(frame, number);

@@ -1,4 +1,4 @@
-// Checks the chip's health by the contents of its frames.
+// Checks the health of the optical front end by the contents of its frames.
 #pragma once
 #include "sense/variants/second_generation/bexite/frame.h"
 

@@ -8,8 +8,9 @@
 bexite_frame_record bexite_record;
 
 namespace {
-u8 kinds[kBexiteResources][2];  // of a half's first and second sample
-u8 slots[kBexiteResources];     // also while a frame has nothing of the second one
+u8 kinds[kBexiteResources][2];  // kinds of the first and the second sample of a half
+// Configured number of slots, even if the latest frame has no samples of the resource.
+u8 slots[kBexiteResources];
 
 u8 kind_of(u32 resource, bool is_second) {
   const auto& measured = bexite_record.resources[resource];

@@ -2,6 +2,6 @@
 #pragma once
 #include "sense/variants/second_generation/bexite/frame.h"
 
-extern bexite_frame_record bexite_record;  // of the latest frame
+extern bexite_frame_record bexite_record;  // the latest frame
 void bexite_pri_frame_parse(const BexiteFrame* frame,
-                            bool refresh);  // null: forgets how many there were
+                            bool refresh);  // null: only restarts the record's count of frames

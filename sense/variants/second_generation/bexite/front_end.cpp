@@ -95,7 +95,7 @@ CommStatus BexiteFrontEnd::checked(bool is_answered) {
   return ok_if(is_answered);
 }
 
-// Sends the host's own commands first, then our changes.
+// Sends the commands that the host has queued, then the changed registers.
 CommStatus BexiteFrontEnd::send_batch() {
   const LockGuard guard(batch.lock);
   bool is_answered = true;

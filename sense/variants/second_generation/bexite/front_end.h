@@ -136,7 +136,8 @@ class BexiteFrontEnd final : public FrontEnd {
   bool has_been_up_ = false;
   bool has_written_ = false;   // changes that no frame has confirmed
   bool apply_is_due_ = false;  // while the host programs the chip directly
-  bool has_seen_one_ = false;  // a frame; the first may be bad, since the chip's state was unknown
+  // Has received a frame. The first one may be bad, since the chip's state was unknown.
+  bool has_seen_one_ = false;
   u32 frames_since_stop_ = 0;
   BexiteFrame received_{};
 };

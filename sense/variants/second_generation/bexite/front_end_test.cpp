@@ -11,7 +11,7 @@
 #include "sense/variants/second_generation/bexite/error_log.h"
 #include "soc/sense/bexite.h"
 
-constinit PinController always_on_pins{{0x3000'0000, soc::Pins::kSize}, {}};  // those of the board
+constinit PinController always_on_pins{{0x3000'0000, soc::Pins::kSize}, {}};  // always-on pins of the board
 
 namespace {
 constexpr soc::Time kPeriod = soc::kSecond * 512 / 32768;

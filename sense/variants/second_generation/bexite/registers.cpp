@@ -36,7 +36,7 @@ CommStatus get(bool exists, const ChipField& field, u8* value) {
 void move_second_channels(u32 from, u32 to) {
   const u32 count = bexite_regs.get(kBexiteSlotCount[1]);
   for (u32 i = 0; i < count; ++i) {
-    // In the order in which no channel is overwritten before it has moved.
+    // Begins at the end towards which the channels move, so that no channel is overwritten before it has moved.
     const u32 slot = to > from ? count - 1 - i : i;
     for (u32 half = 0; half < kBexiteHalves && from + slot < kBexiteChannels; ++half)
       ignore(bexite_pri_set_channel_field(to + slot, half,

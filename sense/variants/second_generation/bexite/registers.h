@@ -1,7 +1,8 @@
-// The registers of the optical front end. Two resources measure beside each other, with up to eight and four slots; in
-// each slot, two halves of the photodiodes see light.
+// The registers of the optical front end. Its two resources measure at the same time, the first with up to eight slots
+// and the second with up to four. Each slot measures two halves of the photodiodes.
 //
-// What is set here goes to the chip with the next flush. It fails if the value or its place does not exist.
+// The setters change a copy of the registers, which the next flush writes to the chip. They fail if the value is out of
+// range or the slot, channel or lamp does not exist.
 #pragma once
 #include <array>
 
@@ -26,7 +27,7 @@ constexpr ChipField kBexiteSlotCount[] = {{0, 0xAF, 0, 4}, {0, 0xCF, 0, 3}};
 constexpr ChipField kBexiteSampleMode[] = {{0, 0xAF, 12, 2}, {0, 0xCF, 12, 2}};  // 2: both halves
 constexpr ChipField kBexiteMode[] = {{0, 0xAF, 8, 2}, {0, 0xCF, 8, 1}};
 
-// Fields that lie four to a register, two halves each.
+// Some registers hold four fields: both halves of two slots or channels.
 constexpr ChipField bexite_halves(u32 first, u32 index, u32 half) {
   return {0, static_cast<u8>(first + index / 2), static_cast<u8>(8 * (index % 2) + 4 * !!half), 3};
 }

@@ -92,7 +92,8 @@ IoStatus set_mode(const u8& mode) {
   return mode > 1 ? IoStatus::bad_argument : done(bexite_pri_set_mode_preset(resource, mode));
 }
 
-// Settings with several values, one after the other. Values before the first invalid one stay set.
+// Settings with several values, which are read or written one after the other. If a value is invalid, those before it
+// stay set.
 using Getter = CommStatus (*)(u32 place, u8* value);
 using Setter = CommStatus (*)(u32 place, u32 value);
 template <Getter getter, u32 count>

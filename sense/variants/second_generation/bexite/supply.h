@@ -1,12 +1,12 @@
-// The chip's pins. Some lamps have an external supply, which is on while they measure. If they see too much light, the
-// supply is cut until it is requested again.
+// The pins of the optical front end. Some lamps have an external supply, which is on while they measure. If they cause
+// too much light, the supply is cut until it is requested again.
 #pragma once
 #include "sense/front_ends/saturation_history.h"
 #include "sense/platform/comm_status.h"
 
 struct BexiteSupply {
   bool is_held;       // the host drives the supply's pins itself
-  bool kick_is_held;  // and only the host may restore the supply
+  bool kick_is_held;  // only the host may restore the supply after a cut
   bool is_allowed = true;
   bool is_monitored;
   bool is_cut_when_saturated;
@@ -14,19 +14,22 @@ struct BexiteSupply {
 };
 extern BexiteSupply bexite_supply;
 
-CommStatus bexite_pri_reset_line_set(u32 selector, u32 level);  // 1: the second one, which only the host uses
+// `selector` 1: a second reset line, which only the host uses; others: the chip's reset line.
+CommStatus bexite_pri_reset_line_set(u32 selector, u32 level);
 CommStatus bexite_pri_line45_set(u32 level);
 CommStatus bexite_pri_line103_set(u32 level);
 CommStatus bexite_pri_line103_get(u8* level);
 CommStatus bexite_pri_strobe_set(u32 level);
-CommStatus bexite_pri_line53_set(
-    u32 mode);  // 0: the chip's own, and we watch the light; 1: as 2, and the supply is back
-void bexite_pri_pending_service();     // call before every write to the chip
-CommStatus bexite_pri_kick(u32 mode);  // as line 53
+// 0: the chip drives the line, and the light is monitored; 1: restores the supply and drives the line high; 2: only
+// drives the line high.
+CommStatus bexite_pri_line53_set(u32 mode);
+void bexite_pri_pending_service();  // call before every write to the chip
+// Restores the supply after a cut; `mode` as for bexite_pri_line53_set().
+CommStatus bexite_pri_kick(u32 mode);
 // Mode 0 measures regardless of saturation, 1 cuts the supply when there is too much light, 2 only reports that.
 CommStatus bexite_pri_set_run_state(u8 mode);
 
-// Called for each frame: whether lamps with the external supply have seen too much light.
+// Call for each frame. `is_saturated`: lamps with the external supply have caused too much light.
 void bexite_pri_watch_light(bool is_saturated);
 void bexite_pri_burst_clear();
 u32 bexite_pri_burst_total();

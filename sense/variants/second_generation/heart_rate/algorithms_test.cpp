@@ -79,7 +79,7 @@ TEST_F(SecondGeneration, SpotCaptureUsesTheSelectedPhotodiode) {
     ferrane_settings.contact.second_photodiode = second;
     Wrist wrist(64);
     EXPECT_EQ(start(drossel, wrist), scan << 32 | 4);
-    wrist.context.enabled = 1 << 15;  // medians
+    wrist.context.enabled = 1 << 15;  // requests medians
     wrist.run(drossel, 2);
     ASSERT_EQ(reports.size(), 8u);
     const auto& block = reports.back();
@@ -94,7 +94,7 @@ TEST_F(SecondGeneration, SpotCaptureUsesTheSelectedPhotodiode) {
   }
 }
 
-TEST_F(SecondGeneration, TachogramAndBandPassStreamFindTheirLights) {
+TEST_F(SecondGeneration, TachogramAndBandPassStreamReportFromTheirOwnLights) {
   Wrist wrist(64);
   wrist.pulse.beats_per_minute = 90;
   EXPECT_EQ(start(tachogram, wrist), u64{32} << 32 | 4);

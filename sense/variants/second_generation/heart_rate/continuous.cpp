@@ -1,4 +1,4 @@
-// Drossel in the optical table: it runs in the continuous mode.
+// Connects Drossel, the continuous heart-rate algorithm, to the optical core.
 #include "sense/variants/second_generation/heart_rate/continuous.h"
 
 #include <new>
@@ -19,14 +19,14 @@ namespace {
 constexpr ChannelCodes kChannels[] = {{4}, {5}};  // both halves of one measurement
 
 AlgorithmRun run(kOutcomeRuns, true);
-bool restart_is_due;            // requested by the host; only the frames' thread may access the algorithm
-DrosselHeartRate::Times times;  // for the host, also while the algorithm is idle
+bool restart_is_due;  // requested by the host; only the thread that processes frames may access the algorithm
+DrosselHeartRate::Times times;  // kept for the host while the algorithm is idle
 
 // The state of a measurement, from its start to its stop
 struct Measurement {
   DrosselHeartRate* algorithm = nullptr;  // in the arena
-  bool was_faulty = true;                 // the last frame
-  u16 rate = 0;                           // that was noted last
+  bool was_faulty = true;                 // whether the last frame was faulty
+  u16 rate = 0;                           // the light's rate in the last good frame
 } measurement;
 
 u32 drossel_hr_configure(optical_alg_requirement* needs, u8) {

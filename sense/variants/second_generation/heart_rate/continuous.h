@@ -7,4 +7,5 @@ DrosselHeartRate::Times drossel_times();
 void drossel_restart();   // with the current tables
 void drossel_hr_reset();  // with the default tables
 
-extern u16 drossel_table_uses[DrosselBeats::kTables];  // for five minutes each
+// For each filter table, the number of five-minute windows that ended with it.
+extern u16 drossel_table_uses[DrosselBeats::kTables];

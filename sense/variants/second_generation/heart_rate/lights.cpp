@@ -4,7 +4,7 @@
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/variants/second_generation/heart_rate/faults.h"
 
-// A sample's code is twice its measurement, and one more for the second half.
+// A sample's code is 2 * measurement, plus 1 for the second half of the photodiodes.
 namespace {
 constexpr ChannelCodes kTachogramCodes[] = {{8}, {11}, {12}, {15}};
 constexpr ChannelCodes kBandPassCodes[] = {{8}, {26}};
@@ -27,7 +27,8 @@ constexpr AlgorithmLights lights(std::span<const ChannelCodes> channels, u64 sca
 constexpr AlgorithmLights kSpotLights = lights(kSpotCodes, 0x2000),
                           kTurnedSpotLights = lights(kTurnedSpotCodes, 0x1000);
 
-const AlgorithmLights* spot_lights = &kTurnedSpotLights;  // for the way the watch was worn when Drossel began
+// Chosen when Drossel starts, by the side on which the watch is worn.
+const AlgorithmLights* spot_lights = &kTurnedSpotLights;
 
 constexpr u8 kUnknownSide = 2;
 }  // namespace

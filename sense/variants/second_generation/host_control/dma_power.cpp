@@ -21,8 +21,8 @@ namespace {
 u32 votes[kDmaPowerClients], on_count;
 _ksq_lock voting;  // also held while waiting for the answer
 _ksq_semaphore answered;
-bool is_attached;  // to the link over which the always-on processor answers
-bool is_linked;    // this link has been open at least once
+bool is_attached;  // a handler is attached to the link over which the always-on processor answers
+bool is_linked;    // the link has been open at least once
 
 _ksq_lock telling;  // guards the flags below
 bool is_wanted, is_told, awaits_answer;
@@ -76,7 +76,7 @@ void link_opened() {
   tell();
 }
 
-// Waits for the answer, which may get lost. The always-on processor counts requests, so the request is not repeated:
+// Waits for the answer, which may get lost. The always-on processor counts requests, so a lost one is not repeated:
 // after `kPatience`, the power is assumed to be as requested. A refused request is repeated until it is granted, since
 // nothing can be copied without power.
 void await_answer() {

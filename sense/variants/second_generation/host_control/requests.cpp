@@ -1,4 +1,4 @@
-// The requests that only the second generation's own device answers, or answers differently.
+// The host's requests that only the second generation answers, or answers differently from the first.
 #include <atomic>
 
 #include "sense/platform/devices.h"
@@ -11,7 +11,7 @@
 #include "sense/variants/second_generation/host_control/dma_power.h"
 
 namespace {
-// The line that signals the host that there is data for it, unless the host wants notices.
+// This line tells the host that there is data for it, unless the host wants notices.
 PowerDomain& host_line() { return power_domains[kFirstDomain]; }
 constexpr bool kAtOnce = true;
 std::atomic<bool> is_released_once;

@@ -1,14 +1,15 @@
-// Combines the requests of all algorithms to the front end. Each of the chip's resources is programmed for its group,
-// and the settings are in force once a frame reports them.
+// Combines the requests of all algorithms and programs the front end for them. The settings of each of the chip's two
+// resources are in force once a frame confirms them.
 #pragma once
 #include "sense/optical/arbiter.h"
 #include "sense/variants/second_generation/optical/request_keys.h"
 
-// Applies the algorithm's requirements in this mode. Returns whether a frame will confirm them.
+// Applies the algorithm's requirements in this mode. Returns whether the caller has to wait for a frame that confirms
+// them.
 bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key);
 
 void hw_arbiter_collect_keys(ResourceRequest* request, u32 resource);
-// Raises the request's frequency and slots to the largest ones of the list's algorithms.
+// Raises the frequency and the number of slots in `request` to the largest ones that an algorithm of the list needs.
 void hw_arbiter_collect_max(u8 group, ResourceRequest* request, u32 resource, u8 list);
 u32 hw_arbiter_apply(u32 resource);  // 1: cannot be programmed now
 void hw_arbiter_apply_all();

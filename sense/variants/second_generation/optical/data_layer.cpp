@@ -14,7 +14,7 @@
 namespace {
 constexpr u8 kPimbo = 7;
 constexpr u32 kResting =
-    1 << 4 | 1 << 7 | 1 << 9 | 1 << 12 | 1 << 14;  // algorithms that may ask for no frames
+    1 << 4 | 1 << 7 | 1 << 9 | 1 << 12 | 1 << 14;  // algorithms that may run without frames of their own
 
 struct GroupFlags {
   u16 begins, ends;  // FrameStatus
@@ -138,7 +138,7 @@ void hw_arbiter_clear_all() {
 }
 
 void optical_dal_process(SecondOpticalFrame* frame) {
-  enum : u8 { kHasMore = 1, kWholeFrame = 2 };  // than algorithms look at
+  enum : u8 { kHasMore = 1, kWholeFrame = 2 };  // more measurements than the algorithms use
   const u32 own_number = frame->sample_section.number;
   if (!(frame->sample[0].status & kFrameIsReplayed)) frame->context_section.number = context_number++;
   constexpr u64 kForGainControl = u64{3} << 41;

@@ -1,6 +1,6 @@
 #include "sense/optical/features/features.h"
 
-// For each measurement, the half that the algorithm uses. The measurements may depend on how the watch is worn.
+// The samples from which each profile computes its features. Some measurements depend on how the watch is worn.
 constinit const FeatureProfile kFeatureProfiles[] = {
     {kFrameBeginsHeartRate,
      kFrameEndsHeartRate,

@@ -26,7 +26,7 @@ u16 flags_of(const BexiteSample& sample, BexiteSampleWord word) {
 struct SamplePlan {
   OpticalSample sample;
   u16 code;
-  u8 first, second;  // indices of the chip's samples, relative to the resource's first one
+  u8 first, second;  // indices of the chip's samples, counted from the resource's first sample
 };
 struct ResourcePlan {
   bool is_known;

@@ -35,9 +35,9 @@
 
 namespace {
 FrameQueue<SecondOpticalFrame, 50> frames;
-bool heart_rate_runs, skin_runs;  // from a mode's first frame to its last one
+bool heart_rate_runs, skin_runs;  // from a mode's first frame to its last frame
 
-// Frames are counted from the first mode on.
+// Restarts the frame numbers when the first mode begins.
 void note_modes(u32 flags) {
   const bool begins = flags & (kFrameBeginsHeartRate | kFrameBeginsFerrane);
   if (begins && !heart_rate_runs && !skin_runs) {
@@ -118,7 +118,7 @@ void ask_for_gain_control() {
       agc_clients() >> kPimboClient & 1 ? agc_client_key(kPimboClient, optical_shared_rate()) : 0;
 }
 
-u32 pending_flags;  // of switches that began between two frames
+u32 pending_flags;  // FrameStatus flags of switches that began between two frames
 
 void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;

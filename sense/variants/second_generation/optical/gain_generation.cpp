@@ -19,7 +19,7 @@ constexpr AgcSettings kAtSkin = [] {
   return settings;
 }();
 
-// Both halves of each measurement.
+// The gains that each client tunes: both halves of each of its measurements.
 constexpr u8 kContinuousGains[] = {8, 9}, kBandPassGains[] = {16, 17, 52, 53},
              kTachogramGains[] = {16, 17, 20, 21, 24, 25, 28, 29},
              kSpotGains[] = {16, 17, 52, 53, 60, 61, 64, 65}, kQuickSkinGains[] = {44, 45},

@@ -54,7 +54,7 @@ float power_of(u32 measurement, u32 current, u32 rate_class) {
          static_cast<float>(agc_rate(rate_class));
 }
 
-// The result for a measurement that saw this light. With the same light, a new search would have the same result.
+// The light for which a measurement was last judged. With the same light, a new search would have the same result.
 struct Seen {
   float dark, light;
   u8 current;

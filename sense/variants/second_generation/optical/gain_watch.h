@@ -5,8 +5,8 @@
 
 // Compares the choice of gain control with the settings in force.
 struct GainJudgement {
-  float power = 1, light = 1;  // ratios
-  bool differs = false;        // in a gain or a rate
+  float power = 1, light = 1;  // chosen value divided by the value in force
+  bool differs = false;        // whether a chosen gain or rate differs from the one in force
 };
 
 #pragma pack(push, 1)

@@ -1,5 +1,5 @@
-// Writes single settings of the front end, by measurement. They are written only while the chip may be programmed; the
-// next frames show whether they are in force.
+// Sets the lamp, level and gain of single measurements of the front end. The settings are written only while the chip
+// may be programmed; the next frames show whether they are in force.
 #pragma once
 #include "common/types.h"
 

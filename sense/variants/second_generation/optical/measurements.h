@@ -10,7 +10,7 @@ u32 hal_tslot(u32 measurement);  // an unknown measurement stops the image
 u32 hal_lamp(u32 measurement);
 
 constexpr u32 kHeartPatterns = 11, kSkinPatterns = 4;
-// empty: the resource measures nothing in this pattern.
+// Returns an empty list if the resource measures nothing in this pattern.
 std::span<const u8> hal_pattern(u32 resource, u32 pattern);
 
 // A sample's code contains its measurement and the half of the photodiodes.

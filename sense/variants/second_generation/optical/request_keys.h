@@ -10,10 +10,11 @@ struct ResourceRequest {
 };
 void hw_arbiter_key_decode(ResourceRequest* request, u64 key);  // an unknown frequency stops the image
 
-// Return the pattern of measurements for the combined keys of a resource.
+// Return the pattern that makes all measurements in the resource's combined keys.
 u32 hw_arbiter_pattern_of(u64 key);  // of the first resource
 u32 skin_pattern_of(u64 key);        // of the second resource
 
-// Owners that share frames get them at the highest frequency that any of them requests; 0: no frames requested.
+// Groups of bits in a key. Owners that share frames get them at the highest frequency that any of them requests; 0: no
+// frames requested.
 enum RateOwners : u32 { kHeartRateKeys = 0xF, kSkinKeys = 0x10, kPimboKeys = 0x1C0 };
 u32 highest_frequency(u64 key, u32 owners);

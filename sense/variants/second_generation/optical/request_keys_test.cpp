@@ -13,15 +13,15 @@ TEST(RequestKeys, SelectFrequencyAndMeasurements) {
     u64 key;
     u32 frequency, slots, pattern;
   } kCases[] = {
-      {scan(32) | scan(38), 0, 0, 0},        // both idle
-      {scan(33) | 1, 8, 1, 5},               // the heart rate, continuously
+      {scan(32) | scan(38), 0, 0, 0},        // both resources idle
+      {scan(33) | 1, 8, 1, 5},               // continuous heart rate
       {scan(37) | 4, 64, 5, 4},              //
       {scan(37) | 8, 256, 5, 4},             //
-      {scan(44) | 8, 256, 3, 2},             // the two sides of the wrist
-      {scan(45) | 8, 256, 3, 3},             //
-      {scan(42) | 1 << 8, 256, 7, 4},        // gain control's, alone
-      {scan(42) | scan(44) | 8, 256, 3, 8},  // and with an algorithm, whose slots are the first ones
-      {scan(46) | 1 << 4, 8, 2, 0},          // the skin
+      {scan(44) | 8, 256, 3, 2},             // watch worn on one side of the wrist
+      {scan(45) | 8, 256, 3, 3},             // watch worn on the other side
+      {scan(42) | 1 << 8, 256, 7, 4},        // gain control alone
+      {scan(42) | scan(44) | 8, 256, 3, 8},  // gain control and an algorithm, whose slots come first
+      {scan(46) | 1 << 4, 8, 2, 0},          // skin contact
   };
   for (const auto& [key, frequency, slots, pattern] : kCases) {
     SCOPED_TRACE(key);
@@ -37,7 +37,7 @@ TEST(RequestKeys, SelectFrequencyAndMeasurements) {
 }
 
 TEST(RequestKeys, OwnersGetTheirHighestRequestedFrequency) {
-  constexpr u64 kBoth = scan(33) | 1 | scan(42) | 1 << 8;  // the heart rate, continuously, and gain control
+  constexpr u64 kBoth = scan(33) | 1 | scan(42) | 1 << 8;  // continuous heart rate and gain control
   EXPECT_EQ(highest_frequency(kBoth, kHeartRateKeys), 8u);
   EXPECT_EQ(highest_frequency(kBoth, kHeartRateKeys | kPimboKeys), 256u);
   EXPECT_EQ(highest_frequency(1 | 8, kHeartRateKeys), 256u);

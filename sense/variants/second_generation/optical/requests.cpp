@@ -5,7 +5,8 @@
 #include "sense/variants/second_generation/optical/arbiter.h"
 
 namespace {
-// Whether the arbiter still programs the front end. Unlike in the first generation, there is no choice of photodiodes.
+// The host's view of the arbiter: which pattern is in force, and whether the host has suspended the arbiter. Unlike in
+// the first generation, the host cannot choose photodiodes.
 struct [[gnu::packed]] ArbiterState {
   u16 pattern;
   u8 choices;

@@ -10,7 +10,7 @@
 u8 contact_ratio = 85;
 
 namespace {
-constexpr u16 kFirstHalf = 1, kOtherHalves = 2 | 3;  // of the photodiode
+constexpr u16 kFirstHalf = 1, kOtherHalves = 2 | 3;  // parts of the photodiode
 constexpr u16 kQuickCodes[] = {22, 23};
 
 enum SampleType : u8 { kFirstType = 9, kLit = 10, kDark = 11, kModulated = 12, kLastType = 14 };

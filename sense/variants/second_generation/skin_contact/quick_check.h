@@ -55,7 +55,7 @@ class QuickCheck {
   bool is_first_look_ = true, has_tuned_ = false, has_record_ = false;
   u16 without_good_ = 0;
   std::array<u32, 4> differences_{};
-  std::array<u32, 12> averages_{};  // the newest come last
+  std::array<u32, 12> averages_{};  // the newest entry comes last
   u32 difference_count_ = 0, average_count_ = 0;
   u32 reference_ = 0;
   u8 low_averages_ = 0, reason_ = kNothing;

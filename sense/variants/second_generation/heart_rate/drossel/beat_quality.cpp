@@ -68,7 +68,7 @@ void insertion_sort_f32(u32 count, float* list) {
 
 float drossel_percentile(std::span<const float> sorted, float fraction) {
   const float position = static_cast<float>(sorted.size()) * fraction, nearest = std::round(position);
-  const float weight = 0.5f + (position - nearest);  // of the next entry
+  const float weight = 0.5f + (position - nearest);  // weight of the entry after `nearest`
   const auto entry = [&](float number) {             // numbered from 1
     const float last = static_cast<float>(sorted.size());
     return sorted[static_cast<u32>(std::clamp(number, 1.f, last)) - 1];

@@ -7,14 +7,15 @@
 #include "sense/variants/second_generation/heart_rate/drossel/beats.h"
 
 void insertion_sort_f32(u32 count, float* list);
-float drossel_percentile(std::span<const float> sorted, float fraction);  // between entries
+float drossel_percentile(std::span<const float> sorted, float fraction);  // interpolates between entries
 
 struct BeatQuality {
   u32 heart_rate;
-  s32 confidence;    // percent
-  float regularity;  // of the peaks: every second one may be another kind
-  float spread;      // of the peaks
-  float score;       // combines both; the higher it is, the more likely the peaks are beats
+  s32 confidence;  // percent
+  // How alike even and odd peaks are: if every second peak is different, it may not be a beat.
+  float regularity;
+  float spread;  // of the peaks
+  float score;   // combines both; the higher it is, the more likely the peaks are beats
 };
 
 // Sorts the valid intervals; zeros follow them. Returns nothing if there are too few.

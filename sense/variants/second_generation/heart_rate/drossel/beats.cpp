@@ -47,7 +47,8 @@ bool DrosselBeats::step(float sample) {
   ++since_beat_;
   peak_ = std::max(peak_, output);
   if (before <= 0 || output >= 0 || since_beat_ <= kShortest) return false;
-  const float behind = before / (before - output);  // the last sample
+  // Position of the zero crossing between the last two samples.
+  const float behind = before / (before - output);
   put_first(intervals_, since_beat_ + behind);
   put_first(peaks_, peak_);
   since_beat_ = -behind;

@@ -1,5 +1,5 @@
-// Detects heartbeats in light that is measured eight times a second: the output of a filter shaped like the pulse is
-// largest at a pulse, and crosses zero after it.
+// Detects heartbeats in light that is measured eight times a second. A filter shaped like the pulse has its largest
+// output at a beat; the zero crossing that follows marks the beat.
 #pragma once
 #include <array>
 
@@ -14,8 +14,8 @@ class DrosselBeats {
   void use_table(u32 table) { table_ = table; }  // tables are ordered from slow to quick pulses
   u32 table() const { return table_; }
 
-  // Newest first; 0: no more entries.
-  const std::array<float, kKept>& intervals() const { return intervals_; }  // samples
+  // The newest entry comes first; a zero ends the list.
+  const std::array<float, kKept>& intervals() const { return intervals_; }  // in samples
   const std::array<float, kKept>& peaks() const { return peaks_; }
 
  private:
@@ -27,9 +27,9 @@ class DrosselBeats {
   u32 table_ = 1;
   bool has_baseline_ = false;
   float baseline_ = 0, last_light_ = 0;
-  float samples_[2] = {}, filtered_[2] = {};  // the last ones
+  float samples_[2] = {}, filtered_[2] = {};  // the latest two values of each
   std::array<float, kTaps> pulse_{};          // the newest comes last
   float last_output_ = 0, peak_ = 0;
-  float since_beat_ = 0;  // samples
+  float since_beat_ = 0;  // in samples
   std::array<float, kKept> intervals_{}, peaks_{};
 };
