@@ -115,7 +115,7 @@ TEST_F(BexiteTest, RestartsAfterEveryKindOfFailure) {
   }
 }
 
-// Lamps with a power supply of their own lose it when there is too much light, until the host enables it again.
+// Some lamps have their own power supply. It is cut when there is too much light, until the host enables it again.
 TEST_F(BexiteTest, CutsTheLampSupplyInTooMuchLight) {
   constexpr u32 kLamps = 45, kSupply = 103;
   constexpr u8 kGreen = 4;
@@ -211,7 +211,8 @@ TEST_F(BexiteTest, AppliesRegisterWritesAndSettingsInOrder) {
   EXPECT_EQ(machine.optical_front_end->get(0, kRegister), 512u);
 }
 
-// If the changes do not fit, the host's own commands are dropped, but settings are applied later.
+// If the changes do not fit into one list of commands, the host's own commands are dropped, but settings are applied
+// later.
 TEST_F(BexiteTest, RefusesMoreChangesThanFitAtOnce) {
   constexpr u8 kRegisters = 92, kPeriodRegister = 0xB0;
   Bytes range{0, kRegisters};

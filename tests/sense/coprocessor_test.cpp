@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72
-// The second sensing coprocessor, and the device behind it that the host reaches through the first coprocessor.
+// Tests the second sensing coprocessor, and the device behind it that the host reaches through the first coprocessor.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -83,8 +83,8 @@ TEST_F(SecondCoprocessorTest, StopsTheImageIfItDoesNotStart) {
   EXPECT_EQ(stop_message(), "[WQN]: control endpoint timeout");
 }
 
-// Only the second coprocessor restarts, while messages are in transit in both directions.
-TEST_F(SecondCoprocessorTest, CanRestartAlone) {
+// The second coprocessor restarts while messages are in transit in both directions; the first one continues to run.
+TEST_F(SecondCoprocessorTest, ContinuesToAnswerAfterItRestartsAlone) {
   boot();
   constexpr u8 kShortReport = 207;
   const Bytes report{0x42, 1, 2, 3};
@@ -99,7 +99,7 @@ TEST_F(SecondCoprocessorTest, CanRestartAlone) {
   }
 }
 
-TEST_F(SecondCoprocessorTest, CrashesTheFirstCoprocessorToo) {
+TEST_F(SecondCoprocessorTest, RequestedCrashStopsTheFirstCoprocessorToo) {
   boot();
   host.send_packet(0x11, kComm, 1, {kHidSet, 0, 2, 0, 0, 0, 0, 0, 0x93, 1});
   EXPECT_EQ(stop_message(), "the second sensing coprocessor was told to crash");

@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx74
-// The crown is turned, and the host and the always-on processor receive reports about it.
+// Turns the crown, and checks the reports about it to the host and to the always-on processor.
 #include "host/sense/crown.h"
 
 #include <gtest/gtest.h>
@@ -211,7 +211,7 @@ TEST_F(CrownTest, ProcessorSleepsWhileWaitingForATurn) {
   EXPECT_GT(sleeps(), before);
 }
 
-// Frames in quick succession, before which the sensor rests, do not count towards any rate.
+// Before frames in quick succession the sensor is idle, so they do not count towards any rate.
 TEST_F(CrownTest, CountsFramesPerRate) {
   const auto frames_at = [&](u32 place) {
     return host::value_at<u32>(host.get(kMerva, kUseStatistics).data, 8 * place);
@@ -243,7 +243,7 @@ TEST_F(CrownTest, SendsImagesWhileTheHostDrivesTheSensor) {
       images.push_back(host::value_at<MervaImageReport>(report.bytes, 0));
   };
   rest(0.5);
-  host.get(kMerva, kImages);  // the answer also delivers the pending reports
+  host.get(kMerva, kImages);  // the answer also delivers reports that are still pending
   rest(0.01);
   ASSERT_FALSE(images.empty());
   for (const auto& record : images[0].records) {

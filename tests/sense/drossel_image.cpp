@@ -1,5 +1,5 @@
 // image: APPLICATION sense/variants/second_generation/heart_rate/drossel sense/heart_rate/results KERNEL release
-// The second generation's heart-rate algorithm on the core itself.
+// Runs the second generation's heart-rate algorithm on the simulated core.
 #include <cmath>
 
 #include "sense/variants/second_generation/heart_rate/drossel/heart_rate.h"

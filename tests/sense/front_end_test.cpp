@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72
-// The optical front end of the first generation, driven directly by the host.
+// Tests the optical front end of the first generation, which the host drives directly.
 #include <gtest/gtest.h>
 
 #include "host/sense/machine.h"
@@ -26,7 +26,7 @@ struct FrontEndTest : testing::Test {
   u32 error(u32 number) { return host::value_at<u32>(get(0x6C), 4 * number); }
   u32 sent_reports() { return host::value_at<u32>(get(0xA0), 12); }
 
-  // Measures frames of one slot, 64 times a second.
+  // Starts measuring with one slot, 64 times a second.
   void measure() {
     set(0x33, {0, 2});
     set(0x52, {0, 255});

@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72
-// The heart rate of a simulated wrist, as reported to the host.
+// Checks the heart rate that the firmware reports for a simulated wrist.
 #include "host/sense/heart_rate.h"
 
 #include <gtest/gtest.h>
@@ -98,7 +98,7 @@ TEST_F(HeartRateTest, RejectsInvalidSettings) {
     u8 report;
     Bytes data;
     IoStatus status;
-    Bytes then;  // the value that the report returns afterwards, or its beginning
+    Bytes then;  // expected beginning of the report's value afterwards
   } kCases[] = {
       {kMode, {14}, IoStatus::bad_argument, {0}},
       {kMode, {3}, IoStatus::not_permitted, {0}},

@@ -1,5 +1,6 @@
 // needs: images/sensefw_wx74
-// The second generation accesses its host's memory through a DMA controller that the always-on processor powers.
+// The second generation copies data to and from the host's memory with a DMA controller, which the always-on processor
+// powers. These tests check its power requests, and what happens if answers are lost or requests refused.
 #include <gtest/gtest.h>
 
 #include "host/sense/machine.h"
@@ -82,7 +83,7 @@ TEST_F(HostControlTest, ContinuesAfterALostAnswer) {
   EXPECT_EQ(always_on.lost_answers, 0u);
 }
 
-// The motion stream is stopped even if the answer that confirms its start was lost.
+// When the host ends the mode, the motion stream stops even if the answer that confirmed its start was lost.
 TEST_F(HostControlTest, StopsMotionAfterALostAnswer) {
   EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
   machine.session.run_for(50 * soc::kMillisecond);

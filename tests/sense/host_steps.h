@@ -1,5 +1,5 @@
-// What a host and its wearer may do to a watch at any moment, as steps that can be drawn at random, written down and replayed.
-// Each step is a line, with numbers in hexadecimal except for the pause behind it:
+// Steps that a host and its wearer may perform on a watch at any moment. They can be chosen at random, printed and
+// replayed. Each step is a line; numbers are hexadecimal, except for the pause that follows the step:
 //
 //   ask set telurix 00 06 pause 1500 us       waits for the answer
 //   send get kelsund 20 pause 12 us           does not wait
@@ -90,7 +90,7 @@ struct HostStep {
   enum Kind { ask, send, event } kind;
   HidMessageType type = kHidGet;
   CommInterface interface = kComm;
-  host::SensingHost::Bytes report;  // its number and data
+  host::SensingHost::Bytes report;  // the report's number and data
   const WatchEvent* what = nullptr;
   u64 argument = 0;
   soc::Time pause = 0;
@@ -100,7 +100,8 @@ struct HostStep {
 
 inline void HostStep::perform(host::SensingMachine& machine) const {
   host::SensingHost& host = machine.host;
-  const bool has_device = interface == kComm || host.devices.contains(interface);  // others do not answer
+  // Absent devices do not answer.
+  const bool has_device = interface == kComm || host.devices.contains(interface);
   if (kind == event) what->happen(machine, argument);
   if (kind == ask && has_device) host.ask(interface, type, report);
   if (kind == send) {
@@ -158,13 +159,13 @@ struct HostSetting {
   host::SensingHost::Bytes value;
 };
 
-// Draws steps that change much, with pauses between microseconds and seconds.
+// Generates random steps that have large effects, with pauses between microseconds and seconds.
 class StepGenerator {
  public:
   StepGenerator(u32 seed, const std::vector<HostSetting>& settings) : random_(seed), settings_(settings) {}
 
-  // Modes of all devices, settings with some wrong bytes, tests of algorithms and of gain control, the host's own access to
-  // the chips, and everything that may happen to the watch.
+  // Steps of all kinds: modes of all devices, settings with some wrong bytes, tests of algorithms and of gain control,
+  // direct access to the chips, and events such as restarts of chips.
   std::vector<HostStep> any(std::size_t count) {
     std::vector<HostStep> steps;
     while (steps.size() < count) {
@@ -178,7 +179,8 @@ class StepGenerator {
     return steps;
   }
 
-  // Modes, the requests that begin and end episodes in them, and some restarts of chips, most of them in quick succession.
+  // Modes, requests that begin and end episodes (short additional measurements), and some restarts of chips. Most steps
+  // follow each other quickly.
   std::vector<HostStep> modes(std::size_t count) {
     std::vector<HostStep> steps;
     while (steps.size() < count) {
@@ -261,7 +263,7 @@ class StepGenerator {
     if (one_of(20)) report.pop_back();
     return set(setting.interface, report);
   }
-  // The last kind begins an episode of the slow measurements, which takes 25 s.
+  // The last kind starts an episode of the slow measurements, which takes 25 s; the others are short.
   static constexpr u32 kShortTests = 6;
   HostStep test_something(u32 kinds) {
     switch (below(kinds)) {

@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
-// The sensing firmware and its host over the dock channel.
+// Tests the communication between the sensing firmware and its host over the dock channel.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -51,7 +51,7 @@ TEST_F(SensingHostTest, SendsThroughARingInTheHostsMemory) {
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
 }
 
-// The FIFO is full, and a packet has been sent only in part.
+// When the ring is set up, the FIFO is full and ends with the first part of a packet.
 TEST_F(SensingHostTest, FinishesAPacketBeforeSwitchingToTheRing) {
   constexpr u8 kLinkCounters = 0x66, kTimebase = 0xD6;
   host.sleep_for(10 * soc::kMillisecond);
@@ -62,7 +62,7 @@ TEST_F(SensingHostTest, FinishesAPacketBeforeSwitchingToTheRing) {
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
 }
 
-// Requests measurements from every device, whatever stopped them before.
+// Requests measurements from every device, even if direct mode or an earlier mode had stopped them.
 void measure_everything(host::SensingHost& host, u32 round) {
   constexpr u8 kMode = 0x00, kAllFrames = 0x05, kDirect = 0x30;
   constexpr u8 kHeartRateModes[] = {6, 1, 7, 5, 15};

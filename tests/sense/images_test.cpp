@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
-// The differences between the images: the devices that they announce, their threads, and the statistics that they keep.
+// Checks how the images differ: the devices that they announce, their threads, and the statistics that they keep.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -29,7 +29,7 @@ std::ostream& operator<<(std::ostream& out, const Device& device) {
 
 struct Image {
   std::string name;
-  std::vector<Device> devices;  // in the order in which they announce themselves
+  std::vector<Device> devices;  // in the order in which the image announces them
   std::vector<Thread> threads;
   std::vector<u32> statistics;  // size in bytes for each interface
 };

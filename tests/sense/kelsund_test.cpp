@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72
-// The auxiliary front end streams its samples to the host and recovers from failures.
+// Tests the first generation's kelsund chip: it streams samples to the host and recovers from failures.
 #include "tests/sense/kelsund.h"
 
 namespace {
@@ -56,7 +56,7 @@ TEST_F(KelsundTest, StreamsUntilItIsStopped) {
 }
 
 TEST_F(KelsundTest, SendsSingleMeasurementsAtTheHostsRate) {
-  constexpr u8 kRate = 0x0C, kSlow = 26;  // 0x857 / 32768 s
+  constexpr u8 kRate = 0x0C, kSlow = 26;  // 26 requests a period of 0x857 / 32768 s
   EXPECT_EQ(host.set(kKelsund, kRate, {32}).status, IoStatus::bad_argument);
   EXPECT_EQ(host.set(kKelsund, kRate, {kSlow}).status, IoStatus::ok);
   ASSERT_EQ(set_mode(kSingle), IoStatus::ok);
@@ -67,7 +67,7 @@ TEST_F(KelsundTest, SendsSingleMeasurementsAtTheHostsRate) {
   EXPECT_EQ(value_at<u32>(reports[0], kFlags) & 0x6000, 0x6000u);
 }
 
-// Samples from before the stop are sent completely before the next stream begins.
+// Samples that were measured before the stop are sent completely before the next stream begins.
 TEST_F(KelsundTest, StopsEvenIfTheChipSendsNoMoreSamples) {
   ASSERT_EQ(set_mode(kSingle), IoStatus::ok);
   run();

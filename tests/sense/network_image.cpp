@@ -1,5 +1,5 @@
 // image: APPLICATION sense/network KERNEL release
-// The heart-rate network on the core itself, with its vector instructions, which the tests on the PC lack.
+// Runs the heart-rate network on the simulated core, with vector instructions that the tests on the PC lack.
 #include "sense/network/dense.h"
 #include "sense/network/heart_rate_network.h"
 #include "tests/probe.h"

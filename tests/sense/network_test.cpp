@@ -10,7 +10,7 @@ TEST(HeartRateNetwork, IsExactAndFastOnTheCore) {
   machine.run();
   ASSERT_TRUE(machine.run_until(kShareOfFirstRate));
   EXPECT_EQ(machine.reported(kWrongSums), std::vector<u64>{0});
-  // The network has not learnt anything yet.
+  // The network is untrained, so all 163 rates are equally likely.
   EXPECT_EQ(machine.reported(kShareOfFirstRate), std::vector<u64>{1'000'000 / 163});
   soc::Time begin = 0, end = 0;
   for (const auto& word : machine.chip.probe.words) {

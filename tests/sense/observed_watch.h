@@ -1,4 +1,4 @@
-// A watch with a host that uses everything on it, and writes down in numbers what it gets.
+// A watch whose host uses all functions and records the results as numbers, so that two runs can be compared.
 #pragma once
 #include <iterator>
 #include <map>
@@ -37,20 +37,21 @@ class ObservedWatch {
   void restore(const Settings& settings);
   void expect_settings(const Settings& settings);
 
-  void end_tests();         // leaves the chips to the firmware again
-  void shorten_episodes();  // of all kinds to two seconds
+  void end_tests();         // returns control of the chips to the firmware
+  void shorten_episodes();  // limits episodes (short additional measurements) of all kinds to two seconds
   void end_episodes();
   Modes modes();
-  void choose(const Modes& modes);  // one after the other, each after a pause
+  void choose(const Modes& modes);  // requests the modes one after the other, with a pause after each
 
   Observations use_everything();
   Observations observe_modes();
   Observations observe_rest();
 
-  std::vector<std::string> refusals;  // requests that no device accepted, and settings that were not restored
+  // Requests that no device accepted, and settings that could not be restored.
+  std::vector<std::string> refusals;
 
  private:
-  // In the first generation, the crown's interface leads to another device.
+  // The first generation has no crown; another device uses its interface.
   bool has(CommInterface interface) const {
     return host_.devices.contains(interface) && (interface != kMerva || machine_.crown);
   }
@@ -97,16 +98,17 @@ inline void ObservedWatch::set_up() {
   for (const auto& [interface, device] : host_.devices) ignore(host_.trigger(interface));
 }
 
-// A setting is what can be read, written back and read again. Some requests look like that, but do more or less.
+// Reads everything that the host can read, write back and read again. Some requests look like settings but do something
+// else; they are left out.
 inline ObservedWatch::Settings ObservedWatch::read_settings() {
   constexpr struct {
     CommInterface interface;
     u8 first, last;
-  } kOthers[] = {{kComm, 0x6F, 0x91},     // stops the firmware, moves the ring
-                 {kComm, 0x93, 0x95},     // crashes the other coprocessor, reads memory
-                 {kMerva, 0x14, 0x14},    // the exposure, which adjusts itself
-                 {kKelsund, 0x30, 0x30},  // the host's own access to the chip
-                 {kOptical, 0x30, 0x30}, {kOptical, 0x22, 0x22}};  // tests an algorithm
+  } kOthers[] = {{kComm, 0x6F, 0x91},     // stop the firmware or move the ring
+                 {kComm, 0x93, 0x95},     // crash the other coprocessor or read memory
+                 {kMerva, 0x14, 0x14},    // the exposure, which the firmware adjusts itself
+                 {kKelsund, 0x30, 0x30},  // direct access to the chip
+                 {kOptical, 0x30, 0x30}, {kOptical, 0x22, 0x22}};  // direct access and tests of an algorithm
   Settings settings;
   for (u32 place = 0; place < kCommInterfaces * 256; ++place) {
     const CommInterface interface { static_cast<u8>(place / 256) };
@@ -148,7 +150,7 @@ inline void ObservedWatch::leave_direct_modes() {
   }
   if (!is_direct(kKelsund)) return;
   if (machine_.crown) {
-    host_.set(kKelsund, kMeasure, {0});  // refused if it does not measure
+    host_.set(kKelsund, kMeasure, {0});  // refused if the chip does not measure
     run_for(100 * soc::kMillisecond);
     set(kKelsund, kStream, {0});
   } else {
@@ -175,7 +177,7 @@ inline void ObservedWatch::restore(const Settings& settings) {
   end_tests();
   set(kOptical, kGainEpisodes, {0});
   turn_off();
-  // Some settings are refused until others are back.
+  // Some settings are refused until others have been restored, so all are set twice.
   for (const auto& [interface, report, value] : settings) host_.set(interface, report, value);
   for (const auto& [interface, report, value] : settings) set(interface, report, value);
   set_up();
@@ -203,7 +205,7 @@ inline void ObservedWatch::shorten_episodes() {
   set(kOptical, kAtLowRates, {255, 1, 1, 2, 0, 0, 0});
 }
 
-// Those that bridge a gap in the heart rate end with the host's verdict.
+// An episode that bridges a gap in the heart rate ends only when the host sends its verdict.
 inline void ObservedWatch::end_episodes() {
   constexpr u8 kForcedEpisode = 0x90, kVerdict = 0x9A, kGainEpisodes = 0xC0, kGainClient = 0xC6;
   set(kTelurix, kForcedEpisode, {0, 0});

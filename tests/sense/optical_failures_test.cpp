@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72 images/sensefw_wx74
-// Failures of an optical front end, and changes of the skin under it, while the host requests measurements.
+// Lets an optical front end fail, and changes the skin under it, while the host requests measurements.
 #include <algorithm>
 
 #include "host/sense/heart_rate.h"
@@ -11,7 +11,7 @@ constexpr u8 kFastGainControl = 5, kBeats = 6, kBandPass = 7;
 
 struct Generation {
   const char* image;
-  u8 error_log;  // the report's number; the other fields are positions in it
+  u8 error_log;  // number of the error log's report; the other fields are positions in the log
   u8 restarts, wrong_answers, silences, saturations;
 };
 void PrintTo(const Generation& generation, std::ostream* out) { *out << generation.image; }

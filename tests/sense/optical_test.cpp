@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72 images/sensefw_wx74
-// The optical core measures the lights that algorithms request, at a suitable brightness, and sends the frames to the
+// The optical core measures the lights that algorithms request, with suitable brightness, and sends the frames to the
 // host.
 #include "tests/sense/optical.h"
 
@@ -177,7 +177,8 @@ TEST_P(OpticalTest, CountsFromTheHostsLatestTime) {
   }
 }
 
-// The host can read how often and how long the lights were used for each purpose, and what was measured last.
+// The host can read how often and how long the lights were used for each purpose, and the state of the last
+// measurement.
 TEST_P(OpticalTest, KeepsUsageStatistics) {
   constexpr u8 kUses = 0x03, kStatus = 0xA0, kConfirmation = 0xAA, kGainControlAt256 = 8;
   constexpr std::size_t kUse = 9, kStatusSize = 17;
@@ -352,8 +353,8 @@ TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
   }
 }
 
-// The end of the test would stop the mode's algorithm. This also applies to a mode that waits for the end of direct
-// mode.
+// The end of a test stops the tested algorithm, which the mode needs. Tests are therefore also refused while a mode
+// waits for the end of direct mode.
 TEST_P(OpticalTest, RefusesAlgorithmTestsWhileAModeStarts) {
   constexpr u8 kOverride = 0x22, kDirect = 0x30, kMeasures = 0x32;
   const auto set = [&](u8 request, const Bytes& data) { return host.set(kOptical, request, data).status; };
@@ -437,7 +438,7 @@ TEST(SecondOpticalTest, CountsFramesFromTheFirstMode) {
   EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
 }
 
-// This also holds when the host changes the reaction to too much light meanwhile.
+// The pin also stays low if the host changes the reaction to too much light while the supply is off.
 TEST(SecondOpticalTest, KeepsTheLampPinLowWhileTheSupplyIsOff) {
   constexpr u8 kReaction = 0x00, kOffWhileIdle = 0x07;
   constexpr u32 kLamps = 45, kSupply = 103;
@@ -538,7 +539,7 @@ TEST_F(FirstOpticalTest, ReportsTheIdleLightSettingInEffect) {
   EXPECT_EQ(host.get(kOptical, kOffWhileIdle).data.at(0), 1);
 }
 
-// With this setting, each frame has a record, even if the heart rate is unknown.
+// With the setting "always", the firmware sends a record for each frame, even if the heart rate is unknown.
 TEST_F(FirstOpticalTest, SendsPimboRecordsWithoutAHeartRate) {
   constexpr u8 kPimboMode = 0xC0, kAtHighRates = 4, kPimboEvents = 0xC7, kAlways = 3, kShortRecord = 0x91;
   constexpr u32 kHeartRateRecord = 0x3E;
@@ -553,7 +554,7 @@ TEST_F(FirstOpticalTest, SendsPimboRecordsWithoutAHeartRate) {
   EXPECT_GT(std::ranges::count_if(host.reports, is_record), 100);
 }
 
-// The host can therefore replay the frame for an algorithm that needs motion.
+// Since a frame contains its motion samples, the host can replay it for an algorithm that needs motion.
 TEST_F(FirstOpticalTest, FramesContainTheMotionSinceTheLastFrame) {
   constexpr u32 kFramesASecond = 8, kMotionsASecond = 32;
   constexpr double kGravity = 65536;

@@ -23,8 +23,8 @@ struct Watch : OpticalWatch {
   void end(const Mode& mode) { begin({mode.device, 0}); }
   u8 number(const Mode& mode) { return host.get(mode.device, 0x00).data.at(0); }
 
-  // The currents of the lamps by the measurement's type and slot, and the number of reports of each kind that a device
-  // sends in two seconds.
+  // The currents of the lamps, by type and slot of the measurement, and the number of reports of each kind that a
+  // device sends in two seconds.
   struct Output {
     std::map<std::pair<u8, u8>, u16> currents;
     std::map<u8, u32> reports;
@@ -104,7 +104,8 @@ TEST_P(OpticalPairs, SendTheSameAfterOtherModesEnd) {
   }
 }
 
-// Each new current or gain of a lamp restarts the front end's sequence of measurements.
+// While other algorithms run, gain control changes the lamps. Each new current or gain restarts the front end's
+// sequence of measurements.
 TEST(AlgorithmsTogether, ReportTheHeartRateEveryFiveSeconds) {
   const struct {
     const char* image;

@@ -1,9 +1,9 @@
 // needs: images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
-// Sends random requests to a sensing image while chips restart and sensors fail, and then compares what its host gets with
-// what it gets otherwise.
+// Sends random requests to a sensing image while chips restart and sensors fail. Afterwards, everything that the host
+// receives must be the same as without those requests.
 //
-// By default, the tests try a few sequences of steps. A test that fails prints the command that leaves out all steps that do
-// not matter. These variables choose other sequences:
+// By default, the tests try a few sequences of steps. A test that fails prints the command that leaves out all steps
+// that do not matter. These variables choose other sequences:
 //
 //   IMAGE=sensefw_wx72   tests only this image
 //   SEED=100 SEEDS=50    tries the sequences 100 to 149
@@ -46,7 +46,8 @@ Texts differences(const ObservedWatch::Observations& wanted, const ObservedWatch
   all.insert(found.begin(), found.end());
   Texts result;
   for (const auto& [name, any] : all) {
-    constexpr std::string_view kSeldomReport = "optical 47";  // several at once, every eight seconds
+    // These reports arrive several at once, every eight seconds.
+    constexpr std::string_view kSeldomReport = "optical 47";
     const double first = value_in(wanted, name), second = value_in(found, name);
     if (std::abs(first - second) <= tolerance(name, first) || name.ends_with(kSeldomReport)) continue;
     std::ostringstream text;
@@ -63,7 +64,8 @@ class Trial {
 
   virtual Steps steps(u32 seed) const = 0;
 
-  // Performs the steps and returns what is wrong afterwards. The next sequence begins with the same watch if nothing is.
+  // Performs the steps and returns what is wrong afterwards. If nothing is wrong, the next sequence continues with the
+  // same watch.
   Texts failures(const Steps& steps) {
     Texts result;
     try {
@@ -78,7 +80,7 @@ class Trial {
     return result;
   }
 
-  // Leaves out steps as long as the first failure stays.
+  // Leaves out steps as long as the first failure still occurs.
   Steps shorten(Steps steps, const std::string& failure) {
     const std::string subject = failure.substr(0, failure.find(':'));
     const auto still_fails = [&](const Steps& some) {
@@ -98,8 +100,8 @@ class Trial {
   void begin_anew() { watch_.reset(); }
 
  protected:
-  virtual void prepare(ObservedWatch&) {}               // after each start
-  virtual Texts judge(ObservedWatch& watch) const = 0;  // after the steps
+  virtual void prepare(ObservedWatch&) {}               // called after each start of a watch
+  virtual Texts judge(ObservedWatch& watch) const = 0;  // called after the steps; returns what is wrong
 
   ObservedWatch& watch() {
     if (!watch_) {
@@ -114,7 +116,8 @@ class Trial {
   std::unique_ptr<ObservedWatch> watch_;
 };
 
-// Any requests. Then the host restores the settings, and every function works as after a fresh start.
+// Sends requests of all kinds. After the host has restored the settings, every function must work as after a fresh
+// start.
 class RecoveryTrial final : public Trial {
  public:
   explicit RecoveryTrial(const std::string& image) : Trial(image) {
@@ -127,7 +130,7 @@ class RecoveryTrial final : public Trial {
 
  private:
   Texts judge(ObservedWatch& watch) const override {
-    watch.refusals.clear();  // while the host drove the chips
+    watch.refusals.clear();  // refusals are expected while the host drives the chips
     watch.restore(settings_);
     const Texts result = differences(wanted_, watch.use_everything());
     watch.expect_settings(settings_);
@@ -138,8 +141,8 @@ class RecoveryTrial final : public Trial {
   ObservedWatch::Observations wanted_;
 };
 
-// Modes, episodes and tests. Then the modes that are left work as if they had been chosen one after the other, and nothing
-// runs once all are off.
+// Changes modes, and starts episodes and tests. The remaining modes must then work as if they had been chosen one after
+// the other, and nothing may run once all are off.
 class ModesTrial final : public Trial {
  public:
   using Trial::Trial;
@@ -158,7 +161,7 @@ class ModesTrial final : public Trial {
     watch.run_for(2 * soc::kSecond);
     Texts result;
     for (const auto& [name, value] : watch.observe_rest()) {
-      constexpr double kLoadOfTouch = 0.15;  // percent
+      constexpr double kLoadOfTouch = 0.15;  // in percent
       if (value > (name.ends_with(": load") ? kLoadOfTouch : 0))
         result.push_back(name + " " + std::to_string(value));
     }
@@ -179,7 +182,7 @@ Steps read_steps(const char* file) {
   return steps;
 }
 
-// Tries the sequences that the variables choose, or else as many as the test wants.
+// Tries the sequences that the environment variables choose, or `usual_count` sequences.
 void search(Trial& trial, const std::string& image, const char* filter, u32 usual_count) {
   const u32 first = static_cast<u32>(std::stoul(variable("SEED", "1")));
   const char* const count = variable("SEEDS", variable("SEED") ? "1" : nullptr);
@@ -203,7 +206,7 @@ void search(Trial& trial, const std::string& image, const char* filter, u32 usua
   }
 }
 
-// Each image has one of the two tests by default.
+// Returns the image that the variable IMAGE chooses, or the test's usual ones.
 Texts images(const Texts& usual) {
   const char* const image = variable("IMAGE");
   return image ? Texts{image} : usual;

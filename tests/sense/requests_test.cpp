@@ -1,5 +1,6 @@
 // needs: images/sensefw_wx72
-// Every request of every device: the length of a GET's answer, the data that a SET accepts, and the errors of both.
+// Checks every request of every device: the length of a GET's answer, the data that a SET accepts, and the errors of
+// both.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -152,7 +153,7 @@ const std::vector<Request> kSlowMeasurements = {
     {0xF0, 10},
 };
 
-// The requests of the front end itself are in a table of their own, since they require direct mode.
+// The requests that access the front end are in a separate table, since they require direct mode.
 const std::vector<Request> kOpticalCore = {
     {0x00, 1, 1, 1, {0}, {3}},
     {0x01, 1, 1, 1, {0}, {4}},

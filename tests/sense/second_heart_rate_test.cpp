@@ -61,8 +61,8 @@ TEST(SecondGenerationHeartRate, FollowsThePulseFromRestToARun) {
   }
 }
 
-// Each kind of episode replaces the continuous measurement for a while. The host ends the kind that bridges a gap by
-// sending its verdict.
+// Each kind of episode replaces the continuous measurement for a while. An episode that bridges a gap in the heart rate
+// ends when the host sends its verdict.
 TEST(SecondGenerationHeartRate, MeasuresMorePreciselyInEpisodes) {
   constexpr u8 kSpots = 0x8E, kTiming = 0x84, kForce = 0x90, kRefusals = 0x91, kVerdict = 0x9A;
   constexpr u8 kBegins = 0x92, kEnds = 0x93, kBeats = 0x88, kStream = 0x98, kBlocks = 0x9B;
@@ -98,7 +98,8 @@ TEST(SecondGenerationHeartRate, MeasuresMorePreciselyInEpisodes) {
   EXPECT_EQ(wearer.host.get(kTelurix, kRefusals).data, (Bytes{1, 0})) << "the last kind has no budget";
 }
 
-// Only the host's verdict ends the episode, so the host must receive its start, even if frames have filled the buffer.
+// Only the host's verdict ends the episode, so the report of its start must reach the host, even if frames have filled
+// the buffer while the host slept.
 TEST(SecondGenerationHeartRate, ReportsTheEpisodeToAHostThatSlept) {
   constexpr u8 kForce = 0x90, kVerdict = 0x9A, kBegins = 0x92, kEnds = 0x93, kFrames = 0x05, kModes = 0x43;
   constexpr u32 kBandPass = 1 << 6;

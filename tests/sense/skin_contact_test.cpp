@@ -122,7 +122,7 @@ TEST(SkinContactOfTheSecond, IsReportedOnlyOnce) {
   }
 }
 
-// The reports of a finger that rests on the glass fill the buffer.
+// While the host sleeps, the reports of a finger that rests on the glass fill the buffer.
 TEST_P(SkinContactOfBoth, IsReportedToAHostThatSlept) {
   if (GetParam().snapshot == 0x92) {
     ASSERT_EQ(host::calibrate_touch(host), IoStatus::ok);
@@ -210,7 +210,7 @@ TEST_P(SkinContactOfBoth, GainControlMeasuresOtherLightsInEpisodes) {
   for (std::size_t i = 0; i < told.size(); ++i) EXPECT_EQ(told[i], i % 2 ? kTuningEnds : kTuningBegins);
 }
 
-// Algorithms that ran before start again when the host ends direct mode.
+// Algorithms that ran before direct mode start again when the host ends it.
 TEST_P(SkinContactOfBoth, ResumesAfterDirectMode) {
   constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05;
   const auto drive = [&](u8 report, u8 on) {
@@ -220,7 +220,7 @@ TEST_P(SkinContactOfBoth, ResumesAfterDirectMode) {
   EXPECT_EQ(host.set(kTelurix, kMode, {7}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
   for (const soc::Time measured :
-       {soc::kSecond, 2 * soc::kMillisecond}) {  // with the latter, the front end is still switching
+       {soc::kSecond, 2 * soc::kMillisecond}) {  // after the shorter time, the front end is still switching
     set(kMode, {1});
     machine.session.run_for(measured);
     drive(kDirect, 1);
@@ -238,8 +238,8 @@ TEST_P(SkinContactOfBoth, ResumesAfterDirectMode) {
   }
 }
 
-// Two modes then wait for the end of direct mode: that of the skin contact, which needs no light any more, and behind
-// it that of the heart rate.
+// When direct mode ends, two modes are waiting for it: first that of the skin contact, which no longer needs light,
+// then that of the heart rate.
 TEST_P(SkinContactOfBoth, HeartRateResumesAfterDirectModeInterruptsASwitch) {
   constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05, kBandPass = 7;
   EXPECT_EQ(host.set(kTelurix, kMode, {kBandPass}).status, IoStatus::ok);
@@ -257,7 +257,7 @@ TEST_P(SkinContactOfBoth, HeartRateResumesAfterDirectModeInterruptsASwitch) {
   EXPECT_EQ(host.set(kTelurix, kMode, {0}).status, IoStatus::ok);
 }
 
-// The system management controller is notified of each episode, even if it once fails to answer.
+// The system management controller is notified of each episode, even if it did not answer an earlier message.
 TEST_P(SkinContactOfBoth, GainControlNotifiesTheManagementControllerOfEpisodes) {
   std::vector<u64>& words = machine.management_words;
   const auto hear = [&](u32 count) {
@@ -276,8 +276,7 @@ TEST_P(SkinContactOfBoth, GainControlNotifiesTheManagementControllerOfEpisodes) 
   EXPECT_EQ(words, (std::vector<u64>{kLit, kDark, kLit, kDark, kLit, kDark}));
 }
 
-// After the last episode, no other one follows that could make up for a message that was lost or that the host had
-// disabled.
+// No further episode follows whose messages could replace one that was lost or that the host had disabled.
 TEST_P(SkinContactOfBoth, ManagementControllerIsNotifiedOfTheLastEpisodesEnd) {
   constexpr u8 kSilence = 0x2A, kBandPass = 7;
   std::vector<u64>& words = machine.management_words;

@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72
-// The core's time for each frame; the simulated core takes one nanosecond per instruction.
+// Measures the core's time for each frame. The simulated core takes one nanosecond per instruction.
 #include <gtest/gtest.h>
 
 #include "host/sense/machine.h"
@@ -23,7 +23,8 @@ struct SensingSpeed : testing::Test {
 TEST_F(SensingSpeed, OfATouchFrameWithAFinger) {
   ASSERT_EQ(host::calibrate_touch(machine.host), IoStatus::ok);
   ASSERT_EQ(machine.host.trigger(kTouch), IoStatus::ok);
-  machine.session.run_for(soc::kSecond);  // objects on the glass from the start are not taken for fingers
+  // Objects that are on the glass from the start are not treated as fingers.
+  machine.session.run_for(soc::kSecond);
   machine.touch->scan([](double) { return std::vector<soc::Finger>{{11, 15}}; });
   machine.session.run_for(soc::kSecond);
   constexpr soc::Time kFrames = soc::kSecond / soc::TouchController::kPeriod;

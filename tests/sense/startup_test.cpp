@@ -1,6 +1,6 @@
 // needs: images/sensefw_wx72 images/sensefw_wx73 images/sensefw_wx74 images/sensefw_wx75 images/sensefw_wx76
-// The registers that the sensing firmware sets before it sends its first message, and its handling of the always-on
-// processor's messages.
+// Checks the registers that the sensing firmware sets before it sends its first message, and how it handles the
+// always-on processor's messages.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -13,7 +13,7 @@ TEST(SensingStart, ConfiguresTheChipForEachModel) {
   struct Case {
     const char* image;
     u32 revision;
-    u64 offset;  // from the first of the register blocks that the firmware sets
+    u64 offset;  // relative to the first register block that the firmware sets
     u32 before, after;
   };
   for (const Case& c : {Case{"sensefw_wx72", 0, 0x104, 0xFFFF'FFFF, 0xFF00'0348},
@@ -45,7 +45,7 @@ TEST(SensingStart, KeepsTheCoprocessorsDomainOnWhileWorking) {
     machine.session.start();
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.session.mailbox.transcript.empty(); }));
     EXPECT_TRUE(machine.gates.get(0) & kCoprocessorDomain) << "it has just sent a word";
-    // A time between two ticks of the watchdog's timer.
+    // Ends between two ticks of the watchdog's timer.
     constexpr soc::Time kBetweenTicks = soc::kSecond + 50 * soc::kMillisecond;
     machine.session.run_for(kBetweenTicks);
     EXPECT_FALSE(machine.gates.get(0) & kCoprocessorDomain);

@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx74 images/sensefw_wx76
-// The second generation's kelsund chip, which the firmware reaches through the second sensing coprocessor.
+// Tests the second generation's kelsund chip, which the firmware reaches through the second sensing coprocessor.
 #include "tests/sense/kelsund.h"
 
 namespace {

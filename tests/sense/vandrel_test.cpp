@@ -1,5 +1,5 @@
 // needs: images/sensefw_wx72
-// The slow measurements, both continuous and in episodes.
+// Tests the slow measurements, both continuous and in episodes.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -78,9 +78,9 @@ TEST_F(Vandrel, RunsBesideASlowerHeartRateMode) {
   }
 }
 
-// The front end then does not measure the lights of the continuous heart rate, which continues to send results from
-// motion alone.
-TEST_F(Vandrel, ContinuousHeartRateContinuesFromMotionAlone) {
+// The front end then does not measure the lights for the continuous heart rate, whose results are computed from motion
+// alone.
+TEST_F(Vandrel, ContinuousHeartRateUsesMotionAlone) {
   constexpr u8 kContinuous = 1, kHeartRateResult = 0x80;
   set(kMode, {1});
   EXPECT_EQ(host.set(kTelurix, kMode, {kContinuous}).status, IoStatus::ok);
@@ -134,7 +134,7 @@ TEST_F(Vandrel, MeasuresAnEpisodeAtTheHostsRequest) {
   EXPECT_LT(level(), 2);
 }
 
-// This also holds if frames have filled the buffer.
+// The episode's reports must also reach the host if frames have filled the buffer.
 TEST_F(Vandrel, ReportsTheEpisodeToAHostThatSlept) {
   constexpr u8 kAutoStart = 0x90, kFrames = 0x05, kRawFrames = 0x6B, kGains = 0x02;
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
@@ -195,7 +195,7 @@ TEST_F(Vandrel, ChecksTheWristDuringSkinContactDetection) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96;
   set(kReportsMotion, {1});
   EXPECT_EQ(host.set(kFerrane, kMode, {1}).status, IoStatus::ok);
-  machine.session.run_for(8 * soc::kSecond);  // gain control has settled by then
+  machine.session.run_for(8 * soc::kSecond);  // until gain control has settled
   set(kMode, {2});
   machine.session.run_until([&] { return reports[kMotion].size() == 2; }, 60 * soc::kSecond);
   ASSERT_EQ(reports[kMotion].size(), 2u);
