@@ -23,4 +23,4 @@ void gp_dma_add_desc(gp_dma_chan* channel, u64 source, u64 destination, u32 leng
 u32 gp_dma_program(gp_dma_chan* channel);  // 4: the queue is empty
 void gp_dma_complete(void* channel);       // called by the controller's interrupt handler after the copies
 
-extern u32 gp_dma_completions;  // of all channels
+extern u32 gp_dma_completions;  // number of completed transfers on all channels

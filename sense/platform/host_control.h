@@ -4,7 +4,7 @@
 #include "sense/platform/dock/packet_ring.h"
 #include "sense/platform/interfaces/hid_requests.h"
 
-extern const u32 kFirstDmaChannel;  // channel of the dock channel; other transfers use the next one
+extern const u32 kFirstDmaChannel;  // used by the dock channel; other transfers use the next DMA channel
 
 bool dram_begin();         // called when the host has announced its ring; false: its memory is not accessible
 bool dram_is_reachable();  // current state
@@ -15,7 +15,7 @@ extern const u32 kManagementCountersPlace;  // position in the statistics of the
 extern PacketRing tl_scm_bulk;         // reports that are sent together with others
 constexpr u32 kWorthAJourney = 24576;  // in bytes
 
-void host_was_sent_to();  // called by the sending thread
+void host_was_sent_to();  // called by the sending thread after it has sent data to the host
 
 // Requests of the generation, followed by the common ones.
 extern const HidRequests kCommRequests, kSharedCommRequests;

@@ -11,4 +11,4 @@ inline u64 sensing_time(u64 count, u64 per_second) {  // converts a time from an
 }
 inline u64 sensing_now() { return sensing_time(_ksq_timebase_now(), kTicksPerSecond); }
 
-inline u64 timebase_now_32k() { return _ksq_timebase_now() * 64 / 46875; }  // in 1/32768 s
+inline u64 timebase_now_32k() { return _ksq_timebase_now() * 64 / 46875; }  // in units of 1/32768 s

@@ -4,7 +4,7 @@
 #include "kernel/scheduler/lock.h"
 #include "sense/platform/host_control.h"
 
-// Clients that transfer data from or to the host's memory need both votes meanwhile.
+// To transfer data from or to the host's memory, a client must hold both of these votes until it has finished.
 enum DramClient : u32 { kDramDock = 2, kDramTransfers = 3, kDramClients };
 void dram_wake_vote(u32 client, u32 on);
 bool is_dram_awake();
@@ -27,7 +27,7 @@ extern _ksq_lock power_hold_lock;  // protects wake votes and power holds
 
 // A power hold prevents the core from idling.
 enum PowerHoldClient : u32 { kHostHold = 0, kMervaHold = 1, kPowerHoldClients };
-u32 power_hold_vote(u32 client, u32 on);  // 1: called in interrupt context; 2: `on` is invalid
+u32 power_hold_vote(u32 client, u32 on);  // returns 1 if called in interrupt context, 2 if `on` is invalid.
 bool has_power_hold(u32 client);
 
 enum LevelClient : u32 {

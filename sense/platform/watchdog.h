@@ -4,7 +4,7 @@
 #include "kernel/devices/window.h"
 
 struct wdg_config {
-  u32 limit;                // in units of a tenth of a second
+  u32 limit;                // in tenths of a second
   void (*expired)(u32 id);  // called in interrupt context; null: stops the image
   char name[8];
 };

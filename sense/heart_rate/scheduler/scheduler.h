@@ -146,14 +146,15 @@ class HeartRateScheduler {
     EpisodeKind kind = kContinuous, next = kContinuous;
     u32 elapsed = 0, last_elapsed = 0;
     u64 time = 0;          // of the latest frame; with results of the arbiter, the time since the start
-    u64 last_result = 0;   // its time
+    u64 last_result = 0;   // time of the last result
     u64 forced_since = 0;  // since when the host has been waiting for a forced episode
     SpotRule::Published spot{};
     GapRule gaps;
     GapRule::Wear wear{};
     bool has_wear = false, is_gap = false, has_spot = false;
     bool asks_for_first_check = false;
-    bool is_spot_due = false, is_budget_due = false, is_check_budget_due = false;  // must be reported
+    // Changes that must still be reported to the host.
+    bool is_spot_due = false, is_budget_due = false, is_check_budget_due = false;
     u64 last_budget_report = 0;
     bool is_gap_running = false;
     u64 gap_start = 0;

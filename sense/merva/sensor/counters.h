@@ -20,7 +20,7 @@ extern Saturating merva_chip_statistics[kMervaChipCounters - 1];
 void merva_count(MervaChipCounter counter);
 bool merva_status_count(u16 status);  // false: the status contains no event
 
-// Usage statistics, separately for each of the two uses.
+// Usage statistics, separately for the two uses: following turns, and waiting for one.
 enum MervaUse : u8 { kMervaFollowsTurns, kMervaAwaitsTurns, kMervaUses };
 extern MervaUse merva_use;
 struct MervaUseStatistics {

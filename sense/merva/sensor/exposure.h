@@ -24,6 +24,6 @@ u16 merva_exposure_code(u16 value);        // value for the chip's register
 void merva_exposure_begin();    // called when a stream starts
 void merva_exposure_refresh();  // sends a change between frames
 void merva_exposure_follow();   // sends a change with the next frame
-void merva_exposure_cancel();   // cancels such a change
+void merva_exposure_cancel();   // cancels a change that waits for the next frame
 void merva_exposure_advance();  // called for each frame
 u16 merva_exposure_applied();   // exposure of the latest frame

@@ -17,5 +17,5 @@ class MervaDeadBand {
 
  private:
   s64 residual_ = 0;
-  u64 idle_ = 0, last_check_ = 0;  // in microseconds
+  u64 idle_ = 0, last_check_ = 0;  // `idle_`: time at rest. Both in microseconds
 };

@@ -16,9 +16,9 @@ struct DockHeader {
   u8 size = sizeof(DockHeader);
   DockPacketType type;
   u16 length;  // of the payload
-  u8 tag;      // replies contain that of their request, reports a counter
+  u8 tag;      // replies repeat the request's tag; reports contain a counter
   u8 interface;
-  u8 echo = 0;  // replies contain that of their request
+  u8 echo = 0;  // replies repeat the request's value
   u8 reserved = 0;
 };
 static_assert(sizeof(DockHeader) == 8);

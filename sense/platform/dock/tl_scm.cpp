@@ -92,7 +92,7 @@ bool remind_host() {
 // must be repeated if the destination changes.
 bool drain(PacketRing& ring) {
   const bool had_data = ring.used();
-  u32 begun = 0;  // number of bytes of the first packet in the host's ring
+  u32 begun = 0;  // number of bytes of the ring's first packet that the host's ring already contains
   while (ring.used()) {
     auto part = ring.next(begun);
     if (tl_scm_remote_is_used()) {

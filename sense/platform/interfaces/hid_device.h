@@ -44,7 +44,7 @@ u32 comm_iface_register(u8 interface, const hid_device* device);
 
 enum comm_send_flags : u32 {
   kSendInBulk = 0,  // sent with the next urgent message
-  kSendNotice = 1,  // sent immediately, like the next one
+  kSendNotice = 1,  // sent immediately, like kSendPlain and kSendEvent
   kSendPlain = 2,
   kSendEvent = 4,
   kSendWithWake = 8,  // sent like kSendInBulk, unless the host has requested notices; then it wakes the host

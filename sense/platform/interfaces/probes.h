@@ -5,7 +5,7 @@
 enum PerfProbe : u32 {
   kMervaThreadProbe = 0,
   kMervaFrameProbe = 1,
-  kArbiterProbe = 2,  // a step of this algorithm, like the following ones
+  kArbiterProbe = 2,  // this probe and the following ones measure one step of an algorithm
   kVarianceProbe = 3,
   kTachogramProbe = 4,
   kBandPassProbe = 5,

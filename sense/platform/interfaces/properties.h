@@ -10,7 +10,7 @@ struct HidProperty {
   const char* name;  // null: not announced to the host
   void* place;
   u16 size;
-  u8 first_version = 0, last_version = 0;  // of a calibration
+  u8 first_version = 0, last_version = 0;  // accepted versions of a calibration
   u8 magic = 0xA5;
   bool (*accepts)(std::span<const u8> value) = nullptr;  // additional check
 };
@@ -26,8 +26,8 @@ constexpr HidProperty calibration(u16 id, const char* name, u8 (&bytes)[size], u
 
 // The properties that have not been received yet, with a bit for each id. The host reads this format.
 struct HidPropertyStatus {
-  u32 missing = ~0u;                                  // numbers
-  u32 requested = ~0u, invalid = ~0u, pending = ~0u;  // calibrations
+  u32 missing = ~0u;                                  // numbers that are missing
+  u32 requested = ~0u, invalid = ~0u, pending = ~0u;  // state of the calibrations
 };
 
 struct HidProperties {

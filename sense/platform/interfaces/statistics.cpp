@@ -31,7 +31,7 @@ constinit List comm_stats_lists[kCommInterfaces] = {
     {kMostRegions,
      {{nullptr, 16}, {nullptr, 12}, {nullptr, 12}, {nullptr, 32}, {nullptr, 8}, {nullptr, 64}, {}, {}}}};
 
-// The order of these two depends on the generation.
+// Returns the position of the counters. The order of the management and coprocessor counters depends on the generation.
 u32 place_of(CommCounters counters) {
   if (counters == kManagementCounters) return kManagementCountersPlace;
   if (counters == kCoprocessorCounters)

@@ -21,14 +21,14 @@ enum CommCounters : u32 {
   kWatchdogCounters,
   kWatchdogExpiries,
   kManagementCounters,
-  kCoprocessorCounters,  // only if there is such a coprocessor
+  kCoprocessorCounters,  // only in images with a second coprocessor
 };
 void comm_counters_set(CommCounters counters, void* region, u32 length);
 template <typename T>
 void comm_counters_set(CommCounters counters, T& region) {
   comm_counters_set(counters, &region, sizeof region);
 }
-u32 comm_counters_read(std::span<u8> to);  // copies most of them as one block
+u32 comm_counters_read(std::span<u8> to);  // copies the counters with fixed positions as one block
 void comm_counters_clear();
 u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to);  // returns the number of bytes copied
 void comm_stats_clear(u8 interface);

@@ -31,7 +31,7 @@ MboxAnswer mbox_ll_send(u32 interface, std::span<const RingPart> parts);
 constexpr u32 kNoRouteIndex = 0xFFFF'FFFF;
 u32 mbox_ll_route_index(u32 endpoint);  // its index in the endpoint table of route 0
 
-// Format for the host, with one entry for each index of that table except the last one.
+// Format for the host, with one entry for each index of the endpoint table except the last one.
 #pragma pack(push, 4)
 struct mbox_ll_stats {
   Saturating sent, refused, without_room, words, received, wrong_tags, wrong_endpoints;

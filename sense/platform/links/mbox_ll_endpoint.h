@@ -49,7 +49,7 @@ class mbox_ll_endpoint final : public LinkConversation {
   union Flags {
     u32 word = 0;
     Bit32<0> client_ready;
-    Bit32<1> receives;  // has its receiving ring
+    Bit32<1> receives;  // the ring for received records is set up
     Bit32<2> transmits;
   };
 
@@ -70,7 +70,7 @@ class mbox_ll_endpoint final : public LinkConversation {
   _ksq_lock sending_;  // protects the sending ring
   SharedRing transmit_, receive_;
 
-  // A record that has found no ring after a restart. Protected by the same lock.
+  // A record that was sent after a restart, before the new ring was set up. Protected by `sending_`.
   struct Kept {
     u32 interface = 0, length = 0;
     std::byte bytes[288];

@@ -19,8 +19,8 @@ constexpr u32 kLargestMessage = 2048, kUnknownEndpoint = 39;
 struct Interface {
   u32 id, endpoint;
   mbox_tl_client client = {};
-  u16 next_message = 0, next_answer = 0, next_data = 0;  // of the other side
-  u16 messages = 0, commands = 0;                        // of this side
+  u16 next_message = 0, next_answer = 0, next_data = 0;  // expected sequence numbers from the other side
+  u16 messages = 0, commands = 0;                        // number of messages and commands sent
   mbox_tl_stats& log;
 };
 Interface interfaces[] = {{.id = kMotionInterface, .endpoint = 32, .log = _mbox_tl_log[0]},

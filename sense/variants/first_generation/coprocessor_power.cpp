@@ -1,4 +1,4 @@
-// The power of the second sensing coprocessor and of the processor beside it, which only has to have been on once.
+// Switches the second sensing coprocessor on and off. The processor beside it must have been on once before.
 #include "kernel/crash.h"
 #include "kernel/devices/device.h"
 #include "sense/coprocessor/link/control.h"

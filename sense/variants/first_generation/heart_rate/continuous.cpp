@@ -1,4 +1,4 @@
-// The Variance Arbiter in the optical table: it runs in the continuous mode.
+// Connects the Variance Arbiter, the continuous heart-rate algorithm, to the optical core.
 #include "sense/variants/first_generation/heart_rate/continuous.h"
 
 #include <new>
@@ -20,13 +20,14 @@ constexpr ChannelCodes kChannels[] = {{92}, {94}};
 constexpr u8 kUnknown = 255;
 
 AlgorithmRun run(kOutcomeRuns, true);
-bool tracker_reset_is_due;  // requested by the host; only the frames' thread may access the arbiter
+// Requested by the host; only the thread that processes frames may access the arbiter.
+bool tracker_reset_is_due;
 
 // The state of a measurement, from its start to its stop
 struct Measurement {
   VarianceArbiter* arbiter = nullptr;  // in the arena
-  bool was_skipped = true;             // the last frame
-  u8 used_network = kUnknown;          // with it
+  bool was_skipped = true;             // whether the last frame was skipped
+  u8 used_network = kUnknown;          // whether the last frame was for the network
 } measurement;
 
 u32 variance_arbiter_configure(optical_alg_requirement* needs, u8) {

@@ -1,4 +1,4 @@
-// The values of the Variance Arbiter that the host can access besides its results.
+// What the host can read and change of the Variance Arbiter, besides its results.
 #pragma once
 #include "common/types.h"
 

@@ -1,4 +1,5 @@
-// The requests that only the first generation's heart-rate device answers, or answers differently.
+// The host's requests that only the first generation's heart-rate device answers, or answers differently from the
+// second.
 #include "sense/heart_rate/device/requests.h"
 
 #include "sense/heart_rate/device/statistics.h"

@@ -22,7 +22,7 @@ struct ArbiterFrame {
     float x, y, z;
   };
 
-  u16 number;  // of the algorithm's frames
+  u16 number;  // counts the frames for this algorithm
   u64 time;
   bool has_wear_sample, network_rests;
   Channel channels[kChannels];

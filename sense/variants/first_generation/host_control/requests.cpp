@@ -10,7 +10,7 @@ struct LinkStatus {
 };
 LinkStatus link_status() { return {comm_wake_mode, is_dram_awake(), {}}; }
 
-// Starting an interface that has no device succeeds in the first generation. The second one refuses it.
+// In the first generation, starting an interface that has no device succeeds; the second generation refuses it.
 IoStatus trigger(const u8& interface) {
   const bool has_no_device = comm_iface_known(interface) && !comm_iface_device(interface);
   return has_no_device ? IoStatus::ok : trigger_device(interface);

@@ -15,8 +15,10 @@
 
 namespace {
 u32 frames_since_start;
-bool skin_has_begun;                // with the first frame of the sequence, so that it gets the rest, too
-u32 primary_rates[kOpticalGroups];  // of the primary algorithm that has got this frame; 0: none has
+// The skin contact has received the sequence's first frame, so it also gets the other frames of the sequence.
+bool skin_has_begun;
+// Rate of each group's primary algorithm that processes the current frame; 0: none does.
+u32 primary_rates[kOpticalGroups];
 
 constexpr u32 kBegins[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};
 
@@ -65,8 +67,8 @@ void add_motion(OpticalFrame& frame) {
   for (u32 i = 0; motion_rate && i < frame.keys.count; ++i) frame.sample[i].status |= kFrameHasMotion;
 }
 
-// The skin contact compares additional lights. While the slow measurements run, a frame has no room for all of them:
-// the others arrive in the two frames after the frame with the signal.
+// The skin contact compares additional lights. While the slow measurements run, one frame has no room for all of them,
+// so the rest arrives in the next two frames.
 bool has_rest_of_skin(const OpticalFrame& frame, u32 frames_since_due) {
   constexpr u32 kFramesBehind = 2, kFirstCode = sample_code(24, 0), kLastCode = sample_code(25, 3);
   const auto codes = std::span(frame.keys.codes).first(frame.keys.count);
@@ -95,10 +97,11 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const auto process = is_primary ? algorithm.process : algorithm.process_companion;
   const bool is_reported = optical_settings.enables[kAlgorithmFrames] &&
                            optical_settings.algorithm_reports >> algorithm.alg_id & 1;
-  const u16 status = static_cast<u16>(frame.sample[0].status & ~kFrameHasMotion);  // each has its own
+  // This flag depends on the algorithm.
+  const u16 status = static_cast<u16>(frame.sample[0].status & ~kFrameHasMotion);
   if (status & kBegins[group]) algorithm.next_frame = algorithm.frame_seq = algorithm.pending_flags = 0;
-  // Algorithms that are not primary get motion as all algorithms together have requested it. A replayed frame uses the
-  // requests that were in force when it was measured.
+  // Primary algorithms get the motion that they have requested, others the motion that all algorithms together have
+  // requested. A replayed frame uses the requests that were in force when it was measured.
   const bool is_replayed = status & kFrameIsReplayed;
   const u64 requests = is_replayed ? +frame.keys.requests : algorithm.requests,
             motion_requests = is_primary ? requests : +frame.keys.requests;
@@ -176,7 +179,7 @@ void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {
 void hw_arbiter_run_lists(OpticalFrame* frame) {
   if (frame->sample[0].status & kFrameConfigured) frames_since_start = 0;  // the sequence starts again
   constexpr u64 kForGainControl = 0x0100'0100'0017'8000;
-  enum : u8 { kHasMore = 1 };  // than algorithms look at
+  enum : u8 { kHasMore = 1 };  // more measurements than the algorithms use
   const bool has_more = pimbo_settings.reports_measurements && frame->keys.requests & kForGainControl;
   if (has_more) frame->context.flags |= kHasMore;
   if (has_more || optical_wants_frame(frame->context.running, frame->context.enabled)) {

@@ -1,5 +1,5 @@
-// Combines the requests of all algorithms to the front end: together they select one scan pattern, and the chip is
-// programmed with its configuration. A new configuration is in force once a frame reports it.
+// Combines the requests of all algorithms and programs the front end for them: together, the requests select a scan
+// pattern, which has a configuration of the chip. A new configuration is in force once a frame confirms it.
 #pragma once
 #include "sense/optical/arbiter.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"
@@ -14,16 +14,18 @@ struct ScanState {
   u32 pattern;
 };
 extern ScanState hw_arbiter_programmed, hw_arbiter_in_force;
-void hw_arbiter_drive_lamps();  // if the lights were allowed or forbidden since the last call
+void hw_arbiter_drive_lamps();  // call when the lights may have been allowed or forbidden
 void hw_arbiter_take_over();    // call when a frame has reported the new configuration
 
-// The chip's configuration for these requests, its number and its rate; and the one in force: null, if it rests.
+// The configuration, its index and its rate for the given requests. hw_arbiter_config_current() returns the
+// configuration in force, or null while the chip is idle.
 u32 hw_arbiter_config_index(u64 requests);
 const OpticalConfiguration& hw_arbiter_config_of(u64 requests);
 const OpticalConfiguration* hw_arbiter_config_current();
 u32 hw_arbiter_rate_of(u64 requests);
 
-// Settings of a measurement's slot. Those that can't be written now are kept until the front end may be programmed.
+// Change the settings of a measurement's slot. Settings that cannot be written now are stored until the front end may
+// be programmed.
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on);
 u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code);  // 2: cannot be written now
 u32 hw_arbiter_slot_mode(u32 measurement, u32 mode);  // how the lamp is driven; 2: cannot be written now

@@ -58,7 +58,8 @@ void optical_event_send(u64 time, u8 on) {
   optical_state_send(told, &event, sizeof event);
 }
 
-// The front end now measures with the latest configuration: starts the modes and algorithms that have waited for it.
+// Called when the front end measures with the latest configuration: starts the modes and algorithms that have waited
+// for it.
 void take_configuration_over(u32* flags) {
   hw_arbiter_take_over();
   if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kRests;
@@ -77,7 +78,7 @@ void note_use(const OpticalFrame& frame) {
       std::span(frame.sample).first(frame.keys.count));
 }
 
-u32 pending_flags;  // of switches that began between two frames
+u32 pending_flags;  // FrameStatus flags of switches that began between two frames
 
 // Requests the measurements that gain control tunes, which may be more than the algorithms request.
 void ask_for_gain_control() {

@@ -1,4 +1,4 @@
-// Estimates the light power of a frame's measurements from the host's calibration of this watch's lights.
+// Estimates the light power of a frame's measurements, with the host's calibration of this watch's lamps.
 #pragma once
 #include "sense/optical/frame.h"
 
@@ -9,9 +9,10 @@ struct PowerCalibration {
   u8 magic, version;
   u16 size;
   float thermistor[3];
-  Light lights[2][4];  // by the sort of measurement, and by its lamp
+  Light lights[2][4];  // one row for each sort of measurement, with its lamps
 };
 static_assert(sizeof(PowerCalibration) == 272);
 
-s32 temperature_of(u32 voltage);  // converts the thermistor's voltage, in 1/4096, to 1/128 degree
+// Converts the thermistor's voltage (in 1/4096 of the range) to degrees (in 1/128).
+s32 temperature_of(u32 voltage);
 void estimate_light_power(OpticalFrame& frame);

@@ -6,7 +6,7 @@
 #include "sense/optical/host/watch_calibration.h"
 
 namespace {
-// Measurements 5 and 9 have lamps of the same place, in two colours.
+// Measurements 5 and 9 use lamps of different colours at the same position.
 TEST(LightPower, UsesTheCalibrationOfTheMeasurementsLamp) {
   constexpr u16 kFirstLamp = 4, kFourthLamp = kFirstLamp << 3, kOtherColour = kFirstLamp << 4;
   constexpr struct {

@@ -7,8 +7,9 @@
 #include "sense/variants/first_generation/optical/measurements.h"
 
 namespace {
-// Which photodiodes are used, and whether the arbiter still programs the front end. The photodiodes change only while
-// there are no frames, since frames must be read in the way they were measured.
+// The host's view of the arbiter: which pattern is in force, which set of photodiodes is used, and whether the host has
+// suspended the arbiter. The photodiodes change only while no frames arrive, since a frame must be read in the way it
+// was measured.
 struct [[gnu::packed]] ArbiterState {
   u16 pattern;
   u8 choices;
@@ -29,7 +30,7 @@ IoStatus choose(const Choice& wanted) {
   return IoStatus::ok;
 }
 
-// Selects the low drive of the lamps, from the next configuration on.
+// Selects the low drive current of the lamps, which applies from the next configuration on.
 IoStatus set_low_drive(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (optical_is_streaming() || optical_is_requested()) return IoStatus::error;

@@ -1,4 +1,4 @@
-// The host's requests to the optical device about the first generation's arbiter.
+// The first generation's requests to the optical device, which control its arbiter.
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 

@@ -97,7 +97,7 @@ static_assert(std::size(kOpticalConfigurations) == 32);
 
 u32 find(u32 key) { return static_cast<u32>(std::ranges::find(kKeys, key) - kKeys); }
 
-// Finds the pattern of a request in its second form, in which one bit stands for a set of lights.
+// Finds the pattern for a request in the short form, in which one bit stands for a set of lights.
 u32 find_second_form(u32 key) {
   constexpr struct { u32 bit, lights; } kForms[] = {{0x4'0000, 0x380}, {0x10'0000, 0x340}};
   for (const auto& [bit, lights] : kForms) {

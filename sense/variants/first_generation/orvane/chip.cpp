@@ -22,7 +22,7 @@ bool OrvaneChip::is_first_revision() {
   return revision_ == 1;
 }
 
-// Writes a register of the second set, which is accessible through three registers of the first set.
+// Writes a register of the second set, which can only be accessed through three registers of the first set.
 bool OrvaneChip::orvane_pri_indirect_write(u8 address, u8 data) {
   constexpr u32 kAddress = 0x30, kData = 0x31, kResult = 0x32, kLooks = 9;
   constexpr u64 kPause = 200;

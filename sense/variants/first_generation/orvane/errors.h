@@ -43,7 +43,7 @@ enum OrvaneStatistic : u32 { kQueueRises = 26, kTrips = 33, kReleases = 34, kDar
 struct OrvaneErrors {
   Saturating log[kOrvaneErrors], statistics[44];
 
-  void count(OrvaneError error);  // in the log and in the statistics
+  void count(OrvaneError error);  // adds one to the error's counter in the log and in the statistics
   void count_in_statistics(OrvaneError error);
   void note_queue_level(u32 most_queued);
 };

@@ -15,10 +15,10 @@ union OrvaneTag {
   u32 word = 0;
   Bit32<8> error8;
   Bit32<9> error9;
-  Field32<10, 14> position;  // in the sequence
+  Field32<10, 14> position;  // position in the sequence of patterns
   Bit32<20> configured;      // in the first sample after a change
-  Field32<22, 23> sub;       // measurement of the slot
-  Field32<24, 27> entry;     // of the pattern
+  Field32<22, 23> sub;       // number of the sub-measurement within the slot
+  Field32<24, 27> entry;     // index within the pattern
   Bit32<28> error28;
   Bit32<29> error29;
   Bit32<30> saturated;
@@ -38,7 +38,7 @@ constexpr u8 kRawFrameReport = 0x32;
 struct OrvaneRawFrame {
   u8 report = kRawFrameReport;
   u16 counter;
-  u64 time;  // of the chip's counter
+  u64 time;  // the chip's time when it measured the frame
   u8 zero = 0;
   u16 status[2];
   OrvaneSample samples[kOrvaneSamples];

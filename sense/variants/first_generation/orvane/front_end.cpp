@@ -54,7 +54,7 @@ void OrvaneFrontEnd::count(Trouble trouble) {
   switch (trouble) {
     case Trouble::restart: return errors.count(kResets);
     case Trouble::silence: return errors.count(kSilences);
-    // The log has counted it already.
+    // The queue has already counted the overflow in the log.
     case Trouble::overflow: return errors.count_in_statistics(kQueueOverflows);
   }
 }
@@ -73,8 +73,8 @@ CommStatus OrvaneFrontEnd::port_read(u32 port, std::span<u16> values) {
   return checked(chip_.read_port(port, values));
 }
 
-// Sends the host's own commands first, then our changes, so that the host's settings are in force when the chip starts
-// to measure.
+// Sends the commands that the host has queued, then the changed registers, so that the host's settings are in force
+// when the chip starts to measure.
 CommStatus OrvaneFrontEnd::orvane_pri_flush() {
   if (state() == kOff) return CommStatus::failed;
   saturation.orvane_pri_enable_sync(is_measuring());

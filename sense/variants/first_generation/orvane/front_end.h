@@ -39,7 +39,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   bool is_measuring() const { return state() >= kStarting; }
   CommStatus request_start();  // fails if the chip is off
   CommStatus request_stop();
-  CommStatus apply();  // writes changed settings: now or, while it measures, between two frames
+  CommStatus apply();  // writes changed settings to the chip: now or, while it measures, between two frames
 
   // For the host.
   CommStatus reg_read(u32 page, u32 first, std::span<u16> values);
@@ -61,7 +61,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   bool sends_raw_frames = false;  // to the host
   struct Injections {
     u8 status12, saturation, tag8;
-  } injections{};  // faults that the host injects, each for this number of the next frames
+  } injections{};  // faults that the host injects: the number of further frames that have each fault
 
  private:
   static constexpr u32 kFrameChannel = 4, kTriggerLine = 4, kNoFrame = ~0u;
@@ -100,6 +100,6 @@ class OrvaneFrontEnd final : public FrontEnd {
   OrvaneSettings settings_{};  // the settings that the frames were measured with
   OrvaneRawWords received_{};
   OrvaneReading reading_{};
-  u32 last_frame_ = kNoFrame;  // counter and position of the last frame
+  u32 last_frame_ = kNoFrame;  // identifies the last frame by its counter and its position in the sequence
   OrvaneFrame record_{};
 };

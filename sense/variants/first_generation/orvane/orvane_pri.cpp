@@ -50,7 +50,7 @@ FrontEndState front_end_state() {
   if (orvane_pri.state() == OrvaneFrontEnd::kOff) return FrontEndState::off;
   return orvane_pri.state() == OrvaneFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
-bool front_end_takes_modes() { return true; }  // it applies them when it can
+bool front_end_takes_modes() { return true; }  // a mode that cannot be applied yet is applied later
 bool front_end_is_direct() { return orvane_pri.is_direct; }
 
 // Mode 0 measures regardless of saturation, 1 switches the watched lights off when there is too much light, 2 only

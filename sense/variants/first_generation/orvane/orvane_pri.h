@@ -9,9 +9,10 @@ CommStatus orvane_pri_request_stop();
 void orvane_pri_reset();  // restarts a chip that no longer works
 
 void orvane_pri_defaults_load();
-CommStatus orvane_pri_apply();  // writes changed settings: now or, while it measures, between two frames
+// Writes changed settings to the chip: now or, while it measures, between two frames.
+CommStatus orvane_pri_apply();
 CommStatus orvane_pri_reg_read(u16* out, u32 page, u32 start, u32 count);
 CommStatus orvane_pri_power_set(u32 on);
 
-CommStatus orvane_pri_lockout_release(u32 mode);  // failed: the host has blocked it
+CommStatus orvane_pri_lockout_release(u32 mode);  // fails if the host has forbidden it
 void orvane_pri_lockout_mode_set(u32 mode);       // 1: the chip may not lock the lights out

@@ -39,6 +39,6 @@ struct OrvaneReading {
   bool check_status(OrvaneErrors& errors, bool is_up) const;
   bool check_samples(OrvaneErrors& errors, const OrvaneSettings& settings, bool may_saturate) const;
 
-  // Adds the settings that the frame was measured with, for the clients.
+  // Adds the settings that the frame was measured with to the record for the clients.
   void describe(const OrvaneSettings& settings, OrvaneFrame& record) const;
 };

@@ -8,7 +8,8 @@
 constexpr u32 kOrvanePositions = 32, kOrvanePatterns = 8, kOrvaneSlots = 16, kOrvaneEntries = 16,
               kOrvaneSubMeasurements = 4;
 
-// Page, address, first bit, width; and the size of the blocks that have it each.
+// Page, address, first bit, width. The last number, if any, is the distance between the registers of two slots or
+// patterns.
 constexpr ChipField kOrvaneRun{0, 0x10, 0, 1}, kOrvaneSequenceLength{0, 0x11, 0, 5},
     kOrvanePeriod{0, 0x12, 0, 16}, kOrvaneSampleMode{0, 0x19, 3, 2}, kOrvaneMonitoring{0, 0x24, 0, 1},
     kOrvaneLockOut{0, 0x2A, 5, 1};
@@ -26,7 +27,7 @@ constexpr ChipField kOrvaneSlotMode{1, 0, 0, 4, 12}, kOrvaneSlotBit{1, 2, 0, 1, 
 constexpr ChipField orvane_slot_flag(u32 which) { return {1, 0, static_cast<u8>(4 + which), 1, 12}; }
 constexpr ChipField orvane_slot_byte(u32 which) { return {1, 1, static_cast<u8>(8 * which), 8, 12}; }
 constexpr ChipField orvane_slot_type(u32 which) { return {1, 7, static_cast<u8>(4 * which), 4, 12}; }
-// Of a slot's four sub-measurements
+// Fields that each of a slot's four sub-measurements has.
 constexpr ChipField orvane_slot_gain(u32 sub) {
   return {1, static_cast<u8>(4 + sub / 2), static_cast<u8>(8 * (sub % 2)), 3, 12};
 }
@@ -36,4 +37,4 @@ constexpr ChipField orvane_slot_photodiodes(u32 sub) {
 
 extern const std::array<ChipRegister, 285> kOrvaneRegisters;
 
-u8 orvane_photodiodes(u32 sub, u32 code);  // a bit each; 0x81: none, 0: there is no such code
+u8 orvane_photodiodes(u32 sub, u32 code);  // one bit for each photodiode; 0x81: none, 0: invalid code

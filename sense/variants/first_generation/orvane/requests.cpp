@@ -125,7 +125,7 @@ IoStatus patterns(Writer& answer) {
   }
   return IoStatus::ok;
 }
-// Values before the first invalid one stay set.
+// If a value is invalid, those before it stay set.
 IoStatus set_patterns(std::span<const u8> data) {
   constexpr u32 kMostEntries = 9, kMostBytes = 145;
   if (data.size() > kMostBytes) return IoStatus::bad_argument;
@@ -166,7 +166,7 @@ IoStatus set_sequence(std::span<const u8> data) {
   return IoStatus::ok;
 }
 
-// A setting that every slot has: pairs of slot and value.
+// Reads or writes a setting of several slots, as pairs of slot and value.
 using SlotGetter = CommStatus(u32 slot, u32 which, u8* value);
 using SlotSetter = CommStatus(u32 slot, u32 which, u32 value);
 template <SlotGetter getter, u32 which>
@@ -174,7 +174,7 @@ IoStatus slots(Writer& answer) {
   for (u8 slot = 0; slot < kOrvaneSlots; ++slot) answer.write(Pair{slot, get<getter>(slot, which)});
   return IoStatus::ok;
 }
-// Values before the first invalid one stay set.
+// If a pair is invalid, those before it stay set.
 template <SlotSetter set, u32 which>
 IoStatus set_slots(std::span<const u8> pairs) {
   if (pairs.size() > 2 * kOrvaneSlots) return IoStatus::bad_argument;
@@ -187,7 +187,7 @@ template <SlotGetter getter, SlotSetter setter, u32 which = 0>
 constexpr HidRequest per_slot(u8 id) {
   return {id, reads<slots<getter, which>>(), writes<set_slots<setter, which>>(), in_direct_mode};
 }
-// Reads a field that each slot has only once.
+// Reads a field that has no `which`.
 template <ChipField field>
 CommStatus get_only(u32 slot, u32, u8* value) {
   *value = static_cast<u8>(orvane_pri.registers.get(field, slot));

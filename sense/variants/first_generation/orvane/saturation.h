@@ -1,5 +1,5 @@
-// Slots whose saturation is watched: the chip shuts their light off when there is too much of it, and we decide when that
-// may happen.
+// Protects the lights from saturation. For slots that are watched, the chip shuts the light off when there is too much
+// of it; this class decides when the chip may do so.
 #pragma once
 #include "sense/front_ends/saturation_history.h"
 #include "sense/platform/comm_status.h"
@@ -11,20 +11,20 @@ class OrvaneSaturation {
   constexpr OrvaneSaturation(ChipRegisters& registers, OrvaneErrors& errors)
       : registers_(registers), errors_(errors) {}
 
-  void orvane_pri_enable_sync(bool measures);    // before every write-back
-  void follow(bool has_watched, bool measures);  // after each frame's errors were counted
+  void orvane_pri_enable_sync(bool measures);    // call before changed registers are written to the chip
+  void follow(bool has_watched, bool measures);  // call after the errors of each frame have been counted
   void orvane_pri_sat_monitor_reset() { history_.clear(); }
-  bool is_expected(u64 time) const;  // right after the lights were switched on
+  bool is_expected(u64 time) const;  // `time` is shortly after the lights were switched on
   bool is_watched() const { return registers_.get(kOrvaneMonitoring); }
 
-  CommStatus lockout_release(u32 mode);  // failed: the host has blocked it
+  CommStatus lockout_release(u32 mode);  // fails if the host has forbidden it
   void lockout_mode_set(u32 mode);       // 1: the chip may not lock the lights out
   u8 mode() const { return mode_; }
 
   // Settings that the host may override.
   bool is_allowed = true;           // the lights are wanted
-  bool has_own_monitoring = false;  // register 0x24 is the host's
-  bool has_own_enables = false;     // so are the enable bits of the patterns
+  bool has_own_monitoring = false;  // the host controls register 0x24
+  bool has_own_enables = false;     // the host controls the enable bits of the patterns
   bool is_blocked = false;
   bool trips = false;  // too many saturated frames switch the lights off
   SaturationLimits limits{.window = 128, .limit = 1};
@@ -38,11 +38,11 @@ class OrvaneSaturation {
   ChipRegisters& registers_;
   OrvaneErrors& errors_;
   SaturationHistory history_;
-  u32 counted_ = 0;  // saturations until the latest frame
+  u32 counted_ = 0;  // number of saturations that have been handled
   bool has_tripped_ = false, is_told_ = false;
   u8 mode_ = 0;
-  u64 switched_on_ = 0;  // ticks: when the chip began to watch; 0: never
-  u64 tripped_at_ = 0;   // microseconds
+  u64 switched_on_ = 0;  // in ticks: when the chip began to watch; 0: never
+  u64 tripped_at_ = 0;   // in microseconds
 
   // The state at the last orvane_pri_enable_sync().
   struct Seen {

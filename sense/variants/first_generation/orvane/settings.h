@@ -16,12 +16,13 @@ CommStatus orvane_pri_pattern_enable_get(u32 pattern, u32 entry, u8* on);
 CommStatus orvane_pri_pattern_enable_set(u32 pattern, u32 entry, u32 on);
 
 CommStatus orvane_pri_slot_mode_set(u32 slot, u32 mode);
-CommStatus orvane_pri_slot_flag_get(u32 slot, u32 which, u8* on);  // 0: its saturation is watched
+// `which` 0: whether saturation of the slot is watched.
+CommStatus orvane_pri_slot_flag_get(u32 slot, u32 which, u8* on);
 CommStatus orvane_pri_slot_flag_set(u32 slot, u32 which, u32 on);
-CommStatus orvane_pri_slot_byte_get(u32 slot, u32 which, u8* value);  // 0: the light's current
+CommStatus orvane_pri_slot_byte_get(u32 slot, u32 which, u8* value);  // `which` 0: the light's current
 CommStatus orvane_pri_slot_byte_set(u32 slot, u32 which, u32 value);
 CommStatus orvane_pri_slot_bit_set(u32 slot, u32 on);
-CommStatus orvane_pri_slot_field3_get(u32 slot, u32 sub, u8* value);  // the gain's code
+CommStatus orvane_pri_slot_field3_get(u32 slot, u32 sub, u8* value);  // code of the gain
 CommStatus orvane_pri_slot_field3_set(u32 slot, u32 sub, u32 value);
 CommStatus orvane_pri_slot_pd_get(u32 slot, u32 sub, u8* code);
 CommStatus orvane_pri_slot_pd_set(u32 slot, u32 sub, u32 code);

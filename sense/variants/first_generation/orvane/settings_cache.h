@@ -16,7 +16,7 @@ struct OrvaneSettings {
     u8 length;
     u8 slots[kOrvaneEntries];
 
-    // Returns those of a frame's samples that this pattern measures.
+    // Returns the part of a frame's samples that this pattern fills.
     template <typename Sample>
     std::span<Sample> of(Sample (&samples)[kOrvaneSamples]) const {
       return std::span(samples).first(std::min(length * kOrvaneSubMeasurements, kOrvaneSamples));

@@ -18,8 +18,9 @@ constexpr u32 kAuxCoefficients = 256;
 
 struct AuxClient {
   void (*record)(const kelsund_record& record);
-  void (*restart)();           // the chip has started
-  bool (*clocks_are_apart)();  // if true, the frame that arrives is marked
+  void (*restart)();  // the chip has started
+  // Returns whether to mark the next frame because the clocks are not synchronised.
+  bool (*clocks_are_apart)();
 };
 
 class AuxiliaryFrontEnd final : public FrontEnd {
@@ -39,7 +40,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   [[nodiscard]] bool start(u32 watchdog);
 
   State state() const { return must_restart() ? kOff : next(); }
-  CommStatus request(AuxRunMode wanted);  // not now: the state is about to change
+  CommStatus request(AuxRunMode wanted);  // returns "not now" while the state is about to change
   CommStatus mode_set(u32 mode, u32 value);
 
   CommStatus flush();  // writes changed settings
@@ -98,8 +99,8 @@ class AuxiliaryFrontEnd final : public FrontEnd {
 
   State state_ = kOff;
   AuxRunMode wanted_ = kAuxStopped;
-  bool has_restarted_ = false;  // since the front end was switched on
-  bool was_stopping_ = false;   // when the chip lost its state
+  bool has_restarted_ = false;  // since the front end was switched on, the chip has restarted
+  bool was_stopping_ = false;   // the chip was stopping when it lost its state
   bool has_forgiven_ = false;   // one bad frame was ignored
   Frame received_{};
   kelsund_record record_{};

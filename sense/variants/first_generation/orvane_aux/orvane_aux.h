@@ -6,7 +6,8 @@ extern AuxiliaryFrontEnd orvane_aux;
 
 // 0: stop, 1: stream, 2: single measurements. Returns "not now" while the state is about to change.
 CommStatus orvane_aux_request(u32 kind);
-// 0 and 1 tell the stream's next step, 2 and 3 switch steps on and off before it begins.
+// Modes 0 and 1 set the stream's next step to `value`; they need a running stream. Modes 2 and 3 switch steps on and
+// off, and need an idle chip.
 CommStatus orvane_aux_mode_set(u32 mode, u32 value);
 CommStatus orvane_aux_flush();  // writes changed settings
 

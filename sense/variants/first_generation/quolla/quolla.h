@@ -11,13 +11,13 @@ CommStatus te_quolla_state_set(u32 state);  // fails if the set-up refers to mis
 #pragma pack(push, 1)
 struct QuollaSlot {
   struct Photodiode {
-    u16 code;  // of the samples
+    u16 code;  // code of the samples
     u8 light = 15, is_watched = 0, zero = 0;
-    u8 index = 4;                 // none
-    u8 mask = 0x81, choice = 15;  // none
+    u8 index = 4;                 // no index
+    u8 mask = 0x81, choice = 15;  // no photodiode and no choice
   };
   u8 slot;
-  u8 photodiodes;  // a bit for each that is used
+  u8 photodiodes;  // one bit for each photodiode that is used
   Photodiode photodiode[4];
 };
 struct QuollaItem {
@@ -47,7 +47,7 @@ extern QuollaSetUp quolla_set_up;
 
 void te_quolla_get_optical_measurement(void* out, u32 measurement);
 
-// The configuration as it was when the measurement began.
+// The configuration that the front end measures with, even if the host edits the set-up meanwhile.
 const OpticalConfiguration& quolla_configuration();
 const OpticalMeasurement& quolla_measurement(u32 measurement);
 u8 quolla_selection(u32 measurement);

@@ -48,8 +48,8 @@ IoStatus set_sequence(std::span<const u8> data) {
   return IoStatus::ok;
 }
 
-// Reports of lists begin with their number; each list with its own number and length. `change` says whether an entry is
-// right, and then takes it.
+// A report contains several lists: first their number, then for each list the pattern, the length and the entries.
+// `change` applies one list, or returns false if an entry is invalid.
 template <typename Change>
 IoStatus for_each_pattern(std::span<const u8> data, Change change) {
   constexpr std::size_t kLongest = 89;
@@ -106,7 +106,7 @@ IoStatus set_values(std::span<const u8> data) {
   });
 }
 
-// A setting that every slot has.
+// Reads or writes a setting that every slot has.
 using Photodiode = QuollaSlot::Photodiode;
 template <typename Value, auto read>
 IoStatus slots(Writer& answer) {

@@ -1,4 +1,4 @@
-// The host's requests to the heart-rate device about the measurement that the host describes.
+// The host's requests with which it defines a measurement of its own. The heart-rate device answers them.
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 

@@ -134,7 +134,7 @@ u8 LightCheck::step(const AlgorithmInput& input, bool is_rest) {
 }
 
 void LightCheck::fr_druv_light_report(u64 time, u8 code) const {
-  constexpr u8 kKinds[] = {3, 0, 1, 2};  // from kInvalid on
+  constexpr u8 kKinds[] = {3, 0, 1, 2};  // kind of result for each code, beginning with kInvalid
   static u16 sequence;
   const auto is_flagged = [&](u32 set) { return lights_.set(set).flags[0] || lights_.set(set).flags[1]; };
   const auto bit = [](u32 number, bool on) { return static_cast<u8>(on << number); };

@@ -1,17 +1,17 @@
-// Compares the lights that the front end measures for this purpose, and reports them to the host.
+// Compares the colours of the light that the surface under the watch reflects, and reports them to the host.
 #pragma once
 #include "sense/optical/algorithm.h"
 #include "sense/variants/first_generation/skin_contact/light_comparison.h"
 
 extern LightLimits light_limits;
 
-void fr_druv_light_agc(u32 on);  // whether gain control may tune the gains of the compared lights
+void fr_druv_light_agc(u32 on);  // sets whether gain control may tune the gains of the compared lights
 
 class LightCheck {
  public:
   void ferrane_agc_reset();  // lets gain control tune the gains for five seconds
   // Returns a LightComparison::Code. `is_rest`: the frame contains only the lights that did not fit into the last one,
-  // and does not count as time.
+  // so it does not count as time.
   u8 step(const AlgorithmInput& input, bool is_rest = false);
 
   bool is_wanted = false;  // set by the host: tune the gains with the next frame
@@ -27,7 +27,7 @@ class LightCheck {
   u8 judge(const AlgorithmInput& input, float seconds);
   void fr_druv_light_report(u64 time, u8 code) const;
 
-  u8 has_collected_ = 0;  // lights: a bit for each
+  u8 has_collected_ = 0;  // one bit for each light
   LightComparison lights_;
   float tuning_seconds_ = 0, clipped_seconds_ = 0;
   u16 rate_ = 0;

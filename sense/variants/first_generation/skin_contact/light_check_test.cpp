@@ -15,7 +15,7 @@ u32 hw_arbiter_slot_bit(u32, u32) { return 0; }
 void agc_client_enable(u32, u32) {}
 s32 hw_arbiter_led_angle(u32, u32, s32 value) { return value; }
 
-static std::vector<u8> told;  // the first byte that each report says something by
+static std::vector<u8> told;  // the state byte of each report
 u32 comm_iface_send(u8, const void* report, u32, u32) {
   constexpr u32 kState = 15;
   told.push_back(static_cast<const u8*>(report)[kState]);
@@ -25,7 +25,7 @@ u32 comm_iface_send(u8, const void* report, u32, u32) {
 namespace {
 constexpr u8 kNothing = 255, kLightsDiffer = 13;
 
-// Eight lights of two measurements, each on four photodiodes; half of them come with every other frame.
+// Eight lights: two measurements on four photodiodes each. Every frame contains half of them.
 struct ComparedLights : testing::Test {
   ComparedLights() {
     light_limits = {.ratio = 1.5f};
