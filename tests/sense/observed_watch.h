@@ -190,7 +190,7 @@ inline void ObservedWatch::expect_settings(const Settings& settings) {
       refusals.push_back(report_name(interface, report) + " is not restored");
 }
 
-// Episodes
+// Episodes: short additional measurements
 
 inline void ObservedWatch::shorten_episodes() {
   constexpr u8 kSpotTiming = 0x84, kCheckTiming = 0x92, kChecks = 0x98, kWhenStill = 0xC1,
@@ -232,7 +232,7 @@ inline void ObservedWatch::choose(const Modes& modes) {
   }
 }
 
-// Observations
+// Recording what the watch does
 
 inline void ObservedWatch::observe(const std::string& name, soc::Time time) {
   const auto note = [&](const std::string& what, double value) { observations_[name + ": " + what] = value; };

@@ -123,7 +123,7 @@ class HeartRateScheduler {
   void forget_wear();
   void clear_history_unless_checking();
 
-  // Continuous results.
+  // Evaluate the results of the continuous measurement.
   void judge_gap(const ArbiterResult& result);
   void keep_result(const ArbiterResult& result);
   void finish_check();

@@ -25,7 +25,7 @@ IoStatus set_rate(const u8& rate) {
   return IoStatus::ok;
 }
 
-// Discards the records that were collected earlier.
+// Switches a kind of records on or off. Records that were collected earlier are discarded.
 template <auto setting, auto forget>
 IoStatus switch_records(const u8& on) {
   if (on > 1) return IoStatus::error;
@@ -33,7 +33,7 @@ IoStatus switch_records(const u8& on) {
   return IoStatus::ok;
 }
 
-// Detection of a turn.
+// Requests about the detection of a turn.
 
 struct [[gnu::packed]] Detection {
   u8 mode;
@@ -62,7 +62,7 @@ IoStatus count_both_ways(const u8& on) {
   return IoStatus::ok;
 }
 
-// Detents.
+// Requests about detents.
 
 IoStatus send_detents(const u8& on) {
   if (on > 1) return IoStatus::error;

@@ -23,7 +23,7 @@ union NoticeSwitch {
 using ResetTransmitter = WordRegister<0x0010>;
 using ResetReceiver = WordRegister<0x8010>;
 
-// Followed by registers for 1 to 4 bytes.
+// At these offsets plus 4 * n are the registers that transfer n bytes, n from 1 to 4.
 using Transmitted = WordRegister<0x4000>;
 using Received = WordRegister<0x4018>;
 

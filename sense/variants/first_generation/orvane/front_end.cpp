@@ -87,7 +87,7 @@ CommStatus OrvaneFrontEnd::orvane_pri_flush() {
   return has_room ? checked(is_answered) : CommStatus::failed;
 }
 
-// The chip's states
+// Start, restart and stop of the chip
 
 void OrvaneFrontEnd::orvane_pri_frame_cache_reset() {
   settings_ = {};

@@ -41,7 +41,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   CommStatus request_stop();
   CommStatus apply();  // writes changed settings to the chip: now or, while it measures, between two frames
 
-  // For the host.
+  // Used only by the host's requests.
   CommStatus reg_read(u32 page, u32 first, std::span<u16> values);
   CommStatus port_read(u32 port, std::span<u16> values);
   CommStatus power_set(bool on) { return ok_if(chip_.set_power(on)); }

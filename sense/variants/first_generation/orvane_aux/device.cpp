@@ -20,7 +20,7 @@ namespace {
 using State = AuxiliaryFrontEnd;
 ChipRegisters& registers = orvane_aux.registers;
 
-// Properties
+// Values that the host stores in the device
 
 u8 first_calibration[16], second_calibration[16];
 HidPropertyStatus property_status{.missing = 3, .requested = 3, .invalid = 3, .pending = 3};
@@ -32,7 +32,7 @@ constexpr HidProperty kProperties[] = {
     calibration(0x8001, nullptr, second_calibration, 1, 1),
 };
 
-// Mode
+// Requests about the mode
 
 IoStatus when_idle() { return orvane_aux.state() == State::kIdle ? IoStatus::ok : IoStatus::error; }
 IoStatus in_direct_mode() { return orvane_aux.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
@@ -74,7 +74,7 @@ IoStatus refuse_get(Writer& answer) {
   return IoStatus::unsupported;
 }
 
-// Settings of the stream
+// Requests about the stream's settings
 
 IoStatus may_tune() {
   if (orvane_aux.state() != State::kIdle) return IoStatus::not_permitted;
@@ -109,7 +109,7 @@ IoStatus set_rate(const u8& number) {
   return written();
 }
 
-// The chip itself
+// Requests with which the host drives the chip directly
 
 IoStatus set_direct(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;

@@ -121,7 +121,7 @@ CommStatus AuxiliaryFrontEnd::coeff_upload() {
   return checked(link_.send(words));
 }
 
-// The chip's states
+// Start, restart and stop of the chip
 
 void AuxiliaryFrontEnd::note_loss() {
   if (state_ != kOff) was_stopping_ = next() == kStopsStream || next() == kStopsSingle;

@@ -140,7 +140,7 @@ void BexiteFrontEnd::change() {
   if (state_ == kIdle && wants_light()) bexite_pri_start();
 }
 
-// The chip's states
+// Start, restart and stop of the chip
 
 void BexiteFrontEnd::power_cycle() {
   constexpr u64 kOffTime = 31;  // microseconds

@@ -80,7 +80,7 @@ class BexiteFrontEnd final : public FrontEnd {
   void request_stop(u32 resource) { wants_light_[resource] = false; }
   CommStatus apply();  // writes the changed registers
 
-  // For the host.
+  // Used only by the host's requests.
   CommStatus reg_read(u32 address, std::span<u16> values);
   CommStatus window_read(std::span<u16, 256> window);
 

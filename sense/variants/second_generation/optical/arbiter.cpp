@@ -168,7 +168,7 @@ void hw_arbiter_reset(u32 mode_key) {
   });
 }
 
-// Gain control's settings
+// Functions with which gain control changes the chip's settings
 u32 hw_arbiter_slot_flag(u32 measurement, u32 current) {
   hal_set_level(measurement, current);
   return kDone;

@@ -63,7 +63,7 @@ class DrosselHeartRate {
   } state_;
   DrosselFrame current_{};
 
-  // Since the last result
+  // Collected since the last result
   u8 motion_count_ = 0;  // half seconds with motion
   float least_motion_ = VarianceTracker::kRest;
   float variability_ = 0;  // at the time of the least motion
