@@ -67,7 +67,7 @@ HubAnswer HubAudio::property(u32 node, u32 id, u32 longest_answer) {
 }
 
 IoStatus HubAudio::set(u32 node, u32 id, std::span<const std::byte> value) {
-  // Larger values are transferred in a separate buffer, since packets share the ring.
+  // Larger values are transferred in a separate buffer, because all packets share the ring.
   constexpr std::size_t kMostInPacket = 4096;
   const u32 words[] = {node, id, static_cast<u32>(value.size())};
   const u32 longest_answer = value.size() > kMostInPacket ? sizeof(u32) : 0;

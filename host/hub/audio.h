@@ -12,7 +12,7 @@ struct HubSound {
   std::vector<s16> samples;
 };
 
-// The payload of a node command.
+// Returns the payload of a node command.
 HubBytes node_command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data = {});
 
 class HubAudio {
@@ -21,7 +21,7 @@ class HubAudio {
 
   IoStatus power(u32 chain, u32 state);  // both parameters are four-character codes
   HubAnswer command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data = {},
-                    u32 longest_answer = 0);  // set this for answers that are too long for a packet
+                    u32 longest_answer = 0);  // must be set for answers that are too long for a packet
   HubAnswer property(u32 node, u32 id, u32 longest_answer = 0);  // returns the value without its size
   IoStatus set(u32 node, u32 id, std::span<const std::byte> value);
   template <typename T>
@@ -31,9 +31,9 @@ class HubAudio {
 
   std::vector<HubSound> sounds;
   std::vector<s16> history;  // sound from before the host started to listen
-  // If set, receives all sounds, which are then not stored.
+  // If this function is set, it receives all sounds, which are then not stored.
   std::function<void(const HubSound& sound)> on_sound;
-  std::vector<AudioPacket> wakes;  // a node has started to listen without the host
+  std::vector<AudioPacket> wakes;  // reports that a node has started to record without a request of the host
 
  private:
   void take(const HubReport& report);

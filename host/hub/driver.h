@@ -56,7 +56,7 @@ class HubService {
       set(u32 key, const T& value) {
     return set(key, bytes_of(value));
   }
-  // Use this for data or answers that are too long for a packet.
+  // This variant is for data or answers that are too long for a packet.
   HubAnswer command(u32 code, std::span<const std::byte> data, u32 longest_answer);
 
   // Sends a command without waiting, and returns its tag. The answer will have the same tag.
@@ -66,7 +66,7 @@ class HubService {
 
   std::vector<HubReport> reports;
   std::function<void(const HubReport&)> on_report;  // if set, reports are not stored in `reports`
-  std::map<u16, HubAnswer> answers;                 // answers that nothing has waited for, by tag
+  std::map<u16, HubAnswer> answers;                 // answers for which no function has waited, by tag
 
   const std::string name;
   const u32 id;
@@ -92,8 +92,8 @@ class HubDriver {
   LinkEndpoint& link(u32 endpoint) { return links_[endpoint - kFirstEndpoint]; }
   u32 open_links() const;
 
-  // Tell the services that their host is awake or goes to sleep. While it sleeps, they keep or drop their reports; it
-  // receives the kept ones when it wakes.
+  // These functions notify the services that their host is awake or goes to sleep. While the host sleeps, the services
+  // store or drop their reports. The host receives the stored reports when it wakes.
   void start();
   void stop();
 
@@ -105,7 +105,7 @@ class HubDriver {
 
   Session& session_;
   std::deque<LinkEndpoint> links_;
-  std::map<std::pair<u32, u32>, HubService> services_;  // by endpoint and connection
+  std::map<std::pair<u32, u32>, HubService> services_;  // indexed by endpoint and connection
 };
 
 }  // namespace host

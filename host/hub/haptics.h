@@ -11,7 +11,7 @@ class HubHaptics {
 
   IoStatus load(u32 node, std::span<const std::byte> asset);
   IoStatus load_waveform(u16 id, std::span<const s16> samples, u32 node = 'bhap');
-  // Loads a sequence of writes to the amplifier's registers.
+  // Loads a sequence of register writes for the amplifier.
   IoStatus load_sequence(u16 id, std::span<const u32> words, u16 version = 0);
 
   IoStatus load_firmware(std::span<const std::byte> image);  // firmware of the audio processor
@@ -25,13 +25,14 @@ class HubHaptics {
   HubService& service_;
 };
 
-// Packs a waveform for property kLoadAsset of the node 'bhap'.
+// Returns a packet with a waveform, for property kLoadAsset of the node 'bhap'.
 HubBytes waveform_packet(u16 id, std::span<const s16> samples);
 
-// Makes a firmware image that sets a register of the audio processor before and after it fills a range of its memory.
+// Returns a firmware image that sets a register of the audio processor, then fills a range of its memory, and sets the
+// register again.
 HubBytes audio_processor_firmware();
 
-// Makes the waveform for a short tap: some cycles of a tone that fades in and out.
+// Returns the waveform for a short tap: some cycles of a tone that fades in and out.
 std::vector<s16> tap_waveform(double frequency, u32 cycles);
 
 }  // namespace host

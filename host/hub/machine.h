@@ -1,5 +1,5 @@
-// The always-on image on its chip, with the part of the image that runs from the system's DRAM, and its host's driver.
-// It counts as up when its services are available.
+// The always-on image on its chip, with the part of the image that runs in the system's DRAM, and the driver of its
+// host. The machine is ready when the image's services are available.
 #pragma once
 #include "host/hub/driver.h"
 #include "host/hub/packed_log.h"

@@ -1,4 +1,4 @@
-// Reads the motion algorithms' log as text. The format strings are only in the image file.
+// Converts the motion algorithms' log to text. The format strings are only in the image file.
 #pragma once
 #include <string>
 #include <vector>

@@ -49,7 +49,7 @@ std::vector<Argument> read_arguments(std::span<const std::byte> bytes) {
   return arguments;
 }
 
-// Formats the value with the width that the directive demands.
+// Formats a value according to a printf directive.
 std::string expand(std::string directive, const Argument& argument) {
   const char conversion = directive.back();
   if (argument.kind != kLogScalar) return argument.text;

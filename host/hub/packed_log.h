@@ -34,7 +34,7 @@ class PackedLog {
   Endpoint& endpoint_;
   Buffer memory_;
   CyclicBytes ring_;
-  std::optional<u64> unread_;  // the last announcement, kept until the host reads again
+  std::optional<u64> unread_;  // the last announcement of new records, stored until the host reads again
   bool is_reading_ = true;
 };
 

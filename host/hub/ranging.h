@@ -13,7 +13,7 @@ namespace host {
 class Ranging {
  public:
   explicit Ranging(HubMachine& machine);
-  // Loads the radio's firmware and enables the radio; call it again after the radio has restarted.
+  // Loads the radio's firmware and enables the radio. Must be called again after the radio has restarted.
   void open();
 
   // The kinds of sessions. The host identifies a session by a ticket, a number of its choice.
@@ -29,7 +29,7 @@ class Ranging {
   IoStatus request(u16 ticket, const Kind& kind = kFira, bool outlives_sleep = false);
   HubService& service() { return supervisor_; }
   static ServiceRequest request_for(u16 ticket, const Kind& kind);
-  // For sessions that the other device starts.
+  // Returns a request for sessions that the other device starts.
   static ServiceRequest answer_for(u16 ticket, const Kind& kind);
   IoStatus request(const ServiceRequest& request) { return say(kNewServiceRequest, request); }
   IoStatus start(u16 ticket, u64 microseconds);  // `microseconds`: delay from now

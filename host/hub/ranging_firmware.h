@@ -1,4 +1,5 @@
-// The ranging radio's firmware in host memory. The test data are arbitrary, since only the radio interprets them.
+// The ranging radio's firmware in host memory. It consists of arbitrary test data, because only the radio interprets
+// it.
 #pragma once
 #include <array>
 

@@ -1,4 +1,4 @@
-// Plays the sensing coprocessor for the always-on processor: three endpoints with one service each.
+// Simulates the sensing coprocessor for the always-on processor: three endpoints with one service each.
 #pragma once
 #include "host/hub/machine.h"
 

@@ -84,7 +84,7 @@ void SystemController::take(const Packet& packet) {
 }
 
 void SystemController::report(ControllerPacket type, std::span<const std::byte> payload) {
-  // The interface of the service "smc", which follows "smc-control".
+  // The interface is that of the service "smc", whose number follows that of "smc-control".
   interface_ = driver_.service("smc-control").id + 1;
   send({.category = PacketCategory::report, .type = type}, payload);
 }

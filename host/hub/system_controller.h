@@ -1,5 +1,5 @@
-// Plays the system management controller for the always-on processor: stores values by keys, and sends reports. Both
-// sides share rings in host memory and notify each other with interrupts.
+// Simulates the system management controller for the always-on processor: stores values by keys, and sends reports.
+// Both sides share rings in host memory and notify each other with interrupts.
 #pragma once
 #include "common/link/iop_ringbuffer.h"
 #include "common/link/packet.h"
@@ -13,14 +13,14 @@ class SystemController {
  public:
   SystemController(Session& session, HubDriver& driver);
 
-  // Lets the host connect both sides. The controller then reports that it is ready.
+  // Requests that the image connects to the controller. The controller then reports that it is ready.
   IoStatus connect();
   void report(ControllerPacket type, std::span<const std::byte> payload = {});
 
   std::map<u32, HubBytes> keys;  // requests for other keys fail
   std::function<void(u32 key)> on_write;
   std::vector<u32> asked;  // requested keys, in order
-  soc::Time delay = 0;     // delay of its answers
+  soc::Time delay = 0;     // delay of the controller's answers
   u32 lost_requests = 0;   // number of upcoming requests to ignore
   u32 acknowledged = 0;    // number of reports acknowledged by the image
 

@@ -146,7 +146,7 @@ class FervonApp final : public HMXService {
                      "\nModules:\n    ", KSQ_client_version_string, "\n\n"});
   }
 
-  // The rest of the answer is filled with zeros.
+  // Writes the mask of the pin that wakes the host. The rest of the answer is filled with zeros.
   static IoStatus get_wake_line(Writer& out) {
     u32 mask;
     if (out.left() <= sizeof mask) return IoStatus::bad_argument;
@@ -284,7 +284,7 @@ class FervonApp final : public HMXService {
     return HMX_reply(out, level);
   }
 
-  // Each bit starts or stops its test when it changes.
+  // Bit mask of load tests. Each bit starts or stops its test when it changes.
   IoStatus stress(Reader& data) {
     enum Stress : u32 { kSuspends = 1, kKeepsDram = 2, kKeepsCore = 4 };
     const u32 wanted = data.read<u32>();

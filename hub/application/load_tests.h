@@ -5,7 +5,7 @@
 // Periodically keeps a service's run loop busy.
 class LoadSpinner {
  public:
-  // Times in microseconds.
+  // Both times are in microseconds.
   void start(ServiceRecord& service, u32 period, u32 duration, bool masks_interrupts);
   void stop();
 

@@ -8,7 +8,7 @@
 #include "kernel/image/version.h"
 
 namespace {
-// Appends a text and keeps a terminating zero.
+// Appends a text to a zero-terminated text.
 template <u64 size>
 void add_text(HostRecord<std::array<char, size>>& out, std::string_view text) {
   const std::string_view before(out.value.data());

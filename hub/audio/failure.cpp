@@ -3,7 +3,7 @@
 #include "hub/framework/log.h"
 
 namespace {
-// Parameters: text, function, line, status
+// Formats of the logged lines. Parameters: text, function, line, status
 constexpr const char* kNodeForms[] = {
     "exp \"%s\" fail, %s(), ln %d, stat %#x",
     "cond \"%s\" fail, %s() ln %d, stat %#x",

@@ -14,7 +14,7 @@ enum class Failed : u8 {
 IoStatus node_failure(Failed what, const char* text, IoStatus status,
                       const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
                       const char* file = __builtin_FILE());
-// For failures without a description.
+// Logs a failure without a description.
 IoStatus node_failure(IoStatus status, const char* function = __builtin_FUNCTION(),
                       int line = __builtin_LINE(), const char* file = __builtin_FILE());
 IoStatus driver_failure(Failed what, const char* text, IoStatus status,
@@ -22,7 +22,7 @@ IoStatus driver_failure(Failed what, const char* text, IoStatus status,
                         const char* file = __builtin_FILE());
 IoStatus driver_failure(IoStatus status, const char* function = __builtin_FUNCTION(),
                         int line = __builtin_LINE(), const char* file = __builtin_FILE());
-// For a failed call to the kernel, whose status is logged. Returns `failure`.
+// Logs a failed call to the kernel with the kernel's status. Returns `failure`.
 IoStatus kernel_failure(const char* call, KSQ_status status, IoStatus failure,
                         const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
                         const char* file = __builtin_FILE());

@@ -12,7 +12,7 @@ void publish_audio(u64 time, Bytes report) {
   HMX_service_publish(hub_services::audio->record, kAudioReport, 0, time, report);
 }
 
-// Reports that do not fit into the ring are lost.
+// Sends a report with samples to the host. Reports that do not fit into the ring are lost.
 static void send_to_host(std::span<const RingPart> parts, u32 flags = 0) {
   HMXEndpoint* const endpoint = hub_services::audio->endpoint;
   const ServiceRecord& record = *hub_services::audio->record;
@@ -20,7 +20,7 @@ static void send_to_host(std::span<const RingPart> parts, u32 flags = 0) {
     HMX_log(kLogError, "%s: what was heard before is lost", record.name);
 }
 
-// If the host sleeps again by then, it reads the report the next time.
+// If the host is already asleep again, it reads the report when it wakes the next time.
 void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second) {
   last.length = static_cast<u32>(sizeof last + first.size() + second.size());
   const HMX_report_header header = HMX_report_header_init(kAudioReport, last.length);
@@ -39,7 +39,8 @@ void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second) {
   send_to_host(std::array<RingPart, 5>{bytes_of(header), bytes_of(last), bytes_of(packet), first, second});
 }
 
-// Usually the host sleeps when this happens.
+// Notifies the host of a recording that was started by a wrist raise. Usually the host sleeps at that time and reads
+// the packet later.
 void send_wake_packet(u32 source) {
   const AudioPacket packet{
       .source = source, .kind = AudioPacketKind::wake, .time = HMX_get_time(), .length = sizeof packet};

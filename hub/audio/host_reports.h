@@ -6,7 +6,7 @@
 using Bytes = std::span<const std::byte>;
 
 void publish_audio(u64 time, Bytes report);  // also for clients inside the image
-// Send older samples, oldest first: without a header for a host that has just woken, or in a packet.
+// These functions send older samples, oldest first: without a header to a host that has just woken, or in a packet.
 void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second);
 void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second);
 void send_wake_packet(u32 source);  // notifies the host that recording has started because of a raised wrist

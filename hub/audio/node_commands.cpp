@@ -38,7 +38,7 @@ IoStatus change_client(Reader payload, Writer&) {
   return status;
 }
 
-// The answer is the size, followed by the value.
+// Returns a property of a node. The answer is the size, followed by the value.
 IoStatus get_property(Reader payload, Writer& out) {
   const u32 node = payload.read<u32>(), property = payload.read<u32>();
   payload.read<u32>();  // unused
@@ -76,7 +76,8 @@ IoStatus access_register(Reader payload, Writer& out) {
   return status;
 }
 
-// For the system's shutdown: the amplifier can keep playing without this processor, triggered by its pin.
+// Prepares the amplifier for the system's shutdown. The amplifier can continue playing without this processor,
+// triggered by its pin.
 IoStatus enter_low_power(u32 mode) {
   constexpr u32 kKeepsPin = 1 << 2, kOn = 1, kPin = 3;
   if (!mode) return IoStatus::ok;
@@ -106,7 +107,7 @@ IoStatus handle_event(Reader payload, Writer&) {
   return handleSystemShutdown(details);
 }
 
-// There are no debug commands.
+// This image has no debug commands, so each is refused.
 IoStatus debug(Reader payload, Writer&) {
   if (payload.left() < sizeof(u32))
     return node_failure(Failed::condition, "!(1 > inArgc)", IoStatus::bad_argument);

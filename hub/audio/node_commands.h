@@ -1,4 +1,4 @@
-// Commands of the host to single nodes, in packets.
+// Executes a packet from the host with a command to a single node.
 #pragma once
 #include "hub/audio/service.h"
 

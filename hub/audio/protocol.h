@@ -6,7 +6,7 @@ enum AudioProperty : u32 {
   kControllerId = 100,
   kNodeCount,
   kClientManagerCount,
-  kFirmwareVersion,  // text; the next one as well
+  kFirmwareVersion,  // this property and the next one are texts
   kFirmwareBuildInfo,
   kPlatformName,
   kVoiceListener,
@@ -44,13 +44,13 @@ struct ClientPowerRequest {
 };
 static_assert(sizeof(ClientPowerRequest) == 48);
 
-// Plays waveforms, one for each amplifier. The request contains only `count` entries.
+// Plays waveforms, at most one for each amplifier. The host sends only the first `count` entries.
 struct ClientPlayHapticRequest {
   struct Entry {
     bool operator==(const Entry&) const = default;
 
     u32 amplifier, asset;
-    u32 start;  // frames of silence before it
+    u32 start;  // frames of silence before the waveform
     s32 gain;   // with 16 fractional bits
   };
   static constexpr u32 kMostEntries = 2, kUntilTheEnd = ~0u;
@@ -73,7 +73,7 @@ constexpr u32 kListenerRegistration = 202, kChannelControl = 301, kStreamFormat 
 
 // Properties of the player node and of its chain.
 constexpr u32 kPrepareToPlay = 206, kPlayRequest = 300;
-// In a request, a channel is identified by a key.
+// Play requests identify a channel by a key.
 constexpr u32 channelKey(u32 index) { return index == 0 ? 1 : index == 1 ? 16 : 0; }
 constexpr u32 channelIndexForKey(u32 key) {
   return key == channelKey(0) ? 0 : key == channelKey(1) ? 1 : ~0u;
@@ -93,7 +93,7 @@ struct [[gnu::packed]] AudioPacket {
 };
 static_assert(sizeof(AudioPacket) == 36);
 
-// Precedes the packet in a report.
+// Precedes the packet in a report, and says which part of the recording it contains.
 struct [[gnu::packed]] AudioStreamPosition {
   u64 time;
   u64 position;  // in bytes
@@ -114,10 +114,11 @@ enum class NodeCommand : u32 {
   debug,
   handle_event,  // event number, size and data of the event
 };
-// The event's data is a byte: 0, or how the system continues without this processor.
+// The shutdown event's data is a byte: 0, or how the system continues without this processor.
 constexpr u32 kShutdownEvent = 0;
 
-// Followed by the address of 1, 2, 4 or 8 bytes, the size of the data, and the data itself for a write.
+// This header is followed by the address of 1, 2, 4 or 8 bytes, the size of the data, and, for a write, the data
+// itself.
 struct [[gnu::packed]] RegisterAccess {
   u32 node;
   u8 address_size;

@@ -18,7 +18,8 @@
 namespace {
 constexpr u32 kZombies = 1u << 31;  // a bit of the debug options
 
-// For diagnosing the rest of the image without audio, the host can disable all nodes; chains stay enabled.
+// Returns whether the host has disabled the node. The host can disable all nodes except chains, to diagnose the rest of
+// the image without audio.
 bool is_aside(const AudioNodeBase& node) {
   return hub_patch_audio_debug.value & kZombies && std::ranges::none_of(kAudioChains, [&](AudioPlace chain) {
            return audio_record(chain).node() == &node;
@@ -56,7 +57,7 @@ class AudioService final : public HMXService {
     for_nodes([](AudioNodeBase& node) { node.controller_ready(); });
   }
 
-  // Nodes are notified before the host sleeps, and when it reads again.
+  // Notifies the nodes before the host sleeps, and when it reads again.
   void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override {
     const bool reads = power == HostPower::on;
     if (event == EndpointEvent::power && (reads || power == HostPower::goes_to_sleep))
@@ -72,8 +73,8 @@ class AudioService final : public HMXService {
                                 : HMXService::setProperty(key, data, client);
   }
 
-  // Requests from outside are set as properties of the chain that they name; only clients inside the image can pass
-  // callbacks.
+  // Handles requests from inside the image, which can contain callbacks. Requests from outside are set as properties of
+  // the chain that they name.
   void handleMessage(HMX_command& command) override {
     if (command.client) return HMXService::handleMessage(command);
     if (command.code == kPowerRequest)
@@ -145,7 +146,7 @@ class AudioService final : public HMXService {
     HMX_log(kLogDebug, "Cntl::_wakeHint() handled");
   }
 
-  // Permanent failures are repeated at increasing intervals.
+  // Repeats operations that have failed. If they fail permanently, the intervals between the attempts increase.
   void retry() {
     constexpr u64 kLongestPause = 60'000'000;
     const u64 pause = std::exchange(pause_, 0);
@@ -155,7 +156,7 @@ class AudioService final : public HMXService {
     retry_.after(pause_);
   }
 
-  // A request begins with the chain's identifier.
+  // Sets the request as a property of the chain whose identifier it begins with.
   static IoStatus take_request(u32 property, Bytes request) {
     if (request.size() < sizeof(ClientPowerRequest)) return IoStatus::bad_argument;
     return setDeviceProperty(Reader(request).read<u32>(), property, request);

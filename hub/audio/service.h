@@ -8,12 +8,12 @@
 // four characters.
 IoStatus getDeviceProperty(u32 node, u32 property, Writer& out);
 IoStatus setDeviceProperty(u32 node, u32 property, Bytes data);
-// Returns `not_running` without power.
+// These functions return `not_running` if the node's device has no power.
 IoStatus readRegister(u32 node, Bytes address, std::span<std::byte> data);
 IoStatus writeRegister(u32 node, Bytes address, Bytes data);
 // `sequence` identifies the request in traces.
 IoStatus request_audio_state(u32 chain, AudioState state, u32 sequence);
 
-// For nodes
+// These functions are for nodes.
 IoStatus registerForWakeHint();  // enables calls of AudioNodeBase::wakeHint
 void retry_later();              // enables a call of AudioNodeBase::retry

@@ -1,5 +1,5 @@
-// Profiler events of the audio service. They belong to the same event class as those of haptics. The comments list the
-// values of each event; `who` is the node or chain.
+// Profiler events of the audio service. They belong to the same event class as the events of haptics. The comments list
+// the values of each event; `who` is the identifier of the node or chain.
 #pragma once
 #include "common/io_status.h"
 #include "hub/audio/graph/state.h"
@@ -22,7 +22,8 @@ enum class AudioEvent : u32 {
   wrist_raise_handled = 33,  // who, status
   samples_moved = 34,
 
-  // Phases of the audio processor: who, 1 at the start and 0 at the end, size of its heap or, at the end, the status
+  // Values of these phases of the audio processor: who, 1 at the start and 0 at the end, and the size of its heap or,
+  // at the end, the status
   processor_loaded = 113,
   processor_reset = 114,
   processor_enabled = 117,

@@ -8,7 +8,8 @@
 namespace {
 using Channels = std::array<HMXBusChannel, 2>;
 
-// The first channel is for single transfers; the second one is triggered by the chip's pin.
+// Returns the channels of a chip. The first channel is for single transfers; the second channel is triggered by the
+// chip's pin.
 constexpr Channels channels(u16 access, u16 stream, u16 pin, u32 pin_function, u16 address,
                             const HMXBusSetup& setup = {}) {
   return {{{.channel = access, .bus_address = address, .bus_setup = setup},

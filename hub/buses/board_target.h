@@ -1,5 +1,5 @@
-// Describes the board to the drivers, with numbers that are common to all boards. For a missing item, a board returns
-// kNone or a default value.
+// Describes the board to the drivers, with index numbers that are common to all boards. For an item that a board does
+// not have, it returns kNone or a default value.
 #pragma once
 #include "hub/buses/board_ports.h"
 

@@ -81,7 +81,7 @@ void IOPeriodicIntr::expect(u64 period) {
   silence_.stop();
 }
 
-// If the chip stays silent, it is restarted at increasing intervals.
+// Restarts the chip if no data arrives. If the chip stays silent, it is restarted at increasing intervals.
 void IOPeriodicIntr::watch() {
   constexpr u64 kTolerance = 200'000;
   constexpr u32 kTriesEach = 4, kMostDoublings = 5;

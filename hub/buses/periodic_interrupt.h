@@ -1,5 +1,6 @@
-// Reads a chip's FIFO: each time the chip's pin signals enough data, the sequencer copies it into a frame in memory.
-// The driver is then called on its run loop, after one frame or after as many as it collects:
+// Reads a chip's FIFO: each time the chip's pin signals enough data, the sequencer copies the FIFO into a frame in
+// memory. The driver is then called on its run loop, after one frame or after as many frames as it has requested with
+// collect():
 //
 //   fifo_.init<&Gyroscope::drain>(this);
 //   fifo_.attach(run_loop, port);
@@ -7,10 +8,10 @@
 //
 //   bool Gyroscope::drain() {
 //     while (fifo_.fetch(frame_, time)) ...
-//     return true;  // continue; false: drain() has armed it again, or stopped it
+//     return true;  // continue; false: drain() has called arm() or disarm() itself
 //   }
 //
-// When one driver wakes the core, all others are called as well, so that they need not wake it soon after.
+// When one driver wakes the core, all other drivers are called as well, so that they need not wake the core soon after.
 //
 // The sequencer is triggered by the rising edge of the pin. If the chip did not answer for a while, its FIFO was not
 // emptied and the pin stays high forever. A driver that has set the expected period is therefore also called when no
@@ -21,14 +22,14 @@
 #include "hub/buses/register_port.h"
 #include "hub/framework/run_loops/run_loop.h"
 
-// Returns whether the data looks as if the chip had not answered.
+// Returns whether the data consists only of ones, which is what the bus reads if the chip does not answer.
 inline bool is_silence(Bytes bytes) {
   return std::ranges::all_of(bytes, [](std::byte byte) { return byte == std::byte{0xFF}; });
 }
 
 class IOPeriodicIntr {
  public:
-  static constexpr u32 kFrames = 2;  // that can be stored
+  static constexpr u32 kFrames = 2;  // number of frames that can be stored
 
   template <auto drain, typename Object>
   void init(Object* object) {
@@ -44,18 +45,19 @@ class IOPeriodicIntr {
 
   void arm(HMXSequence sequence, u32 frames = kFrames, u32 trigger = 1);  // `sequence` must stay valid
   void disarm();
-  // Number of frames before the driver is called; takes effect immediately, until arm() is called again.
+  // Sets the number of frames before the driver is called. This takes effect immediately, until arm() is called again.
   void collect(u32 frames);
   void expect(u64 period);  // microseconds between two calls; 0: none are expected
   bool fetch(std::span<std::byte> frame, u64& time);
 
-  // Reads registers on behalf of the host. If the FIFO is among them, this removes samples, perhaps only a part of the last
-  // one. The chip is then restarted, so that the next frame begins with a whole sample.
+  // Reads registers on behalf of the host. If the FIFO is among them, this removes samples from it, perhaps only a part
+  // of the last sample. The chip is then restarted, so that the next frame begins with a whole sample.
   IoStatus read_registers(HMXRegisterPort& port, u32 number, std::span<std::byte> out);
 
   bool is_armed() const { return is_armed_; }
-  bool has_woken_core() const { return has_woken_core_; }  // whether this call has woken the core
-  // Whether fewer frames may be available than collect() has requested.
+  // Whether the current call of the driver has woken the core.
+  bool has_woken_core() const { return has_woken_core_; }
+  // Returns whether fewer frames may be available than collect() has requested.
   bool is_early() const { return is_early_; }
 
  private:

@@ -4,7 +4,7 @@
 //   if (const IoStatus status = HMX_register_read(port, 0x0F, writable_bytes_of(identity)); status != IoStatus::ok) ...
 //
 // A transfer blocks the caller until the bus has completed it. Values are converted to this processor's byte order. A
-// port must be used on a single run loop. Its first channel is for single transfers, its second one streams data that
+// port must be used on a single run loop. Its first channel is for single transfers, its second channel reads data that
 // the chip collects:
 //
 //   port.startTriggered(HMXRegisterPort::kStream, drain, frames, has_frames);  // signals the event source `has_frames`
@@ -23,7 +23,8 @@ struct HMXRegisterPortConfig {
   u32 address_bytes = 1;  // 1, 2 or 4
   u32 value_bytes = 1;    // unit of reads and writes: 1, 2 or 4
   bool big_endian = false;
-  // How addresses are changed for a write and for a read; mask 0: all bits.
+  // These values change addresses for a write and for a read: bits that are kept and bits that are set. Mask 0 keeps
+  // all bits.
   u32 write_bits = 0, write_mask = 0;
   u32 read_bits = 0, read_mask = 0;
   u8 debug = 0;            // flags from DebugFlag
@@ -55,11 +56,11 @@ class HMXRegisterPort {
                       u32 trigger = 1);
   void stop(u32 channel);
   void recover(u32 channel);
-  // Number of frames before the event source is signalled; 1 by default.
+  // Sets the number of frames before the event source is signalled; 1 by default.
   void collect(u32 channel, u32 frames);
-  bool is_pin_high(u32 channel);  // the pin with which the chip triggers the channel
+  bool is_pin_high(u32 channel);  // level of the pin with which the chip triggers the channel
 
-  // For the streaming channel.
+  // These functions are for the streaming channel.
   void startOneShot(HMXSequence sequence, RunLoopEventSource& source);
   void start();
   bool fetchResult(HMXSequence sequence, std::span<std::byte> result, u64* time = nullptr);
@@ -89,14 +90,14 @@ constexpr HMXRegisterPort::HMXRegisterPort(SCMController& controller, std::span<
     : configuration(with_defaults(configuration)), controller_(controller), channels_(channels) {}
 
 IoStatus HMX_register_read(HMXRegisterPort& port, u32 number, std::span<std::byte> buffer);
-// Without data, only the address is sent.
+// If `data` is empty, only the address is sent.
 IoStatus HMX_register_write(HMXRegisterPort& port, u32 number, Bytes data);
 IoStatus HMX_register_port_transfer(HMXRegisterPort& port, HMXSequence sequence, std::span<std::byte> result);
 void HMX_register_port_attach(HMXRegisterPort& port);  // called once by every driver
 KSQ_status HMX_register_port_complete(
     void* event_source);  // completion handler of the ports; signals the event source
 
-// For drivers whose chip can also be accessed in another way.
+// Base class for drivers whose chip can also be accessed in another way than through the port.
 class HMXRegisterDevice : public HMXRegisterPort {
  public:
   using HMXRegisterPort::HMXRegisterPort;

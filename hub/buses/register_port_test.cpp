@@ -23,7 +23,7 @@ constexpr soc::Sequencer::Lines kLines{0x1'0019, 0x1'001B, 0x1'001D};
 constexpr u32 kBusLine = 0x1'0020, kAddress = 0x48;
 constexpr u16 kAccess = 3, kStream = 5;
 
-// A chip whose registers store what is written, with a FIFO at 0x20 that is filled with a counter.
+// A chip whose registers store the written values, with a FIFO at 0x20 that is filled with a counter.
 struct Clock : soc::FifoChip {
   Clock(soc::Surroundings& chip, const soc::RegisterLayout& layout) : FifoChip(chip, layout, 64) {}
   u32 read_register(u32 number) override { return number == kFifo ? take() : registers[number]; }
@@ -96,7 +96,7 @@ TEST_F(TwoWires, ReportAMissingChipAndContinueAfterwards) {
   EXPECT_EQ(value, 0x1234);
 }
 
-// A chip that adds a value to its FIFO every two milliseconds; it is read after four values.
+// A chip that adds a value to its FIFO every two milliseconds. The FIFO is read when it contains four values.
 struct Stream : TwoWires {
   static constexpr u32 kValues = 4;
   static constexpr soc::Time kPeriod = 2 * soc::kMillisecond;

@@ -1,5 +1,5 @@
-// Interface of a bus controller for register ports. It is implemented by sequencers with SPI or I2C, and by the I2C
-// controller that the firmware drives itself.
+// Interface of a bus controller for register ports. It is implemented by the sequencers for SPI and I2C, and by the I2C
+// controller that the firmware drives without a sequencer.
 #pragma once
 #include "hub/buses/sequence.h"
 #include "kernel/drivers/peripherals/dev_pins.h"
@@ -10,18 +10,18 @@ struct SCMChannelState;
 
 constexpr KSQ_status KSQ_ST_CHANNEL_FAILED{0x8000'0011};  // the bus has failed during a transfer
 
-// Settings of an SPI.
+// Settings of an SPI bus.
 struct HMXBusSetup {
   u32 frequency;  // in Hz
   u32 mode;       // 0 to 3
   u32 bits_per_word;
-  u32 is_inverted;  // of the select line
+  u32 is_inverted;  // polarity of the select line
 };
 
-// Connection of a port to its chip.
+// Connects a port to its chip.
 struct HMXBusChannel {
-  u16 channel;      // of the sequencer; for a controller without one: its slot
-  u16 bus_address;  // I2C address, or number of the SPI's select line
+  u16 channel;      // channel of the sequencer, or slot of a controller without a sequencer
+  u16 bus_address;  // I2C address, or number of the SPI bus's select line
   PinController* pin_controller = nullptr;
   u16 pin = 0;  // the pin with which the chip triggers transfers
   u32 pin_function = 0;
@@ -50,14 +50,15 @@ class SCMController {
   // Executes a single transfer. Returns when it has ended, at the latest after 50 ms.
   virtual KSQ_status transfer(HMXBusChannel& channel, HMXSequence sequence, std::span<std::byte> result) = 0;
 
-  // Transfers that start automatically. Their results are stored in a ring with `frames` entries.
+  // These functions control transfers that start automatically. Their results are stored in a ring with `frames`
+  // entries.
   virtual void enableChannel(HMXBusChannel&, u32 /*trigger*/) {}
   virtual void disableChannel(HMXBusChannel&) {}
   virtual void setBuffers(HMXBusChannel&, std::span<std::byte> /*program*/,
                           std::span<std::byte> /*results*/) {}
   virtual void startOneShot(HMXBusChannel&, HMXSequence, HMXCompletion) {}
   virtual void startTriggered(HMXBusChannel&, HMXSequence, u32 /*frames*/, u32 /*trigger*/, HMXCompletion) {}
-  // Period in microseconds.
+  // These functions start a transfer periodically; the period is in microseconds.
   virtual void startTimed(HMXBusChannel&, HMXSequence, u32 /*period*/, HMXCompletion) {}
   virtual void startTimedRing(HMXBusChannel&, HMXSequence, u32 /*frames*/, u32 /*period*/, HMXCompletion) {}
   virtual void start(HMXBusChannel&) {}
@@ -65,7 +66,8 @@ class SCMController {
   virtual void stopTrigger(HMXBusChannel&) {}
   virtual void flush(HMXBusChannel&) {}
   virtual void collect(HMXBusChannel&, u32 /*frames*/) {}  // number of frames before the completion is called
-  virtual void recover(HMXBusChannel&) {}                  // also enables the next call of the completion
+  // Continues after a failure, and enables the next call of the completion.
+  virtual void recover(HMXBusChannel&) {}
   virtual void stop(HMXBusChannel&) {}
 
   // Returns the oldest complete frame, if there is one, with its start time in microseconds.

@@ -1,5 +1,5 @@
-// A transfer with a chip, independent of the bus: each item is the address of a register, or data that is read or
-// written there.
+// A transfer with a chip, independent of the bus. Each item is the address of a register, or data that is read from or
+// written to this register.
 //
 //   const HMXSequenceItem drain[] = {address_to_read(0x5A), read_bytes(320)};
 #pragma once
@@ -16,7 +16,7 @@ struct HMXSequenceItem {
     kOpcodes
   };
 
-  u64 data;  // the value itself, or its address
+  u64 data;  // the value to write, or the address of the values
   u16 length;
   u8 opcode;
   u8 flags;  // bit 0: `data` is the value itself

@@ -18,7 +18,7 @@ extern Mailbox sensing_inbox, sensing_outbox;
 extern Mailbox display_inbox, display_outbox;
 extern Mailbox bluetooth_inbox, bluetooth_outbox;
 
-// Each domain is powered by the previous one.
+// Each power domain can only be powered while the previous one is.
 extern PowerDomain power_domains[4];
 inline PowerDomain& dram_power_domain = power_domains[1];
 inline PowerDomain& display_power_domain = power_domains[2];  // powers the display's coprocessor
@@ -26,8 +26,8 @@ inline PowerDomain& display_power_domain = power_domains[2];  // powers the disp
 extern PinController pins;
 extern PinController system_pins;  // pins of other processors; mapped when needed
 
-// Sequencers 0 to 2 have an SPI each, 3 and 4 an I2C bus, named "i2cm0" and "i2cm1". "i2cm2" is driven by the firmware
-// itself.
+// Sequencers 0 to 2 have an SPI bus each; sequencers 3 and 4 have an I2C bus each, named "i2cm0" and "i2cm1". The
+// firmware drives "i2cm2" without a sequencer.
 extern Sequencer sequencers[5];
 extern SerialInterface serial_interfaces[3];
 extern TwoWireInterface two_wire_interfaces[2];
@@ -36,7 +36,7 @@ extern CommandBus command_bus;
 extern RegisterWindow power_gate_window;  // the registers that the power domains share
 extern RegisterWindow clock_window;
 extern RegisterWindow bluetooth_state_window, bluetooth_control_window;
-extern RegisterWindow controller_doorbells;  // of the system management controller
+extern RegisterWindow controller_doorbells;  // doorbells of the system management controller
 
 extern const std::span<const RegisterPatch> HMX_register_tunables;
 
@@ -53,7 +53,7 @@ struct PinSetting {
 };
 std::span<const PinSetting> HMX_gpio_table_get();
 
-// Transfers the data of UARTs and audio. Its users switch its power (power_state_manager.h).
+// Transfers the data of UARTs and audio. The drivers of these devices switch the shim's power (power_state_manager.h).
 extern DmaShim dma_shim;
 
 extern Uart baseband_uart;

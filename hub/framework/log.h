@@ -5,7 +5,7 @@
 
 constexpr u32 kLogError = 5, kLogDebug = 7;
 
-// Writes a line to the system log while the host is awake. It never waits; a line that does not fit is dropped.
+// Writes a line to the system log while the host is awake. It never waits; if there is no space, the line is dropped.
 #define HMX_log(level, ...) HMX_log_line(level, __FILE__, __LINE__, __VA_ARGS__)
 [[gnu::format(printf, 4, 5)]] void HMX_log_line(u32 level, const char* file, u32 line, const char* format,
                                                 ...);
@@ -13,7 +13,7 @@ constexpr u32 kLogError = 5, kLogDebug = 7;
 // Logs a failure and returns its status: return HMX_failure(IoStatus::bad_argument);
 IoStatus HMX_failure(IoStatus status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE());
 
-// The same for a request of another service, which may ignore the result.
+// Logs a failed request of another service, which may ignore the returned status.
 IoStatus HMX_refusal(const char* service, const char* what, u32 number, IoStatus status);
 
 [[noreturn]] void HMX_assert_fail(u64 value, const char* file = __builtin_FILE(),

@@ -10,13 +10,13 @@ extern Patch<u32> hub_patch_board_target;          // selects a second table of 
 extern Patch<u32> hub_patch_acceleration_history;  // size of the accelerometer's history in bytes
 extern Patch<u8> hub_patch_calibrates;             // sensors apply their calibration
 extern Patch<u64> hub_patch_dram_code;             // physical address where the host has loaded __ETEXT
-extern Patch<u64> hub_patch_dram_data;             // the same for __EDATA
+extern Patch<u64> hub_patch_dram_data;             // physical address where the host has loaded __EDATA
 extern Patch<std::array<u8, 32>> hub_patch_random_entropy;
 extern Patch<u64> hub_patch_chip_id;  // must not be 0
 extern Patch<u64> hub_patch_random_nonce;
 extern Patch<u32> hub_patch_has_baseband;
 extern Patch<u32> hub_patch_radio_disabled;
-// Bit 31: all nodes disabled; bits 3 and 4: haptic debugging off and on.
+// Debug options of the audio service. Bit 31: all nodes are disabled; bits 3 and 4: haptic debugging off and on.
 extern Patch<u32> hub_patch_audio_debug;
 extern Patch<u32> hub_patch_converter;  // inputs of the analog-to-digital converter that are used
 extern Patch<u32> hub_patch_battery_channel;

@@ -94,7 +94,7 @@ void HMX_platform_start() {
   KSQ_require(apply_register_patches(HMX_register_tunables));
   open_routes();
   KSQ_require(_ksq_dev_control(&_ksq_prng_device, KSQ_DEV_INIT));
-  KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());  // while it waits
+  KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());  // allows this device to sleep while it waits
   set_clocks();
   static u32 trace[kTraceWords];
   KSQ_pulvo_trace_buffer_enable(trace, kTraceWords);

@@ -11,14 +11,14 @@
 
 namespace {
 constexpr u32 kPoolSize = 128;
-u8 pool[kPoolSize + sizeof(u64) - 1];  // the additional bytes allow reading the last ones as a u64
+u8 pool[kPoolSize + sizeof(u64) - 1];  // the additional bytes allow reading the last random bytes as a u64
 u32 used = kPoolSize;
 _ksq_lock pool_lock;
 
 u32 lcg;
 
 struct Noise {
-  float next = 0;  // numbers are generated in pairs
+  float next = 0;  // numbers are generated in pairs; this is the second number of the pair
   bool has_next = false;
   _ksq_lock lock;
 } noise;
@@ -47,7 +47,7 @@ u64 HMX_random_bytes(u32 count) {
   u64 bytes;
   std::memcpy(&bytes, pool + used, sizeof bytes);
   used += count;
-  const u64 wanted = ~u64{0} >> 8 * (sizeof bytes - count);  // the mask of the lowest `count` bytes
+  const u64 wanted = ~u64{0} >> 8 * (sizeof bytes - count);  // mask of the lowest `count` bytes
   return bytes & wanted;
 }
 
@@ -55,7 +55,7 @@ u32 HMX_random_uniform(u32 bound) {
   const LockGuard guard(pool_lock);
   if (!bound) return static_cast<u32>(HMX_random_bytes(sizeof(u32)));
   const u32 count = bytes_below(bound);
-  // Values above it are discarded, because they would make small results more frequent.
+  // Larger values are discarded, because they would make small results more frequent.
   const u64 limit = (u64{1} << 8 * count) / bound * bound;
   u64 value;
   do value = HMX_random_bytes(count);

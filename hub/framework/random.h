@@ -1,8 +1,8 @@
-// Random numbers of three kinds: unpredictable ones, repeatable ones, and repeatable noise for simulated sensors.
+// Random numbers of three kinds: unpredictable numbers, repeatable numbers, and repeatable noise for simulated sensors.
 #pragma once
 #include "common/types.h"
 
-// `count` is 1 to 8; the bytes are the lowest ones of the result; only for one thread.
+// Returns `count` random bytes, 1 to 8, in the lowest bytes of the result. Must only be used on a single thread.
 u64 HMX_random_bytes(u32 count);
 u32 HMX_random_uniform(u32 bound);  // less than `bound`; 0: any value
 

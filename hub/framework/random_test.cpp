@@ -17,7 +17,7 @@ constinit Patch<u64> chip_id{.tag = 'ECID', .value = 77}, nonce{.tag = 'NONC', .
 constinit RandomGenerator _ksq_prng_device({.entropy = &entropy, .chip_id = &chip_id, .nonce = &nonce});
 
 namespace {
-// Reproduces the output of the device's generator, 128 bytes at a time.
+// Reproduces the output of the random device's generator, 128 bytes at a time.
 class Pools {
  public:
   Pools() {
@@ -35,7 +35,7 @@ class Pools {
   HmacDrbg generator_;
 };
 
-TEST(Random, BytesComeFromAPoolWhoseRestIsDiscardedIfTooShort) {
+TEST(Random, BytesOfAPoolAreDiscardedIfTooFewAreLeft) {
   EXPECT_EQ(_ksq_dev_control(&_ksq_prng_device, KSQ_DEV_INIT), KSQ_ST_OK);
   Pools pools;
   const auto first = pools.next(), second = pools.next();

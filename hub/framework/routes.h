@@ -6,7 +6,7 @@
 enum class EndpointKind : u32 {
   host = 0,
   sensing = 1,
-  controller = 4,  // has no route
+  controller = 4,  // has no mailbox route
   display = 9,
   bluetooth = 10,
   none = 0xFF,
@@ -19,6 +19,6 @@ struct MailboxRoute {
 };
 extern MailboxRoute HMX_mailbox_routes[];  // ends with kind `none`
 
-// There is no greeting on these routes, so all their endpoints are started immediately. Returns null if the image has
-// no such route or it cannot be opened; its services then have no peer.
+// Opens a route. These routes need no handshake, so all their endpoints are started immediately. Returns null if the
+// image has no such route or it cannot be opened; its services then have no peer.
 const MailboxRoute* HMX_open_route(EndpointKind kind, Mailbox& outbox, Mailbox& inbox);

@@ -9,4 +9,4 @@ struct SharedRegion {
 };
 
 [[nodiscard]] bool HMX_shared_region_map(SharedRegion& region, u64 address, u32 size, u32 flags = 0);
-void HMX_shared_region_release(SharedRegion& region);  // allowed for an unmapped region
+void HMX_shared_region_release(SharedRegion& region);  // has no effect if the region is not mapped

@@ -1,4 +1,4 @@
-// Sets a pin and returns the time of the change, to synchronize this clock with that of another chip.
+// Sets a pin and returns the time of the change, to synchronize this clock with the clock of another chip.
 #pragma once
 #include "hub/framework/devices.h"
 #include "hub/framework/time.h"

@@ -14,14 +14,14 @@ struct HapticsAmp {
   bool is_coming() const { return state == State::powering || state == State::powered; }
 
   const u32 channel;
-  const u32 selector;  // number of the channel in the audio service
+  const u32 selector;  // number that identifies the channel in the audio service
   HapticsManager& manager;
 
   State state = State::off;
-  u32 pending = 0;  // number of requests that need it
+  u32 pending = 0;  // number of requests that need this channel
   u32 delay;        // milliseconds until it is switched off
   u32 sequence =
       0;  // number of the last event that was sent to the audio service; answers to older events are ignored
-  bool is_asked = false;  // the audio service has not answered that event yet
+  bool is_asked = false;  // the audio service has not answered the last event yet
   TimerRunLoopEventSource power_down{};
 };

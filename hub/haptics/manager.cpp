@@ -66,7 +66,7 @@ void HapticsManager::register_counters() {
   }
 }
 
-// The audio service announces that it is available.
+// Handles the notification that the audio service is available.
 void HapticsManager::notify(const Notification& notification) {
   if (notification.kind != Notification::audio_haptics) return HMXService::notify(notification);
   if (notification.code && audio_) is_active_ = true;
@@ -267,12 +267,14 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
   take_answer(amplifier, sequence, event, static_cast<u32>(status));
 }
 
-// Requests that wait for this amplifier must also be notified of a failure.
+// Handles the audio service's answer. If switching an amplifier has failed, requests that wait for it must be notified,
+// too.
 void HapticsManager::take_answer(HapticsAmp& amplifier, u32 sequence, AmplifierEvent event, u32 status) {
   using State = HapticsAmp::State;
   if (status && is_verbose_) HMX_log(kLogDebug, "Amp request failed: result:%d\n", status);
   if (sequence == amplifier.sequence) {
-    if (!std::exchange(amplifier.is_asked, false)) return;  // already handled when the call returned
+    // The answer was already handled when the call returned.
+    if (!std::exchange(amplifier.is_asked, false)) return;
     if (status || event == kGoIdle)
       amplifier.state = State::off;
     else if (amplifier.state == State::powering)
@@ -327,7 +329,8 @@ IoStatus HapticsManager::start_play(const HapticsPlayRequest& request) {
   return status;
 }
 
-// If the play call fails, it returns an error and also calls its completion, which must be handled once.
+// Ends the current playback. If the audio service's play call fails, it returns an error and also calls the completion;
+// only the first of them has an effect.
 void HapticsManager::finish_play(u32 play) {
   if (play != plays_ || !std::exchange(is_playing_, false)) return;
   policy_.pop();

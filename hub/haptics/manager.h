@@ -22,7 +22,8 @@ class HapticsManager final : public HMXService {
   void notify(const Notification& notification) override;
 
  private:
-  // Counted for each client, and sent to the host as hints about what has kept the image awake.
+  // The outcomes of haptic requests. They are counted for each client, and sent to the host as hints about what has
+  // kept the image awake.
   enum Outcome : u32 { kReceived, kQueueWasFull, kFailed, kRefused, kOutcomes };
 
   IoStatus play_detent(Bytes data);

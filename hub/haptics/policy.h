@@ -1,4 +1,4 @@
-// Queue of requests that wait until the amplifiers can play them. The first one may already be playing.
+// Queue of haptic requests that wait until the amplifiers can play them. The first request may already be playing.
 #pragma once
 #include <array>
 
@@ -11,7 +11,7 @@ struct HapticsPlayRequest {
   u32 assets[kHapticChannels];
   u16 silence[kHapticChannels];
   u32 client;
-  std::array<HapticsAmp*, kHapticChannels> amplifiers;  // the amplifiers that play it
+  std::array<HapticsAmp*, kHapticChannels> amplifiers;  // the amplifiers that play the request
   u8 amplifier_count;
   u32 word;  // client and number of the request
   u64 time;
@@ -23,8 +23,8 @@ class HapticsPolicy {
   static constexpr u32 powerDownDelay(u32 /*amplifier*/) { return 35; }  // in milliseconds
   static constexpr AmplifierEvent holdEvent() { return kPowerUp; }
 
-  // A detent is only accepted if nothing else is queued. A request of the host waits behind a playing detent, and
-  // replaces everything that is not playing yet.
+  // Adds a request. A detent is only accepted if the queue is empty. A request of the host waits behind a playing
+  // detent, and replaces all requests that are not playing yet.
   IoStatus enqueue(const HapticsPlayRequest& request, bool is_playing);
   const HapticsPlayRequest* peek() const { return queue_.is_empty() ? nullptr : &queue_[0]; }
   HapticsPlayRequest pop();

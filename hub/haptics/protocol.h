@@ -1,12 +1,12 @@
-// Requests to the haptics manager, and from it to the audio service. Gains have 16 fractional bits if they scale
-// others; times are in microseconds.
+// Requests to the haptics manager, and from the manager to the audio service. Gains that scale other gains have 16
+// fractional bits; times are in microseconds.
 #pragma once
 #include "common/types.h"
 
 constexpr u32 kHapticChannels = 2;
 constexpr u32 kNoAsset = 0xFFFF'FFFF;
 
-// The third client is unused.
+// Clients of the haptics manager. There is a third client number, which is unused.
 enum HapticsClient : u32 { kHapticsHost = 0, kHapticsDetent = 1, kHapticsClients = 3 };
 enum HapticsCommand : u32 { kPlayDetent = 32, kPlayAsset = 33 };
 enum HapticsProperty : u32 {
@@ -23,7 +23,7 @@ struct [[gnu::packed]] PlayAssetRequest {
   u64 time;
   s32 gains[kHapticChannels];  // below 1: the channel is not played
   u32 assets[kHapticChannels];
-  u16 silence[kHapticChannels];  // before the asset
+  u16 silence[kHapticChannels];  // duration of the silence before the asset
   u32 priority;
 };
 static_assert(sizeof(PlayAssetRequest) == 40);

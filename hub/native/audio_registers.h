@@ -1,5 +1,5 @@
-// Simulated registers of the audio blocks for unit tests: power domains reach their state immediately, and pending
-// changes are done.
+// Simulated registers of the audio blocks for unit tests: power domains reach the requested state immediately, and
+// pending changes are complete.
 #pragma once
 #include <map>
 

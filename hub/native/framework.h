@@ -15,8 +15,8 @@
 
 #include "hub/framework/services/reports.h"
 
-// Call it once in a test program: starts every service and connects it to the endpoint. The test becomes a thread with
-// a higher priority than the main run loop.
+// Starts every service and connects it to the endpoint. Must be called once in a test program. The test becomes a
+// thread with a higher priority than the main run loop.
 void native_start_services();
 void native_run_for(u64 microseconds);  // lets the services run for this time
 

@@ -1,4 +1,4 @@
-// Definitions that sensors need in addition to the framework.
+// Definitions for unit tests of sensors, which need them in addition to the framework.
 #include "hub/framework/patches.h"
 #include "hub/framework/random.h"
 #include "kernel/host/io_reporting.h"

@@ -1,4 +1,4 @@
-// Simulated sensor chip for unit tests; it delivers samples of the test at the requested rate.
+// Simulated sensor chip for unit tests. It delivers the test's samples at the requested rate.
 #pragma once
 // needs: hub/sensors/base hub/sensors/kinds
 #include <gtest/gtest.h>

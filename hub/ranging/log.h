@@ -1,5 +1,5 @@
-// Log macros for everything that concerns ranging, with the same time base as its reports. The lines go to the compact
-// log of the services.
+// Log macros for ranging. Each line begins with a time of the same clock as the reports. The lines are written to the
+// packed log of the services.
 #pragma once
 #include "hub/framework/log.h"
 #include "hub/framework/logging/packed_log.h"

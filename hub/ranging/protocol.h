@@ -39,7 +39,7 @@ enum RhuneSupervisorProperty : u32 {
   kUwbCommsRoute = 209,  // u8: whether the radio's messages go to the hub
   kAllowlist = 210,
   kN7MacAddress = 211,  // u64
-  kAllowN7Sleep = 212,  // u8, like the next three
+  kAllowN7Sleep = 212,  // u8, like the next three properties
   kCalDataPushed = 213,
   kCmdQueueClearAllowed = 214,
   kLogVerbose = 215,        // u16
@@ -49,11 +49,11 @@ enum RhuneSupervisorProperty : u32 {
 };
 enum SPMISetting : u16 { kSPMIRouting = 1, kSPMIDump = 2, kSPMICopy = 4, kSPMIAllowed = 8 };
 
-// The last part of a request is the radio's command that starts the session, complete except for the session number and
-// the time. The meaning of its bytes depends on the session type, so jobs access them by their offset in the whole
-// request.
+// A ranging request of the host. Its last part is the command that starts the session on the radio, complete except for
+// the session number and the time. The meaning of the command's bytes depends on the session type, so jobs access them
+// by their offset in the whole request.
 struct [[gnu::packed]] ServiceRequest {
-  // Values from 0 to `last_generalized` are the modes of generalized sessions; the others are separate kinds.
+  // Values from 0 to `last_generalized` are the modes of generalized sessions; all other values are separate kinds.
   enum Kind : u8 { last_generalized = 5, peer_to_peer = 100, shared, key_based, fira };
 
   u16 ticket;  // identifies the job in all messages
@@ -108,14 +108,14 @@ struct [[gnu::packed]] SubrateRequest {
   u8 subrate;
 };
 
-// The radio's clock counts ticks, the other two count microseconds.
+// The radio's clock counts ticks, the other clocks count microseconds.
 enum class RangingClock : u8 { radio = 1, bluetooth = 2, hub = 3 };
 struct [[gnu::packed]] ConvertTimeCommandPacket {
   RangingClock from, to;
   u64 time;  // in microseconds, even for the radio's clock
 };
 
-// A message of the radio, with the offsets that it has in reports to the host.
+// A message of the radio. Its fields have the same offsets as in reports to the host.
 struct [[gnu::packed]] RhunePacketRecord {
   u8 reserved[16] = {};
   u32 header = 0;
@@ -139,14 +139,14 @@ struct [[gnu::packed]] RhunePacketRecord {
 };
 static_assert(sizeof(RhunePacketRecord) == 128);
 
-// All reports of the supervisor have the same size. Bytes that a kind of report does not use are zero.
+// Kinds of reports, with the content of each. All reports of the supervisor have the same size; unused bytes are zero.
 enum class HostReportKind : u32 {
   measurement = 224,          // RangeMeasurement
   error = 225,                // RhuneErrorRecord
   job_event = 226,            // RhuneJobEvent
   debug_result = 227,         // u16 ticket, RhunePacketRecord
   event205 = 228,             // RhunePacketRecord, u64 size
-  hello = 229,                // RhunePacketRecord, like all reports without a comment here
+  hello = 229,                // RhunePacketRecord, like all reports that have no comment
   event209 = 230,             // like event205
   generalized_status = 231,   //
   bluetooth_packet = 232,     // 64 bytes, u64 length
@@ -192,7 +192,7 @@ struct [[gnu::packed]] RhuneHostReport {
 };
 static_assert(sizeof(RhuneHostReport) == 143);
 
-// The first bytes of a record, for reports that do not contain all of it.
+// The first bytes of a RhunePacketRecord, for reports that do not contain all of it.
 template <u32 size>
 struct RecordPart {
   explicit RecordPart(const RhunePacketRecord& record) { std::memcpy(bytes, &record, size); }
@@ -209,7 +209,7 @@ static_assert(sizeof(RangeMeasurement) == sizeof(RhuneHostReport::payload));
 
 struct [[gnu::packed]] RhuneJobEvent {
   enum Event : u8 { started = 1, stopped, ranging, ended, destroyed };
-  // Why the session has ended.
+  // Reasons why a session has ended.
   enum Reason : u8 { other = 0, completed = 3, wrong_sync = 4, sync_timeout = 5 };
 
   u16 ticket;

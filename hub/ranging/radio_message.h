@@ -1,5 +1,5 @@
-// Messages between the hub and the ranging radio. They have up to 48 bytes; longer ones are sent in fragments. Each
-// begins with a header word. In responses and events, a status and the session follow.
+// Messages between the hub and the ranging radio. They have up to 48 bytes; longer messages are sent in fragments. Each
+// message begins with a header word. In responses and events, the header is followed by a status and the session.
 #pragma once
 #include <cmath>
 
@@ -99,13 +99,13 @@ constexpr bool is_known_radio_status(u16 status) {
 struct [[gnu::packed]] RangeDisable {
   u32 header = radio_message(kRadioCommand, kRangeDisable);
   u16 session;
-  u8 is_final;  // the session will not be started again
+  u8 is_final;  // whether the session will not be started again
 };
 
 struct [[gnu::packed]] RadioTransportMessage {
   u32 header;
   u16 status;
-  u32 about;  // the header of the message that this one refers to
+  u32 about;  // the header of the message to which this message refers
 };
 
 constexpr double kRadioTicksPerMicrosecond = 38.4;
@@ -118,8 +118,8 @@ struct [[gnu::packed]] RangeResultEvent {
   u16 status = kRadioOk;
   u16 session;
   u8 session_type;
-  u64 time;         // in the radio's clock
-  u32 millimetres;  // the hub passes on everything after `time` unchanged
+  u64 time;         // a time of the radio's clock
+  u32 millimetres;  // the hub forwards this field and the following ones unchanged
 };
 struct [[gnu::packed]] RangeCompleteEvent {
   u32 header = radio_message(kRadioEvent, kRangeComplete);

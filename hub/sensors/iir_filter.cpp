@@ -5,7 +5,8 @@
 #include "hub/framework/log.h"
 
 namespace {
-// Calculates the weighted sum and shifts the history in one pass, because this runs for every sample.
+// Calculates the weighted sum of the history and shifts the history in the same pass, because this runs for every
+// sample.
 template <typename Values, std::size_t size>
 Values push(const std::array<float, size>& weights, std::array<Values, size>& history, Values newest) {
   Values sum{};

@@ -1,4 +1,4 @@
-// A recursive filter of up to sixth order, for one stream of samples or for three parallel ones.
+// A recursive filter of up to sixth order, for one stream of samples or for three parallel streams.
 #pragma once
 #include <array>
 #include <span>
@@ -8,7 +8,7 @@
 struct FilterDesign {
   std::span<const float> numerator;    // order + 1 coefficients
   std::span<const float> denominator;  // without the leading 1
-  u32 settling;                        // number of samples until its output is valid
+  u32 settling;                        // number of samples until the filter's output is valid
 };
 
 class IIRFilter {
@@ -28,8 +28,8 @@ class IIRFilter {
   u32 order_ = 0, settling_ = 0;
   std::array<float, kHighestOrder + 1> numerator_{};  // unused coefficients are 0
   std::array<float, kHighestOrder> denominator_{};
-  std::array<Values, kHighestOrder + 1> inputs_{};  // newest first
+  std::array<Values, kHighestOrder + 1> inputs_{};  // newest value first
   std::array<Values, kHighestOrder> outputs_{};
-  Values feedback_{};  // contribution of the previous outputs to the next one
+  Values feedback_{};  // contribution of the previous outputs to the next output
   u32 count_ = 0;
 };

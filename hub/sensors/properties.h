@@ -4,8 +4,8 @@
 
 enum SensorProperty : u32 {
   kPoweredDown = 12,
-  kRawOutput = 13,  // uncalibrated values
-  kVendor = 15,     // text; the next one as well
+  kRawOutput = 13,  // the clients get uncalibrated values
+  kVendor = 15,     // text; also property 16
   kModel = 16,
   kChipId = 17,
   kChipVersion = 18,  // text; property 19 returns the same
@@ -25,7 +25,7 @@ enum SensorProperty : u32 {
   kFirstCheckText = 57,
   kLastCheckText = 60,
   kDataFlow = 61,
-  kIntervals = 63,  // table
+  kIntervals = 63,  // table of the supported intervals
   kBatchPeriod = 64,
   kHostRequests = 67,
   kTestMode = 80,
@@ -61,7 +61,7 @@ static_assert(sizeof(SensorClientInfo) == 44);
 
 struct SensorHostRequests {  // requests of the host as a client
   u32 batch_period;
-  u32 latency;  // of the sensor
+  u32 latency;  // latency of the sensor
   u32 host_latency;
   u32 host_interval;
   u32 watermark;  // number of reports after which the host is notified

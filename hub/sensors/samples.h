@@ -50,7 +50,7 @@ static_assert(sizeof(HMX_light_sample) == 6);
 
 using HMX_adc_sample = u16;
 
-enum HMX_orientation_report : u8 {  // the device's axis along which gravity pulls
+enum HMX_orientation_report : u8 {  // the device's axis along which gravity acts
   kUnknownOrientation = 0,
   kNoAxis = 1,  // no dominant axis, or the y axis
   kAgainstX = 4,
@@ -70,7 +70,7 @@ struct [[gnu::packed]] HMX_temperature_batch {
   };
   u8 source;
   u64 start;       // in ticks
-  u32 has_errors;  // in bit 0
+  u32 has_errors;  // bit 0: the batch contains errors
   u16 number;
   u8 is_fast;
   u8 count;
@@ -78,10 +78,10 @@ struct [[gnu::packed]] HMX_temperature_batch {
 };
 static_assert(sizeof(HMX_temperature_batch) == 145);
 
-// Value of a state report.
+// Values of a state report.
 enum HMX_sensor_state : u32 { kSingleSamples = 1, kBatches = 2 };
 
-// A record in the memory that the accelerometer shares with a process of the host.
+// A record in the memory in which the accelerometer stores samples for a process of the host.
 struct [[gnu::packed]] HMX_sample_ring_record {
   u32 type;
   u64 time;  // in microseconds

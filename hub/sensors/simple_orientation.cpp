@@ -1,4 +1,4 @@
-// Service "simple_orientation": reports along which axis of the device gravity pulls, whenever that changes.
+// Service "simple_orientation": reports the axis of the device along which gravity acts, whenever it changes.
 #include <cmath>
 
 #include "hub/framework/services/reports.h"
@@ -28,13 +28,13 @@ class SimpleOrientation final : public HMXService {
   bool matchesUsage(u32 page, u32 usage) override {
     return page == kEnvironmentPage && usage == kOrientationUsage;
   }
-  // A host that has slept gets the orientation again with the next sample.
+  // After the host has slept, it gets the orientation again with the next sample.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     if (on) exchange(kUnknownOrientation);
   }
 
  private:
-  // Called on the accelerometer's run loop.
+  // Determines the orientation. Called on the accelerometer's run loop.
   static void take_sample(void* self, const HMX_report& report) {
     Reader reader(report.payload);
     const auto sample = reader.read<HMX_motion_sample>();

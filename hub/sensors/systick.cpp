@@ -8,7 +8,7 @@
 #include "hub/sensors/properties.h"
 #include "kernel/crash.h"
 
-// Clients
+// Clients of the clock
 
 void SystickWatchdogClient::attach(RunLoop& run_loop) {
   timer_.init<&SystickWatchdogClient::tick_now>(this);
@@ -48,7 +48,8 @@ void SystickWatchdogClient::follow_sensor(bool on) {
   update_timers();
 }
 
-// While the client follows the sensor, its timer only detects that the sensor has stopped.
+// Starts or stops the client's timer. While the client follows the sensor, the timer only detects that the sensor has
+// stopped.
 void SystickWatchdogClient::update_timers() {
   if (!is_ticking())
     timer_.stop();
@@ -61,7 +62,7 @@ void SystickWatchdogClient::update_watchdog() {
   is_ticking() && has_watchdog_ ? watchdog_.after(kLongestSilence) : watchdog_.stop();
 }
 
-// The times of batches vary; a tick may come early by up to half a batch.
+// Sets the time of the next tick. The times of batches vary, so a tick may come early by up to half a batch.
 void SystickWatchdogClient::scheduleFrom(u64 time) {
   const u64 early = follows_sensor_ ? std::min<u64>(period_, batch_period_ / 2) : 0;
   deadline_ = time + period_ - early;
@@ -90,7 +91,7 @@ void SystickWatchdogClient::tick(u64 time) {
 
 void SystickWatchdogClient::give_up() { KSQ_abort("Systick Watchog %p not pet!", this); }
 
-// The change is made asynchronously; ticks after stop() are ignored.
+// Starts the clock. This happens later on the run loop of "systick"; ticks after stop() are ignored.
 void SystickTimerSource::start(u64 period) {
   SystickService& systick = HMX_systick_service();
   clear();
@@ -108,7 +109,7 @@ void SystickTimerSource::stop() {
   });
 }
 
-// Service
+// The service itself
 
 namespace {
 constinit SystickService systick;
@@ -122,7 +123,7 @@ SystickService& HMX_systick_service() {
 
 void SystickService::systemReady(RunLoop&) {
   sensor_ = HMX_service_find_by_name("accel");
-  if (endpoint)  // does nothing for the host
+  if (endpoint)  // has no effect for the host
     ignore(HMX_service_unregister_data_callback(record, HMX_endpoint_forward_report, endpoint, endpoint));
 }
 

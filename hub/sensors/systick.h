@@ -1,6 +1,6 @@
 // Service "systick": clock for services with periodic work. While a sensor delivers its samples in sufficiently
-// frequent batches, the clocks tick together with these, so that the core wakes only once for all of them. Otherwise,
-// or when the sensor stops, each client uses a timer.
+// frequent batches, the clocks tick together with the batches, so that the core wakes only once for all of them.
+// Otherwise, or when the sensor stops, each client uses a timer.
 //
 //   tick_.init<&Player::play>(this);
 //   run_loop.addEventSource(tick_);
@@ -13,7 +13,7 @@ enum SystickPauseReason : u32 { kSensorsSuspended, kHostsTest = 2 };  // bit num
 
 class SystickWatchdogClient : public Link<SystickWatchdogClient> {
  public:
-  // `ignored_pauses`: a bit for each pause reason that does not stop this clock.
+  // `ignored_pauses` has a bit for each pause reason that does not stop this clock.
   constexpr explicit SystickWatchdogClient(RunLoopEventSource& ticked, u32 ignored_pauses)
       : ticked_(ticked), ignored_pauses_(ignored_pauses) {}
 
@@ -21,11 +21,12 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
   void attach(RunLoop& run_loop);
   void activate(u64 period, u32 batch_period);
   void deactivate();
-  void setWatchdog(bool on);  // stops the image if the clock no longer ticks
+  void setWatchdog(bool on);  // with a watchdog, the image stops if the clock no longer ticks
   void setRunning(bool on);   // pauses or resumes an active clock
   void pause_for(u32 reasons) { setRunning(!(reasons & ~ignored_pauses_)); }
-  void setInterval(u32 batch_period);  // of the sensor; 0: it does not deliver batches
-  void sampleSeen(u64 time);           // called for each batch of the sensor
+  // Interval of the sensor's batches; 0: the sensor does not deliver batches.
+  void setInterval(u32 batch_period);
+  void sampleSeen(u64 time);  // called for each batch of the sensor
   void tick(u64 time);
 
  private:
@@ -36,7 +37,7 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
   void update_timers();
   void update_watchdog();
   bool is_ticking() const { return is_active_ && is_running_; }
-  // Whether the batches are frequent enough.
+  // Returns whether the sensor's batches are frequent enough for this clock.
   bool has_batches() const { return batch_period_ && batch_period_ <= period_; }
 
   RunLoopEventSource& ticked_;
@@ -70,9 +71,9 @@ class SystickService final : public HMXService {
 
   void pause(bool run, SystickPauseReason reason);  // can be called from any thread
   void attach(SystickWatchdogClient& client);
-  u32 batch_period() const;  // of the sensor that the clocks follow
+  u32 batch_period() const;  // batch period of the sensor that the clocks follow
 
-  bool has_watchdogs = false;  // stops the image when a clock stands still, for diagnosis
+  bool has_watchdogs = false;  // the image stops if a clock no longer ticks, for diagnosis
 
  private:
   void pause_clients();

@@ -92,7 +92,8 @@ void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   const u64 clearing = is_stuck ? 0 : to.clearing(offset);
   to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);
   if (&to == &wrapper_) update_line();
-  if (&to != &memory_ || offset == kDetentPort) open_or_close();  // other writes only change memory
+  // Other writes only change the content of the memory.
+  if (&to != &memory_ || offset == kDetentPort) open_or_close();
 }
 
 void AudioProcessor::give(std::span<const u8> bytes, Time time) {

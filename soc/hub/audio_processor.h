@@ -1,5 +1,5 @@
-// KROV, the audio processor: registers that store their values, and a path for samples to the amplifier. The path is
-// open while all its parts are powered, clocked and enabled by the firmware.
+// Model of KROV, the audio processor: registers that store their values, and a path for samples to the amplifier. The
+// path is open while all its parts are powered, clocked and enabled by the firmware.
 #pragma once
 #include "soc/hub/serial_ports.h"
 #include "soc/shim.h"
@@ -22,8 +22,8 @@ class AudioProcessor {
   bool has_firmware() const;
   bool plays() const;
 
-  // Pending errors, as bits of their status registers. They come from ports of the DMA, or from connections to serial
-  // units and microphones.
+  // Functions for pending errors, which are bits of status registers. The errors come from ports of the DMA, or from
+  // connections to serial units and microphones.
   enum class Source : u8 { dma, serial, pdm };
   void raise(Source source, u32 number, u32 events);
   u32 events(Source source, u32 number) const;

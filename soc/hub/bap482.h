@@ -1,4 +1,4 @@
-// The BAP482 barometer on a two-wire bus.
+// Model of the barometer BAP482, which is connected by a two-wire bus.
 #pragma once
 #include <array>
 

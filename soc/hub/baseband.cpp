@@ -51,8 +51,8 @@ void Baseband::say(u8 type, const Payload& payload, u8 flags) {
   send_waiting();
 }
 
-// A sleeping receiver does not receive data, but the change of the line wakes it. Sends the waiting frames when the
-// other side is awake.
+// Sends the waiting frames when the other side is awake. A sleeping receiver does not receive data, but the change of
+// the line wakes it.
 void Baseband::send_waiting() {
   if (!is_on_ || waiting_.empty()) return;
   if (!is_awake_) {
@@ -80,7 +80,7 @@ void Baseband::send_frame(u8 type, const Payload& payload, u8 flags) {
   send(frame);
 }
 
-// Collects the bytes of a frame. The firmware always sends complete frames, with nothing in between.
+// Collects the bytes of a frame. The firmware always sends complete frames, without other bytes between them.
 void Baseband::take(u8 byte) {
   if (!is_on_) return;
   if (received_.empty()) first_byte_at = chip_.now();

@@ -1,5 +1,5 @@
-// The cellular baseband at the other end of the always-on processor's UART. Both sides sleep between transfers, and the
-// side that wants to send wakes the other one.
+// Model of the cellular baseband, which is connected to the always-on processor's UART. Both sides sleep between
+// transfers. The side that wants to send first wakes the other side.
 //
 //   baseband.switch_on();
 //   baseband.on_frame = [&](u8 type, Payload payload) { ... baseband.say(type | 0x80, answer); };
@@ -24,18 +24,19 @@ class Baseband {
   void say(u8 type, const Payload& payload, u8 flags = 0);  // wakes the other side first if it is asleep
   void disturb(const Payload& bytes) { send(bytes); }       // sends bytes that are not a frame
 
-  // Called for all frames except link commands.
+  // Called for all received frames except link commands.
   std::function<void(u8 type, const Payload& payload)> on_frame;
   std::vector<u8> link_commands;  // received link commands; 0: wake up, 1: sleep
-  Time first_byte_at = 0;         // of the last frame
-  bool is_silent = false;         // does not answer link commands
+  Time first_byte_at = 0;         // when the first byte of the last frame arrived
+  bool is_silent = false;         // the baseband does not answer link commands
   Time answer_delay = 100 * kMicrosecond;
   u32 damaged = 0;  // number of unreadable frames
 
   bool is_awake() const { return is_awake_; }
 
  private:
-  static constexpr Time kPatience = 10 * kMillisecond;  // delay before it tries again to wake the other side
+  // Delay before the baseband tries again to wake the other side.
+  static constexpr Time kPatience = 10 * kMillisecond;
 
   void take(u8 byte);
   void take_frame(const Payload& frame);

@@ -96,7 +96,7 @@ u16 Bmi284::read_trim() const {
   return 0;
 }
 
-// During a self-test the chip deflects its test masses, first in one direction and then in the opposite one.
+// During a self-test, the chip deflects its test masses, first in one direction and then in the opposite direction.
 u32 Bmi284::read_data(u32 number) const {
   constexpr double kRange = 32;
   constexpr double kPush[] = {5, -4, -4.5};  // in g, for each axis

@@ -13,7 +13,7 @@ class Bmi284 : public InertialChip {
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
   bool is_bmi286 = false;
-  // Whether the self-tests of the sensors pass.
+  // These members say whether the sensors pass their self-tests.
   bool gyroscope_is_sound = true, accelerometer_is_sound = true;
   std::array<u16, bmi284::kTrimWords> trim;  // written by the factory
   u16 trim_check;

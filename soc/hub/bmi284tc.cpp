@@ -52,7 +52,7 @@ u32 Bmi284tc::read_register(u32 number) {
   }
 }
 
-// Registers that can't be read without the keys can't be written either.
+// Writes a register. Registers that cannot be read without the keys cannot be written without them either.
 void Bmi284tc::write_register(u32 number, u32 value) {
   if (number == kUnlock) return unlock(static_cast<u16>(value));
   if (number == kRestart && value == 1) return restart();

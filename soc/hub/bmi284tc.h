@@ -30,7 +30,7 @@ class Bmi284tc : public InertialChip {
 
   std::array<u16, 0x400> registers_{};  // indexed by register number / 2
   std::array<u16, 4> last_keys_{};
-  bool has_answered_ = false;  // in the current transfer
+  bool has_answered_ = false;  // whether the chip has already answered in the current transfer
 };
 
 }  // namespace soc

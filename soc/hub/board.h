@@ -18,7 +18,7 @@
 
 namespace soc {
 
-// Selects the chips on the board. There are variants of the board with different chips, or without some of them.
+// Selects the chips on the board. There are variants of the board with other chips, or without some of the chips.
 struct HubBoardOptions {
   enum class Inertial { none, bmi284, bmi286, bmi284tc, bmi262, bmi282 };
 
@@ -28,7 +28,7 @@ struct HubBoardOptions {
 
   Inertial inertial = Inertial::bmi284;
   Environment::Options environment = {};
-  // What the sensors measure when an image is demonstrated
+  // Movement and sound that the sensors measure when an image is demonstrated.
   Wrist::Movement movement = Wrist::still;
   double tone = 1000;  // Hz
 };
@@ -37,7 +37,7 @@ class HubBoard {
  public:
   explicit HubBoard(Chip& chip, const HubBoardOptions& options = {});
 
-  // Sets what the wearer does from now on.
+  // Sets the wearer's movements from now on.
   void wear(std::vector<Wrist::Phase> phases);
 
   const HubBoardOptions options;
@@ -51,7 +51,7 @@ class HubBoard {
   CommandBus command_bus;
   Shim shim;
   Uart baseband_uart;
-  Baseband baseband;  // The baseband and the radio are off until the firmware switches them on.
+  Baseband baseband;  // the baseband and the radio are off until the firmware switches them on
   RangingRadio ranging_radio;
   Microphone microphone;
   SerialPorts serial_ports;

@@ -16,7 +16,7 @@ class Cs35l92 : public RegisterChip {
   void restart() override;
   bool plays(u32 channel) const;
 
-  bool is_stuck = false;           // acknowledges no more accesses
+  bool is_stuck = false;           // the chip acknowledges no more accesses
   bool is_sequence_stuck = false;  // the sequence that starts with the top level never ends
   bool has_clock = true;
 

@@ -47,8 +47,8 @@ void Ct836::write_register(u32 number, u32 value) {
     set_period(registers_[kControl] & kMeasures ? kCycle * (256 - registers_[kPeriod]) : 0);
 }
 
-// When the light is too bright for the gain, the chip switches to the lowest gain and stays there until the driver
-// resets this. Switching shortens the measurement by a few cycles.
+// Measures the light. When the light is too bright for the gain, the chip switches to the lowest gain and stays there
+// until the driver resets this. Switching shortens the measurement by a few cycles.
 std::vector<u32> Ct836::measure(Time) {
   flush();  // drops the previous sample if it was not read
   const auto count = [this](u32 cycles, u32 gain) {

@@ -10,7 +10,7 @@ namespace soc {
 
 class Ct836 : public FifoChip {
  public:
-  // Counts for each cycle and lux, and the gains by their codes
+  // Counts for each cycle and lux; gains, indexed by their codes.
   static constexpr double kSensitivity = 0.1;
   static constexpr std::array<float, 4> kGains{1, 2, 4, 0.125f};
 
@@ -18,7 +18,7 @@ class Ct836 : public FifoChip {
 
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
-  LightCalibration calibration() const;  // as the factory would determine it
+  LightCalibration calibration() const;  // the calibration that the factory would determine
 
   double lux = 300, infrared = 40;  // ambient light; infrared light is given as the lux value that it adds
 

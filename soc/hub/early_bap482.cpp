@@ -40,7 +40,7 @@ void EarlyBap482::write_register(u32 number, u32 value) {
 }
 
 std::vector<u32> EarlyBap482::measure(Time now) {
-  flush();  // nobody has taken the last one
+  flush();  // drops the previous sample if it was not read
   const u32 pressure =
       static_cast<u32>(std::lround(wrist_.feel(static_cast<double>(now) / kSecond).pressure * 64));
   const u32 warmth = static_cast<u32>(std::lround(temperature * 256));

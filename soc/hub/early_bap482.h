@@ -1,4 +1,4 @@
-// An early sample of the barometer BAP482: with other registers, and without a FIFO.
+// Model of an early sample of the barometer BAP482, which has different registers and no FIFO.
 #pragma once
 #include <array>
 
@@ -14,7 +14,7 @@ class EarlyBap482 : public FifoChip {
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
-  double temperature = 25;  // around it, in degrees Celsius
+  double temperature = 25;  // ambient temperature in degrees Celsius
 
  private:
   u32 read_register(u32 number) override;

@@ -1,4 +1,5 @@
-// The sensors for the surroundings of the wrist, on the two-wire buses of the always-on processor.
+// The sensors that measure the surroundings of the wrist. They are connected to the two-wire buses of the always-on
+// processor.
 #pragma once
 #include "soc/hub/bap482.h"
 #include "soc/hub/ct836.h"
@@ -12,7 +13,7 @@ namespace soc {
 
 class Environment {
  public:
-  struct Options {  // the chip in each socket, or none
+  struct Options {  // the chip that is mounted at each place, if any
     enum class Compass { none, hscdtd602a, tld3170 };
     enum class Pressure { none, bap482, early_bap482 };
 
@@ -24,7 +25,7 @@ class Environment {
   Environment(Surroundings& chip, const Wrist& wrist, Pins& pins, std::span<TwoWireBus, 2> buses,
               const Options& options);
 
-  Magnetometer compass;  // the one that is mounted
+  Magnetometer compass;  // the compass that is mounted
   Bap482 bap482;
   EarlyBap482 early_bap482;
   Ct836 light;

@@ -11,7 +11,7 @@ namespace soc {
 
 class InertialChip : public FifoChip {
  public:
-  double temperature = 25;  // of the chip, in degrees Celsius
+  double temperature = 25;  // temperature of the chip, in degrees Celsius
 
  protected:
   struct Sample {
@@ -27,7 +27,7 @@ class InertialChip : public FifoChip {
   void set_power(ImuPower power, ImuDecimation decimation, Time period);
   void set_watermark_register(u32 value);  // number of entries, and whether the FIFO is on
 
-  // Returns the sample for the given ranges, in g and degrees a second.
+  // Returns a sample. The ranges are in g and in degrees a second.
   Sample feel(Time now, double acceleration_range, double rotation_range) const;
   Presence next();  // returns which sensors have a new sample in this period
 

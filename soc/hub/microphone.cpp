@@ -11,7 +11,7 @@ namespace {
 
 enum ClockRegister : u64 { kReference = 0x35020, kDouble = 0x3502C, kDivider = 0x3980C, kSource = 0x39810 };
 constexpr u64 kOutputs[] = {0x39824, 0x39828, 0x39834}, kDomains[] = {0x88040, 0x88088}, kGate = 0x500;
-constexpr u64 kOutputSource = 3 << 24;  // 0: the divider or a clock that is derived from it
+constexpr u64 kOutputSource = 3 << 24;  // 0: the source is the divider, or a clock that is derived from it
 constexpr u64 kClockOn = 1u << 31, kDividerOn = 1 << 19;
 constexpr u64 kCrystal = 24'000'000, kReferences[16] = {48'000'000, 168'000'000, 84'000'000, 24'000'000};
 
@@ -73,7 +73,8 @@ bool Microphone::is_connected() const {
          shim_.transfer(Shim::receive, chip::kMicrophoneShimChannel).width == kTwoBytes;
 }
 
-// Samples have 32 bits. The interface shifts them and passes on the lower half.
+// Returns the next sample of the interface. The decimator's samples have 32 bits; the interface shifts them and uses
+// the lower half.
 s16 Microphone::next_sample() {
   if (samples) return samples();
   if (!sound) return 0;

@@ -23,10 +23,10 @@ class Microphone {
 
   Sound sound;                   // empty: silence
   std::function<s16()> samples;  // if set, replaces `sound`: exact samples, which are not filtered
-  std::vector<s16> heard;        // all samples so far
-  u64 lost() const { return output_.lost; }  // bytes that were not read in time
+  std::vector<s16> heard;        // all samples that were recorded so far
+  u64 lost() const { return output_.lost; }  // number of bytes that were not read in time
 
-  bool is_stuck = false;                      // the interface no longer starts
+  bool is_stuck = false;                      // the interface cannot be started anymore
   Device& interface() { return interface_; }  // for tests that intercept accesses to it
 
   u64 clock() const;  // in Hz; 0 while it is off

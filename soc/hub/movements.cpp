@@ -15,7 +15,7 @@ double ease(double part) {
   const double u = std::clamp(part, 0.0, 1.0);
   return u * u * u * (10 - 15 * u + 6 * u * u);
 }
-// Periodic movements start and end gradually.
+// Returns the strength of a periodic movement, which starts and ends gradually.
 constexpr double kFade = 0.5;
 double strength_at(double time, double seconds) {
   return ease(time / kFade) * ease((seconds - time) / kFade);
@@ -42,7 +42,7 @@ Pose fall(const Pose& from, double time) {
   return {from.position - Space{0, 0, depth}, from.orientation * turn({ease(time / (kFall + kStop)), 0, 0})};
 }
 
-// The ground acts as a hard spring.
+// Returns the pose of a falling wrist. The ground acts as a hard spring.
 Pose tumble(const Pose& from, double time) {
   constexpr double kFall = 0.4, kPulsation = 2 * kPi * 35, kRest = 0.06, kBreath = 2 * kPi * 0.25;
   constexpr Space kPull{5, 4, -kGravity};
@@ -54,7 +54,7 @@ Pose tumble(const Pose& from, double time) {
           from.orientation * turn({0.3 * turned, 0, -turned}) * turn({breath, 8 * bounces, 5 * bounces})};
 }
 
-// Movements on foot: the body moves up and down with each step, and the arm swings once in two steps.
+// Parameters of a movement on foot: the body moves up and down with each step, and the arm swings once in two steps.
 struct Gait {
   double steps_per_second;
   double swing;        // radians
@@ -87,7 +87,7 @@ Pose go(const Gait& gait, const Phase& phase, const Pose& from, double time) {
   return {from.position + rotate(swung, arm) - rotate(from.orientation, arm) + Space{0, 0, height}, swung};
 }
 
-// Movements without steps: a regular movement of the arm, and a vibration on many frequencies.
+// Parameters of a movement without steps: a regular movement of the arm, and a vibration on many frequencies.
 struct Handling {
   double beat;             // Hz
   double push, rock;       // g; along x and y, at the frequency of the beat
@@ -119,8 +119,8 @@ Pose handle(const Handling& handling, const Phase& phase, const Pose& from, doub
 
 Pose move(const Phase& phase, const Pose& from, double time) {
   const Space raised{0.3, 0, 1.4}, hanging{0, 0, 0.8}, ahead{0.5, 0, 1};
-  // The device is worn on the right arm. While the arm hangs, the display faces right; while it is raised, the hand
-  // points forward and to the left.
+  // The device is worn on the right arm. While the arm hangs down, the display faces right; while it is raised, the
+  // hand points forward and to the left.
   const Turn arm_down = turn({0, 0, -kPi / 2}) * turn({0, kPi / 2, 0});
   const Turn face_up = turn({0, 0, 1.1}) * turn({-0.3, 0, 0}), on_bar = turn({0, 0.5, 0}) * turn({0.5, 0, 0});
   if (const Gait* gait = gait_of(phase.movement)) return go(*gait, phase, from, time);

@@ -9,10 +9,10 @@
 
 namespace soc {
 namespace {
-constexpr Time kInterval = 100 * kMillisecond;  // between the measurements of a session
+constexpr Time kInterval = 100 * kMillisecond;  // time between the measurements of a session
 constexpr Time kReactionTime = 150 * kMicrosecond, kFrameGap = 5 * kMicrosecond, kPatience = kMillisecond;
 constexpr u32 kHostWakePin = 117, kTimeSyncPin = 80;
-constexpr u64 kStartTicks = 1'000'000;  // The radio was switched on before the hub.
+constexpr u64 kStartTicks = 1'000'000;  // the radio was switched on before the hub
 constexpr u16 kRefusal = 5;             // a general error status
 
 // Values of the status register while the firmware is loaded
@@ -43,7 +43,7 @@ const std::map<u32, Kind> kKinds = {
     {kRangeEnableFira, {kFira, 62, 0}},
 };
 
-// Returns the size that a command needs at least. Shorter commands are refused.
+// Returns the minimum size of a command. Shorter commands are refused.
 u64 least_size(u32 id) {
   if (const auto kind = kKinds.find(id); kind != kKinds.end()) return kind->second.start + sizeof(u64);
   if (id == kRangeDisable) return sizeof(RangeDisable);
@@ -97,7 +97,7 @@ void RangingRadio::pulse() {
   pins_.drive(kHostWakePin, false);
 }
 
-// The command link transfers register accesses and packets.
+// Transfers a word on the command link, which is used for register accesses and packets.
 u32 RangingRadio::exchange_command(u32 word) {
   words_.push_back(word);
   const RadioAccessHeader header = Reader(bytes_of(words_[0])).read<RadioAccessHeader>();
@@ -124,7 +124,7 @@ void RangingRadio::end_command() {
   });
 }
 
-// The command's parameter is the size of the firmware segment that follows.
+// Executes a boot command. Its parameter is the size of the firmware segment that follows.
 void RangingRadio::boot(RadioBootCommand command) {
   const auto await = [&](u32 segment, u32 status) {
     segment_ = segment;
@@ -152,7 +152,7 @@ u32 RangingRadio::exchange_data(u32 word) {
   return 0;
 }
 
-// Raises the host-wake line to request the transfer of a frame, and repeats this until the hub has read it.
+// Raises the host-wake line to request the transfer of a frame. This is repeated until the hub has read the frame.
 void RangingRadio::offer_frame() {
   if (to_send_.empty()) return;
   next_frame_.set(kPatience);
@@ -192,7 +192,7 @@ void RangingRadio::take(const KessaOSPacket& packet) {
 void RangingRadio::obey(Message message, u16 sequence) {
   Reader reader(message);
   const u32 id = RhuneRadioMessageHeader{reader.read<u32>()}.id;
-  if (id == kRadioSessionData) reader.read<u8>();  // This command has a byte before the session.
+  if (id == kRadioSessionData) reader.read<u8>();  // this command has a byte before the session
   const Illness illness = this->illness ? this->illness(id) : Illness::none;
   const bool is_start = kKinds.contains(id);
   u16 status = is_start ? refuses_with : u16{kRadioOk};
@@ -273,7 +273,7 @@ void RangingRadio::measure(u16 session, u32 run) {
   if (it.type == kShared || it.type == kGeneralized || it.type == kGeneralizedND) finish_cycle(session, it);
 }
 
-// The event of the responder also contains the peer's address.
+// Sends the event at the end of a ranging cycle. The responder's event also contains the peer's address.
 void RangingRadio::finish_cycle(u16 number, const Session& session) {
   constexpr u16 kMilliseconds = kInterval / kMillisecond;
   if (!session.answers) {
@@ -331,7 +331,7 @@ void RangingRadio::finish_block(u16 number, Session& session) {
   say(RadioPacketType::event, bytes_of(event));
 }
 
-// Called when the hub raises the time-sync line, which is connected to both.
+// Called when the hub raises the time-sync line, which connects hub and radio.
 void RangingRadio::synchronise() {
   constexpr u8 kEndpoint = 3;
   const u64 event[] = {0, ticks()};

@@ -1,6 +1,6 @@
 // Model of the ultra-wideband radio on a bus of the always-on processor. It receives its firmware from the hub and then
 // measures the distance to other devices in any number of sessions. Like the real radio, it numbers its packets and
-// verifies the checksums of those that it receives.
+// verifies the checksums of received packets.
 #pragma once
 #include <deque>
 #include <functional>
@@ -23,23 +23,23 @@ class RangingRadio {
   RangingRadio(Surroundings& chip, Pins& pins);
 
   double distance = 1;     // metres to the peer of every session
-  double drift = 0;        // deviation of its clock, in parts per million
-  bool is_silent = false;  // executes commands but sends nothing
-  u8 successes = 3;        // in each block of a session with a key
+  double drift = 0;        // deviation of the radio's clock, in parts per million
+  bool is_silent = false;  // the radio executes commands but sends nothing
+  u8 successes = 3;        // number of successful measurements in each block of a session with a key
   u32 damages = 0;         // number of next packets that are damaged in transfer
   std::function<void(KessaOSPacket&)> damage = [](KessaOSPacket& packet) { ++packet.check; };
   u16 refuses_with = 0;  // status of the answers to commands that start sessions
 
-  // Faults of the answer to a command. A refused command has no effect.
+  // Simulated faults of the answer to a command. A refused command has no effect.
   enum class Illness { none, late, lost, damaged, refused, doubled };
   std::function<Illness(u32 command)> illness;
   Time lateness = 520 * kMillisecond;
-  bool may_sleep = true;  // whether it may sleep between its sessions
+  bool may_sleep = true;  // whether the radio may sleep between its sessions
   u32 updates = 0;        // number of update requests received
   u64 ticks() const;      // time of the radio's own clock
-  void power_on();        // then it requests its firmware
-  void restart();         // and lose its state
-  void end_sessions();    // as if the radio ended them by itself
+  void power_on();        // afterwards, the radio requests its firmware
+  void restart();         // the radio loses its state
+  void end_sessions();    // ends all sessions, as if the radio had ended them itself
   void write_log(std::string_view text);
   u32 sessions() const { return static_cast<u32>(sessions_.size()); }
   std::multiset<u32> numbers() const {  // the session numbers that were assigned by the host
@@ -47,17 +47,17 @@ class RangingRadio {
     for (const auto& [id, session] : sessions_) numbers.insert(session.uwb_session);
     return numbers;
   }
-  std::vector<u8> firmware[3];  // as received
+  std::vector<u8> firmware[3];  // the received segments of the firmware
 
-  // Its three links to the sequencer. Each appears to the sequencer as a separate chip.
+  // The radio's three links to the sequencer. Each of them appears to the sequencer as a separate chip.
   SpiChip &commands = commands_, &frames = frames_, &data = data_;
 
  private:
   using Message = std::span<const std::byte>;
   struct Session {
     u8 type;
-    u32 run;       // distinguishes it from earlier sessions with the same number
-    bool answers;  // whether it is the responder; then the peer is the initiator
+    u32 run;       // distinguishes the session from earlier sessions with the same number
+    bool answers;  // whether the radio is the responder; the peer is then the initiator
     u64 peer;
     u32 uwb_session;  // the host's number for the session, if this type has one
     u16 blocks = 0;
@@ -105,7 +105,7 @@ class RangingRadio {
   std::vector<u32> words_;  // received in the current transfer
 
   u32 status_ = 0;
-  u32 segment_ = 0, segment_size_ = 0;  // the firmware segment that it waits for
+  u32 segment_ = 0, segment_size_ = 0;  // number and size of the firmware segment that the radio waits for
   std::map<u16, u32> registers_;
   Alarm wake_;  // repeats the wake pulse until the hub has read the status
   bool has_told_status_ = false;

@@ -4,7 +4,7 @@
 
 namespace soc {
 namespace {
-constexpr u64 kStep = 0x4000;  // between ports, and between FIFOs
+constexpr u64 kStep = 0x4000;  // distance between the registers of two ports, and of two FIFOs
 enum PortRegister : u64 {
   kClockGenerator = 0x000,
   kClockSource = 0x004,
@@ -18,7 +18,7 @@ enum PortRegister : u64 {
   kProcessorOutputs = 0x60C,
 };
 constexpr u32 kOn = 1, kReset = 2, kDataPin = 1 << 3, kClockPins = 3 << 1;
-constexpr u32 kMasterClock = 0;  // The other clock sources are pins, which nothing drives on this board.
+constexpr u32 kMasterClock = 0;  // the other clock sources are pins that are not driven on this board
 enum FifoRegister : u64 { kConfiguration = 0, kResets = 4, kLevels = 8, kSent = 0xC, kReceived = 0x10 };
 
 constexpr u64 kMasterClocks = 0x35008;
@@ -27,7 +27,7 @@ constexpr u64 kMasterFrequencies[16] = {24'000'000, 24'000'000, 24'000'000, 12'0
 
 struct Format {
   u32 channels, bits;
-  u32 frames;  // number of the frame generator that it uses, counted from 1
+  u32 frames;  // number of the frame generator that the unit uses, counted from 1
 };
 constexpr Format format_of(u32 configuration) {
   constexpr u32 kBits[8] = {8, 16, 20, 24, 32, 32, 32, 32};
@@ -42,7 +42,7 @@ SerialPorts::SerialPorts(Chip& chip) : chip_(chip) {
 
 u64 SerialPorts::frame_rate(u32 port) const {
   const auto get = [&](u64 offset) { return ports_.get(kStep * port + offset); };
-  // The generator that supplies the clock of the frames.
+  // `clock` is the generator that supplies the clock of the frames.
   const u64 clock = (get(kFrameGenerator + 4) & 15) - 1;
   if (clock >= frames_.size() || !(get(kFrameGenerator) & kOn)) return 0;
   const u64 master = chip_.power_manager.get(chip::in_power_manager(kMasterClocks + 4 * clock));
@@ -97,7 +97,8 @@ void SerialPorts::send_frame(u32 number) {
   }
 }
 
-// Receives a frame from the pins or units that the receiver is connected to. Without a connection it receives silence.
+// Receives a frame from the pins or units to which the receiver is connected. Without a connection, it receives
+// silence.
 void SerialPorts::hear_frame(u32 number) {
   if (!(in_unit(number, kReceivers) & kOn)) return;
   Unit& unit = units_[number];

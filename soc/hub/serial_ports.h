@@ -1,6 +1,6 @@
-// Model of the two serial audio ports with their four units. Each unit has a FIFO for sending and one for receiving.
-// With each frame, samples from the first are sent through the connected data pins, and received samples are written to
-// the other. The clocks determine the frame rate.
+// Model of the two serial audio ports with their four units. Each unit has a FIFO for sending and a FIFO for receiving.
+// With each frame, samples of the sending FIFO are sent through the connected data pins, and received samples are
+// written to the receiving FIFO. The clocks determine the frame rate.
 //
 //   machine.board.serial_ports.hear = [](u32 unit, u64 number) { return 100 * unit + number; };
 //   ... EXPECT_EQ(machine.board.serial_ports.sent[1], samples);
@@ -26,7 +26,7 @@ class SerialPorts {
   bool reaches_pins(u32 port) const;  // whether the port's data and both its clocks are connected to pins
   // Returns the transmitters of the audio processor that are connected to the port's pin, one bit each.
   u32 processor_outputs(u32 port) const;
-  std::function<void()> changed;  // called when any of these may have changed
+  std::function<void()> changed;  // called when one of these values may have changed
 
  private:
   static constexpr u32 kUnits = 4, kDepth = 64;
@@ -44,7 +44,7 @@ class SerialPorts {
   };
   struct Unit {
     std::deque<u32> to_send, received;
-    u64 heard = 0;  // samples
+    u64 heard = 0;  // number of received samples
   };
   struct Frames {
     u64 rate = 0;

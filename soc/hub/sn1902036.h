@@ -13,7 +13,7 @@ class Sn1902036 : public FifoChip {
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
-  // Millivolts at the inputs, by the code that selects the input
+  // Voltages at the inputs in millivolts, indexed by the code that selects the input.
   static constexpr u32 kBattery = 0, kDisplay = 3;
   std::array<double, 8> inputs{};
 

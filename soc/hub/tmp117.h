@@ -16,7 +16,7 @@ class Tmp117 : public RegisterChip {
     restart();
   }
 
-  double temperature = 25;  // around the sensor, in degrees Celsius
+  double temperature = 25;  // ambient temperature in degrees Celsius
 
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }

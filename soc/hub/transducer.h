@@ -1,5 +1,5 @@
-// Records what an amplifier drives, the vibration motor or a speaker, as pulses. Pulses are separated by pauses that
-// the wearer notices.
+// Records the output of an amplifier, which drives the vibration motor or a speaker, as pulses. Pulses are separated by
+// pauses that the wearer notices.
 #pragma once
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,6 @@
-// Simulates the movements of a wrist for all sensors of a device. Position and orientation are given for each time.
-// Acceleration, rotation, magnetic field and air pressure are derived from these, so the sensors never contradict each
-// other.
+// Simulates the movements of a wrist for all sensors of a device. The simulation defines position and orientation at
+// each time, and derives acceleration, rotation, magnetic field and air pressure from them, so the sensors never
+// contradict each other.
 //
 //   const soc::Wrist wrist({{soc::Wrist::still, 2}, {soc::Wrist::raised, 0.8}, {soc::Wrist::walking, 10}});
 //   wrist.feel(seconds).acceleration
@@ -26,21 +26,21 @@ class Wrist {
     still,
     walking,  // with swinging arms
     raised,   // the arm moves so that the wearer can see the display
-    lowered,  // until the arm hangs
-    falling,  // for a third of a second; then the arm rests
+    lowered,  // the arm moves down until it hangs
+    falling,  // the arm falls for a third of a second, then rests
     running,
     climbing,  // stairs
     descending,
-    forward,     // the hand moves to the bar of a bicycle
+    forward,     // the hand moves to the handlebar of a bicycle
     cycling,     // the road causes vibrations
     exercising,  // the arm pushes and pulls
-    fidgeting,   // as at a desk
+    fidgeting,   // small movements, as at a desk
     tumbling,    // the wearer falls hard on a hand, then lies still and breathes
   };
   struct Phase {
     Movement movement;
     double seconds;
-    double pace = 1, strength = 1;  // as multiples of the usual ones
+    double pace = 1, strength = 1;  // as multiples of the usual values
   };
   struct Pose {
     Space position;  // metres
@@ -59,7 +59,7 @@ class Wrist {
   // Returns the pose at a time in seconds. The wrist is at rest before the first and after the last phase.
   Pose pose(double time) const;
   Feeling feel(double time) const;
-  u32 steps(double time) const;  // since the start
+  u32 steps(double time) const;  // number of steps since the start
 
  private:
   std::vector<Phase> phases_;

@@ -5,8 +5,8 @@
 namespace {
 using soc::Wrist;
 
-// Integrates acceleration and rotation, as inertial navigation does. Starting from the first pose, this must lead to
-// the last one.
+// Integrates acceleration and rotation, as inertial navigation does. Beginning with the first pose, the result must be
+// the last pose.
 TEST(Wrist, MeasurementsIntegrateToThePose) {
   const Wrist wrist({{Wrist::still, 0.5},
                      {Wrist::lowered, 0.8},

@@ -82,7 +82,7 @@ IoStatus AmplifierCalibration::configure_boost_coefficients() const {
   return node_failure(Failed::call, "ret", write(std::span(settings).first(has_boost ? 5 : 4)));
 }
 
-// The fields are bytes at fixed offsets of the record.
+// The fields are single bytes at fixed offsets of the host's record.
 IoStatus AmplifierCalibration::configure_hall_sensor_ctrl() const {
   constexpr u32 kVersion = 4, kFirst = 31, kSecond = 33, kThird = 571, kFourth = 572;
   const bool has_fourth = hall_sensor[kVersion] == 5;

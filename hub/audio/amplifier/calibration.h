@@ -6,7 +6,7 @@
 
 #include "hub/audio/graph/property.h"
 
-// In the order of the host's record.
+// Coefficients of the boost converter, in the order of the host's record.
 struct AmplifierBoost {
   u32 integral, proportional, error_filter, idle, discontinuous;
 };
@@ -14,13 +14,14 @@ struct AmplifierProtection {
   u32 threshold, attenuation, options;
 };
 
-// The host's records begin with a tag and a version, and end with a checksum that makes the sum of all bytes 0.
+// The host's records for Hall sensor and variant begin with a tag and a version, and end with a checksum that makes the
+// sum of all bytes 0.
 constexpr u32 kHallSensorTag = 'vibe', kVariantTag = 'zand';
 constexpr u64 kHallSensorRecordSize = 592, kVariantRecordSize = 10;
 
 class AmplifierCalibration {
  public:
-  // These functions check and store a record.
+  // These functions check and store a record from the host.
   IoStatus take_hall_sensor(Bytes record);
   IoStatus take_variant(Bytes record);
 
@@ -28,7 +29,7 @@ class AmplifierCalibration {
   IoStatus configure_boost_coefficients() const;
   IoStatus configure_hall_sensor_ctrl() const;
   IoStatus configureAmpBPEOverRide() const;
-  IoStatus configure_top() const;  // writes the settings that are lost when the chip's top is switched off
+  IoStatus configure_top() const;  // writes the settings that the chip loses when its top is switched off
 
   bool is_variant() const { return variant[5] == 1; }
 

@@ -20,7 +20,7 @@ IoStatus AmplifierChannelNode::set(AmplifierChip::Event event) const {
                       amplifier_chip.setState(static_cast<AmplifierChip::Event>(event + channel_)));
 }
 
-// At that time, only the requesting client wishes more than idle.
+// Called when only the requesting client wants a state above idle, so that the trace shows this client.
 IoStatus AmplifierChannelNode::check_clock() const {
   const IoStatus status = amplifier_chip.is_clock_ready() ? IoStatus::ok : IoStatus::not_ready;
   u32 asking = 0;
@@ -37,7 +37,7 @@ IoStatus AmplifierChannelNode::perform_state_change(AudioState from, AudioState 
     return trace_step(record->identifier, steps, from, to, [this] { return set(kAmp1Ready); });
   return SwitchedNode::perform_state_change(from, to);
 }
-// If switching off fails, the chip driver repeats it later.
+// If switching the channel off fails, the chip's driver repeats it later.
 IoStatus AmplifierChannelNode::enable(bool on) {
   if (!on && !std::exchange(is_in_use_, false)) return IoStatus::ok;
   const IoStatus status =
@@ -84,8 +84,8 @@ IoStatus AmplifierChannelNode::get_state(const AudioNodeBase& base, Writer& out)
   return out.write(code_of(state)) ? IoStatus::ok : IoStatus::bad_argument;
 }
 
-// These two properties are only written if there is more room than they need; otherwise the result is empty, but not an
-// error.
+// The host gets these two properties only if its buffer is larger than needed; otherwise the result is empty, but not
+// an error.
 IoStatus AmplifierChannelNode::get_unused(const AudioNodeBase&, Writer& out) {
   constexpr u8 kZeros[28]{};
   if (out.left() > sizeof kZeros) out.write(kZeros);

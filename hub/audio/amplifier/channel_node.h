@@ -32,7 +32,7 @@ class AmplifierChannelNode final : public SwitchedNode {
   IoStatus perform_state_change(AudioState from, AudioState to) override;
   IoStatus enable(bool on) override;
   IoStatus check_clock() const;
-  // `event` for the first channel; the other channels are derived from it.
+  // Takes the event for the first channel; the events for the other channels are derived from it.
   IoStatus set(AmplifierChip::Event event) const;
 
   const u32 channel_;

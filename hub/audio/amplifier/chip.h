@@ -1,4 +1,4 @@
-// Node 'l92a': the amplifier CS35L92. Its first channel drives a speaker, its second one the haptic motor.
+// Node 'l92a': the amplifier CS35L92. Its first channel drives a speaker, its second channel the haptic motor.
 #pragma once
 #include "hub/audio/amplifier/programmer.h"
 #include "hub/audio/graph/node.h"
@@ -35,7 +35,8 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus setState(Event event);
 
   bool isDeviceReady() const { return phase_ == Phase::ready; }
-  // Called before the chip is used: waits a little for its clock, and first repeats operations that have failed.
+  // Must be called before the chip is used: waits a little for the chip's clock, and first repeats operations that have
+  // failed.
   bool is_clock_ready();
 
   static constexpr u32 kDumpSize = 1963;  // maximum size in bytes
@@ -46,7 +47,7 @@ class AmplifierChip final : public AudioNodeBase {
     waiting,  // waits until its reset is released
     stuck,    // the start has failed; the next request repeats it
     ready,
-    low_power,  // permanently
+    low_power,  // permanently, after the system's shutdown
   };
 
   static const NodeProperties kProperties;

@@ -67,7 +67,7 @@ Bytes sequence_words(const AudioResource& sequence) {
   return reader.take(sizeof(u32) * header.words);
 }
 
-// Without silence between them, repeats share one header.
+// Repeats without silence between them share one header.
 u32 headers_size(const AudioResource& waveform) {
   return waveform.silence_between ? 2 * kSegmentSize * waveform.repeats + kSegmentSize : kSegmentSize;
 }

@@ -1,5 +1,5 @@
 // Content of the amplifier's own memory: a waveform, and register sequences that the chip executes by itself. With
-// these it can play while all processors sleep.
+// these the amplifier can play while all processors sleep.
 #pragma once
 #include "hub/audio/amplifier/registers.h"
 #include "hub/audio/assets/store.h"
@@ -20,11 +20,11 @@ constexpr SequencePlace kSequencePlaces[] = {
     {{kMemory + 0xC0, 1024}, 0xC018, 1 << 20 | 0x40 << 22, 1},
 };
 
-// Check whether an asset can be written to the chip.
+// These functions check whether an asset can be written to the chip.
 IoStatus check_waveform(const AudioResource& waveform);
 IoStatus check_sequence(const AudioResource& sequence);
 
-// The samples of a waveform follow its headers.
+// Size of the headers in front of the waveform's samples, in bytes.
 u32 headers_size(const AudioResource& waveform);
 IoStatus write_headers(const AudioResource& waveform);
 Bytes sequence_words(const AudioResource& sequence);  // empty if the sequence is incomplete

@@ -1,4 +1,5 @@
-// Start of the amplifier: the system's management controller releases its reset, then the settings are written.
+// Start of the amplifier: the system management controller releases the amplifier's reset, then the settings are
+// written.
 #include "hub/audio/amplifier/chip.h"
 #include "hub/audio/amplifier/registers.h"
 #include "hub/audio/failure.h"
@@ -10,7 +11,7 @@ using namespace amplifier;
 
 namespace {
 constexpr u64 kResetPause = 50'000, kStartTime = 1300;  // in microseconds
-constexpr u32 kResetOutput = 0, kReleased = 0x101;      // of the management controller
+constexpr u32 kResetOutput = 0, kReleased = 0x101;      // of the system management controller
 
 constexpr Setting kSettings[] = {{kPowerSupply, 0x000F'0700},
                                  {kClockDetection, 1},
@@ -22,7 +23,7 @@ constexpr Setting kBrownOutSettings[] = {
     {kBrownOut + 0x18, 0x0C04'005A}, {kBrownOut + 0x1C, 0x0508'0704}, {kBrownOut + 0x20, 0x0000'0400}};
 }  // namespace
 
-// A restarted controller holds the amplifier in reset again.
+// After a restart, the system management controller holds the amplifier in reset again.
 void AmplifierChip::controller_ready() {
   if (phase_ != Phase::low_power) request_reset();
 }

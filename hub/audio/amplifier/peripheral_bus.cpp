@@ -74,7 +74,7 @@ IoStatus PeripheralBusDataTransformer::transfer(u32 direction, Bytes address, st
   return direction & kIODirectionOut ? write(address, data) : IoStatus::ok;
 }
 
-// Reads are not split: all words are transferred together.
+// Unlike writes, reads are not split: all words are transferred together.
 IoStatus PeripheralBusDataTransformer::read(Bytes address, std::span<std::byte> data) {
   IoStatus status =
       check({{address.data() != nullptr, Failed::pointer, "inAddressBuffer"},

@@ -1,5 +1,5 @@
 // Access to the registers of an external chip through a chain of buses. Each bus may change a transfer before it passes
-// it to its successor; the last one performs it. They must be used on the audio service's run loop.
+// the transfer to its successor; the last bus performs it. All buses must be used on the audio service's run loop.
 #pragma once
 #include "hub/buses/register_port.h"
 
@@ -13,7 +13,7 @@ class PeripheralBus {
   virtual IoStatus init();  // call the successor's init() first
   bool isReady(bool recursive) const;
   virtual IoStatus setConfig(Bytes) { return IoStatus::ok; }
-  // For writes, `data` is not changed.
+  // A write does not change `data`.
   virtual IoStatus transfer(u32 direction, Bytes address, std::span<std::byte> data);
 
  protected:
@@ -24,7 +24,7 @@ class PeripheralBus {
   bool is_initialized_ = false;
 };
 
-// The end of a chain: a register port of the board, selected by its number.
+// The last bus of a chain: a register port of the board, selected by its number.
 class HmxIODevicePeripheralBus final : public PeripheralBus {
  public:
   constexpr explicit HmxIODevicePeripheralBus(u32 device) : number_(device) {}
@@ -37,7 +37,7 @@ class HmxIODevicePeripheralBus final : public PeripheralBus {
   HMXRegisterPort* device_ = nullptr;
 };
 
-// For chips with another byte order, or with a limit for the number of words in a transfer.
+// Adapts transfers to chips with another byte order, or with a limit for the number of words in a transfer.
 class PeripheralBusDataTransformer final : public PeripheralBus {
  public:
   static constexpr u32 kMostWords = 16;

@@ -42,7 +42,7 @@ IoStatus AmplifierPower::enable(std::span<const u32> parts) {
   return IoStatus::ok;
 }
 
-// If nothing is on, the first part already returns `underrun`.
+// If no part is on, the first one already returns `underrun`.
 IoStatus AmplifierPower::release(std::span<const u32> parts) {
   IoStatus status = IoStatus::ok;
   for (u64 i = parts.size(); i-- > 0;) {
@@ -65,7 +65,8 @@ void AmplifierPower::retry() {
   if (std::exchange(has_rest_, false) && release_rest() != IoStatus::ok) leave_rest();
 }
 
-// A part can also be in a state that differs from its use count, if an earlier failure could not be undone.
+// After a failure that could not be undone, a part can also be in a state that differs from its use count. All
+// registers are therefore written again.
 IoStatus AmplifierPower::release_rest() {
   for (u32 part = kParts; part-- > 0;)
     for (; unreleased_[part]; --unreleased_[part])
@@ -120,7 +121,7 @@ IoStatus AmplifierPower::enable_boost(bool on) {
   });
 }
 
-// The top can be off although it has users, if its last restart failed.
+// If the last restart of the chip's top has failed, the top can be off although it has users.
 IoStatus AmplifierPower::configure_amp_top(bool on) {
   if (on && top_ && !(global_enable & kTopBits))
     if (const IoStatus status = switch_top(true); status != IoStatus::ok) return status;
@@ -141,7 +142,8 @@ IoStatus AmplifierPower::restart_top() {
   return status == IoStatus::ok ? switch_top(true) : status;
 }
 
-// The sequence changes registers of the calibration, so these are written again.
+// Waits for the end of the chip's stored sequence. The sequence changes calibration registers, so these are written
+// again.
 IoStatus AmplifierPower::run_sequence() {
   constexpr u32 kDone = 1 << 6, kPause = 50;
   constexpr int kMostReads = 10;
@@ -166,7 +168,7 @@ IoStatus AmplifierPower::write_channels(bool is_started) {
   return node_failure(Failed::call, "ret", status);
 }
 
-// The port is started after everything else has been set.
+// The serial port is started after everything else has been set.
 IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
   const UseCount before[] = {port_, channels_[0], channels_[1]};
   const bool was_started = port_;

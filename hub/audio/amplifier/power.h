@@ -1,5 +1,5 @@
-// Power of the amplifier's parts. The channels share the boost converter, the serial port and more; each part is on
-// while it has users. If switching a part off fails, it is repeated until it succeeds.
+// Power of the amplifier's parts. The channels share the boost converter, the serial port and other parts; each part is
+// on while it has users. If switching a part off fails, the attempt is repeated until it succeeds.
 #pragma once
 #include "hub/audio/amplifier/calibration.h"
 #include "hub/audio/drivers/use_count.h"
@@ -7,7 +7,7 @@
 class AmplifierPower {
  public:
   enum Channels : u32 { kAmp1En = 1, kAmp2En = 2, kAmp12En = 3 };
-  // In the order in which they are switched on. Channels are parts as well: kTop + Channels.
+  // The parts in the order in which they are switched on. The channels are parts as well: kTop + Channels.
   enum Part : u32 { kBypass, kBoost, kTop, kParts = kTop + kAmp12En + 1 };
 
   constexpr explicit AmplifierPower(const AmplifierCalibration& calibration) : calibration_(calibration) {}
@@ -17,16 +17,16 @@ class AmplifierPower {
   IoStatus configure_amp_top(bool on);
   IoStatus enable_amp(u32 channels, bool on);
 
-  // Switches all parts on, or none if one fails. Each caller releases the same parts again; a failure does not keep the
-  // other parts on.
+  // Switches all parts on, or none if one fails. Each caller later releases the same parts, even after a failure; a
+  // failure does not keep other parts on.
   IoStatus enable(std::span<const u32> parts);
   IoStatus release(std::span<const u32> parts);
 
   IoStatus enable_amp_hw(u32 channels, bool on);
   IoStatus get_amp_hw_ready(u32 channels);  // waits until the channels can play
-  IoStatus turn_off();                      // even if parts have users
-  IoStatus restart_top();           // so that it runs its sequence; while a channel plays, this is postponed
-  IoStatus switch_shared(bool on);  // switches everything shared; switching it off and on clears a fault
+  IoStatus turn_off();                      // switches all parts off, even if they have users
+  IoStatus restart_top();  // restarts the top, so that it runs its sequence; postponed while a channel plays
+  IoStatus switch_shared(bool on);  // switches all shared parts; switching them off and on clears a fault
 
   void retry();           // repeats operations that have failed
   IoStatus tell_again();  // writes all settings again after the chip has lost them
@@ -49,7 +49,7 @@ class AmplifierPower {
 
   const AmplifierCalibration& calibration_;
   UseCount bypass_, boost_, port_, channels_[2];
-  UseCount top_{1};  // it is on after a reset
+  UseCount top_{1};  // the chip's top is on after a reset
   u64 boost_time_ = 0;
 
   std::array<u32, kParts> unreleased_{};  // number of failed releases

@@ -84,7 +84,7 @@ IoStatus AmplifierProgrammer::unlock() {
                       store().lockWriteAccess(current_.number, false));
 }
 
-// After a failure, the next request starts from the beginning.
+// After a failure, the next request writes all assets from the beginning.
 void AmplifierProgrammer::finish(bool has_failed) {
   ignore(unlock());
   if (std::exchange(holds_top_, false)) ignore(power_.release(kHeldParts));
@@ -121,7 +121,7 @@ IoStatus AmplifierProgrammer::prepare() {
   return status;
 }
 
-// Returns a word of the asset. The last one may be padded with zeros.
+// Returns a word of the asset. The last word may be padded with zeros.
 u32 AmplifierProgrammer::word_at(u32 place) const {
   u32 word = 0;
   const Bytes rest = data_.subspan(sizeof word * place);

@@ -1,5 +1,5 @@
-// Writes waveforms and register sequences into the amplifier's memory. It writes some registers at a time, so that
-// other run loop work continues.
+// Writes waveforms and register sequences into the amplifier's memory. It writes only some registers at a time, so that
+// other work of the run loop is not delayed.
 #pragma once
 #include "common/value_ring.h"
 #include "hub/audio/amplifier/power.h"
@@ -17,7 +17,7 @@ class AmplifierProgrammer {
   IoStatus take_waveform(Bytes asset);
   IoStatus take_sequence(Bytes asset);
 
-  // The current operation, or the one that has failed.
+  // The current operation, or the operation that has failed.
   enum State : u32 { kIdle, kStart, kWriting, kTrigger, kDone };
   State state = kIdle;
   u32 index = 0;  // number of the asset; bit 16 is set for a sequence

@@ -5,7 +5,7 @@
 
 u32 AmplifierChip::is_bus_ready() const { return amplifier::bus().isReady(true); }
 
-// The setting is stored in the chip's top and lost when that is switched off.
+// Writes the brown-out protection to the chip's top, which loses this setting when it is switched off.
 void AmplifierChip::tell_protection() {
   if (isDeviceReady() && power_.is_top_on()) ignore(calibration_.configureAmpBPEOverRide());
 }
@@ -71,7 +71,7 @@ constexpr NodeProperty AmplifierChip::calibrated(u32 id) {
           [](AudioNodeBase& node, Bytes data) { return set(static_cast<AmplifierChip&>(node), data); }};
 }
 
-// Low-power mode cannot be left; a request for that returns an error.
+// Low-power mode is permanent; a request to leave it returns an error.
 IoStatus AmplifierChip::set_low_power(const u32& on) {
   const u8 mode = static_cast<u8>(on);
   const IoStatus status = setState(mode ? kLowPower : kNoLowPower);

@@ -11,8 +11,8 @@ constexpr u32 kDevice = 11;  // number of the board's register port
 constinit HmxIODevicePeripheralBus wires(kDevice);
 constinit PeripheralBusDataTransformer registers(wires);
 
-// A blocked bus delays the run loop, and with it the microphone's samples. So after one access has timed out, the
-// following ones fail immediately for a while.
+// A blocked bus delays the run loop, and thus the microphone's samples. After an access has timed out, further accesses
+// therefore fail immediately for a while.
 constexpr u64 kHangs = 10'000, kRest = 50'000;  // in microseconds
 constinit u64 rests_until = 0;
 

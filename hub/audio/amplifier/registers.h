@@ -40,10 +40,10 @@ struct Setting {
   u32 number, value;
 };
 
-// The chain of buses to the chip. It must be initialized before any other function here.
+// Returns the first bus of the chain to the chip. It must be initialized before any other function here is called.
 PeripheralBus& bus();
 
-// These functions wait for the bus.
+// These functions wait until the transfer on the bus has ended.
 IoStatus _writeMultipleRegisters(u32 first, std::span<u32> values);
 IoStatus _readMultipleRegisters(u32 first, std::span<u32> values);  // at most sixteen
 

@@ -11,7 +11,7 @@ class FirmwareNode final : public AudioNodeBase {
   u32 getSize() const { return size_; }
   Bytes image() const { return {getBuffer(), getSize()}; }
 
-  // Other properties are accepted and ignored.
+  // Ignores other properties, but returns no error for them.
   IoStatus setProperty(u32 id, Bytes data) override {
     return id < kImage || id > kNothing ? IoStatus::ok : AudioNodeBase::setProperty(id, data);
   }
@@ -30,7 +30,7 @@ class FirmwareNode final : public AudioNodeBase {
   static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
   IoStatus find(Bytes address, u64 size, std::span<std::byte>& place);
   u32 most_bytes() const { return kMostBytes; }
-  u32 checksum() const;  // sum of its words
+  u32 checksum() const;  // sum of the firmware's words
 
   u32 size_ = 0;
 };

@@ -10,8 +10,8 @@ class AssetMemory {
   constexpr AssetMemory(std::span<std::byte> memory, u32 least) : memory_(memory), least_(least) {}
 
   std::span<std::byte> allocate(u32 size);  // empty if there is no room
-  // Merges the block with the free space on both sides; its content is lost. Returns an empty span, and changes
-  // nothing, if that is not enough.
+  // Merges the block with the free space on both sides; its content is lost. If the merged space is still too small,
+  // changes nothing and returns an empty span.
   std::span<std::byte> enlarge(std::span<std::byte> block, u32 size);
   IoStatus release(std::span<std::byte> block);  // returns `not_permitted` for an unknown block
 

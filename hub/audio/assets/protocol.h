@@ -19,14 +19,14 @@ constexpr u32 asset_checksum(std::span<const std::byte> asset) {
   return static_cast<u32>(sum);
 }
 
-// Every asset begins with this.
+// Every asset begins with this descriptor.
 struct AssetDescriptor {
   u32 type;  // four characters
   u16 version;
   u16 id;
 };
 
-// The samples follow this header.
+// Header in front of a waveform's samples.
 struct [[gnu::packed]] WaveformHeader {
   static constexpr u16 kVersion = 2;  // assets of other versions have no samples
 

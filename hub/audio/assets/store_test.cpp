@@ -37,7 +37,7 @@ struct Assets : testing::Test {
   AssetStore store{read_waveform, slots, AssetMemory(memory, 128)};
 };
 
-TEST_F(Assets, KeepTheirAddressIfTheyFit) {
+TEST_F(Assets, KeepTheirAddressIfTheNewContentFits) {
   EXPECT_EQ(store.load(waveform(1, 700)), IoStatus::ok);
   const std::byte* const place = store.resourceForId(1)->data.data();
   EXPECT_EQ(store.load(waveform(1, 300)), IoStatus::ok);
@@ -53,7 +53,7 @@ TEST_F(Assets, KeepTheirAddressIfTheyFit) {
   EXPECT_EQ(store.resourceForId(0)->frames(), 5u) << "what was there stays";
 }
 
-TEST_F(Assets, CanGrowInPlaceIfThereIsNoOtherRoom) {
+TEST_F(Assets, CanGrowInPlaceIfNoOtherBlockIsFree) {
   EXPECT_EQ(store.load(waveform(0, 1200)), IoStatus::ok);
   EXPECT_EQ(store.load(waveform(0, 2000)), IoStatus::ok);
   EXPECT_EQ(store.resourceForId(0)->frames(), 1000u);
@@ -62,7 +62,7 @@ TEST_F(Assets, CanGrowInPlaceIfThereIsNoOtherRoom) {
   EXPECT_EQ(store.resourceForId(0)->frames(), 1000u);
 }
 
-TEST_F(Assets, AreCheckedBeforeOneIsReplaced) {
+TEST_F(Assets, AreCheckedBeforeTheyReplaceOthers) {
   EXPECT_EQ(store.load(waveform(0, 100)), IoStatus::ok);
   auto cut_off = waveform(0, 100);
   cut_off.pop_back();

@@ -26,20 +26,20 @@ enum class Block : u8 {
   sns2,
   ref0,
   ref1,
-  // a selector, a divider, a second divider
+  // A selector, a divider, and a second divider
   pre0,
   pre1,
   dvn0,
   dvm0,
   dvn1,
   dvm1,
-  // outputs of the clocks
+  // Outputs of the clocks
   lpdc,
   in0,
   in1,
   opo0,
   appd,
-  // and their power domains
+  // Power domains of these outputs
   reference0,
   reference1,
   low_power_decimator,
@@ -51,11 +51,11 @@ constexpr u32 kBlocks = static_cast<u32>(Block::none);
 struct BlockKind {
   u32 type;          // four characters
   u32 on = 0;        // set while the block has users
-  u32 reached = 0;   // the same value when the block has reached that state
+  u32 reached = 0;   // set when the block has reached that state
   u32 pending = 0;   // set while a change is in progress
   u32 selector = 0;  // selects an input
   u32 divider = 0;
-  u32 clocked = 0;  // instead of `on`: the clock runs without power
+  u32 clocked = 0;  // set instead of `on` if only the clock is needed: the clock runs without power
   u32 reset = 0;    // set while the block is in reset
   u32 ungated = 0;  // the clock runs even if no device needs it
 };

@@ -26,7 +26,7 @@ IoStatus ClockBlock::set_level(u32 level) const {
   return reached ? registers().pollForValue(0, reached, in_field(reached, level)) : IoStatus::ok;
 }
 
-// The parent is switched on before the block and off after it. If switching off fails, it is repeated once.
+// Switches the parent on before the block and off after it. If switching the block off fails, it is repeated once.
 IoStatus ClockBlock::switch_between(u32 off, u32 on_level, bool on) {
   return enable_in_order(2, on, [&](u64 step, bool on) {
     if (!step) return record_.parent == Block::none ? IoStatus::ok : ::enable(record_.parent, on);
@@ -37,7 +37,7 @@ IoStatus ClockBlock::switch_between(u32 off, u32 on_level, bool on) {
   });
 }
 
-// Oscillators always run.
+// Oscillators are switched on when they are initialized, and stay on.
 IoStatus ClockBlock::perform_init() { return record_.kind.type == 'osc ' ? enable(true) : IoStatus::ok; }
 
 IoStatus ClockBlock::perform_enable(bool on) {

@@ -3,18 +3,18 @@
 #include "hub/audio/drivers/clock_table.h"
 #include "hub/audio/drivers/component.h"
 
-// The first user switches the block on, the last one switches it off, including the parents of a power domain.
+// A clock or power domain. It is on while it has users; this includes the parents of a power domain.
 class ClockBlock final : public ConfiguredComponent<BlockSetting> {
  public:
   constexpr explicit ClockBlock(const BlockRecord& record)
       : ConfiguredComponent(record.id, record.kind.type, record.setting), record_(record) {}
 
-  // For a power domain of which only the clock is needed. Users are counted; powerEnable() has precedence.
+  // Switches the clock of a power domain without its power. Users are counted; powerEnable() has precedence.
   IoStatus clockEnable(bool on);
   bool isClockEnabled() const { return clock_users_; }
   bool isClockOn() const { return isClockEnabled() || isEnabled(); }
 
-  // These functions read the register.
+  // These functions read the current values from the register.
   IoStatus getFrequency(u32& frequency) const;
   IoStatus getSource(Block& source) const;
 

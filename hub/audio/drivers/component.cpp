@@ -49,7 +49,7 @@ IoStatus Component::setConfig(Bytes data) {
   return IoStatus::ok;
 }
 
-// A component that has a built-in valid configuration can be configured without another one.
+// A component with a valid built-in configuration can be configured without setConfig().
 IoStatus Component::configure() {
   const LockGuard guard(audio_drivers_lock);
   if (state_ == State::configured) return IoStatus::ok;

@@ -1,6 +1,6 @@
-// A block of the audio hardware that is configured at run time: setConfig(), configure(), then enable(). Another
-// configuration is refused until the first one is cleared, so that two users cannot overwrite each other's. Clients
-// find a component by its identifier and type.
+// A block of the audio hardware that is configured at run time: setConfig(), configure(), then enable(). A different
+// configuration is refused until the current one is cleared, so that users cannot overwrite the configurations of each
+// other. Clients find a component by its identifier and type.
 //
 // Components can be used from any thread; they and everything built on them share one lock.
 #pragma once
@@ -21,7 +21,8 @@ class Component {
   constexpr Component(u32 id, u32 type) : id_(id), type_(type) {}
   Component(const Component&) = delete;
 
-  // Makes the component available to getComponent(). If several have the same name, the last one is found.
+  // Makes the component available to getComponent(). If several components have the same name, getComponent() returns
+  // the one that was initialized last.
   IoStatus init();
   static IoStatus getComponent(u32 id, u32 type, Component*& found);
   static Component* getComponent(u32 id, u32 type);  // null if there is none
@@ -34,10 +35,10 @@ class Component {
   IoStatus enable(bool on);
   IoStatus reset();
 
-  // Switches the power and clocks around the component. Users are counted.
+  // Switches the power and clocks that the component needs. Users are counted.
   IoStatus powerEnable(bool on);
 
-  // Sets and applies the configuration for a user, or releases it. The last user clears the configuration.
+  // Sets and applies the configuration for a user, or releases it. The configuration is cleared when it has no users.
   IoStatus set_up(bool on, Bytes configuration);
   IoStatus use(bool on, Bytes configuration);             // also enables the component
   IoStatus combinedEnable(bool on, Bytes configuration);  // also switches its power
@@ -58,7 +59,7 @@ class Component {
   virtual bool is_counted() const { return false; }
 
   virtual std::span<std::byte> configuration() { return {}; }  // where the component stores its configuration
-  virtual bool accepts(Bytes) const { return true; }           // called with the right size only
+  virtual bool accepts(Bytes) const { return true; }           // called only if the size is right
   virtual bool matches(Bytes configuration) const;
   virtual IoStatus perform_init() { return IoStatus::ok; }
   virtual IoStatus perform_configure() { return IoStatus::ok; }
@@ -80,7 +81,7 @@ class Component {
   Component* next_ = nullptr;  // next in the list of all components
 };
 
-// Names of numbered blocks: 'ltf0' to 'ltf9', then 'lt10'; or 'mc0a', 'mc0b', 'mc1a'.
+// Returns the names of numbered blocks: 'ltf0' to 'ltf9', then 'lt10'; or 'mc0a', 'mc0b', 'mc1a'.
 constexpr u32 numbered(u32 first, u32 tenth, u32 number) {
   return number < 10 ? first + number : tenth + number - 10;
 }

@@ -9,7 +9,7 @@
 #include "hub/audio/drivers/pdm_blocks.h"
 
 namespace {
-// Initializes components until one fails.
+// Initializes components in turn until one fails.
 class Start {
  public:
   template <typename... Components>

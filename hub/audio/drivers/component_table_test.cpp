@@ -33,7 +33,8 @@ TEST_F(Components, AreFoundByName) {
   EXPECT_EQ(&find('dtdp', 'lecp'), &krov::control_ports[4]) << "the last one";
 }
 
-// The port is switched in a register of the firmware's memory, which is only accessible while the firmware runs.
+// The control port is switched by a register in the firmware's memory, which is only accessible while the firmware
+// runs.
 TEST_F(Components, AControlPortNeedsFirmware) {
   constexpr u32 kPort = 0xF0'1000 + 8 * 98;
   Component& port = find('hpcp', 'lecp');

@@ -1,4 +1,4 @@
-// Switches several things one after another. If one fails, the previous ones are switched back.
+// Switches several parts one after another. If one fails, the previous parts are switched back.
 #pragma once
 #include "common/io_status.h"
 
@@ -13,7 +13,7 @@ IoStatus enable_each(u64 count, bool on, Switch enable) {
   return IoStatus::ok;
 }
 
-// Switches on in this order and off in reverse.
+// Switches parts on in this order, and off in reverse order.
 template <typename Switch>
 IoStatus enable_in_order(u64 count, bool on, Switch enable) {
   return enable_each(count, on, [&](u64 i, bool now) { return enable(on ? i : count - 1 - i, now); });

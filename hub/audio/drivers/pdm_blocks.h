@@ -15,7 +15,7 @@ struct [[gnu::packed]] DecimatorFilter {
 static_assert(sizeof(DecimatorFilter) == 496);
 
 struct PdmInterfaceConfiguration {
-  u32 channels;  // a bit for each
+  u32 channels;  // a bit for each channel
   u8 shift;      // position of the samples in the words of the FIFO
   u8 burst;
   u16 reserved = 0;

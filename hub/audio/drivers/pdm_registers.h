@@ -11,7 +11,7 @@ union FifoShift {
 union FifoControl {
   static constexpr u32 offset = 0x0C;
   u32 word = 0;
-  Bit32<1> flush;  // both bits clear themselves
+  Bit32<1> flush;  // `flush` and the following bit clear themselves
 };
 union Configuration {
   static constexpr u32 offset = 0x10;

@@ -19,7 +19,8 @@ IoStatus set_pins(bool on) {
 }
 }  // namespace
 
-// The reference clock only has to run while the clocks behind it are configured.
+// Configures the microphone's clock. The reference clock only has to run while the clocks that it drives are
+// configured.
 IoStatus PDMStream::configClk(Block source, std::span<const u32> frequencies) {
   const bool is_direct = source == xi0;
   if (frequencies.size() != (is_direct ? 1 : 2))
@@ -77,7 +78,7 @@ IoStatus PDMStream::configData(u32 channels, const DecimatorFilter& filter, cons
   return status;
 }
 
-// A decimator that could not be stopped is reset before it starts again.
+// Starts or stops the samples. A decimator that could not be stopped is reset before it starts again.
 IoStatus PDMStream::enableData(bool on) {
   if (on == data_runs_) return IoStatus::ok;
   if (on && !has_data_) return driver_failure(Failed::condition, "mIsDataCfgSet", IoStatus::not_permitted);

@@ -1,13 +1,13 @@
-// A microphone's data path: pins, clock, and the blocks that convert its bits to samples. Each step needs the previous
-// one:
+// A microphone's data path: pins, clock, and the blocks that convert the microphone's bits to samples. Each step
+// requires the previous one:
 //
 //   stream.configClk(Block::xi0, {{960'000}});
 //   stream.enableClk(true);
 //   stream.configData(1, filter, channels);
 //   stream.enableData(true);
 //
-// If switching on fails, nothing stays on. Switching off continues after a failure, and the next call repeats what has
-// failed.
+// If switching on fails, nothing stays on. Switching off continues after a failure, and the next call repeats the steps
+// that have failed.
 #pragma once
 #include "hub/audio/drivers/pdm_blocks.h"
 #include "hub/audio/drivers/used_blocks.h"
@@ -16,11 +16,11 @@ class PDMStream {
  public:
   using Channels = std::array<DecimatorChannel, 5>;
 
-  // `source` is the crystal, or an oscillator; in that case the first frequency is that of the reference clock. Can be
-  // called while the clock runs.
+  // `source` is the crystal or an oscillator. With an oscillator, the first frequency is that of the reference clock.
+  // This function can be called while the clock runs.
   IoStatus configClk(Block source, std::span<const u32> frequencies);
   IoStatus enableClk(bool on);
-  // `channels`: a bit for each. The filter must stay valid; it applies until the data is disabled.
+  // `channels` has a bit for each channel. The filter must stay valid; it applies until the data is disabled.
   IoStatus configData(u32 channels, const DecimatorFilter& filter, const Channels& settings);
   IoStatus enableData(bool on);
   IoStatus getDecimatorRatio(u32& ratio) const { return pdm_decimator.getDecimatorRatio(ratio); }

@@ -18,12 +18,12 @@ class ShimChannel final : public ConfiguredComponent<ShimChannelConfig> {
         number_(number),
         channel_(channel) {}
 
-  // Waiting data, or free space of a transmitting channel.
+  // Returns the number of bytes that can be read, or written to a transmitting channel.
   u32 getBytesAvailable() const { return channel_.available(); }
   u32 getFifoSize() const { return channel_.fifo_size; }
   u32 held() const { return transmits_ ? getFifoSize() - getBytesAvailable() : getBytesAvailable(); }
 
-  // Transfer as much as possible, and return the number of bytes in `size`.
+  // These functions transfer as much as possible, and return the number of bytes in `size`.
   IoStatus readData(std::span<std::byte> buffer, u32& size);
   IoStatus writeData(Bytes data, u32& size);
 
@@ -40,7 +40,7 @@ class ShimChannel final : public ConfiguredComponent<ShimChannelConfig> {
   bool is_attached_ = false;
 };
 
-// Powered while at least one channel is in use.
+// The shim is powered while at least one channel is in use.
 class AudioShim final : public Component {
  public:
   constexpr AudioShim() : Component('aush', 'shim') {}

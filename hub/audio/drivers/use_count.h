@@ -1,5 +1,5 @@
-// Counts the users of something that is on while it has at least one. The hardware is switched only for the first and
-// the last user; if that fails, the count does not change.
+// Counts the users of a part of the hardware that is on while it has at least one user. The hardware is switched only
+// for the first and the last user; if switching fails, the count does not change.
 #pragma once
 #include <array>
 
@@ -29,7 +29,7 @@ class UseCount {
   u32 users_ = 0;
 };
 
-// Counts the users of each bit in a mask.
+// Counts the users of each bit in a register.
 template <u32 count>
 class BitUses {
  public:
@@ -58,7 +58,8 @@ class BitUses {
   std::array<UseCount, count> users_{};
 };
 
-// The use by one client. If switching off has failed, the client still counts as a user, and only once.
+// Whether one client uses a part of the hardware. If switching off has failed, the client still counts as a user, and
+// only once.
 class Use {
  public:
   template <typename Switch>
@@ -75,7 +76,7 @@ class Use {
   bool is_on_ = false;
 };
 
-// Switches several uses on in order: all or none. Switching off continues after a failure.
+// Switches several parts on in order: all or none. Switching off continues after a failure.
 template <u64 count, typename Switch>
 IoStatus use_in_order(std::array<Use, count>& uses, bool on, Switch enable_shared) {
   IoStatus first = IoStatus::ok;

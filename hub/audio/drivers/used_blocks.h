@@ -1,5 +1,5 @@
-// Clocks and power domains that a client needs together, in the order of switching on. If one cannot be switched off,
-// the next call repeats that.
+// Clocks and power domains that a client needs together, in the order in which they are switched on. If a block cannot
+// be switched off, the next call tries again.
 #pragma once
 #include <array>
 

@@ -4,7 +4,8 @@
 #include "hub/audio/failure.h"
 #include "kernel/devices/device.h"
 
-// Logs only the windows that all sounds depend on; the audio processor's many accesses would fill the log.
+// Returns whether accesses are logged. Only the windows that all sounds depend on are: the audio processor's many
+// accesses would fill the log.
 static bool is_logged(AudioWindow window) {
   using enum AudioWindow;
   return window == power_manager || window == serial_audio || window == serial_fifos;

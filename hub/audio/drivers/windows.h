@@ -25,7 +25,7 @@ IoStatus map_audio_windows();
 
 u32 read_word(AudioWindow window, u32 offset);
 void write_word(AudioWindow window, u32 offset, u32 word);
-// Waits for a short time, because the hardware is fast. A time-out is logged.
+// Waits only for a short time, because the hardware is fast. A time-out is logged.
 IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char* function, int line);
 
 class SoCBusHandler {
@@ -58,7 +58,7 @@ class SoCBusHandler {
     write(value);
   }
 
-  // Consecutive registers
+  // Writes consecutive registers.
   void writeBuf(u32 offset, std::span<const u32> words) const {
     for (const u32 word : words) {
       writeReg(offset, word);
@@ -68,7 +68,7 @@ class SoCBusHandler {
   void zeroRegs(u32 offset, u32 count) const {
     for (u32 i = 0; i < count; ++i) writeReg(offset + 4 * i, 0);
   }
-  // Empties a register that has a queue behind it.
+  // Empties a register that has a queue behind it, by reading it.
   void drainReg(u32 offset) const {
     constexpr int kDepth = 64;
     for (int i = 0; i < kDepth; ++i) readReg(offset);

@@ -21,7 +21,7 @@ IoStatus ExposureEngine::ConfigureDosimetry(const ExposureConfiguration& wanted,
                         measurement.configure(wanted, microphone));
 }
 
-// If the microphone does not start, that is repeated in each period.
+// Starts measuring. If the microphone cannot be started, this is tried again in each period.
 IoStatus ExposureEngine::StartDosimetry() {
   state_ = State::running;
   period_.every(u64{measurement.configuration().period} * 1000);
@@ -42,8 +42,8 @@ void ExposureEngine::Process(std::span<const s16> samples, bool is_disturbed) {
   if (state_ == State::running) measurement.hear(samples, is_disturbed);
 }
 
-// Other events are handled while the microphone starts, so it may no longer be needed when it is ready. A partly
-// started microphone is released as well.
+// Switches the microphone on. Other events are handled while it starts, so it may no longer be needed when it is ready.
+// A partly started microphone is released as well.
 IoStatus ExposureEngine::take_input() {
   IoStatus status = IoStatus::busy;
   if (!is_paused_) {
@@ -55,7 +55,7 @@ IoStatus ExposureEngine::take_input() {
   return status;
 }
 
-// A failed release is repeated the next time.
+// Releases the microphone. If this fails, it is repeated the next time.
 IoStatus ExposureEngine::give_input_back() {
   if (!has_input_) return IoStatus::ok;
   const IoStatus status = owner_->enable_input(false);

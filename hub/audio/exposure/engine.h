@@ -9,7 +9,7 @@ class ExposureEngine {
   // Controls the microphone and sends events to the host.
   class Owner {
    public:
-    virtual IoStatus enable_input(bool on) = 0;  // returns when the microphone has reached that state
+    virtual IoStatus enable_input(bool on) = 0;  // returns when the microphone is on or off
     virtual IoStatus send_event(const ExposureEvent& event) = 0;
 
    protected:
@@ -24,7 +24,7 @@ class ExposureEngine {
   IoStatus StartDosimetry();
   IoStatus ResetDosimetry();  // always resets the measurement; fails if the microphone stays on
   void Process(std::span<const s16> samples, bool is_disturbed);
-  // While paused, the microphone is left to other clients.
+  // While measuring is paused, other clients can use the microphone.
   void CtrlCmdPauseIO(bool pause) { is_paused_ = pause; }
   State GetState() const { return state_; }
 

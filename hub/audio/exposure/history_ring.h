@@ -1,5 +1,5 @@
-// Keeps the last bytes that were written. Each reader has its own position; a reader that is too slow continues with
-// the oldest bytes that are left.
+// A ring buffer that keeps the bytes that were written last. Each reader has its own position; a reader that is too
+// slow continues with the oldest bytes that are left.
 #pragma once
 #include "hub/framework/logging/cyclic_bytes.h"
 
@@ -22,7 +22,7 @@ class HistoryRing {
   constexpr explicit HistoryRing(std::span<std::byte> storage)
       : bytes_{storage.data(), static_cast<u32>(storage.size())} {}
 
-  void InitReader(Reader& reader) const;  // the reader gets everything that is written from now on
+  void InitReader(Reader& reader) const;  // the reader gets all bytes that are written from now on
   Status RewindReader(Reader& reader, u32 size) const;
   Status GetAvailable(const Reader& reader, u32& size) const;
   Status ReadObjects(Reader& reader, std::span<std::byte> to) const;

@@ -5,7 +5,8 @@
 
 #include "common/types.h"
 
-// A-weighting with three second-order filters in series. The output history of each is the input history of the next.
+// A-weighting with three second-order filters in series. The output history of each filter is the input history of the
+// next.
 class AWeighting {
  public:
   enum Rate : u8 { k16000, k48000 };

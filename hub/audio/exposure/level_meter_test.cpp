@@ -7,7 +7,7 @@
 #include <vector>
 
 namespace {
-// Returns the A-weighting of the standard in dB.
+// Returns the standard's A-weighting of a frequency in dB.
 double weight(double frequency) {
   const double square = frequency * frequency;
   const auto part = [&](double corner) { return square + corner * corner; };

@@ -81,7 +81,7 @@ void ExposureMeasurement::hear(std::span<const s16> samples, bool is_disturbed) 
   }
 }
 
-// Returns whether an event may be sent: not again before the hold-off time has passed.
+// Returns whether an event may be sent. After an event, no other is sent before the hold-off time has passed.
 bool ExposureMeasurement::may_tell(HoldOff& hold_off, bool wants, u64 now) const {
   if (hold_off.is_active && (now - hold_off.since) / 1000 >= configuration_.hold_off)
     hold_off.is_active = false;
@@ -134,7 +134,7 @@ u32 ExposureMeasurement::waiting() const {
   return unread / u32{sizeof(SoundLevel)};
 }
 
-// Returns the type of the event for the host; 0 is just a new level. The hold-off time also starts when the event is
+// Returns the type of the event for the host; 0 means only a new level. The hold-off time also starts when the event is
 // not sent.
 u32 ExposureMeasurement::judge(u64 now) {
   const bool is_too_loud = last_level > configuration_.too_loud, are_many = waiting() > many_levels_;

@@ -25,13 +25,13 @@ class ExposureMeasurement {
   IoStatus configure(const ExposureConfiguration& configuration, const MicrophoneFacts& microphone);
   const ExposureConfiguration& configuration() const { return configuration_; }
   const MicrophoneFacts& microphone() const { return microphone_; }
-  // true: the microphone is always on, and all samples of a period are measured. false: it is on for a while in each
-  // period.
+  // Returns true if the microphone is always on and all samples of a period are measured, or false if the microphone is
+  // on only for a while in each period.
   bool is_continuous() const { return is_continuous_; }
   u32 on_time() const { return microphone_.delay() + configuration_.duration; }  // in ms
 
   void hear(std::span<const s16> samples, bool is_disturbed);
-  // Ends the measurement of a level after `elapsed` milliseconds. Returns nothing if the level is not valid.
+  // Ends the measurement of a level after `elapsed` milliseconds. Returns no event if the level is not valid.
   std::optional<ExposureEvent> finish(u64 now, u32 elapsed);
   void miss();   // counts a period in which the microphone was not available
   void reset();  // resets the current measurement and pending events, but keeps the stored levels
@@ -40,13 +40,14 @@ class ExposureMeasurement {
   u32 read(std::span<SoundLevel> out);
   u32 waiting() const;
 
-  // For tests of the host: replace the measured level, and the number of levels after which the host is notified.
+  // These functions replace the measured level, and the number of levels after which the host is notified, for tests of
+  // the host's software.
   void OverrideSPL(bool on, float level);
   IoStatus OverrideThresh(bool on, u32 levels);
 
   u32 levels_per_read = 1;
-  float last_level = 0;  // 0 if it was not valid
-  u32 last_count = 0;    // in samples
+  float last_level = 0;  // 0 if the last level was not valid
+  u32 last_count = 0;    // number of samples in the last level
   u32 missed = 0, disturbed = 0, lost = 0;
 
  private:

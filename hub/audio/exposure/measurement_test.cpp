@@ -95,7 +95,7 @@ TEST_F(Measurement, DoesNotRepeatAWarningWithinTheHoldOffTime) {
   EXPECT_EQ(measure()->too_loud, 0);
 }
 
-// The warning for an invalid level is not sent, but starts the hold-off time.
+// The warning for an invalid level is not sent, but starts the hold-off time anyway.
 TEST_F(Measurement, AnInvalidLevelAlsoStartsTheHoldOffTime) {
   ASSERT_EQ(measurement.configure({.hold_off = 15'000}, microphone), IoStatus::ok);
   measurement.OverrideSPL(true, 101);

@@ -1,7 +1,7 @@
-// Reads the microphone's calibration from its chain.
+// Reads the microphone's format and calibration from its chain in the audio graph.
 #pragma once
 #include "hub/audio/exposure/measurement.h"
 #include "hub/audio/graph/node.h"
 
-// If one value cannot be read, none is changed.
+// If one of the values cannot be read, no value is changed.
 IoStatus read_microphone_facts(AudioFormat& known_format, MicrophoneFacts& known_facts);

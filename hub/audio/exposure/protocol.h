@@ -17,7 +17,7 @@ enum ExposureProperty : u32 {
   kNewLevelCount,  // number of reports to the host
   kTooLoudCount,
   kManyLevelsCount,
-  kWaitingLevels,  // not read by the host yet
+  kWaitingLevels,  // number of levels that the host has not read yet
   kLevelSize,
   kExposureConfiguration,
   kLevels,  // number of levels, a zero, then the levels; reading removes them

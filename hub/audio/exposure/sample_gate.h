@@ -1,4 +1,4 @@
-// Passes samples from the audio run loop to the run loop that measures them. post() never waits.
+// A queue that passes samples from the audio run loop to the run loop that measures the loudness. post() never waits.
 #pragma once
 #include <array>
 #include <span>
@@ -19,12 +19,12 @@ class SampleGate {
     run_loop.addEventSource(arrived_);
   }
 
-  // Returns `no_resources` if the gate is full.
+  // Returns `no_resources` if the queue is full.
   IoStatus post(std::span<const std::byte> samples, bool is_disturbed);
   u32 getPendingCount() const;  // in packets
   u32 pending_bytes() const;
 
-  // Calls the action for all waiting packets in order. Only for the receiving thread.
+  // Calls the action for all waiting packets in order. Must only be called by the receiving thread.
   template <typename Action>
   void take_all(Action action) {
     for (; getPendingCount(); __atomic_store_n(&taken_, taken_ + 1, __ATOMIC_RELEASE)) {

@@ -201,7 +201,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
                           engine_.ResetDosimetry());
   }
 
-  // Before the microphone is released, the samples that have already arrived are processed.
+  // Switches the microphone on or off. When it is released, the samples that have already arrived are processed.
   IoStatus enable_input(bool on) override {
     const IoStatus status =
         request_audio_state('dos0', on ? AudioState::running : AudioState::idle, power_requests_++);
@@ -221,7 +221,8 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   }
 
   void hear(const AudioFrames& frames, bool is_disturbed) override {
-    ignore(gate_.post(frames.samples, is_disturbed));  // never wait for the measurement
+    // If the queue is full, the samples are lost: the audio run loop must not wait for the measurement.
+    ignore(gate_.post(frames.samples, is_disturbed));
   }
   void process() {
     gate_.take_all([this](std::span<const s16> samples, bool is_disturbed) {
@@ -250,7 +251,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
     return IoStatus::ok;
   }
 
-  // A sleeping host reads new levels later, but is woken for the other events.
+  // Sends an event to the host. A sleeping host reads new levels later, but is woken for other events.
   IoStatus send_event(const ExposureEvent& event) override {
     static constexpr const char* kCalls[] = {"_sendNewDataEvent(inEvent)", "_sendSPLTooLoudEvent(inEvent)",
                                              "_sendSPLBufferThresholdEvent(inEvent)"};

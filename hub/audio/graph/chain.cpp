@@ -71,7 +71,8 @@ IoStatus AudioChain::follow(const ClientPowerRequest& request) {
   return wanted ? request_state(*wanted) : IoStatus::bad_argument;
 }
 
-// Properties can be set from outside the image, so the request's callback must not be called.
+// Takes a power request that was set as a property. Properties can be set from outside the image, so the request's
+// callback must not be called.
 IoStatus AudioChain::setPowerRequest(const ClientPowerRequest& request) {
   ClientPowerRequest harmless = request;
   harmless.completion = nullptr;
@@ -100,7 +101,8 @@ IoStatus AudioChain::request_state(AudioState wanted) {
   }
   is_moving_ = true;
   IoStatus status = IoStatus::ok;
-  // Another chain may have reset some of the nodes. Then all nodes start again from the lowest state.
+  // Another chain may have reset some of this chain's nodes. Then all nodes start again from the lowest of their
+  // states.
   const AudioState start = std::min(wanted, lowest_wish());
   while (state_ > start) status = first_failure(status, descend(next_step(state_, start)));
   while (state_ < wanted && status == IoStatus::ok) status = climb(next_step(state_, wanted));
@@ -159,7 +161,7 @@ IoStatus AudioChain::descend(AudioState next) {
   return status;
 }
 
-// First changes the state to idle normally, because a node cannot be reset during a state change.
+// Resets all nodes to idle. First requests this state normally, because a node cannot be reset during a state change.
 IoStatus AudioChain::forceResetNodes() {
   IoStatus status = request_state(AudioState::idle);
   if (is_moving_ || !is_complete()) return status;
@@ -167,7 +169,7 @@ IoStatus AudioChain::forceResetNodes() {
   is_powered_by_hand_ = runs_by_hand_ = 0;
   return status;
 }
-// The host can only use this property to reset the chain to idle. Other states need a power request.
+// Sets the state property, which the host can only use to reset the chain to idle. Other states need a power request.
 IoStatus AudioChain::set_state(AudioNodeBase& node, Bytes data) {
   return Reader(data).read<u32>() == code_of(AudioState::idle)
              ? static_cast<AudioChain&>(node).forceResetNodes()

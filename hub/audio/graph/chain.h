@@ -9,7 +9,7 @@ void a_chain_has_no_place_in_a_chain();
 void a_node_stands_once_in_a_sequence();
 void a_chain_has_the_same_nodes_in_every_order();
 
-// Some nodes in a certain order.
+// Some nodes of the graph in a certain order.
 class AudioSequence {
  public:
   consteval AudioSequence(std::initializer_list<AudioPlace> places) : count_(places.size()) {
@@ -29,7 +29,7 @@ class AudioSequence {
   u32 count_;
 };
 
-// All three contain the same nodes.
+// The orders in which a chain switches its nodes. All three contain the same nodes.
 struct ChainOrder {
   AudioSequence up, down;
   AudioSequence listed = up;  // order in which the host gets them
@@ -51,22 +51,25 @@ class AudioChain : public AudioNodeBase {
     });
   }
 
-  // Upwards: if a node fails, the nodes before it go back, and the chain stays in the last state that all of them have
-  // reached. Downwards: every node is switched, even if another one fails, so that none keeps another one on. A failed
-  // node is switched again with each further step; the status says whether all have arrived.
+  // Changes the state of all nodes. Upwards: if a node fails, the nodes before it go back, and the chain stays in the
+  // last state that all nodes have reached. Downwards: every node is switched, even if another node fails, so that no
+  // node keeps others switched on. A failed node is switched again with each further step; the status says whether all
+  // nodes have reached the state.
   IoStatus request_state(AudioState wanted);
   AudioState state() const { return state_; }
   bool is_between_states() const { return state_ != requested_; }
   IoStatus checkNodesReady(AudioState next) const;
-  // For a blocked path. Other chains that share the nodes have to request their states again.
+  // Resets all nodes to idle if the path is blocked. Other chains that share the nodes have to request their states
+  // again.
   IoStatus forceResetNodes();
 
   static AudioChain* find(u32 identifier);  // null if there is none
-  // A request of the chain's client. A client inside the image can pass a callback.
+  // Handles a request of the chain's client. A client inside the image can pass a callback.
   IoStatus request_power(const ClientPowerRequest& request);
   virtual IoStatus play(const ClientPlayHapticRequest&) { return IoStatus::unsupported; }
 
-  // Manual switching of all nodes by the host, independent of the chain's state: all of them or none.
+  // These functions switch all nodes of the chain manually for the host, independent of the chain's state. Either all
+  // nodes are switched on, or none.
   IoStatus powerEnable(bool on);
   IoStatus io_enable(bool on);
   bool allNodesPowerChangeAllowed(bool enable) const;
@@ -74,7 +77,7 @@ class AudioChain : public AudioNodeBase {
   IoStatus setNodesEnable(u8 value);
   void setNodeFlag(u8 value) const;
 
-  // While an output is powered, the microphone records the watch's own sounds.
+  // Returns whether any output is powered. During that time, the microphone records the watch's own sounds.
   static bool is_any_output_powered();
 
  protected:
@@ -106,7 +109,7 @@ class AudioChain : public AudioNodeBase {
   const ChainOrder order_;
   u32 client_ = 0;  // the chain's client number at its nodes
   AudioState state_ = AudioState::idle, requested_ = AudioState::idle;
-  bool is_moving_ = false;        // a node may wait for its hardware; other requests can arrive meanwhile
+  bool is_moving_ = false;  // a node may wait for its hardware; other requests can arrive during that time
   ClientPowerRequest request_{};  // the current request, as the host can read it
   u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0, is_enabled_ = 0;
 };

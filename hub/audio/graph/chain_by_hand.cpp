@@ -2,7 +2,7 @@
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/chain.h"
 
-// On: all nodes or none. Off: continues after a failure.
+// Switches all nodes on, or none if one fails. Switching off continues after a failure.
 template <typename Switch>
 static IoStatus switch_nodes(const AudioSequence& nodes, bool on, Switch switch_node) {
   IoStatus status = IoStatus::ok;

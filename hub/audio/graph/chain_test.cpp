@@ -16,7 +16,8 @@ Profiler* HMX_profiler_get(u32) { return nullptr; }
 void HMX_profile_event11(Profiler*, u32, u32, u32, u32, u32, u32) {}
 
 namespace {
-// The hardware fails from one step on (counted over all nodes), for a number of steps.
+// Simulates failures of the hardware: from step `first_failure` on, counted over all nodes, the next `failures` steps
+// fail.
 u32 steps, first_failure, failures;
 std::function<void()> meanwhile;  // called while the hardware is busy
 
@@ -69,7 +70,7 @@ struct Chains : testing::Test {
   static void fail(u32 first, u32 count) { steps = 0, first_failure = first, failures = count; }
 
   // Checks that no node is below the state that its chains have reached. After a single failure, no node may be above
-  // it either, if its hardware was switched again.
+  // that state either, if its hardware was switched again.
   void expect_consistent(bool is_exact) {
     for (const PlayedNode* node : nodes) {
       const AudioState wanted =
@@ -197,7 +198,7 @@ TEST_F(Chains, SwitchTheHardwareOnceInEachDirection) {
 }
 
 // Each step of the hardware fails once, several times and permanently. The chains must always report their real state,
-// and work again when the hardware does.
+// and work again when the hardware works again.
 TEST_F(Chains, RecoverFromEveryFailure) {
   struct Request {
     AudioChain& chain;

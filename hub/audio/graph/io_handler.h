@@ -1,4 +1,4 @@
-// A node that copies samples through its own buffer, from the previous node to all following ones.
+// A node that copies samples through its own buffer, from the previous node to all following nodes.
 #pragma once
 #include "hub/audio/graph/node.h"
 
@@ -7,17 +7,17 @@ class IoHandlerNode : public AudioNode {
   constexpr explicit IoHandlerNode(std::span<std::byte> buffer) : buffer_(buffer) {}
   ~IoHandlerNode() = default;
 
-  // Copies as many frames as are available and fit into all following nodes, if there are at least `least`. Returns
-  // their number.
+  // Copies as many frames as are available and fit into all following nodes, but only if there are at least `least`
+  // frames. Returns the number of copied frames.
   u32 move_frames(u32 least, bool& has_ended);
   void give(const AudioFrames& frames);
 
-  // In frames.
+  // These functions return numbers of frames.
   u32 capacity() const { return static_cast<u32>(buffer_.size()) / input_format().frame_size(); }
   u32 frames_before(bool& has_ended) const;
-  u32 room_behind() const;  // in frames
+  u32 room_behind() const;  // space in the following nodes, in frames
 
-  u64 last_position_ = 0;  // of the source, at the last read
+  u64 last_position_ = 0;  // position of the source at the last read
 
  private:
   AudioNode* source() const;

@@ -156,7 +156,7 @@ IoStatus AudioNode::change_override(u32 overrider, AudioState state, const char*
   return status;
 }
 
-// The value is the state in which the node is held, or 0 to release it.
+// Holds the node in the state given by its four-character code, or releases it if the value is 0.
 IoStatus AudioNode::set_override(AudioNodeBase& node, Bytes data) {
   auto& self = static_cast<AudioNode&>(node);
   const u32 code = Reader(data).read<u32>();
@@ -183,7 +183,7 @@ IoStatus AudioNode::forceReset() {
   return move();
 }
 
-// The host can only use this property to reset the node to idle.
+// Sets the state property, which the host can only use to reset the node to idle.
 IoStatus AudioNode::set_state(AudioNodeBase& node, Bytes data) {
   return Reader(data).read<u32>() == code_of(AudioState::idle) ? static_cast<AudioNode&>(node).forceReset()
                                                                : IoStatus::not_permitted;

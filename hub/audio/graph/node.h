@@ -1,8 +1,8 @@
-// A node that can be powered and that processes samples. Its clients are the chains, and the host, which can switch it
-// manually.
+// A node that can be powered and that processes samples. Its clients are the chains, and the host, which can switch the
+// node manually.
 //
-// Each client wishes a state, and the node goes to the highest one. It is never below that, and above it only if its
-// hardware could not be switched off, which the next request repeats.
+// Each client requests a state, and the node changes to the highest requested one. It is never below that state, and
+// above it only if its hardware could not be switched off; the next request then repeats the attempt.
 #pragma once
 #include "hub/audio/graph/node_base.h"
 
@@ -16,12 +16,12 @@ struct AudioFormat {
 
 struct AudioFrames {
   std::span<const std::byte> samples;
-  u64 time = 0;      // when they were read, in microseconds
-  u64 position = 0;  // number of frames from the source up to the end of these
+  u64 time = 0;      // when the samples were read, in microseconds
+  u64 position = 0;  // number of frames from the start of the source to the end of these samples
   bool is_last = false;
 };
 
-// Manual switching by the host: power, sample processing, and a switch specific to the node.
+// Properties for manual switching by the host: power, sample processing, and a switch with a node-specific meaning.
 enum HandProperty : u32 { kPreWarmed = 111, kIORunning, kEnable };
 
 // The event source that signals new output of the node.
@@ -43,24 +43,26 @@ class AudioNode : public AudioNodeBase {
   static constexpr u32 kHand = std::size(kAudioChains);
 
   IoStatus registerClientManager(u32 client);
-  // A chain requests one step at a time.
+  // A chain changes a node's state by one step at a time.
   IoStatus checkIfReadyForStateChange(u32 client, AudioState wish) const;
   IoStatus requestStateChange(u32 client, AudioState wish);
-  // Resets the node to idle regardless of its clients' wishes; not during a state change.
+  // Resets the node to idle regardless of its clients' requests. Fails during a state change.
   IoStatus forceReset();
   AudioState state() const { return state_; }
   AudioState recorded_wish_of(u32 client) const { return wishes_[client]; }
-  // The effective wish of a client. While the node is held in a state, only the host's manual client wishes that state.
+  // Returns the state that a client requests effectively. While the node is held in a state, only the host's manual
+  // client requests that state.
   AudioState wish_of(u32 client) const {
     if (!is_state_overridden()) return wishes_[client];
     return client == kHand ? override_ : AudioState::idle;
   }
 
-  // An attached client can hold the node in a state. The other clients' wishes take effect when it is released.
+  // An attached client can hold the node in a state. The requests of other clients take effect when the node is
+  // released.
   IoStatus applyStateOverride(u32 overrider, AudioState state);
   IoStatus releaseStateOverride(u32 overrider);
 
-  // Manual switching by the host, which counts as one more client: first power, then sample processing. Other clients
+  // Manual switching by the host, which counts as a further client: power first, then sample processing. Other clients
   // are not affected.
   IoStatus powerEnable();
   IoStatus powerDisable();
@@ -103,16 +105,16 @@ class AudioNode : public AudioNodeBase {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  // Switches the hardware for a single step. If it fails, nothing has changed. It may wait for the hardware (see
-  // Outcome).
+  // Switches the hardware for a single step. After a failure, the hardware must be unchanged. This function may wait
+  // for the hardware.
   virtual IoStatus perform_state_change(AudioState /*from*/, AudioState /*to*/) { return IoStatus::ok; }
-  // Changes the state until it matches the clients' wishes; failed steps are repeated later.
+  // Changes the state until it matches the clients' requests; failed steps are repeated later.
   IoStatus move();
   virtual IoStatus settle();
   AudioState highest_wish() const { return is_state_overridden() ? override_ : std::ranges::max(wishes_); }
-  // The host's additional switch, independent of the state.
+  // Applies the host's additional switch, which is independent of the node's state.
   virtual IoStatus perform_enable(bool) { return IoStatus::ok; }
-  // true: manual switching of this node also switches all nodes of its path.
+  // Returns true if manual switching of this node also switches all nodes of its path.
   virtual bool leads_its_road() const { return false; }
 
   virtual IoStatus read_samples(std::span<std::byte> /*buffer*/, u32& /*size*/) {
@@ -123,7 +125,7 @@ class AudioNode : public AudioNodeBase {
   // Changes bits in a copy of the registers.
   static void write_register_bits(std::span<std::byte> image, u64 offset, u32 mask, u32 value);
 
-  // Notifies the chains that wish this node to run.
+  // Notifies the chains that have requested the state `running`.
   void handleIOCompletion(IoStatus status) const;
 
   template <typename Action>
@@ -139,7 +141,7 @@ class AudioNode : public AudioNodeBase {
   const AudioFormat& output_format() const { return output_format_.value; }
   void set_format(const AudioFormat& format) { input_format_ = output_format_ = {format}; }
 
-  u32 passes_ = 0, read_ = 0, written_ = 0;  // number of transfers; the other two in bytes
+  u32 passes_ = 0, read_ = 0, written_ = 0;  // number of transfers; `read_` and `written_` in bytes
 
  private:
   IoStatus change_override(u32 overrider, AudioState state, const char* text_if_busy);
@@ -161,10 +163,10 @@ class AudioNode : public AudioNodeBase {
   static IoStatus list_neighbours(const AudioNodeBase& node, Writer& out);
   static IoStatus list_client_states(const AudioNodeBase& node, Writer& out);
 
-  AudioState state_ = AudioState::error;     // `error` until it is started
-  AudioState override_ = AudioState::error;  // `error`: not held
-  bool is_moving_ = false;     // the node may wait for its hardware; other requests can arrive meanwhile
-  bool is_unsettled_ = false;  // the node or its hardware has not reached the wished state
+  AudioState state_ = AudioState::error;     // `error` until the node is started
+  AudioState override_ = AudioState::error;  // `error`: the node is not held in a state
+  bool is_moving_ = false;  // the node may wait for its hardware; other requests can arrive during that time
+  bool is_unsettled_ = false;  // the node or its hardware has not reached the requested state
   std::array<AudioState, kHand + 1> wishes_{};  // `error`: not a client of this node
   u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0, is_enabled_ = 0;
   HostRecord<AudioFormat> input_format_, output_format_;

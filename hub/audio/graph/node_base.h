@@ -1,5 +1,6 @@
-// Base class of everything in the audio graph. A node is identified by four characters and has numbered properties. All
-// nodes run on the audio service's run loop, so they need no locks; other threads have to use the service.
+// Base class of all nodes and chains in the audio graph. A node is identified by four characters and has numbered
+// properties. All nodes run on the audio service's run loop, so they need no locks; other threads have to use the
+// functions of service.h.
 #pragma once
 // needs: hub/audio/graph/node_by_hand.cpp hub/audio/graph/node_samples.cpp
 #include "common/bytes.h"
@@ -14,7 +15,7 @@ class AudioNodeBase {
 
   void take_place(const AudioNodeRecord& place);
   static void take_places();  // for all nodes of the image
-  // Called in the order of the table, when all other nodes can already be found. A node whose init() fails is not
+  // Called in the order of the table, when all other nodes can already be found. A node whose init() has failed is not
   // started.
   virtual IoStatus init(RunLoop&) { return IoStatus::ok; }
   virtual void start() {}
@@ -29,16 +30,17 @@ class AudioNodeBase {
   virtual IoStatus setProperty(u32 id, Bytes data);
   IoStatus setProperty32(u32 id, u32 value) { return setProperty(id, bytes_of(value)); }
 
-  // A node can be notified when a property of another node is set. Each node has room for a few listeners.
+  // Registers a listener: a node that is notified when a property of another node is set. Each node has space for a few
+  // listeners.
   IoStatus registerPropertyChangeNotificationFrom(u32 node, u32 property) const;
   IoStatus registerPropertyChangeNotificationFor(u32 listener, u32 property);
   virtual void propertyChangeNotification(u32 /*node*/, u32 /*property*/, Bytes) {}
 
-  // Registers of the device behind the node, while it is powered.
+  // These functions access the registers of the node's device while it is powered.
   virtual IoStatus readRegister(Bytes /*address*/, std::span<std::byte>) { return IoStatus::unsupported; }
   virtual IoStatus writeRegister(Bytes /*address*/, Bytes) { return IoStatus::unsupported; }
 
-  // Called at the end of what a chain has played.
+  // Called when a chain has finished playing.
   virtual void handleEvent(IoStatus) {}
 
   // Gives a client of the host exclusive access to manual control.
@@ -87,5 +89,5 @@ class AudioNodeBase {
 
   static constexpr u32 kNobody = ~0u;
   u32 is_attachable_ = 0, client_ = kNobody;
-  Values* values_ = nullptr;  // most recent block first
+  Values* values_ = nullptr;  // the most recent block comes first
 };

@@ -5,7 +5,8 @@
 
 using enum AudioState;
 
-// The manual client's wish results from both switches.
+// Changes one of the two switches, power or sample processing. Both together determine the state that the manual client
+// requests.
 IoStatus AudioNode::switch_by_hand(u32 property, u32& flag, bool on) {
   const u32 before = std::exchange(flag, on);
   const AudioState wish = runs_by_hand_ ? running : is_powered_by_hand_ ? powered : idle;
@@ -50,7 +51,7 @@ IoStatus AudioNode::propagate(AudioDirection direction, u32 id, Bytes data) cons
   return status;
 }
 
-// Only a chain can leave a node in such a state.
+// Returns whether the node is in a state between idle and powered. Only a chain can leave a node in such a state.
 bool AudioNode::is_between() const { return state_ != idle && state_ < powered; }
 
 IoStatus AudioNode::powerEnable() {

@@ -1,4 +1,4 @@
-// Numbered properties of a node. Each class adds its own to the inherited ones; sizes follow from the types:
+// Numbered properties of a node. Each class adds its own properties to the inherited ones; sizes follow from the types:
 //
 //   constinit const NodeProperties MicrophoneNode::kProperties{
 //       .inherited = &AudioNode::kProperties,
@@ -27,8 +27,8 @@ struct NodeProperties {
   std::initializer_list<NodeProperty> own;
 };
 
-// A record of which the host may write only the first part. From then on it has that size, and longer values are
-// refused.
+// A record that the host may shorten by writing only its first part. From then on the record has that size, and longer
+// values are refused.
 template <typename T>
 struct HostRecord {
   T value{};
@@ -57,7 +57,7 @@ IoStatus get(const AudioNodeBase& node, Writer& out) {
   return write(out, value) ? IoStatus::ok : refuse_room(out.left(), sizeof value);
 }
 
-// Packed records are not copied first, because some are too large for the stack.
+// Writes directly into packed records, because some are too large to be copied to the stack first.
 template <auto member, auto setter>
 IoStatus set(AudioNodeBase& node, Bytes data) {
   auto& object = static_cast<ClassOf<member>&>(node);
@@ -99,7 +99,7 @@ IoStatus set_part(AudioNodeBase& node, Bytes data) {
 }
 }  // namespace node_property
 
-// `set` is for properties that need a special setter, or their own error for a write.
+// A read-only property. `set` is for properties that need a special setter, or their own error for a write.
 template <auto member>
 constexpr NodeProperty readable(u32 id, decltype(NodeProperty::set) set = nullptr) {
   return {id, node_property::get<member>, set};
@@ -108,7 +108,7 @@ template <auto member, auto setter = nullptr>
 constexpr NodeProperty writable(u32 id) {
   return {id, node_property::get<member>, node_property::set<member, setter>};
 }
-// The host may write only the first bytes; the others do not change.
+// A property of which the host may write only the first bytes; the remaining bytes do not change.
 template <auto member, auto setter = nullptr>
 constexpr NodeProperty writable_from_start(u32 id) {
   return {id, node_property::get<member>, node_property::set_start<member, setter>};

@@ -1,5 +1,5 @@
-// A node that switches something on with the step into a certain state, and off with the step out of it. If switching
-// off fails, the node still goes down; the failure is returned and the operation repeated.
+// A node that switches its hardware on with the step into a certain state, and off with the step out of that state. If
+// switching off fails, the node still goes down; the failure is returned and the attempt repeated.
 #pragma once
 #include <optional>
 
@@ -14,10 +14,10 @@ class SwitchedNode : public AudioNode {
   ~SwitchedNode() = default;
   bool is_on() const { return state() >= state_; }
 
-  // A failed switch-off is repeated until it succeeds, also after a failed start.
+  // Switches the hardware. A failed switch-off is repeated until it succeeds, also after a failed start.
   virtual IoStatus enable(bool on) = 0;
 
-  // Subclasses can override this to handle other steps.
+  // Subclasses can override this function to handle other steps.
   IoStatus perform_state_change(AudioState from, AudioState to) override {
     return to > from ? checkStateDispatchEvent(to) : IoStatus::ok;
   }
@@ -27,8 +27,8 @@ class SwitchedNode : public AudioNode {
   }
 
  private:
-  // Switches once each time the state is crossed. After a failure, the hardware's state is unknown, so the next step
-  // switches in any case.
+  // Switches the hardware once each time that the node crosses the state. After a failure, the hardware's state is
+  // unknown, so the next step switches it in any case.
   IoStatus checkStateDispatchEvent(AudioState now) {
     const bool on = now >= state_;
     if (is_switched_on_ == on) return IoStatus::ok;

@@ -72,14 +72,14 @@ struct AudioNodeRecord {
 const AudioNodeRecord& audio_record(AudioPlace place);
 AudioNode* audio_node(AudioPlace place);  // not for chains
 
-// Some nodes in a certain order.
+// Some nodes of the graph in a certain order.
 class NodeSet {
  public:
   constexpr NodeSet(std::span<const AudioPlace> places) : places_(places) {}
 
   AudioNodeBase* findByIdentifier(u32 identifier) const;         // null if there is none
-  IoStatus findOrdByIdentifier(u32 identifier, u32& ord) const;  // `ord`: position in this order
-  // Stops at the first failure.
+  IoStatus findOrdByIdentifier(u32 identifier, u32& ord) const;  // `ord`: position in the set's order
+  // Calls the action for each node, and stops at the first failure.
   template <typename Action>
   IoStatus forEach(Action action) const {
     for (const AudioPlace place : places_)
@@ -87,7 +87,7 @@ class NodeSet {
         if (const IoStatus status = action(*node); status != IoStatus::ok) return status;
     return IoStatus::ok;
   }
-  // Writes the number of nodes and their identifiers for the host, which expects room for one more.
+  // Writes the number of nodes and their identifiers for the host, which expects space for one identifier more.
   IoStatus toSelector32Vec(Writer& out) const;
 
   constexpr u32 size() const { return static_cast<u32>(places_.size()); }
@@ -102,7 +102,7 @@ constexpr AudioPlace kAudioPlaces[] = {ALL_AUDIO_NODES(NAME_PLACE)};
 #undef NAME_PLACE
 constexpr NodeSet kAllAudioNodes(kAudioPlaces);
 
-// The chains; the position is their client number at the nodes.
+// The chains. A chain's position in this list is its client number at the nodes.
 constexpr AudioPlace kAudioChains[] = {
     AudioPlace::aph,  AudioPlace::aphd, AudioPlace::apa,  AudioPlace::aohp, AudioPlace::lpai,
     AudioPlace::dos0, AudioPlace::lai,  AudioPlace::lgai, AudioPlace::aprv, AudioPlace::hpai,

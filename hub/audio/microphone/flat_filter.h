@@ -1,6 +1,6 @@
-// The decimator's default filter, used until the host sets another one. Its response is flat up to almost half the
-// sample rate, and it removes everything above. The first stage is a triple moving average. There is no signal near the
-// edges of its band, so the last stage, which has to be the steepest, gets nearly all coefficients.
+// The decimator's default filter, used until the host sets another filter. Its response is flat up to almost half the
+// sample rate, and it removes all higher frequencies. The first stage is a triple moving average. There is no signal
+// near the edges of its band, so the last stage, which has to be the steepest, gets nearly all coefficients.
 #pragma once
 #include <numbers>
 #include <span>
@@ -18,7 +18,7 @@ constexpr double bessel(double x) {
   return sum;
 }
 
-// A Kaiser-windowed sinc filter; its pass band is what remains after the decimation.
+// Computes a Kaiser-windowed sinc filter. Its pass band is the band that remains after the decimation.
 constexpr void make_low_pass(std::span<double> taps, u32 ratio) {
   constexpr double kShape = 4;
   const double count = static_cast<double>(taps.size());

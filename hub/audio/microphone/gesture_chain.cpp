@@ -46,7 +46,7 @@ class GestureChain final : public InputChain {
   void stop() {
     constexpr u64 kPause = 10'000;
     const IoStatus status = request(AudioState::idle);
-    if (status == IoStatus::busy) off_.after(kPause);  // another request changes the chain at the moment
+    if (status == IoStatus::busy) off_.after(kPause);  // another request is just changing the chain
     if (status != IoStatus::ok)
       HMX_log(kLogError, "%s::%s kCurrentPowerRequest faied: w/ status = %d", "RaiseToSpk", "gestureOffTimer",
               static_cast<int>(status));

@@ -61,7 +61,7 @@ IoStatus MicrophoneHardware::configure_samples(const MicrophoneSettings& setting
   return status;
 }
 
-// The FIFO is started before the first sample arrives.
+// Starts the samples. The FIFO must run before the first sample arrives.
 IoStatus MicrophoneHardware::start_samples(const MicrophoneSettings& settings, const DecimatorFilter& filter,
                                            u32 rate) {
   IoStatus status = configure_samples(settings, filter, rate);

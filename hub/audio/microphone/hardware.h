@@ -5,14 +5,14 @@
 
 class MicrophoneHardware {
  public:
-  // A frequency of 0 switches the clock off. A change of the frequency stops the clock for a moment, so the samples
-  // have to be stopped first. If the change fails at that point, no clock stays on.
+  // Changes the microphone's clock; a frequency of 0 switches it off. A change of the frequency stops the clock for a
+  // moment, so the samples have to be stopped first. If the change fails at that point, no clock stays on.
   IoStatus change_clock(const ClockSettings& wanted);
   const ClockSettings& clock() const { return clock_; }
   u64 clock_started() const { return clock_started_; }
 
   IoStatus start_samples(const MicrophoneSettings& settings, const DecimatorFilter& filter, u32 rate);
-  IoStatus stop_samples();  // always switches off what it can
+  IoStatus stop_samples();  // continues after a failure, to switch off as much as possible
   bool gives_samples() const { return gives_samples_; }
 
  private:
@@ -25,6 +25,6 @@ class MicrophoneHardware {
   Use shim_;
   ClockSettings clock_;
   u64 clock_started_ = 0;
-  bool is_left_on_ = false;  // the last stop has left something on
+  bool is_left_on_ = false;  // the last stop has left a part of the hardware on
   bool gives_samples_ = false;
 };

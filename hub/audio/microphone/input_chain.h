@@ -1,5 +1,5 @@
-// Chains of the microphone. On the way up, the microphone starts before the nodes that use its samples; on the way
-// down, the pump stops first.
+// Chains that use the microphone. When a chain is switched on, the microphone starts before the nodes that use its
+// samples; when it is switched off, the pump stops first.
 #pragma once
 #include "hub/audio/graph/chain.h"
 

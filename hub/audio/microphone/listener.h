@@ -1,13 +1,13 @@
-// A client inside the image that gets the microphone's samples. Each listener node serves one.
+// A client inside the image that gets the microphone's samples. Each listener node serves one client.
 #pragma once
 #include "hub/audio/graph/chain.h"
 
 class AudioListener {
  public:
-  // Called on the audio run loop; the samples are only valid during the call. `is_disturbed`: the watch is playing a
-  // sound itself.
+  // Called on the audio run loop; the samples are only valid during the call. `is_disturbed` is true while the watch
+  // itself plays a sound.
   virtual void hear(const AudioFrames& frames, bool is_disturbed) = 0;
-  // A control message of the host.
+  // Handles a control message of the host.
   virtual IoStatus control(u32 /*type*/, Bytes /*message*/) { return IoStatus::unsupported; }
 
  protected:

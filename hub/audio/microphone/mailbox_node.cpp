@@ -1,5 +1,5 @@
-// Node 'mbx0': sends the samples to the host while the host's own chain runs; other chains may also run the microphone.
-// Older samples are sent first.
+// Node 'mbx0': sends the microphone's samples to the host while the host's own chain runs; other chains may also run
+// the microphone. Older samples are sent first.
 #include <cstring>
 
 #include "hub/audio/checksum.h"
@@ -112,7 +112,8 @@ class MailboxNode final : public AudioNode {
   }
 
   u32 most_bytes_ = kCapacity, source_ = 'in0 ';
-  u32 gate_ = 'lpai', gate_client_ = client_number(AudioPlace::lpai);  // the host's chain
+  // The host's chain; samples are only sent while it runs.
+  u32 gate_ = 'lpai', gate_client_ = client_number(AudioPlace::lpai);
   u32 sequence_ = 0;
   u64 failed_ = 0;  // time of the last logged failure
   bool host_listens_ = false, owes_history_ = false;

@@ -1,5 +1,5 @@
-// Node 'pdm0': the microphone. Its clock runs from a client's second step up, so that it has settled when its samples
-// are needed. The client 'hpai' only requests a better clock, which then serves all clients.
+// Node 'pdm0': the microphone. Its clock already runs from a client's second power step on, so that the microphone has
+// settled when its samples are needed. The client 'hpai' only requests a better clock, which then serves all clients.
 #include "common/durations.h"
 #include "hub/audio/drivers/gpio.h"
 #include "hub/audio/drivers/shim_channel.h"
@@ -16,8 +16,8 @@ class MicrophoneNode final : public AudioNode {
     return first_failure(status, map_audio_windows());
   }
 
-  // The crystal only runs while the host is awake and stops without waiting, so a failed change is repeated
-  // immediately.
+  // The crystal only runs while the host is awake, and stops without waiting for this node. A failed change to another
+  // clock is therefore repeated immediately.
   void host_power_changed(bool is_awake) override {
     HMX_log(kLogDebug, "PDMDev<pdm0> %s notification. Prev AP state %d", is_awake ? "wake" : "sleep",
             is_host_awake_);
@@ -68,14 +68,15 @@ class MicrophoneNode final : public AudioNode {
     return {is_host_awake_ ? u32{'xi0 '} : usual_clock_.source, usual_clock_.frequency};
   }
 
-  // Goes up only if the hardware does; goes down even if a part of the hardware stays on.
+  // The node reaches a higher state only if its hardware does. It goes down even if a part of the hardware stays on.
   IoStatus settle() override {
     const IoStatus status = settle_hardware();
     if (status != IoStatus::ok && highest_wish() > state()) return status;
     return first_failure(status, AudioNode::settle());
   }
 
-  // If the clock's frequency changes, the recording is interrupted and then continued.
+  // Switches clock and samples as the clients need them. If the clock's frequency changes, the recording is interrupted
+  // and then continued.
   IoStatus settle_hardware() {
     if (!hardware_.clock().frequency) usual_clock_ = settings_.clock;
     const bool wants_samples = wish_of_listeners() == AudioState::running;
@@ -122,7 +123,7 @@ class MicrophoneNode final : public AudioNode {
     }
   }
 
-  // The frequency of a running clock cannot be changed until it has stopped.
+  // Applies the host's settings. The frequency of a running clock cannot be changed until the clock has stopped.
   IoStatus use_settings() {
     const ClockSettings& clock = settings_.clock;
     HMX_log(kLogDebug, "PDMDev<pdm0> LPClkCfg=Src:%s,Freq:%d", FourCharacters(clock.source).text,

@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-// Of node 'pdm0'
+// Properties of node 'pdm0'
 enum MicrophoneProperty : u32 {
   kMicrophoneSettings = 200,
   kBetterClock,  // for the client 'hpai'
@@ -20,7 +20,7 @@ struct [[gnu::packed]] MicrophoneFigures {  // one value for each microphone
   std::array<u32, 5> values;
 };
 
-// Of chain 'dos0', which uses the first microphone
+// Properties of chain 'dos0', which uses the first microphone
 enum ExposureChainProperty : u32 {
   kFirstTurnOnTime = 400,
   kFirstSettleTime,

@@ -35,7 +35,8 @@ class PumpNode final : public IoHandlerNode {
   const NodeProperties& properties() const override { return kProperties; }
 
   static constexpr u64 kPeriod = 20'000;
-  static constexpr u32 kWorthwhile = 8;  // fraction of the buffer
+  // Samples are copied when they fill at least this fraction of the buffer, 1/8.
+  static constexpr u32 kWorthwhile = 8;
 
   bool leads_its_road() const override { return true; }
   IoStatus perform_state_change(AudioState from, AudioState to) override {
@@ -88,7 +89,7 @@ class PumpNode final : public IoHandlerNode {
   }
 
   u32 unused_ = 0, may_listen_on_gesture_ = 0, listens_on_gesture_ = 0;
-  // Continues while sensors are suspended, because the microphone does not depend on them.
+  // This timer continues while sensors are suspended, because the microphone does not depend on them.
   SystickTimerSource tick_{1 << kSensorsSuspended};
 };
 

@@ -24,7 +24,7 @@ struct [[gnu::packed]] MicrophoneSettings {
 };
 static_assert(offsetof(MicrophoneSettings, turn_on_times) == 530 && sizeof(MicrophoneSettings) == 631);
 
-// Both filters produce 16 kHz: the normal one from 960 kHz, the other one from the better clock's 2.4 MHz.
+// Both filters produce 16 kHz: the normal filter from 960 kHz, the other filter from the better clock's 2.4 MHz.
 constexpr MicrophoneSettings default_microphone_settings() {
   return {.clock = {'plla', 960'000},
           .filter = flat_filter({5, 4, 3}),

@@ -1,5 +1,6 @@
-// Chain 'aohp': plays haptic waveforms. It is powered while a client wishes that, and runs while a request is played.
-// The client is notified of the end, whatever its reason. Each amplifier has its own wish, and so has the host.
+// Chain 'aohp': plays haptic waveforms. It is powered while a client requests that, and runs while a waveform is
+// played. The client is notified when playback ends, whatever the reason. The host and each amplifier can request power
+// separately.
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/chain.h"
 #include "hub/audio/playback/mixer.h"
@@ -62,7 +63,7 @@ class DetentChain final : public AudioChain {
     return static_cast<DetentChain&>(node).play(request);
   }
 
-  // A power request does not end the current playback, unless it switches the power off.
+  // Applies the power requests. They do not end the current playback, unless they switch the power off.
   IoStatus follow_wishes() {
     const AudioState wanted = std::max(std::ranges::max(wishes_), AudioState::idle);
     if (!is_playing_) return request_state(wanted);
@@ -95,7 +96,7 @@ class DetentChain final : public AudioChain {
     return node_failure(Failed::call, "ioNode->processData()", audio_node(grdy)->processData());
   }
 
-  // The client may send its next request from within the callback.
+  // Ends the playback. The client may send its next request from within the callback.
   void finish(IoStatus status) {
     is_playing_ = false;
     ignore(request_state(std::min(std::ranges::max(wishes_), AudioState::powered)));

@@ -1,5 +1,5 @@
-// Node 'grdy': copies samples to the output whenever there is room, until the source has ended. If the source or the
-// output stalls, it gives up after a while and the client is notified of the end.
+// Node 'grdy': copies samples to the output whenever there is space, until the source has ended. If the source or the
+// output stalls, the node gives up after a while and the client is notified of the end.
 #include "hub/audio/graph/io_handler.h"
 #include "hub/audio/trace.h"
 #include "kernel/power/power.h"
@@ -43,7 +43,7 @@ class GreedyNode final : public IoHandlerNode {
     return IoStatus::ok;
   }
 
-  // The core stays awake, as during every short wait for hardware.
+  // Keeps the core awake during a pause, as during every short wait for hardware.
   void pause(bool on) {
     if (on == (pause_began_ != 0)) return;
     _ksq_power_hold_update(on);

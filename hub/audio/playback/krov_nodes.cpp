@@ -1,5 +1,5 @@
-// The audio processor in the graph: the processor itself, its data paths, and the clock and power of the DMA shim that
-// feeds them.
+// The audio processor in the graph: nodes for the processor itself, its data paths, and the clock and power of the DMA
+// shim that feeds them.
 #include "hub/audio/assets/firmware_node.h"
 #include "hub/audio/drivers/clocks.h"
 #include "hub/audio/drivers/component_table.h"
@@ -40,7 +40,7 @@ class ProcessorNode final : public SwitchedNode {
                         is_told ? IoStatus::ok : IoStatus::error));
   }
 
-  // Only chains can switch the processor. Other properties are accepted and ignored.
+  // Only chains can switch the processor. Writes to other properties are ignored, but return no error.
   IoStatus setProperty(u32 id, Bytes) override {
     return id == kMostRecords || id == kNothing ? node_failure(IoStatus::not_writable) : IoStatus::ok;
   }

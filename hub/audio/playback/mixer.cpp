@@ -52,7 +52,7 @@ bool HapticMixer::will_read(const AudioResource* waveform) const {
          });
 }
 
-// Samples with more than 16 bits lose their lowest bits.
+// Reads a sample and applies the gain. Samples with more than 16 bits lose their lowest bits.
 static s16 sample(const std::byte* at, u32 size, s32 gain) {
   s16 value;
   if (size == 1)

@@ -3,10 +3,10 @@
 #include "hub/audio/assets/store.h"
 #include "hub/audio/protocol.h"
 
-// Returns false if the request is incomplete or has too many entries.
+// Reads a play request. Returns false if it is incomplete or has too many entries.
 bool read_play_request(Bytes data, ClientPlayHapticRequest& out);
 
-// Returns the entry that each channel plays: the last one for its amplifier, or an empty one.
+// Returns the entry that each channel plays: the last entry for its amplifier, or an empty one.
 using ChannelEntries = std::array<ClientPlayHapticRequest::Entry, ClientPlayHapticRequest::kMostEntries>;
 ChannelEntries entries_of_channels(const ClientPlayHapticRequest& request);
 
@@ -21,7 +21,7 @@ class HapticMixer {
   IoStatus prepare(const ClientPlayHapticRequest& request, const AssetStore& assets);
   void restart() { next_ = 0; }
   u32 left() const { return frames_ - next_; }
-  bool will_read(const AudioResource* waveform) const;  // whether the remaining frames need it
+  bool will_read(const AudioResource* waveform) const;  // whether the remaining frames use this waveform
   // Fills the space with as many frames as fit, and returns them.
   std::span<std::byte> read(std::span<std::byte> space);
 

@@ -1,4 +1,5 @@
-// Operations that are executed in order to switch on, and in reverse to switch off. The log shows which one has failed.
+// Operations that are executed in this order to switch on, and in reverse order to switch off. The log shows which
+// operation has failed.
 #pragma once
 #include <span>
 
@@ -19,7 +20,8 @@ inline IoStatus enable_all(std::span<const NamedSwitch> switches, bool on) {
   return enable_in_order(switches.size(), on, [&](u64 i, bool on) { return enable(switches[i], on); });
 }
 
-// Switching off continues after a failure, and the next call repeats what has failed.
+// Switches all parts on or off. Switching off continues after a failure, and the next call repeats the operations that
+// have failed.
 template <u64 count>
 IoStatus use_all(std::array<Use, count>& uses, const NamedSwitch (&switches)[count], bool on) {
   return use_in_order(uses, on, [&](u64 i, bool on) { return enable(switches[i], on); });

@@ -1,4 +1,4 @@
-// Chains for the haptic motor, and for the speaker when the audio processor gets its samples from elsewhere.
+// Chains for the haptic motor, and for the speaker when the audio processor gets its samples from other hardware.
 #include "hub/audio/graph/chain.h"
 
 namespace {

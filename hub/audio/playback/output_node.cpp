@@ -85,12 +85,13 @@ class OutputNode final : public SwitchedNode {
     ignore(node_failure(Failed::call, "mShimChannel.reset()", output_shim_channel.reset()));
   }
 
-  // The core stays awake, as during every short wait for hardware.
+  // Keeps the core awake during a pause, as during every short wait for hardware.
   void pause(bool on) {
     if (std::exchange(pauses_, on) != on) _ksq_power_hold_update(on);
   }
 
-  // The end is detected by the hardware's underrun. If that is not reported, playback ends after a time limit.
+  // Checks whether playback has ended, which the hardware shows by an underrun. If the underrun is not reported,
+  // playback ends after a time limit.
   void look_for_end() {
     if (state() != AudioState::running) return;
     const bool is_empty = !output_shim_channel.held();

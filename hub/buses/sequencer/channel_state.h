@@ -4,15 +4,15 @@
 
 #include "hub/buses/scm_controller.h"
 
-// Memory that a sequencer accesses itself: supplied by the channel's user, or allocated from the heap.
+// Memory that a sequencer accesses directly: supplied by the channel's user, or allocated from the heap.
 class ChannelBuffer {
  public:
   ChannelBuffer() = default;
   ChannelBuffer(const ChannelBuffer&) = delete;
   ~ChannelBuffer() { release(); }
 
-  void supply(std::span<std::byte> memory);  // without memory: uses the heap again
-  // Filled with 0xCC and cleaned from the cache; stops the image if there is not enough memory.
+  void supply(std::span<std::byte> memory);  // without memory, the heap is used again
+  // Returns the buffer, filled with 0xCC and cleaned from the cache. Stops the image if there is not enough memory.
   std::span<u32> prepare(u64 bytes);
   void release();
 
@@ -23,7 +23,7 @@ class ChannelBuffer {
   std::span<u32> words_;
 };
 
-// Error counters by status, for the analysis of memory dumps. Each stops at 255.
+// Error counters by status, for the analysis of memory dumps. Each counter stops at 255.
 class FailureCounts {
  public:
   static constexpr KSQ_status kKinds[] = {

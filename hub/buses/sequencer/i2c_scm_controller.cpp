@@ -27,7 +27,7 @@ void I2CSCMController::encodeProgram(const HMXBusChannel& channel, HMXSequence s
   encode_two_wire_words(channel.owner->configuration, channel.bus_address, sequence, program);
 }
 
-// Each result word contains one byte.
+// Extracts the data from the sequencer's result words, each of which contains one byte.
 void I2CSCMController::decodeResults(const HMXBusChannel& channel, HMXSequence sequence,
                                      std::span<const u32> words, std::span<std::byte> result) const {
   const HMXRegisterPortConfig& port = channel.owner->configuration;

@@ -1,4 +1,4 @@
-// Sequencers with an I2C bus.
+// Bus controller for the sequencers with an I2C bus.
 #pragma once
 #include "hub/buses/sequencer/sequencer_controller.h"
 

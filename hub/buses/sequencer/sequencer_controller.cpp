@@ -16,7 +16,7 @@ constexpr s64 kTransferLimit = 50'000;  // in microseconds
 constexpr u32 kTimeWords = 2, kTimeHighBits = 0x3F'FFFF;
 constexpr u32 kPinInUse = 0x800, kPinIsOff = 0x80B;
 
-// The device only refuses invalid calls, which are a bug in this code.
+// Stops the image after an error. The sequencer only refuses invalid calls, which are a bug in this code.
 void require(KSQ_status status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE()) {
   if (KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status, file, line);
 }
@@ -168,7 +168,7 @@ void SequencerController::disableChannel(HMXBusChannel& channel) {
   require(_ksq_scm_enable_channel(&sequencer_, channel.channel, false));
 }
 
-// A channel that has failed is enabled later, when it is recovered.
+// A channel that has failed is enabled only when it is recovered.
 void SequencerController::setEnabled(HMXBusChannel& channel, bool on) {
   channel.state->is_enabled = on;
   if (on && channel.state->needs_recovery) return;
@@ -204,7 +204,8 @@ void SequencerController::stop(HMXBusChannel& channel) {
 
 void SequencerController::recover(HMXBusChannel& channel) {
   SCMChannelState& state = *channel.state;
-  if (state.mode == SCMChannelState::kIdle) return;  // the user has stopped it meanwhile
+  // The user has stopped the channel before it was recovered.
+  if (state.mode == SCMChannelState::kIdle) return;
   const InterruptsOff off;
   if (state.needs_recovery) {
     const u64 start = HMX_get_time();

@@ -1,5 +1,5 @@
-// Base class for buses behind a sequencer, which executes programs of words. The format of the words depends on the
-// bus: spi_scm_controller.h, i2c_scm_controller.h.
+// Base class for buses behind a sequencer, which executes programs that consist of words. The format of the words
+// depends on the bus: see spi_scm_controller.h and i2c_scm_controller.h.
 #pragma once
 #include <optional>
 
@@ -45,7 +45,7 @@ class SequencerController : public SCMController {
   u32 events = 0;  // number of bus errors and recoveries
   Event last_events[10]{};
 
-  // Implemented for each type of bus.
+  // These functions are implemented for each type of bus.
   virtual u32 programWordCount(const HMXBusChannel& channel, HMXSequence sequence) const = 0;
   virtual u32 resultWordCount(const HMXBusChannel& channel, HMXSequence sequence) const = 0;
   virtual void encodeProgram(const HMXBusChannel& channel, HMXSequence sequence,

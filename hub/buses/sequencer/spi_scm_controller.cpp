@@ -18,7 +18,7 @@ u32 count_words(const HMXSequenceItem& item, u32 unit) {
   }
 }
 
-// Copies the lower half of each word, four at a time, because whole FIFOs are read this way.
+// Copies the lower half of each word. Processes four words at a time, because whole FIFOs are read this way.
 void copy_halves(std::span<const u32> words, std::byte* to) {
   using Four [[gnu::vector_size(16)]] = u32;
   using Halves [[gnu::vector_size(8)]] = u16;

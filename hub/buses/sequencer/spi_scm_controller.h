@@ -1,5 +1,5 @@
-// Sequencers with an SPI, which receives a word for each transmitted one. The chip's select line is determined by the
-// sequencer's channel.
+// Bus controller for the sequencers with an SPI bus, which receives a word for each transmitted word. The chip's select
+// line is determined by the sequencer's channel.
 #pragma once
 #include "hub/buses/sequencer/sequencer_controller.h"
 
@@ -18,6 +18,6 @@ class SPISCMController : public SequencerController {
                      std::span<u32> program) const override;
   void decodeResults(const HMXBusChannel& channel, HMXSequence sequence, std::span<const u32> words,
                      std::span<std::byte> result) const override;
-  // An SPI cannot detect a missing answer.
+  // Has no effect: on an SPI bus, a missing answer cannot be detected.
   void installErrorHandler(HMXBusChannel&, scm_handler, void*) override {}
 };

@@ -64,7 +64,7 @@ void I2CController::report_counters() {
   ignore(_ksq_ioreport_add_array(&channel, read, this));
 }
 
-// kAnySlot takes the last free slot.
+// Reserves a slot. kAnySlot reserves the last free slot.
 I2CController::Slot* I2CController::take(u32 number) {
   const LockGuard guard(lock_);
   if (number != kAnySlot && number >= kSlots) HMX_assert_fail(number);

@@ -1,5 +1,5 @@
-// An I2C controller that the firmware drives itself. Any thread can submit transfers; the caller waits while a worker
-// thread executes them one at a time. The controller is powered while it has work.
+// An I2C controller that the firmware drives without a sequencer. Any thread can submit transfers; the caller waits
+// while a worker thread executes them one at a time. The controller is powered while there are transfers.
 #pragma once
 #include "common/io_status.h"
 #include "hub/framework/power/state_time.h"
@@ -15,8 +15,8 @@ class I2CController {
 
   void start(bool stops_after_timeout);  // true: a time-out stops the image, for diagnosis
 
-  // `commands` are words as in common/two_wire_word.h: complete transfers, which together read as many bytes as
-  // `result` has. Waiting transfers in lower slots come first.
+  // Executes transfers and returns when they have ended. `commands` are words as in common/two_wire_word.h: complete
+  // transfers, which together read as many bytes as `result` has. Waiting transfers in lower slots are executed first.
   IoStatus submit(std::span<const u32> commands, std::span<std::byte> result, u32 slot = kAnySlot);
 
  private:

@@ -26,7 +26,7 @@ static void reverse_values(std::span<std::byte> result, u32 size) {
   for (; result.size() >= size; result = result.subspan(size)) std::ranges::reverse(result.first(size));
 }
 
-// The sequence is an address, and data that is read or written there. A failed transfer is repeated once.
+// Executes a sequence: an address, and data that is read from or written to it. A failed transfer is repeated once.
 KSQ_status I2CRawController::transfer(HMXBusChannel& channel, HMXSequence sequence,
                                       std::span<std::byte> result) {
   if (!channel.owner) return KSQ_ST_INVALID;

@@ -1,4 +1,5 @@
-// Connects register ports to the I2C controller that the firmware drives itself. It supports only single transfers.
+// Connects register ports to the I2C controller that the firmware drives without a sequencer. It supports only single
+// transfers.
 #pragma once
 #include "hub/buses/scm_controller.h"
 #include "hub/buses/two_wire/i2c_controller.h"

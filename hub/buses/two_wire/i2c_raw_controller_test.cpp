@@ -80,7 +80,7 @@ TEST_F(RawTwoWires, CanReadAndWrite) {
   EXPECT_EQ(read, written);
 }
 
-TEST_F(RawTwoWires, RepeatOnceAndContinueAfterwards) {
+TEST_F(RawTwoWires, RepeatATransferOnceAndContinueAfterwards) {
   u8 value = 0;
   chip.answers = false;
   chip.starts = 0;
@@ -113,6 +113,6 @@ TEST_F(RawTwoWires, RefuseIncompleteTransfers) {
     std::vector<std::byte> result(room);
     EXPECT_EQ(board().master.submit(commands, result), status) << commands.size() << ' ' << room;
   }
-  EXPECT_EQ(HMX_register_write(port, 0, {}), IoStatus::error);  // the address alone
+  EXPECT_EQ(HMX_register_write(port, 0, {}), IoStatus::error);  // sends only the address
 }
 }  // namespace

@@ -11,7 +11,7 @@ constexpr u32 kStart = decltype(TwoWireWord::start)::in_place, kStop = decltype(
               kRead = decltype(TwoWireWord::read)::in_place;
 constexpr u32 kLongestRead = 255;
 
-// With an empty program, it only counts the words.
+// Encodes a sequence. With an empty program, the encoder only counts the words.
 class Encoder {
  public:
   Encoder(const HMXRegisterPortConfig& port, u32 address, std::span<u32> program)

@@ -1,11 +1,12 @@
-// Encodes a sequence as I2C transfer words (common/two_wire_word.h). Consecutive reads are one transfer; everything
-// else begins with a start condition, after a stop condition if data was transferred before.
+// Encodes a sequence as I2C transfer words (common/two_wire_word.h). Consecutive reads are one transfer. All other
+// transfers begin with a start condition, after a stop condition if data was transferred before.
 #pragma once
 #include "hub/buses/sequence.h"
 
 struct HMXRegisterPortConfig;
 
 u32 count_two_wire_words(const HMXRegisterPortConfig& port, HMXSequence sequence);
-u32 count_two_wire_bytes(HMXSequence sequence);  // number of bytes that are read
+u32 count_two_wire_bytes(HMXSequence sequence);  // number of bytes that the sequence reads
+// `program` must have the size returned by count_two_wire_words().
 void encode_two_wire_words(const HMXRegisterPortConfig& port, u32 address, HMXSequence sequence,
-                           std::span<u32> program);  // `program` must have the counted size
+                           std::span<u32> program);

@@ -7,24 +7,25 @@
 
 #include "hub/framework/services/registry.h"
 
-// The data of a command to the service, which copies it.
+// Data of a command to the service "smc", which copies it.
 struct SMCKeyRequest {
   static constexpr u32 kCommand = 32, kLongest = 32;
 
-  // Called exactly once for each request, on the run loop of "smc". `data` is what was read, if the status is ok. Can
-  // be null.
+  // Called exactly once for each request, on the run loop of "smc". If the status is ok, `data` contains the value that
+  // was read. The callback can be null.
   using Completion = void (*)(void* context, IoStatus status, const void* data, u64 length);
 
   Completion completion = nullptr;
   void* context = nullptr;
   u32 key;
   u32 is_write = 0;
-  std::array<std::byte, kLongest> data = {};  // for a write
+  std::array<std::byte, kLongest> data = {};  // the value for a write
   u64 length;
 };
 static_assert(sizeof(SMCKeyRequest) == 64);
 
-// Can be called from any thread. Returns `not_found` if the image has no such service.
+// Sends a request to the service "smc". Can be called from any thread. Returns `not_found` if the image has no such
+// service.
 inline IoStatus HMX_smc_request(const SMCKeyRequest& request) {
   Writer no_answer({});
   return HMX_service_call(HMX_service_find_by_name("smc"), SMCKeyRequest::kCommand, bytes_of(request),

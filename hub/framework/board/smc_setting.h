@@ -11,8 +11,8 @@ class SMCSetting {
  public:
   constexpr SMCSetting(u32 key, u32 length) : key_(key), length_(length) {}
 
-  // Can be called from any thread. A caller that passes a completion gets the result, and has to repeat a failed write
-  // itself.
+  // Writes a new value. Can be called from any thread. A caller that passes a completion gets the result, and has to
+  // repeat a failed write itself.
   IoStatus write(u32 value, SMCKeyRequest::Completion completion = nullptr, void* context = nullptr) {
     value_ = value;
     return completion ? send(completion, context) : send(take_answer, this);

@@ -8,7 +8,7 @@ namespace {
 constexpr u32 kPin = 99;
 
 _ksq_lock lock;
-u32 requesters = 0;  // a bit for each; protected by `lock`
+u32 requesters = 0;  // a bit for each requester; protected by `lock`
 
 void require(KSQ_status status) {
   if (KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status);

@@ -1,5 +1,5 @@
-// The overlay: code and data of the image in the system's DRAM, which is powered only when needed. They must only be
-// used while a reference is held.
+// The overlay: code and data of the image in the system's DRAM, which is powered only when needed. Code and data of the
+// overlay must only be used while a reference is held.
 #pragma once
 #include "kernel/power/power.h"
 
@@ -10,7 +10,7 @@
 class DRAMAccess {
  public:
   static void acquire();  // the first reference maps the overlay
-  static void release();  // the last one unmaps it
+  static void release();  // the last reference unmaps the overlay
 
   // Power callback that holds a reference while the processor is on.
   static void powerStateChanged(void* context, const KSQ_power_change& change);

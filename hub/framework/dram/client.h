@@ -9,7 +9,7 @@
 #include "common/types.h"
 
 struct HMX_dram_client {
-  // Returns 0 normally. With another value, the client releases the DRAM itself later, and is not called again before
+  // Returns 0 normally. After another value, the client has to release the DRAM itself, and is not called again before
   // HMX_dram_client_run().
   using Callback = u32 (*)(void* context);
 
@@ -25,7 +25,7 @@ struct HMX_dram_client {
 // These functions can be called from any thread, but not from a callback. A client is registered once and stays
 // registered.
 IoStatus HMX_dram_client_init(HMX_dram_client* client, HMX_dram_client::Callback callback, void* context);
-IoStatus HMX_dram_client_run(HMX_dram_client* client);  // the first call follows after half a second
+IoStatus HMX_dram_client_run(HMX_dram_client* client);  // the first callback follows after half a second
 IoStatus HMX_dram_client_stop(HMX_dram_client* client);
 bool _hmx_dram_client_is_registered(const HMX_dram_client* client);
 

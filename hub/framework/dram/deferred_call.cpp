@@ -9,7 +9,7 @@ struct Call {
   bool finishes_itself;
 };
 constinit _ksq_lock pending_lock;  // protects the waiting call
-constinit Call pending{};          // without a function: none is waiting
+constinit Call pending{};          // without a function: no call is waiting
 constinit DRAMRunLoopEventSource source;
 
 Call take_pending() {
@@ -24,7 +24,7 @@ u32 _hmx_dram_call_handler(void*) {
   return 0;
 }
 
-// Replaces a call that still waits for the DRAM by an empty one.
+// Replaces a call that still waits for the DRAM by a call that does nothing.
 bool cancel_pending() {
   const LockGuard guard(pending_lock);
   if (!pending.function) return false;
@@ -34,7 +34,7 @@ bool cancel_pending() {
 }  // namespace
 
 void _hmx_dram_call_init() {
-  source.finishes_itself = false;  // each call sets this itself
+  source.finishes_itself = false;  // the handler releases the DRAM, depending on the call
   source.init(_hmx_dram_call_handler, nullptr, HMX_main_runloop);
 }
 

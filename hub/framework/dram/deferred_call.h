@@ -1,5 +1,5 @@
-// Calls a function on the main run loop while the system's DRAM is available. There can be one such call at a time;
-// another one is ignored, so a caller has to repeat a request that must not be lost.
+// Calls a function on the main run loop while the system's DRAM is available. There can be only one such call at a
+// time; a further call is ignored, so a caller has to repeat a request that must not be lost.
 #pragma once
 
 using HMX_dram_function = void (*)(void* context);

@@ -1,5 +1,5 @@
-// Event sources whose actions need the overlay or the host's memory, which are in the system's DRAM. The action runs
-// when the DRAM is powered.
+// Event sources whose actions need the overlay or the host's memory, which are both in the system's DRAM. An action
+// runs when the DRAM is powered.
 #pragma once
 #include "hub/framework/devices.h"
 #include "hub/framework/dram/access.h"
@@ -7,7 +7,7 @@
 
 constexpr u32 kDramTimeLimit = 500'000;  // in microseconds
 
-// Runs the action once for all requests since the last time.
+// Runs its action once for all requests since the action's last run.
 class DRAMRunLoopEventSource2 {
  public:
   template <auto function, typename Object>
@@ -26,13 +26,13 @@ class DRAMRunLoopEventSource2 {
   IOPWakeupRunLoopEventSource wake_{dram_power_domain, kDramTimeLimit};
 };
 
-// Runs the action once; it can keep the DRAM powered afterwards. Until finish(), no other request is accepted and the
-// image stays awake.
+// Runs its action once for each request; the action can keep the DRAM powered when it returns. Until finish(), no other
+// request is accepted and the image stays awake.
 class DRAMRunLoopEventSource {
  public:
   void init(u32 (*action)(void* context), void* context, RunLoop& run_loop);
 
-  bool request();  // can be called from any thread; returns false if it is busy
+  bool request();  // can be called from any thread; returns false if the previous request has not finished
   void finish();   // releases the DRAM
 
   bool finishes_itself = true;

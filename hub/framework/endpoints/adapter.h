@@ -17,7 +17,7 @@ class EndpointAdapter {
   virtual void stateChanged(EndpointState state);
 
   virtual void receive(u32 connection, Bytes message) = 0;  // called on the endpoint's run loop
-  virtual void send_answers() {}                            // sends answers that were waiting for room
+  virtual void send_answers() {}                            // sends answers that were waiting for space
   // Sends a report that consists of a header and its payload. Can be called from any thread. Returns false if the
   // report is lost.
   [[nodiscard]] virtual bool sendReport(const ServiceRecord& service, u32 reason, u32 flags,
@@ -41,13 +41,13 @@ class EndpointAdapter {
   void tell_services(EndpointEvent event, HostPower power = {});
 };
 
-// For messages that consist of packets, as in rings (common/link/packet.h). Every command is answered as soon as there
-// is room for the answer, whatever happens to the command.
+// Adapter for messages that consist of packets, as in rings (common/link/packet.h). Every command is answered as soon
+// as there is space for the answer, even if its service is stopped or refuses it.
 class PacketAdapter final : public EndpointAdapter {
  public:
   constexpr explicit PacketAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
 
-  bool has_room() const;  // false: new commands stay in the ring
+  bool has_room() const;  // whether there is space for answers; if not, new commands stay in the ring
   void send_answers() override;
   void stateChanged(EndpointState state) override;
   void receive(u32 connection, Bytes message) override;
@@ -64,7 +64,7 @@ class PacketAdapter final : public EndpointAdapter {
   u32 connection_of(const ServiceRecord& service) const;
   bool send(u32 connection, u64 time, std::span<const RingPart> parts, u32 flags, u32 reason);
 
-  // Protected by the endpoint's lock.
+  // The following members are protected by the endpoint's lock.
   u16 sequence_ = 0;
   RunLoopTask* first_answer_ = nullptr;
   RunLoopTask** last_answer_ = &first_answer_;

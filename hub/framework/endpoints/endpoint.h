@@ -7,8 +7,8 @@
 #include "hub/framework/run_loops/run_loop.h"
 #include "hub/framework/services/reports.h"
 
-// Flag of a report, in addition to those for services (services/reports.h): an answer to a command. It is written even
-// if the other side does not read, but discarded if the other side has restarted.
+// Report flag in addition to those in services/reports.h: the report is an answer to a command. It is written even if
+// the other side does not read at the moment, but discarded if the other side has restarted.
 constexpr u32 kAnswer = 1 << 5;
 
 enum class EndpointState : u32 { stopped = 1, running, starting, stopping, quiescing, quiesced };
@@ -50,28 +50,30 @@ class HMXEndpoint {
  public:
   HMXEndpoint(const HMXEndpoint&) = delete;
 
-  // During the start of the image, first all endpoints are initialized so that they accept reports, then they are
+  // During the start of the image, first all endpoints are initialized, so that they accept reports. Then they are
   // started one after another.
   virtual void init(RunLoop& run_loop);
   virtual void start(RunLoop& run_loop) = 0;  // `run_loop` will handle the endpoint's events
   void startAndWait(RunLoop& run_loop);       // returns when the other side has answered
 
-  // Sends a message that consists of several parts. Can be called from any thread; the flags are those of reports.
-  // `reason` is sent if the other side has to be woken. Returns false if the message is lost.
+  // Sends a message that consists of several parts. Can be called from any thread; the flags are the same as for
+  // reports. `reason` is sent if the other side has to be woken. Returns false if the message is lost.
   virtual bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) = 0;
   virtual bool writeHistory(u32, std::span<const RingPart>) { return false; }
-  // Sends a stored report. Returns false if there is no room yet.
+  // Sends a stored report. Returns false if there is no space for it yet.
   virtual bool write_kept(u32, std::span<const RingPart>, u32) { return false; }
-  virtual void offer_kept() {}              // sends all stored reports to their destinations
-  virtual void serve_reader() {}            // repeats what had no room, if the other side reads
-  virtual void kick(u32) {}                 // asks a sleeping peer to read, with this reason
+  virtual void offer_kept() {}    // sends all stored reports to their destinations
+  virtual void serve_reader() {}  // if the other side reads, repeats messages for which there was no space
+  virtual void kick(u32) {}       // asks a sleeping peer to read, with this reason
   virtual void setNotifyCoalescing(u16) {}  // number of reports after which the other side is notified
-  virtual void read_on() {}      // handles messages that had to wait for room; can be called from any thread
-  virtual void flushNotify() {}  // notifies the other side of all reports immediately
-  virtual void setQueueSizes(const EndpointSizes&) {}  // only before the endpoint is started
+  // Handles received messages that had to wait for space; can be called from any thread.
+  virtual void read_on() {}
+  virtual void flushNotify() {}                        // notifies the other side of all reports immediately
+  virtual void setQueueSizes(const EndpointSizes&) {}  // must be called before the endpoint is started
   virtual bool getStatistics(EndpointStatistics&) const { return false; }
 
-  // Changes each time the other side restarts, because it then does not expect answers to earlier commands.
+  // Returns a number that changes each time the other side restarts, because it then does not expect answers to earlier
+  // commands.
   u32 life() const { return life_; }
   EndpointState state() const { return state_; }
   bool is_running() const { return state_ == EndpointState::running; }

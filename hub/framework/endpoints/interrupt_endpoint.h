@@ -1,5 +1,5 @@
-// An endpoint with rings whose other side is notified through a register, and notifies the image through an interrupt
-// line. Its owner provides the rings and starts it.
+// An endpoint with rings. The other side is notified through a register, and notifies the image through an interrupt
+// line. The endpoint's owner provides the rings and starts the endpoint.
 #pragma once
 #include "hub/framework/endpoints/shared_memory_endpoint.h"
 
@@ -10,7 +10,7 @@ class InterruptSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   constexpr explicit InterruptSharedMemoryEndpoint(const EndpointSetup& setup)
       : SharedMemoryEndpoint(setup, {.flow = LinkFlow::always}) {}
 
-  // One of the rings can be missing.
+  // Sets the memory of the rings; one of the rings can be missing.
   IoStatus setBuffers(std::span<std::byte> transmit, std::span<std::byte> receive);
   IoStatus set_interrupt(u32 line, Doorbell doorbell, void* context);  // fails if the line does not exist
 

@@ -17,7 +17,8 @@ void MailboxSharedMemoryEndpoint::start(RunLoop& run_loop) {
   KSQ_require(attach(handle, run_loop));
 }
 
-// The upper half of a report's flags is its reason to wake the host; all other reasons are small numbers.
+// Notifies the other side. `reason` is a small number, or contains a report's reason to wake the host in its upper
+// half.
 void MailboxSharedMemoryEndpoint::notifyPeer(u32 reason) {
   const u32 reason_of_report = reason >> 16;
   say(link_word(kLinkOwnerHasWritten, reason_of_report ? reason_of_report : reason));

@@ -6,7 +6,8 @@
 
 class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
  public:
-  // Without `memory`, the endpoint asks the other side for it. The session is for a peer that sleeps most of the time.
+  // If `memory` is null, the endpoint requests memory from the other side. A session is needed for a peer that sleeps
+  // most of the time.
   constexpr explicit MailboxSharedMemoryEndpoint(const EndpointSetup& setup,
                                                  EndpointSharedMemoryAllocator* memory = nullptr,
                                                  EndpointSession* session = nullptr)
@@ -21,7 +22,7 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   void kick(u32 reason) override;
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
 
-  // For the session, which handles all messages of such an endpoint.
+  // These functions are for the session, which handles all messages of such an endpoint.
   void sendRaw(LinkWord word) { SharedMemoryEndpoint::say(word); }
   void read_ring_now() { SharedMemoryEndpoint::read_ring(); }
 

@@ -1,4 +1,4 @@
-// Shared memory that the hub provides for several links: each gets a part of one region.
+// Shared memory that the hub provides for several links. Each link gets a part of the same region.
 #pragma once
 #include "common/link/conversation.h"
 
@@ -13,7 +13,7 @@ class EndpointSharedMemoryAllocator {
   u64 address() const { return address_; }
   u64 size() const { return region_.size(); }
 
-  // Returns address 0 if there is no region; stops the image if the region is too small.
+  // Returns a part of the region, or address 0 if there is no region. Stops the image if the region is too small.
   LinkMemory take(u64 size);
 
  private:

@@ -14,7 +14,7 @@
 
 namespace {
 constexpr u64 kNoMeaning = sizeof(u32);  // size of an unused word before a command's data
-// Maximum number of waiting or running commands per service; one message can exceed it.
+// Maximum number of unanswered commands per service. The commands of a single message can exceed this limit.
 constexpr u32 kMostCommands = 16;
 constexpr u64 kMostParts = 8;
 constexpr u16 kAnswers = 0x80;
@@ -39,7 +39,7 @@ struct PacketAdapter::Delivered : RunLoopTask {
   PacketAdapter& adapter;
   Connection& connection;
   Packet packet;
-  const u32 life;  // of the endpoint when the packet arrived
+  const u32 life;  // the endpoint's `life()` when the packet arrived
   std::unique_ptr<std::byte[], Free> data;
   std::array<u8, kLongestAnswer> answer;
   PeerBuffer reply;
@@ -122,7 +122,7 @@ u32 PacketAdapter::connection_of(const ServiceRecord& service) const {
   return 0;
 }
 
-// The report's header says whether the other side was woken for it.
+// Sends a report. Its header says whether the other side was woken for it.
 bool PacketAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 flags,
                                std::span<const RingPart> parts) {
   if (parts.empty() || parts.size() > kMostParts || parts[0].size() < sizeof(HMX_report_header)) return false;

@@ -1,4 +1,4 @@
-// Memory of another processor that is mapped while it is used.
+// Memory of another processor that is mapped only while it is used.
 #pragma once
 #include <span>
 
@@ -11,9 +11,10 @@ class PeerBuffer {
   ~PeerBuffer() { give_back(); }
 
   [[nodiscard]] bool map(u64 address, u32 size, u32 flags = 0);
-  void give_back();  // unmaps it and writes changes back from the cache
+  void give_back();  // writes changes back from the cache and unmaps the memory
 
-  std::span<std::byte> bytes() const { return {region_.memory, region_.size}; }  // empty until it is mapped
+  // Empty until the memory is mapped.
+  std::span<std::byte> bytes() const { return {region_.memory, region_.size}; }
 
  private:
   SharedRegion region_;

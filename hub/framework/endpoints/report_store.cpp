@@ -23,7 +23,7 @@ bool ReportStore::keep(const Report& report, std::span<const RingPart> parts) {
   return true;
 }
 
-// Moves the reports together, because one that is not read for long would otherwise block the space before it.
+// Moves the reports together. Otherwise a report that is not read for a long time would block the free space before it.
 void ReportStore::close_gaps() {
   u32 end = 0;
   for (u32 at = 0; at < end_;) {
@@ -67,7 +67,8 @@ bool ReportStore::copy_oldest(const HMXEndpoint& endpoint, Goal goal, Copy& copy
   return true;
 }
 
-// The store is not locked while a report is being sent, so that others can add reports.
+// Sends the stored reports. The store is not locked while a report is being sent, so that other threads can add
+// reports.
 bool ReportStore::offer(HMXEndpoint& endpoint, Goal goal) {
   bool are_taken = true;
   for (Copy report; copy_oldest(endpoint, goal, report);) {

@@ -1,4 +1,4 @@
-// Reports that wait until the other side reads, in the order of their arrival. All endpoints share the memory.
+// Reports that are stored until the other side reads, in the order of their arrival. All endpoints share the memory.
 #pragma once
 #include <memory>
 #include <span>
@@ -19,11 +19,12 @@ class ReportStore {
     u32 connection, flags;
   };
 
-  // Returns false if there is no room.
+  // Stores a report. Returns false if there is no space.
   [[nodiscard]] bool keep(const Report& report, std::span<const RingPart> parts);
 
-  // Sends all stored reports of an endpoint, the oldest first. Must be called with the endpoint's lock. Returns false
-  // if one does not fit: for a reader, it and the following ones stay stored; for the history, it is lost.
+  // Sends all stored reports of an endpoint, the oldest first. Must be called with the endpoint's lock held. Returns
+  // false if a report does not fit. For a reader, this report and the following ones stay stored; for the history, the
+  // report is lost.
   bool offer(HMXEndpoint& endpoint, Goal goal);
   void forget(const HMXEndpoint& endpoint, bool only_answers);
 

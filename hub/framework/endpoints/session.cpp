@@ -36,7 +36,7 @@ void EventDispatcher::Client::arm() {
   if (!std::exchange(is_armed_, true)) KSQ_timer_call_after(&call_, u64{delay} * 1000);
 }
 
-// Clients that are due a little later are also executed now.
+// Returns a client that is waiting to run. This includes clients that are due a little later.
 EventDispatcher::Client* EventDispatcher::take_armed() {
   const LockGuard guard(lock);
   for (Client& client : clients_) {
@@ -91,7 +91,7 @@ void EndpointSession::serviceReceiveQueue() {
   flush_.arm();
 }
 
-// Reports that do not fit into the ring are lost, which is logged.
+// Sends the stored reports. Reports that do not fit into the ring are lost, which is logged.
 void EndpointSession::flushEpStore() {
   const auto count_lost = [this] {
     EndpointStatistics statistics;

@@ -1,5 +1,5 @@
-// For a peer that sleeps most of the time: its reports are stored and sent together a little later, and it is woken
-// before each message.
+// Communication with a peer that sleeps most of the time. Its reports are stored and sent together a little later, and
+// the peer is woken before each message.
 #pragma once
 #include <memory>
 
@@ -21,7 +21,7 @@ class EventDispatcher {
       object_ = object;
       join(run_loop);
     }
-    void arm();  // can be called from any thread; has no further effect until the client has run
+    void arm();  // can be called from any thread; further calls have no effect until the client has run
 
     bool is_enabled = true;
     u16 delay = 0;  // in milliseconds

@@ -7,7 +7,8 @@
 #include "hub/framework/log.h"
 #include "hub/framework/logging/packed_log.h"
 
-// The host's loader can set the sizes. The message that describes a ring limits its size to a few megabytes.
+// Sets the sizes of the rings, which the host's loader can choose. The message that describes a ring limits its size to
+// a few megabytes.
 void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
   if (LinkEndpoint::state() != waits_for_greeting) return;
   set_sizes(sizes);
@@ -20,7 +21,7 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
   }
 }
 
-// What happens to a report depends on its flags:
+// Returns what happens to a report. This depends on the report's flags:
 //
 //                               while the other side reads    while it does not
 //   no flag                     written                       refused
@@ -29,7 +30,8 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
 //   kWriteNow                   written                       written; with kKeepForHost into the history, if any
 //   kAnswer                     written                       written
 //
-// While stored reports still do not fit into the ring, urgent reports are stored behind them, and others are refused.
+// As long as stored reports do not fit into the ring, urgent reports are stored behind them, and other reports are
+// refused.
 SharedMemoryEndpoint::Way SharedMemoryEndpoint::way_of(u32 flags) const {
   const bool keeps = flags & kKeepForHost, is_now = flags & kWriteNow;
   const bool is_urgent =

@@ -101,7 +101,7 @@ u32 serve_readers(void*) {
   return 0;
 }
 
-// Services that use an endpoint with another name.
+// Services that use an endpoint whose name differs from theirs.
 constexpr struct {
   std::string_view endpoint;
   u32 connection;
@@ -131,7 +131,7 @@ void connect_services(HMXEndpoint& endpoint) {
     if (service && !(service->flags & kNoEndpoint)) connect(endpoint, *service, connection);
   }
   if (is_listed) return;
-  // if two drivers have found equally suitable chips, the first one is used
+  // If drivers for two chips are equally suitable, the first service is used.
   ServiceRecord* const service = HMX_service_find_by_name(endpoint.name);
   if (service && !(service->flags & kNoEndpoint)) connect(endpoint, *service, service->id);
 }

@@ -1,4 +1,5 @@
-// A processor whose firmware is loaded by the hub. Its driver derives from this class and overrides what is special:
+// A processor whose firmware is loaded by the hub. Its driver derives from this class and overrides the steps that
+// differ:
 //
 //   KSQMemorySource source(image);
 //   if (dsp.powerUp() == KSQ_ST_OK) status = dsp.load(source);
@@ -25,7 +26,7 @@ class KSQFirmwareDevice {
   virtual KSQ_status powerDown();
   virtual KSQ_status reset();
 
-  // Identification of the last loaded image.
+  // These functions return the identification of the last loaded image.
   const char* name() const { return name_; }
   const char* second_name() const { return second_name_; }
   const std::array<u8, 16>& uuid() const { return uuid_; }
@@ -33,14 +34,15 @@ class KSQFirmwareDevice {
  protected:
   ~KSQFirmwareDevice();
 
-  // Hooks for the driver. An error status ends the load.
+  // The driver can override these functions to act before and after each step of the load. An error status ends the
+  // load.
   virtual KSQ_status willLoad(KSQFirmwareSource&) { return KSQ_ST_OK; }
   virtual KSQ_status didLoad() { return KSQ_ST_OK; }
   virtual KSQ_status willLoadSegment(KSQFirmwareSegment&) { return KSQ_ST_OK; }
   virtual KSQ_status didLoadSegment(KSQFirmwareSegment&) { return KSQ_ST_OK; }
   virtual KSQ_status processRecords(std::span<std::byte>, u64) {
     return KSQ_ST_OK;
-  }                                                        // the image's records, in place
+  }  // called with the identification records, which are in the image itself
   virtual KSQ_status identify(u64&) { return KSQ_ST_OK; }  // returns a number for the firmware; 0: none
 
  private:

@@ -10,7 +10,7 @@
 #include "kernel/drivers/power/dev_pmgr.h"
 #include "kernel/memory/vm.h"
 
-// Physical memory is the test's own memory.
+// Replacements for the kernel: physical memory is the test's own memory.
 u64 _ksq_vm_map_device_memory(u64 physical, u64) { return physical; }
 u32 _ksq_vm_unmap_memory(u64, u64) { return 0; }
 KSQ_status _ksq_pmgr_set_target_state(u32, u32) { return KSQ_ST_OK; }
@@ -61,7 +61,7 @@ struct Firmware : testing::Test {
             .flags = 0,
             .attribute = 0};
   }
-  // The first segment contains the identification; the content of the second one does not matter.
+  // The first segment contains the identification; the content of the second segment does not matter.
   static Image make(std::vector<FirmwareTableEntry> table, u32 version = FirmwareTrailer::kVersion) {
     Image image(0x400, std::byte{0xEE});
     put(image, kName, std::array<char, 4>{"dsp"});

@@ -21,7 +21,7 @@ static_assert(sizeof(FirmwareTrailer) == 32);
 struct FirmwareTableEntry {
   u64 address;  // as the device sees it
   u32 offset, file_size;
-  u32 memory_size;  // 0: the same as file_size
+  u32 memory_size;  // 0: the same size as in the file
   u32 flags;
   u64 attribute;
 };

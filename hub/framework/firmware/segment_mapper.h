@@ -25,7 +25,7 @@ class KSQSegmentMapper {
  public:
   constexpr explicit KSQSegmentMapper(std::span<KSQMemoryWindow> windows) : windows_(windows) {}
 
-  // Maps the memory and sets the destination of each segment. Addresses can be translated until unmap().
+  // Maps the memory of all segments and sets each segment's destination. Addresses can be translated until unmap().
   virtual KSQ_status map(std::span<KSQFirmwareSegment> segments);
   void unmap();
 

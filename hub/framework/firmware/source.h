@@ -9,7 +9,7 @@ struct KSQFirmwareSegment {
 
   u64 address = 0;  // as the device sees it
   u64 offset = 0, file_size = 0;
-  u64 memory_size = 0;  // 0: the same as file_size
+  u64 memory_size = 0;  // 0: the same size as in the file
   u64 attribute = 0;
   std::byte* destination = nullptr;
   u32 flags = 0;

@@ -72,7 +72,7 @@ LogCoalescer::Entries LogCoalescer::written() const {
   Entries entries{read_index, 0, 0};
   for (const u32 all = fill(); entries.size < all; ++entries.count) {
     const u32 at = bytes.after(read_index, entries.size);
-    if (load(bytes.data[at]) == std::byte{}) break;  // still being written
+    if (load(bytes.data[at]) == std::byte{}) break;  // the entry is still being written
     PackedLogEntry entry;
     bytes.read(at, writable_bytes_of(entry).first(PackedLogEntry::kSize));
     entries.size += PackedLogEntry::kSize + static_cast<u32>(entry.size);

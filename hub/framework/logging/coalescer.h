@@ -18,7 +18,7 @@ class LogConsumer {
 };
 extern LogConsumer& KSQ_log_consumer;
 
-// Gets each record immediately instead of collecting it.
+// Gets each record immediately when it is written, instead of the collected records.
 class LogSink {
  public:
   virtual KSQ_status take(const LogCoalescer& coalescer, const PackedLogEntry& entry,
@@ -47,6 +47,6 @@ struct LogCoalescer {
   LogCoalescer* next = nullptr;  // next coalescer of the same consumer
 };
 
-// Without a buffer, one is allocated from the heap.
+// Initializes a coalescer. If `buffer` is null, a buffer is allocated from the heap.
 KSQ_status _ksq_log_coalescer_init(LogCoalescer* coalescer, u8 type, u32 size, void* buffer);
 KSQ_status _ksq_log_coalescer_write(LogCoalescer* coalescer, u8 level, u32 size, const void* record);

@@ -9,7 +9,8 @@ constinit LogFlusher HMX_log_flusher;
 LogConsumer& KSQ_log_consumer = HMX_log_flusher;
 
 namespace {
-// Waits until the host lends memory that can be mapped. Other words are no answer, such as a request to read the log.
+// Waits until the host provides memory that can be mapped. Other messages, such as a request to read the log, are
+// ignored.
 std::span<std::byte> receive_memory(_ksq_endpoint_handle endpoint) {
   SharedRegion region;
   SharedBuffer lent;
@@ -59,7 +60,7 @@ void LogFlusher::flush() {
   KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint_, log_.tell().word, KSQ_WAIT_FOREVER));
 }
 
-// Records that do not fit stay in their coalescer until the host has read.
+// Moves complete records to the host's memory. Records that do not fit stay in their coalescer until the host has read.
 void LogFlusher::move_records() {
   for (LogCoalescer* from = coalescers_; from; from = from->next)
     if (const auto entries = from->written(); entries.count && log_.write(*from, entries) == KSQ_ST_OK)

@@ -40,11 +40,12 @@ enum LogItem : u8 {
 constexpr u8 kHasPointers = 2;  // flag of the summary
 constexpr u32 kLongestLogItem = 255;
 
-// Messages on endpoint 8. First the image requests the ring with a BufferWord, which the host answers with another one.
+// Messages on endpoint 8. First the image requests memory for the ring with a BufferWord, which the host answers with
+// another BufferWord.
 enum PackedLogRequest : u32 {
   kLogIsWritten = 1,  // sent by the image: written up to this index
   kLogIsRead = 2,     // sent by the host: read up to this index
-  kLogFetch = 3,      // sent by the host: requests everything
+  kLogFetch = 3,      // sent by the host: requests all records
 };
 union PackedLogWord {
   u64 word = 0;

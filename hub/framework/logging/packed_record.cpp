@@ -11,7 +11,7 @@
 extern "C" const char __hmx_log_strings[];
 
 namespace {
-// Writes the items, followed by their strings.
+// Writes the items of a log record, followed by the strings of these items.
 class Packer {
  public:
   explicit Packer(const u8* arguments) : arguments_(arguments) {}

@@ -49,5 +49,6 @@ class LogArguments {
 template <typename... Values>
 LogArguments(const Values&...) -> LogArguments<sizeof...(Values)>;
 
-// `format` is in the section of texts, which only the host has. A null coalescer writes nothing.
+// Writes a log record. `format` must be in the section of texts, which only the host has. If `coalescer` is null,
+// nothing is written.
 KSQ_status _ksq_os_log_write(LogCoalescer* coalescer, u8 level, const char* format, const u8* arguments);

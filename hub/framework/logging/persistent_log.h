@@ -1,11 +1,11 @@
-// The ring in the host's memory. Batches that the host has not been notified of are overwritten by newer ones; the
-// others stay until the host has read them.
+// The log's ring in the host's memory. Newer batches overwrite those that the host has not been notified of. All other
+// batches stay until the host has read them.
 #pragma once
 #include "hub/framework/logging/coalescer.h"
 
 class PersistentLog {
  public:
-  void use(std::span<std::byte> memory);  // `memory` of the host
+  void use(std::span<std::byte> memory);  // `memory` belongs to the host
 
   // Writes entries with a sufficient level. Returns `full` if the host has to read first.
   KSQ_status write(const LogCoalescer& from, const LogCoalescer::Entries& entries);

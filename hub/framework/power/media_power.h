@@ -1,4 +1,5 @@
-// Requests that the system's media blocks sleep. At present, no service of this image makes them.
+// Requests of services that keep the system's media blocks asleep. At present, no service of this image makes such
+// requests.
 #pragma once
 #include "hub/framework/devices.h"
 #include "hub/framework/power/power_votes.h"
@@ -13,7 +14,7 @@ class PowerStateArbiter : public PowerVotes {
   constexpr explicit PowerStateArbiter(IoStatus (*switch_power)(bool on, const Listener& listener))
       : PowerVotes("PSMA"), switch_power_(switch_power) {}
 
-  // Only the listener of the first request is notified.
+  // Requests power or releases the request. Only the listener of the first request is notified.
   IoStatus request(u8 client, bool on, const Listener& listener) {
     return vote(client, on, [&] {
       if (on) listener_ = listener;

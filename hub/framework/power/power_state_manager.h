@@ -1,4 +1,4 @@
-// Power that several links of this image share.
+// Controls a power supply that several links of this image share.
 #pragma once
 #include "hub/framework/power/power_votes.h"
 

@@ -1,4 +1,4 @@
-// Counts the clients that need something powered: it is switched on for the first one, and off after the last.
+// Counts the clients that need a power supply: it is on while there is at least one client.
 #pragma once
 #include <array>
 
@@ -20,7 +20,8 @@ class PowerVotes {
  protected:
   constexpr explicit PowerVotes(const char* initials) : initials_(initials) {}
 
-  // A client that releases more than it has requested stops the image. `switch_power` is called while the lock is held.
+  // Adds or removes a request of a client. Stops the image if the client releases more than it has requested.
+  // `switch_power` is called while the lock is held.
   template <typename Switch>
   IoStatus vote(u8 client, bool on, Switch switch_power) {
     const LockGuard guard(lock_);

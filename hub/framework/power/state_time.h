@@ -1,4 +1,5 @@
-// Measures how long something was in each of its states, and how often it entered them. Can be read from any thread.
+// Measures how long a device was in each of its states, and how often it entered them. The times can be read from any
+// thread.
 #pragma once
 #include <array>
 
@@ -13,14 +14,15 @@ class HMXStateTime {
     u32 entries = 0;
   };
 
-  // The host gets most times as 32 bits, which wrap around after an hour.
+  // `wraps`: the times wrap around like a number of 32 bits, after about an hour, because the host gets most of them in
+  // this size.
   constexpr explicit HMXStateTime(bool wraps = true) : wraps_(wraps) {}
 
   State read(u32 state);
   // Adds the times to the host's reports.
   IoStatus report(const char* name, u64 id, const char* group = "BEV Sensors");
 
-  // Resets everything; the current state counts as entered now.
+  // Resets all times and counters; the current state counts as entered now.
   friend void _hmx_state_time_reset(HMXStateTime& times);
   friend void _hmx_state_time_accumulate(HMXStateTime& times, u32 state);  // the state has changed to `state`
 

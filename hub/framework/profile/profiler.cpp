@@ -21,7 +21,7 @@ ProfileRecord new_record(u32 code) {
   return record;
 }
 
-// While interrupts are masked, the host cannot be notified.
+// Notifies the host if enough records are waiting. This is impossible while interrupts are masked.
 void look_at_fill() {
   if (HMX_profile_records.filled && KSQ_are_interrupts_enabled()) HMX_profile_records.filled();
 }
@@ -92,7 +92,7 @@ void HMX_profile_event6(Profiler* profiler, u32 identifier, u32 event_class, u32
                {subclass, event_class, first, second, third, fourth});
 }
 
-// Splits the data into several records. Empty data also needs one.
+// Records data of any length, split into several records. Empty data also needs one record.
 void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, const void* data,
                        u32 length) {
   struct Piece {

@@ -27,11 +27,11 @@ class Profiler {
   std::array<u32, kMostSlots> values_{};
 };
 
-Profiler* HMX_profiler_get(u32 index);  // null if there is none
+Profiler* HMX_profiler_get(u32 index);  // null if there is no such profiler
 
-// Configuration for images that record events from the start on: a text in the host's format (protocol.h). Entries that
-// begin with a plus sign apply before the services are ready.
-const char* HMX_profile_text();  // null if there is none
+// Returns the configuration of an image that records events from the start on: a text in the host's format
+// (protocol.h). Entries that begin with a plus sign apply before the services are ready.
+const char* HMX_profile_text();  // null if the image has no such text
 
 // Records why the host was woken. At present, no code in the hub records such events.
 class WakeProfiler final : public Profiler {
@@ -44,13 +44,13 @@ class WakeProfiler final : public Profiler {
 };
 void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint);
 
-// For the link to the baseband.
+// These functions record events of the link to the baseband.
 void HMX_profile_event6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, u32 first,
                         u32 second, u32 third, u32 fourth);
 void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, const void* data,
                        u32 length);
 
-// For haptics and motion.
+// These functions record events of haptics and motion.
 void HMX_profile_event11(Profiler* profiler, u32 event_class, u32 first, u32 second, u32 third, u32 fourth,
                          u32 fifth);
 void HMX_profile_short_data11(Profiler* profiler, u32 type, const void* data, u32 length);

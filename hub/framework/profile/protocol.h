@@ -48,13 +48,13 @@ struct ProfileQueuePlace {
   u32 is_enabled, size;
   u64 address;
 };
-// A queue in the host's memory. Each index has its own cache line, and one record always stays free.
+// A queue in the host's memory. Each index has its own cache line, and one slot always stays free.
 struct ProfileQueue {
   u32 read;  // in bytes; written by the host
   u32 unused[15];
   u32 written;
   u32 unused_too[15];
-  u32 size;  // of the records in bytes
+  u32 size;  // size of the space for records, in bytes
   u32 unused3[15];
 };
 static_assert(sizeof(ProfileQueue) == 192);

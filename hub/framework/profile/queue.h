@@ -1,5 +1,5 @@
-// Records that wait for the host. They can be added in any context, including interrupt handlers; new records replace
-// the oldest ones.
+// Profile records that wait until the host reads them. They can be added in any context, including interrupt handlers;
+// new records replace the oldest ones.
 #pragma once
 #include <span>
 

@@ -22,7 +22,7 @@ void for_all_profilers(Use use) {
     if (Profiler* const profiler = HMX_profiler_get(index)) use(*profiler);
 }
 
-// Parses a hexadecimal number up to the first other character.
+// Parses a hexadecimal number, which ends at the first character that is no digit.
 u32 parse_number(std::string_view text) {
   u32 value = 0;
   for (const char c : text) {
@@ -147,7 +147,7 @@ class ProfileService final : public HMXService {
     return result;
   }
 
-  // The text need not end with a zero.
+  // Applies a configuration in the form of a text, which need not end with a zero.
   static IoStatus configure_by_text(Bytes data) {
     const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
     clear();
@@ -157,7 +157,7 @@ class ProfileService final : public HMXService {
     for_all_profilers([](Profiler& profiler) { profiler.reset(); });
   }
 
-  // Applies all entries or none. Entries with a plus sign are for the phase `starting`.
+  // Applies all entries of the text, or none if one is invalid. Entries with a plus sign are for the phase `starting`.
   enum class Phase { starting, ready };
   static IoStatus apply(std::string_view text, Phase phase) {
     while (!text.empty()) {
@@ -236,7 +236,8 @@ class ProfileService final : public HMXService {
     if (host_memory_) to_host_.request();
   }
 
-  // The indices in the host's memory are not trusted; they only limit how many records are copied.
+  // Copies records into the host's queue. The indices in the host's memory are not trusted; they only limit how many
+  // records are copied.
   void copy_to_host() {
     if (!host_memory_) return;
     std::byte* const memory = host_memory_->bytes().data();

@@ -3,7 +3,7 @@
 #include "hub/framework/log.h"
 #include "kernel/assert.h"
 
-// Blocks until the other side has started the endpoint, and logs that regularly.
+// Blocks until the other side has started the endpoint. The waiting is logged regularly.
 void wait_for_endpoint(_ksq_endpoint_handle handle) {
   constexpr u32 kPatience = 1'000'000;
   while (!_ksq_mbi_endpoint_is_started(handle)) {

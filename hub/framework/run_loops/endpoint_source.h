@@ -1,5 +1,5 @@
-// Runs an action on a run loop when messages wait at a mailbox endpoint. Only for communication without rings;
-// everything else uses endpoints/endpoint.h.
+// Runs an action on a run loop when messages wait at a mailbox endpoint. Must only be used for communication without
+// rings; services use endpoints/endpoint.h.
 #pragma once
 #include "hub/framework/run_loops/run_loop.h"
 #include "kernel/host/endpoint.h"
@@ -11,7 +11,8 @@ class EndpointRunLoopEventSource : public RunLoopEventSource {
   // Called in interrupt context. Returns true if it has handled the message.
   using Filter = bool (*)(void* context, u64 word);
 
-  // Call it after the source was added to its run loop. It waits until the other side has started the endpoint.
+  // Connects the source to an endpoint. Must be called after the source was added to its run loop. Waits until the
+  // other side has started the endpoint.
   void attach(_ksq_endpoint_handle handle, Filter filter = nullptr, void* context = nullptr);
 
   bool receive(u64& word) const { return KSQ_mbi_endpoint_receive_msg(handle_, &word, 0) == KSQ_ST_OK; }

@@ -21,7 +21,7 @@ inline void _hmx_event_source_init(KSQ_timer_event_source& source, u32 (*action)
   _ksq_timer_event_source_init(&source, action, context);
   _ksq_event_source_attach_timing(&source, &times);
 }
-// Runs the action immediately if the source was signalled while it was disabled.
+// Enables an event source. Runs the action immediately if the source was signalled while it was disabled.
 inline void HMX_event_source_enable(KSQ_event_source& source) {
   _ksq_event_source_set_enabled(&source, true);
 }
@@ -39,7 +39,7 @@ class EventSource : public KernelSource {
   }
 
   void signal() { ignore(_ksq_event_source_signal(this)); }  // can be called from any context
-  // Signals are remembered while it is disabled.
+  // While a source is disabled, signals are stored.
   void disable() { _ksq_event_source_set_enabled(this, false); }
   void clear() { _ksq_event_source_clear(this); }
 
@@ -52,7 +52,8 @@ using RunLoopEventSource = EventSource<KSQ_event_source>;
 void _hmx_small_timer_arm(KSQ_timer_event_source& source, u64 once, u64 period);
 void _hmx_timer_source_stop(KSQ_timer_event_source& source);
 
-// Calls its function after a duration, or regularly. Times are in microseconds; 0 calls it immediately.
+// Calls its function once after a duration, or periodically. Times are in microseconds; 0 calls the function
+// immediately.
 class TimerRunLoopEventSource : public EventSource<KSQ_timer_event_source> {
  public:
   void after(u64 duration) { arm(duration, false); }

@@ -44,5 +44,5 @@ class GpioRunLoopEventSource : public RunLoopEventSource {
   bool is_armed_ = false;
 };
 
-// It would not enable the pin's interrupt.
+// Must not be used for pins: it would not enable the pin's interrupt.
 void HMX_event_source_enable(GpioRunLoopEventSource& source) = delete;

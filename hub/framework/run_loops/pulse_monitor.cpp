@@ -20,7 +20,7 @@ constinit Listener* first_listener = nullptr;
 constinit u32 pauses = 0;
 
 void check(void*);
-// While the core sleeps until the next interrupt, no run loop can be blocked.
+// This timer does not wake the core: while the core sleeps, no run loop can be blocked.
 constinit _ksq_timer_call timer{.callback = check, .lets_sleep = true};
 
 void ask_all() {

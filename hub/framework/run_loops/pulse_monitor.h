@@ -5,5 +5,5 @@
 
 void HMX_pulse_monitor_watch(RunLoop& run_loop);
 void HMX_pulse_monitor_pause();
-void HMX_pulse_monitor_resume();             // once for each pause
+void HMX_pulse_monitor_resume();             // must be called once for each pause
 void HMX_pulse_monitor_set(bool is_paused);  // the host's own switch, independent of the pause counter

@@ -67,7 +67,7 @@ RunLoopTask* RunLoop::take_task() {
   return task;
 }
 
-// Runs one task in each pass, so that many tasks do not block other events.
+// Runs a single task. Other events are handled between two tasks, so that many tasks do not block them.
 bool RunLoop::run_task() {
   RunLoopTask* const task = take_task();
   if (!task) return false;
@@ -82,7 +82,8 @@ void RunLoop::give_way() {
   runUntil([&] { return std::exchange(is_over, true); });
 }
 
-// A nested pass of the run loop does not wait, so this function waits, and opens the gate for other threads meanwhile.
+// Waits for the next event. A nested pass of the run loop does not wait by itself, so this function waits, and opens
+// the run loop's gate for other threads during that time.
 void RunLoop::await_event() {
   if (!KSQ_workloop_in_gate(this)) return;
   const u32 depth = _ksq_workloop_gate_release_all(this);

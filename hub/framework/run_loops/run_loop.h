@@ -1,11 +1,11 @@
-// A run loop is a thread that executes the actions of its event sources one after another. Everything that is only used
-// on one run loop needs no lock. Other contexts, including interrupt handlers, can signal an event source or pass a
-// task.
+// A run loop is a thread that executes the actions of its event sources one after another. Data that is only used on
+// one run loop needs no lock. Other contexts, including interrupt handlers, can signal an event source or pass a task
+// to the run loop.
 //
-// An action can call another run loop and wait for the result. Meanwhile its own run loop continues with other events
-// and with calls from other run loops, so two can call each other; the action has to expect that its state has changed
-// afterwards. But an event is not started again before it has ended, and a host's command waits for the previous
-// command. This limits the use of the stack.
+// An action can call another run loop and wait for the result. During that time its own run loop continues with other
+// events and with calls from other run loops, so two run loops can call each other. The action has to expect that its
+// state has changed after such a call. But an event is not started again before it has ended, and a host's command
+// waits for the previous command. This limits the use of the stack.
 #pragma once
 #include <new>
 #include <utility>
@@ -17,9 +17,9 @@
 struct RunLoopTask {
   // Determines whether the task can start while an action of the run loop waits.
   enum Kind : u8 {
-    question,  // starts immediately, because a thread waits for it
+    question,  // starts immediately, because a thread waits for the result
     event,     // starts after the previous event
-    command,   // of a host; starts after the previous command
+    command,   // a command of a host; starts after the previous command
   };
 
   void (*function)(RunLoopTask& task);
@@ -29,8 +29,8 @@ struct RunLoopTask {
 
 class RunLoop : public KSQ_workloop {
  public:
-  // Without a stack, one is allocated from the heap, with guard pages around it. The image stops if the run loop cannot
-  // be created, or a source cannot be added.
+  // Creates the run loop. If `stack` is null, a stack with guard pages around it is allocated from the heap. The image
+  // stops if the run loop cannot be created, or a source cannot be added.
   void init(const char* name, void* stack, u64 stack_size, u32 priority);
   static RunLoop* create(const char* name, void* stack, u64 stack_size, u32 priority);
 
@@ -41,7 +41,7 @@ class RunLoop : public KSQ_workloop {
   void run(RunLoopTask& task);
   template <typename Function>
   void run(Function function);
-  // The same, but returns when the function has returned.
+  // Runs the function like `run`, but returns when the function has returned.
   template <typename Function>
   void call(Function function);
 
@@ -54,14 +54,14 @@ class RunLoop : public KSQ_workloop {
       if (!run_task() && !holds()) await_event();
     }
     is_waiting_ = waited;
-    if (first_task_) has_tasks_.signal();  // a command that had to wait
+    if (first_task_) has_tasks_.signal();  // starts a command that had to wait
   }
 
   void give_way();  // lets other events run during a long action
 
   bool is_current() const { return _ksq_event_source_on_current_thread(this); }
   static RunLoop& getCurrent();      // returns the main run loop on a thread without one
-  static RunLoop* of_this_thread();  // returns null on such a thread
+  static RunLoop* of_this_thread();  // returns null on a thread without a run loop
 
  private:
   bool run_task();
@@ -83,8 +83,8 @@ extern RunLoop HMX_main_runloop;
 // Lets a thread wait for an event that another thread, or its own run loop, signals.
 class Outcome {
  public:
-  void set();   // once; the object may be destroyed right after it
-  void wait();  // only on the thread that created the object
+  void set();   // must be called once; the object may be destroyed immediately afterwards
+  void wait();  // must be called on the thread that created the object
 
  private:
   RunLoop* const waiting_ = RunLoop::of_this_thread();

@@ -18,7 +18,7 @@ struct RunLoops : testing::Test {
 };
 
 // Tasks of all kinds arrive while a command waits for another run loop.
-TEST_F(RunLoops, ExecuteEverythingExceptCommandsWhileWaiting) {
+TEST_F(RunLoops, ExecuteAllTasksExceptCommandsWhileWaiting) {
   static std::string ran;
   struct Note : RunLoopTask {
     std::string what;
@@ -45,7 +45,7 @@ TEST_F(RunLoops, ExecuteEverythingExceptCommandsWhileWaiting) {
   EXPECT_EQ(ran, "first event question end second ");
 }
 
-// Each event waits in its middle. If they were nested, they would fill any stack.
+// Each event waits in the middle of its action. Nested events would overflow any stack.
 TEST_F(RunLoops, DoNotNestEvents) {
   static int depth = 0, deepest = 0, ended = 0;
   static const auto wait = [] {

@@ -1,4 +1,4 @@
-// Runs an action on a run loop while something is powered: requests the power, and releases it afterwards.
+// Runs an action on a run loop while a power domain is on: requests the power, and releases it afterwards.
 //
 //   IOPWakeupRunLoopEventSource wake_(display_power_domain, 500'000);
 //   wake_.attach<&Session::send_waiting>(this, run_loop);
@@ -9,7 +9,7 @@
 
 class IOPWakeupRunLoopEventSource {
  public:
-  // If the power needs more than `time_limit` microseconds (0: no limit), the image stops.
+  // `time_limit` is in microseconds; 0: no limit. If switching the power on takes longer, the image stops.
   constexpr IOPWakeupRunLoopEventSource(PowerDomain& domain, u32 time_limit)
       : domain_(domain), time_limit_(time_limit) {}
 

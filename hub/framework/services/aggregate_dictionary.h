@@ -1,5 +1,5 @@
-// Service extension that collects statistics for the host, which gets a few at a time. Entries that do not fit now are
-// sent later.
+// Service extension that collects statistics and sends them to the host, a few entries at a time. Entries for which
+// there is no space are sent later.
 //
 //   IoStatus init(RunLoop& main) override { extensions.append(&statistics_); ... }
 //   void endpointPowerChanged(HMXEndpoint&, bool on) override { if (on) statistics_.offer(); }
@@ -16,7 +16,7 @@ class AggregateDictionaryExtension final : public HMXServiceExtension {
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
   IoStatus getPropertyByName(std::string_view name, Writer& out, HMXServiceClient* client) override;
-  void offer();  // sends all entries if the host has enabled this
+  void offer();  // sends all entries, if the host has enabled the statistics
 
  private:
   static constexpr u32 kRoom = 16, kWorthSending = 8;

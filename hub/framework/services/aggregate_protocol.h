@@ -2,7 +2,8 @@
 #pragma once
 #include "common/types.h"
 
-// payload: u32 key, u32 value; entries of commands with "Later" wait for others.
+// Payload: u32 key, u32 value. Commands whose names end with "Later" create entries that are not sent immediately, but
+// together with later ones.
 enum AggregateCommand : u32 {
   kAggregateCount = 5,  // counts how often the value occurs
   kAggregateSum = 8,
@@ -13,12 +14,12 @@ enum AggregateCommand : u32 {
   kAggregateSetLater = 22,
   kAggregateSumLater = 23,
   kAggregateCountLater = 24,
-  kAggregateEnable = 30,  // without payload; nothing is sent before this
+  kAggregateEnable = 30,  // without payload; no statistics are sent before this command
 };
 
 constexpr u16 kAggregateReport = 212;
 struct [[gnu::packed]] AggregateEntry {
-  // Of a count: the counter plus 5.
+  // Kind of an entry. An entry that counts has the kind 5 + its counter.
   enum Kind : u8 { free, mark, value, sum, first_count = 6, last_count = 254 };
 
   u8 start = 'J';

@@ -14,7 +14,7 @@ struct [[gnu::packed]] RecordHeader {
   u32 length;
 };
 
-// Copies as much as fits.
+// Copies the parts one after another, as far as they fit.
 void gather(std::span<std::byte> to, std::span<const Bytes> parts) {
   for (const Bytes part : parts) {
     const u64 size = std::min(part.size(), to.size());
@@ -23,7 +23,7 @@ void gather(std::span<std::byte> to, std::span<const Bytes> parts) {
   }
 }
 
-// Makes a part of the memory writable for the firmware, and then releases it to the host.
+// While an object of this class exists, the firmware can write to a part of the host's memory.
 class Written {
  public:
   Written(KSQ_mc_cookie cookie, u64 offset, u64 size) : cookie_(cookie), offset_(offset), size_(size) {

@@ -6,8 +6,8 @@
 #include "hub/framework/shared_region.h"
 #include "kernel/scheduler/lock.h"
 
-// Host memory with two halves: one contains the newest record while the other one is written. The header in front of
-// them says which is the newest.
+// Host memory with two halves: the host reads the newest record from one half while the other half is written. The
+// header in front of them says which half contains the newest record.
 class PingPongBuffer {
  public:
   static constexpr u64 kControlSize = 64;
@@ -22,8 +22,8 @@ class PingPongBuffer {
   u64 half_ = 0, written_ = 0;
 };
 
-// The last records of a fixed size; new records replace the oldest ones. The storage belongs to the caller of
-// attachStorage().
+// A ring with the last records of a fixed size; new records replace the oldest ones. The storage belongs to the caller
+// of attachStorage().
 class HMXRecordRing {
  public:
   constexpr HMXRecordRing() = default;
@@ -33,7 +33,8 @@ class HMXRecordRing {
   // Returns false if the storage is too small.
   [[nodiscard]] bool attachStorage(std::span<std::byte> storage);
   [[nodiscard]] bool write(Bytes records);  // accepts only whole records
-  u64 read(std::span<std::byte> out);       // returns all records, the oldest first; 0 if they might not fit
+  // Returns all records, the oldest first; returns 0 if `out` might be too small.
+  u64 read(std::span<std::byte> out);
   void reset();
 
   u64 capacity() const { return capacity_; }
@@ -56,8 +57,8 @@ class HMXServiceClient : public Link<HMXServiceClient> {
   struct [[gnu::packed]] Request {
     u64 id;
     Transport transport;
-    u32 records, record_size;         // of a ring; for a ping-pong buffer, its address
-    u32 memory_size, longest_record;  // of a ping-pong buffer
+    u32 records, record_size;         // values of a ring; for a ping-pong buffer, both contain its address
+    u32 memory_size, longest_record;  // values of a ping-pong buffer
 
     u64 address() const { return u64{record_size} << 32 | records; }
   };

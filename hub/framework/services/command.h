@@ -12,11 +12,11 @@ using Bytes = std::span<const std::byte>;
 // each client.
 using Client = const void*;
 
-// Message types of other processors, which are not commands; see `packet` for details.
+// Types of messages from other processors, which are not commands. `HMX_command::packet` contains the details.
 enum PeerMessage : u32 { kRecord = 267, kReport = 274, kResponse = 275 };
 
-// Must be completed exactly once: at the end of `handleMessage`, or later from any thread. Until then its data stays
-// valid.
+// A command must be completed exactly once: at the end of `handleMessage`, or later from any thread. Until then its
+// data stays valid.
 struct HMX_command {
   u32 code;
   Bytes data;
@@ -27,7 +27,7 @@ struct HMX_command {
   const Packet& packet;  // the packet that contained the command
 };
 
-// The content of `reply` is the answer if the status is ok.
+// Completes a command. If the status is ok, the content of `reply` is the answer.
 void HMX_command_complete(HMX_command& command, IoStatus status);
-// With an answer in another buffer. What does not fit into `reply` is left out.
+// Completes a command whose answer is in another buffer. If the answer does not fit into `reply`, it is truncated.
 void HMX_command_complete_buffer(HMX_command& command, IoStatus status, Bytes answer);

@@ -23,7 +23,7 @@ enum ReportType : u16 {
   kGyroscopeSample = 193,
   kAccelerationSample = 194,
   kMagneticSample = 195,
-  kSensorData = 196,  // of all services that have only one kind of report
+  kSensorData = 196,  // report type of all services that have only one kind of report
   kScheduledWake = 208,
   kInternalAccelerationSample = 211,  // this and the next type are never sent to the host
   kInternalPressureSample = 213,
@@ -38,7 +38,7 @@ struct [[gnu::packed]] ServiceDescriptor {
   u32 extra;
 };
 
-// Addresses of a command's data or answer, if they do not fit into a packet.
+// Addresses of a command's data or answer that do not fit into a packet.
 struct [[gnu::packed]] CommandBuffers {
   u32 unused;
   u64 reply, request;

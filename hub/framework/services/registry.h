@@ -1,15 +1,15 @@
-// Finding, calling and starting services.
+// Functions to find, call and start services.
 #pragma once
 #include "hub/framework/services/service.h"
 
 struct ServiceCallback;
 
 enum ServiceFlag : u32 {
-  // The service has failed, a service of the same name was chosen instead, or the image does not contain it.
+  // The service has failed, another service with the same name was chosen, or the image does not contain the service.
   kFailed = 1 << 0,
   kNoEndpoint = 1 << 1,
   kStarted = 1 << 2,
-  kInternal = 1u << 31,  // not found by its usage
+  kInternal = 1u << 31,  // the service cannot be found by its usage
 };
 
 struct ServiceRecord {
@@ -25,7 +25,8 @@ struct ServiceRecord {
   HMXService& service() const { return *object; }
 };
 
-// These functions find only running services, from systemReady() on; null if there is none.
+// These functions find only running services, and only from systemReady() on. They return null if there is no such
+// service.
 ServiceRecord* HMX_service_find_by_name(std::string_view name);
 ServiceRecord* HMX_service_find_by_id(u32 id);
 ServiceRecord* HMX_service_find(u32 usage_page, u32 usage);
@@ -40,15 +41,16 @@ IoStatus HMX_service_set_property(ServiceRecord* service, u32 key, Bytes data, C
 IoStatus HMX_service_write_data(ServiceRecord* service, u32 selector, Bytes data, Client client);
 IoStatus HMX_service_write_data_with_reply(ServiceRecord* service, u32 selector, Bytes data, Client client,
                                            const WriteReply& reply);
-// For code that switches the power of a service's chip. No code in this image does that; drivers detect a power loss
-// themselves.
+// Notifies a service that the power of its chip was switched. No code in this image does that; drivers detect a power
+// loss themselves.
 IoStatus HMX_service_set_suspended(ServiceRecord* service, bool on);
 
-// These functions do not wait, except on the caller's own run loop.
+// These functions do not wait until the notification has been handled, except on the caller's own run loop.
 void HMX_service_broadcast_notification(const Notification& notification);
 void HMX_service_notify(ServiceRecord* service, const Notification& notification);
 
-// Running services, internal ones last; and all services that the image could have.
+// HMX_lookup_table() returns the running services, internal ones last; all_services() returns all services that the
+// image could have.
 std::span<ServiceRecord* const> HMX_lookup_table();
 std::span<ServiceRecord> all_services();
 

@@ -54,7 +54,7 @@ struct Services : testing::Test {
   static inline std::vector<std::string> starts;
 };
 
-TEST_F(Services, OfSeveralWithTheSameNameTheBestOneStarts) {
+TEST_F(Services, WithTheHighestScoreAreStarted) {
   EXPECT_EQ(starts, (std::vector<std::string>{"start application", "start best", "start compass",
                                               "start equal compass", "ready best", "ready compass",
                                               "ready equal compass", "ready application"}));
@@ -72,7 +72,7 @@ TEST_F(Services, OfSeveralWithTheSameNameTheBestOneStarts) {
   EXPECT_EQ(services.back().id, 0x1000'0029u);
 }
 
-// Services that send properties to others often ignore the result.
+// Services that set properties of other services often ignore the result, so a refusal is logged.
 TEST_F(Services, LogARefusedPropertyOnce) {
   native_log.clear();
   for (int i = 0; i < 2; ++i)

@@ -11,7 +11,7 @@ IoStatus HMX_reply(Writer& out, const T& value) {
 inline IoStatus HMX_reply_u16(Writer& out, u16 value) { return HMX_reply(out, value); }
 inline IoStatus HMX_reply_u32(Writer& out, u32 value) { return HMX_reply(out, value); }
 
-// Includes the terminating zero.
+// Writes a text, including the terminating zero.
 inline IoStatus HMX_reply_string(Writer& out, const char* text) {
   if (!text) return IoStatus::unsupported;
   return out.write(text, std::string_view(text).size() + 1) ? IoStatus::ok : IoStatus::bad_argument;

@@ -1,5 +1,5 @@
-// Publishers take no lock. A new callback is appended to the list; a publisher that is just running may or may not call
-// it. A removed callback stays readable until all current publishers have finished.
+// Publishers of reports take no lock. A new callback is appended to the list; a publisher that is running at the same
+// time may or may not call it. A removed callback stays readable until all current publishers have finished.
 #include "hub/framework/services/reports.h"
 
 #include <algorithm>
@@ -61,7 +61,8 @@ ServiceCallback* unlink(ServiceRecord& service, const ServiceCallback& wanted) {
   return found;
 }
 
-// Does not hold the lock of the lists, because a running callback may register others.
+// Waits until all current publishers have finished. Must be called without the lock of the lists, because a running
+// callback may register others.
 void wait_for_publishers() {
   static constinit _ksq_lock one_at_a_time;
   const LockGuard guard(one_at_a_time);
@@ -70,7 +71,8 @@ void wait_for_publishers() {
   __atomic_store_n(&is_awaited, false, __ATOMIC_RELAXED);
 }
 
-// Audio and similar data, which is never copied into a message.
+// Returns whether reports of this type may be long. These contain audio and similar data, which is never copied into a
+// message.
 bool may_be_long(u16 type) { return type == 224 || type == 238 || type == 244 || type == 247; }
 }  // namespace
 

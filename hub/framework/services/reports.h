@@ -4,11 +4,11 @@
 #include "hub/framework/services/registry.h"
 
 enum ReportFlag : u32 {
-  kKeepForHost = 1 << 0,  // store it if the host does not read
+  kKeepForHost = 1 << 0,  // store the report if the host does not read
   kWakeHost = 1 << 1,     // wake the host; bits 16-31 are the reason
   kRingNow = 1 << 3,
-  kWriteNow = 1 << 4,  // even if the host does not read
-  kSampled = 1 << 7,   // for types from 192 on
+  kWriteNow = 1 << 4,  // write the report even if the host does not read
+  kSampled = 1 << 7,   // set for report types from 192 on
 };
 constexpr u32 wake_host_for(u16 reason) { return kWakeHost | u32{reason} << 16; }
 
@@ -34,7 +34,7 @@ enum class CallbackKind : u16 { data, state };  // data: samples; state: changes
 // Registering the same callback again has no effect. `owner` identifies the client that the callback belongs to.
 IoStatus HMX_service_register_callback(ServiceRecord* service, CallbackKind kind,
                                        HMX_report_callback callback, void* context, Client owner);
-// After it has returned, the callback is not running anymore.
+// Unregisters a callback. When this function returns, the callback is not running anymore.
 IoStatus HMX_service_unregister_callback(ServiceRecord* service, CallbackKind kind,
                                          HMX_report_callback callback, void* context, Client owner);
 inline IoStatus HMX_service_register_data_callback(ServiceRecord* service, HMX_report_callback callback,
@@ -56,7 +56,7 @@ using HMX_owner_filter = bool (*)(HMXService& service, Client owner);
 void HMX_service_publish_filtered(ServiceRecord* service, u16 type, u32 flags, u64 time, Bytes payload,
                                   HMX_owner_filter filter);
 
-// For services that select the receivers of each report themselves. While a Delivery object exists, no callback is
+// Used by services that select the receivers of each report themselves. While a Delivery object exists, no callback is
 // removed.
 class Delivery {
  public:

@@ -68,7 +68,7 @@ TEST_F(Reports, AreLimitedInLengthUnlessTheyContainAudio) {
   EXPECT_THROW(publish(kSensorData, kLongest + 1), Stopped);
 }
 
-// Unregistering a callback waits until it has returned; the callback itself can continue normally.
+// Unregistering a callback waits until the callback has returned; the callback itself can continue normally.
 TEST_F(Reports, CanBeStoppedDuringACallback) {
   std::vector<std::string> events;
   Listener leaving, joining;

@@ -20,7 +20,7 @@ void HMX_command_complete_buffer(HMX_command& command, IoStatus status, Bytes an
   HMX_command_complete(command, status);
 }
 
-// Returns the first result that is not `unsupported`.
+// Asks the extensions in turn. Returns the first result that is not `unsupported`.
 template <typename Question>
 IoStatus HMXService::ask_extensions(Question question) const {
   for (HMXServiceExtension& extension : extensions)

@@ -1,12 +1,13 @@
-// Every function of the always-on processor is a service: an object that others find by name. It has properties,
+// Every function of the always-on processor is a service: an object that other services find by name. It has properties,
 // accepts commands and publishes reports. The host uses the same operations through an endpoint.
 //
-// Each service has a run loop, the main one unless it creates its own. All requests and events are handled there, so
-// its members need no lock. Two things run elsewhere:
+// Each service has a run loop: the main run loop, unless the service creates its own. All requests and events are
+// handled there, so the service's members need no lock. There are two exceptions:
 //   - init, probe, start, systemReady and announce run on the main run loop during the start of the image.
-//   - A callback for another service's reports runs on the publisher's run loop. It should only copy what it needs and signal an event source, unless both services use the same run loop.
-// While a service waits for the answer of another one, it continues to handle events and requests of other services,
-// but no other command of the host. Its members may have changed after such a call.
+//   - A callback for another service's reports runs on the publisher's run loop. Unless both services use the same run
+//     loop, the callback should only copy what it needs and signal an event source.
+// While a service waits for the answer of another service, it continues to handle events and requests of other
+// services, but no other command of the host. Its members may have changed after such a call.
 #pragma once
 #include <string_view>
 
@@ -41,12 +42,12 @@ struct Notification {
   }
 
   Kind kind;
-  u64 code = 0;  // or a value
+  u64 code = 0;  // identifies a general notification; other kinds may contain a value here
   Bytes data = {};
   const ServiceRecord* source = nullptr;
 };
 
-// Callback for the answer to written data; it is called later, on the run loop of the answering service.
+// Callback for the answer to written data. It is called later, on the run loop of the answering service.
 struct WriteReply {
   void (*function)(void* context, u64 argument, Bytes answer, u32 flags);
   void* context;
@@ -79,8 +80,8 @@ class HMXService {
   constexpr HMXService() = default;
   HMXService(const HMXService&) = delete;
 
-  // Called in this order during the start of the image. A service that fails is not used. Of several services with the
-  // same name, the one with the highest score is started.
+  // These functions are called in this order during the start of the image. A service that fails is not used. If
+  // several services have the same name, the one with the highest score is started.
   virtual IoStatus init(RunLoop& main);
   virtual IoStatus probe(u32& score);
   virtual IoStatus start(RunLoop& main);
@@ -90,7 +91,7 @@ class HMXService {
   // The following functions read their data and write their answers in place.
   virtual IoStatus getProperty(u32 key, Writer& out, Client client);
   virtual IoStatus setProperty(u32 key, Bytes data, Client client);
-  // The same from another service, which does not repeat the request if it is refused temporarily.
+  // Sets a property for another service, which does not repeat the request if it is refused temporarily.
   virtual IoStatus take_wish(u32 key, Bytes data, Client client) { return setProperty(key, data, client); }
   virtual IoStatus getPropertyByName(std::string_view name, Writer& out, HMXServiceClient* client);
   virtual IoStatus setPropertyByName(std::string_view name, Bytes data, HMXServiceClient* client);
@@ -101,8 +102,8 @@ class HMXService {
   virtual IoStatus writeData(u32 selector, Bytes data, Client client, const WriteReply* reply);
   virtual bool matchesUsage(u32 page, u32 usage);
 
-  // A process of the host that reads from shared memory instead of the ring (client.h). The object is destroyed after
-  // clientClose.
+  // `client` is a process of the host that reads from shared memory instead of the ring (client.h). The object is
+  // destroyed after clientClose.
   virtual IoStatus clientOpen(HMXServiceClient& client);
   virtual IoStatus clientClose(HMXServiceClient& client);
 
@@ -113,20 +114,21 @@ class HMXService {
   virtual void endpointPowerChanged(HMXEndpoint& endpoint, bool on);  // `on`: whether the host reads
   virtual IoStatus setSuspended(bool on);
 
-  // Calls one of the operations above and completes the command. Override it for commands that are answered later, or
-  // for packets of another processor.
+  // Handles a command by calling one of the functions above, and completes it. Override this function for commands that
+  // are answered later, or for packets of another processor.
   virtual void handleMessage(HMX_command& command);
 
   RunLoop* run_loop = &HMX_main_runloop;  // a service with its own run loop sets this in init()
   ServiceRecord* record = nullptr;
-  HMXEndpoint* endpoint = nullptr;  // to the host; null if the service has none
+  HMXEndpoint* endpoint = nullptr;  // the endpoint to the host; null if the service has none
 
  protected:
   ~HMXService() = default;
 
   HMXServiceClient* findClient(u64 id) const;
 
-  List<HMXServiceExtension, HMXServiceExtension> extensions;  // asked in this order
+  // Requests are offered to the extensions in this order.
+  List<HMXServiceExtension, HMXServiceExtension> extensions;
   List<HMXServiceClient, HMXServiceClient> clients;
 
  private:

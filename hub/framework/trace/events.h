@@ -11,7 +11,7 @@ union TraceEventCode {
   Field32<20, 25> event_class;
 };
 
-// Followed by its arguments.
+// A trace event with its arguments.
 struct [[gnu::packed]] TraceEvent {
   static constexpr u32 kMostArguments = 8;
 
@@ -21,12 +21,12 @@ struct [[gnu::packed]] TraceEvent {
   u32 arguments[kMostArguments];
 };
 
-// Selected events: a word for each class, with a bit for each subclass modulo 32.
+// The events that are selected for the trace: a word for each class, with a bit for each subclass modulo 32.
 extern std::array<u32, 64> HMX_trace_wanted;
 
 void HMX_trace_write_event(TraceEventCode code, TraceEvent& event);
 
-// Writes only events of level 7. Time 0 stands for the current time.
+// Writes an event to the trace if its level is 7. Time 0 means the current time.
 template <typename... Arguments>
 void HMX_trace_event_filtered(u32 level, u32 code, u64 time, u32 count, Arguments... arguments) {
   constexpr u32 kLevel = 7, kGiven = sizeof...(arguments);

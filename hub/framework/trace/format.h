@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-// On endpoint 10, the host starts and stops the stream.
+// Messages of the host on endpoint 10, which stop and start the trace.
 enum TraceRequest : u64 { kTraceOff = 0, kTraceOn = 1 };
 
 enum TraceRecordType : u32 { kTraceWords = 0, kTraceThread = 1, kTraceHeader = 2 };
@@ -12,7 +12,7 @@ struct [[gnu::packed]] TraceWords {
 
   u64 sequence;
   u32 type = kTraceWords;
-  u32 was_full = 0;  // words before these may be lost
+  u32 was_full = 0;  // 1: words before these may be lost
   u32 count = 0;
   u32 words[kMost] = {};
 };

@@ -106,7 +106,7 @@ void UartBasebandLink::handle(Event event) {
   tell(BasebandLinkEvent::has_handled);
 }
 
-// Events that a state does not handle are ignored.
+// Passes the event to the function of the current state. Events that a state does not handle are ignored.
 void UartBasebandLink::pass_on(Event event) {
   switch (state_) {
     case State::asleep: return when_asleep(event);
@@ -279,7 +279,7 @@ void UartBasebandLink::power_on() {
   stream_.openReceive();
 }
 
-// A link command that has not been sent yet would arrive at the wrong time, so it is removed.
+// Stops the link. A link command that has not been sent yet would arrive at the wrong time, so it is removed.
 void UartBasebandLink::shut_down() {
   if (command_) {
     const InterruptsOff off;
@@ -305,7 +305,8 @@ void UartBasebandLink::send_command(BasebandCommand command, bool is_urgent,
   serve();
 }
 
-// Does nothing if the link was quiesced meanwhile, because that has ended the command.
+// Enters a state when a link command has been sent. Has no effect if the link was quiesced in the meantime, because
+// that has ended the command.
 template <UartBasebandLink::State state>
 void UartBasebandLink::enter_when_sent(void* context, IoStatus, UartBasebandPacket&) {
   UartBasebandLink& link = *static_cast<UartBasebandLink*>(context);

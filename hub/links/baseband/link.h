@@ -1,7 +1,7 @@
-// The link to the baseband, which both sides switch off between bursts. A side that has something to send wakes the
-// other one with a link command, which is answered; after a quiet time, one of them puts both to sleep in the same way.
+// The link to the baseband, which both sides switch off between bursts. A side that wants to send wakes the other side
+// with a link command, which is answered. After a quiet time, one side sends a command that puts both sides to sleep.
 //
-// It must be used on the main run loop; only `send` can be called from any thread.
+// The link must be used on the main run loop; only `send` can be called from any thread.
 #pragma once
 #include "hub/links/baseband/packet.h"
 #include "hub/links/baseband/uart_stream.h"
@@ -10,14 +10,14 @@ class UartBasebandLink final : UartStreamClient {
  public:
   enum Option : u32 { kStartsQuiesced = 1 << 0, kHoldsNoPower = 1 << 1 };
 
-  // Other properties belong to the stream.
+  // Properties of the link. All other properties belong to the stream.
   enum Property : u32 {
-    kWakeTimeout = 0x102'0000,  // in microseconds, as all times here
-    kPeerWakeDelay,             // time from the peer's wake signal until it can receive
-    kTransmitGap,               // between two packets
+    kWakeTimeout = 0x102'0000,  // in microseconds, as all times of this list
+    kPeerWakeDelay,             // time after waking the peer until it can receive
+    kTransmitGap,               // pause between two packets
     kPeerAwakeTime,
     kAwakeWindow,     // after this time the link sleeps, even if there is more to send
-    kQuickIdleDelay,  // after a packet with a flag
+    kQuickIdleDelay,  // idle time after a packet that has a certain flag
     kIdleDelay,
     kWakeRetries,
 
@@ -35,18 +35,18 @@ class UartBasebandLink final : UartStreamClient {
 
   bool isUsable() const { return true; }  // a UART is always usable
   void start(RunLoop& run_loop);
-  // Received data is collected in `received`, which is completed for each frame; without the packets, the link stays
-  // asleep. `prefix` is sent with each wake command.
+  // Starts the link. Received data is collected in `received`, which is completed for each frame. Without the two
+  // packets, the link stays asleep. `prefix` is sent with each wake command.
   void attach(UartBasebandPacket& received, UartBasebandPacket& command, const Bytes& prefix);
 
-  // `packet` must be sealed; it is completed when it has been sent, or when that has failed.
+  // Sends a packet, which must be sealed. The packet is completed when it has been sent, or when sending has failed.
   void send(UartBasebandPacket& packet);
   // Completes a packet if its transmission has not started; otherwise it has no effect.
   void withdraw(UartBasebandPacket& packet);
 
   IoStatus setProperty(u32 key, u32 value);
   IoStatus getProperty(u32 key, u32* value) const;
-  // The UARTs here have no such properties.
+  // UARTs have no such properties.
   IoStatus setPropertyData(u32, Bytes) { return IoStatus::bad_argument; }
   IoStatus getPropertyData(u32, Writer&) const { return IoStatus::bad_argument; }
 
@@ -108,7 +108,7 @@ class UartBasebandLink final : UartStreamClient {
   u32 setting(Property key) const { return settings_[key - kWakeTimeout]; }
   void count(Property key) { ++counters_[key - kWakeAttempts]; }
   void await(std::initializer_list<Event> events);
-  bool has_come(Event event);  // whether it was the last awaited event
+  bool has_come(Event event);  // returns whether this was the last awaited event
   bool is_awaited(Event event) const { return awaited_ >> static_cast<u32>(event) & 1; }
 
   void power_on();

@@ -89,7 +89,7 @@ struct BasebandLink : testing::Test {
       link.attach(world.received, world.command, world.prefix);
     });
   }
-  // The next test must find nothing of this one.
+  // Quiesces the link, so that no events of this test reach the next one.
   ~BasebandLink() override {
     act([this] { link.setQuiesced(true); });
     EXPECT_FALSE(uart.is_powered);
@@ -185,7 +185,7 @@ TEST_F(BasebandLink, ReceivesWhenThePeerWakesIt) {
   EXPECT_EQ(count(UartBasebandLink::kPeerWakes), 1u);
 }
 
-TEST_F(BasebandLink, ContinuesAfterTheNextWakeIfItsTimeIsOver) {
+TEST_F(BasebandLink, SendsTheRestAfterTheNextWakeIfTheTimeIsOver) {
   EXPECT_EQ(link.setProperty(UartBasebandLink::kAwakeWindow, 100), IoStatus::ok);
   send(first, 1);
   send(second, 2);
@@ -195,7 +195,7 @@ TEST_F(BasebandLink, ContinuesAfterTheNextWakeIfItsTimeIsOver) {
   EXPECT_EQ(uart.sent.back().type, kBasebandLinkCommand);
 }
 
-// While the link is quiesced, nothing is sent; waiting packets are sent afterwards.
+// While the link is quiesced, nothing is sent; waiting packets are sent when it resumes.
 TEST_F(BasebandLink, CanBeQuiescedAtAnyMoment) {
   for (u64 moment = 0; moment < 8'000; moment += 37) {
     uart.sent.clear();

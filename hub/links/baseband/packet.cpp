@@ -19,7 +19,7 @@ void UartBasebandPacket::init(u8 type, bool is_flagged) {
   is_flagged_ = is_flagged;
 }
 
-// Data that does not fit is only counted, so that fits() returns false.
+// Appends data. If it does not fit, only its size is added, so that fits() returns false.
 void UartBasebandPacket::append(Bytes data) {
   const u64 at = sizeof(BasebandFrame) + payload_size_;
   payload_size_ += data.size();
@@ -64,7 +64,8 @@ u16 UartBasebandPacket::check_value(u64 frame_size) const {
   return check;
 }
 
-// Moves the next frame to the start of the buffer. The last bytes may be an incomplete sync sequence.
+// Moves the next frame to the start of the buffer. If there is none, the last bytes are kept, because they may be the
+// beginning of a sync sequence.
 bool UartBasebandPacket::find_sync() {
   constexpr u64 kSize = sizeof BasebandFrame::kSync;
   if (size_ < kSize) return false;
@@ -99,7 +100,7 @@ void UartBasebandPacket::look_at_frame(const BasebandFrame& header) {
   state_ = State::complete;
 }
 
-// If the frame is invalid, only its header is discarded, because another frame may begin after it.
+// Removes the current frame. If it is invalid, only its header is removed, because another frame may begin after it.
 void UartBasebandPacket::consume() {
   if (state_ != State::complete && state_ != State::invalid) HMX_assert_fail(static_cast<u64>(state_));
   const u64 used = state_ == State::complete ? payload_size_ + kAround : sizeof(BasebandFrame);

@@ -17,18 +17,19 @@ class UartBasebandPacket {
   constexpr explicit UartBasebandPacket(std::span<std::byte> storage) : buffer_(storage) {}
   UartBasebandPacket(const UartBasebandPacket&) = delete;
 
-  // The thread that has claimed the packet builds and sends it, or collects frames in it; completing it releases it.
+  // A thread that has claimed the packet builds and sends it, or collects received frames in it. complete() releases
+  // the packet.
   [[nodiscard]] bool claim() { return !__atomic_exchange_n(&is_busy_, true, __ATOMIC_ACQUIRE); }
   void complete(IoStatus status);
 
   void init(u8 type, bool is_flagged);
   void append(Bytes data);
   bool fits() const { return payload_size_ + kAround <= buffer_.size(); }
-  void seal(u8 sequence);  // nothing can be appended afterwards
+  void seal(u8 sequence);  // completes the frame; nothing can be appended afterwards
   void buildLinkCommand(BasebandCommand command, Bytes prefix, Completion completion);
 
-  // Received bytes are written to rest() and reported with received(). A frame stays until it is consumed; then the
-  // following data is parsed.
+  // Received bytes are written to rest() and reported with received(). A frame stays in the buffer until it is
+  // consumed; then the following data is parsed.
   std::span<std::byte> rest() const { return buffer_.subspan(size_); }
   void received(u64 size) { size_ += size; }
   void clear() {
@@ -47,7 +48,7 @@ class UartBasebandPacket {
   BasebandCommand linkCommandResult() const;
 
   Completion completion;
-  UartBasebandPacket* next = nullptr;  // in the link's queue
+  UartBasebandPacket* next = nullptr;  // next packet in the link's queue
 
  private:
   static constexpr u64 kAround = sizeof(BasebandFrame) + BasebandFrame::kCheckSize;

@@ -1,5 +1,5 @@
-// Frames between the always-on processor and the cellular baseband on their UART: a header, a payload, and a CRC
-// (common/crc16.h, initial value 0xFFFF) of both.
+// Frames between the always-on processor and the cellular baseband on their UART. A frame consists of a header, a
+// payload, and a CRC (common/crc16.h, initial value 0xFFFF) of header and payload.
 #pragma once
 #include "common/types.h"
 
@@ -9,20 +9,21 @@ struct [[gnu::packed]] BasebandFrame {
 
   char sync[3] = {'O', 'C', 'P'};
   u8 type = 0;
-  u16 length = 0;  // of the whole frame
+  u16 length = 0;  // length of the whole frame
   u8 flags = 0;    // bit 0 can be used by the sender
   u8 sequence = 0;
 };
 static_assert(sizeof(BasebandFrame) == 8);
 
 enum BasebandType : u8 {
-  kBasebandProbe = 0,  // answered with its inverted bytes
+  kBasebandProbe = 0,  // the receiver answers with the inverted bytes
   kBasebandMotion = 32,
   kBasebandProbeAnswer = 128,
   kBasebandMotionAnswer = 160,
   kBasebandReport = 196,
   kBasebandDiagnostics = 226,
-  kBasebandLinkCommand = 227,  // its first byte is a BasebandCommand; each is answered with the same command
+  // The first byte is a BasebandCommand; the receiver answers with the same command.
+  kBasebandLinkCommand = 227,
   kBasebandCoexistence = 228,
 };
 enum class BasebandCommand : u8 { wake = 0, sleep = 1, none = 4 };

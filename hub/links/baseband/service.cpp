@@ -59,8 +59,8 @@ class UartBasebandService final : public HMXService {
     bool answer(const UartBasebandPacket& packet);
   };
 
-  // The latest value of one kind of the motion service's reports. It waits until it has been sent, or is replaced by a
-  // newer one.
+  // The latest value of one kind of report from the motion service. It waits until it has been sent, or is replaced by
+  // a newer value.
   struct State {
     struct Told {
       Bytes payload() const { return bytes_of(packet).first(size); }
@@ -161,11 +161,11 @@ void UartBasebandService::systemReady(RunLoop&) {
   HMX_log(kLogDebug, "%s ready!!", "UartBasebandService");
 }
 
-// The line shows whether the baseband is switched on.
+// Called when the level of the line changes, which shows whether the baseband is switched on.
 void UartBasebandService::lineChanged() { line_.is_high() ? resume() : quiesce(); }
 void UartBasebandService::quiesce() {
   link_.setQuiesced(true);
-  // When it is back, it needs the state of that time, so waiting packets are discarded.
+  // When the baseband is switched on again, it needs the state of that time, so waiting packets are discarded.
   link_.withdraw(answer_);
   for (State& state : states_) link_.withdraw(state.packet);
   motion_.reply = ranging_.reply = {};
@@ -233,7 +233,7 @@ IoStatus UartBasebandService::set_prefix(Bytes data) {
   return IoStatus::ok;
 }
 
-// If there is a line, the baseband itself controls this.
+// Quiesces or resumes the link for the host. Has no effect if the baseband has a line that controls this.
 IoStatus UartBasebandService::set_quiesced(bool on) {
   if (has_line_) return IoStatus::ok;
   on ? quiesce() : resume();
@@ -273,7 +273,7 @@ UartBasebandPacket* UartBasebandService::claim_packet() {
   return packet == std::end(sent_) ? nullptr : packet;
 }
 
-// Can be called from any thread and does not wait. `packet` has been claimed.
+// Sends a packet that the caller has claimed. Can be called from any thread and does not wait.
 template <typename... Parts>
 IoStatus UartBasebandService::send(UartBasebandPacket* packet, UartBasebandPacket::Completion completion,
                                    u8 type, bool is_flagged, const Parts&... parts) {
@@ -303,7 +303,8 @@ IoStatus UartBasebandService::writeData(u32 flags, Bytes data, Client client, co
   return IoStatus::unsupported;
 }
 
-// A request that is lost, because it was not sent or the baseband was switched off, must not block the next one.
+// Sends a request. If the request is lost, because it was not sent or the baseband was switched off, it must not block
+// the next one.
 IoStatus UartBasebandService::ask(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply) {
   if (link_.isQuiesced()) return IoStatus::offline;
   if (partner.reply.function) return IoStatus::busy;
@@ -375,7 +376,7 @@ void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
   }
 }
 
-// After the baseband was switched off, it does not expect the answer anymore.
+// Sends an answer to the baseband. After the baseband was switched off, it does not expect the answer anymore.
 template <typename... Parts>
 void UartBasebandService::send_answer(u8 type, bool is_flagged, const Parts&... parts) {
   if (link_.isQuiesced()) return;
@@ -386,7 +387,7 @@ void UartBasebandService::answerQvra(void* context, u64, Bytes answer, u32 flags
   static_cast<UartBasebandService*>(context)->send_answer(kBasebandMotionAnswer, flags & kFlagged, answer);
 }
 
-// Called on the motion service's run loop.
+// Keeps the latest values of the motion service's reports. Called on that service's run loop.
 void UartBasebandService::forwardQvraReport(void* context, const HMX_report& report) {
   if (report.header.type != kSideband) return;
   if (report.payload.size() > sizeof(SidebandPacket)) return ignore(HMX_failure(IoStatus::bad_argument));
@@ -416,7 +417,8 @@ void UartBasebandService::tell_states() {
   }
 }
 
-// If sending has failed, the value waits again; a newer one may have replaced it.
+// Called when a value has been sent. If sending has failed, the value waits again, unless a newer value has replaced
+// it.
 void UartBasebandService::take_told_state(void* context, IoStatus status, UartBasebandPacket& packet) {
   UartBasebandService& service = *static_cast<UartBasebandService*>(context);
   if (status == IoStatus::ok) return service.tell_states();

@@ -9,7 +9,7 @@ struct [[gnu::packed]] BasebandStatistics {
   u64 last_sent;
   u32 received, receive_errors, received_by_type[3];
   u64 last_received;
-  // wake-ups: attempted, completed, timed out, abandoned, ended by a quiesce, started by the peer.
+  // Numbers of wake-ups: attempted, completed, timed out, abandoned, ended by a quiesce, started by the peer.
   u32 link[6];
 };
 static_assert(sizeof(BasebandStatistics) == 88);

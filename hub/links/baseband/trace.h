@@ -6,7 +6,7 @@
 
 enum class BasebandLinkEvent : u32 {
   handles = 1,      // state, event, awaited events, remaining retries
-  has_handled = 2,  // the same after the event was handled
+  has_handled = 2,  // the same values as `handles`, after the event was handled
   frame_received = 3,
   frame_refused = 4,
   wake_command = 5,    // raw bytes: the frame
@@ -21,7 +21,7 @@ enum class BasebandLinkEvent : u32 {
 enum class BasebandStreamEvent : u32 {
   received = 9,  // raw bytes
   transmitted = 10,
-  statistics = 50,  // 1: transmitter, 2: receiver; three counters, which the UARTs here do not have
+  statistics = 50,  // 1: transmitter, 2: receiver; then three counters, which these UARTs do not have
   receiver = 60,    // whether a thread receives, whether it is on
   transmitter = 61,
   power = 62,

@@ -12,7 +12,7 @@ void ShimUartDevice::init() {
   KSQ_require(receive_.start());
 }
 
-// The interrupt is disabled while the UART has no power.
+// Switches the UART's power. Its interrupt is disabled while it has no power.
 void ShimUartDevice::setLinkPower(bool on) {
   if (on) {
     ignore(dma_power.setClientActive(PowerStateManager::uart, true));
@@ -36,7 +36,7 @@ void ShimUartDevice::setSubdomainPower(Pin pin, PinUse use, Pull pull) {
   if (use != PinUse::told_of_rise && use != PinUse::told_of_fall)
     return KSQ_require(::pins.configure(number, word.word, nullptr));
   if (pin != kReceivePin) HMX_assert_fail_str("unsupported");
-  const auto tell = [](void* context) {  // called once
+  const auto tell = [](void* context) {  // passes the event to the callback, which is called only once
     const ShimUartDevice& device = *static_cast<ShimUartDevice*>(context);
     ignore(::pins.set_interrupt_mode(device.pins_[kReceivePin].pin, true));
     device.callbacks_[kPeerWakes]();
@@ -88,7 +88,7 @@ void ShimUartDevice::stopReceive() {
       false);
   receive_.disable();
 }
-// The UART's own FIFO may contain bytes that the shim has not read.
+// Reads received data from the shim, or from the UART's own FIFO, which may contain bytes that the shim has not read.
 u64 ShimUartDevice::read(std::span<std::byte> out) {
   const std::span bytes(reinterpret_cast<u8*>(out.data()), out.size());
   const u32 count = receive_.read(bytes);

@@ -20,16 +20,16 @@ class UartDevice {
   virtual void configure(u32 rate, u32 option) = 0;
 
   virtual void startTransmit() = 0;
-  virtual void stopTransmit() = 0;  // waits until everything has been sent
-  // Returns the number of accepted bytes; an event reports that they are being sent. With `is_repeated`, a single byte
-  // is repeated.
+  virtual void stopTransmit() = 0;  // waits until all data has been sent
+  // Returns the number of accepted bytes; an event reports when they have been sent. With `is_repeated`, a single byte
+  // is sent repeatedly.
   virtual u64 write(Bytes data, bool is_repeated) = 0;
 
   virtual void startReceive() = 0;
   virtual void stopReceive() = 0;
   virtual u64 read(std::span<std::byte> out) = 0;
 
-  // `function` is called in interrupt context.
+  // Sets the function that is called for an event, in interrupt context.
   void setCallback(Event event, void (*function)(void* context), void* context) {
     callbacks_[event] = {function, context};
   }

@@ -109,7 +109,8 @@ void UartStream::finish(IoStatus status) {
   client_->transmitComplete(status);
 }
 
-// The client may wait for other services; meanwhile this function can be called again.
+// Passes received data to the client. The client may wait for other services; this function can be called again during
+// that time.
 void UartStream::receive() {
   if (std::exchange(is_reading_, true)) return;
   std::byte bytes[256];

@@ -1,4 +1,5 @@
-// The data stream of a UART, which is powered only while it is in use. It must be used on the client's run loop.
+// The data stream of a UART, which is powered only while the stream is in use. The stream must be used on the client's
+// run loop.
 #pragma once
 #include "hub/links/baseband/uart_device.h"
 
@@ -21,10 +22,12 @@ class UartStream {
   IoStatus setProperty(u32 key, u32 value);
   IoStatus getProperty(u32 key, u32* value) const;
 
-  // One write at a time. The data must stay valid until the client is notified that it has been sent.
+  // Starts to send data. There can be only one write at a time. The data must stay valid until the client is notified
+  // that it has been sent.
   IoStatus write(Bytes data, bool is_repeated = false);
 
-  // Users are counted. While a direction is open, the image does not idle, unless that is disabled.
+  // These functions count the users of each direction. While a direction is open, the image does not idle, unless the
+  // client has disabled that.
   void openReceive();
   void closeReceive();
   void openTransmit();

@@ -5,7 +5,7 @@
 #include "hub/links/bluetooth/endpoint.h"
 
 namespace {
-// A record, until the service has handled it.
+// A received record. It exists until the service has handled it.
 struct Delivered : RunLoopTask {
   Delivered(HMXService& service, HMXEndpoint& endpoint, Bytes record)
       : service(service),

@@ -20,7 +20,7 @@ class PelmoBTControl final : public HMXService {
     if (from.kind != EndpointKind::bluetooth) HMXService::endpointNotificationCallback(from, event, power);
   }
 
-  // Accepts records only from the link, which has validated them, not from the host.
+  // Accepts records only from the Bluetooth link, which has validated them, but not from the host.
   void handleMessage(HMX_command& command) override {
     const HMXEndpoint& link = HMX_bluetooth_link;
     if (command.code != kRecord || command.client != &link) return HMXService::handleMessage(command);

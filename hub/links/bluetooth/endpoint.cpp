@@ -13,7 +13,7 @@
 constinit MailboxSharedControlBlockEndpoint HMX_bluetooth_link;
 extern constinit HMXEndpoint* const bluetooth_endpoint = &HMX_bluetooth_link;
 
-// The longer window is written by the controller, the shorter one by this processor.
+// Starts the link. The controller writes the longer window, and this processor writes the shorter one.
 void MailboxSharedControlBlockEndpoint::start(RunLoop& run_loop) {
   set_block(reinterpret_cast<volatile u32*>(bluetooth_state_window.base),
             static_cast<u32>(bluetooth_state_window.size));
@@ -80,7 +80,8 @@ void MailboxSharedControlBlockEndpoint::follow(BluetoothWord word) {
   }
 }
 
-// A start message is accepted at any time: the controller may have restarted, and does not expect anything from before.
+// Handles the messages that start the link. A start message is accepted at any time: the controller may have restarted,
+// and then expects no answers to its earlier messages.
 void MailboxSharedControlBlockEndpoint::converse(BluetoothWord word) {
   const u32 command = static_cast<u32>(word.command);
   if (conversation_ != awaits_start && command == PELMO_BEV_START) {

@@ -4,7 +4,7 @@
 #include "hub/framework/run_loops/endpoint_source.h"
 #include "hub/links/bluetooth/protocol.h"
 
-// Validates and numbers the records, and passes those of the controller to both services.
+// Validates and numbers the records, and passes the controller's records to both services.
 class PelmoBTSCBEndpointAdapter final : public EndpointAdapter {
  public:
   constexpr explicit PelmoBTSCBEndpointAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}

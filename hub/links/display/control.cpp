@@ -101,7 +101,7 @@ class PYXControl final : public HMXService {
                                                                      : HMX_failure(IoStatus::no_space);
   }
 
-  // Ignores an echo if all records are complete.
+  // Stores a received echo. If all records are complete, the echo is ignored.
   void take(Bytes data) {
     if (echo_count_ == kMostEchoes) return;
     DisplayEcho& echo = echoes_[echo_count_++];

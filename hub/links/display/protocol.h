@@ -7,7 +7,7 @@ enum DisplayControlProperty : u32 {
   kDisplayLinkMemory = 209,  // value: DisplayLinkMemory
 };
 struct DisplayLinkMemory {
-  u64 address, size;  // half of the memory is for each direction
+  u64 address, size;  // half of the memory is used for each direction
 };
 
 enum DisplayControlCommand : u32 {

@@ -46,14 +46,15 @@ class CVLComm final : public HMXService {
     const IoStatus status = dma_power.setClientActive(PowerStateManager::sensing, request.on);
     const u64 now = HMX_get_time();
     request.unused = now;
-    const u64 latency = now - std::min(request.time, now);  // the other side's clock may be slightly ahead
+    // The time of the other processor's clock may be slightly later.
+    const u64 latency = now - std::min(request.time, now);
     history_[next_++ % history_.size()] = {request.on, latency, now};
     longest_latency_ = std::max(longest_latency_, latency);
     out.write(request);
     return status;
   }
 
-  // A restarted coprocessor has no requests.
+  // After the sensing coprocessor has restarted, its requests no longer apply.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     while (!on && dma_power.clientCount(PowerStateManager::sensing) > test_votes_)
       ignore(dma_power.setClientActive(PowerStateManager::sensing, false));
@@ -64,7 +65,7 @@ class CVLComm final : public HMXService {
     kLongestLatency = 214,
     kStatistics = 215,
     kHistory = 216,
-    kSwitchOn = 217,  // for tests
+    kSwitchOn = 217,  // this property and the next one are for tests
     kSwitchOff = 219,
   };
 
@@ -88,7 +89,7 @@ class CVLComm final : public HMXService {
 
   std::array<DmaSwitch, 8> history_{};
   u32 next_ = 0;
-  u32 test_votes_ = 0;  // requests of the host's tests; the others are the coprocessor's
+  u32 test_votes_ = 0;  // requests of the host's tests; all other requests are from the sensing coprocessor
   u64 longest_latency_ = 0;
 };
 

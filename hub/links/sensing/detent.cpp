@@ -112,7 +112,7 @@ void CVLDetent::set_smoothing(bool on) {
   is_smoothing_ = on;
 }
 
-// Writes a profiler event, in the same event class as haptics.
+// Writes a profiler event in the event class that haptics also use.
 void CVLDetent::trace(TraceEvent event, u32 first, u32 second, u32 third, u32 fourth) {
   constexpr u32 kProfiler = 11, kClass = 9;
   if (Profiler* const profiler = HMX_profiler_get(kProfiler))

@@ -1,4 +1,5 @@
-// Service "cvl_detent": plays a click for each step of the rotary input, weaker ones when it is turned faster.
+// Service "cvl_detent": plays a click for each step of the rotary input. The clicks are weaker when it is turned
+// faster.
 #pragma once
 #include <array>
 
@@ -24,7 +25,7 @@ class CVLDetent final : public HMXService {
     kIsSmoothing = 213,
     kSetFilter = 214,
     kGetFilter = 215,
-    kSetting216 = 216,  // stored without effect
+    kSetting216 = 216,  // stored, but has no effect
     kSetting217 = 217,
   };
   enum Direction : u32 { forwards, backwards, kDirections };

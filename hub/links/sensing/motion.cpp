@@ -56,8 +56,8 @@ class CVLMotion final : public HMXService {
     return IoStatus::ok;
   }
 
-  // A restarted sensing coprocessor has not requested samples. The accelerometer also keeps a request that it has
-  // refused, and fulfils it as soon as it can.
+  // Cancels the requests of a sensing coprocessor that has restarted. Even a refused interval has to be cancelled,
+  // because the accelerometer stores it and applies it as soon as it can.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     if (on) return;
     is_enabled_ = false;
@@ -67,7 +67,7 @@ class CVLMotion final : public HMXService {
  private:
   enum Property : u32 { kEnabled = 208, kCounters = 227 };
 
-  // The other side is notified only as often as the latency requires.
+  // The sensing coprocessor is notified only as often as the latency requires.
   IoStatus set_latency(u32 latency) {
     const u32 samples = interval_ && latency > interval_ ? latency / interval_ : 1;
     if (endpoint) endpoint->setNotifyCoalescing(static_cast<u8>(samples));
@@ -82,7 +82,7 @@ class CVLMotion final : public HMXService {
     return HMX_service_set_property(source_, kLatency, bytes_of(u32{1}), this);
   }
 
-  // Called on the accelerometer's run loop.
+  // Sends a sample to the sensing coprocessor. Called on the accelerometer's run loop.
   static void forward_sample(void* context, const HMX_report& report) {
     constexpr u16 kNoEvent = 0xFF00;
     if (report.header.type != kAccelerationSample || report.payload.size() != sizeof(HMX_motion_sample))

@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-// Service "cvl_detent": steps of the rotary input.
+// Service "cvl_detent": commands for the steps of the rotary input.
 enum DetentCommand : u32 { kDetentStep = 32, kGetDetentCurve = 33, kDetentStepToo = 246 };
 
 struct [[gnu::packed]] DetentEvent {
@@ -23,11 +23,11 @@ struct [[gnu::packed]] DetentCurveSetting {
 };
 static_assert(sizeof(DetentCurveSetting) == 24);
 
-// Service "cvl_comm": switches the DMA on or off.
+// Service "cvl_comm": command that switches the DMA on or off.
 constexpr u32 kSwitchDma = 32;
 struct [[gnu::packed]] DmaSwitchRequest {
   u64 time;
-  u64 unused;  // in the answer: the time of the change
+  u64 unused;  // in the answer, this is the time of the change
   u8 on;
 };
 static_assert(sizeof(DmaSwitchRequest) == 17);

@@ -26,7 +26,8 @@ class SMCControl final : public HMXService {
     HMX_log(kLogDebug, "%s service ready!!\n", "smc-control");
   }
 
-  // The image has no buffers of its own that it could report.
+  // Reading the property `kControllerLink` always fails, because the image has no buffers of its own that it could
+  // report.
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
     if (key != kControllerLink) return HMXService::getProperty(key, out, client);
     return is_started_ ? IoStatus::error : IoStatus::no_memory;
@@ -75,7 +76,7 @@ class SMCControl final : public HMXService {
     return IoStatus::ok;
   }
 
-  // If the two buffers are adjacent, they are mapped together, because they may share a page.
+  // Maps the two buffers. If they are adjacent, they are mapped together, because they may share a page.
   static IoStatus share(const Range& transmit, const Range& receive) {
     auto first = std::make_unique<PeerBuffer>(), second = std::make_unique<PeerBuffer>();
     std::span<std::byte> transmitted, received;
@@ -90,7 +91,7 @@ class SMCControl final : public HMXService {
       transmitted = first->bytes();
       received = second->bytes();
     }
-    first.release();  // both stay mapped permanently
+    first.release();  // both buffers stay mapped permanently
     second.release();
     return controller_endpoint.setBuffers(transmitted, received);
   }
@@ -108,7 +109,7 @@ class SMCControl final : public HMXService {
   }
 
   RunLoop* start_loop_ = nullptr;
-  u64 bell_ = 0;  // a mapped register
+  u64 bell_ = 0;  // address of a mapped register
   u32 bell_value_ = 0;
   bool has_rings_ = false, is_started_ = false;
 };

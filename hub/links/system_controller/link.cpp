@@ -1,4 +1,4 @@
-// Sends one request at a time to the system management controller; up to three more can wait.
+// Sends requests to the system management controller, one at a time; up to three more can wait.
 #include "common/value_ring.h"
 #include "hub/framework/board/smc_keys.h"
 #include "hub/framework/devices.h"
@@ -13,7 +13,7 @@
 
 namespace {
 constexpr u32 kMostRequests = 4;
-// In microseconds.
+// All times are in microseconds.
 constexpr u64 kAnswerTime = 500'000, kReadyTime = 60'000'000, kTemperaturePeriod = 1'000'000;
 
 enum CompassProperty : u32 { kChargeCurrent = 213, kChargeVoltage = 218, kTemperature = 225 };
@@ -120,7 +120,7 @@ class SMCLink final : public HMXService {
     complete(answer.result || reader.failed() ? IoStatus::error : IoStatus::ok, data);
   }
 
-  // The completion may send the next request.
+  // Completes the current request. The completion may send the next request.
   void complete(IoStatus status, Bytes data = {}) {
     if (!is_under_way_) return;
     limit_.stop();

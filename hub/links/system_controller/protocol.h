@@ -17,14 +17,14 @@ enum ControllerKeyOperation : u8 { kReadKey = 16, kWriteKey = 17 };
 struct ControllerKeyHeader {
   ControllerKeyOperation operation;
   u8 unused = 0;
-  u8 size;  // of the data
+  u8 size;  // size of the data
   u8 unused_too = 0;
   u32 key;  // four characters
 };
 static_assert(sizeof(ControllerKeyHeader) == 8);
 
-// The data that was read follows: up to four bytes directly, longer data after a gap. The answer to a write has no
-// data.
+// The header of an answer. It is followed by the data that was read: up to four bytes directly, longer data after a
+// gap. The answer to a write has no data.
 struct ControllerAnswer {
   static constexpr u32 kShort = 4, kGap = 4;
 
@@ -51,7 +51,7 @@ struct [[gnu::packed]] ControllerState {
   u8 state;
 };
 
-// The host sets the addresses of the link with property 209 of "smc-control".
+// The addresses of the link, which the host sets with property 209 of "smc-control".
 struct ControllerLinkDescriptor {
   u64 unused;
   u64 doorbell;  // all addresses are physical

@@ -9,7 +9,7 @@
 #include "hub/motion/gesture/protocol.h"
 
 namespace {
-// Outside the module object, so that the image file does not contain its zeros.
+// The algorithms are not a member of the module, so that the image file does not contain their zeros.
 constinit std::optional<QVRActivityAggregate> algorithms;
 
 class ActivityModule final : public QVRMotionModule, public ActivityListener {
@@ -18,7 +18,7 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   void onCommand(const MotionCommand& command) override;
 
  private:
-  // Publish the algorithms' results.
+  // These functions publish the algorithms' results.
   void on_epoch(const ActivityResult& result) override;
   void on_variances(Vector3 variances) override { topics::varianceGroup.post(variances); }
   void on_change(const ActivityResult& result) override;
@@ -29,7 +29,7 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   void on_steps(const StepRecord& steps) override { topics::stepGroup.post(steps); }
   void on_quiet_state(u8 state) override { topics::tickGroup.post(state); }
 
-  // Feed the algorithms with sensor samples.
+  // These functions pass sensor samples to the algorithms.
   void take_acceleration(const AccelerometerEntry& entry) { activity_->add(entry.acceleration, entry.time); }
   void take_field(const CompassEntry& entry) { activity_->add_magnetometer(entry.field); }
   void take_turn(const GyroscopeEntry& entry);
@@ -83,7 +83,8 @@ void ActivityModule::follow_demand() {
   attitude_.setEnabled(is_wanted && is_youth_);
 }
 
-// The light measured since the last epoch belongs to the epoch that is classified now.
+// Handles the end of an epoch. The light that was measured since the last epoch belongs to the epoch that is classified
+// now.
 void ActivityModule::on_epoch(const ActivityResult& result) {
   for (LightEntry entry; light_.read(entry);) activity_->add_light(entry.lux);
   topics::epochGroup.post({result.time, result.state});

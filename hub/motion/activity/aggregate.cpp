@@ -23,14 +23,15 @@ void QVRActivityAggregate::add(Vector3 acceleration, u64 time) {
   run();
 }
 
-// Discards the history of a workout, since the wearer may have ended it during a gap in the samples.
+// Discards the history of a workout, because the wearer may have ended it during a gap in the samples.
 void QVRActivityAggregate::forget_wearer() {
   batched_ = 0;
   classifier.sessions.forget_epochs();
   clear_pace();
 }
 
-// Measures the sample interval as the mean of sixteen plausible intervals, because samples may be lost.
+// Measures the sample interval as the mean of sixteen plausible intervals. Longer intervals are ignored, because
+// samples may be lost.
 void QVRActivityAggregate::measure_interval(u64 time) {
   constexpr u64 kShortest = 8'333, kLongest = 12'500;
   constexpr u32 kIntervals = 16;

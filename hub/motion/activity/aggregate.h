@@ -5,10 +5,11 @@
 #include "hub/motion/activity/forearm.h"
 #include "hub/motion/steps/accounting.h"
 
-// The functions are called in the order of their declaration. Every batch of 32 samples ends with the last two calls.
+// Receives the results of the activity algorithms. The functions are called in the order of their declaration.
+// on_result() and on_quiet_state() are called after every batch of 32 samples.
 class ActivityListener {
  public:
-  // A new epoch begins; the result is that of the previous one.
+  // Called when a new epoch begins, with the result of the previous epoch.
   virtual void on_epoch(const ActivityResult&) {}
   virtual void on_variances(Vector3) {}             // variances at 100 Hz, after each classification
   virtual void on_change(const ActivityResult&) {}  // the result has changed, or an epoch was classified
@@ -29,14 +30,14 @@ class QVRActivityAggregate {
 
   QVRActivityAggregate(ActivityListener& listener, SpectrumConsumers& consumers);
 
-  void add(Vector3 acceleration, u64 time);  // to be called 100 times a second; in g and microseconds
+  void add(Vector3 acceleration, u64 time);  // must be called 100 times a second; in g and microseconds
   void add_magnetometer(Vector3 field) { extractor_.add_magnetometer(field); }
   void add_light(u16 lux);
 
   void set_orientation(Orientation worn);
   Orientation orientation() const { return orientation_; }
 
-  // Settings that the host sends.
+  // These functions apply settings of the host.
   void override_session(u32 workout);
   void set_alternate_profile(u8 setting);
   void simulate_activity(bool on, u32 code);

@@ -14,7 +14,7 @@ class QVRBandEnergyMeter : public QVRSpectrumConsumer {
     float ratio = 0;          // ratio of the two energies
     float pedalling = 0;      // around 1.3 Hz, in the newest 64 samples at 25 Hz
   };
-  Energy filteredEnergy();  // call it exactly once an epoch: each sample must pass the filters once
+  Energy filteredEnergy();  // must be called exactly once an epoch: each sample must pass the filters once
 
  private:
   static const QVRIIRCoefficients kHighPass, kResonance;

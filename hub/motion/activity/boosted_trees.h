@@ -9,7 +9,7 @@ struct BoostedTrees {
   struct Node {
     u8 input;
     float threshold;
-    s16 above, otherwise;  // index of the next node; zero or negative: the negated index of a leaf
+    s16 above, otherwise;  // index of the next node; values up to zero are the negated index of a leaf
   };
   std::span<const u8> roots;
   std::span<const Node> nodes;

@@ -18,7 +18,7 @@ class QVRActivityClassifier {
   // Takes the speed measured by satellite positioning in metres a second, minus its uncertainty.
   void add_speed(float speed, u64 now);
 
-  // Results of the most recent epoch.
+  // These functions return the results of the most recent epoch.
   u64 classifyTime() const { return classify_time_; }  // 0: no epoch was classified yet
   u32 classCode() const { return class_code_; }        // the decision before any smoothing
   float treeConfidence() const { return tree_confidence_; }

@@ -42,7 +42,7 @@ struct [[gnu::packed]] EnableYouthFitnessMode {
   u8 is_on;
 };
 
-// The host's own rule for what counts as a workout on foot.
+// The host's own rule for when a walk counts as a workout.
 struct [[gnu::packed]] PaceSession {
   static constexpr u8 kCode = 38;
   u8 code = kCode;

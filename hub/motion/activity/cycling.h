@@ -1,4 +1,4 @@
-// Detects cycling: the arms are held still, and the road shakes them.
+// Detects cycling, which keeps the arms still while the road shakes them.
 #pragma once
 #include "hub/motion/activity/features.h"
 #include "hub/motion/maths/sample_window.h"
@@ -25,7 +25,7 @@ constexpr CyclingInputs cycling_inputs(const ActivityFeatures& f) {
 class CyclingDetector {
  public:
   struct Answer {
-    float trees, logistic;  // probability by this epoch's trees; probability by the last eight epochs
+    float trees, logistic;  // probability by this epoch's trees, and by the last eight epochs
     bool is_possible;
 
     bool is_cycling() const { return is_possible && logistic > 0.5f && trees > 0.5f; }

@@ -1,4 +1,4 @@
-// Classifies a single epoch, without any history.
+// Classifies a single epoch without considering earlier ones.
 #pragma once
 #include "hub/motion/activity/activity_code.h"
 #include "hub/motion/activity/features.h"

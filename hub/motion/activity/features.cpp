@@ -9,7 +9,7 @@ using Window = QVRAxisWindows::Window;
 
 constexpr u32 kLast = kSpectrumBins - 1;
 
-// The highest bin of a spectrum; the first one if several are equal.
+// The highest bin of a spectrum. If several bins are equally high, it is the first of them.
 struct Peak {
   int bin = -1;  // -1: no bin is above 0
   float value = 0;
@@ -161,7 +161,7 @@ void QVRActivityFeatureExtractor::describe_field() {
 void QVR_tilt_features(const QVRMotionFrontEnd& front_end, Vector3 up, const Window& along,
                        const Spectrum& along_spectrum, std::array<float, 5>& out) {
   const QVRAxisWindows& axes = front_end.axes100();
-  Window across;  // the y axis without its share of the vertical movement
+  Window across;  // the y axis without its component along gravity
   for (u32 i = 0; i < axes.count(); ++i) across.push(axes.axes[1].at(i) - up.y * along.at(i));
 
   const u32 hz5 = QVR_hz_to_bin(5, 100), hz15 = QVR_hz_to_bin(15, 100), hz25 = QVR_hz_to_bin(25, 100);

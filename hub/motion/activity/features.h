@@ -1,4 +1,4 @@
-// Features of the last seconds of movement, from which the classifiers tell activities apart.
+// Features of the last seconds of movement, with which the classifiers distinguish activities.
 #pragma once
 #include "hub/motion/activity/band_energy.h"
 
@@ -49,7 +49,7 @@ struct ActivityFeatures {
   } magnetic;
 
   std::array<float, 5>
-      tilt;  // the forearm's angle; then the energy of four bands, weighted by the watch's orientation
+      tilt;  // the forearm's angle, followed by the energy of four bands, weighted by the watch's orientation
 };
 
 // Statistics of the movement along gravity at 50 Hz and of all three axes together.
@@ -70,7 +70,7 @@ class QVRActivityFeatureExtractor : public QVRSpectrumConsumer {
   void consumeSpectra(const QVRSpectra& spectra) override;
   void add_magnetometer(Vector3 field);
 
-  // Computes the features of an epoch; call it after the epoch's spectra were distributed.
+  // Computes the features of an epoch. Must be called after the epoch's spectra were distributed.
   ActivityFeatures compute();
   const VerticalStats& verticalStats() const { return vertical_stats_; }  // as of the last `compute()`
 
@@ -91,7 +91,8 @@ class QVRActivityFeatureExtractor : public QVRSpectrumConsumer {
 
   QVRAxisWindows field_{100};
   bool has_new_field_ = false;
-  decltype(ActivityFeatures::magnetic) magnetic_{};  // computed when the field last had new samples
+  // Features of the magnetic field, computed when it last had new samples.
+  decltype(ActivityFeatures::magnetic) magnetic_{};
 };
 
 // Computes the features that describe how the watch is held while it shakes. `up` is the direction opposite to gravity,

@@ -1,4 +1,4 @@
-// Measures the rhythm of the forearm, and detects whether it hangs or swings as that of a standing person.
+// Measures the rhythm of the forearm, and detects whether it hangs or swings like the forearm of a standing person.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 #include "hub/motion/activity/records.h"
@@ -12,7 +12,7 @@ class ForearmMotion : public QVRSpectrumConsumer {
   bool wantsRate(u32 rateHz) const override { return rateHz == 25; }
   void consumeSpectra(const QVRSpectra& spectra) override;
 
-  void describe(ActivityResult& result);  // call it once an epoch
+  void describe(ActivityResult& result);  // must be called once an epoch
 
  private:
   float estimate_rhythm() const;

@@ -1,11 +1,11 @@
-// Keeps the last 256 samples of the accelerometer at each of 100, 50 and 25 Hz.
+// Keeps the accelerometer's last 256 samples at each of three rates: 100, 50 and 25 Hz.
 #pragma once
 #include "hub/motion/maths/iir_filter.h"
 #include "hub/motion/maths/spectra.h"
 
 // How the watch is worn, which determines whether the x axis points to the hand or to the elbow.
 struct Orientation {
-  u32 wrist = 0, crown = 1;  // the side of each: 0 left, 1 right
+  u32 wrist = 0, crown = 1;  // the side of the wrist and of the crown: 0 left, 1 right
 
   constexpr float tilt_sign() const { return wrist == crown ? 1 : -1; }
 };
@@ -14,22 +14,22 @@ class QVRMotionFrontEnd {
  public:
   static constexpr u32 kBatch = 32;
 
-  // Takes samples at 100 Hz in g; `time` is that of the last sample, in microseconds.
+  // Takes samples at 100 Hz in g. `time` is the time of the last sample in microseconds.
   void processBatch(std::span<const Vector3, kBatch> samples, u64 time);
-  void processEpoch();  // call it once in 128 samples at 50 Hz, when the windows at 50 Hz are full
+  void processEpoch();  // must be called once every 128 samples at 50 Hz, when the windows at 50 Hz are full
 
   u64 time() const { return axes100_.timestamp; }
   const QVRAxisWindows& bufferForRate(u32 rateHz) const;
   const QVRAxisWindows& axes100() const { return axes100_; }
   const QVRAxisWindows& axes50() const { return axes50_; }
   const QVRAxisWindows& axes25() const { return axes25_; }
-  // Magnitude of the acceleration at 50 Hz.
+  // Returns the magnitude of the acceleration at 50 Hz.
   const QVRAxisWindows::Window& magnitude() const { return magnitude_; }
   const QVRAxisWindows::Window& tilt() const { return tilt_; }  // tilt of the z axis during the last epoch
   float tiltAverage() const { return tilt_average_; }
 
-  // Returns the angle between an axis and the horizontal plane in radians, from the mean of the samples from `start` to
-  // `end`; positive if the axis points up. Returns 0 if there are not enough samples.
+  // Returns the angle between an axis and the horizontal plane in radians, from the mean of the samples `start` to
+  // `end`. The angle is positive if the axis points up, and 0 if there are not enough samples.
   float tiltAngle(u32 rateHz, float sign, u32 axis, u32 start, u32 end) const;
   float tiltAngle(u32 rateHz, u32 axis, u32 start, u32 end) const {
     return tiltAngle(rateHz, orientation_.tilt_sign(), axis, start, end);
@@ -38,13 +38,13 @@ class QVRMotionFrontEnd {
 
   void setOrientation(Orientation orientation) { orientation_ = orientation; }
 
-  // Rotates the samples at 50 Hz into another frame: by `a` about the y axis, then by `b` about the new x axis.
+  // Rotation of the samples at 50 Hz into another frame: by `a` about the y axis, then by `b` about the new x axis.
   struct Rotation {
     bool is_enabled = false;
     float b = 0, a = 0;  // in radians
   } rotation;
   Spread frameStats(u32 axis) const { return frame().axes[axis].spread(); }
-  Spread recentStats(u32 axis) const;  // of the last 16 samples
+  Spread recentStats(u32 axis) const;  // statistics of the last 16 samples
 
  private:
   static const QVRIIRCoefficients kAntiAlias;
@@ -60,5 +60,6 @@ class QVRMotionFrontEnd {
   Orientation orientation_;
 };
 
-// Passes each spectrum that any consumer needs to the consumers, beginning with the lowest sample rate.
+// Computes each spectrum that any consumer needs, and passes it to all consumers, beginning with the lowest sample
+// rate.
 void QVR_distribute_spectra(const QVRMotionFrontEnd& front_end, SpectrumConsumers& consumers);

@@ -7,7 +7,7 @@ GaussianClasses::Answer GaussianClasses::classify(const Mixture& mixture, u64 no
   const Shares found = posterior(mixture);
   const u32 best = static_cast<u32>(std::max_element(found.begin(), found.end()) - found.begin());
   prior_ = found;
-  // Otherwise, the probabilities of the other classes would become 0, and these classes could never be found again.
+  // Keeps a small probability for all classes: a probability of 0 could never increase again.
   if (found[best] > kCertain)
     for (float& share : prior_) share = kCertain * share + kDoubt * kBasePrior;
   return {kCodes[best], found[best]};

@@ -1,4 +1,4 @@
-// Finds which of five activities fits the features of a movement best, given the previous activity.
+// Finds which of five activities fits the features of a movement best. The previous activity is taken into account.
 #pragma once
 #include "hub/motion/activity/activity_code.h"
 #include "hub/motion/activity/features.h"

@@ -6,7 +6,7 @@
 #include "hub/motion/activity/activity_code.h"
 
 // After a longer gap in the samples, history is discarded: the accelerometer may have been suspended, and the wearer
-// may have done anything meanwhile.
+// may have changed the activity during that time.
 constexpr u64 kLongestAbsence = 5 * kSecond;
 
 struct MotionStateRecord {
@@ -40,10 +40,10 @@ struct ActivityResult {
   u64 time = 0;  // time of the newest sample
   MotionStateRecord state;
 
-  // Movement of the forearm.
+  // These values describe the movement of the forearm.
   float rhythm = 0;                     // in Hz; 0: no rhythm
   float tilt = 0;                       // in radians above the horizontal plane
-  float slow_swing = 0, slow_rate = 0;  // of swings below 0.8 Hz: peak to peak in g; frequency in Hz
+  float slow_swing = 0, slow_rate = 0;  // swings below 0.8 Hz: peak to peak in g, and frequency in Hz
   float walking_band = 0;               // energy from 2 to 4 Hz, all axes
   float forearm_band = 0, fast_forearm_band = 0;
   u32 has_forearm = 0;  // 1: the forearm's values are valid
@@ -70,7 +70,7 @@ struct StepRecord {
 };
 static_assert(sizeof(StepRecord) == 72);
 
-// Sent to the host at log level 2 and above.
+// Diagnostic data that is sent to the host at log level 2 and above.
 struct [[gnu::packed]] ActivityDiagnostics {
   u8 code = 56;
   u8 could_cycle;

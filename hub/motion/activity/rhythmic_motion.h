@@ -1,5 +1,5 @@
-// Measures how rhythmic the movement is, for example to detect that the wearer walks on after an impact: the sum of the
-// heights of all clear peaks.
+// Measures how rhythmic the movement is, as the sum of the heights of all clear peaks in the spectra. This is used, for
+// example, to detect that the wearer continues walking after an impact.
 #pragma once
 #include "hub/motion/maths/peak_finder.h"
 

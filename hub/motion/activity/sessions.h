@@ -1,11 +1,11 @@
-// Detects that a workout has begun before the wearer starts one.
+// Detects that the wearer has probably begun a workout, before the wearer starts one on the watch.
 #pragma once
 #include "hub/motion/activity/activity_code.h"
 #include "hub/motion/maths/ring_buffer.h"
 
 struct SessionReport {
   u32 code = 0;
-  u64 start = 0, time = 0;  // in microseconds; `time` is that of the report
+  u64 start = 0, time = 0;  // in microseconds; `time` is the time of the report
 };
 
 struct ActivityEpoch {
@@ -14,13 +14,13 @@ struct ActivityEpoch {
 };
 using ActivityHistory = QVRRingBuffer<ActivityEpoch, 35>;
 
-// Detects a workout when enough of the last epochs were of its activity.
+// Detects a workout when enough of the last epochs had its activity.
 class QVRActivityStartDetector {
  public:
   struct Rule {
     u32 code;
     u32 window;  // number of epochs that are examined
-    u32 least;   // number of them that must be of this activity
+    u32 least;   // number of these epochs that must have this activity
     s64 repeatEpochs;
     u64 lookback;  // how much earlier than the first of these epochs the workout began
   };
@@ -28,7 +28,7 @@ class QVRActivityStartDetector {
 
   u64 scan(const ActivityHistory& history) const;
   void update(const ActivityHistory& history) { set_start(scan(history)); }
-  // The workout starts at the hint if that is earlier.
+  // Like the other `update`, but the workout starts at the hint if that is earlier.
   void update(const ActivityHistory& history, u64 earliest_hint);
   bool report(SessionReport& last);  // returns whether there is a new report
   u64 start() const { return start_; }
@@ -78,7 +78,7 @@ class QVRPaceSessionDetector {
 
 class ActivitySessions {
  public:
-  // Adds an epoch. `has_walking_posture`: the arm was held as in a walk.
+  // Adds an epoch. `has_walking_posture` says whether the arm was held as in a walk.
   void add(const ActivityEpoch& epoch, bool has_walking_posture, const PaceHistory& pace, u64 now);
   void add_pace(u64 time, const PaceHistory& pace);
   void configure(const QVRPaceSessionDetector::Rule& rule) { paced_.configure(rule); }

@@ -69,7 +69,7 @@ TEST(Sessions, OfExerciseMayStartWithWalkingPosture) {
 
 TEST(Sessions, OfWalkingRequireAMinimumSpeed) {
   const struct {
-    u16 decimetres;  // walked in 10.24 seconds
+    u16 decimetres;  // distance walked in 10.24 seconds
     u32 minutes;
     u32 code;
   } cases[] = {{130, 8, kWalking}, {110, 8, 0}, {110, 13, kWalking}, {80, 20, 0}};

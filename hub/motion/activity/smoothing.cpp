@@ -7,8 +7,8 @@ constexpr ActivityCode Resting = kResting, Still = kStill, Moving = kMoving, Wal
                        Running = kRunning, Cycling = kCycling, Gentle = kGentle, Exercise = kExercise,
                        Fast = kFastTravel;
 
-// The next reported activity for each current one (row) and each impression of an epoch (column). An activity changes
-// into another one by way of plain moving, unless both are done on foot.
+// The next reported activity for each current activity (row) and each impression of an epoch (column). One activity
+// changes into another via `Moving`, except between activities on foot.
 constexpr struct {
   ActivityCode from, next[ActivitySmoothing::kEvents];
 } kTransitions[] = {

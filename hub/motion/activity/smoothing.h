@@ -26,5 +26,5 @@ class ActivitySmoothing {
   static u32 still_epochs_;
 
   ActivityCode state_ = kStill;
-  u32 interrupted_ = 0;  // number of epochs with another impression since the walk began
+  u32 interrupted_ = 0;  // number of epochs since the walk began that gave another impression
 };

@@ -1,4 +1,5 @@
-// Grades the movement of wearers who are too young for the adult activities: how vivid it is, and by which criterion.
+// Grades the movement of wearers who are too young for the adult activities: how vivid the movement is, and by which
+// criterion.
 #pragma once
 #include "hub/motion/activity/features.h"
 #include "hub/motion/maths/quaternion.h"
@@ -14,7 +15,8 @@ class TurningStatistics {
   void add(const QVRQuaternion& attitude, Vector3 rotation, Orientation worn);
   void reset() { *this = {}; }
 
-  // Angles between consecutive samples in radians: of the horizontal x axis, the x axis in space, and "down".
+  // Angles between consecutive samples in radians: of the horizontal x axis, of the x axis in space, and of the
+  // direction "down".
   Welford heading, pointing, tilting;
   Welford rate;
 

@@ -1,6 +1,6 @@
 // Estimates the device's attitude: the gyroscope measures its changes, and gravity gives the direction of "down".
-// Neither contains the heading, which therefore has an arbitrary start value and drifts; QVRHeadingFilter corrects it
-// with other measurements.
+// Neither measures the heading, which therefore has an arbitrary start value and drifts; QVRHeadingFilter corrects the
+// heading with other measurements.
 #pragma once
 #include "hub/motion/attitude/inputs.h"
 #include "hub/motion/compass/calibration_record.h"
@@ -21,16 +21,17 @@ class QVRAttitudeFilter {
   constexpr explicit QVRAttitudeFilter(const QVRHMXDMInputs& inputs) : inputs_(inputs) {}
   virtual void reset();
 
-  void predict(Vector3 gyro, u64 time);               // for each gyroscope sample, before the inputs store it
-  void predictQuiescent(Quiescence state, u64 time);  // while the gyroscope is off
-  bool updateGravity();                               // after each accelerometer sample
+  // Must be called for each gyroscope sample, before the inputs store the sample.
+  void predict(Vector3 gyro, u64 time);
+  void predictQuiescent(Quiescence state, u64 time);  // must be called while the gyroscope is off
+  bool updateGravity();                               // must be called after each accelerometer sample
 
   bool isReady() const { return inputs_.biasValid && inputs_.lastGyroTime && is_initialized_; }
   const QVRQuaternion& attitude() const { return attitude_; }
   Vector3 rotationRate() const { return inputs_.rotationRate; }
   Vector3 userAcceleration() const;
 
-  // Each of these corrections returns whether it was applied.
+  // Each of these functions corrects the attitude, and returns whether the correction was applied.
   virtual bool updateMagneticField(Vector3, u64) { return false; }
   virtual bool updateVisualLocalization(float, u64, QVRQuaternion) { return false; }
   virtual bool hasRecentVisualLocalization() const { return false; }

@@ -68,7 +68,7 @@ TEST_F(Attitude, GravityCorrectsTiltButNotHeading) {
   EXPECT_NEAR(heading(), before, 1e-5);
 }
 
-TEST_F(Attitude, HoldsWhileTheGyroscopeIsOff) {
+TEST_F(Attitude, StaysConstantWhileTheGyroscopeIsOff) {
   turned.wear({{Wrist::still, 10}});
   follow(1);
   const QVRQuaternion before = filter.attitude();
@@ -90,7 +90,7 @@ TEST_F(Attitude, IsNotReadyWithoutTheGyroscopeBias) {
   EXPECT_FALSE(filter.isReady());
 }
 
-TEST_F(Attitude, SurvivesFreeFall) {
+TEST_F(Attitude, IsNotCorrectedDuringFreeFall) {
   turned.wear({{Wrist::still, 10}});
   follow(1);
   inputs.enterGyroOff(Quiescence::controller);

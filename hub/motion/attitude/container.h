@@ -11,7 +11,7 @@ struct VisualLocalization;
 class DeviceMotionClient {
  public:
   virtual void publishReport(std::span<const std::byte> report, u64 time) = 0;
-  // For clients within this image, which set the flags below to receive these calls.
+  // These functions are for clients within this image. A client has to set the flags below to receive the calls.
   virtual void take_motion(const SlowDeviceMotionEntry&) {}
   virtual void take_fast_motion(const DeviceMotionEntry&) {}
   bool takes_motion = false, takes_fast_motion = false;
@@ -24,15 +24,15 @@ class QVRHMXDMContainer {
  public:
   constexpr explicit QVRHMXDMContainer(const HeadingInputs& inputs) : inputs_(inputs), filter_(inputs) {}
 
-  void activate();  // call it when a new client has arrived
+  void activate();  // must be called when a new client has arrived
 
   void onAccel(const AccelerometerEntry& sample, bool is_moving);
-  void onGyro(Vector3 rate, u64 time);  // call it before the inputs store the sample
-  void report(u64 time);                // call it after the inputs have stored the sample
+  void onGyro(Vector3 rate, u64 time);  // must be called before the inputs store the sample
+  void report(u64 time);                // must be called after the inputs have stored the sample
   void on_quiescence(Quiescence state, u64 time) { filter_.predictQuiescent(state, time); }
   void on_magnetic_field(Vector3 field, u64 time);
   void onGyroBias(const GyroBiasRecord& record, bool is_first);
-  // Call it before the new calibration takes effect.
+  // Must be called before the new calibration takes effect.
   void onCompassCalibration(const CompassCalibration& next);
   void onVisualLocalization(const VisualLocalization& seen);
   void onVehicleState(const MotionStateRecord& state);
@@ -42,7 +42,7 @@ class QVRHMXDMContainer {
   bool wants_heading() const { return client && has_heading; }
 
   DeviceMotionClient* client = nullptr;
-  bool is_reporting = false;  // reports go to the host; the gyroscope must then run continuously
+  bool is_reporting = false;  // reports are sent to the host; the gyroscope must then run continuously
   bool saves_gyroscope = true;
   bool uses_visual_localization = false;
   bool has_heading = true;

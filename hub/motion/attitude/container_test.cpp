@@ -65,6 +65,6 @@ TEST_F(ContainerTest, SendsShorterReportsWithoutAHeading) {
   EXPECT_TRUE(last<DeviceMotionReport>().flags[0] & kFastRotation);
   shake = {};
   live(0.005);
-  EXPECT_FALSE(last<DeviceMotionReport>().flags[0] & kFastRotation);  // each event is reported once
+  EXPECT_FALSE(last<DeviceMotionReport>().flags[0] & kFastRotation);  // each fast rotation is reported once
 }
 }  // namespace

@@ -165,8 +165,8 @@ IoStatus QVRHMXDMService::clientClose(HMXServiceClient&) {
   return IoStatus::ok;
 }
 
-// Starts or stops the attitude filter according to the clients. After the last client has left, the filter is kept for
-// ten seconds, in case that one returns.
+// Starts or stops the attitude filter, depending on the clients. After the last client has left, the filter is kept for
+// ten seconds, in case a client returns.
 void QVRHMXDMService::recompute(bool restarts) {
   constexpr u64 kKept = 10'000'000;
   if (!is_ready_) return;

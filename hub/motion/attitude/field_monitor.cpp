@@ -27,7 +27,7 @@ Vector3 FieldMonitor::update(Vector3 raw, u64 time, float limit) {
   const float tolerance = tolerance_at(time, swing.highest);
   notice_turns(tolerance);
 
-  // The field can gain or lose its trusted state only while the device turns.
+  // Whether the field can be trusted changes only while the device turns.
   const bool is_consistent = this->is_consistent(swing, tolerance);
   const bool is_valid = is_consistent && (is_trusted_ || turns_);
   is_trusted_ = is_valid || (is_trusted_ && !turns_);
@@ -54,8 +54,8 @@ FieldMonitor::Swing FieldMonitor::measure_swing() {
   return swing;
 }
 
-// Returns the tolerated disturbance. It is raised when the disturbance has lasted for three minutes, since the
-// calibration is then more likely to be wrong than the field.
+// Returns the tolerated disturbance. The tolerance is raised when the disturbance has lasted for three minutes, because
+// then it is more likely that the calibration is wrong than the field.
 float FieldMonitor::tolerance_at(u64 time, float highest) {
   constexpr float kMost = 0.3f, kGrowth = 1e-6f / 1800;  // growth in a microsecond
   constexpr u64 kLongQuiet = 180'000'000;

@@ -8,9 +8,9 @@ class FieldMonitor {
  public:
   constexpr explicit FieldMonitor(HeadingInputs& inputs) : inputs_(inputs) {}
 
-  // Call it when the compass is switched on: until it measures a field, the inputs contain none.
+  // Must be called when the compass is switched on. The inputs contain no field until the compass has measured one.
   void restart();
-  // Filters the field and writes it and its quality to the inputs. `limit` is the sensor's range.
+  // Filters the field, and writes the field and its quality to the inputs. `limit` is the sensor's range.
   Vector3 update(Vector3 field, u64 time, float limit);
 
  private:
@@ -23,14 +23,14 @@ class FieldMonitor {
   bool is_consistent(const Swing& swing, float tolerance) const;
 
   static constexpr float kLeastTolerance = 0.1f;
-  static constexpr u32 kEach = 10;  // every tenth sample also goes to the slow history
+  static constexpr u32 kEach = 10;  // every tenth sample is also added to the slow history
   static constexpr float kB[] = {0.108175f, 0.191674f, 0.108175f}, kA[] = {1, -0.994721f, 0.412711f};
   static constexpr QVRIIRCoefficients kSmooth{kB, kA, 2};
 
   HeadingInputs& inputs_;
   QVRLowPassFilter3 field_;
   QVRIIRFilter<2> disturbance_{kSmooth};
-  // The last ten samples; the last ten slow samples.
+  // The last ten samples, and the last ten samples of the slow history.
   QVRRingBuffer<float, 10> disturbances_, slow_disturbances_;
   u32 until_slow_ = kEach;
 

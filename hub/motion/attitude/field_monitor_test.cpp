@@ -11,7 +11,7 @@ struct Field : testing::Test {
     inputs.magCalibration.confidence = 0.9f;
     monitor.restart();
   }
-  // Feeds the monitor with a field of constant strength. Returns whether the compass may be used at the end.
+  // Passes a field of constant strength to the monitor. Returns whether the compass may be used at the end.
   bool feel(double seconds, float strength, bool turns) {
     inputs.minHistoryW = turns ? 0.9f : 1;
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += 10'000)
@@ -33,7 +33,7 @@ TEST_F(Field, IsTrustedIfConstantWhileTheDeviceTurns) {
   EXPECT_FALSE(feel(5, 51, false));  // trust is lost until the device turns again
 }
 
-TEST_F(Field, MayNeitherRiseNorFallTooFar) {
+TEST_F(Field, IsDistrustedIfItRisesOrFallsTooFar) {
   constexpr float kStep = 0.05f;  // in microtesla within 10 ms
   u32 samples[2]{};
   for (const bool rises : {false, true}) {
@@ -54,7 +54,7 @@ TEST_F(Field, IsMeasuredAgainAfterARestart) {
   EXPECT_EQ(inputs.magRing.count(), 0u);
 }
 
-TEST_F(Field, IsAcceptedUncheckedWithoutAConfirmedCalibration) {
+TEST_F(Field, IsAcceptedWithoutACheckIfTheCalibrationIsUnconfirmed) {
   inputs.magCalibration.source = kFirstEstimate;
   EXPECT_TRUE(feel(3, 80, false));
 }

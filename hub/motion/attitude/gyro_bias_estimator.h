@@ -7,15 +7,16 @@
 
 class QVRGyroBiasEstimator {
  public:
-  // `elapsed`: microseconds since the last sample. After a long break, all measurements are discarded.
+  // Prepares for new samples; `elapsed` is the time since the last sample in microseconds. After a long break, all
+  // measurements are discarded.
   void reset(u64 elapsed);
   void biasFitReset();
   void setTemperatureBias(Vector3 bias, bool may_be_worst, float worst_uncertainty);
-  void fix(bool on);  // while on, the dynamic part stays 0
+  void fix(bool on);  // while this is on, the dynamic part stays 0
   void allow_relaxed_mean(bool on) { relaxed_mean_ = on; }
 
   void onAccel(Vector3 acceleration) { accelerations_.push(acceleration); }
-  // Returns whether the device was still, so that the sample improved the estimate.
+  // Takes a sample. Returns whether the device was still, so that the sample improved the estimate.
   bool onGyro(Vector3 rate, u64 time);
 
   Vector3 bias() const { return dynamic_ + temperature_bias_; }
@@ -23,7 +24,7 @@ class QVRGyroBiasEstimator {
   Vector3 temperature_bias() const { return temperature_bias_; }
   Vector3 dynamic_bias() const { return dynamic_; }
   Vector3 variance() const { return variance_; }
-  float biasUncertainty() const;  // in degrees a second, for each axis
+  float biasUncertainty() const;  // the largest uncertainty of an axis, in degrees a second
 
   bool is_ready() const { return is_ready_; }
   bool has_converged() const { return has_converged_; }

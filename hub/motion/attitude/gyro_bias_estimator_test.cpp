@@ -8,7 +8,7 @@ namespace {
 constexpr u64 kInterval = 20'000;
 
 struct GyroBiasTest : testing::Test {
-  // Feeds the estimator with noisy samples. Returns whether it used any of them.
+  // Passes noisy samples to the estimator. Returns whether it used any of them.
   bool measure(double seconds, Vector3 rate, float noise = 0.0005f) {
     bool is_used = false;
     std::normal_distribution<float> error(0, noise);
@@ -25,7 +25,7 @@ struct GyroBiasTest : testing::Test {
 };
 
 TEST_F(GyroBiasTest, IsMeasuredWhileTheDeviceLiesStill) {
-  EXPECT_FALSE(measure(1, kBias));  // the estimator needs the temperature's part first
+  EXPECT_FALSE(measure(1, kBias));  // the estimator first needs the part that depends on the temperature
   EXPECT_FALSE(estimator.is_ready());
   estimator.setTemperatureBias(kByTemperature, false, 0.017f);
   EXPECT_NEAR(error(), 0.005f, 1e-6);
@@ -58,7 +58,7 @@ TEST_F(GyroBiasTest, IsNotMeasuredWhileTheDeviceMoves) {
   EXPECT_EQ(estimator.dynamic_bias().x, 0);  // the bias of the other axes is measured nevertheless
 }
 
-TEST_F(GyroBiasTest, SurvivesOnlyShortBreaks) {
+TEST_F(GyroBiasTest, KeepsItsMeasurementsOnlyDuringShortBreaks) {
   estimator.setTemperatureBias(kByTemperature, false, 0.017f);
   measure(5, kBias);
   const Vector3 learnt = estimator.dynamic_bias();

@@ -50,7 +50,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   QVRGyroBiasEstimator estimator_;
   GyroDisturbances disturbances_;
   ProactiveEstimation proactive_;
-  GyroBiasRecord fallback_{};  // the last record from before the disturbance
+  GyroBiasRecord fallback_{};  // the last record before the disturbance
   bool is_fixed_ = false, ignores_dynamic_ = false, is_updated_ = false;
   bool reports_each_second_ = false;
 
@@ -133,14 +133,15 @@ void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   proactive_.set_pause(wanted.longest_proactive_estimation);
   if (const bool minds = wanted.gyroscope_minds_baseband_loading; minds != baseband_.is_active()) {
     baseband_.setEnabled(minds);
-    take_baseband(minds && baseband_.latest());  // the baseband may have begun to load before
+    take_baseband(minds && baseband_.latest());  // the baseband may have begun to load earlier
   }
   speaker_.setEnabled(wanted.gyroscope_minds_speaker);
   reset_if(disturbances_.mind_charger(wanted.gyroscope_minds_charger));
-  report_each_second(service_->wants_log());  // the service may have refused this configuration
+  // The service may have refused this configuration, so its current setting is used.
+  report_each_second(service_->wants_log());
 }
 
-// Takes the coefficients of the bias's part that depends on the temperature.
+// Takes the coefficients for the part of the bias that depends on the temperature.
 void QVREmbeddedBiasEstimation::take_fit(const GyroBiasFit& fit) {
   const auto [sx, sy, sz] = fit.slope;
   const auto [ix, iy, iz] = fit.intercept;
@@ -166,7 +167,7 @@ void QVREmbeddedBiasEstimation::onTemperature(float temperature) {
   estimator_.setTemperatureBias(bias, fit_age_ > kOld || temperature < kCold, kWorst);
 }
 
-// Sensor samples.
+// Handling of sensor samples.
 
 void QVREmbeddedBiasEstimation::take_acceleration(const AccelerometerEntry& sample) {
   gravity_filter_.update(sample.acceleration);
@@ -212,7 +213,7 @@ void QVREmbeddedBiasEstimation::check_readiness(u64 time) {
   QVR_LOG("QVREmbeddedBiasEstimation failed to be ready in %llu (us)", kLate);
 }
 
-// Demand for the gyroscope: when it runs only for the estimation.
+// Decides whether the gyroscope runs only for the estimation.
 
 void QVREmbeddedBiasEstimation::take_activity(const ActivityResult& result) {
   constexpr u64 kLook = 10 * kSecond;
@@ -236,7 +237,7 @@ void QVREmbeddedBiasEstimation::choose_demand() {
   acceleration_.set_demand(is_wanted);
 }
 
-// Disturbances of the gyroscope.
+// Handling of hardware that disturbs the gyroscope.
 
 void QVREmbeddedBiasEstimation::take_baseband(const u32& is_loading) {
   QVR_LOG("[GBE] onBasebandFirmwareLoadStatus(), isLoading (%u)", is_loading);
@@ -249,8 +250,8 @@ void QVREmbeddedBiasEstimation::take_speaker(const u32& is_in_use) {
   QVR_LOG("[GBE] onTopSpeakerStatus(), isInUse (%u)", is_in_use);
 }
 
-// Ends the disturbance by the baseband's load after a time limit, since the message about the end of the load may be
-// missing.
+// Ends the disturbance by the baseband's firmware load after a time limit, because the message about the end of the
+// load may be missing.
 void QVREmbeddedBiasEstimation::end_load() {
   QVR_LOG("[GBE] onBasebandFirmwareLoadTimeout()");
   reset_if(disturbances_.set_baseband_loading(false));
@@ -265,7 +266,7 @@ void QVREmbeddedBiasEstimation::reset_if(bool is_disturbed) {
   run_proactively();
 }
 
-// Published results.
+// Publication of the results.
 
 void QVREmbeddedBiasEstimation::post() {
   if (disturbances_.prevent_estimation() || !estimator_.is_ready() || gravity_samples_ < kGravitySamples)
@@ -300,8 +301,8 @@ void QVREmbeddedBiasEstimation::report_temperature() {
   temperatures_ = {};
 }
 
-// Starts or stops the report of each second. An event belongs to the report of its own second, so events from before
-// the reports began are dropped.
+// Starts or stops the report that is sent each second. A report contains only the event of its own second, so events
+// from before the start are dropped.
 void QVREmbeddedBiasEstimation::report_each_second(bool on) {
   if (std::exchange(reports_each_second_, on) == on) return;
   proactive_.take_event();

@@ -25,8 +25,8 @@ class GyroDisturbances {
 
   u8 held_ = 0;
   bool minds_charger_ = false, battery_may_charge_ = false;
-  bool may_charge_ = false;  // the charger is considered, and the battery may charge
-  bool is_cloaked_ = true;   // a charger may be connected, but does not charge
+  bool may_charge_ = false;  // the charger is taken into account, and the battery may charge
+  bool is_cloaked_ = true;   // a charger may be connected, but does not charge the battery
   ChargeStatus status_{};
   s32 level_ = 0;
 };

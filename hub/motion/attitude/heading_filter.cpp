@@ -20,8 +20,8 @@ void QVRHeadingFilter::reset() {
   placement_.reset();
 }
 
-// Returns whether the compass is calibrated well enough. Has the heading determined again if the calibration's source
-// has improved.
+// Returns whether the compass is calibrated well enough. If the calibration's source has improved, the heading is
+// determined again.
 bool QVRHeadingFilter::is_compass_usable() {
   const CompassCalibration& calibration = inputs_.magCalibration;
   const float confidence = calibration.confidence;
@@ -64,7 +64,7 @@ void QVRHeadingFilter::applyHeadingCorrection(const Correction& correction, bool
 
 bool QVRHeadingFilter::correct_by_field(Vector3 field, u64 time) {
   constexpr u64 kLocalizationHolds = 60'000'000;
-  // The first one is a fraction of the field's strength, the second one is in microtesla.
+  // The first limit is a fraction of the field's strength, the second is in microtesla.
   constexpr float kMostDisturbance = 0.2f, kLeastLevel = 4;
   if (!is_compass_usable()) {
     if (!is_initialized_) QVRAttitudeFilter::initialize();
@@ -123,8 +123,8 @@ bool QVRHeadingFilter::updateVisualLocalization(float variance, u64, QVRQuaterni
   return true;
 }
 
-// Returns the direction of the device's upper edge, as if the device were rotated about its horizontal axis until it
-// lies flat.
+// Returns the direction of the device's upper edge. If the device is tilted, this is the direction after it has been
+// rotated about its horizontal axis until it lies flat.
 Heading QVRHeadingFilter::heading() {
   constexpr float kLeastTilt = 0.17364818f;  // sine of 10 degrees
   const float worst = has_restarted_ ? 1.5690510f : kPi;
@@ -148,8 +148,8 @@ Heading QVRHeadingFilter::heading() {
   return result;
 }
 
-// Returns the heading's uncertainty in radians. A heading after a restart gets an allowance on top, which shrinks with
-// each correction by the compass.
+// Returns the heading's uncertainty in radians. After a restart, an allowance is added, which shrinks with each
+// correction by the compass.
 float QVRHeadingFilter::heading_accuracy() {
   const float accuracy = 2 * uncertainty() + std::sqrt(variance_of_confidence()) + std::sqrt(kLeastVariance);
   if (!has_restarted_) return accuracy;

@@ -1,6 +1,6 @@
 // Estimates the attitude with its heading. In the reference frame, x points to magnetic north, y to the west, and z up.
-// The heading comes from the compass, from the host when it has recognised a place (visual localisation), or in a
-// vehicle from its course.
+// The heading comes from the compass, from the host after it has recognised a place (visual localisation), or, in a
+// vehicle, from the vehicle's course.
 #pragma once
 // needs: hub/motion/attitude/heading_course.cpp
 #include "hub/motion/attitude/attitude_filter.h"
@@ -23,7 +23,7 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
     calibration_changed_ = next.source != inputs_.magCalibration.source;
   }
 
-  // Defined in heading_course.cpp.
+  // These functions are defined in heading_course.cpp.
   bool updateCourse(const CourseOverGround& course) override;
   void exitCourseMode(const MotionStateRecord& vehicle) override;
   bool isInCourseMode() const override { return follows_course_; }
@@ -64,7 +64,8 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
   u64 course_time_ = 0;
   float course_ = -1, course_accuracy_ = -1;  // in radians; -1: unknown
   bool follows_course_ = false;
-  // If the course is far from the heading, the attitude may be replaced once instead of being corrected gradually.
+  // If the course differs much from the heading, the attitude may be replaced once instead of being corrected
+  // gradually.
   bool may_start_anew_ = false;
   bool is_stopped_ = false;
   bool calibration_changed_ = false;

@@ -23,7 +23,7 @@ struct HeadingTest : testing::Test {
     inputs.magCalibration = next;
   }
 
-  // The compass has half as many samples as the gyroscope.
+  // Passes the sensors' samples to the filter. The compass has half as many samples as the gyroscope.
   void follow(double seconds) {
     turned.live(seconds, [&](const Turned::Sample& sample) {
       filter.predict(sample.rate, sample.time);
@@ -66,7 +66,7 @@ TEST_F(HeadingTest, UsesTheCompassOnlyIfItIsCalibrated) {
     float confidence;
     bool is_trusted;
   } cases[] = {
-      // The calibration contains no direction of gravity.
+      // Without a direction of gravity, a calibration around one axis is not trusted.
       {kUncalibrated, 1, false},    {kAroundOneAxis, 0.9f, false}, {kFirstEstimate, 0.2f, false},
       {kFirstEstimate, 0.3f, true}, {kConfirmed, 0.5f, false},     {kConfirmed, 0.6f, true},
   };
@@ -82,7 +82,7 @@ TEST_F(HeadingTest, UsesTheCompassOnlyIfItIsCalibrated) {
 TEST_F(HeadingTest, IsDeterminedAgainAfterABetterCalibration) {
   turned.wear({{Wrist::still, 60}});
   calibrate_compass(kFirstEstimate, 0.5f);
-  // A wrong offset, which falsifies the heading.
+  // A calibration with a wrong offset falsifies the heading.
   for (u32 i = 0; i < 2; ++i) inputs.magCalibration.matrix[3][i] = i ? 0.5f : 0;
   follow(2);
   EXPECT_GT(std::fabs(error()), 20);
@@ -106,7 +106,7 @@ TEST_F(HeadingTest, IgnoresTheCompassAfterVisualLocalization) {
   EXPECT_FALSE(filter.hasRecentVisualLocalization());
   EXPECT_LT(std::fabs(error()), 5);
 
-  calibrate_compass(kConfirmed, 0.9f);  // now the compass overrules a localisation that differs
+  calibrate_compass(kConfirmed, 0.9f);  // now the compass overrules a visual localisation that differs
   follow(0.1);
   EXPECT_TRUE(filter.updateVisualLocalization(1e-6f, turned.time(), seen));
   EXPECT_LT(std::fabs(error()), 5);

@@ -9,13 +9,13 @@ struct HeadingInputs : QVRHMXDMInputs {
   void onGyro(Vector3 rate, u64 time);
   void applyVehicleState(const MotionStateRecord& state);
 
-  // Applies the compass's calibration: a result of length 1 is the earth's field without any disturbance.
+  // Applies the compass's calibration. The result has length 1 if only the earth's field is present.
   Vector3 calibrated(Vector3 field) const;
 
   CompassCalibration magCalibration{};  // the current calibration
   QVRRingBuffer<Vector3, 16> magRing;   // filtered field in microtesla
   float disturbance = 0;                // length of the newest calibrated field, minus 1
-  bool magnetometerValid = false;       // whether the measured field is the earth's
+  bool magnetometerValid = false;       // whether the measured field is that of the earth
   float minHistoryW = 1;                // how little the device has turned recently; see TurnHistory
 
   bool headingFlip = true;  // the crown is on the right

@@ -10,7 +10,7 @@ constexpr float kFastestRotation = 27.92f;  // the gyroscope's range in radians 
 // The strongest acceleration that counts as undisturbed gravity, in g.
 constexpr float kStrongestAcceleration = 6.4f;
 
-// Whether the gyroscope is off because the device rests, and which component has switched it off.
+// Says whether the gyroscope is off because the device rests, and which component has switched it off.
 enum class Quiescence : u8 { in_motion, engine, controller };
 
 class QVRHMXDMInputs {
@@ -22,17 +22,17 @@ class QVRHMXDMInputs {
 
   void onAccel(Vector3 acceleration, u64 time);
   void onGyro(Vector3 rate, u64 time);
-  // Stores the gyroscope's bias. Returns whether it has just become known; attitude filters must start then.
+  // Stores the gyroscope's bias. Returns whether the bias was unknown before; attitude filters must start then.
   bool onGyroBias(const GyroBiasRecord& record);
   void applyVehicleState(const MotionStateRecord& state) { inVehicle = state.sessionStart; }
   void setGyroInterval(u32 microseconds);
 
-  // For the time in which the gyroscope is off because the device rests.
+  // These functions are used while the gyroscope is off because the device rests.
   void enterGyroOff(Quiescence state);
   void markQuiescent(Quiescence state, u64 time);
 
   bool isStaticByAccel() const;
-  float jerk() const;  // over the last four samples
+  float jerk() const;  // change of the acceleration over the last four samples
 
   VectorWindow<16> accelRing;
   QVRLowPassFilter3 gravityLowPass;
@@ -42,11 +42,12 @@ class QVRHMXDMInputs {
   QVRRingBuffer<float, 32> rateWindow;     // rotation speeds, at most 200 a second
   u32 numSamplesForPartialGyroStats = 32;  // number of the newest entries of `rateWindow` that are used
   u64 lastGyroTime = 0;
-  Vector3 rotationRate, previousGyro;  // bias subtracted; bias included
+  Vector3 rotationRate, previousGyro;  // `rotationRate` without the bias, `previousGyro` with the bias
   bool biasValid = false;
   Vector3 bias, biasVariance = kUnknownBias;
   Quiescence gyroOffMode = Quiescence::in_motion;  // in_motion: the gyroscope runs
-  bool inVehicle = false;  // or in another environment that shakes the device for a long time
+  // Whether the device is in a vehicle, or in another environment that shakes it for a long time.
+  bool inVehicle = false;
 
  private:
   struct Rotation {

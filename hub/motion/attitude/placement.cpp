@@ -6,7 +6,7 @@ void Placement::update(Vector3 down) {
   kind_ = next;
 }
 
-// Returns the new orientation. The current one is kept until another one fits clearly better.
+// Returns the device's new orientation. The current orientation is kept until another one fits clearly better.
 Placement::Kind Placement::after(Vector3 down) const {
   constexpr float kClearly = 0.88294759f, kAtLeast = 0.5f;  // cosines of 28 and 60 degrees
   const float y = std::fabs(down.y), z = std::fabs(down.z), most = maxAbsComponent(down);

@@ -4,9 +4,9 @@
 
 class Placement {
  public:
-  void update(Vector3 down);  // the direction of gravity in the device's frame
+  void update(Vector3 down);  // `down` is the direction of gravity in the device's frame
   void reset() { *this = {}; }
-  // Returns the horizontal axis of the device that points forward, or zero if there is none.
+  // Returns the horizontal axis of the device that points forward, or zero if there is no such axis.
   Vector3 forward_axis(Vector3 down) const;
 
  private:

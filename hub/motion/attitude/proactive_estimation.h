@@ -8,13 +8,13 @@ class ProactiveEstimation {
   enum Event : u8 { kNone = 0, kConverged = 1, kLearns = 2, kWasStill = 3, kWasMoved = 4, kTookTooLong = 5 };
 
   void set_pause(u16 seconds) { pause_ = seconds == 0xFFFF ? ~u64{0} : seconds * u64{1'000'000}; }
-  // The gyroscope was measured at rest, so that it can be switched off.
+  // Must be called when the bias has been measured at rest, so that the gyroscope can be switched off.
   void note_still() { is_still_ = true; }
 
   void update(u32 activity, bool is_used, u64 now);
   bool is_on() const { return is_on_; }
   bool rests_long() const { return rests_long_; }
-  Event take_event();  // returns why the gyroscope was switched off since the last call
+  Event take_event();  // returns why the gyroscope was switched off since the last call, if it was
 
  private:
   void note_rest(bool rests, u64 now);

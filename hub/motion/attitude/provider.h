@@ -11,9 +11,9 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   constexpr QVRHMXDMProvider() = default;
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override;
 
-  // To be called on the motion run loop. Returns null until the run loop exists.
+  // Must be called on the motion run loop. Returns null until the run loop exists.
   RunLoop* run_loop() const { return run_loop_; }
-  void updateModes();  // call it after each change of the container's client or settings
+  void updateModes();  // must be called after each change of the container's client or settings
 
  private:
   enum class GyroMode : u8 { off, while_moving, always };

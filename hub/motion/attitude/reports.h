@@ -2,7 +2,7 @@
 #pragma once
 #include "hub/motion/maths/quaternion.h"
 
-enum DeviceMotionFlag : u16 {  // the first eight are events since the last report
+enum DeviceMotionFlag : u16 {  // the first eight flags are events since the last report
   kFastRotation = 1 << 0,      // faster than the gyroscope's range
   kStrongAcceleration = 1 << 1,
   kSawGravity = 1 << 2,

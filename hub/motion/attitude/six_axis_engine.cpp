@@ -1,5 +1,5 @@
-// Computes device motion from the accelerometer and the gyroscope alone, for the readers of its channels. If only the
-// slow channel has readers, the gyroscope runs only while the device moves.
+// Computes device motion from the accelerometer and the gyroscope without the compass, for the readers of its channels.
+// If only the slow channel has readers, the gyroscope runs only while the device moves.
 #include "hub/motion/attitude/attitude_filter.h"
 #include "hub/motion/attitude/reports.h"
 #include "hub/motion/core/modules.h"
@@ -28,7 +28,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
   enum class Mode : u8 { off, while_moving, full_rate };
   static constexpr u32 kIntervals[] = {0, 10'000, 5000}, kStaysMoving = 100;
 
-  // Called on the gyroscope's run loop.
+  // Stores a sample of the gyroscope. Called on the gyroscope's run loop.
   static void take_sample(void* engine, const HMX_report& report) {
     if (const auto sample = sample_of<HMX_motion_sample>(report, kGyroscopeSample))
       static_cast<QVRHMXDeviceMotion6*>(engine)->samples_.push(
@@ -95,7 +95,7 @@ void QVRHMXDeviceMotion6::updateGyroInterval(u32 interval) {
 void QVRHMXDeviceMotion6::listen(u32 interval) {
   const u32 patience = (mode_ == Mode::full_rate ? full_watcher_ : slow_watcher_).patience();
   if (std::exchange(patience_, patience) == patience) return;
-  // Asynchronous, since this run loop must not wait for the sensor.
+  // The request is sent from the main run loop, because this run loop must not wait for the sensor.
   HMX_main_runloop.run([=, this] { ignore(gyroscope_.listen(interval, patience)); });
 }
 
@@ -119,8 +119,8 @@ void QVRHMXDeviceMotion6::take_rotation(const GyroscopeEntry& sample) {
   flags_ &= kLastingFlags;
 }
 
-// Processes the gyroscope's samples up to the time of this one first, since the chip delivers several samples of both
-// sensors at once.
+// Processes a sample of the accelerometer. First processes the gyroscope's samples up to the same time, because the
+// chip delivers several samples of both sensors together.
 void QVRHMXDeviceMotion6::take_acceleration(const AccelerometerEntry& sample) {
   for (GyroscopeEntry rotation; rotation_.read_until(sample.time, rotation);) take_rotation(rotation);
   if (mode_ == Mode::off) return;

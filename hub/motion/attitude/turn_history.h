@@ -1,4 +1,4 @@
-// Measures how far the device has turned within the last 0.3 seconds, from its gyroscope alone.
+// Measures how far the device has turned within the last 0.3 seconds, using only the gyroscope.
 #pragma once
 #include "hub/motion/maths/quaternion.h"
 #include "hub/motion/maths/ring_buffer.h"

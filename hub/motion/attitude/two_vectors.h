@@ -11,6 +11,6 @@ struct TwoVectors {
   QVRMatrix3 covariance;
 };
 
-// Returns false if the two directions are too close to each other. The solution matches the direction of `gravity`
-// exactly, and that of `north` only within their common plane.
+// Computes the attitude. It matches the direction of `gravity` exactly, and the direction of `north` only within the
+// plane of both vectors. Returns false if the two directions are too close to each other.
 bool solve_two_vectors(const SeenVector& north, const SeenVector& gravity, TwoVectors& solution);

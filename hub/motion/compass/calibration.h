@@ -1,4 +1,4 @@
-// Reads a compass calibration: the device's own magnetic field and that around it.
+// Functions to read a compass calibration: the device's own magnetic field and the field around it.
 #pragma once
 #include <limits>
 
@@ -19,5 +19,5 @@ constexpr CompassCalibration no_calibration() {
 Vector3 calibrate(const CompassCalibration& calibration,
                   Vector3 sample);  // the result has length 1 if only the earth's field is present
 Vector3 offset_of(const CompassCalibration& calibration);  // the device's own field in microtesla
-// The strength of the earth's field in microtesla; 0: unknown.
+// Returns the strength of the earth's field in microtesla; 0: unknown.
 float radius_of(const CompassCalibration& calibration);

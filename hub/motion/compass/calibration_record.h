@@ -12,11 +12,12 @@ struct CompassCalibration {
   float variance;
   u8 agrees_with_history;
   u8 source;
-  Vector3 gravity;     // in the device's frame, when the device was still
-  float matrix[4][3];  // by columns: the scale of a sample on the diagonal, the offset in the last column
+  Vector3 gravity;  // in the device's frame, when the device was still
+  // Stored column by column: the scale of a sample on the diagonal, the offset in the last column.
+  float matrix[4][3];
   float reference_radius;
 
-  // Events and samples since the previous calibration.
+  // The following members describe events and samples since the previous calibration.
   u8 resets, unused, is_host_awake;
   u64 time;                             // time of the last sample
   float newest, lowest, highest, mean;  // of the fourth value in the compass chip's samples

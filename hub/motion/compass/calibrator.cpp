@@ -49,7 +49,7 @@ void QVRCompassCalibrator::collect(const CompassEntry& sample) {
 }
 
 bool QVRCompassCalibrator::is_worth_storing(Vector3 field) const {
-  constexpr float kMargin = 60, kSpacing = 16;  // in microtesla; in squared microtesla
+  constexpr float kMargin = 60, kSpacing = 16;  // `kMargin` in microtesla; `kSpacing` in squared microtesla
   const float squared = dot(field, field), limit = range_.limit - kMargin;
   if (squared <= 0 || squared > limit * limit || gravity_.is_perfectly_still()) return false;
   for (u32 i = 0; i < points_.count(); ++i) {

@@ -12,7 +12,7 @@
 
 class QVRCompassCalibrator {
  public:
-  // Called with each new calibration that is put into use.
+  // Called with each calibration that comes into use.
   using Publish = void (*)(void* context, const CompassCalibration& calibration);
 
   constexpr QVRCompassCalibrator() = default;
@@ -31,7 +31,7 @@ class QVRCompassCalibrator {
  private:
   enum State : u8 { kUncalibrated, kCalibrated, kRefining, kEstimated };
   enum Event : u8 { kFit = 1, kAgreed = 2, kReset = 3, kMotionChanged = 4, kKnown = 6 };
-  struct Occasion {  // data of an event
+  struct Occasion {  // data of an event for the state machine
     CompassCalibration fit{};
     u64 time = 0;
     bool is_one_axis = false;
@@ -41,7 +41,7 @@ class QVRCompassCalibrator {
   using Machine = QVRStateMachine<QVRCompassCalibrator, Occasion>;
   static const Machine::Transition kTransitions[20];
 
-  // Collection of samples, defined in calibrator.cpp.
+  // These functions collect samples. They are defined in calibrator.cpp.
   void note_fourth(const CompassEntry& sample);
   void collect(const CompassEntry& sample);
   bool is_worth_storing(Vector3 field) const;
@@ -49,7 +49,7 @@ class QVRCompassCalibrator {
   void fit(u64 time);
   void forget_points();
 
-  // Decisions of the state machine, defined in decisions.cpp.
+  // These functions make the state machine's decisions. They are defined in decisions.cpp.
   bool fits_recent_points(const Occasion&) const;
   bool is_strong(const Occasion&) const;
   bool contradicts_on_one_axis(const Occasion&) const;
@@ -89,7 +89,7 @@ class QVRCompassCalibrator {
   SaturationJudge saturation_;
   QVRLowPassFilter3 filter_;
   StillGravity gravity_;
-  // The field's samples, and the direction of gravity at the time of each of them.
+  // The samples of the field, and for each sample the direction of gravity at its time.
   CompassPoints points_, gravity_directions_;
   bool is_one_axis_ = false;
   u64 hold_until_ = 0, reset_holdoff_ = 5'000'000;
@@ -104,7 +104,7 @@ class QVRCompassCalibrator {
   bool is_on_foot_ = false;
   u64 moved_at_ = kNever, fit_in_motion_at_ = kNever;
 
-  // Events and statistics since the last published calibration.
+  // The following members describe events and samples since the last published calibration.
   u8 resets_ = 0;
   u64 time_ = 0;
   u32 fourth_count_ = 0;

@@ -61,7 +61,7 @@ TEST_F(CalibratorTest, RestartsAfterATooStrongField) {
   ASSERT_EQ(published.size(), 1u);
   EXPECT_EQ(published[0].source, kUncalibrated);
   EXPECT_EQ(published[0].resets, 1);
-  turn(4.8, 1.2f);  // the calibrator pauses, since the device may be magnetised only for a moment
+  turn(4.8, 1.2f);  // the calibrator pauses, because the device may be magnetised only for a moment
   EXPECT_EQ(published.size(), 1u);
   turn(30, 1.2f);
   EXPECT_EQ(published.back().source, kConfirmed);
@@ -92,7 +92,7 @@ TEST(CalibrationHistory, PrefersFitsThatAgreeWithEachOther) {
   EXPECT_TRUE(history.offer(fit({10, 0, 0}, 48, 0.5f), time));
   for (int i = 0; i < 4; ++i) history.offer(fit({12, 0, 0}, 49, 0.4f), time += kMinute);
   EXPECT_NEAR(offset_of(history.current()).x, 12, 0.1);
-  // As good as the others, but no other fit agrees.
+  // This fit is as good as the previous ones, but does not agree with any of them.
   EXPECT_FALSE(history.offer(fit({30, 0, 0}, 48, 0.5f), time += kMinute));
   EXPECT_NEAR(offset_of(history.current()).x, 12, 0.1);
 

@@ -1,5 +1,5 @@
-// Detects that a magnetic object may have magnetised the device. The compass should then be cleaned with the coil in
-// its chip.
+// Detects that a magnetic object may have magnetised the device. The coil in the compass chip can then clean the
+// compass.
 #pragma once
 #include "hub/motion/compass/protocol.h"
 #include "hub/motion/compass/saturation.h"

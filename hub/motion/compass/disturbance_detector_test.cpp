@@ -4,7 +4,7 @@
 
 namespace {
 struct Disturbances : testing::Test {
-  // Feeds a constant field. Returns how often the detector requests to clean the compass.
+  // Passes a constant field to the detector. Returns how often the detector requests to clean the compass.
   int feel(float strength, double seconds) {
     int count = 0;
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += 10'000)

@@ -24,7 +24,7 @@ class MagneticDisturbanceModule final : public QVRMotionModule {
   }
   void take_activity(const ActivityResult& result) { detector_.set_moving(result.state.moving); }
 
-  // Runs on the main run loop, because the compass takes a long time to answer.
+  // Cleans the compass. Runs on the main run loop, because the compass takes a long time to answer.
   void clean() {
     constexpr u32 kClean = 32;
     u8 none[8];

@@ -9,7 +9,8 @@ constexpr u64 kTwoHours = 2 * kHour;
 constexpr float kNear = 17.639997f, kNotFar = 158.75998f;  // squares of 4.2 and 12.6 microtesla
 constexpr u32 kEnough = 3;                                 // number of fits that have to agree
 
-float distance(const CompassCalibration& a, const CompassCalibration& b) {  // squared, in microtesla
+// Returns the squared distance of the offsets, in squared microtesla.
+float distance(const CompassCalibration& a, const CompassCalibration& b) {
   const Vector3 d = offset_of(a) - offset_of(b);
   return dot(d, d);
 }
@@ -55,8 +56,8 @@ bool CalibrationHistory::offer(const CompassCalibration& fit, u64 time) {
   return is_fresher(best, seen) && adopt(best, seen);
 }
 
-// Stores fits at intervals of a minute, or of a few seconds if they are very good. Within the interval, a more probable
-// fit replaces the newest entry. Returns whether the fit was stored.
+// Stores a fit, normally at intervals of a minute, but after a few seconds if it is very good. Within the interval, a
+// more probable fit replaces the newest entry. Returns whether the fit was stored.
 bool CalibrationHistory::remember(const CompassCalibration& fit, u64 time) {
   CompassCalibration entry = fit;
   entry.time = time;
@@ -93,7 +94,7 @@ bool CalibrationHistory::is_better(const Candidate& candidate) const {
          (candidate.score() == score_ && candidate.best->probability >= current_.probability);
 }
 
-// Searches from the newest entry backwards, until a candidate is good enough.
+// Returns the best candidate. Searches from the newest entry backwards, until a candidate is good enough.
 CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Candidate& newest) const {
   Candidate best = newest;
   for (u32 i = entries_.count() - 1; i-- > 0;) {
@@ -106,8 +107,8 @@ CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Cand
   return best;
 }
 
-// Returns whether the candidate should replace the current calibration. The more their offsets differ, the more the
-// candidate's age counts.
+// Returns whether the candidate should replace the current calibration. The more the offsets of the two differ, the
+// more the candidate's age counts.
 bool CalibrationHistory::is_fresher(const Candidate& candidate, u64 time) const {
   const float gained_score = candidate.score() - score_;
   const float gained = candidate.best->probability - current_.probability;

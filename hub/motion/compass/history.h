@@ -1,4 +1,4 @@
-// Stores the good fits of the recent past. A fit counts more if many others agree with it.
+// Stores the good fits of the recent past. A fit has more weight if many other fits agree with it.
 #pragma once
 #include "hub/motion/compass/calibration.h"
 #include "hub/motion/maths/ring_buffer.h"
@@ -17,7 +17,7 @@ class CalibrationHistory {
  private:
   static constexpr u32 kSize = 15;
   struct Candidate {
-    u32 support = 0;  // number of entries that agree with this one, itself included
+    u32 support = 0;  // number of entries that agree with this entry, including itself
     const CompassCalibration* entry = nullptr;
     const CompassCalibration* best = nullptr;  // the most probable of the entries that agree
 

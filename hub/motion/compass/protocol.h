@@ -10,7 +10,7 @@ struct [[gnu::packed]] RestartCompassCount {
 struct [[gnu::packed]] CompassReport {
   u8 code = 31;
   u8 unused[3]{};
-  u64 samples;  // since the host has last restarted the count
+  u64 samples;  // number of samples since the host has last restarted the count
 };
 
 // Reports that a magnetic object may have magnetised the device, and that the compass was cleaned.

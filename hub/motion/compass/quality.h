@@ -4,10 +4,11 @@
 #include "hub/motion/compass/calibration.h"
 #include "hub/motion/compass/sphere_fit.h"
 
-// The radius must be positive. `gravity` is a unit vector, or zero if unknown.
+// Describes a fitted sphere as a calibration. The radius must be positive. `gravity` is a unit vector, or zero if
+// unknown.
 CompassCalibration describe_fit(const Sphere& sphere, const CompassPoints& points, Vector3 gravity);
 
-// Computes the confidence. `reference` is the expected strength of the field in microtesla; 0: unknown.
+// Computes the confidence of a fit. `reference` is the expected strength of the field in microtesla; 0: unknown.
 void score(CompassCalibration& fit, float reference);
 
 // Returns the mean difference between the lengths of the newest calibrated points and 1.

@@ -20,7 +20,7 @@ class SaturationJudge {
     const float least = 0.95f * limit + (is_saturated() ? -kHysteresis : kHysteresis);
     return strength >= least ? Saturation::full : Saturation::none;
   }
-  // Decides by the number of saturated axes in the last three samples.
+  // Returns the saturation, which depends on the number of saturated axes in the last three samples.
   Saturation by_axes(Vector3 field, float limit) {
     u8 axes = 0;
     for (u32 i = 0; i < 3; ++i) axes += std::fabs(field[i]) >= limit;

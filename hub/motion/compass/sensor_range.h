@@ -7,5 +7,6 @@ struct CompassRange {
   bool is_found = false;
   bool tells_by_magnitude = false;  // saturation shows in the field's strength; otherwise in single axes
 };
-// Reads the range at the first call, which must come after all services were started.
+// Returns the range of the compass. The range is read at the first call, which must come after all services were
+// started.
 const CompassRange& compass_range();

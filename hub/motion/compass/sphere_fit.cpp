@@ -15,7 +15,7 @@ Sphere judged(const CompassPoints& points, Sphere sphere) {
   return sphere;
 }
 
-// Returns the least-squares solution of a |d|^2 + b d + e = 0.
+// Returns the least-squares solution of a |d|^2 + b d + e = 0, where d is a point's distance vector from the mean.
 Sphere fit_algebraically(const CompassPoints& points) {
   constexpr u32 n = 5;
   const Vector3 mean = points.mean();

@@ -8,10 +8,11 @@ class StillGravity {
   void start() { filter_.configure(0.2f, 0.01f); }
   void update(Vector3 acceleration, u64 time);
 
-  // A unit vector; zero if the device was not still recently.
+  // Returns a unit vector, or zero if the device was not still recently.
   Vector3 direction() const { return direction_; }
   bool is_known() const { return direction_ != Vector3(); }
-  bool is_perfectly_still() const { return is_perfectly_still_; }  // the device is not worn
+  // Whether the device is so still that it cannot be worn.
+  bool is_perfectly_still() const { return is_perfectly_still_; }
 
  private:
   QVRLowPassFilter3 filter_;

@@ -22,7 +22,7 @@ void QVRMotionAlarms::arm(u32 trigger, u64 duration) {
 void QVRMotionAlarms::clear(u32 trigger) { arm(trigger, kNever); }
 
 void QVRMotionAlarms::forget_wearer() {
-  constexpr u32 kAnything = 9;  // its condition is always true
+  constexpr u32 kAnything = 9;  // number of an alarm whose condition is always true
   for (Trigger& trigger : triggers_)
     if (&trigger != &triggers_[kAnything]) trigger.since = kNever;
 }

@@ -19,8 +19,8 @@ class QVRMotionAlarms {
   void arm(u32 trigger, u64 duration);  // in microseconds
   void clear(u32 trigger);
 
-  // Calls `fire` for each alarm that is due, with its number and how long its condition has been true. Each alarm fires
-  // once.
+  // Takes a record of the wearer's activity. Calls `fire` for each alarm that is due, with the alarm's number and how
+  // long its condition has been true. Each alarm fires once.
   template <typename Fire>
   void update(const TimedMotionState& record, Fire fire) {
     update_conditions(record);

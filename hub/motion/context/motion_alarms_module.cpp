@@ -1,4 +1,4 @@
-// Runs the motion alarms as a module: the host arms them, and they wake the host.
+// Runs the motion alarms as a motion module: the host arms them, and they wake the host.
 #include "hub/motion/context/motion_alarms.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/core/reports.h"

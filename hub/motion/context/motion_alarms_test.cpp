@@ -25,7 +25,7 @@ struct Alarms : testing::Test {
   u64 now = kSecond;
 };
 
-TEST_F(Alarms, FireOnceAfterAnUnbrokenDuration) {
+TEST_F(Alarms, FireOnceAfterAnUninterruptedDuration) {
   alarms.arm(1, 30 * kSecond);
   EXPECT_EQ(live(30, kStill), Fired{});
   EXPECT_EQ(live(1, kWalking), Fired{});  // this restarts the duration

@@ -9,7 +9,7 @@
 
 #define LOG(text, ...) QVR_LOG("[SedentaryTimerTriage], " text __VA_OPT__(, ) __VA_ARGS__)
 
-// Logs each field under the name that the tools which read the log expect.
+// Logs the fields of the settings under the names that the host's log tools expect.
 #define LOG_FIELDS(event)                                      \
   LOG(event " fWindowUpdatePeriodicity,%u.", kUpdateInterval); \
   LOG(event " fPeriodStartTime,%lld.", period_start_);         \
@@ -91,7 +91,7 @@ void QVRSedentaryAlarm::forget_wearer() {
   steps_.clear();
 }
 
-// If the total has decreased, the largest possible number of new steps is assumed.
+// Computes the number of new steps. If the total has decreased, the largest possible number is assumed.
 void QVRSedentaryAlarm::take(u32 total_steps) {
   constexpr u32 kMost = 12;
   new_steps_ = static_cast<u8>(std::min(total_steps - total_steps_, kMost));

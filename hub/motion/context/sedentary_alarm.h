@@ -34,12 +34,12 @@ class QVRSedentaryAlarm {
   void stop();
   bool is_running() const { return period_; }
 
-  // Call it every 2.56 seconds. Returns a record if there is something to report.
+  // Must be called every 2.56 seconds. Returns a record if there is something to report.
   std::optional<Alarm> update(u32 total_steps, u64 now);
 
   bool is_standing = false;
   bool counts_as_standing = false;  // any activity counts as standing, because the host has started a session
-  bool in_wheelchair = false;       // pushes of the wheels count then, and standing is not required
+  bool in_wheelchair = false;       // in this case, pushes of the wheels count, and standing is not required
 
  private:
   static constexpr u32 kUpdateInterval = 2560;  // in milliseconds

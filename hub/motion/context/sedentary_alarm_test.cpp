@@ -8,8 +8,8 @@ namespace {
 using Alarm = QVRSedentaryAlarmRecord;
 using Told = std::vector<std::pair<u64, Alarm::Type>>;  // the times are minutes since the start
 
-// A period of an hour with a reminder after 50 minutes. A credit requires a minute of standing or 50 steps within two
-// minutes.
+// Settings for a period of an hour with a reminder after 50 minutes. A credit requires a minute of standing or 50 steps
+// within two minutes.
 constexpr SedentaryAlarmParams kHour{.period = 3600,
                                      .reminder_interval = 3000,
                                      .auto_reschedule = 1,
@@ -57,15 +57,13 @@ TEST(SedentaryAlarm, ReportsTheResultOfEachPeriodOnce) {
   for (const auto& [what, day, told] : cases) EXPECT_EQ(live(day, 115), told) << what;
 }
 
-TEST(SedentaryAlarm, CanStartAtTimeZero) {
-  EXPECT_EQ(live({}, 55, 0), (Told{{50, Alarm::reminder_idle}}));
-}
+TEST(SedentaryAlarm, CanStartAtTimeZero) { EXPECT_EQ(live({}, 55, 0), (Told{{50, Alarm::reminder_idle}})); }
 
 TEST(SedentaryAlarm, DiscardsTheWindowAfterAGap) {
   QVRSedentaryAlarm alarm;
   alarm.start(kHour, 1000);
   alarm.is_standing = true;
-  for (const u64 begin : {1000, 2800})  // the accelerometer was suspended between the two
+  for (const u64 begin : {1000, 2800})  // between 1000 and 2800 seconds, the accelerometer was suspended
     for (u64 time = 0; time < 50'000; time += 2560) EXPECT_FALSE(alarm.update(0, begin + time / 1000));
 }
 

@@ -75,7 +75,7 @@ struct [[gnu::packed]] Configuration {
   u8 code = kCode;
   u8 activity_reports, step_reports;
   u8 force_activity_change, force_step_change;
-  u8 threshold;  // no longer supported; 0
+  u8 threshold;  // no longer supported; must be 0
   u8 on_body_detection;
   u8 sticky_mode, unused1, mode;
   s8 log_level = -1;                       // -1: no log
@@ -104,7 +104,7 @@ struct [[gnu::packed]] PressureBiasFit {
   static constexpr u8 kCode = 14;
   u8 code = kCode;
   u8 unused[3]{};
-  float slope = 0, offset = 0;  // in pascals for each degree; in pascals
+  float slope = 0, offset = 0;  // `slope` in pascals for each degree; `offset` in pascals
   float highest_temperature = 3.4028235e38f;
 };
 
@@ -124,13 +124,13 @@ struct [[gnu::packed]] UserRecord {
   u8 unused[2];
   float height;  // in metres
   float kept4[3];
-  float for_falls;  // is added to the record of each impact
+  float for_falls;  // added to the record of each impact
   float kept5[4];
   float stride_base, cadence_centre;
   float kept6;
 };
 
-// Warns that steps detected within the next five minutes may be false.
+// Warns that steps which are detected within the next five minutes may be false.
 struct [[gnu::packed]] DoubtSteps {
   static constexpr u8 kCode = 28;
   u8 code = kCode;

@@ -1,5 +1,5 @@
-// Runs the handlers of subscriptions regularly while the system's DRAM is powered, instead of on a run loop. For
-// modules whose data is in DRAM.
+// Runs the handlers of subscriptions regularly while the system's DRAM is powered, instead of on a run loop. Used by
+// modules whose data is in the DRAM.
 //
 //   ChannelReader<CompassEntry> fields_{channels::compass};
 //   QVREventDramGroupDispatcher dispatcher_;

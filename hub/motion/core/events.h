@@ -22,7 +22,7 @@ class QVREventGroupWatcher;
 // The latency that subscribers accept, in microseconds. Most algorithms evaluate several seconds at a time.
 constexpr u32 kAtOnce = 0, kUsualPatience = 80'000;
 
-// The common part of topics and channels.
+// The common base of topics and channels.
 struct QVREventGroup {
   constexpr QVREventGroup() = default;
   QVREventGroup(const QVREventGroup&) = delete;
@@ -35,19 +35,20 @@ struct QVREventGroup {
   QVREventGroupWatcher* watchers = nullptr;
 };
 
-// A subscriber. It receives nothing before signal() or enable().
+// A subscriber of a topic or channel. It receives nothing before signal() or enable() was called.
 class QVREvent {
  public:
   QVREvent(const QVREvent&) = delete;
 
-  void signal() { set(true, true); }   // subscribes and requests the producer to run
-  void enable() { set(false, true); }  // subscribes only to what is produced for other subscribers
+  void signal() { set(true, true); }  // subscribes and requests the producer to run
+  // Subscribes, but receives values only while another subscriber requests the producer to run.
+  void enable() { set(false, true); }
   void disable() { set(false, false); }
   void setEnabled(bool on) { set(on, on); }
   void set_demand(bool on) { set(on, true); }  // true: signal(); false: enable()
   bool is_active() const { return active_; }
 
-  // Calls the handler now, for subscribers without a run loop.
+  // Calls the handler immediately. Must be called by subscribers without a run loop.
   void handle() { source_.action(source_.context); }
 
  protected:
@@ -83,7 +84,7 @@ class Demand : public QVREvent {
   }
 };
 
-// Notifies a producer when subscribers have come or gone. There is no notification for earlier subscribers.
+// Notifies a producer when the number of subscribers changes. There is no notification for earlier subscribers.
 class QVREventGroupWatcher {
  public:
   constexpr explicit QVREventGroupWatcher(QVREventGroup& group) : group_(group) {}
@@ -94,7 +95,7 @@ class QVREventGroupWatcher {
     attach(run_loop);
   }
   u32 pendingCount() const;  // number of subscribers that request the producer to run
-  u32 patience() const;      // the shortest latency that any of them requires
+  u32 patience() const;      // the shortest latency that any of these subscribers requires
 
  private:
   friend class QVREvent;
@@ -119,7 +120,7 @@ class Subscription : public QVREvent {
   void attach(Object* object, RunLoop& run_loop) {
     QVREvent::attach(call<handler, Object>, object, &run_loop);
   }
-  // Without a handler, the subscription only stores the latest value.
+  // Attaches the subscription without a handler: it only stores the latest value.
   void attach() {
     QVREvent::attach([](void*) -> u32 { return 0; }, nullptr, nullptr);
   }
@@ -140,7 +141,7 @@ class Subscription : public QVREvent {
   Value value_{};  // protected by the group's lock
 };
 
-// Entry number n is stored at index n modulo the ring's size.
+// A topic that stores its most recent values in a ring. Entry number n is stored at index n modulo the ring's size.
 template <typename Entry>
 class QVREventChannel : public QVREventGroup {
  public:
@@ -152,7 +153,8 @@ class QVREventChannel : public QVREventGroup {
     post_locked(&entry);
   }
 
-  // If the entry at `position` has already been overwritten, continues with the oldest one.
+  // Reads the entry at `position` and increments `position`. If this entry has already been overwritten, continues with
+  // the oldest entry.
   bool read(u64& position, Entry& entry) {
     const LockGuard guard(lock);
     if (position == written_) return false;
@@ -160,7 +162,7 @@ class QVREventChannel : public QVREventGroup {
     entry = ring_[position++ % ring_.size()];
     return true;
   }
-  // Total number of entries so far, which is the position of a reader that has read everything.
+  // Returns the total number of entries so far. This is the position of a reader that has read all entries.
   u64 written() {
     const LockGuard guard(lock);
     return written_;
@@ -177,18 +179,18 @@ class ChannelReader : public QVREvent {
   constexpr explicit ChannelReader(QVREventChannel<Entry>& channel, u32 patience = kUsualPatience)
       : QVREvent(channel, nullptr, 0, patience) {}
 
-  // The handler is called for each entry. A handler without parameter is called once for all new entries, and reads
-  // them itself.
+  // Sets the handler. It is called for each entry. A handler without a parameter is called once for all new entries,
+  // and reads them itself.
   template <auto handler, typename Object>
   void attach(Object* object, RunLoop& run_loop) {
     QVREvent::attach(call<handler, Object>, object, &run_loop);
   }
-  // The handler only runs when handle() is called; see dram_group.h.
+  // Sets a handler that only runs when handle() is called; see dram_group.h.
   template <auto handler, typename Object>
   void attach(Object* object) {
     QVREvent::attach(call<handler, Object>, object, nullptr);
   }
-  // Without a handler, the owner calls read() at any time.
+  // Attaches the reader without a handler. The owner can call read() at any time.
   void attach() {
     QVREvent::attach([](void*) -> u32 { return 0; }, nullptr, nullptr);
   }
@@ -224,8 +226,9 @@ class ChannelReader : public QVREvent {
   u64 position_ = 0;
 };
 
-// Merges two channels whose entries come in batches at different times: passes their entries on in the order of their
-// timestamps. The channel that is ahead waits for the other one, unless that has not delivered anything for a while.
+// Merges two channels whose entries come in batches at different times: passes the entries to the functions in the
+// order of their timestamps. The channel that is ahead waits for the other channel, unless the other channel has not
+// delivered anything for a while.
 template <typename First, typename Second, typename TakeFirst, typename TakeSecond>
 void take_in_order(ChannelReader<First>& first, ChannelReader<Second>& second, TakeFirst take_first,
                    TakeSecond take_second) {

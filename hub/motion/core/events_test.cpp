@@ -8,7 +8,7 @@
 
 #include "kernel/native/clock.h"
 
-// Handlers only run when the test calls run().
+// Replacement for the run loop: handlers only run when the test calls run().
 namespace {
 std::deque<KSQ_event_source*> pending;
 RunLoop run_loop;

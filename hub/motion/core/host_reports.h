@@ -1,5 +1,5 @@
-// Sends the modules' results to the host, as far as the host has requested them: activities, steps, floors, falls and
-// the compass's calibration. Runs on the main run loop.
+// Sends those results of the modules to the host that it has requested: activities, steps, floors, falls and the
+// compass's calibration. Runs on the main run loop.
 #pragma once
 #include "hub/motion/activity/records.h"
 #include "hub/motion/compass/calibration_record.h"

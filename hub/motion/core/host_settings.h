@@ -1,4 +1,4 @@
-// State of the charger that other components set at the motion service, and that the service passes on to the modules.
+// State of the charger. Other components set it at the motion service, which passes it to the modules.
 #pragma once
 #include "common/types.h"
 

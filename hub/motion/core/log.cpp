@@ -1,6 +1,6 @@
-// A record consists of its arguments, followed by a word with their number and the address of the text. The log is
-// therefore read from its end backwards. Records never wrap around the end of the ring; the remaining words there are
-// filled with empty records.
+// A record of the motion log consists of its arguments, followed by a word with their number and the address of the
+// text. The log is therefore read from its end backwards. Records never wrap around the end of the ring; the remaining
+// words there are filled with empty records.
 #include "hub/motion/core/log.h"
 
 #include <algorithm>
@@ -18,7 +18,7 @@ u32 place_of(const char* text) {
 u32 words[kSize], refused[kLongestRecord];
 
 struct MotionLog {
-  _ksq_lock lock;  // held from reserve to commit
+  _ksq_lock lock;  // held between reserve and commit
   RunLoopEventSource* consumer = nullptr;
   u32 write = 0, read = 0;  // indexes into `words`
   u32 chunks = 0;
@@ -37,7 +37,7 @@ struct MotionLog {
     const u32 start = write, end = start + count + 1;
     if (overtakes_reader || (start < read && read <= end)) {
       has_lost = true;
-      // Any position within a record will do, except for `end`: read == write would mean an empty log.
+      // Any position within a record is possible, except for `end`: read == write would mean an empty log.
       read = (end + 1) % kSize;
     }
     write = end;
@@ -45,7 +45,7 @@ struct MotionLog {
     return words + start;
   }
 
-  // Returns the start of the oldest complete record, searching from the newest one backwards.
+  // Returns the start of the oldest complete record. Searches from the newest record backwards.
   u32 first_whole() const {
     u32 first = write;
     for (u32 left = (write + kSize - read) % kSize; left;) {
@@ -69,7 +69,7 @@ void QVR_log_init_once() {
 
 u32* QVR_log_reserve_level(u32 count, s32 level) {
   MotionLog& log = motion_log_ring;
-  while (KSQ_ST_IS_ERROR(KSQ_lock_lock(&log.lock))) {  // the wait was aborted
+  while (KSQ_ST_IS_ERROR(KSQ_lock_lock(&log.lock))) {  // repeats the attempt if the wait was aborted
   }
   QVR_log_init_once();
   log.is_refused = level >= 2 && log.level < level;

@@ -22,7 +22,7 @@
     QVR_log_write(level, text __VA_OPT__(, ) __VA_ARGS__);                                      \
   })
 
-// Write the record's arguments between reserve and commit, while the log's lock is held.
+// A record's arguments are written between reserve and commit, while the log's lock is held.
 u32* QVR_log_reserve_level(u32 count, s32 level);
 inline u32* QVR_log_reserve(u32 count) { return QVR_log_reserve_level(count, 1); }
 void QVR_log_commit(const char* format);
@@ -74,8 +74,8 @@ using Publish = void (*)(void* reader, const MotionLogChunk& chunk);
 void drain(bool is_wanted, Publish publish, void* reader);
 }  // namespace motion_log
 
-// Removes all records from the log. Passes them in chunks to `reader.publish()` if `reader.wants_log()`. The reader
-// must not log meanwhile.
+// Removes all records from the log. If `reader.wants_log()`, passes them in chunks to `reader.publish()`. The reader
+// must not write to the log during this call.
 template <typename Reader>
 void QVR_log_drain(Reader& reader) {
   motion_log::drain(

@@ -5,7 +5,8 @@
 struct [[gnu::packed]] MotionLogChunk {
   enum : u8 { kLast = 1, kLost = 2 };
   static constexpr u32 kWords = 16;
-  // Bits of a record's last word that contain the text's address; the bits above contain the number of arguments.
+  // Number of bits in a record's last word that contain the text's address; the bits above contain the number of
+  // arguments.
   static constexpr u32 kTextBits = 24;
 
   u8 code = 2;

@@ -25,7 +25,8 @@ Drained drain() {
   return drained;
 }
 
-// Returns the first argument of each record, the newest record first. Fillers have no arguments.
+// Returns the first argument of each record, the newest record first. Records that only fill the end of the ring have
+// no arguments.
 std::vector<u32> numbers(const Drained& drained) {
   std::vector<u32> numbers;
   for (std::span<const u32> left = drained.words; !left.empty();) {
@@ -38,7 +39,7 @@ std::vector<u32> numbers(const Drained& drained) {
   return numbers;
 }
 
-// Uses records of different sizes, so that they meet the end of the ring at all offsets.
+// The records have different sizes, so that they reach the end of the ring at all offsets.
 TEST(MotionLog, DropsOnlyTheOldestRecordsAndReportsTheLoss) {
   std::mt19937 random{1};
   u32 next = 0;

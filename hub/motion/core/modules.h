@@ -15,8 +15,8 @@
 
 class QVRMotionModule {
  public:
-  // Called once on the main run loop, to subscribe to topics and find sensors. Handlers belong on the motion run loop,
-  // unless they only send requests to a sensor.
+  // Called once on the main run loop, to subscribe to topics and find sensors. Handlers should run on the motion run
+  // loop, unless they only send requests to a sensor.
   virtual void onSystemReady(RunLoop& motion, QVRHMXService& service) = 0;
   virtual void onCommand(const MotionCommand&) {}  // called on the motion run loop
 

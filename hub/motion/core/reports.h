@@ -28,7 +28,7 @@ struct [[gnu::packed]] ShortReport {
   u8 unused[5]{};
 };
 
-// Reports that one of the alarms has fired that the host had armed.
+// Reports that an alarm has fired which the host had armed.
 struct [[gnu::packed]] MotionAlarmReport {
   u8 code = 5;
   u8 is_host_awake;
@@ -37,7 +37,7 @@ struct [[gnu::packed]] MotionAlarmReport {
   u64 held = 0;  // how long the alarm's condition has been true, in microseconds
 };
 
-// The stand reminder's alarms.
+// Reports an alarm of the stand reminder.
 struct [[gnu::packed]] SedentaryReport {
   u8 code = 20;
   s16 time_to_period_start;
@@ -68,7 +68,7 @@ struct [[gnu::packed]] ActivityReport {
   u64 session_start, session_told;
   u32 session;
   u8 simulated_posture;
-  u8 kind, reason;  // kind of movement within the activity, and the criterion for it
+  u8 kind, reason;  // `kind` of movement within the activity, and `reason`: the criterion for it
   u16 light;        // in lux
 };
 

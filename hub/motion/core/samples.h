@@ -37,7 +37,7 @@ struct LightEntry {
   u16 lux;
 };
 
-// At the gyroscope's sample rate.
+// Device motion at the gyroscope's sample rate.
 struct DeviceMotionEntry {
   QVRQuaternion attitude{0, 0, 0, 0};  // from the device's frame to the reference frame
   Vector3 rotation_rate;               // in radians a second
@@ -46,7 +46,7 @@ struct DeviceMotionEntry {
   u64 time;
 };
 
-// At the accelerometer's sample rate, even while the gyroscope is off.
+// Device motion at the accelerometer's sample rate, even while the gyroscope is off.
 struct SlowDeviceMotionEntry {
   QVRQuaternion attitude{0, 0, 0, 0};
   Vector3 rotation_rate, user_acceleration;
@@ -57,7 +57,7 @@ struct SlowDeviceMotionEntry {
 struct VerticalMotionEntry {
   float altitude;             // in metres
   float speed, acceleration;  // upwards
-  float bias;                 // of the accelerometer
+  float bias;                 // bias of the accelerometer
   float pressure;             // filtered, in pascals
   float covariance[16];       // of altitude, speed, acceleration and bias
   u64 time;

@@ -21,7 +21,7 @@ IoStatus QVRHMXServiceInterface::registerDataCallback(HMX_report_callback callba
 }
 
 IoStatus QVRHMXServiceInterface::listen(u32 interval, u32 patience) {
-  // Set before the interval, so that the chip is configured only once.
+  // The latency is set before the interval, so that the chip is configured only once.
   ignore(set_patience(std::max(interval, patience)));
   return setProperty(kReportInterval, interval);
 }

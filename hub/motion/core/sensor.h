@@ -1,5 +1,5 @@
 // Access of a motion module to a sensor. The sensor is found by the quantity that it measures, and is controlled
-// through numbered properties. Errors go to the motion log.
+// through numbered properties. Errors are written to the motion log.
 #pragma once
 #include "hub/framework/services/reports.h"
 #include "hub/motion/core/events.h"
@@ -10,11 +10,12 @@
 class QVRHMXServiceInterface {
  public:
   IoStatus find(u32 page, u32 usage);
-  // The callback runs on the sensor's run loop.
+  // Registers a callback for samples, which runs on the sensor's run loop.
   IoStatus registerDataCallback(HMX_report_callback callback, void* context, u32 page, u32 usage);
 
-  // Requests samples at an interval in microseconds; 0 stops them. The chip collects samples while the core sleeps, for
-  // the shortest patience of all its listeners. A shorter patience than necessary therefore wakes the core in vain.
+  // Requests samples at an interval in microseconds; 0 stops them. `patience` is the latency that this module accepts.
+  // The chip collects samples while the core sleeps, for the shortest latency of all its clients. A shorter latency
+  // than necessary therefore wakes the core in vain.
   IoStatus listen(u32 interval, u32 patience);
   IoStatus set_patience(u32 patience) { return setProperty(kLatency, patience); }
   void stop() { ignore(setProperty(kReportInterval, 0)); }

@@ -16,7 +16,8 @@ constinit QVRHMXService motion(wake_reason_ring);
 
 SERVICE(motion, motion);
 
-// The service stays in the state "not ready" if one of the two sensors is missing.
+// Finds the sensors and starts the motion algorithms. If one of the two sensors is missing, the service stays in the
+// state "not ready".
 void QVRHMXService::systemReady(RunLoop& main) {
   motion_ = RunLoop::create("qvra", nullptr, 12288, 11);
   if (accelerometer_.registerDataCallback(take_acceleration, this, kSensorPage, kAccelerometerUsage) !=
@@ -41,7 +42,7 @@ void QVRHMXService::systemReady(RunLoop& main) {
   is_ready_ = true;
 }
 
-// The greeting has to wait until now, when all services can receive it.
+// The baseband is greeted only now, because now all services can receive messages.
 void QVRHMXService::announce() {
   HMXService::announce();
   if (is_ready_) sideband_.greet();
@@ -171,7 +172,7 @@ void QVRHMXService::configure(const Configuration& wanted) {
   topics::configuration.post(wanted);
 }
 
-// The baseband selects the inputs through which it wants to receive the wearer's motion.
+// Handles a message of the baseband, which selects the inputs on which it receives the wearer's motion.
 IoStatus QVRHMXService::writeData(u32, Bytes data, Client, const WriteReply* reply) {
   constexpr u8 kInputs = 0x40;
   constexpr u16 kAllInputs = 7;
@@ -198,7 +199,7 @@ void QVRHMXService::handleNotification(const Notification& notification) {
   topics::gyroscope_interval.post(hertz ? 1'000'000 / hertz : 0);
 }
 
-// Called on the accelerometer's run loop.
+// Stores a sample of the accelerometer. Called on the accelerometer's run loop.
 void QVRHMXService::take_acceleration(void*, const HMX_report& report) {
   const auto sample = sample_of<HMX_motion_sample>(report, kAccelerationSample);
   if (sample && !sample->event) channels::accelerometer.push({axes_of(*sample), report.header.time});
@@ -224,7 +225,7 @@ void QVRHMXService::wake(WakeReason reason) {
 
 void QVRHMXService::requestWake(const WakeReason& reason) {
   constexpr u16 kOther = 34;
-  // Indexed by WakeReason.
+  // Reasons that are sent to the host, indexed by WakeReason.
   constexpr u16 kHostReasons[] = {kOther, 5, kOther, kOther, 6, kOther, 5, kOther, kOther, 26};
   if (host_ != Host::asleep) return;
   const u8 code = static_cast<u8>(reason);

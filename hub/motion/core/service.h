@@ -1,6 +1,7 @@
-// "qvra": the service through which the host controls the motion algorithms. The host's commands wait in a queue for
-// the motion run loop, which passes them to the service and then to every module (modules.h). The modules' results are
-// sent as reports of this service. The service also feeds the accelerometer channel while it has subscribers.
+// Service "qvra", through which the host controls the motion algorithms. The host's commands wait in a queue for the
+// motion run loop, which passes them to the service and then to every module (modules.h). The modules' results are sent
+// as reports of this service. The service also writes samples to the accelerometer channel while the channel has
+// subscribers.
 #pragma once
 #include "common/bytes.h"
 #include "hub/motion/core/host_reports.h"

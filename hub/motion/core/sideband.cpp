@@ -46,7 +46,7 @@ void Sideband::greet() {
   setMotionGpio(unknown);
 }
 
-// Called on the baseband's run loop.
+// Publishes the speed that the baseband has measured. Called on the baseband's run loop.
 void Sideband::take_speed(void* self, const HMX_report& report) {
   constexpr u8 kSpeed = 'A';
   Reader reader(report.payload);
@@ -90,7 +90,7 @@ void Sideband::override_inputs(const SidebandOverride& command) {
   }
 }
 
-// Ends the override of both inputs, whichever of them the host names.
+// Ends the override of both inputs, even if the host names only one of them.
 void Sideband::release(u8 value) {
   constexpr u8 kLastState = 4, kLastSignal = 7;
   overridden_ = 0;

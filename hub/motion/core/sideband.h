@@ -19,7 +19,7 @@ class Sideband {
   constexpr explicit Sideband(QVRHMXService& service) : service_(service) {}
 
   void start(RunLoop& motion);
-  void greet();                // call it once the baseband can receive the message
+  void greet();                // must be called once the baseband can receive the message
   void configure(u16 wanted);  // takes the baseband's selection of inputs, a bit mask below 8
   void override_inputs(const SidebandOverride& command);
 

@@ -6,7 +6,7 @@ struct [[gnu::packed]] SidebandPacket {
   enum Code : char { kMotionState = 'A', kHello = 'B', kSecondSignal = 'C' };
 
   u8 unused = 0;
-  u8 size;  // a packet without a value ends before `value`
+  u8 size;  // size of the packet; a packet without a value ends before `value`
   u64 time;
   Code code;
   u8 value;

@@ -1,4 +1,4 @@
-// A state machine in the form of a table. Each row leads from a state to the next one when an event occurs and the
+// A state machine in the form of a table. Each row leads from a state to the next state when an event occurs and the
 // row's guard returns true; the first matching row is used. Guards and actions are members of the owner, and receive
 // the event's argument:
 //
@@ -31,7 +31,7 @@ class QVRStateMachine {
   constexpr explicit QVRStateMachine(std::span<const Transition> table, u8 trace = motion_trace::kOff)
       : table_(table), trace_(trace) {}
 
-  // When the action runs, the state has already changed. Guards and actions must not call handleEvent().
+  // Handles an event. The state changes before the action runs. Guards and actions must not call handleEvent().
   void handleEvent(Owner& owner, u32 event, const Argument& argument = {}) {
     for (const Transition& row : table_) {
       if (row.from != state_ || row.event != event || (row.guard && !(owner.*row.guard)(argument))) continue;

@@ -2,8 +2,8 @@
 
 #include "hub/motion/impact/protocol.h"
 
-// The rings are separate objects, because a channel has nonzero initial values: the image would have to contain the
-// ring, too.
+// Defines a channel and its ring. The ring is a separate object, because the channel has nonzero initial values:
+// otherwise the image file would have to contain the whole ring.
 #define CHANNEL(name, Entry, size)     \
   namespace {                          \
   constinit Entry name##_ring[size]{}; \

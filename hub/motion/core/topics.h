@@ -23,34 +23,34 @@ struct PressureBiasFit;
 struct OnBodyDetection;
 struct VisualLocalization;
 
-// Channels of samples. The comments show the number of samples a second, if it is constant, and the size of the ring.
+// Channels of samples. The comments show the number of samples a second, if it is constant, and how many samples the
+// channel stores.
 namespace channels {
-extern QVREventChannel<AccelerometerEntry> accelerometer;            // 100, 128
-extern QVREventChannel<AccelerometerEntry> fast_accelerometer;       // 800, 864
-extern QVREventChannel<GyroscopeEntry> gyroscope;                    // 50, 128: filtered
-extern QVREventChannel<GyroscopeEntry> raw_gyroscope;                // 200, 256
-extern QVREventChannel<CompassEntry> compass;                        // 100, 128
-extern QVREventChannel<PressureEntry> pressure;                      // 240 at most, 288
-extern QVREventChannel<PressureEntry> barometer;                     // 25 or 1, 32: for heights
-extern QVREventChannel<CleanPressureEntry> filteredPressureChannel;  // 5, 3
-extern QVREventChannel<CleanPressureEntry> smoothedPressureChannel;  // 3
-extern QVREventChannel<LightEntry> light;                            // 5, 12
-extern QVREventChannel<DeviceMotionEntry> device_motion;             // 200, 216
-extern QVREventChannel<SlowDeviceMotionEntry> slow_device_motion;    // 100, 64
-extern QVREventChannel<VerticalMotionEntry> vertical_motion;         // 32
-extern QVREventChannel<TesselAxisRecord> impact_axes;                // 20, 22
+extern QVREventChannel<AccelerometerEntry> accelerometer;       // 100 a second, stores 128
+extern QVREventChannel<AccelerometerEntry> fast_accelerometer;  // 800 a second, stores 864
+extern QVREventChannel<GyroscopeEntry> gyroscope;               // 50 a second (filtered), stores 128
+extern QVREventChannel<GyroscopeEntry> raw_gyroscope;           // 200 a second, stores 256
+extern QVREventChannel<CompassEntry> compass;                   // 100 a second, stores 128
+extern QVREventChannel<PressureEntry> pressure;                 // at most 240 a second, stores 288
+extern QVREventChannel<PressureEntry> barometer;                // 25 or 1 a second, for altitudes; stores 32
+extern QVREventChannel<CleanPressureEntry> filteredPressureChannel;  // 5 a second, stores 3
+extern QVREventChannel<CleanPressureEntry> smoothedPressureChannel;  // stores 3
+extern QVREventChannel<LightEntry> light;                            // 5 a second, stores 12
+extern QVREventChannel<DeviceMotionEntry> device_motion;             // 200 a second, stores 216
+extern QVREventChannel<SlowDeviceMotionEntry> slow_device_motion;    // 100 a second, stores 64
+extern QVREventChannel<VerticalMotionEntry> vertical_motion;         // stores 32
+extern QVREventChannel<TesselAxisRecord> impact_axes;                // 20 a second, stores 22
 }  // namespace channels
 
 namespace topics {
 // The wearer's activity, from the activity classification.
-extern Topic<TimedMotionState> recordGroup;  // with each batch of samples
-extern Topic<ActivityResult> stateGroup;     // after each change
-extern Topic<TimedMotionState> epochGroup;   // before each classification
-extern Topic<Vector3> varianceGroup;         // variance of the acceleration, after each classification
-extern Topic<StepRecord> stepGroup;          // every 2.56 seconds
-extern Topic<u8> tickGroup;                  // whether the wearer is quiet, with each batch
-// The same results for subscribers that must not keep the classification running: a subscription to these two topics is
-// no demand for it.
+extern Topic<TimedMotionState> recordGroup;  // posted with each batch of samples
+extern Topic<ActivityResult> stateGroup;     // posted after each change
+extern Topic<TimedMotionState> epochGroup;   // posted before each classification
+extern Topic<Vector3> varianceGroup;         // variance of the acceleration, posted after each classification
+extern Topic<StepRecord> stepGroup;          // posted every 2.56 seconds
+extern Topic<u8> tickGroup;                  // whether the wearer is quiet, posted with each batch of samples
+// These topics contain the same activities and steps, for subscribers that must not keep the classification running.
 extern Topic<ActivityResult> activity;
 extern Topic<StepRecord> steps;
 
@@ -64,7 +64,7 @@ extern Topic<CourseOverGround> course;
 extern Topic<Vector3> announcement;  // a message to all services
 extern Topic<TesselTriggerResult> impact;
 
-// Settings of the host and of other services.
+// Settings from the host and from other services.
 extern Topic<Configuration> configuration;
 extern Topic<ActivitySession> activity_session;
 extern Topic<PressureBiasFit> pressure_bias_fit;
@@ -72,7 +72,7 @@ extern Topic<OnBodyDetection> on_body_detection;
 extern Topic<VisualLocalization> visual_localization;
 extern Topic<ChargeStatus> charge_status;
 extern Topic<ChargePath> charge_path;
-// Whether the baseband loads its firmware, and whether the speaker plays; both disturb the gyroscope.
+// These topics say whether the baseband loads its firmware, and whether the speaker plays. Both disturb the gyroscope.
 extern Topic<u32> baseband_loads, speaker_plays;
 extern Topic<BasebandSpeed> baseband_speed;
 extern Topic<u32> gyroscope_interval;  // in microseconds; 0: the gyroscope is off

@@ -67,8 +67,8 @@ void QVRClimbCounter::follow_descent(float elevation) {
   rises_ = false;
 }
 
-// Detects that the wearer was carried: the next steps after a pause are at another height. That difference does not
-// count.
+// Detects that the wearer was carried, for example in a lift: the next steps after a pause are at another altitude.
+// This difference does not count.
 void QVRClimbCounter::notice_walk(const Moment& now, u64 period_start) {
   constexpr float kCarried = 2;
   const bool has_steps = now.steps != previous_.steps;

@@ -1,4 +1,4 @@
-// Measures the total height that the wearer has climbed on foot. Small variations and lifts do not count.
+// Measures the total height that the wearer has climbed on foot. Small variations and rides in a lift do not count.
 #pragma once
 #include "hub/motion/elevation/track.h"
 
@@ -6,7 +6,7 @@ class QVRClimbCounter {
  public:
   constexpr explicit QVRClimbCounter(const ElevationTrack& track) : track_(track) {}
 
-  void update(u64 time);  // call it every 2.56 seconds, after the track was updated
+  void update(u64 time);  // must be called every 2.56 seconds, after the track was updated
   void rearm();           // the next update starts a new measurement
 
   u32 climbedTotal() const { return climbed_total_; }  // in centimetres

@@ -4,7 +4,7 @@
 
 class ClimbRates {
  public:
-  void add(float altitude);  // in metres; call it about three times a second
+  void add(float altitude);  // `altitude` in metres; must be called about three times a second
   void clear() { *this = {}; }
   float largest() const { return rates_.count() ? rates_.maxFrom(0) : 0; }  // in metres a second
 

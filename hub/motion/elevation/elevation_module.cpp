@@ -1,4 +1,5 @@
-// Runs the elevation algorithms as a motion module. They pause without subscribers and while the wearer rests.
+// Runs the elevation algorithms as a motion module. They pause while there are no subscribers and while the wearer
+// rests.
 #include "hub/motion/activity/aggregate.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/core/reports.h"

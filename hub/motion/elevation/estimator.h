@@ -1,4 +1,4 @@
-// Estimates what the wearer has climbed, from the air pressure and the steps.
+// Estimates the floors and the height that the wearer has climbed, from the air pressure and the steps.
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/elevation/climb_counter.h"
@@ -12,16 +12,17 @@ class QVRElevationEstimator {
   constexpr QVRElevationEstimator() = default;
 
   bool add(const PressureEntry& sample);  // returns whether there is a new smoothed pressure
-  // Call it once for each step record. `movement` is null if the movement of the arm is unknown.
+  // Returns the new totals. Must be called once for each step record. `movement` is null if the movement of the arm is
+  // unknown.
   ElevationRecord update(const StepRecord& steps, const QVRBarometerWetDetector::Movement* movement);
-  void restart(ElevationFlag reason);  // call it when the sensor was off or will be switched off
+  void restart(ElevationFlag reason);  // must be called when the sensor was off or will be switched off
 
   const SmoothPressure& smooth_pressure() const { return pressure_.newest(); }
   float pressureRate() const { return pressure_rate_; }  // in pascals a second
   float temperature() const { return static_cast<float>(temperature_tenths_) * 0.1f; }
   void forget_temperature() { temperature_tenths_ = kUnknownTemperature; }
 
-  bool checks_noise = false, is_forced_wet = false;  // set by the host
+  bool checks_noise = false, is_forced_wet = false;  // settings of the host
 
  private:
   static constexpr s16 kUnknownTemperature = 0x7FFF;
@@ -29,7 +30,7 @@ class QVRElevationEstimator {
   void take_smooth_pressure();
   void notice_water(const StepRecord& steps, const QVRBarometerWetDetector::Movement* movement);
   void add_height(float altitude);
-  bool is_disturbed();  // whether wind or water disturb the pressure; nothing is counted meanwhile
+  bool is_disturbed();  // whether wind or water disturb the pressure; no height is counted during that time
   ElevationRecord make_record();
 
   QVRPressureSmoother pressure_;

@@ -78,7 +78,7 @@ TEST_F(Elevation, MeasuresTheTotalClimb) {
     move(20, 0, 1.8);
   }
   EXPECT_NEAR(estimator.climbs.climbedTotal() / 100.0, 30, 3);
-  move(10, 1, 0);  // in a lift
+  move(10, 1, 0);  // a ride in a lift
   move(60, 0, 1.8);
   EXPECT_NEAR(estimator.climbs.climbedTotal() / 100.0, 30, 3);
 }

@@ -34,7 +34,7 @@ void QVRFloorCounter::update(u64 time) {
   while (times_.count() && process(times_.at(0))) times_.drop_oldest();
 }
 
-// Returns false if the track does not yet contain the time.
+// Processes a step record. Returns false if the track does not yet contain altitude and steps at this time.
 bool QVRFloorCounter::process(u64 time) {
   const auto now = track_.elevationAt(time), before = track_.elevationAt(time - 2 * kWindow);
   const auto steps = track_.stepsAt(time - 2 * kWindow);
@@ -89,8 +89,8 @@ void QVRFloorCounter::start(u32 steps, float elevation, s8 direction) {
   ++climbs_.begun;
 }
 
-// Returns the climbed metres if the climb counts, otherwise 0. Stairs need a minimum of steps for each metre and a
-// minimum speed.
+// Returns the climbed metres, or 0 if the climb does not count. Stairs need a minimum number of steps for each metre
+// and a minimum speed.
 float QVRFloorCounter::evaluate(u32 steps, float elevation) {
   constexpr float kLeastClimb = 2, kLeastRate = 0.12f;
   constexpr u16 kPreventing = kQuickStart | kLowClimb | kIsWet | kDoubtedSteps | kOtherActivity;

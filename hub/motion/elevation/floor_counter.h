@@ -1,12 +1,11 @@
-// Counts floors: climbs on foot that are as steep as stairs. Differences between a climb and whole floors are carried
-// over to the next climbs.
+// Counts floors: climbs on foot that are as steep as stairs. A rest of less than a floor is added to the next climb.
 #pragma once
 #include <utility>
 
 #include "hub/motion/elevation/climb_rates.h"
 #include "hub/motion/elevation/track.h"
 
-enum ElevationFlag : u16 {  // why a climb was not counted or is uncertain
+enum ElevationFlag : u16 {  // reasons why a climb was not counted or is uncertain
   kTrackRestarted = 0x0002,
   kSwitchedWithListeners = 0x0004,
   kSwitchedAlone = 0x0008,
@@ -23,14 +22,14 @@ class QVRFloorCounter {
  public:
   constexpr explicit QVRFloorCounter(const ElevationTrack& track) : track_(track) {}
 
-  // Call it every 2.56 seconds, after the track has received the step record of `time`. The numbers of climbs that have
-  // begun and ended since the last call are for alarms.
+  // Must be called every 2.56 seconds, after the track has received the step record of `time`.
   void update(u64 time);
+  // Numbers of climbs that have begun and ended since the last call of take_climbs(), for alarms.
   struct Climbs {
     u32 begun = 0, ended = 0;
   };
   Climbs take_climbs() { return std::exchange(climbs_, {}); }
-  void restart();  // counts the current climb up to now, and starts again
+  void restart();  // counts the current climb up to now, and starts a new one
 
   void set_workout(u8 kind, u32 details);
   void doubt_steps(bool on);
@@ -41,7 +40,7 @@ class QVRFloorCounter {
   s8 climbDirection() const { return direction_; }
 
   ClimbRates rates;  // rates of the altitude from the air pressure
-  u16 flags = 0;     // collected since they were last cleared
+  u16 flags = 0;     // `ElevationFlag`s, collected since they were last cleared
 
  private:
   struct Way {
@@ -63,7 +62,7 @@ class QVRFloorCounter {
   void forget_partials() { up_.partial = down_.partial = 0; }
 
   const ElevationTrack& track_;
-  QVRRingBuffer<u64, 5> times_;  // times that still have to be processed
+  QVRRingBuffer<u64, 5> times_;  // times of step records that still have to be processed
   Way up_, down_;
   s8 direction_ = 0;
   bool was_quick_ = false;

@@ -1,5 +1,5 @@
 // Decides when the gyroscope may run for clients that can do without it: while the wearer begins to walk, and for at
-// most two hours a day. During a long walk, it is switched off again, since further measurements are not needed.
+// most two hours a day. During a long walk, it is switched off again, because further measurements are not needed.
 #pragma once
 #include <optional>
 #include <utility>
@@ -9,14 +9,15 @@
 class GyroBudget {
  public:
   enum State : u8 { kOff, kCoasting, kOn };
-  struct Run {  // a run that has ended; in seconds
+  struct Run {  // a past run of the gyroscope; times are in seconds
     u64 end, now;
     float total, duration;
     bool has_exceeded_limit;
     u32 number;  // number of the run on its day
   };
 
-  // Call it with each step record. The budget does not switch the gyroscope on while it already runs for other clients.
+  // Must be called with each step record. The budget does not switch the gyroscope on while it already runs for other
+  // clients.
   void update(bool walks, bool runs_for_others, u64 now);
   State state() const { return static_cast<State>(machine_.state()); }
   std::optional<Run> take_run() { return std::exchange(ended_, {}); }
@@ -40,7 +41,7 @@ class GyroBudget {
   void forget_walks() { history_[0] = history_[1] = 0; }
 
   Machine machine_{kTransitions};
-  u64 history_[2]{};  // a bit for each epoch; the newest is the lowest bit of the first word
+  u64 history_[2]{};  // a bit for each epoch; the lowest bit of the first word is the newest epoch
   u64 now_ = 0, last_epoch_ = 0, run_start_ = 0, day_start_ = 0;
   float day_seconds_ = 0;
   bool is_exhausted_ = false;

@@ -1,4 +1,5 @@
-// Filters the pressure with a short, constant delay. Delivers nearly five values a second while samples arrive quickly.
+// Filters the pressure with a short, constant delay. Delivers nearly five values a second, but only while samples
+// arrive quickly.
 #pragma once
 #include <optional>
 

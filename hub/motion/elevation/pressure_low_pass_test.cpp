@@ -4,7 +4,7 @@
 
 #include <vector>
 
-// The barometer's intervals while the wearer walks, and at rest.
+// The intervals are those of the barometer: the first two while the wearer walks, the last one at rest.
 TEST(PressureLowPass, DeliversValuesOnlyForFastSamples) {
   const struct {
     u64 interval;

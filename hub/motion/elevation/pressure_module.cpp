@@ -37,7 +37,7 @@ class QVRPressureRateControl final : public QVRMotionModule {
     return std::string_view(reinterpret_cast<const char*>(name), out.used()).starts_with("ZPA35");
   }
 
-  // Called on the sensor's run loop.
+  // Publishes a sample of the barometer. Called on the sensor's run loop.
   static void take_sample(void* control, const HMX_report& report) {
     if (const auto sample = sample_of<HMX_pressure_sample>(report, kSensorData))
       channels::barometer.push(compensated(*sample, report.header.time,
@@ -55,7 +55,8 @@ class QVRPressureRateControl final : public QVRMotionModule {
 
   void setRate(u32 interval) {
     if (std::exchange(interval_, interval) == interval) return;
-    HMX_main_runloop.run([this, interval] {  // asynchronous, because the sensor takes a long time to answer
+    // On another run loop, because the sensor takes a long time to answer.
+    HMX_main_runloop.run([this, interval] {
       const IoStatus status = pressure_.listen(interval, consumers_.patience());
       QVR_LOG(
           "togglePressureRate,ExpectedPressureInterval,%u,ErrorSetBatchInterval,%d,"

@@ -1,5 +1,5 @@
-// Smooths the pressure and delivers about three values a second. At 25 samples a second and more, a value is the mean
-// of the last seconds; slower samples are low-pass filtered. The method changes with the sample rate.
+// Smooths the pressure and delivers about three values a second. From 25 samples a second on, a value is the mean of
+// the last seconds; samples at a lower rate are low-pass filtered.
 #pragma once
 #include "hub/motion/maths/low_pass.h"
 #include "hub/motion/maths/order.h"
@@ -18,13 +18,13 @@ class QVRPressureSmoother {
   bool add(float pressure, u64 time);  // returns whether there is a new value
 
   const SmoothPressure& newest() const { return newest_; }
-  // The unfiltered samples.
+  // These functions return the unfiltered samples.
   const QVRRingBuffer<float, kWindow>& window() const { return window_; }
   const QVRRingBuffer<u64, 3>& intervals() const { return intervals_; }
   u64 last_sample_time() const { return last_sample_; }
 
  private:
-  struct Parameters {  // derived from the sample rate
+  struct Parameters {  // parameters that are derived from the sample rate
     u32 taps, step;
     u64 delay;
     bool takes_medians;
@@ -41,7 +41,7 @@ class QVRPressureSmoother {
   QVRRingBuffer<u64, 3> intervals_;
   State fast_ = State::idle;
   Parameters parameters_{};
-  u32 since_output_ = 0;  // in samples
+  u32 since_output_ = 0;  // number of samples since the last output
   bool filters_ = false;  // whether the samples are low-pass filtered because they are slow
   QVRLowPassFilter3 filter_;
   u64 first_sample_ = 0, last_sample_ = 0, last_output_ = 0;

@@ -92,8 +92,8 @@ void QVRVerticalRateSegmenter::close_window(u64 time) {
   window_start_ = time;
 }
 
-// Computes the probability that the wearer was on stairs from ten to five seconds ago, and stores it in the window in
-// the middle of that time.
+// Computes the probability that the wearer was on stairs from ten to five seconds ago. Stores it in the window in the
+// middle of that period.
 void QVRVerticalRateSegmenter::judge_last_climb() {
   if (!windows_.count()) return;
   const u64 newest = samples_.newest().time;
@@ -144,8 +144,8 @@ float QVRVerticalRateSegmenter::climb_probability(u64 from, u64 to) const {
   return climb.rise != 0 && climb.acceleration > 0 && climb.speed > 0 ? stair_probability(climb) : 0;
 }
 
-// Splits the last minute into segments. Boundaries near its ends are uncertain and are left to a later call, unless
-// `is_last`.
+// Splits the last minute into segments. Boundaries near both ends of this minute are uncertain and are left to a later
+// call, unless `is_last` is set.
 void QVRVerticalRateSegmenter::segment(bool is_last) {
   constexpr u32 kNearlyAll = 295, kFirstSure = 100, kSureEnd = 200, kMostKept = 12;
   const u32 n = windows_.count();
@@ -215,7 +215,7 @@ void QVRVerticalRateSegmenter::describe(VerticalSegment& segment) {
 // influence.
 void QVRVerticalRateSegmenter::fit_line(VerticalSegment& segment, Range range) {
   using Values = QVRRingBuffer<float, 200>;
-  // Static, because they are too large for the stack; only the motion run loop uses them.
+  // These buffers are static, because they are too large for the stack; only the motion run loop uses them.
   static constinit Values slopes, medians;
   const auto time = [&](u32 i) { return seconds_between(segment.start, windows_.at(i).time); };
   const auto altitude = [this](u32 i) { return windows_.at(i).altitude; };

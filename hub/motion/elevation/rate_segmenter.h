@@ -1,6 +1,6 @@
 // Finds segments in which the device rises or falls at a steady speed, and the probability that the wearer was on
-// stairs. It processes the vertical filter's estimates while they arrive quickly. When they become slow, it reports the
-// current segments and pauses.
+// stairs. It processes the vertical filter's estimates while they arrive quickly. When they arrive slowly, it reports
+// the current segments and pauses.
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/elevation/elevation_record.h"
@@ -35,7 +35,7 @@ class QVRVerticalRateSegmenter {
     u64 time = 0;
     u16 flags = 0;
   };
-  struct Window {  // mean values of 200 milliseconds
+  struct Window {  // mean values within 200 milliseconds
     u64 time = 0;
     float probability = -1;  // -1: unknown
     float altitude = 0, speed = 0;
@@ -66,10 +66,10 @@ class QVRVerticalRateSegmenter {
   const Report report_;
   void* const context_;
 
-  QVRRingBuffer<Sample, 308> samples_;  // ten seconds; samples in quick succession are skipped
+  QVRRingBuffer<Sample, 308> samples_;  // samples of ten seconds; samples in quick succession are skipped
   u64 last_sample_ = 0;                 // 0: no sample yet
   QVRRingBuffer<Epoch, 4> epochs_;
-  QVRRingBuffer<Window, SpeedPartition::kMostSpeeds> windows_;  // one minute
+  QVRRingBuffer<Window, SpeedPartition::kMostSpeeds> windows_;  // windows of one minute
   StepTrack steps_;
   u16 elevation_flags_ = 0;
 

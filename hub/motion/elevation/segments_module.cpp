@@ -1,4 +1,4 @@
-// Reports to the host each segment in which the wearer went up or down. Does not by itself keep the vertical filter
+// Reports each segment to the host in which the wearer went up or down. This module does not keep the vertical filter
 // running.
 #include "hub/motion/core/modules.h"
 #include "hub/motion/elevation/protocol.h"

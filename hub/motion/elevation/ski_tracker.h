@@ -6,12 +6,12 @@
 
 class QVRSkiElevationRateTracker {
  public:
-  enum Wish : u8 { kAscent = 3, kWait = 4, kStop = 5 };  // requested by the host
+  enum Wish : u8 { kAscent = 3, kWait = 4, kStop = 5 };  // modes that the host requests
   enum Finding : u8 { kNothing = 0, kAscentOver = 1, kDescent = 2 };
 
   void command(u8 wish);
   bool is_on() const { return is_on_; }
-  // Call it with each step record; `now` is in microseconds. The tracker switches itself off after a finding.
+  // Must be called with each step record; `now` is in microseconds. The tracker switches itself off after a finding.
   Finding update(const ElevationRecord& elevation, u64 now);
 
  private:
@@ -35,6 +35,6 @@ class QVRSkiElevationRateTracker {
   Finding finding_ = kNothing;
   static constexpr u64 kNever = ~u64{0};
   u64 last_second_ = kNever;
-  s32 last_net_ = 0;               // in centimetres
-  QVRRingBuffer<float, 9> rates_;  // in centimetres a second
+  s32 last_net_ = 0;               // net ascent up to that second, in centimetres
+  QVRRingBuffer<float, 9> rates_;  // vertical speeds in centimetres a second
 };

@@ -6,7 +6,8 @@ namespace {
 using Tracker = QVRSkiElevationRateTracker;
 
 struct Skier : testing::Test {
-  // Moves at `rate` centimetres a second. Returns the first finding within the given time.
+  // Moves the wearer vertically at `rate` centimetres a second. Returns the tracker's first finding within the given
+  // time.
   Tracker::Finding ride(u32 seconds, s32 rate) {
     for (const u64 end = now + seconds * u64{1'000'000}; now < end; now += 2'560'000) {
       const s32 change = rate * 256 / 100;
@@ -33,7 +34,7 @@ TEST_F(Skier, DetectsTheEndOfALiftAndADescent) {
   EXPECT_FALSE(tracker.is_on());
 }
 
-TEST_F(Skier, DecidesNothingInTheFirstSeconds) {
+TEST_F(Skier, ReportsNothingInTheFirstSeconds) {
   tracker.command(Tracker::kWait);
   EXPECT_EQ(ride(45, -200), Tracker::kNothing);
   tracker.command(Tracker::kStop);

@@ -9,7 +9,7 @@ constexpr float kWorst = std::numeric_limits<float>::max();
 constexpr u16 kNone = 0xFFFF;
 constexpr u32 kShortest = 8;
 
-// Returns the sum of the squared deviations from the mean after each added speed.
+// Computes the sum of the squared deviations from the mean, updated with each added speed.
 struct Deviation {
   float sum = 0, squares = 0, count = 0;
 
@@ -53,7 +53,8 @@ std::span<const u16> SpeedPartition::find(std::span<const float> speeds) {
   return std::span(boundaries_).first(count);
 }
 
-// Removes start positions whose cost already exceeds the best one, since they cannot become better.
+// Chooses the best start of the last segment. Removes start positions whose cost already exceeds the lowest cost,
+// because they cannot become better.
 void SpeedPartition::choose_best(u32 end, float penalty) {
   float& best = best_[end + 1];
   const auto candidates = std::span(candidates_).first(candidate_count_);

@@ -9,7 +9,7 @@ class SpeedPartition {
  public:
   static constexpr u32 kMostSpeeds = 300, kMostBoundaries = 37;
 
-  // Returns the boundaries between the segments, the latest one first.
+  // Returns the boundaries between the segments, the latest boundary first.
   std::span<const u16> find(std::span<const float> speeds);
 
  private:
@@ -17,7 +17,8 @@ class SpeedPartition {
   float choose_penalty(std::span<const float> speeds) const;
   void choose_best(u32 end, float penalty);
 
-  // For the speeds up to each index: the lowest cost, and the start of the last segment of that solution.
+  // For the speeds up to each index, these arrays contain the lowest cost, and the start of the last segment of that
+  // solution.
   std::array<float, kMostSpeeds + 1> best_{};
   std::array<u16, kMostSpeeds + 1> back_{};
   std::array<float, kMostSpeeds> cost_{};      // cost of the segment from each index to the current end

@@ -45,7 +45,7 @@ void ElevationTrack::add(const StepRecord& record, Height height) {
   if (heights_.is_full()) smooth();
 }
 
-// Adds the mean of the last four heights without the highest and the lowest one.
+// Adds a smoothed altitude: the mean of the last four altitudes without the highest and the lowest.
 void ElevationTrack::smooth() {
   const auto [e0, t0] = heights_.at(0);
   const auto [e1, t1] = heights_.at(1);

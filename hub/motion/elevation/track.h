@@ -6,7 +6,7 @@
 #include "hub/motion/maths/ring_buffer.h"
 
 struct Height {
-  float metres = 0;  // relative to the start, not to the sea level
+  float metres = 0;  // relative to the altitude at the start
   u64 time = 0;
 };
 
@@ -28,13 +28,14 @@ class StepTrack {
 
 class ElevationTrack {
  public:
-  // Call both once for each step record. If either the steps or the heights stop, the track starts again.
+  // Adds the steps and the altitude of a step record. If either the steps or the altitudes have a gap, the track starts
+  // again.
   void add(const StepRecord& record, Height height);
   void clear() { *this = {}; }
 
   std::optional<float> elevationAt(u64 time) const;
   std::optional<StepTrack::Then> stepsAt(u64 time) const { return steps_.stepsAt(time); }
-  float highest() const;  // of the last four heights
+  float highest() const;  // the highest of the last four altitudes
   float lowest() const;
 
  private:

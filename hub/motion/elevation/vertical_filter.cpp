@@ -26,7 +26,7 @@ void VerticalFilter::take_motion(const SlowDeviceMotionEntry& motion) {
 }
 
 std::optional<VerticalMotionEntry> VerticalFilter::take_pressure(const PressureEntry& sample) {
-  // In seconds; negative, because the accelerometer's samples have the opposite sign.
+  // `kLongestStep` is in seconds. `kGravity` is negative, because the accelerometer's samples have the opposite sign.
   constexpr float kLongestStep = 1.2f, kGravity = -9.80665f;
   constexpr u64 kFresh = 100'000;
   const float dt = static_cast<float>(sample.time - last_pressure_) * 1e-6f;

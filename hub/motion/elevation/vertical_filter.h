@@ -1,5 +1,5 @@
-// Estimates the device's vertical movement. The pressure gives the altitude with a delay, and the accelerometer its
-// changes immediately.
+// Estimates the device's vertical movement. The pressure gives the altitude with a delay, and the accelerometer
+// measures changes immediately.
 #pragma once
 #include <optional>
 
@@ -16,7 +16,8 @@ class VerticalFilter {
 
  private:
   static constexpr u32 kStates = 4;
-  enum : u32 { kAltitude, kSpeed, kAcceleration, kBias };  // upwards, in metres and seconds
+  // Elements of the state; all point upwards, in metres and seconds.
+  enum : u32 { kAltitude, kSpeed, kAcceleration, kBias };
 
   void restart();
   void predict(float dt);
@@ -27,7 +28,7 @@ class VerticalFilter {
   QVRUDCovariance<kStates> covariance_{{1, 0.5f, 1, 1e-8f}};
   float pressure_altitude_ = 0;
 
-  float acceleration_sum_ = 0;  // in g, since the last pressure sample
+  float acceleration_sum_ = 0;  // sum in g since the last pressure sample
   u32 acceleration_count_ = 0;
   u64 last_pressure_ = 0, last_motion_ = 0, last_accepted_ = 0;
   bool is_continuous_ = false;  // whether the samples of the device's motion had no gap

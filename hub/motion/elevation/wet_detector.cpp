@@ -6,7 +6,7 @@
 #include "hub/motion/maths/covariance.h"
 
 namespace {
-constexpr u32 kTerms = 5;  // of the regression: a constant, the time, and the three axes
+constexpr u32 kTerms = 5;  // terms of the regression: a constant, the time, and the three axes
 constexpr u64 kDries = 720'000'000;
 using Terms = std::array<float, kTerms>;
 
@@ -14,8 +14,8 @@ struct Pairing {
   const QVRPressureSmoother& pressure;
   const QVRBarometerWetDetector::Movement& movement;
 
-  // Calls `take` for each pressure sample, relative to the first one, with the acceleration at the same time. Returns
-  // false if there are not enough samples of both.
+  // Calls `take` for each pressure sample, relative to the first sample, with the acceleration at the same time.
+  // Returns false if there are not enough samples of pressure or acceleration.
   template <typename Take>
   bool for_each(Take take) const {
     constexpr u64 kLatency = 18'000;
@@ -45,7 +45,7 @@ struct Pairing {
   }
 };
 
-// The sums that are needed to solve the regression for any subset of the terms.
+// The sums that are needed to solve the regression for any subset of its terms.
 struct Regression {
   float products[kTerms][kTerms]{}, with_pressure[kTerms]{};
   float count = 0, sum = 0;
@@ -59,7 +59,7 @@ struct Regression {
     sum += y;
   }
 
-  // Computes the weights of the terms in `used`; all others become 0.
+  // Computes the weights of the terms in `used`; the weights of all other terms become 0.
   template <u32 n>
   bool solve(const std::array<u8, n>& used, Terms& weights) const {
     float normal[n * n], solution[n];
@@ -97,7 +97,8 @@ bool QVRBarometerWetDetector::vote(const QVRPressureSmoother& pressure, const Mo
       !regression.solve<4>({0, 1, 2, 3}, without_z))
     return false;
   const float mean = regression.sum / n;
-  // Sums of squares: of the pressure, and of what remains unexplained with all terms, without y and without z.
+  // Sums of squares: `total` is that of the pressure. The others are what remains unexplained with all terms, without
+  // the y axis, and without the z axis.
   float total = 0, left = 0, left_without_y = 0, left_without_z = 0;
   pairs.for_each([&](const Terms& terms, float y) {
     const auto square = [](float x) { return x * x; };

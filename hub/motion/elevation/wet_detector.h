@@ -1,5 +1,5 @@
-// Detects that the watch is under water. The pressure then follows the height of the wrist, and therefore the angle of
-// the arm: the device is wet if the accelerometer's y axis explains the pressure of the last seconds.
+// Detects that the watch is under water. The pressure then depends on the height of the wrist, and therefore on the
+// angle of the arm: the device is wet if the accelerometer's y axis explains the pressure of the last seconds.
 #pragma once
 #include "hub/motion/elevation/pressure_smoother.h"
 #include "hub/motion/maths/sample_window.h"
@@ -21,5 +21,5 @@ class QVRBarometerWetDetector {
   QVRRingBuffer<u8, 6> votes_;
   bool is_wet_ = false;
   u64 last_wet_ = 0;
-  u8 since_wet_ = 0;  // evaluations since the device was last wet
+  u8 since_wet_ = 0;  // number of evaluations since the device was last wet
 };

@@ -6,8 +6,8 @@
 
 namespace {
 struct WetDetector : testing::Test {
-  // Lets the pressure follow the axes, with an evaluation after every 2.56 seconds. Returns whether the device counts
-  // as wet.
+  // Simulates a pressure that depends on the acceleration, with an evaluation after every 2.56 seconds. Returns whether
+  // the detector considers the device wet.
   bool swim(u32 evaluations, Vector3 pascals_per_g, float noise = 2) {
     std::normal_distribution<float> error(0, noise);
     for (; evaluations; --evaluations) {
@@ -36,6 +36,6 @@ TEST_F(WetDetector, DetectsPressureThatFollowsTheArm) {
   EXPECT_FALSE(swim(10, {0, 50, 0}, 60));
   EXPECT_TRUE(swim(9, {0, 50, 0}));
   EXPECT_TRUE(swim(130, {}));
-  EXPECT_FALSE(swim(15, {}));  // it has dried
+  EXPECT_FALSE(swim(15, {}));  // the device has dried
 }
 }  // namespace

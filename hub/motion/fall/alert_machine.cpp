@@ -133,8 +133,8 @@ u64 FallAlertStateMachine::rhythm_reasons() const {
   return reasons;
 }
 
-// Decides ten seconds after the impact. Returns whether the wearer runs on, or the watch lies on a table without its
-// wearer.
+// Makes an early decision, ten seconds after the impact. Returns whether the wearer continues running, or the watch
+// lies on a table without its wearer.
 bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
   const EventWindow& events = monitor_.events();
   const u64 impact = impact_.impactTimestamp;
@@ -154,7 +154,7 @@ bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
   const auto is_later = [&](u64 time) { return time >= impact + kSecond; };
   const bool turns = (is_later(events.start) || is_later(events.end)) &&
                      (is_soon(events.start) || is_soon(events.end)) && (events.flags & EventWindow::kRegular);
-  constexpr u8 kStaysOnWrist = 7;  // a simulated fall whose watch stays on the wrist
+  constexpr u8 kStaysOnWrist = 7;  // simulates a fall in which the watch stays on the wrist
   const bool lies_somewhere = impact_.simulatedEvent != kStaysOnWrist && monitor_.lies_somewhere();
   const u64 reasons =
       rhythm_reasons() | (lies_somewhere ? kNoMotionAtAll : kNoReason) | (turns ? kRegularTurns : kNoReason);
@@ -220,7 +220,7 @@ void FallAlertStateMachine::sendFallAlert(const Stillness& now) {
   impact_.alertSent = may_alert;
 }
 
-// Reports the fall and cancels it at once: the wearer has moved after the impact, but lies still now.
+// Reports the fall and immediately cancels the alert: the wearer has moved after the impact, but lies still now.
 void FallAlertStateMachine::alert_after_recovery(const Stillness& now) {
   sendFallAlert(now);
   cancelPreviousSOS(now);

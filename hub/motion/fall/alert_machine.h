@@ -1,5 +1,5 @@
-// Decides whether a fall becomes an alert. Wearers who walk, get up or move on need no help. If the wearer lies still
-// for long enough, an alert is sent, and if that continues, an emergency is reported.
+// Decides whether a fall becomes an alert. Wearers who walk, get up or continue their activity need no help. If the
+// wearer lies still for long enough, an alert is sent, and if the wearer still does not move, an emergency is reported.
 #pragma once
 #include "hub/motion/core/state_machine.h"
 #include "hub/motion/fall/detector.h"
@@ -8,12 +8,12 @@
 
 class FallAlertStateMachine;
 
-// Decides between the two machines: one is for cyclists, the other one for all other wearers.
+// Decides which of two state machines may send an alert: one is for cyclists, the other one for all other wearers.
 class FallArbiter {
  public:
   // Returns whether the machine may send its alert.
   virtual bool sendFallAlert(const FallAlertStateMachine& machine) = 0;
-  // Returns whether the wearer still rides, so that there was no fall.
+  // Returns whether the wearer has continued riding, so that there was no fall.
   virtual bool cyclingVeto(const FallAlertStateMachine& machine, u64 time) = 0;
   virtual void watch_begins(const FallAlertStateMachine& machine) = 0;
 
@@ -34,13 +34,13 @@ class FallAlertStateMachine {
     kGettingUp,
     kStillActive,
     kStillnessUpdate,
-    kSuperseded,  // the other machine has taken over
+    kSuperseded,  // the other machine has taken over the evaluation
   };
 
   bool processImpact(FallImpactRecord& record);  // returns whether the impact was a fall
   void supersede() { machine_.handleEvent(*this, kSuperseded); }
 
-  // Samples. The machine needs all of them, even if no fall is being evaluated.
+  // These functions take samples. The machine needs all of them, even if no fall is being evaluated.
   void onAccelSample(u64 time, Vector3 acceleration);
   void onMotionSample(Vector3 acceleration, float tilt);
   void onNoMotionValue(u64 time, float turning);
@@ -48,7 +48,7 @@ class FallAlertStateMachine {
   void onEventWindow(const EventWindow& window);
   void onPressureSamples(const PressureHistory& history) { distance_.add(history); }
 
-  // If a fall is being evaluated when a workout ends, the machine stops only after the evaluation.
+  // Enables the machine. If a fall is being evaluated when a workout ends, the machine stops only after the evaluation.
   void start() {
     enabled_ = true;
     stop_scheduled_ = false;
@@ -105,5 +105,5 @@ class FallAlertStateMachine {
   bool enabled_ = true, stop_scheduled_ = false;
   FallImpactRecord impact_;             // the impact that is being evaluated
   mutable u64 decision_time_ = 0;       // when the wearer had first been still for long enough; 0: not yet
-  u32 still_low_ = 0, still_high_ = 0;  // in windows
+  u32 still_low_ = 0, still_high_ = 0;  // required numbers of consecutive still windows
 };

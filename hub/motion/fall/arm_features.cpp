@@ -33,7 +33,7 @@ void ArmFeatures::describe(FallImpactRecord& impact, float fast_stop) const {
     describe_spread(impact);
 }
 
-// Finds the axis about which the forearm turned: the axis along which it moved least.
+// Finds the axis about which the forearm turned. This is the direction in which the forearm moved least.
 void ArmFeatures::describe_axis(FallImpactRecord& impact) const {
   constexpr u64 kAround = 300'000;
   constexpr u32 kNewest = 160, kMost = 60;
@@ -88,7 +88,8 @@ float ArmFeatures::sideways(u32 from) const {
   return (*std::max_element(values, values + n / 2) + values[n / 2]) / 2;
 }
 
-// Returns the fastest rotation within an eighth of a second, from attitudes that differ by at least three degrees.
+// Returns the fastest rotation within an eighth of a second. Only attitudes that differ by at least three degrees are
+// compared.
 float ArmFeatures::fastest_turn(u32 from) const {
   constexpr float kDifferent = 0.9986295f;  // cosine of three degrees
   constexpr u64 kWithin = 120'000;

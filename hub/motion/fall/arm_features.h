@@ -5,20 +5,22 @@
 
 class ArmFeatures {
  public:
-  // `to_reference` is the attitude as a matrix, from the device's frame to the reference frame. `sign` is -1 if the x
-  // axis points to the elbow.
+  // Adds a sample of device motion. `to_reference` is the attitude as a matrix, from the device's frame to the
+  // reference frame. `sign` is -1 if the x axis points to the elbow.
   void add(const SlowDeviceMotionEntry& entry, const QVRMatrix3& to_reference, float sign);
-  // Fills in the features that are available by now.
+  // Writes the features that are already available to the record.
   void describe(FallImpactRecord& impact, float fast_stop) const;
 
-  float tilt() const { return tilts_.newest().degrees; }  // of the forearm; the sign depends on the wrist
+  // Tilt of the forearm; the sign depends on the wrist.
+  float tilt() const { return tilts_.newest().degrees; }
 
   struct Attitude {
     QVRQuaternion attitude;
     u64 time;
 
-    Vector3 forearm() const { return quatRotate(attitude, {1, 0, 0}); }  // in the reference frame
-    Vector3 down() const { return quatDownAxis(attitude); }              // in the device's frame
+    // Direction of the forearm in the reference frame.
+    Vector3 forearm() const { return quatRotate(attitude, {1, 0, 0}); }
+    Vector3 down() const { return quatDownAxis(attitude); }  // direction of gravity in the device's frame
   };
   const QVRRingBuffer<Attitude, 500>& attitudes() const { return attitudes_; }
 

@@ -1,5 +1,5 @@
-// Measures how much a watch rotates back and forth within a second. On a sleeper's wrist, the heartbeat already moves
-// it; on a table, nothing does.
+// Measures how much a watch rotates back and forth within a second. Even the heartbeat moves a watch on a sleeper's
+// wrist, whereas a watch on a table does not move at all.
 #pragma once
 #include <optional>
 
@@ -8,7 +8,7 @@
 
 class CalmMeter {
  public:
-  std::optional<float> add(Vector3 rate);  // in radians a second; returns a value every second
+  std::optional<float> add(Vector3 rate);  // `rate` in radians a second; returns a value every second
 
  private:
   static const QVRIIRCoefficients kLowPass;

@@ -3,8 +3,8 @@
 #include "hub/motion/core/log.h"
 
 namespace {
-// The direction in which the arm turned distinguishes three kinds of falls. These functions return the odds of each
-// kind, depending on the angles before and after the impact.
+// There are three kinds of falls, which differ in the direction in which the arm turned. These functions return the
+// odds of each kind, depending on the angles before and after the impact.
 float prior_of_turning_back(float before, float after) {
   if (before >= 120 || after >= 150) return 0.05f;
   if (before < 60) {
@@ -53,7 +53,7 @@ bool hit_the_ground(const FallImpactRecord& impact) {
          (impact.unrest >= 100 || std::fmin(fast, stop) <= -11);
 }
 
-// Returns false if there were many equal jolts, as from clapping, hammering or chopping.
+// Returns whether the jolts differ from each other. Many equal jolts come from clapping, hammering or chopping.
 bool is_uneven(const FallImpactRecord& impact) {
   return impact.spread <= 171 || impact.rhythm >= 0.15f || impact.evenness >= 0.47f || impact.jolts <= 140;
 }
@@ -86,7 +86,8 @@ bool QVRHMXFallDetector::is_near_fall(const FallImpactRecord& impact, FallKind k
          fall_likelihood(kind, prior, impact, &kWeights[kind]) >= settings_.class_thresholds[kind];
 }
 
-// Returns whether the impact was a fall from a bicycle. The handlebar shakes the hands until the rider lets go of it.
+// Returns whether the impact was a fall from a bicycle. In this case, the handlebar shakes the hands until the rider
+// lets go of it.
 bool QVRHMXFallDetector::comes_from_bicycle(const FallImpactRecord& impact) const {
   const float y = impact.fast[1].peak(), z = impact.fast[2].peak();
   if (y <= settings_.cyclingYPeak || impact.fastest_turn < 25) return false;

@@ -9,7 +9,8 @@ class QVRHMXFallDetector {
   constexpr QVRHMXFallDetector(const FallSettings& settings, FallReporter& reporter)
       : settings_(settings), reporter_(reporter) {}
 
-  // Stores the result in `impact`. If the impact was not a fall, reports the reason to the host.
+  // Classifies the impact and stores the result in `impact`. If the impact was not a fall, reports the reason to the
+  // host.
   void detect(FallImpactRecord& impact);
 
  private:

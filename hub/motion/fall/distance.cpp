@@ -17,7 +17,7 @@ constinit const std::array<FallDistance::Machine::Transition, 7> FallDistance::k
 }};
 
 namespace {
-constexpr u32 kWindow = 5;  // in samples: one second
+constexpr u32 kWindow = 5;  // in samples: one second of pressure samples
 constexpr u64 kReach = 5'000'000;
 
 // Returns the median altitude of the second that begins at `from`, or NaN if the pressure was not constant.
@@ -63,7 +63,7 @@ bool FallDistance::find_before(const PressureHistory& history) {
   return false;
 }
 
-// Finds the first second of constant pressure after the impact, among those that were not examined yet.
+// Finds the first second of constant pressure after the impact, among the samples that were not examined yet.
 bool FallDistance::find_after(const PressureHistory& history) {
   const u64 since = seen_until_;
   for (u32 i = 0; i + kWindow <= history.count(); ++i) {

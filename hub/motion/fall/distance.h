@@ -1,5 +1,5 @@
-// Measures the height of a fall: the altitude before the impact minus that after it, each from a second of constant
-// pressure.
+// Measures the height of a fall: the altitude before the impact minus the altitude after it. Each altitude is measured
+// during a second of constant pressure.
 #pragma once
 #include <array>
 
@@ -11,7 +11,7 @@ struct PressureSample {
   u64 time;
   float pressure;  // in pascals
 };
-// The last seven seconds without gaps.
+// The pressure samples of the last seven seconds. A gap in the samples removes all earlier ones.
 class PressureHistory : public QVRRingBuffer<PressureSample, 35> {
  public:
   void push(const PressureSample& sample) {

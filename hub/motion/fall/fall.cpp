@@ -25,8 +25,8 @@ void QVRHMXFall::visitConfigure(const Configuration& wanted) {
   }
 }
 
-// Discards all unfinished impacts when the detection is switched off or its samples have a gap. Otherwise, an alarm
-// could be sent long after the fall.
+// Discards all unfinished impacts. Called when the detection is switched off or its samples have a gap. Otherwise, an
+// alarm could be sent long after the fall.
 void QVRHMXFall::forget_wearer() {
   impacts_.clear();
   for (FallAlertStateMachine* const machine : machines()) machine->abandon();
@@ -131,7 +131,8 @@ void QVRHMXFall::repeat_last_fall(u8 event, FallAlert end) {
 }
 
 void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
-  constexpr u64 kLongRest = 30'000'000;  // gap in the samples, since the accelerometer may be suspended
+  // A longer gap in the samples means that the accelerometer was suspended.
+  constexpr u64 kLongRest = 30'000'000;
   if (sample.time > latest_ + kLongRest) forget_wearer();
   latest_ = sample.time;
   if (!slow_.add(sample)) return;
@@ -152,7 +153,7 @@ void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
   forget_finished();
 }
 
-// Passes the impact to both machines; the referee decides which of them may send an alert.
+// Passes the impact to both state machines; the referee decides which of them may send an alert.
 void QVRHMXFall::hand_over(FallImpactRecord& impact) {
   using Impact = FallImpactRecord;
   if (impact.stages) return;

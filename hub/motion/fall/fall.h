@@ -20,14 +20,14 @@ class QVRHMXFall {
   bool is_on() const { return detects_ || counts_; }
   bool detects() const { return detects_; }
 
-  // Information about the wearer.
+  // These functions take information about the wearer.
   void set_wrist(bool is_turned) { wrist_sign_ = is_turned ? kTurned : 1; }
   void set_user(float byte) { user_byte_ = static_cast<u8>(byte); }
   void onActivitySessionOverride(const ActivitySession& session);
   void visitWorkoutPauseResumeTransition(u8 transition);
   void add_ride(u32 activity, float distance) { referee_.add_ride(activity, distance); }
 
-  // Sensor samples, in the order of their times.
+  // These functions take sensor samples, in the order of their times.
   void onFastAccel(const AccelerometerEntry& sample);
   void onAccel(const AccelerometerEntry& sample);
   void onDeviceMotion(const SlowDeviceMotionEntry& entry);
@@ -35,8 +35,8 @@ class QVRHMXFall {
   void onStepCount(u32 count, u64 time);
   void take_pressure(const PressureEntry& sample) { recorder_.add(sample); }
 
-  // Rotation rates directly from the gyroscope, 200 a second and without its bias, since device motion is too
-  // inaccurate for a wrist that hardly moves.
+  // Rotation rates of the gyroscope, 200 a second, without its bias. Device motion is too inaccurate for a wrist that
+  // hardly moves.
   bool wants_gyroscope() const { return is_on() && (is_moving_ || recorder_.is_running() || !is_idle()); }
   void take_turn(const GyroscopeEntry& sample);
 
@@ -86,7 +86,7 @@ class QVRHMXFall {
   JoltFinder jolts_{history};
   ArmFeatures arm_;
   CalmMeter calm_;
-  bool is_between_turns_ = false;  // only every second sample is used
+  bool is_between_turns_ = false;  // alternates with each sample, because only every second sample is used
   RotationTracker rotations_;
   PressureHistory pressures_;
   QVRRingBuffer<FallImpactRecord, 8> impacts_;  // impacts whose features are not complete yet

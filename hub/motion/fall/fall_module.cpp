@@ -1,4 +1,4 @@
-// Runs the fall detection as a motion module, while the host requests it or statistics of impacts.
+// Runs the fall detection as a motion module, while the host requests the detection or statistics of impacts.
 #include <optional>
 
 #include "hub/motion/activity/records.h"
@@ -9,7 +9,7 @@
 #include "hub/motion/gesture/protocol.h"
 
 namespace {
-// Outside the module object, so that the image file does not contain its zeros.
+// The algorithms are not a member of the module, so that the image file does not contain their zeros.
 constinit std::optional<QVRHMXFall> algorithms;
 
 class FallModule final : public QVRMotionModule, public FallHost {
@@ -88,8 +88,8 @@ void FallModule::onCommand(const MotionCommand& command) {
   } else if (const auto* ride = command.as<RideAfterImpact>()) {
     fall_->add_ride(ride->activity, ride->distance);
   } else if (const auto* session = command.as<ActivitySession>()) {
-    // Passed on directly instead of through the topic, because a pause command right after it would otherwise be
-    // handled first.
+    // The session is passed directly instead of through the topic. Otherwise, a pause command that follows immediately
+    // would be handled first.
     fall_->onActivitySessionOverride(*session);
   } else if (const auto* pause = command.as<PauseWorkout>()) {
     fall_->visitWorkoutPauseResumeTransition(pause->transition);

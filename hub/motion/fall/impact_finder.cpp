@@ -6,7 +6,7 @@ constinit const QVRIIRCoefficients ImpactFinder::kAntiAlias = {kAntiAliasB, kAnt
 
 std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerEntry, kBatch> batch) {
   constexpr u32 kCheckEvery = kRate / 10;
-  constexpr float kLeastStep = 6.25f, kLeastPeak = 16;  // in g squared; in g
+  constexpr float kLeastStep = 6.25f, kLeastPeak = 16;  // `kLeastStep` in squared g; `kLeastPeak` in g
   for (const auto& [acceleration, time] : batch) {
     verticals_.push(vertical_of(anti_alias_.filter(acceleration), time));
     samples_.push(acceleration);

@@ -12,13 +12,14 @@ class ImpactFinder {
   static constexpr u32 kBatch = 16;
   struct Attitude {
     u64 time = 0;
-    Vector3 up{0, 0, 1}, down{0, 0, -1};  // of the reference frame, in the device's frame
+    Vector3 up{0, 0, 1}, down{0, 0, -1};  // vertical directions of the reference frame, in the device's frame
   };
 
   std::optional<FallImpactRecord> add(std::span<const AccelerometerEntry, kBatch> samples);
   void add(const Attitude& attitude) { attitudes_.push(attitude); }
   void forget_stops(u64 before);
-  float hardest_stop() const;  // since the last call of forget_stops(), in g; kNotYet: unknown
+  // The hardest stop since the last call of forget_stops(), in g; kNotYet: unknown.
+  float hardest_stop() const;
 
   const QVRRingBuffer<Vector3, 160>& samples() const { return samples_; }
   const QVRRingBuffer<u64, 11>& batch_times() const { return batch_times_; }

@@ -34,16 +34,16 @@ struct [[gnu::packed]] FallImpactRecord {
   u8 simulatedEvent = 0;
 
   u64 impactTimestamp = 0;
-  AxisRange fast[3];          // from the fast accelerometer
+  AxisRange fast[3];          // from the samples of the fast accelerometer
   float peakJerk = -kNotYet;  // in g a second
-  u64 peakTimestamp = 0;      // from the normal accelerometer's history
+  u64 peakTimestamp = 0;      // from the history of the normal accelerometer
 
-  // Movement of the arm. Angles are in degrees.
+  // The following features describe the movement of the arm. Angles are in degrees.
   float unrest = 0;  // changes between samples around the impact, without the impact itself, in g
   float stop = kNotYet, fast_stop = kNotYet;  // deceleration on the ground in g; negative
   float tilt_before = 0, tilt_after = 0;      // how far the arm turned up before and after the impact
   float most_before = 0, most_after = 0;
-  float turning = 0;  // total rotation
+  float turning = 0;  // total rotation in degrees
   float score = 0;
   float tilt_at_impact = 0;
   // Tilt of the axis about which the arm turned, and the angle of that turn.
@@ -58,7 +58,7 @@ struct [[gnu::packed]] FallImpactRecord {
   u8 operatingMode = 0;
   u8 reserved[6]{};
 
-  enum Stage : u8 { kGeneral = 1, kCycling = 2 };  // the machines that have processed the impact
+  enum Stage : u8 { kGeneral = 1, kCycling = 2 };  // state machines that have processed the impact
 
   bool has_tilt() const { return tilt_before != 0 || tilt_after != 0 || most_before != 0 || most_after != 0; }
   bool is_complete() const {
@@ -73,7 +73,7 @@ static_assert(offsetof(FallImpactRecord, score) == 95 && offsetof(FallImpactReco
 static_assert(offsetof(FallImpactRecord, down_spread) == 127 &&
               offsetof(FallImpactRecord, fallDistance) == 143);
 
-// Returns how many thresholds `value` reaches. The last bin has no upper limit.
+// Returns the index of the histogram's bin that contains `value`. The last bin has no upper limit.
 inline u32 bin_of(float value, float start, float step, u32 bins) {
   u32 bin = 0;
   while (bin + 1 < bins && start + step * static_cast<float>(bin) <= value) ++bin;

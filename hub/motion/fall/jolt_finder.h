@@ -14,9 +14,9 @@ class JoltFinder {
   void add(std::span<const AccelerometerEntry, kBatch> samples, float least_jerk);
   bool is_ready() const { return history_.count() >= 210; }
 
-  // Call it repeatedly: it sets the peak's time once the samples contain the impact.
+  // Sets the time of the impact's peak, once the samples contain the impact. Must be called repeatedly until then.
   void find_peak(FallImpactRecord& impact) const;
-  // Computes the features when the arm has come to rest, at the latest after a second.
+  // Computes the features once the arm has come to rest, but after a second at the latest.
   void describe(FallImpactRecord& impact) const;
   bool was_active_before(u64 impact) const;
 
@@ -26,7 +26,7 @@ class JoltFinder {
   struct Candidate {
     u64 time = 0;
     float jump = 0;
-    u32 countdown = 0;  // remaining samples until there are enough after the jolt
+    u32 countdown = 0;  // number of samples after the jolt that are still missing
   };
 
   void look_for_jolt(u32 place);

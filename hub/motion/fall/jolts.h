@@ -1,4 +1,4 @@
-// Features of the changes between consecutive samples, which distinguish a single hard jolt from many equal ones.
+// Features of the changes between consecutive samples, which distinguish a single hard jolt from many equal jolts.
 #pragma once
 #include <span>
 
@@ -6,11 +6,11 @@
 
 inline float step_between(Vector3 a, Vector3 b) { return sumAbs(b - a); }
 
-// Returns the harmonic mean of the changes in blocks of five samples, without blocks that do not change: low for a
-// single jolt, high for many equal ones.
+// Returns the harmonic mean of the changes in blocks of five samples. Blocks that do not change are left out. The
+// result is low for a single jolt and high for many equal jolts.
 float evenness_of(std::span<const float> steps);
-// Returns the smallest autocorrelation for shifts of up to 14 samples, relative to the one without shift. Below 0.15,
-// the changes are not periodic.
+// Returns the smallest autocorrelation for shifts of up to 14 samples, relative to the autocorrelation without a shift.
+// Below 0.15, the changes are not periodic.
 float rhythm_of(std::span<const float> steps);
 // Returns the variance of the positions of the large changes, in samples squared.
 float spread_of(std::span<const float> steps);

@@ -14,7 +14,7 @@ struct Jolt {
   float jump = 0;  // change between two samples in g
 };
 
-// Movement around an impact, which both machines evaluate.
+// Movement around an impact, which both state machines evaluate.
 struct ImpactHistory {
   QVRRingBuffer<HardPeak, 10> peaks;
   QVRRingBuffer<Jolt, 15> jolts;
@@ -33,32 +33,33 @@ class PostImpactMonitor {
 
   void start(u64 impact, u8 operatingMode);
 
-  // Takes the acceleration in g, 100 times a second, and values derived from device motion.
+  // Results about how still the wearer lies, from windows of a second each.
   struct Stillness {
     u64 time;
-    u32 still_run;               // windows of a second in which the wearer lies still: the longest sequence
+    u32 still_run;               // longest sequence of windows in which the wearer lies still
     u32 quiet_total, quiet_run;  // windows without any motion: total number and longest sequence
   };
   struct Window {
     Stillness stillness;
-    bool can_evaluate;  // the first ten seconds are complete
+    bool can_evaluate;  // the first ten seconds after the impact are complete
     bool gets_up, is_active;
   };
+  // Takes the acceleration in g, 100 times a second.
   std::optional<Window> add(Vector3 acceleration, u64 time);  // returns a result every second
   void add_motion(Vector3 acceleration, float tilt);
   void add_calm(float turning, u64 time);
   bool add_steps(u32 count, u64 time);  // returns whether the wearer walks
   void add_events(const EventWindow& window);
 
-  // Results for the early evaluation and for the alert.
+  // These functions return results for the early evaluation and for the alert.
   float reading(u32 i) const { return readings_[i]; }
   s32 peakCount() const { return peak_count_; }
   float peakIrregularity() const { return peak_irregularity_; }
-  bool lies_somewhere() const;  // too little movement for a watch on a wrist
+  bool lies_somewhere() const;  // whether the watch moves too little to be on a wrist
   const EventWindow& events() const { return events_; }
-  // Number of jolts since the impact; -1: not known yet.
+  // Returns the number of jolts since the impact; -1: not known yet.
   s32 jolts() const { return class25s_ >= 0 ? class25s_ : class10s_; }
-  bool is_restless() const;  // too many jolts, or jolts that are too far apart
+  bool is_restless() const;  // whether there are too many jolts, or jolts that are too far apart
 
  private:
   struct Sums {

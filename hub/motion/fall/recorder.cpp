@@ -59,7 +59,7 @@ void FallRecorder::add(const GyroscopeEntry& entry) {
   turns_.push(entry);
 }
 
-// Stores the pressure samples of the last twenty seconds until an impact has to be recorded.
+// Stores the pressure samples of the last twenty seconds, and sends them once an impact has to be recorded.
 void FallRecorder::add(const PressureEntry& entry) {
   constexpr u64 kHeld = 20 * kSecond, kLongestGap = 6'553'500;
   const auto oldest = [this] {

@@ -1,5 +1,6 @@
-// Sends the sensor samples around an impact to the host: for weak impacts, only a fifth of a second of the fast
-// accelerometer; for strong ones, all sensors until a minute later. Samples are sent when they leave their history.
+// Sends the sensor samples around an impact to the host. For weak impacts, these are only a fifth of a second of the
+// fast accelerometer; for strong impacts, all sensors until a minute later. Samples are sent when they leave their
+// history.
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/fall/reports.h"
@@ -15,26 +16,26 @@ class FallRecorder {
   explicit FallRecorder(FallHost& host) : host_(host) {}
 
   void start();
-  // Also records the samples in the histories, whose numbers are given, and all sensors for a minute. Without a
-  // detector, there are no rotation rates and attitudes.
+  // Starts the recording of a strong impact: the samples in the histories, whose numbers are given, and all sensors for
+  // a minute. Without a detector, there are no rotation rates and attitudes.
   void start_whole(u32 accelerations, u32 attitudes, bool has_detector);
   bool is_running() const { return end_; }
   void stop();
 
-  // Call it before a batch of sixteen samples replaces the oldest ones.
+  // Must be called before a batch of sixteen samples replaces the oldest samples.
   void add_fast(const FastSamples& samples, const BatchTimes& times);
 
-  // Samples that leave their history.
+  // These functions take samples that leave their history.
   void add(const AccelerometerEntry& entry);
   void add(const QVRQuaternion& attitude, u64 time);
 
-  void add(const GyroscopeEntry& entry);  // without the gyroscope's bias
+  void add(const GyroscopeEntry& entry);  // rotation rates without the gyroscope's bias
   void add(const PressureEntry& entry);
 
  private:
   struct HeldPressure {
     float pressure;
-    u32 time;  // the low 32 bits
+    u32 time;  // the low 32 bits of the time
   };
 
   void send(const auto& report) {
@@ -57,7 +58,7 @@ struct [[gnu::packed]] FastRecording {
   u8 code = 39;
   ReportedVector samples[kSamples];
   u64 time;
-  u32 interval;  // since the previous samples
+  u32 interval;  // time since the previous samples
 };
 struct [[gnu::packed]] TurnRecording {
   u8 code = 37;

@@ -22,7 +22,7 @@ struct Recorder : testing::Test {
   u32 count = 0;
 };
 
-TEST_F(Recorder, RecordsAFifthOfASecondOfWeakImpacts) {
+TEST_F(Recorder, RecordsOnlyAFifthOfASecondOfWeakImpacts) {
   live(20);
   recorder.start();
   live(20);

@@ -20,7 +20,7 @@ void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
   QVR_LOG("QVRHMXFallAlertStateMachineReferee workoutType=%i", type);
   if (type == kCyclingWorkout) {
     if (!cycling.is_enabled()) QVR_LOG("QVRHMXFallAlertStateMachineReferee starting cycling SM");
-    cycling.start();  // also if it would have stopped after evaluating an impact of the previous ride
+    cycling.start();  // this also cancels a stop that is planned after an impact of the previous ride
   } else {
     scheduleCyclingStop();
   }
@@ -62,14 +62,14 @@ void QVRHMXFallAlertStateMachineReferee::add_ride(u32 activity, float distance) 
   distance_ = distance;
 }
 
-// Discards what the host has reported about earlier rides, since it belongs to an earlier impact.
+// Discards the host's reports about earlier rides, because they belong to an earlier impact.
 void QVRHMXFallAlertStateMachineReferee::watch_begins(const FallAlertStateMachine& machine) {
   if (&machine != &cycling) return;
   ridden_.clear();
   distance_ = 0;
 }
 
-// Returns whether the wearer was cycling at the time of the impact or shortly before or after.
+// Returns whether the wearer was cycling at the time of the impact, shortly before it, or shortly after it.
 QVRHMXFallAlertStateMachineReferee::Decision QVRHMXFallAlertStateMachineReferee::decide(u64 impact) const {
   constexpr u64 kNear = 3 * kSecond, kSoon = 10 * kSecond;
   const u32 n = transitions_.count();

@@ -1,4 +1,5 @@
-// Decides which of the two state machines may send an alert, since a fall from a bicycle differs from one on foot.
+// Decides which of the two state machines may send an alert. A fall from a bicycle differs from a fall on foot, so
+// there is a machine for each.
 #pragma once
 #include "hub/motion/fall/alert_machine.h"
 
@@ -9,7 +10,7 @@ class QVRHMXFallAlertStateMachineReferee final : public FallArbiter {
   QVRHMXFallAlertStateMachineReferee(const FallSettings& settings, FallReporter& reporter,
                                      const ImpactHistory& history);
 
-  // The workout that the wearer has started, and its transitions: start, pause, resume, end.
+  // These functions take the workout that the wearer has started, and its transitions: start, pause, resume, end.
   void set_workout(u8 type);
   void recordTransition(u64 time, u8 transition);
   void applyOverrides();  // applies the host's settings
@@ -38,6 +39,6 @@ class QVRHMXFallAlertStateMachineReferee final : public FallArbiter {
   const FallSettings& settings_;
   FallReporter& reporter_;
   QVRRingBuffer<Recorded, 10> transitions_;
-  QVRRingBuffer<u32, 9> ridden_;  // activities after the impact
-  float distance_ = 0;            // in metres, since the impact
+  QVRRingBuffer<u32, 9> ridden_;  // the wearer's activities after the impact, as reported by the host
+  float distance_ = 0;            // distance since the impact, in metres
 };

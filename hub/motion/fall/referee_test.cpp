@@ -77,7 +77,7 @@ TEST_F(Referee, FinishesAnEvaluationAfterTheWorkoutEnds) {
   EXPECT_EQ(referee.operatingMode, kOtherWorkout);
 }
 
-TEST_F(Referee, StaysEnabledIfTheNextRideBegins) {
+TEST_F(Referee, KeepsTheCyclingMachineOnIfTheNextRideBegins) {
   referee.set_workout(kCyclingWorkout);
   fall();
   referee.set_workout(0);
@@ -94,7 +94,7 @@ TEST_F(Referee, IgnoresRidingBeforeTheImpact) {
   EXPECT_FALSE(referee.cyclingVeto(referee.cycling, 0));
 }
 
-TEST_F(Referee, SuppressesTheAlertIfTheWearerRidesOn) {
+TEST_F(Referee, SuppressesTheAlertIfTheWearerContinuesRiding) {
   fall();
   referee.add_ride(0, 45);
   EXPECT_TRUE(referee.cyclingVeto(referee.cycling, 0));

@@ -6,7 +6,7 @@
 
 enum FallAlarm : u32 { kFallAlarm = 17, kNearFallAlarm = 18 };  // triggers of MotionAlarmReport
 
-// Why there was no alert after an impact, or what has happened to an alert.
+// The reasons why there was no alert after an impact, and what has happened to an alert.
 enum FallReason : u64 {
   kNoReason = 0,
   kImpactComplete = 0x1,

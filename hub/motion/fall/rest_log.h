@@ -1,11 +1,11 @@
-// Records when the wearer was at rest: no movement for fifteen seconds, with the forearm vertical.
+// Records when the wearer was at rest, which means no movement for fifteen seconds, with the forearm vertical.
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
 class RestLog {
  public:
   void add(Vector3 acceleration, u64 time, float least_jerk);
-  // Returns false only if the wearer was at rest during the whole time.
+  // Returns whether the wearer was active at any time of this period.
   bool was_active(u64 from, u64 to) const;
 
  private:

@@ -8,7 +8,8 @@ float seconds(u64 from, u64 to) { return static_cast<float>(static_cast<s64>(to 
 }  // namespace
 
 std::optional<EventWindow> RotationTracker::add(Vector3 axis, u64 time) {
-  constexpr float kLeastStep = 0.0012184697f;  // squared distance of unit vectors: two degrees
+  // Squared distance of two unit vectors that differ by two degrees.
+  constexpr float kLeastStep = 0.0012184697f;
   if (pointings_.count()) {
     const Vector3 step = axis - pointings_.newest().axis;
     if (dot(step, step) <= kLeastStep) return {};

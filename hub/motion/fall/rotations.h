@@ -1,4 +1,4 @@
-// Detects single turns of the forearm. They are regular when the wearer folds clothes or turns pages, for example.
+// Detects single turns of the forearm. These are regular when the wearer folds clothes or turns pages, for example.
 #pragma once
 #include <optional>
 
@@ -6,7 +6,7 @@
 
 class RotationTracker {
  public:
-  // Takes the direction of the x axis. Returns an evaluation of the last turns if the direction has changed.
+  // Takes the direction of the x axis. If the direction has changed, returns an evaluation of the last turns.
   std::optional<EventWindow> add(Vector3 axis, u64 time);
 
  private:

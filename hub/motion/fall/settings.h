@@ -1,4 +1,4 @@
-// The host's settings of the fall detection.
+// Settings of the fall detection, which the host sends.
 #pragma once
 #include "common/types.h"
 
@@ -17,15 +17,15 @@ struct [[gnu::packed]] FallSettings {
   // be consecutive.
   u32 sosQuietWindows = 24, sosQuietRun = 10;
 
-  float motionJerkThreshold = 0.05f;  // in g; below it, the wearer rests
+  float motionJerkThreshold = 0.05f;  // in g; with smaller changes, the wearer is at rest
   float cycling_down_spread = 0.08f, cycling_arm_spread = 0.08f, cyclingYPeak = 7;
-  // In metres; a wearer who has ridden further after the impact has not fallen.
+  // Distance in metres. A wearer who has ridden further after the impact has not fallen.
   float cyclingDistanceLimit = 45;
   u32 cyclingCodeCount = 8;
-  // Required windows without motion during a workout, after a strong and after a weak impact.
+  // Numbers of windows without motion that are required during a workout, after a strong and after a weak impact.
   u32 stillWindowsStrong = 2, stillWindowsWeak = 3;
   u32 sosQuietRunWorkout = 10;
-  u8 cancelOnActivityFlags[3]{};  // for steps, getting up, and any motion
+  u8 cancelOnActivityFlags[3]{};  // settings for steps, getting up, and any motion
 
   enum Control : u8 { kStart = 1, kStop = 2 };
   u8 refereeModeOverride = 0, generalMachineModeOverride = 0;

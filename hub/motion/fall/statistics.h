@@ -1,4 +1,4 @@
-// Statistics of the strength of impacts for the host, separate for falls and other impacts.
+// Statistics of the strength of impacts for the host. Falls and other impacts are counted separately.
 #pragma once
 #include "hub/motion/fall/reports.h"
 
@@ -44,7 +44,7 @@ class FallStatistics {
   void send(auto& counted);
 
   FallHost& host_;
-  PeakHistogram peaks_[2];  // for falls, and for other impacts
+  PeakHistogram peaks_[2];  // histograms for falls, and for other impacts
   JerkHistogram jerks_[2];
   ImpactCodes codes_;
   u64 first_ = 0;  // time of the first impact in the statistics

@@ -37,7 +37,8 @@ bool TiltTurns::is_candidate(u32 i) const {
   return change(i, i + 1) * change(i - 1, i) < 0 || std::fabs(at(i + 2) - 2 * at(i + 1) + at(i)) > 1;
 }
 
-// Returns whether the line from the last corner to the next candidate has a bend at this candidate.
+// Returns whether the tilt curve has a bend at the candidate, compared with the lines from the last corner to the
+// candidate and to the next one.
 bool TiltTurns::is_corner(u32 last, u32 candidate, u32 next) const {
   const float to_next = change(last, next) / static_cast<float>(next - last);
   const float to_this = change(last, candidate) / static_cast<float>(candidate - last);
@@ -61,8 +62,8 @@ void TiltTurns::find_corners() {
   corners_.push(last_);
 }
 
-// Finds the places where the turn reverses its direction. A segment with hardly any change counts as part of its
-// neighbours.
+// Finds the places where the forearm reverses the direction of its turn. A segment with hardly any change is added to
+// its neighbours.
 void TiltTurns::find_turns() {
   constexpr float kLittle = 10;
   const u32 n = corners_.count() - 1;
@@ -113,7 +114,7 @@ void TiltTurns::describe_around(u32 impact, FallImpactRecord& out) const {
   const u32 turn = nearest_turn(impact), place = turns_.at(turn), n = turns_.count();
   const bool is_near = std::abs(static_cast<int>(place) - static_cast<int>(impact)) <= kNear;
   const bool is_first = turn == 0, is_last = turn + 1 == n;
-  u32 first_after = turn + 1, last_before = turn;  // numbers of segments; segment k ends at turn k
+  u32 first_after = turn + 1, last_before = turn;  // indexes of segments; segment k ends at turn k
 
   if (is_near && !is_first && !is_last) {  // the arm reversed its turn at the impact
     out.tilt_before = change(turns_.at(turn - 1), place);

@@ -5,7 +5,8 @@
 #include <vector>
 
 namespace {
-// Describes an impact in the middle of a tilt curve that consists of straight lines between the corners.
+// Returns the description of an impact in the middle of a tilt curve. The curve consists of straight lines between the
+// corners.
 FallImpactRecord describe(std::vector<std::pair<u32, float>> corners) {
   TiltHistory history;
   for (u32 i = 0, next = 1; i < 140; ++i) {

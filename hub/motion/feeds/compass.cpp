@@ -1,4 +1,5 @@
-// Feeds the compass channel. The compass always runs, so that it is already calibrated when a client needs the heading.
+// Writes the compass's samples to their channel. The compass always runs, so that it is already calibrated when a
+// client needs the heading.
 #include "hub/motion/compass/protocol.h"
 #include "hub/motion/core/modules.h"
 
@@ -15,7 +16,7 @@ class CompassFeed final : public QVRMotionModule {
   }
 
  private:
-  // Called on the compass's run loop.
+  // Publishes a sample. Called on the compass's run loop.
   static void take_sample(void* feed, const HMX_report& report) {
     constexpr u64 kToldEach = 180'000;
     const auto sample = sample_of<HMX_motion_sample>(report, kMagneticSample);

@@ -1,4 +1,4 @@
-// Feeds the channel of the fast accelerometer, 800 samples a second, from which impacts are detected.
+// Writes 800 samples a second to the channel of the fast accelerometer, from which impacts are detected.
 #include "hub/motion/core/modules.h"
 
 namespace {
@@ -25,9 +25,9 @@ class FastAccelerometer final : public QVRMotionModule {
   }
 
  private:
-  enum Property : u32 { kBandwidth = 4, kRange = 6 };  // in hertz; in g
+  enum Property : u32 { kBandwidth = 4, kRange = 6 };  // `kBandwidth` in hertz; `kRange` in g
 
-  // Called on the accelerometer's run loop.
+  // Publishes a sample. Called on the accelerometer's run loop.
   static void take_sample(void*, const HMX_report& report) {
     const auto sample = sample_of<HMX_motion_sample>(report, kInternalAccelerationSample);
     if (sample && !sample->event) channels::fast_accelerometer.push({axes_of(*sample), report.header.time});

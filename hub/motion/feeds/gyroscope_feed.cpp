@@ -1,5 +1,5 @@
-// Feeds the channel of filtered gyroscope samples, about 50 a second, while it has subscribers. Also measures how long
-// the gyroscope has run.
+// Writes filtered gyroscope samples, about 50 a second, to their channel while it has subscribers. Also measures how
+// long the gyroscope has run.
 #include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/feeds/gyroscope_filter.h"
@@ -27,7 +27,7 @@ class QVRGyroFeed final : public QVRMotionModule {
   }
 
  private:
-  // Called on the gyroscope's run loop.
+  // Filters and publishes a sample. Called on the gyroscope's run loop.
   static void take_sample(void* feed, const HMX_report& report) {
     const auto sample = sample_of<HMX_motion_sample>(report, kGyroscopeSample);
     if (!sample) return;

@@ -1,4 +1,4 @@
-// Reduces the gyroscope's samples to about 50 a second, whatever their rate, with a low-pass filter.
+// Reduces the gyroscope's samples to about 50 a second with a low-pass filter, independent of their original rate.
 #pragma once
 #include <optional>
 
@@ -21,8 +21,8 @@ class GyroscopeFilter {
   void tune(u32 interval);
 
   u32 nominal_interval_ = 0;
-  u32 lower_bound_ = 0, upper_bound_ = 0;  // range of measured intervals that count as the nominal one
-  u64 last_ = 0;                           // 0: the next sample is the first one
+  u32 lower_bound_ = 0, upper_bound_ = 0;  // range of measured intervals that count as the nominal interval
+  u64 last_ = 0;                           // time of the last sample; 0: no sample yet
   QVRDecimatedLowPass3 filter_;
   u64 active_time_ = 0;
   float peak_rate_ = -1;

@@ -1,4 +1,4 @@
-// Feeds the channel of the ambient light while it has subscribers.
+// Writes samples of the ambient light to their channel while it has subscribers.
 #include <algorithm>
 
 #include "hub/motion/core/modules.h"
@@ -15,7 +15,7 @@ class QVRHMXAmbientLightSensor final : public QVRMotionModule {
  private:
   static constexpr u16 kInternalLightSample = 236;
 
-  // Called on the sensor's run loop.
+  // Publishes a sample. Called on the sensor's run loop.
   static void take_sample(void*, const HMX_report& report) {
     constexpr u16 kBrightest = 18'000;
     auto sample = sample_of<HMX_light_sample>(report, kSensorData);
@@ -30,7 +30,7 @@ class QVRHMXAmbientLightSensor final : public QVRMotionModule {
       return QVR_LOG("QVRHMXAmbientLightSensor,currentState,%d,stateChange,%d", is_on_, is_wanted);
     is_on_ = is_wanted;
     const u32 interval = is_wanted ? kInterval : 0;
-    // Set directly, because this sensor has no batch interval.
+    // Only the report interval is set, because this sensor has no batch interval.
     ignore(light_.setProperty(kReportInterval, interval));
     QVR_LOG("QVRHMXAmbientLightSensor,reportInterval,%lu", interval);
   }

@@ -1,4 +1,5 @@
-// Feeds the channel of the air pressure, without the influence of the chip's temperature, while it has subscribers.
+// Writes the air pressure to its channel while the channel has subscribers. The influence of the chip's temperature is
+// removed.
 #include "hub/motion/core/modules.h"
 #include "hub/motion/feeds/compensated_pressure.h"
 
@@ -14,7 +15,7 @@ class PressureProducer final : public QVRMotionModule {
   }
 
  private:
-  // Called on the sensor's run loop.
+  // Publishes a sample. Called on the sensor's run loop.
   static void take_sample(void* producer, const HMX_report& report) {
     if (const auto sample = sample_of<HMX_pressure_sample>(report, kInternalPressureSample))
       channels::pressure.push(

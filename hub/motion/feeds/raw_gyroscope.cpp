@@ -1,4 +1,4 @@
-// Feeds the channel of unfiltered gyroscope samples while it has subscribers.
+// Writes unfiltered gyroscope samples to their channel while it has subscribers.
 #include "hub/motion/core/modules.h"
 
 namespace {

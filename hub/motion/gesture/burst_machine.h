@@ -1,16 +1,16 @@
-// Detects any motion of a wearer who has been still for some seconds.
+// Detects any motion after the wearer has been still for some seconds.
 #pragma once
 #include "hub/motion/gesture/signals.h"
 
 class BurstMachine {
  public:
-  // `is_known` is false if the activity algorithms have no result yet.
+  // Evaluates the signals. `is_known` is false if the activity algorithms have no result yet.
   void run(const GestureSignals& signals, GestureMemory& memory, bool is_known, bool is_still);
 
   float threshold = 0.0009f;  // variance of gravity, in g squared
 
  private:
-  u32 seconds_ = 0;  // seconds in which the wearer was still, minus the seconds with movement
+  u32 seconds_ = 0;  // number of seconds in which the wearer was still, minus the seconds with movement
   bool has_rested_ = false;
   u64 evaluated_ = 0;
 };

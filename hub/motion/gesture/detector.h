@@ -6,22 +6,23 @@
 
 class QVRGestureDetector {
  public:
-  // The wearer's activity, from the activity algorithms.
+  // The wearer's activity, as detected by the activity algorithms.
   struct Activity {
     u32 code = 0;
     bool is_known = false;
   };
 
-  void setMode(u8 mode);  // call it before all other functions
+  void setMode(u8 mode);  // must be called before all other functions
   void resetGesture();
   void resetRaiseBookkeeping();  // discards the recorded movement of the arm
 
-  // Take samples in g and in degrees a second, and times in microseconds. add() returns whether the state has changed.
+  // These functions take samples in g and in degrees a second, and times in microseconds. add() returns whether the
+  // state has changed.
   bool add(Vector3 acceleration, u64 time);
   void add_rotation(Vector3 rate, u64 time) { signals_.add_rotation(rate, time, mode()); }
 
   bool raisePlausible() const { return ::raisePlausible(signals_, memory_, *limits_); }
-  void force();  // call it when the host has detected that the wrist is up
+  void force();  // must be called when the host has detected that the wrist is up
 
   u8 selected_mode() const { return mode_; }
   GestureState state() const { return memory_.state; }

@@ -17,7 +17,7 @@ struct Life {
   States live(double seconds) {
     States states;
     wearer.live(seconds, [&](const Wearer::Sample& sample) {
-      const auto [x, y, z] = sample.acceleration;  // worn in the usual orientation
+      const auto [x, y, z] = sample.acceleration;  // the watch is worn in the usual orientation
       const auto [turn_x, turn_y, turn_z] = sample.rotation;
       if (detector->selected_mode() == kRaisesWhileActive || detector->is_session_active())
         detector->add_rotation({-turn_x, -turn_y, turn_z}, sample.time);

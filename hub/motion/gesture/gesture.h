@@ -6,7 +6,7 @@ enum class GestureState : u8 {
   none,
   raised = 2,  // the arm was raised, but not held for long enough yet
   held = 3,    // raised for long enough, forced by the host, or a burst of motion
-  abandoned,   // lowered before it was held
+  abandoned,   // the arm was lowered before the gesture was held
   lowered,
 };
 enum class GestureType : u8 { none, small, ordinary, large, with_gyroscope, forced, burst = 7, in_session };
@@ -68,14 +68,15 @@ struct ArmPosture {
   float rise_threshold = 0;  // in degrees
   Vector3 gravity{100, 100, 100};
   float pitch = 0;
-  float raise_pitch = 180;  // pitch at the start of the raise
+  float raise_pitch = 180;  // pitch of the watch's face at the start of the raise
   float angle = 0;          // rotation of the arm as measured by the gyroscope
 
   bool exists() const { return gravity.x < 100; }
   bool is_raise_pending() const {
     return (raise_began && raise_began > raise_confirmed) || (raise_confirmed && raise_confirmed > lowered);
   }
-  // Returns whether the arm hangs down; `tilt` is in degrees. The criterion is stricter while a raise is pending.
+  // Returns whether the arm hangs down; `tilt` is in degrees. The criterion is stricter while a raise is not confirmed
+  // yet.
   bool is_hanging(Vector3 v, float tilt) const {
     return v.x <= -0.5f ||
            (!is_raise_pending() && v.y < -0.05f && tilt > 55 && v.x < -0.4f && v.x + v.y < -1);
@@ -90,11 +91,11 @@ struct GestureMemory {
   u32 evidence = 0;  // counter of evidence for a raise
   ArmPosture posture, saved;
 
-  bool face_up = false;      // at the start of the raise
-  bool partly_up = false;    // the arm was already partly raised before
-  bool recent_peak = false;  // y had its maximum within the last quarter of a second
+  bool face_up = false;      // whether the face was up at the start of the raise
+  bool partly_up = false;    // the arm was already partly raised before the gesture
+  bool recent_peak = false;  // the y axis had its maximum within the last quarter of a second
   u64 level_since = 0;       // when the watch's face became level during this raise
-  u64 candidate_since = 0;   // time of the gyroscope's sample; only used during an activity session
+  u64 candidate_since = 0;   // time of a gyroscope sample; only used during an activity session
 
   void snapshot(u64 now, Vector3 recent, bool save) {
     if (save) saved = posture;

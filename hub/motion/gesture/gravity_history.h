@@ -23,9 +23,10 @@ class GravityHistory : public QVRRingBuffer<Vector3, 120> {
   }
 
   const VectorSums& all() const { return all_; }
-  const VectorSums& recent() const { return recent_; }  // of the last 20 samples
-  const VectorSums& first() const { return first_; }    // of the first 35 samples
-  constexpr u32 peak() const { return peak_; }  // index of the largest y; if there are several, the earliest
+  const VectorSums& recent() const { return recent_; }  // sums of the last 20 samples
+  const VectorSums& first() const { return first_; }    // sums of the first 35 samples
+  // Index of the largest y value; if there are several, the earliest.
+  constexpr u32 peak() const { return peak_; }
 
  private:
   constexpr void forget_oldest() {

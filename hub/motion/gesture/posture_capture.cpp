@@ -27,8 +27,8 @@ bool PostureCapture::is_quiet_enough() const {
          (variance.z < 0.25f || (variance.x <= 0.05f && looks_natural()));
 }
 
-// Captures the posture if the wearer looks at the watch again right after lowering the arm, which was then at its
-// lowest position only for a moment. Returns false in all other cases.
+// Captures the posture if the wearer looks at the watch again immediately after lowering the arm. In this case, the arm
+// was at its lowest position only for a moment. Returns false in all other cases.
 bool PostureCapture::capture_late() {
   const Vector3 variance = s_.long_variance;
   if (!s_.gravity.is_full() || s_.recent.x <= -0.35f || s_.recent.x > 0.5f) return false;
@@ -53,7 +53,8 @@ bool PostureCapture::capture_late() {
   return true;
 }
 
-// Corrects the time of the lowering to the moment when y was largest, since the arm was at its lowest position then.
+// Corrects the time at which the arm was lowered, to the moment when y was largest, because the arm was at its lowest
+// position then.
 void PostureCapture::redate_lowering(u64& since_lowering) {
   constexpr u32 kFrom = 40, kAround = 20, kBefore = 10;
   const u32 n = s_.gravity.count(), peak = s_.gravity.argMax(1, kFrom);

@@ -1,4 +1,4 @@
-// Records the arm's posture before a raise, as long as there is no evidence for one.
+// Records the arm's posture before a raise. The recording ends as soon as there is evidence for a raise.
 #pragma once
 #include "hub/motion/gesture/signals.h"
 
@@ -7,7 +7,7 @@ class PostureCapture {
   PostureCapture(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
       : s_(signals), m_(memory), limits_(limits) {}
 
-  bool run();  // returns false if the watch is upside down, which makes all evidence invalid
+  bool run();  // returns false if the watch is upside down, in which case all evidence is invalid
 
  private:
   bool capture_late();

@@ -7,14 +7,15 @@ constexpr u32 kGestureCommand = 32;  // the message that carries one of these co
 struct [[gnu::packed]] ScheduleGesture {
   static constexpr u8 kId = 3;
   u8 id = kId;
-  u8 state;   // the state to report instead of the real one; 0: cancels all scheduled states
-  u64 after;  // in microseconds after the previous scheduled state, or from now
+  u8 state;  // the state to report instead of the real one; 0: cancels all scheduled states
+  // In microseconds after the previously scheduled state, or after the current time if there is none.
+  u64 after;
 };
 
 struct [[gnu::packed]] WristOrientation {
   static constexpr u8 kId = 4;
   u8 id = kId;
-  u8 wrist = 0, crown = 0;  // the side of each: 0 left, 1 right
+  u8 wrist = 0, crown = 0;  // the side of the wrist and of the crown: 0 left, 1 right
   u8 unused = 0;
 };
 
@@ -22,8 +23,8 @@ struct [[gnu::packed]] ControlGestures {
   static constexpr u8 kId = 5;
   enum Control : u8 {
     kReset = 1,
-    kForce = 2,       // the wrist is up
-    kFindBursts = 3,  // bursts of motion; the option is the threshold in thousandths of g
+    kForce = 2,       // the host has detected that the wrist is up
+    kFindBursts = 3,  // detects bursts of motion; the option is the threshold in thousandths of g
     kFindRaises = 4,
     kMayWake = 6,  // gestures may wake the host
     kTellsWhileAsleep = 8,
@@ -34,7 +35,7 @@ struct [[gnu::packed]] ControlGestures {
 };
 
 struct [[gnu::packed]] GestureReport {
-  enum State : u8 {  // in addition to the states in gesture.h
+  enum State : u8 {  // states in addition to those in gesture.h
     kGyroscopeOn = 6,
     kGyroscopeOff = 7,
   };
@@ -45,6 +46,6 @@ struct [[gnu::packed]] GestureReport {
   u8 type;
   u8 host_is_awake;
   u16 raises, drops;
-  u64 time;  // time of the last raise or drop, in microseconds
+  u64 time;  // time when the arm was last raised or lowered, in microseconds
 };
 static_assert(sizeof(GestureReport) == 16);

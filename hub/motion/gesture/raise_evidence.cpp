@@ -10,7 +10,7 @@ bool raisePlausible(const GestureSignals& s, const GestureMemory& m, const Gestu
   if (!fits_x || !fits_y) return false;
   if (recent.z + s.long_mean.z < 0.05f && (recent.z < 0.05f || s.rate.z < 0.5f)) return true;
 
-  // The face points down, as when the wearer looks up at the watch.
+  // At this point, the watch's face points down, as when the wearer looks up at it.
   const float rise = s.pitch - m.posture.pitch;
   if (s.pitch <= (recent.z < 0 && s.long_variance.z > 0.8f ? 45 : 70)) return false;
   if (m.state != GestureState::held && !has_evidence && rise <= limits.rise_needed) return false;
@@ -70,7 +70,7 @@ bool RaiseEvidence::fits_posture() const {
   return !swings_out || recent_.y < (start_.x <= 0.5f ? 0.6f * recent_.x : -0.275f);
 }
 
-// Returns whether a raise has begun recently that is not confirmed yet.
+// Returns whether a raise has begun recently that has not been confirmed yet.
 bool RaiseEvidence::has_recent_start() const {
   const ArmPosture& posture = m_.posture;
   return m_.evidence == 0 && posture.raise_began && s_.time - posture.raise_began < 1'750'000 &&
@@ -83,7 +83,7 @@ bool RaiseEvidence::continues() const {
   return (y > 0.1f && (x > -0.25f || y + x > 0.05f)) || (x > 0.1f && y > -0.05f);
 }
 
-// Determines for each axis whether gravity has stopped turning, as it does at the end of a raise.
+// Determines for each axis whether the direction of gravity has stopped changing, as it does at the end of a raise.
 void RaiseEvidence::describe_movement() {
   constexpr float kFast = 2.75f;
   const ArmPosture::Class kind = m_.posture.kind;
@@ -127,7 +127,7 @@ bool RaiseEvidence::has_shape() const {
           (is_along && std::fabs(recent_.y) < 0.275f && s_.long_variance.y < 0.05f));
 }
 
-// Returns whether to wait for further samples: shortly after the maximum of y, the arm is still moving.
+// Returns whether more samples are needed for a decision: shortly after the maximum of y, the arm is still moving.
 bool RaiseEvidence::waits_for_peak() {
   const u32 n = s_.gravity.count();
   u32 peak = s_.peak_index;
@@ -257,7 +257,7 @@ bool RaiseEvidence::has_fallen_back() const {
   return fall_ <= (s_.rate_spread > 11 ? -40 : -10) && -100 * fall_ >= 500 * static_cast<float>(age_);
 }
 
-// Returns whether the movement is still too unclear to count as a raise. It may still become one.
+// Returns whether the movement is still too unclear to count as a raise. Later samples may change that.
 bool RaiseEvidence::looks_slow() const {
   const bool is_along = m_.posture.kind == ArmPosture::kAlong;
   const float p = s_.pitch, outwards = recent_.y + s_.abs_x;

@@ -1,9 +1,9 @@
-// Detects a raise of the wrist from the direction of gravity: the face of the watch has come up from the arm's posture
-// before, the new posture looks natural, and it lasts.
+// Detects a raise of the wrist from the direction of gravity. In a raise, the face of the watch has turned up compared
+// with the arm's previous posture, the new posture looks natural, and it lasts.
 #pragma once
 #include "hub/motion/gesture/signals.h"
 
-// Returns whether a wearer who looks at the watch could hold the arm like this.
+// Returns whether a wearer could hold the arm like this to look at the watch.
 bool raisePlausible(const GestureSignals& signals, const GestureMemory& memory, const GestureLimits& limits);
 
 // Updates the evidence for a raise with one sample. Each object is used for a single sample.
@@ -14,13 +14,14 @@ class RaiseEvidence {
 
   enum Judgement {
     kJudged,
-    kNotRaising,  // or the wrist is already raised
+    kNotRaising,  // there is no raise, or the wrist is already raised
     kWait,        // ignore this sample
   };
   Judgement judge();
 
   bool is_steady() const { return steady_; }  // the face no longer moves
-  bool is_late() const { return late_; }  // the wearer looks at the watch again, right after lowering the arm
+  // The wearer looks at the watch again, immediately after lowering the arm.
+  bool is_late() const { return late_; }
 
  private:
   bool passes_gate() const;
@@ -48,8 +49,8 @@ class RaiseEvidence {
 
   bool late_ = false, steady_ = false;
   bool small_change_ = false, x_fits_ = false, y_fits_ = false, z_fits_ = false;
-  u32 quarter_ = 0;                            // a quarter of the number of pitches
-  float mean_ = 0, variance_ = 0;              // of the last quarter of the pitches
+  u32 quarter_ = 0;                            // a quarter of the number of stored pitches
+  float mean_ = 0, variance_ = 0;              // mean and variance of the last quarter of the pitches
   float rise_ = 0, peak_rise_ = 0, fall_ = 0;  // in degrees
-  u32 age_ = 0;                                // samples since the peak
+  u32 age_ = 0;                                // number of samples since the peak
 };

@@ -3,7 +3,7 @@
 #include "hub/motion/gesture/posture_capture.h"
 
 namespace {
-constexpr u32 kRaised = 8;  // required evidence
+constexpr u32 kRaised = 8;  // amount of evidence that a raise requires
 }
 
 RaiseMachine::Wish RaiseMachine::run(bool in_session) {
@@ -43,7 +43,8 @@ void RaiseMachine::raise() {
   m_.state = GestureState::raised;
 }
 
-// Confirms a raise during an activity session: the gyroscope must also show that the wrist has come to rest.
+// Confirms a raise during an activity session. In a session, the gyroscope must also show that the wrist has come to
+// rest.
 void RaiseMachine::confirm_session_raise() {
   constexpr u64 kRest = 200'000;
   constexpr float kSlow = 17.188734f;  // in degrees a second
@@ -70,7 +71,7 @@ void RaiseMachine::hold(const RaiseEvidence& evidence) {
   }
 }
 
-// Returns the evidence that is required for a held gesture: the less clear the raise, the more.
+// Returns how much evidence is required for a held gesture. The less clear the raise is, the more evidence is needed.
 float RaiseMachine::needed_to_hold(const RaiseEvidence& evidence) const {
   const float needed = limits_.hold_window * 100;
   if (evidence.is_steady() && m_.evidence > 10) return needed;

@@ -1,4 +1,4 @@
-// Turns the evidence into gesture states: raised, held, lowered.
+// Derives the gesture's state from the evidence for a raise: raised, held, or lowered.
 #pragma once
 #include "hub/motion/gesture/raise_evidence.h"
 
@@ -7,7 +7,7 @@ class RaiseMachine {
   RaiseMachine(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
       : s_(signals), m_(memory), limits_(limits) {}
 
-  struct Wish {  // what the detector has to do afterwards
+  struct Wish {  // what the detector has to do after this sample
     bool forgets_gesture = false, forgets_movement = false, is_lowered = false;
   };
   Wish run(bool in_session);

@@ -1,4 +1,4 @@
-// Gesture states that the host has scheduled for later times, to be reported instead of the wearer's gestures.
+// Gesture states that the host has scheduled for later times. They are reported instead of the wearer's gestures.
 #pragma once
 #include <array>
 
@@ -15,7 +15,7 @@ class GestureSchedule {
     write_ = next;
     return true;
   }
-  // Returns the scheduled state at this time; 0: none.
+  // Returns the state that is scheduled for this time; 0: none.
   u8 at(u64 now) {
     if (read_ == write_) {
       current_ = 0;
@@ -31,7 +31,7 @@ class GestureSchedule {
     u64 due;
     u8 state;
   };
-  static constexpr u8 kPlaces = 16;  // one entry always stays free
+  static constexpr u8 kPlaces = 16;  // one slot always stays free
   static constexpr u8 following(u8 place) { return (place + 1) % kPlaces; }
   static constexpr u8 preceding(u8 place) { return (place + kPlaces - 1) % kPlaces; }
 

@@ -1,5 +1,5 @@
-// The service "gesture": reports to the host when the wearer raises the wrist, and wakes the host for it. It runs on
-// the main run loop; the sensors' samples wait for it in channels.
+// Service "gesture": reports to the host when the wearer raises the wrist, and wakes the host. It runs on the main run
+// loop; samples of the sensors wait in channels until they are processed there.
 
 #include "hub/framework/services/table.h"
 #include "hub/framework/trace/events.h"
@@ -67,11 +67,12 @@ class QVRHMXGestureService final : public HMXService {
   Subscription<ActivitySession> session_{topics::activity_session};
 
   QVRHMXServiceInterface accelerometer_, gyroscope_;
-  u32 interval_ = 0, batch_ = 0;  // of the accelerometer, in microseconds
-  u64 last_sample_ = 0;           // kept here, because the detector clears its time when a gesture ends
+  // Intervals of the accelerometer in microseconds: between samples, and between batches.
+  u32 interval_ = 0, batch_ = 0;
+  u64 last_sample_ = 0;  // stored here, because the detector clears its own time when a gesture ends
   bool is_started_ = false, is_normal_ = false, gyroscope_is_on_ = false;
 
-  // Which reports the host has requested, and which it has received.
+  // These members say which reports the host has requested, and which it has received.
   bool may_wake_ = false, tells_while_asleep_ = false;
   bool host_is_awake_ = false, is_waking_ = false;
   u8 told_state_ = 0, told_type_ = 0;
@@ -81,7 +82,7 @@ class QVRHMXGestureService final : public HMXService {
 
   // Statistics for debugging.
   u32 wakes_ = 0, gyroscope_starts_ = 0;
-  // In microseconds; `wake_latency_` contains a time until the host is awake.
+  // These times are in microseconds. While the host wakes, `wake_latency_` contains the time at which it was woken.
   u64 wake_latency_ = 0, raise_latency_ = 0;
   u64 gyroscope_since_ = 0, gyroscope_total_ = 0;
 };
@@ -104,7 +105,7 @@ void QVRHMXGestureService::systemReady(RunLoop& main) {
   startDetector(kRaises);
 }
 
-// Called on the run loops of the sensors.
+// Stores a sample. Called on the run loops of the sensors.
 void QVRHMXGestureService::onSample(const HMX_report& report) {
   if (const auto turn = sample_of<HMX_motion_sample>(report, kGyroscopeSample))
     rotation_.push({axes_of(*turn), 0, report.header.time});
@@ -138,7 +139,7 @@ void QVRHMXGestureService::update_rate() {
   ignore(accelerometer_.listen(interval_, batch_));
 }
 
-// Returns the accelerometer's batch interval: the more evidence for a raise there is, the shorter it is.
+// Returns the accelerometer's batch interval. The more evidence for a raise there is, the shorter is the interval.
 u32 QVRHMXGestureService::batch() const {
   constexpr u32 kMost = 8, kLeast = 2;
   const u8 mode = detector_.selected_mode();
@@ -192,8 +193,8 @@ void QVRHMXGestureService::take_session(const ActivitySession& session) {
   QVR_LOG("[Gesture] ActivitySession,%d", session.activity);
 }
 
-// Reports a changed state. Switching the gyroscope on or off is reported as a state of its own, and a state that the
-// host has scheduled takes precedence over both.
+// Reports a changed state. Switching the gyroscope on or off is reported as a separate state. A state that the host has
+// scheduled takes precedence over all others.
 void QVRHMXGestureService::tell() {
   u8 state = static_cast<u8>(detector_.state());
   const bool wants_gyroscope =
@@ -325,7 +326,7 @@ u32 QVRHMXGestureService::control(const ControlGestures& command) {
 
 constinit QVRHMXGestureService gesture;
 
-// Passes on the workout that the wearer has started to the gesture service and other subscribers.
+// Passes the workout that the wearer has started to the gesture service and other subscribers.
 class SessionRelay final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService&) override {}

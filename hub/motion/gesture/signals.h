@@ -11,20 +11,21 @@ class GestureSignals {
   void restart();            // discards the history of the movement
   void restart_gyroscope();  // discards the history of the gyroscope
 
-  // Take samples in g and in degrees a second, and times in microseconds.
+  // These functions take samples in g and in degrees a second, and times in microseconds.
   void add_rotation(Vector3 rate, u64 now, GestureMode mode);
   void add(Vector3 acceleration, u64 now, GestureMode mode, const GestureLimits& limits,
            const GestureMemory& memory);
-  void describe(GestureMode mode, const GestureMemory& memory);  // computes all features; call it after add()
+  // Computes all features; must be called after add().
+  void describe(GestureMode mode, const GestureMemory& memory);
 
   float smoothed_pitch() const { return tilts_.mean(); }
   float tilt_of(Vector3 gravity) const;  // in degrees, always positive
 
   u64 time = 0, gyroscope_time = 0;  // times of the last samples
 
-  // Smoothed gravity.
+  // The direction of gravity, smoothed.
   GravityHistory gravity;
-  Vector3 recent, recent_variance;  // of the last 20 samples
+  Vector3 recent, recent_variance;  // mean and variance of the last 20 samples
   Vector3 long_mean, long_variance;
   float abs_x = 0;  // absolute value of `recent.x`
 
@@ -33,25 +34,28 @@ class GestureSignals {
   float mean_magnitude = 0, magnitude_variance = 0;
   VectorWindow<12> rates;
   Vector3 rate;
-  float outward_rate = 0;  // rate at which x moves away from 0
+  float outward_rate = 0;  // rate at which the absolute value of x increases
   float rate_spread = 0, rate_most = 0, rate_rest = 0;
 
-  // How far the watch's face points up, in degrees: 0 is horizontal, and the sign shows to which side it leans.
+  // Angle between the watch's face and the horizontal plane, in degrees: 0 is horizontal, and the sign shows to which
+  // side the face leans.
   QVRWindowStats<100> pitches;
   QVRWindowStats<20> pitch_steps;
   float pitch = 0, pitch_variance = 0, pitch_change = 0;
-  float first_pitch() const;  // mean of the first 35 values
+  float first_pitch() const;  // mean of the first 35 pitches
 
   float roll_pitch = 0;
   float droop = 0;
-  u32 peak_index = 0;  // index of the maximum of y
+  u32 peak_index = 0;  // index of the largest y value
   float peak_y = 0;
-  float y_drop = 0;           // decrease of y since its maximum
-  bool wrist_turned = false;  // the wrist has turned, although gravity hardly shows it
+  float y_drop = 0;  // decrease of y since its maximum
+  // Whether the wrist has turned, although the direction of gravity has hardly changed.
+  bool wrist_turned = false;
 
-  // Rotation about the forearm, in degrees for each sample; in an activity session, the rate about the y axis.
+  // Rotation about the forearm, in degrees between two samples. In an activity session, this is the rate about the y
+  // axis.
   QVRWindowStats<50> turns;
-  Vector3 rotation;  // without the gyroscope's bias
+  Vector3 rotation;  // last rotation rate without the gyroscope's bias
 
  private:
   friend class TiltSign;

@@ -1,4 +1,5 @@
-// Determines to which side the face leans. Gravity alone is ambiguous, so that the previous movement decides.
+// Determines to which side the watch's face leans. This is ambiguous from gravity alone, so the previous movement
+// decides.
 #pragma once
 #include <optional>
 
@@ -6,7 +7,7 @@
 
 class TiltSign {
  public:
-  // Judges the newest gravity in `signals`, whose other features still belong to the previous sample.
+  // Takes the newest gravity from `signals`, whose other features still belong to the previous sample.
   TiltSign(const GestureSignals& signals, const GestureLimits& limits, const GestureMemory& memory,
            float tilt, Vector3 recent_before);
   float decide() const;  // returns 1 or -1
@@ -29,9 +30,9 @@ class TiltSign {
   const GestureMemory& memory_;
   const ArmPosture& posture_;
   const ArmPosture::Class kind_;
-  const float tilt_, pitch_;  // of the new sample; smoothed, up to the previous sample
+  const float tilt_, pitch_;  // tilt of the new sample; smoothed pitch up to the previous sample
   const Vector3 before_;      // `recent` at the previous sample
   const Vector3 recent_, variance_, g_;
   const float x_;    // how far the forearm points up or down
-  float mean_tilt_;  // of the last samples
+  float mean_tilt_;  // mean tilt of the last samples
 };

@@ -1,7 +1,7 @@
 #include "hub/motion/gesture/turn_machine.h"
 
 namespace {
-constexpr float kSamplesPerSecond = 100, kQuickly = 143.23946f;  // in degrees a second
+constexpr float kSamplesPerSecond = 100, kQuickly = 143.23946f;  // `kQuickly` is in degrees a second
 }
 
 bool TurnMachine::run() {

@@ -1,5 +1,5 @@
-// Detects a raise with the gyroscope while the wearer is too active for gravity to be measured: first the forearm
-// turns, then the face of the watch points up. Each object is used for a single sample.
+// Detects a raise with the gyroscope while the wearer is too active to measure gravity: first the forearm turns, then
+// the face of the watch points up. Each object is used for a single sample.
 #pragma once
 #include "hub/motion/gesture/signals.h"
 

@@ -1,5 +1,5 @@
-// The service "wakehint": the gesture service publishes here that the wearer is about to look at the watch. Clients
-// that want to be ready early do not need to evaluate gestures. For the host, the service also counts what keeps the
+// Service "wakehint": the gesture service reports here that the wearer is about to look at the watch. Clients that have
+// to prepare for this do not need to evaluate gestures themselves. For the host, the service also counts what keeps the
 // image awake.
 #include "hub/framework/services/aggregate_dictionary.h"
 #include "hub/framework/services/reply.h"

@@ -26,8 +26,8 @@ void TesselAxisEstimator::start() {
     filter->configure(kTimeConstant, kInterval);
 }
 
-// Adds v v' to a sum whose first eigenvector is the main direction. The weight of older directions decreases every six
-// seconds.
+// Adds v v' to a sum whose first eigenvector is the main direction. Every six seconds, the weight of older directions
+// decreases.
 void TesselAxisEstimator::Estimate::add(Vector3 direction, u64 now) {
   constexpr u64 kForgets = 6'000'000;
   constexpr float kKept = 0.9994f;
@@ -100,7 +100,7 @@ void TesselAxisEstimator::estimate_turns(Vector3 down, u64 time, float deviation
   constexpr float kSame = 1e-6f;
   constexpr u32 kMany = 600;
   if (turns_.count && deviation < kSame)
-    ++turns_.count;  // the same direction again: the matrix would not change
+    ++turns_.count;  // the direction has not changed, so the matrix would stay the same
   else
     turns_.add(down, time);
   const Eigen3 found = eigenSym3(turns_.matrix);

@@ -1,6 +1,6 @@
 // Estimates the axes about which the device is turned and along which it is pushed, while the wearer moves steadily.
-// One estimate uses the direction of "down" while the heading is constant, the other one the accelerations during this
-// time. Both improve with time, and are discarded when the movement changes.
+// The first estimate uses the direction of "down" while the heading is constant, the second estimate uses the
+// accelerations during this time. Both estimates improve with time, and are discarded when the movement changes.
 #pragma once
 #include <optional>
 
@@ -12,7 +12,7 @@
 class TesselAxisEstimator {
  public:
   void start();
-  // Returns a record for every tenth sample.
+  // Takes a sample of device motion. Returns a record for every tenth sample.
   std::optional<TesselAxisRecord> add(const DeviceMotionEntry& motion);
 
  private:
@@ -41,13 +41,13 @@ class TesselAxisEstimator {
   void reset();
   TesselAxisRecord make_record(u64 time) const;
 
-  // Filtered movement: `own_acceleration_` in the device's frame, the others in the reference frame.
+  // Filtered movement: `own_acceleration_` is in the device's frame, the others are in the reference frame.
   QVRLowPassFilter3 own_acceleration_, acceleration_, rotation_, turning_, down_;
   u64 last_time_ = 0;
-  Vector3 last_rate_;  // in degrees a second
+  Vector3 last_rate_;  // last rotation rate in degrees a second
   u32 samples_ = 0;
 
-  QVRWindowStats<20> yaw_;  // in degrees a second
+  QVRWindowStats<20> yaw_;  // rotation rate about the vertical axis in degrees a second
   QVRRingBuffer<Moment, 10> moments_;
   u32 steady_run_ = 0;  // number of steps since the heading became constant
 

@@ -15,7 +15,7 @@ TEST(AxisEstimator, FindsTheDirectionOfThePushes) {
   const Vector3 forward = vec3Normalize({1, 2, 0});
   for (u64 time = 5000; time < 60'000'000; time += 5000) {
     const float t = static_cast<float>(time) * 1e-6f;
-    // A slow oscillation: the device rolls a little, and its yaw rate stays below one degree a second.
+    // Simulates a slow oscillation: the device rolls a little, and its yaw rate stays below one degree a second.
     const QVRQuaternion attitude = quatFromRotationVector({0.15f * std::sin(0.5f * t), 0, 0});
     const Vector3 rate{0.075f * std::cos(0.5f * t), 0, 0.012f * std::sin(0.7f * t)};
     const DeviceMotionEntry motion{.attitude = attitude,

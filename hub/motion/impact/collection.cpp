@@ -85,7 +85,7 @@ void ImpactCollection::arm(u64 now) {
 void ImpactCollection::trigger(const TesselTriggerResult& result, u64 now) {
   constexpr u32 kMinuteAt100 = 6000, kMinuteAt200 = 12000;
   constexpr s32 kMinute = 60, kBefore = 10;                 // in seconds
-  const auto limit = [](s32& count, u32 held, u32 after) {  // negative: unlimited
+  const auto limit = [](s32& count, u32 held, u32 after) {  // a negative number means no limit
     count = static_cast<s32>(std::min(held + after, static_cast<u32>(count)));
   };
   const s32 rate = static_cast<s32>(pressure_rate_);
@@ -106,7 +106,7 @@ void ImpactCollection::trigger(const TesselTriggerResult& result, u64 now) {
   listener_.send(record, result.time, true);
 }
 
-// Collection of the streams' entries.
+// Functions that collect the entries of the streams.
 
 template <typename Ring, typename Entry>
 void ImpactCollection::take(Stream& stream, Ring& ring, const Entry& entry, u64 now) {

@@ -5,7 +5,8 @@
 #include "hub/motion/impact/protocol.h"
 #include "hub/motion/maths/ring_buffer.h"
 
-// The rings are in DRAM, which is only powered between begin_round() and end_round().
+// The rings in which the streams are stored. They are in the system's DRAM, which is only powered between begin_round()
+// and end_round().
 struct ImpactRings {
   QVRRingBuffer<CollectedVector, 1600> fast_acceleration;
   QVRRingBuffer<CollectedVector, 2500> acceleration, field;
@@ -17,7 +18,7 @@ struct ImpactRings {
 class ImpactListener {
  public:
   virtual void send(const TesselRecord& record, u64 time, bool wakes_host) = 0;
-  virtual void switch_streams(bool on) = 0;  // the streams must begin with new entries
+  virtual void switch_streams(bool on) = 0;  // when a stream is switched on, it must begin with new entries
 
  protected:
   ~ImpactListener() = default;
@@ -31,7 +32,7 @@ class ImpactCollection {
   void command(const ImpactCommand& command, u64 now);
   void trigger(const TesselTriggerResult& result, u64 now);
 
-  // New entries. Call these functions in rounds, while the rings' memory is powered.
+  // These functions take new entries. They must be called in rounds, while the rings' memory is powered.
   void begin_round();
   void take_fast_acceleration(const AccelerometerEntry& entry, u64 now);
   void take_acceleration(const AccelerometerEntry& entry, u64 now);
@@ -48,10 +49,10 @@ class ImpactCollection {
   using Counts = ImpactCounts;
   struct Stream {
     TesselRecord::Stream name;
-    u32 batch;  // number of entries in a record
+    u32 batch;  // number of entries in each record for the host
     s32 Counts::*count;
     u32 since_record = 0;  // entries since the last record, while the collection is being sent
-    u32 held = 0;          // entries in the ring at the end of the last round
+    u32 held = 0;          // number of entries in the ring at the end of the last round
   };
 
   void reset(u64 now);
@@ -83,6 +84,6 @@ class ImpactCollection {
   Stream pressure_{TesselRecord::kPressure, 12, &Counts::pressure};
 
   u64 first_pressure_ = 0;
-  u32 pressures_ = 0;      // number of samples, counted until the rate is known
-  u32 pressure_rate_ = 0;  // samples a second; 0: unknown
+  u32 pressures_ = 0;      // number of pressure samples, counted until their rate is known
+  u32 pressure_rate_ = 0;  // pressure samples a second; 0: unknown
 };

@@ -89,7 +89,7 @@ TEST_F(CollectionTest, TreatsNegativeLimitsAsUnlimited) {
   EXPECT_EQ(entries(TesselRecord::kAcceleration), 200u + 6000);
 }
 
-TEST_F(CollectionTest, TimesOut) {
+TEST_F(CollectionTest, TimesOutIfSamplesAreMissing) {
   command(ImpactCommand::kEnable);
   collection.command(ImpactCommand::with(ImpactCommand::kConfigure, ImpactCounts{100, 0, 0, 0, 0, 0, 15}),
                      now);

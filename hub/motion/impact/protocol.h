@@ -53,7 +53,7 @@ struct [[gnu::packed]] TesselRecord {
     kTimedOut = 6,
     kTrigger = 7,  // contains a TesselTriggerResult
     kField = 9,
-    kAxis = 10,  // contains TesselAxisRecord
+    kAxis = 10,  // contains TesselAxisRecord entries
   };
   u8 code = 51;
   Stream stream;
@@ -63,7 +63,7 @@ struct [[gnu::packed]] TesselRecord {
 };
 static_assert(sizeof(TesselRecord) == 210);
 
-// Entries of the streams. The pressure's entries are PressureEntry.
+// Entries of the streams. The pressure stream consists of PressureEntry records.
 struct [[gnu::packed]] CollectedVector {
   float x, y, z;
   u64 time;
@@ -75,7 +75,8 @@ struct [[gnu::packed]] CollectedMotion {
 };
 
 struct TesselTriggerResult {
-  // Bit 0: a large change of speed; bit 1: a smaller change with a hard blow; or the path that the host has forced.
+  // Bit 0: a large change of speed; bit 1: a smaller change with a hard blow. For a forced impact, this is the path
+  // that the host has chosen.
   u8 path;
   u8 forced;
   u8 unused1[6];
@@ -88,7 +89,7 @@ struct TesselTriggerResult {
 };
 static_assert(sizeof(TesselTriggerResult) == 104);
 
-// The axis about which the wearer's arm turns, in the device's frame, from two estimates.
+// The axis about which the wearer's arm turns, in the device's frame. It is combined from two estimates, a and b.
 struct TesselAxisRecord {
   u64 time;
   float combined[3], combined_weight;

@@ -44,8 +44,8 @@ void ImpactTrigger::reset() {
   motions_.clear();
 }
 
-// Also forgets the time of the last sample. Otherwise, the first sample after a pause would look like a gap, which
-// discards an impact that the host has forced.
+// Discards all samples, including the time of the last one. Otherwise, the first sample after a pause would look like a
+// gap, and a gap discards an impact that the host has forced.
 void ImpactTrigger::restart() {
   reset();
   last_ = {};
@@ -70,7 +70,7 @@ std::optional<TesselTriggerResult> ImpactTrigger::take_acceleration(const Accele
   return result_;
 }
 
-// Returns false after a gap in the samples. A single missing sample is interpolated.
+// Checks the time of a sample. Returns false after a gap in the samples. A single missing sample is interpolated.
 bool ImpactTrigger::follow(const AccelerometerEntry& sample) {
   constexpr u64 kGap = 4375, kLong = 3125;
   if (!last_.time) return true;

@@ -1,5 +1,6 @@
-// Detects crashes: the device's horizontal speed changes strongly within 0.3 seconds. The acceleration, 800 samples a
-// second, is rotated into the reference frame by the attitude of the same time, so both streams are aligned first.
+// Detects crashes, in which the device's horizontal speed changes strongly within 0.3 seconds. The acceleration, 800
+// samples a second, is rotated into the reference frame by the attitude of the same time, so the two streams are first
+// aligned.
 #pragma once
 #include <optional>
 
@@ -9,7 +10,7 @@
 
 class ImpactTrigger {
  public:
-  // The maximum of the last values.
+  // Finds the maximum of the last 720 values.
   class Peak {
    public:
     void push(float value);
@@ -21,14 +22,14 @@ class ImpactTrigger {
    private:
     QVRRingBuffer<float, 720> values_;
     float highest_ = 0;
-    u32 age_ = 0;  // number of values since the highest one
+    u32 age_ = 0;  // number of values since the highest value
   };
 
-  void restart();  // call it when samples resume after a pause
+  void restart();  // must be called when samples resume after a pause
   void take_motion(const DeviceMotionEntry& motion);
   std::optional<TesselTriggerResult> take_acceleration(const AccelerometerEntry& sample);
 
-  void force(u8 path) { forced_path_ = path; }  // takes effect at the next complete sample
+  void force(u8 path) { forced_path_ = path; }  // the impact is reported at the next complete sample
   void set_thresholds(const ImpactThresholds& wanted);
 
  private:
@@ -44,7 +45,7 @@ class ImpactTrigger {
   void integrate(Vector3 acceleration);
   void reset();
 
-  // Samples that wait for the attitude of their time, and vice versa.
+  // Samples of acceleration and attitude that wait for each other.
   QVRRingBuffer<AccelerometerEntry, 120> accelerations_;
   QVRRingBuffer<Attitude, 30> motions_;
   AccelerometerEntry last_{};

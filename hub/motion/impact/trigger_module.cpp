@@ -38,7 +38,8 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
   }
 
   void take_acceleration(const AccelerometerEntry& entry) {
-    if (!knows_attitude_) return;  // without the attitude, gravity would look like a push
+    // Without the attitude, gravity would look like an acceleration of the device.
+    if (!knows_attitude_) return;
     const auto result = trigger_.take_acceleration(entry);
     if (!result || std::exchange(has_triggered_, true)) return;
     QVR_LOG("[Tessel] got a trigger with path 0x%x", result->path);
@@ -52,7 +53,7 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
   }
 
   bool knows_attitude_ = false;
-  bool has_triggered_ = false;  // triggers only once until the host has handled the impact
+  bool has_triggered_ = false;  // an impact is reported only once, until the host has handled it
   ImpactTrigger trigger_;
   TesselAxisEstimator axes_;
   ChannelReader<AccelerometerEntry> acceleration_{channels::fast_accelerometer, kAtOnce};

@@ -1,4 +1,5 @@
-// Altitudes in the standard atmosphere in metres above sea level, from a pressure in pascals.
+// Functions that convert a pressure in pascals to an altitude in the standard atmosphere, in metres above sea level,
+// and back.
 #pragma once
 #include <cmath>
 

@@ -41,10 +41,10 @@ bool ud_solve(const QVRUDCovariance<n>& covariance, float (&b)[n]) {
   return true;
 }
 
-// Thornton's modified weighted Gram-Schmidt orthogonalisation.
+// Uses Thornton's modified weighted Gram-Schmidt orthogonalisation.
 template <u32 n>
 bool udTimeUpdate(QVRUDCovariance<n>& covariance, const float (&transition)[n * n], const float (&noise)[n]) {
-  float w[n][n], g[n][n]{};  // stored by rows, because rows are combined
+  float w[n][n], g[n][n]{};  // stored row by row, because rows are combined
   for (u32 row = 0; row < n; ++row) {
     g[row][row] = 1;
     for (u32 column = 0; column < n; ++column) {
@@ -79,7 +79,7 @@ bool udTimeUpdate(QVRUDCovariance<n>& covariance, const float (&transition)[n * 
 }
 
 namespace {
-// The gain of Bierman's update with a single measurement; it still has to be multiplied by `scale`.
+// The gain of Bierman's update for a single measurement. It still has to be multiplied by `scale`.
 template <u32 n>
 struct Gain {
   bool is_valid;

@@ -1,4 +1,4 @@
-// Eigenvalues and eigenvectors of small symmetric matrices, by Jacobi rotations.
+// Eigenvalues and eigenvectors of small symmetric matrices, computed by Jacobi rotations.
 #pragma once
 #include "hub/motion/maths/vector.h"
 
@@ -7,7 +7,8 @@ struct Eigen {
   float values[n];
   float vectors[n][n];  // unit vectors, in the order of `values`
 };
-// Returns the eigenvalues in no particular order. The matrix is stored by columns. There are instances for n = 3 and 5.
+// Returns the eigenvalues in no particular order. The matrix is stored column by column. There are instances for n = 3
+// and 5.
 template <u32 n>
 Eigen<n> eigen_sym(const float (&matrix)[n * n]);
 

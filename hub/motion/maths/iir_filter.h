@@ -1,10 +1,10 @@
-// Recursive filters in direct form I. The first inputs pass unfiltered, until there are enough for the filter.
+// Recursive filters in direct form I. The first inputs are returned unfiltered, until there are enough for the filter.
 #pragma once
 #include "hub/motion/maths/vector.h"
 
 struct QVRIIRCoefficients {
   const float* b;  // `order + 1` coefficients of the inputs, beginning with the newest
-  const float* a;  // as many coefficients of the outputs
+  const float* a;  // the same number of coefficients for the outputs
   u8 order;
 };
 
@@ -38,7 +38,7 @@ class QVRIIRFilter {
  private:
   const QVRIIRCoefficients* coefficients_;
   u32 count_ = 0;
-  float inputs_[kOrder]{}, outputs_[kOrder]{};  // the newest first
+  float inputs_[kOrder]{}, outputs_[kOrder]{};  // the newest values come first
 };
 
 // Filters each axis of a vector separately.

@@ -4,12 +4,12 @@
 
 class QVRLowPassFilter3 {
  public:
-  // In seconds; a time constant of 0 disables the filter.
+  // Restarts the filter. Both times are in seconds; a time constant of 0 disables the filter.
   void configure(float time_constant, float interval) {
     *this = {};
     set_time_constant(time_constant, interval);
   }
-  // Keeps the filter's state.
+  // Changes the time constant without a restart of the filter.
   void set_time_constant(float time_constant, float interval) {
     alpha_ = time_constant == 0 ? 1 : 1 - std::exp(-interval / time_constant);
   }
@@ -17,7 +17,8 @@ class QVRLowPassFilter3 {
     count_ = 0;
     state_ = {};
   }
-  // Continues from a known state. Otherwise, the filter begins with the plain average of its first three values.
+  // Continues from a known state. Without this call, the filter begins with the plain average of its first three
+  // values.
   constexpr void start_from(Vector3 state) {
     count_ = kAveraged;
     state_ = state;

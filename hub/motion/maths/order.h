@@ -6,7 +6,7 @@
 #include "hub/motion/maths/ring_buffer.h"
 
 // Sorts by selection. `before(a, b)` returns whether `b` belongs in front of `a`. Equal values keep their order, unless
-// a swap has moved them.
+// the algorithm has swapped one of them.
 template <typename T, typename Before>
 constexpr void QVR_selection_sort(std::span<T> values, Before before) {
   for (u32 i = 0; i < values.size(); ++i) {
@@ -20,8 +20,8 @@ constexpr void QVR_selection_sort(std::span<T> values, Before before) {
 // Returns the n-th smallest value, counted from 0, of at most 256 values.
 float nth_smallest(std::span<const float> values, u32 n);
 
-// The same for a ring, and its median. Both functions change the order of the ring's values; pass a copy if the order
-// matters.
+// These functions return the n-th smallest value of a ring, and its median. They change the order of the ring's values;
+// pass a copy if the order matters.
 template <u32 kCapacity>
 float QVR_ring_get_nth(QVRRingBuffer<float, kCapacity>& ring, u32 n) {
   if (n >= ring.count()) {

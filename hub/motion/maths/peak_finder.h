@@ -9,8 +9,8 @@ struct QVRSpectralPeak {
 
   constexpr bool operator==(const QVRSpectralPeak&) const = default;
 };
-using SpectralPeaks = std::array<QVRSpectralPeak, 6>;  // the highest first
-using SpectralPeakSet = std::array<SpectralPeaks, 4>;  // for the three axes and their sum
+using SpectralPeaks = std::array<QVRSpectralPeak, 6>;  // peaks of a spectrum, the highest first
+using SpectralPeakSet = std::array<SpectralPeaks, 4>;  // peaks of the three axes and of their sum
 constexpr u32 kSum = 3;
 
 struct FrequencyBand {
@@ -29,19 +29,20 @@ class QVRSpectralPeakFinder : public QVRSpectrumConsumer {
   struct Candidate {
     float frequency, value;
   };
-  // Finds local maxima, the highest first. Discards a maximum if the second bin beside it is more than `ratio` times as
-  // high, and keeps only one of two maxima that are closer than `spacing` bins.
+  // Finds local maxima, the highest first. A maximum is discarded if the second bin beside it is more than `ratio`
+  // times as high. If two maxima are closer than `spacing` bins, only one of them is kept.
   static u32 candidatePeaks(std::span<Candidate> out, const Spectrum& s, u32 rateHz, FrequencyBand band,
                             float ratio, float spacing);
 
   // The slope on one side of a peak, in bins.
   struct Side {
-    u32 edge = 0;  // until the slope flattens, or up to the maximum width of a peak
-    u32 run = 0;   // until the spectrum rises again
+    u32 edge = 0;  // number of bins until the slope flattens, or the maximum width of a peak
+    u32 run = 0;   // number of bins until the spectrum rises again
   };
   static Side sideExtent(const Spectrum& s, u32 bin, int direction, u32 rateHz);
 
-  // Computes magnitude and quality. Returns false if the quality is too low. Values below `floor` count as `floor`.
+  // Computes a peak's magnitude and quality. Returns false if the quality is too low. Values below `floor` count as
+  // `floor`.
   static bool evaluatePeak(QVRSpectralPeak& out, u32 bin, float value, const Spectrum& s, u32 rateHz,
                            float floor, float least_quality);
 

@@ -9,12 +9,13 @@ struct QVRQuaternion {
 
 constexpr QVRQuaternion quatIdentity() { return {}; }
 QVRQuaternion quatNormalize(QVRQuaternion q);
-// Returns the product b a: the rotation b, followed by the rotation a in the rotated frame.
+// Returns the quaternion product b a: the rotation b, followed by the rotation a in the rotated frame.
 QVRQuaternion quatCompose(QVRQuaternion a, QVRQuaternion b);
 QVRQuaternion quatConjugate(QVRQuaternion q);
 QVRQuaternion quatFromRotationVector(Vector3 rotation);
 
-// Sign -1: from the device's frame to the reference frame; 1: the opposite direction.
+// Returns the rotation as a matrix. `sign` is -1 to rotate from the device's frame to the reference frame, and 1 for
+// the opposite direction.
 QVRMatrix3 quatToMatrix(QVRQuaternion q, float sign);
 Vector3 quatRotate(QVRQuaternion q, Vector3 v);
 Vector3 quatDownAxis(QVRQuaternion q);   // the direction of "down" in the device's frame

@@ -19,7 +19,7 @@ class QVRRingBuffer : public ValueRing<T, kCapacity> {
     return total;
   }
 
-  // Statistics of the elements from `a` up to but not including `b`.
+  // These functions compute statistics of the elements from `a` up to, but not including, `b`.
   constexpr T sum(u32 a, u32 b) const {
     T sum{};
     for (u32 i = a; i < b; ++i) sum = sum + at(i);
@@ -28,7 +28,8 @@ class QVRRingBuffer : public ValueRing<T, kCapacity> {
   constexpr T mean(u32 a, u32 b) const { return sum(a, b) / static_cast<float>(b - a); }
   constexpr T mean() const { return mean(0, count()); }
 
-  // For vectors: statistics of each axis. If several elements are equal, the search functions return the earliest.
+  // These functions are for rings of vectors, and compute statistics of each axis. If several elements are equal, the
+  // search functions return the earliest.
   constexpr Vector3 variance(u32 a, u32 b) const requires std::same_as<T, Vector3> {
     const Vector3 centre = mean(a, b);
     Vector3 sum;
@@ -57,7 +58,8 @@ class QVRRingBuffer : public ValueRing<T, kCapacity> {
     return least;
   }
 
-  // For numbers: statistics of `n` elements from `a` on, or of all elements from `a` on.
+  // These functions are for rings of numbers. They compute statistics of `n` elements from `a` on, or of all elements
+  // from `a` on.
   constexpr float meanRange(u32 a, u32 n) const requires std::same_as<T, float> {
     return n ? mean(a, a + n) : 0;
   }

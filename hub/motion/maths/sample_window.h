@@ -31,7 +31,7 @@ class QVRSampleWindow {
     return spread_;
   }
 
-  // Returns the given percentile of the samples.
+  // Returns a percentile of the samples.
   float percentile(u32 percent) const {
     if (!count()) return 0;
     return nth_smallest(samples_.storage().first(count()), (count() - 1) * percent / 100);
@@ -73,7 +73,7 @@ class QVRSampleWindow {
   QVRRingBuffer<float, kCapacity> samples_;
 };
 
-// Statistics of `n` samples from `start` on; `scale` is 1 / n.
+// Returns the mean of `n` samples from `start` on; `scale` must be 1 / n.
 template <u32 kCapacity>
 constexpr float QVR_window_range_mean(const QVRSampleWindow<kCapacity>& window, s32 start, s32 n,
                                       float scale) {
@@ -94,7 +94,7 @@ constexpr float QVR_window_range_variance(const QVRSampleWindow<kCapacity>& wind
                                           float scale) {
   return QVR_window_range_sq_dev(window, start, n, QVR_window_range_mean(window, start, n, scale), scale);
 }
-// Leaves `out` unchanged if there are fewer than 16 samples.
+// Computes the statistics of the last 16 samples. Leaves `out` unchanged if there are fewer.
 template <u32 kCapacity>
 constexpr void QVR_window_last16(const QVRSampleWindow<kCapacity>& window, Spread& out) {
   constexpr s32 kNewest = 16;
@@ -104,7 +104,7 @@ constexpr void QVR_window_last16(const QVRSampleWindow<kCapacity>& window, Sprea
   out.variance = QVR_window_range_sq_dev(window, start, kNewest, out.mean, 1.f / kNewest);
 }
 
-// The recent samples of three axes.
+// The recent samples of a sensor with three axes.
 struct QVRAxisWindows {
   static constexpr u32 kSamples = 256;
   using Window = QVRSampleWindow<kSamples>;

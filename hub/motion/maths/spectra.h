@@ -1,11 +1,11 @@
-// Distributes the spectra of a movement to all consumers.
+// Computes the spectra of the wearer's movement, and distributes them to all consumers.
 #pragma once
 #include "hub/motion/maths/spectrum.h"
 
 struct QVRSpectra {
   void compute(const QVRAxisWindows& of);
 
-  const QVRAxisWindows* axes = nullptr;  // the samples of these spectra
+  const QVRAxisWindows* axes = nullptr;  // the samples from which the spectra were computed
   Spectrum x{}, y{}, z{}, sum{};
 };
 
@@ -26,7 +26,7 @@ class QVRSpectrumConsumer {
 
 class SpectrumConsumers {
  public:
-  constexpr void attach(QVRSpectrumConsumer& consumer) {  // permanently
+  constexpr void attach(QVRSpectrumConsumer& consumer) {  // consumers stay attached permanently
     consumer.next_ = first_;
     first_ = &consumer;
   }
@@ -34,7 +34,7 @@ class SpectrumConsumers {
 
  private:
   QVRSpectrumConsumer* first_ = nullptr;
-  QVRSpectra spectra_;  // too large for the stack
+  QVRSpectra spectra_;  // a member, because it is too large for the stack
 };
 
-extern SpectrumConsumers motion_spectra;  // of the wearer's movement, every 2.56 seconds
+extern SpectrumConsumers motion_spectra;  // spectra of the wearer's movement, every 2.56 seconds

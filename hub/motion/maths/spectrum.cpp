@@ -16,7 +16,8 @@ constexpr u32 reversed(u32 value, u32 bits) {
   return result;
 }
 
-// Evaluated at compile time, so that neither tables in the source nor trigonometric functions in the image are needed.
+// Returns a point on the unit circle. This is evaluated at compile time, so that the source needs no tables and the
+// image no trigonometric functions.
 constexpr Complex on_circle(double turns) {
   const double angle = 2 * std::numbers::pi * turns;
   return {static_cast<float>(constant::cos(angle)), static_cast<float>(constant::sin(angle))};
@@ -48,7 +49,7 @@ constexpr auto kBlackman = [] {
 constexpr Complex operator+(Complex a, Complex b) { return {a.re + b.re, a.im + b.im}; }
 constexpr Complex operator-(Complex a, Complex b) { return {a.re - b.re, a.im - b.im}; }
 
-// Since `span` is a constant, the compiler can vectorize the loops.
+// `span` is a constant, so that the compiler can vectorize the loops.
 template <u32 span>
 void turn_groups(std::array<Complex, kHalf>& z) {
   for (u32 g = 0; g < kHalf / (2 * span); ++g) {

@@ -11,12 +11,12 @@ using Spectrum = std::array<float, kSpectrumBins>;  // the width of a bin is a 2
 struct Complex {
   float re, im;
 };
-// Computes twice the discrete Fourier transform for the bins from 1 on. The first entry contains the values at 0 and at
-// half the sample rate.
+// Computes the discrete Fourier transform, multiplied by two, for the bins from 1 on. The first entry contains the
+// values at frequency 0 and at half the sample rate.
 void QVR_rfft256(SpectrumSamples x, std::array<Complex, kSpectrumBins>& z);
 
-// Computes eight times the amplitude of each bin; bin 0 is 0. The samples may start anywhere in the ring, since this
-// does not change the magnitudes.
+// Computes the amplitude of each bin, multiplied by eight; bin 0 is 0. The samples may start anywhere in the ring,
+// because this does not change the magnitudes.
 void QVR_spectrum_magnitude(Spectrum& out, SpectrumSamples samples);
 inline void QVR_spectrum_magnitude(Spectrum& out, const QVRAxisWindows::Window& full) {
   QVR_spectrum_magnitude(out, full.samples().storage());
@@ -30,7 +30,7 @@ void QVR_windowed_spectrum(const QVRAxisWindows::Window& full,
 
 float QVR_spectral_entropy(const Spectrum& s);  // 0: a single frequency, 4.85: all bins are equal
 
-// Sums over the bins from `lo` to `hi`, both inclusive.
+// Returns the sum of the bins from `lo` to `hi`, both inclusive.
 constexpr float QVR_band_sum(u32 lo, u32 hi, const Spectrum& s) {
   float sum = 0;
   for (u32 k = lo; k <= hi; ++k) sum += s[k];

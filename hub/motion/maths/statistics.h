@@ -1,4 +1,4 @@
-// Mean and variance of a growing number of values, and of the last values.
+// Mean and variance: of all values so far (Welford), and of the last values (QVRWindowStats).
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
@@ -12,7 +12,7 @@ constexpr void welfordUpdate(Welford& seen, float x) {
   seen.m2 += d * (x - seen.mean);
 }
 
-// The cost of a value does not depend on the length of the window.
+// Statistics of the last values. The time that a new value takes does not depend on the length of the window.
 template <u32 kCapacity>
 class QVRWindowStats {
  public:

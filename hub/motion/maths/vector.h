@@ -1,5 +1,5 @@
-// Three-dimensional vectors and matrices in single precision. Keep the order of the operations in each function, so
-// that results are the same everywhere.
+// Three-dimensional vectors and matrices in single precision. The order of the operations in each function must not be
+// changed, so that results are the same on all platforms.
 #pragma once
 #include <cmath>
 #include <numbers>
@@ -34,12 +34,12 @@ constexpr Vector3 vec3Cross(Vector3 a, Vector3 b) {
 inline float maxAbsComponent(Vector3 v) {
   return std::fmax(std::fmax(std::fabs(v.x), std::fabs(v.y)), std::fabs(v.z));
 }
-inline float angle_between(Vector3 a, Vector3 b) {  // both are unit vectors; in radians
+inline float angle_between(Vector3 a, Vector3 b) {  // returns radians; both arguments must be unit vectors
   return std::acos(std::fmax(-1, std::fmin(dot(a, b), 1)));
 }
 inline float sumAbs(Vector3 v) { return std::fabs(v.x) + std::fabs(v.y) + std::fabs(v.z); }
 
-// Stored by columns.
+// A 3 x 3 matrix, stored column by column.
 struct QVRMatrix3 {
   float at[9]{};
 
@@ -70,7 +70,8 @@ inline QVRMatrix3 operator-(const QVRMatrix3& a, const QVRMatrix3& b) { return m
 inline QVRMatrix3 operator*(float s, const QVRMatrix3& m) { return mat3Scale(m, s); }
 constexpr Vector3 operator*(const QVRMatrix3& m, Vector3 v) { return mat3MulVec(m, v); }
 
-// The direction of a rotation vector is the axis, and its length is the angle in radians.
+// Returns the matrix of a rotation. The direction of the rotation vector is the axis, and its length is the angle in
+// radians.
 QVRMatrix3 rotationMatrixFromVector(Vector3 rotation);
 
 constexpr float kPi = std::numbers::pi_v<float>;

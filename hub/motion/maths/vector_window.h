@@ -1,8 +1,8 @@
-// Mean and variance of the last vectors. The cost of a vector does not depend on the length of the window.
+// Mean and variance of the last vectors. The time that a new vector takes does not depend on the length of the window.
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
-// Sums from which vectors can be removed again.
+// Sums of vectors, from which vectors can be removed again.
 class VectorSums {
  public:
   constexpr void add(Vector3 v, double sign = 1) {

@@ -87,7 +87,7 @@ TEST(Order, KeepsEqualValuesInTheirOrder) {
   for (u32 i = 0; i < 4; ++i) EXPECT_EQ(pairs[i].index, expected[i]);
 }
 
-TEST(Filters, BeginWithUnfilteredValues) {
+TEST(Filters, ReturnTheFirstValuesUnfiltered) {
   QVRLowPassFilter3 low_pass;
   low_pass.configure(0.01f, 0.01f);
   const struct { float in, out; } cases[] = {{1, 1}, {3, 2}, {5, 3}, {5, 3 + 2 * 0.63212056f}};

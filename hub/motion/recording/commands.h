@@ -7,5 +7,5 @@ struct [[gnu::packed]] RecordSensors {
   static constexpr u32 kAsBefore = 1;
   u8 code = kCode;
   u32 accelerometer = kAsBefore, gyroscope = kAsBefore;  // in samples a second; 0: off
-  u32 pressure = kAsBefore;                              // all samples, or 0: off
+  u32 pressure = kAsBefore;  // 0 switches the recording off; any other value records all samples
 };

@@ -22,7 +22,7 @@ void QVRDeltaEncoder::write(u64 value, u32 bits) {
 
 void QVRDeltaEncoder::write_time(u64 time) {
   constexpr u32 kBits = 4;
-  constexpr s64 kWhole = -8;  // code before a complete time
+  constexpr s64 kWhole = -8;  // code that is followed by a complete time
   const u64 interval = time - last_time_;
   const s64 change = static_cast<s64>(interval - last_interval_);
   last_interval_ = interval;

@@ -1,5 +1,5 @@
-// Compresses samples by encoding their changes: small changes take few bits. Blocks of up to a thousand bytes are sent
-// to the host in pieces.
+// Compresses samples by encoding the changes between them: small changes take few bits. Blocks of up to a thousand
+// bytes are sent to the host in pieces.
 #pragma once
 #include <array>
 #include <span>
@@ -23,8 +23,9 @@ struct DeltaFormat {
   u8 stream;
   u8 channels;
   s32 limit;                 // the largest change
-  std::array<u8, 8> widths;  // in bits; the last one is for all larger changes
-  u16 full;  // size in bytes at which a block is closed; the largest sample still fits behind it
+  std::array<u8, 8> widths;  // widths of the codes in bits; the last width is for all larger changes
+  // Size in bytes at which a block is closed; the remaining space is sufficient for the largest sample.
+  u16 full;
 };
 
 class QVRDeltaEncoder {
@@ -61,7 +62,7 @@ class QVRDeltaEncoder {
   void write(u64 value, u32 bits);
   void write_time(u64 time);
 
-  static u32 blocks_;  // counts the blocks of all encoders
+  static u32 blocks_;  // number of blocks from all encoders
 
   const DeltaFormat& format_;
   std::array<u8, 1004> block_{};

@@ -13,7 +13,7 @@ struct Sample {
   bool operator==(const Sample&) const = default;
 };
 
-// Decodes a block like the host.
+// Decodes a block in the same way as the host.
 class Decoder {
  public:
   explicit Decoder(std::span<const u8> block) : block_(block) {}
@@ -45,7 +45,7 @@ class Decoder {
   u64 at_ = 0;
 };
 
-TEST(DeltaEncoder, RoundTripsThroughTheDecoder) {
+TEST(DeltaEncoder, DecodedSamplesEqualTheOriginal) {
   std::vector<Sample> samples;
   for (int i = 0; i < 60; ++i) {
     const u64 time = 5'000'000 + i * 10'000 + (i == 30 ? 500 : i % 3);

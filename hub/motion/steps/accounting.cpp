@@ -1,8 +1,8 @@
 #include "hub/motion/steps/accounting.h"
 
 namespace {
-// Sets the period from the first to the last step. Both are estimated from the start of the previous steps, if there
-// were any.
+// Sets the record's period, which begins with the first step and ends with the last one. Both times are estimated from
+// the start of the previous steps, if there were any.
 void set_period(StepRecord& record, const StepTotals& totals) {
   const u64 first = totals.first_step;
   const float length = totals.new_seconds * 1e6f;

@@ -1,4 +1,5 @@
-// Creates the step record of each epoch, and measures the walked distance, from which workouts are detected.
+// Creates the step record of each epoch. Also measures the distance that the wearer has walked, from which workouts are
+// detected.
 #pragma once
 #include "hub/motion/activity/records.h"
 #include "hub/motion/activity/sessions.h"
@@ -21,7 +22,7 @@ class StepAccounting {
   const PaceHistory& pace() const { return pace_; }
 
  private:
-  static constexpr u32 kEpochs = 4;  // number of epochs whose distance is summed up
+  static constexpr u32 kEpochs = 4;  // number of epochs for which the distance is summed up
 
   void add_distance(u32 steps, float seconds, bool is_walking);
 

@@ -1,4 +1,4 @@
-// Decides whether strokes count: only while the arm points down, unless it is mostly raised.
+// Decides whether strokes of the arms count: only while the arm points down, unless it is mostly raised.
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
@@ -26,6 +26,6 @@ class ArmGate {
 
  private:
   QVRRingBuffer<u8, 20> raised_;
-  float limit_ = 0, before_ = 0, now_ = 0;  // in radians
-  u32 strokes_ = 0;                         // in this epoch
+  float limit_ = 0, before_ = 0, now_ = 0;  // angles of the arm in radians
+  u32 strokes_ = 0;                         // number of strokes in this epoch
 };

@@ -86,7 +86,8 @@ void StepCadence::summarize(float least_quality) {
   choose_mode(use_quarter_rate_ ? sum25_.level : level, is_weak);
 }
 
-// Chooses the mode and the limits of the step frequency: stronger steps are faster.
+// Chooses the mode and the limits of the step frequency, which depend on the strength of the steps: stronger steps are
+// faster.
 void StepCadence::choose_mode(float level, bool is_weak) {
   struct Limits {
     float low, least;
@@ -169,7 +170,7 @@ float StepCadence::axisMagnitude(s32 axis) const {
                                                         : now.magnitude;
 }
 
-// Chooses the axis that shows the steps best. Keeps the axis of the last epoch unless another one is clearly better.
+// Chooses the axis that shows the steps best. Keeps the axis of the last epoch unless another axis is clearly better.
 // Returns false if no axis oscillates.
 bool StepCadence::choose_axis() {
   const auto score = [&](s32 axis) { return newer(axis).magnitude * (newer(axis).quality + 0.5f); };
@@ -196,8 +197,8 @@ void StepCadence::find_candidate() {
   double_candidate_ = doublePeak(rising, candidate_.frequency);
 }
 
-// Returns whether the movement counts as steps. Without a workout on foot, it has to look like steps, but a few epochs
-// that do not are tolerated.
+// Returns whether the movement counts as steps. Without a workout on foot, it has to look like steps, but a few other
+// epochs are tolerated.
 bool StepCadence::is_accepted() {
   constexpr u32 kTrusted = 2, kForgiven = 2;
   if (profile_.alternateProfile() || profile_.is_on_foot() || profile_.has_low_arms()) return true;
@@ -220,7 +221,7 @@ bool StepCadence::is_accepted() {
   return false;
 }
 
-// Faster steps shake the arm more.
+// Returns whether the steps are strong enough for this frequency: faster steps shake the arm more.
 bool StepCadence::is_strong_for(float frequency) const { return sum50_.level >= 6.12f * frequency - 10.99f; }
 
 bool StepCadence::looks_like_steps() const {
@@ -242,8 +243,9 @@ bool StepCadence::looks_like_steps() const {
          peaks_.highSum50 <= 2.2f * peaks_.lowSum50;
 }
 
-// Determines whether an oscillation of the axis is one step or two: the arm swings once in two steps, the body once in
-// each. If a harmonic could be the step frequency, the arm must shake strongly enough for it.
+// Determines whether an oscillation of the axis corresponds to one step or to two: the arm swings once in two steps,
+// but the body moves up and down with each step. If a harmonic could be the step frequency, the arm must shake strongly
+// enough for that frequency.
 StepCadence::Result StepCadence::interpret() {
   harmonic_ratio_ = 0;
   if (mode_ == 0) return kNone;
@@ -283,7 +285,8 @@ StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const Q
   return std::any_of(list.begin(), list.end(), is_odd_harmonic) ? kEachSwing : kNone;
 }
 
-// Classifies the peaks at 25 Hz, which are more reliable if the same frequency was already present in the last epoch.
+// Classifies the oscillation by the peaks at 25 Hz, which are more reliable if the same frequency was already present
+// in the last epoch.
 StepCadence::Result StepCadence::classify_by_memory() const {
   if (mode_ != 1 && mode_ != 2) return kNone;
   const float frequency = newer(best_axis_).frequency;
@@ -300,7 +303,7 @@ StepCadence::Result StepCadence::classify_by_memory() const {
   return classifyPeak(peaks_.peaks25[kSum], sum25_.strong);
 }
 
-// Searches for the step frequency among the harmonics, in which it may be hidden when the arm swings freely.
+// Searches for the step frequency among the harmonics. It can be hidden there when the arm swings freely.
 StepCadence::Result StepCadence::harmonicHistory(const SpectralPeaks& list) {
   for (const QVRSpectralPeak& peak : list) {
     if (peak.quality < 0.5f || !sameFrequency(2 * candidate_.frequency, peak.frequency)) continue;

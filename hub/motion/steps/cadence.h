@@ -1,4 +1,4 @@
-// Detects steps and their cadence from the peaks in an epoch's spectra and those of the previous epochs.
+// Detects steps and their cadence from the peaks in the spectra of this epoch and the previous ones.
 #pragma once
 #include "hub/motion/maths/sample_window.h"
 #include "hub/motion/steps/peak_lists.h"
@@ -9,11 +9,11 @@ class StepCadence {
   StepCadence(const QVRSpectralPeakFinder& peaks, const StepProfile& profile)
       : peaks_(peaks), profile_(profile) {}
 
-  // Call it once an epoch, before the steps are counted.
+  // Must be called once an epoch, before the steps are counted.
   void estimate(bool is_counting);
   bool decide();          // returns false if no axis oscillates; the history must then be discarded
-  void remember_peaks();  // call it after the steps were counted
-  void configure();       // call it when the workout has changed
+  void remember_peaks();  // must be called after the steps were counted
+  void configure();       // must be called when the workout has changed
   void reset();
 
   // The criterion by which single oscillations count as steps.
@@ -23,15 +23,16 @@ class StepCadence {
   void set_mode(u32 mode) { mode_ = mode; }
   s32 axis() const { return axis_; }  // the axis that shows the steps best; -1: none
   bool has_new_axis() const { return has_new_axis_; }
-  bool doubts_axis() const { return doubts_axis_; }  // another axis shows the steps better
+  bool doubts_axis() const { return doubts_axis_; }  // whether another axis shows the steps better
   const QVRSpectralPeak& axis_peak() const { return newer(axis_); }
   const QVRSpectralPeak& candidate() const { return candidate_; }
   float period() const { return period_; }  // in seconds
-  // From 1 on, each oscillation is certainly two steps.
+  // From a ratio of 1 on, each oscillation certainly corresponds to two steps.
   float harmonicRatio() const { return harmonic_ratio_; }
   float lowLimit() const { return low_limit_; }  // lower limit of the step frequency
   bool bothStrong() const { return both_strong_; }
-  bool consistentPeaks() const { return is_consistent_; }  // for several epochs
+  // Whether the peaks were consistent for several epochs.
+  bool consistentPeaks() const { return is_consistent_; }
   float peakThreshold() const { return consistentPeaks() ? 0.1f : 0.15f; }
   const SpectralPeaks& axis_list() const { return list(std::max(axis_, 0)); }
   const QVRSpectralPeakFinder& peaks() const { return peaks_; }
@@ -83,5 +84,6 @@ class StepCadence {
   float period_ = 0, previous_period_ = 0;
   std::array<History, 3> axis_history_;
   TopPeaks top_peaks_{}, previous_top_peaks_{};
-  QVRSampleWindow<4> double25_, double50_;  // frequencies
+  // Frequencies of the peaks at twice the frequency, at 25 and at 50 Hz.
+  QVRSampleWindow<4> double25_, double50_;
 };

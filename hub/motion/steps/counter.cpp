@@ -135,8 +135,8 @@ void StepCounter::adapt_threshold() {
       0.8f * amplitude_threshold_ + 0.2f * std::max(0.25f * peak_to_peak_, cadence_.peakThreshold());
 }
 
-// Returns whether an oscillation counts as a step. Oscillations that come too early are added up until they make a
-// whole one. After a long gap, one pending step is dropped.
+// Returns whether an oscillation counts as a step. Oscillations that come too early are combined until their intervals
+// add up to a whole step. After a long gap, one pending step is dropped.
 bool StepCounter::is_regular(float expected, bool& missed_one) {
   const float interval = since_step_;
   if (interval <= 0.8f * expected) {
@@ -208,8 +208,8 @@ void StepCounter::count(u32 steps) {
   arm_gate_.add(steps);
 }
 
-// Returns whether steps count although no cadence was found: in a workout with many breaks, a clear peak in the samples
-// at 100 Hz is sufficient.
+// Returns whether steps count although no cadence was found: in a workout with many breaks, a clear peak in the
+// spectrum at 100 Hz is sufficient.
 bool StepCounter::allows_without_cadence() {
   const auto lineTest = [](const QVRSpectralPeak& peak) {
     return peak.quality > 0.5f && peak.magnitude > 1.5f && peak.magnitude > 2.4f - 6 * (peak.quality - 0.5f);

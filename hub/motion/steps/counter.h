@@ -1,5 +1,5 @@
-// Counts single steps: each oscillation of the best axis counts, if it comes at the expected time and after enough
-// others.
+// Counts single steps. An oscillation of the best axis counts as a step if it comes at the expected time and after
+// enough other oscillations.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 #include "hub/motion/steps/arm_gate.h"
@@ -22,16 +22,16 @@ class StepCounter {
     bout_start_ = bout_end_;
   }
   void restart();  // the next step is the first of a new sequence
-  // Resets the required strength of a step, since the wearer may walk after a run.
+  // Resets the required strength of a step, because the wearer may walk after a run.
   void forget_strength() { amplitude_threshold_ = cadence_.peakThreshold(); }
-  void forget_axis();  // discards what the filter has learnt from the samples
-  void reset();        // discards everything, and processes the last samples again
+  void forget_axis();  // discards the samples in the filter
+  void reset();        // discards all steps and samples, and processes the last samples again
   void follow_axis();  // switches to the cadence's new axis
 
   State state() const { return state_; }
   s32 totalSteps() const { return total_steps_; }
   s32 pendingSteps() const { return pending_; }
-  u64 boutStart() const { return bout_start_; }  // start of the steps in this epoch
+  u64 boutStart() const { return bout_start_; }  // time of the first step in this epoch
   u64 boutEnd() const { return bout_end_; }
   float bout_seconds() const { return seconds(bout_end_ - bout_start_); }
 
@@ -63,15 +63,15 @@ class StepCounter {
   u64 time_ = 0;  // time of the current sample
 
   bool armed_ = false;
-  float trough_ = 0, crest_ = 0;  // 0: none yet
+  float trough_ = 0, crest_ = 0;  // lowest and highest value since the last crossing of the mean; 0: none yet
   float peak_to_peak_ = 0, amplitude_threshold_ = 0.15f;
   u64 last_crossing_ = 0, last_step_ = 0;
-  float since_step_ = 0;  // in seconds
+  float since_step_ = 0;  // time since the last step, in seconds
 
   State state_ = kIdle;
   s32 pending_ = 0;
   enum Trend : s32 { kEarly = -1, kOnTime, kLate } trend_ = kOnTime;
-  float slack_ = 0;  // seconds by which the last oscillations were too early or too late
+  float slack_ = 0;  // sum of the seconds by which the last oscillations were too early or too late
 
   u64 first_pending_ = 0, bout_start_ = 0, bout_end_ = 0;
   s32 total_steps_ = 0;

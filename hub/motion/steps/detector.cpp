@@ -71,7 +71,8 @@ void QVRStepDetector::setEpochLength() {
     quiet_.stop();
 }
 
-// Classifies vibrations of the arm that steps do not explain; 0: none. A class must occur in two consecutive epochs.
+// Classifies vibrations of the arm that are not explained by steps; 0: no such vibration. A class must occur in two
+// consecutive epochs.
 u8 QVRStepDetector::classify_energy() {
   constexpr float kRaised = -0.959931f;  // in radians
   if (epochLength() != 128 && !totals_.epochs) return 0;

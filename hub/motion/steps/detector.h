@@ -6,7 +6,7 @@
 #include "hub/motion/steps/quiet.h"
 #include "hub/motion/steps/stride.h"
 
-// Steps since the last call of take_totals(), and overall totals.
+// Steps since the last call of take_totals(), and the totals of all steps.
 struct StepTotals {
   u32 steps = 0;      // overall total
   float seconds = 0;  // overall duration of stepping
@@ -14,7 +14,7 @@ struct StepTotals {
   u32 new_steps = 0;
   float new_seconds = 0, new_distance = 0;  // distance in metres
   s32 stride_sum = 0;                       // in centimetres
-  // In microseconds: start of the new steps, and start of the previous ones (0: there were none).
+  // In microseconds: start of the new steps, and start of the previous steps (0: there were none).
   u64 first_step = 0, previous_start = 0;
   u8 stride_average = 0;  // in centimetres
   u8 epochs = 0;
@@ -32,7 +32,8 @@ class QVRStepDetector {
         quiet_(front_end) {}
   void attach(SpectrumConsumers& consumers);
 
-  // Call it when the epoch's spectra are available; the period at 50 Hz is in microseconds.
+  // Must be called when the epoch's spectra are available. `sample_period` is the period of the samples at 50 Hz, in
+  // microseconds.
   void processEpoch(u64 sample_period);
 
   void setWorkoutType(u8 type);

@@ -1,4 +1,4 @@
-// Detects false steps, as from turning pages, playing an instrument, or riding.
+// Detects false steps, which are caused by turning pages, playing an instrument, or riding, for example.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 #include "hub/motion/maths/statistics.h"
@@ -11,7 +11,7 @@ class QVRFalseStepFilter {
   // Evaluates an epoch. Returns whether its steps must be withdrawn.
   bool evaluate(bool hadSteps, u8 energyClass, const StepProfile& profile);
   void add_turn(float degrees_per_second, u64 time);  // rotation about the forearm
-  void hold(u8 level);                                // doubts steps for five minutes, on the host's request
+  void hold(u8 level);  // treats steps as doubtful for five minutes, on the host's request
 
   enum Flags : u8 {
     kRaised = 1,

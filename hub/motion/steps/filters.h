@@ -1,4 +1,4 @@
-// Filters that remove everything faster than steps from an axis.
+// Filters that remove all movements from an axis that are faster than steps.
 #pragma once
 #include "hub/motion/maths/iir_filter.h"
 #include "hub/motion/maths/peak_finder.h"
@@ -22,7 +22,8 @@ class CadenceFilter {
   const StepLowPass* current_ = &kStepLowPasses[0];
 };
 
-// The alternate profile's filter. It has no delay, and removes gravity and slow rotations of the arm.
+// The filter of the alternate profile, which counts strokes of the arms. It has no delay, and removes gravity and slow
+// rotations of the arm.
 class StrokeFilter {
  public:
   void choose(const QVRSpectralPeak& candidate);

@@ -32,7 +32,7 @@ void QVRPacePlateau::update(float steps, float seconds, float distance) {
 
 float QVRPacePlateau::tolerance() const { return state_ == kCalibrated ? 0.1f * calibrated_pace_ : 0.1f; }
 
-// Returns whether three paces change in the same direction.
+// Returns whether the pace changes steadily: three consecutive values increase or decrease.
 bool QVRPacePlateau::moves_on(float x, float y, float z) const {
   const float step = tolerance() / 2;
   return std::fabs(z - y) >= step && std::fabs(y - x) >= step && (y - x) * (z - y) > 0;
@@ -105,7 +105,8 @@ void QVRPacePlateau::commit() {
   consistent_epochs_ = 0;
 }
 
-// Ends the current plateau. If that happens twice in a row, also discards the learnt pace.
+// Ends the current plateau, in which the pace was constant. If that happens twice in a row, also discards the learnt
+// pace.
 void QVRPacePlateau::reset() {
   if (state_ == kIdle) {
     if (low_countdown_-- < 2) calibrated_pace_ = calibrated_cadence_ = 0;

@@ -4,7 +4,8 @@
 
 class QVRPacePlateau {
  public:
-  void update(float steps, float seconds, float distance);  // of one epoch; the distance is in metres
+  // Takes the values of an epoch; the distance is in metres.
+  void update(float steps, float seconds, float distance);
   void reset();
 
   enum State : u32 { kIdle, kLearning, kCalibrated };
@@ -21,7 +22,7 @@ class QVRPacePlateau {
 
   float tolerance() const;
   enum Verdict { kWait, kCommit, kRestart };
-  Verdict judge(float mean, float deviation);  // of the candidates before the newest one
+  Verdict judge(float mean, float deviation);  // judges the candidates before the newest one
   Verdict judge_neighbours();
   Verdict doubt();
   bool moves_on(float x, float y, float z) const;

@@ -15,7 +15,7 @@ inline bool harmonicallyRelated(float a, float b) {
 enum class Order { kRisingFrequency, kFallingFrequency, kRisingMagnitude, kFallingMagnitude };
 SpectralPeaks filterPeaks(const SpectralPeaks& list, Order order, float least_magnitude, float least_quality);
 
-// Returns the first of the two highest peaks that is clear and not too low relative to `reference`.
+// Returns the first of the two highest peaks that is clear and not too low compared with `reference`.
 QVRSpectralPeak strongPeak(const SpectralPeaks& list, float reference);
 // Returns the peak at twice the frequency.
 QVRSpectralPeak doublePeak(const SpectralPeaks& list, float frequency);

@@ -1,26 +1,28 @@
-// The host's information about the wearer and the workout that matters for counting steps.
+// Information from the host about the wearer and the workout that is needed for counting steps.
 #pragma once
 #include "common/types.h"
 
 struct StepProfile {
   u8 workoutType = 0;               // the host's number of the workout; 0: none
-  u32 alternateProfileSetting = 0;  // not 0: counts strokes of the arms
+  u32 alternateProfileSetting = 0;  // a value other than 0 counts strokes of the arms instead of steps
   bool forceStepping = false;
   float userHeight = 0;  // in centimetres
   float tiltSign = 1;    // -1: the x axis points to the hand
 
   bool alternateProfile() const { return alternateProfileSetting && is_one_of({0, 14, 20, 21}); }
 
-  // Properties of the workouts, by their numbers.
-  bool is_on_foot() const { return is_one_of({1, 2, 15, 16, 17, 18, 24}); }  // all the time
-  bool is_interrupted() const { return is_one_of({17, 18}); }  // with so many breaks that epochs are shorter
+  // These functions return properties of the workout, which depend on its number.
+  // Whether the wearer is on foot all the time.
+  bool is_on_foot() const { return is_one_of({1, 2, 15, 16, 17, 18, 24}); }
+  // Whether there are so many breaks that the epochs are shorter.
+  bool is_interrupted() const { return is_one_of({17, 18}); }
   bool has_low_arms() const { return workoutType == 9; }
   bool has_no_steps() const { return is_one_of({12, 19}); }
 
   s32 stepsToConfirm() const {  // the number of consecutive steps that are required before any of them counts
     return alternateProfile() ? 4 : is_on_foot() || has_low_arms() ? 6 : 8;
   }
-  // In samples at 50 Hz.
+  // Length of an epoch in samples at 50 Hz.
   s32 epochLength() const { return !alternateProfile() && is_interrupted() ? 64 : 128; }
 
  private:

@@ -4,8 +4,8 @@
 
 #include "common/types.h"
 
-// A symmetric filter for samples at 50 Hz, of which the first half is stored. tools/make_step_filters generates the
-// values.
+// A symmetric low-pass filter for samples at 50 Hz. Only the first half of its coefficients is stored.
+// tools/make_step_filters generates them.
 struct StepLowPass {
   static constexpr u32 kTaps = 64;
 

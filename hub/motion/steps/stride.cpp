@@ -20,7 +20,8 @@ void StrideLength::orient(bool is_stepping, bool had_steps, float vertical) {
 
 void StrideLength::estimate(float deviation, bool is_running, float userHeight, float vertical) {
   constexpr float kMost = 244;
-  float share = 0.415f, shaking;  // fraction of the height; length that the vibration of the arm adds
+  // Fraction of the wearer's height, and the length that the vibration of the arm adds.
+  float share = 0.415f, shaking;
   if (is_running) {
     share = 0.585f;
     shaking = -0.417332f + 0.489533f * deviation;

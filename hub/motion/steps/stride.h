@@ -1,5 +1,5 @@
 // Estimates the step length from the wearer's height and the vibration of the arm. The estimate is averaged while the
-// arm hangs still.
+// arm hangs down without moving much.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 #include "hub/motion/steps/profile.h"
@@ -11,17 +11,17 @@ class QVRStrideContext : public QVRSpectrumConsumer {
   void consumeSpectra(const QVRSpectra& spectra) override;
 
   bool running = false;
-  float cadence = 0;  // in steps a second, as counted
+  float cadence = 0;  // counted steps a second
   Vector3 mean;       // mean acceleration during the epoch
 };
 
 class StrideLength {
  public:
-  // Call it at the start of each epoch. Detects whether the arm has hung down for long enough.
+  // Must be called at the start of each epoch. Detects whether the arm has hung down for long enough.
   void orient(bool is_stepping, bool had_steps, float vertical);
   void estimate(float deviation, bool is_running, float userHeight, float vertical);
 
-  float estimate() const { return estimate_; }  // of the last epoch, in centimetres
+  float estimate() const { return estimate_; }  // step length of the last epoch, in centimetres
   float adapted() const { return adapted_; }
 
  private:

@@ -1,5 +1,5 @@
-// Selects the Bluetooth devices whose advertisements may start ranging: the devices that the host allows, except for a
-// while after several failed attempts.
+// Selects the Bluetooth devices whose advertisements may start ranging. These are the devices that the host allows. A
+// device is excluded for a while after several failed attempts.
 #pragma once
 #include <array>
 
@@ -8,7 +8,7 @@
 
 // An advertisement, as the Bluetooth controller reports it.
 struct RhuneAdvertisementEvent {
-  bool is_received;           // true: from another device; false: sent by this one
+  bool is_received;           // true: from another device; false: sent by this device
   u64 time;                   // in microseconds
   u64 address;                // address of the sender, 48 bits
   std::array<u8, 27> packet;  // the manufacturer's data: type, length, and contents
@@ -27,7 +27,8 @@ class RhuneAdvertisers {
   bool isAdvertisementFiltered(const RhuneAdvertisementEvent& event);
   bool isInAllowlist(u64 address) const;
   bool isDisallowed(u64 address, u64 now);
-  bool disallow(u64 address, u64 now);  // records a strike; returns false if there is no free entry for it
+  // Records a strike (failed attempt); returns false if there is no free entry for it.
+  bool disallow(u64 address, u64 now);
   bool releaseFromDisallowList(u64 address);
 
  private:

@@ -66,7 +66,7 @@ std::optional<RangingClocks::BluetoothPair> RangingClocks::add_bluetooth_time(u6
 
 void RangingClocks::_setPendingRadioTime(Side& side, u64 value) { side = {value, HMX_get_time(), true}; }
 
-// Returns whether the two times belong to the same event. If they do not, removes the older one, since it can no longer
+// Returns whether the two times belong to the same event. If not, removes the older time, because it can no longer
 // match any other.
 bool RangingClocks::_isPendingPairMatched(PendingPair& pair) {
   constexpr u64 kMostApart = 200'000;

@@ -1,5 +1,6 @@
-// Converts between the clocks of the radio, the Bluetooth controller, and the hub, which the host shares. The last two
-// are treated as one clock. The Bluetooth controller's clock is monitored nevertheless, and jumps are logged.
+// Converts between the clocks of the radio, the Bluetooth controller, and the hub, whose clock the host shares. The
+// clocks of Bluetooth controller and hub are treated as one clock. Nevertheless, the Bluetooth controller's clock is
+// monitored, and jumps are logged.
 #pragma once
 #include <optional>
 
@@ -30,7 +31,7 @@ class RangingClocks {
     bluetooth_.addTimeSyncEvent(pair.radio, pair.bluetooth);
   }
 
-  void clear();  // call it when the radio has restarted
+  void clear();  // must be called when the radio has restarted
   void set_log_verbose(bool on);
 
  private:

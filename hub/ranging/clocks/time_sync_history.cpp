@@ -35,7 +35,7 @@ void TimeSyncHistory::addTimeSyncEvent(u64 a, u64 b) {
 
 bool TimeSyncHistory::is_first_complaint() const { return !std::exchange(has_complained_, true); }
 
-// Logs why a time cannot be converted, once for each pair.
+// Logs why a time cannot be converted, but only once for each pair of times.
 #define COMPLAIN(...) \
   if (is_first_complaint()) RHUNE_ERROR(__VA_ARGS__)
 
@@ -53,7 +53,8 @@ bool TimeSyncHistory::convert(u32 from, u64 time, u64& result) const {
   return false;
 }
 
-// Returns whether `target` is at most `limit` outside the range from `first` to `last`. `name_of_last` is for the log.
+// Returns whether `target` is in the range from `first` to `last`, or outside it by at most `limit`. `name_of_last` is
+// for the log.
 bool TimeSyncHistory::is_near(u64 first, u64 last, const char* name_of_last, u64 target, u64 limit) const {
   const bool is_early = target < first && first - target > limit;
   const bool is_late = target > last && target - last > limit;

@@ -16,7 +16,8 @@ class TimeSyncHistory {
   void clear() { count_ = 0; }
   void set_log_verbose(bool on) { is_log_verbose_ = on; }  // logs every pair
 
-  // Return whether the time could be converted. The reason for a failure is logged once until the next pair.
+  // These functions return whether the time could be converted. The reason for a failure is logged only once until the
+  // next pair.
   bool a_to_b_time(u64 a, u64& b) const { return convert(0, a, b); }
   bool b_to_a_time(u64 b, u64& a) const { return convert(1, b, a); }
 
@@ -27,7 +28,8 @@ class TimeSyncHistory {
 
   void log_pairs(u64 a, u64 b) const;
   bool convert(u32 from, u64 time, u64& result) const;
-  // The pairs have the times t in the clock of `target`, and s in the clock of `result`.
+  // These functions convert `target` with one or two pairs. In each pair, t is a time of the clock of `target`, and s
+  // the same time of the clock of `result`.
   bool _interpolateTwoEvents(u64 t1, u64 t2, u64 s1, u64 s2, u64 target, u64 limit, u64& result) const;
   bool _extrapolateOneEvent(u64 t1, u64 s1, u64 target, u64 limit, u64& result, double rate) const;
   bool is_near(u64 first, u64 last, const char* name_of_last, u64 target, u64 limit) const;

@@ -9,7 +9,7 @@
 #include "hub/ranging/log.h"
 
 namespace {
-// Position of the antennas and channels in the requests of each session type.
+// Positions of the antennas and channels in the requests of each session type.
 struct Layout {
   u32 session_type;
   u8 pc;
@@ -69,7 +69,7 @@ IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
   return status;
 }
 
-// Sends the last packet for which there was no room. Earlier ones are obsolete.
+// Sends the last packet for which there was no space. Earlier packets are obsolete.
 void BasebandCoexState::send_again() {
   if (!unsent_) return;
   if (current_)
@@ -117,8 +117,8 @@ bool BasebandCoexState::should_proceed(BasebandCoexRequest& request) {
   return !is_covered;
 }
 
-// Returns whether the baseband has received the request, or will receive it: if the baseband is off, the request is
-// sent when it is on again.
+// Sends a request to the baseband. Returns whether the baseband has received the request, or will receive it: if the
+// baseband is off, the request is sent when it is on again.
 bool BasebandCoexState::activate(BasebandCoexRequest& request, IoStatus& status) {
   current_ = &request;
   request.state = State::activation_requested;
@@ -156,7 +156,7 @@ void BasebandCoexState::releaseMitigation(u16 job, u32 ticket) {
     RHUNE_ERROR("Job tkt:%d,coex tkt: %d. Failed to release BB coex mitigation.", job, ticket);
 }
 
-// Releases a request. All others wait again, and the most important one of them is applied.
+// Releases a request. All other requests wait again, and the most important of them is applied.
 bool BasebandCoexState::release(u32 ticket) {
   if (ticket >= requests_.size()) {
     RHUNE_ERROR("#uwb-bb,release ticket is invalid");
@@ -184,8 +184,8 @@ bool BasebandCoexState::release(u32 ticket) {
   return has_ended;
 }
 
-// Tells the baseband that the request has ended, even if it has not answered the request yet. The baseband may answer
-// during this call, so `current_` is only changed afterwards.
+// Notifies the baseband that the request has ended, even if the baseband has not answered the request yet. The answer
+// may arrive during this call, so `current_` is only changed afterwards.
 bool BasebandCoexState::end(BasebandCoexRequest& request) {
   switch (request.state) {
     case State::unallocated: RHUNE_LOG("#uwb-bb,release,req was Unallocated. failed."); return false;
@@ -238,8 +238,8 @@ IoStatus BasebandCoexState::handleBasebandCoexPacket(Bytes data) {
   return take_event(packet.is_in_band, packet.result);
 }
 
-// The answer may belong to the previous request. That does no harm, since the last answer always belongs to the current
-// one.
+// Handles an answer of the baseband. The answer may belong to the previous request. This has no lasting effect, because
+// the last answer always belongs to the current request.
 IoStatus BasebandCoexState::take_answer(u8 result) {
   constexpr u8 kLastFailure = 4;
   if (!current_) {

@@ -1,5 +1,6 @@
-// Prevents interference between ranging and the cellular baseband: requests the baseband to avoid the antennas and
-// channels of a job, and releases them afterwards. Only one request is active at a time; the others wait here.
+// Prevents interference between ranging and the cellular baseband: requests that the baseband avoids the antennas and
+// channels of a job, and releases them when the job has ended. Only one request is active at a time; all others wait
+// here.
 #pragma once
 #include <array>
 
@@ -37,13 +38,13 @@ class BasebandCoexState {
   u32 requestMitigation(u16 job, u8 priority, CoexRequestPacket packet);
   void releaseMitigation(u16 job, u32 ticket);
   IoStatus handleBasebandCoexPacket(Bytes packet);
-  void send_again();  // call it some time after a packet was refused because there was no room
+  void send_again();  // must be called some time after a packet was refused because there was no space
 
  private:
   enum class State : u8 { unallocated, deactivation_requested, inactive, activation_requested, active };
   struct BasebandCoexRequest {
     State state;
-    bool is_pending;  // must be sent to the baseband again
+    bool is_pending;  // whether the request must be sent to the baseband again
     u8 priority;
     u32 packet;
     BasebandCoexRequest* preempted;
@@ -70,5 +71,5 @@ class BasebandCoexState {
   void* context_ = nullptr;
   std::array<BasebandCoexRequest, 24> requests_{};
   BasebandCoexRequest* current_ = nullptr;
-  u32 unsent_ = 0;  // the last packet, if there was no room for it; otherwise 0
+  u32 unsent_ = 0;  // the last packet, if there was no space for it; otherwise 0
 };

@@ -68,7 +68,7 @@ TEST_F(BasebandCoex, ALateRefusalDoesNotAffectTheNextRequest) {
   EXPECT_EQ(take(), (std::vector<Sent>{{2, false}, {1, true}}));
 }
 
-TEST_F(BasebandCoex, RepeatsTheRequestWhenTheBasebandReturns) {
+TEST_F(BasebandCoex, RepeatsTheRequestWhenTheBasebandIsOnAgain) {
   status = IoStatus::offline;
   request(1, 5);
   status = IoStatus::ok;

@@ -2,12 +2,13 @@
 
 #include "hub/ranging/log.h"
 
-// Ranging starts relative to the advertisement on the first channel. The responder may have received it on a later one,
-// so the time between the channels is subtracted.
+// Returns when a responder has to start. Ranging starts relative to the advertisement on the first channel. The
+// responder may have received the advertisement on a later channel, so the time between the channels is subtracted.
 std::optional<u64> computeResponderTiming(RhuneSupervisorDelegate& delegate,
                                           const RhuneAdvertisementEvent& event) {
   constexpr u8 kFirstChannel = 37, kLastChannel = 39;
-  constexpr u64 kBetweenChannels = 700, kDelay = 710'400;  // in microseconds; in ticks of the radio
+  // `kBetweenChannels` in microseconds; `kDelay` in ticks of the radio.
+  constexpr u64 kBetweenChannels = 700, kDelay = 710'400;
   if (event.channel < kFirstChannel || event.channel > kLastChannel) {
     RHUNE_ERROR("Invalid BT channel: %d", event.channel);
     return {};

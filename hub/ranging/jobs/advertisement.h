@@ -4,14 +4,15 @@
 
 #include "hub/ranging/supervisor/service_handle.h"
 
-// These functions return ticks of the radio, or nothing if the clocks are not synchronised yet.
+// These functions return the start in ticks of the radio, or nothing if the clocks are not synchronised yet.
 std::optional<u64> computeResponderTiming(RhuneSupervisorDelegate& delegate,
                                           const RhuneAdvertisementEvent& event);
 std::optional<u64> compute_initiator_timing(RhuneSupervisorDelegate& delegate,
                                             const RhuneAdvertisementEvent& event);
 constexpr u32 kResponderUncertainty = 3000;
 
-// Lets a running session range again after this advertisement. Returns whether the command to the radio was queued.
+// These functions let a running session range again after an advertisement. They return whether the command to the
+// radio was queued.
 bool sendScheduleUAPCommand(RhuneSupervisorDelegate& delegate, RhuneServiceHandle& radio,
                             const RhuneAdvertisementEvent& event, u16 session);
 bool sendScheduleGRUAPCommand(RhuneServiceHandle& radio, u16 session, u8 parameter, u64 start);

@@ -62,8 +62,8 @@ void BEVRhuneTovikBlockMonitor::count(const Block& block) {
   statistics_.first_metric = metric;
 }
 
-// Updates the session's health. The thresholds have a hysteresis: the state changes only if the share of successes is
-// clearly higher or lower. Returns whether the health has changed.
+// Updates the session's health. The thresholds have a hysteresis: the health changes only if the share of successes is
+// clearly higher or lower than before. Returns whether the health has changed.
 bool BEVRhuneTovikBlockMonitor::judge(bool is_good) {
   const u64 mask = window_length_ == kLongestWindow ? ~u64{0} : (u64{1} << window_length_) - 1;
   window_ = (window_ << 1 | is_good) & mask;

@@ -1,5 +1,5 @@
 // Monitors a session that ranges in blocks: rates its health by the share of successful blocks, and raises an alert if
-// none succeeds for too long.
+// there is no successful block for too long.
 #pragma once
 #include <array>
 #include <optional>
@@ -13,8 +13,9 @@ struct [[gnu::packed]] BlockStatistics {
 
   u8 health = not_judged;
   u16 blocks = 0;
-  u16 histogram[11] = {};  // of the successes in a block; the last bin has no upper limit
-  u8 most = 0;             // highest number of successes in one of the last ten blocks
+  // Number of blocks by the number of their successes; the last bin has no upper limit.
+  u16 histogram[11] = {};
+  u8 most = 0;  // highest number of successes in one of the last ten blocks
   u16 first_good = 0;
   s16 first_metric = kNoMetric, best_metric = kNoMetric;
 };
@@ -33,7 +34,7 @@ class BEVRhuneTovikBlockMonitor {
     u16 index;
     bool has_failed;
     u8 successes;
-    std::optional<s16> metric;  // the best one in the block
+    std::optional<s16> metric;  // the best value in the block
   };
   enum class Reason : u8 { health_changed = 1, no_success = 2, since_start = 3, repeats_used_up = 4 };
 
@@ -41,7 +42,7 @@ class BEVRhuneTovikBlockMonitor {
   // Returns the reason for a report to the host, if there is one.
   std::optional<Reason> take(const Block& block);
   const BlockStatistics& statistics() const { return statistics_; }
-  // State after the last block.
+  // These functions return the state after the last block.
   bool is_due_for_log();                              // returns true every few seconds
   bool has_repeated() const { return repeats_ > 0; }  // whether the last alert was repeated
   bool is_without_success(const Block& block) const { return block.has_failed && now_ >= success_deadline_; }
@@ -60,7 +61,7 @@ class BEVRhuneTovikBlockMonitor {
   u32 window_length_ = 0, first_judgement_ = 0;
   std::array<u8, kLastBlocks> last_{};
 
-  // Indexes of blocks. Unlike the radio's index, they do not wrap around.
+  // Indexes of blocks, with more bits than the index of the radio, so that they do not wrap around.
   u32 now_ = 0;
   u32 success_deadline_ = 0, since_start_ = 0;
   bool has_alert_ = false;

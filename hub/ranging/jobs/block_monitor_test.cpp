@@ -15,7 +15,8 @@ using Reason = Monitor::Reason;
 using Report = std::pair<int, Reason>;
 
 struct BlockMonitor : testing::Test {
-  // Adds consecutive blocks with the same number of successes; a block without any has failed. Returns the reports.
+  // Adds consecutive blocks with the same number of successes; a block without successes has failed. Returns the
+  // reports.
   std::vector<Report> run(int blocks, u8 successes, s16 metric = 5) {
     std::vector<Report> reports;
     for (int i = 0; i < blocks; ++i, ++index)

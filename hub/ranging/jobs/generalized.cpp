@@ -1,4 +1,4 @@
-// Generalized sessions: commands of the host, and events of the Bluetooth controller.
+// Generalized sessions: handles commands of the host, and events of the Bluetooth controller.
 #include "hub/ranging/jobs/generalized.h"
 
 #include <algorithm>
@@ -52,7 +52,7 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool is_told, bool& is_done) {
   return IoStatus::ok;
 }
 
-// Handles the end of a session. The radio reports it by a response and by an event; whichever comes first has this
+// Handles the end of a session. The radio reports the end by a response and by an event; only the first of them has an
 // effect.
 void BEVGeneralizedRangingJob::end_session() {
   is_ranging_ = false;
@@ -119,7 +119,7 @@ IoStatus BEVGeneralizedRangingJob::throttleSubrate(u8 subrate) {
   return setting_.radio.sendGRSubratingCommand(task->id, subrate);
 }
 
-// Events of the Bluetooth controller.
+// Functions that handle events of the Bluetooth controller.
 const char* BEVGeneralizedRangingJob::refusal_of(const RhuneAdvertisementEvent& event) const {
   if (event.is_received != is_responder()) return "";
   if (request.trigger == kNoAdvertisement) return ": nonAdvTrigger, Tkt: ";
@@ -139,8 +139,8 @@ bool BEVGeneralizedRangingJob::is_awaited(const RhuneAdvertisementEvent& event) 
   return false;
 }
 
-// Returns whether the job waits for this advertisement. If this device's own address has changed, restarts the session,
-// because the other device only knows the new address.
+// Returns whether the job waits for this advertisement. If this device's own Bluetooth address has changed, restarts
+// the session, because the other device only recognises the new address.
 bool BEVGeneralizedRangingJob::takes_advertisement(const RhuneAdvertisementEvent& event) {
   constexpr u8 kTypes[] = {2, 14, 19};
   const u8 type = std::ranges::find(kTypes, event.packet[0]) == std::end(kTypes) ? 0 : event.packet[0];

@@ -1,5 +1,5 @@
-// A session with one other device, which starts with a Bluetooth advertisement of either device. It transmits data of
-// the host, ranges less often on the host's request, and is restarted after errors.
+// A ranging session with one other device, which starts with a Bluetooth advertisement of either device. It transmits
+// data of the host, ranges less often on the host's request, and is restarted after errors.
 #pragma once
 #include <optional>
 
@@ -10,7 +10,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   BEVGeneralizedRangingJob(const ServiceRequest& request, const JobSetting& setting);
   ~BEVGeneralizedRangingJob() override;
 
-  // Commands of the host.
+  // These functions execute commands of the host.
   IoStatus startJob(const RangingTrigger& trigger) override;
   IoStatus stopJob() override;
   IoStatus updateSessionData(const SessionData& data) override;
@@ -20,14 +20,14 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus throttleSubrate(u8 subrate) override;
   bool isRanging() const override { return state_ == State::starting || state_ == State::running; }
 
-  // Events of the Bluetooth controller.
+  // These functions handle events of the Bluetooth controller.
   u64 last_activity() const override { return last_activity_; }
   bool takes_advertisement(const RhuneAdvertisementEvent& event) override;
   void handle_advertisement(const RhuneAdvertisementEvent& event) override;
   bool requiresBluetoothConnectionEventTrigger() const override;
   bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) override;
 
-  // Messages of the radio.
+  // These functions handle messages of the radio.
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override;
   IoStatus handleRangeResult(const RangeMeasurement& measurement) override;
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override;
@@ -40,7 +40,8 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus handle_subrate_response(const RhunePacketRecord& response) override;
   IoStatus handle_subrate_event(const RhunePacketRecord& event) override;
   void taskInvalidated(RhuneSchedulerTask& task) override;
-  void onTaskStopped(RhuneSchedulerTask&) override {  // a session that was running ends with a further event
+  // Has no effect: the radio reports the end of a running session by a further event.
+  void onTaskStopped(RhuneSchedulerTask&) override {
     if (state_ == State::starting) state_ = State::waiting_trigger;
   }
 
@@ -50,12 +51,13 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
     constexpr const char* kNames[] = {"WaitingTrigger", "Starting", "Running", "Stopping", "Stopped"};
     return kNames[static_cast<u32>(state_)];
   }
-  // After a restart, the radio ranges at the full rate. This is how the host is notified when the previous subrate is
-  // restored.
+  // After a restart, the radio ranges at the full rate, so the previous subrate has to be restored. These values say
+  // how the host is notified of that.
   enum class Resumption : u8 { none, silent, told, reset };
   enum class SubrateNews : u8 { changed = 0, refused = 1, resumed = 2 };
 
-  static constexpr u8 kNoAdvertisement = 4, kOnceOnly = 5;  // a trigger; a mode
+  // `kNoAdvertisement` is a trigger, `kOnceOnly` is a mode.
+  static constexpr u8 kNoAdvertisement = 4, kOnceOnly = 5;
 
   bool is_nd() const { return request.session_type == 23; }
   bool is_responder() const { return request.byte(55) == 1; }
@@ -65,7 +67,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   void set_destination(RhuneSchedulerTask& task, u64 address) const;
   RhuneSchedulerTask* own_task() { return setting_.scheduler.find(*this); }
 
-  // Returns why the advertisement is ignored, for the log; null: the job waits for it.
+  // Returns why the job ignores the advertisement, as a text for the log. Returns null if the job waits for it.
   const char* refusal_of(const RhuneAdvertisementEvent& event) const;
   bool is_awaited(const RhuneAdvertisementEvent& event) const;
   void answer(const RhuneAdvertisementEvent& event);

@@ -1,4 +1,4 @@
-// Generalized sessions: messages of the radio.
+// Generalized sessions: handles messages of the radio.
 #include <algorithm>
 
 #include "hub/ranging/jobs/generalized.h"
@@ -101,7 +101,7 @@ IoStatus BEVGeneralizedRangingJob::handleSSFComplete(const RhunePacketRecord& ev
   return end_cycle(event, 43, true);
 }
 
-// Handles the end of a ranging cycle. Clears outdated session data, and repeats that in every cycle, since the radio
+// Handles the end of a ranging cycle. Clears outdated session data; this is repeated in every cycle, because the radio
 // may not have received the command. Restarts sessions of type 23 that have missed too many cycles.
 IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32 interval_at,
                                              bool has_interval) {

@@ -1,5 +1,6 @@
-// A job executes a service request of the host: it decides when its session starts on the radio, evaluates the radio's
-// messages about it, and reports to the host. Each kind of job has a file of its own, which registers it in kinds.h.
+// A job executes a ranging request of the host: it decides when its session starts on the radio, evaluates the radio's
+// messages about the session, and reports to the host. Each kind of job has a file of its own, which registers it in
+// kinds.h.
 #pragma once
 #include <optional>
 
@@ -13,7 +14,7 @@ struct JobSetting {
   RhuneSupervisorDelegate& delegate;
 };
 
-// An event of this device's connection to another one, reported by the Bluetooth controller.
+// An event of this device's Bluetooth connection to another device, reported by the Bluetooth controller.
 struct [[gnu::packed]] BluetoothConnectionEvent {
   u64 time;  // in ticks of the hub
   u8 unused;
@@ -24,10 +25,10 @@ class BEVRhuneJob {
  public:
   BEVRhuneJob(const ServiceRequest& request, const JobSetting& setting);
   BEVRhuneJob(const BEVRhuneJob&) = delete;
-  // The radio's session still ends properly, but its messages are no longer passed to a job.
+  // Destroys the job. The radio still ends the session properly, but its messages are no longer passed to a job.
   virtual ~BEVRhuneJob();
 
-  // Commands of the host.
+  // These functions execute commands of the host.
   virtual IoStatus startJob(const RangingTrigger&) { return IoStatus::not_found; }
   virtual IoStatus stopJob();
   virtual IoStatus updateSessionData(const SessionData&) { return IoStatus::unsupported; }
@@ -36,9 +37,9 @@ class BEVRhuneJob {
   virtual void report_statistics(u8 /*reason*/) {}
   virtual void allowlistDidChange() {}
   bool shouldDestructOnApSleep() const;
-  void tell_missed_event();  // sends the latest event again that the host has missed while it was asleep
+  void tell_missed_event();  // if the host was asleep and has missed events, sends the latest of them again
 
-  // Messages of the radio about the job's session.
+  // These functions handle messages of the radio about the job's session.
   virtual IoStatus handleRangeResponse(const RhunePacketRecord& response);
   virtual IoStatus handleRangeResult(const RangeMeasurement&) { return IoStatus::ok; }
   virtual IoStatus handleRangeComplete(const RhunePacketRecord& event) = 0;
@@ -49,19 +50,19 @@ class BEVRhuneJob {
 
   virtual void update_finished() {}
   virtual void handle_update_response(const RhunePacketRecord&) {}
-  // Returns whether the job had requested an update.
+  // Handles the end of an update. Returns whether the job had requested the update.
   virtual bool handle_update_complete(const RhunePacketRecord&) { return false; }
   virtual IoStatus handle_subrate_response(const RhunePacketRecord&) { return IoStatus::not_found; }
   virtual IoStatus handle_subrate_event(const RhunePacketRecord&) { return IoStatus::not_found; }
 
-  // Calls of the scheduler.
+  // The scheduler calls the following functions.
   virtual void taskInvalidated(RhuneSchedulerTask&) { is_ranging_ = false; }  // the session has ended
   virtual void onTaskRunning(RhuneSchedulerTask&) {}
-  // The session has stopped, or could not start.
+  // Called when the session has stopped, or could not start.
   virtual void onTaskStopped(RhuneSchedulerTask&) { is_ranging_ = false; }
 
-  // Events of the Bluetooth controller. If several jobs wait for an advertisement, the one that has waited longest
-  // receives it.
+  // These functions handle events of the Bluetooth controller. If several jobs wait for an advertisement, it is passed
+  // to the job that has waited longest.
   virtual bool takes_advertisement(const RhuneAdvertisementEvent&) { return false; }
   virtual u64 last_activity() const { return 0; }
   virtual void handle_advertisement(const RhuneAdvertisementEvent&) {}
@@ -79,17 +80,17 @@ class BEVRhuneJob {
   std::optional<u64> radio_time_in(u64 microseconds);
   bool ranges_on() const;  // returns whether the session ranges and has not been requested to stop
 
-  // Common handling of the radio's messages. `mark` identifies the kind of job in the log. judge_stop() reports an
-  // error to the host if the radio refuses to stop.
+  // These functions are used by several kinds of jobs to handle the radio's messages. `mark` identifies the kind of job
+  // in the log. judge_stop() reports an error to the host if the radio refuses to stop.
   IoStatus judge_stop(const RhunePacketRecord& response);
   IoStatus judge_measurement(u16 status, const char* mark) const;
-  // Handle the end of a session, and report its reason to the host. Standard sessions have more reasons, and reject
-  // unknown ones.
+  // These functions handle the end of a session, and report its reason to the host. Standard sessions have more
+  // reasons, and reject unknown reasons.
   IoStatus end_session(const RhunePacketRecord& event, const char* mark);
   IoStatus end_standard_session(const RhunePacketRecord& event, const char* mark);
   void post(RhuneJobEvent::Event event, u8 reason);
   void forward(RangeMeasurement measurement);
-  // Sends a block of measurements to the host, and converts its time from the radio's clock.
+  // Sends a block of measurements to the host. The block's time is converted from the radio's clock.
   IoStatus forward_block(bool is_responder, const RhunePacketRecord& event, u64 size);
   // Removes the task of a session that the radio has refused.
   IoStatus clean_up(u16 session, const char* complaint);

@@ -36,7 +36,7 @@ BEVRhuneJob** find(Condition holds) {
   return nullptr;
 }
 
-// Clears the slot before the job is destroyed, so that nothing finds the job meanwhile.
+// Destroys a job. Its slot is cleared first, so that nothing finds the job during its destruction.
 void remove(BEVRhuneJob*& place) { std::destroy_at(std::exchange(place, nullptr)); }
 
 void tell_of_job(const Place& place, const BEVRhuneJob& job, RhuneScheduler& scheduler) {
@@ -119,8 +119,8 @@ bool removeJobByTicket(u16 ticket) {
   return place;
 }
 
-// Removes the jobs for which `is_wanted` returns false, peer-to-peer jobs first. `is_wanted` is called only once for
-// each job, because it writes to the log.
+// Removes the jobs for which `is_wanted` returns false. Peer-to-peer jobs are removed first. `is_wanted` is called only
+// once for each job, because it writes to the log.
 void remove_jobs(bool (*is_wanted)(const BEVRhuneJob& job)) {
   for (const bool is_peer_to_peer : {true, false})
     for (const Place& place : kinds)

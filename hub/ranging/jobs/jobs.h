@@ -1,8 +1,8 @@
-// Access to all jobs.
+// Functions to create, find and remove ranging jobs.
 #pragma once
 #include "hub/ranging/jobs/job.h"
 
-// Replaces an existing job with the same ticket.
+// Creates a job. It replaces an existing job with the same ticket.
 IoStatus create_job(const ServiceRequest& request, const JobSetting& setting);
 BEVRhuneJob* findJobByTicket(u16 ticket);
 BEVRhuneJob* findTovikJobBySessionId(u32 uwb_session);  // finds a job by the number of its key

@@ -1,5 +1,5 @@
-// A session with a device that shares a key with this one. It ranges in blocks, and the host receives reports about its
-// health.
+// A ranging session with a device that has the same key as this device. It ranges in blocks, and the host receives
+// reports about its health.
 #include <cmath>
 
 #include "hub/ranging/jobs/block_monitor.h"
@@ -30,7 +30,8 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
     RHUNE_DEBUG("#tovik task invalidated. Task id: %d. Ticket: %d", task.id, request.ticket);
     state_ = State::waiting_trigger;
   }
-  void onTaskStopped(RhuneSchedulerTask&) override {  // a session that was running ends with a further event
+  // Has no effect: the radio reports the end of a running session by a further event.
+  void onTaskStopped(RhuneSchedulerTask&) override {
     if (state_ == State::waiting_confirmation) state_ = State::waiting_trigger;
   }
   bool isRanging() const override { return state_ != State::waiting_trigger; }
@@ -38,7 +39,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   void report_statistics(u8 reason) override {
     const auto report = RhuneHostReport::of(HostReportKind::session_statistics, reason, request.ticket,
                                             monitor_.statistics());
-    // The report is urgent unless the host has requested it (reason 0).
+    // The report is urgent, unless the host has requested it (reason 0).
     setting_.delegate.publishReport(HMX_get_time(), report, reason != 0);
   }
 
@@ -62,7 +63,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   }
 
   State state_ = State::waiting_trigger;
-  u64 start_ = 0;  // in microseconds of the radio's clock
+  u64 start_ = 0;  // start time of the session, in microseconds of the radio's clock
   BEVRhuneTovikBlockMonitor monitor_;
 };
 
@@ -100,7 +101,7 @@ IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
   return status;
 }
 
-// Converts the start time to the radio's clock. Without a time from the host, returns the current time.
+// Converts the start time to the radio's clock. If the host has not given a time, returns the current time.
 std::optional<u64> BEVRhuneTovikJob::convert_start(const RangingTrigger& trigger) {
   const u64 now = HMX_get_time();
   if (trigger.timebase == RangingTrigger::kRadioTimebase) {
@@ -120,10 +121,10 @@ std::optional<u64> BEVRhuneTovikJob::convert_start(const RangingTrigger& trigger
   return {};
 }
 
-// Returns when the radio has to start. A responder listens a little earlier. Without a time from the host, the session
-// starts as soon as both devices can be ready.
+// Returns when the radio has to start. A responder listens a little earlier. If the host has not given a time, the
+// session starts as soon as both devices can be ready.
 std::optional<u64> BEVRhuneTovikJob::find_start(const RangingTrigger& trigger) {
-  // In ticks of the radio.
+  // All constants are in ticks of the radio.
   constexpr u64 kLead = 768'000, kResponderSoon = 9'600'000, kInitiatorSoon = 115'200'000;
   const auto start = convert_start(trigger);
   if (!start) return {};

@@ -15,7 +15,7 @@ class JobKind {
  public:
   virtual BEVRhuneJob* create(const ServiceRequest& request,
                               const JobSetting& setting) = 0;  // returns null if all slots are in use
-  virtual std::span<BEVRhuneJob*> places() = 0;                // the slots; null where there is no job
+  virtual std::span<BEVRhuneJob*> places() = 0;                // the slots for jobs; null in unused slots
 
  protected:
   ~JobKind() = default;
@@ -42,14 +42,14 @@ class JobPool : public JobKind {
 #define JOB_KIND(place, object) TAKE_PLACE(job_kinds, place, object)
 
 enum JobRule : u32 {
-  kHasSessionAtOnce = 1,  // a new job reserves a session immediately, and is refused if there is none left
+  kHasSessionAtOnce = 1,  // a new job reserves a session immediately, and is refused if no session is free
   kIsAlone = 2,           // a new job replaces the existing one
   kTellsMore = 4,         // logs the job's ticket, and reports to the host if all slots are in use
 };
 
 // Parameters: place; names of one job and of all jobs in the log (null: the kind logs its jobs itself); first and last
-// kind of request; trigger (-1: any); rules; status if all slots are in use. The host receives activity reports in this
-// order.
+// request that it handles; trigger (-1: any); rules; status if all slots are in use. The host receives activity reports
+// in this order.
 #define ALL_JOB_KINDS(PLACE)                                                                             \
   PLACE(generalized, nullptr, nullptr, 0, last_generalized, -1, 0, IoStatus::no_resources)               \
   PLACE(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1, kHasSessionAtOnce | kTellsMore,  \

@@ -1,5 +1,5 @@
-// A session with a device that the host names by its address. It starts at a given time, or with an event of the
-// Bluetooth connection that both devices observe.
+// A ranging session with a device that the host identifies by its address. The session starts at a given time, or with
+// an event of the Bluetooth connection that both devices observe.
 #include <cstdlib>
 
 #include "common/durations.h"
@@ -40,7 +40,8 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
 
   bool requiresBluetoothConnectionEventTrigger() const override { return armed_.has_value(); }
 
-  // If the session already ranges, this only compares the clocks.
+  // Starts the session, if it waits for this event. If the session already ranges, the event is only used to compare
+  // the clocks.
   bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent& event) override {
     const u64 time = HMX_ticks_to_us(event.time);
     watch_divergence(time);
@@ -103,10 +104,10 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     return interval ? armed_->offset / kMillisecond / interval : 0;
   }
 
-  // Starts with a future event of the connection, whose number the other device receives from its host. After a
-  // failure, the next event is used.
+  // Starts the session with a future event of the connection. The other device receives the number of this event from
+  // its host. After a failure, the next event is used.
   void start_after(u64 time, u16 last_counter) {
-    // A new task is needed if the radio has refused the previous one.
+    // If the radio has refused the previous task, this is a new one.
     RhuneSchedulerTask* const task = this->task();
     if (!task) return complain(RangingDetail::task_not_run);
     const u64 counter = last_counter + events_until_start(armed_->connection_interval);
@@ -134,8 +135,8 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     complain(RangingDetail::task_not_run);
   }
 
-  // Compares the Bluetooth controller's clock with the hub's. Only a lasting difference is logged, since events may
-  // arrive late.
+  // Compares the Bluetooth controller's clock with the hub's clock. Only a lasting difference is logged, because events
+  // may arrive late.
   void watch_divergence(u64 time) {
     constexpr u64 kWindow = 1'000'000, kMost = 3'000;
     const u64 now = HMX_get_time();
@@ -151,7 +152,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     window_start_ = 0;
   }
 
-  std::optional<RangingTrigger> armed_;  // waits for a connection event
+  std::optional<RangingTrigger> armed_;  // the trigger, while the job waits for a connection event
   u64 window_start_ = 0, smallest_ = 0;
 };
 

@@ -64,7 +64,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
   }
 
  private:
-  // Schedules one update at a time.
+  // Schedules an update of the session after an advertisement. There can be only one scheduled update at a time.
   void update(const RhuneSchedulerTask& task, const RhuneAdvertisementEvent& event) {
     if (!std::exchange(may_update_, false)) return;
     if (sendScheduleUAPCommand(setting_.delegate, setting_.radio, event, task.id)) return;

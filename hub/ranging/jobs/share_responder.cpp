@@ -1,4 +1,4 @@
-// Answers the advertisements of all devices that the host allows, each in a session of its own.
+// Answers the advertisements of all devices that the host allows. There is a separate session for each device.
 #include "hub/ranging/jobs/kinds.h"
 #include "hub/ranging/log.h"
 
@@ -44,7 +44,8 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   }
 
   void taskInvalidated(RhuneSchedulerTask&) override { is_ranging_ &= !is_last(); }
-  void onTaskStopped(RhuneSchedulerTask&) override {}  // further sessions may still be running
+  // Has no effect, because further sessions may still be running.
+  void onTaskStopped(RhuneSchedulerTask&) override {}
 
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
     const u16 status = response.status;
@@ -91,7 +92,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return IoStatus::ok;
   }
 
-  // Only the end of the last session is reported to the host.
+  // Handles the end of a session. Only the end of the last session is reported to the host.
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
     const RhuneJobEvent::Reason reason = judge_end(event.session, event.at<u16>(24));
     if (is_last()) post(RhuneJobEvent::ended, reason);
@@ -106,9 +107,9 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return static_cast<u32>(
         std::ranges::count_if(setting_.scheduler.tasks(), [&](auto& task) { return is_mine(task); }));
   }
-  bool is_last() const { return count() <= 1; }  // call it before the ended session is removed
+  bool is_last() const { return count() <= 1; }  // must be called before the ended session is removed
 
-  // Returns the reason for the host. Peers that did not answer are blocked for a while.
+  // Returns the reason that is reported to the host. Peers that did not answer are blocked for a while.
   RhuneJobEvent::Reason judge_end(u16 session, u16 reason) {
     if (reason == kRadioCompleted) {
       RHUNE_LOG("P2S Responder ErrorSessionCompleted. Ticket %d", request.ticket);
@@ -124,7 +125,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return RhuneJobEvent::sync_timeout;
   }
 
-  // Removes the oldest session. The new peer can use its place with its next advertisement.
+  // Removes the oldest session. The new peer can use the free slot with its next advertisement.
   void make_room(u64 peer) {
     RhuneSchedulerTask* oldest = nullptr;
     for (RhuneSchedulerTask& task : setting_.scheduler.tasks())

@@ -1,4 +1,4 @@
-// Loads the radio's firmware in three segments. The radio requests each of them through its status register, and raises
+// Loads the radio's firmware in three segments. The radio requests each segment through its status register, and raises
 // the host-wake line whenever the status changes.
 #include "hub/ranging/link/service.h"
 #include "hub/ranging/log.h"
@@ -103,7 +103,8 @@ void RhuneService::download(u32 segment) {
 }
 void RhuneService::downloadChunkDone() { client_.programNextChunk(); }
 
-// From now on, a signal on the line starts the transfer of a frame, instead of announcing a new status.
+// Starts the exchange of packets. From now on, a signal on the line starts the transfer of a frame, instead of
+// announcing a new status.
 void RhuneService::begin_packets() {
   host_wake_.disable();
   client_.start_receiving(receive_);

@@ -87,8 +87,8 @@ void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEv
   if (!programNextChunk()) chunk_done.signal();
 }
 
-// Programs the sequencer for the next part of the firmware. The parts are small enough that the bus does not time out,
-// however large the host's units are.
+// Programs the sequencer for the next part of the firmware. The parts are so small that the bus does not time out,
+// independent of the size of the host's units.
 bool KessaOSClientHmxScm::programNextChunk() {
   constexpr u32 kMostWords = 2048;
   if (!words_) is_loading_ = false;

@@ -1,4 +1,4 @@
-// The radio's bus: access to its registers, transfer of packets and frames, and download of the firmware.
+// The radio's bus: access to the radio's registers, transfer of packets and frames, and download of the firmware.
 #pragma once
 #include "hub/buses/register_port.h"
 #include "hub/ranging/link/packet.h"
@@ -8,20 +8,20 @@ class KessaOSClientHmxScm {
  public:
   void init();
 
-  // Read and write whole registers of 32 bits, beginning with `index`.
+  // These functions read and write whole registers of 32 bits, beginning with register `index`.
   IoStatus read(u16 index, std::span<std::byte> registers);
   IoStatus write(u16 index, Bytes registers);
 
   KSQ_status sendPacket(const KessaOSPacket& packet);
 
-  // From now on, the radio itself starts the transfer of each frame.
+  // After this call, the radio itself starts the transfer of each frame.
   void start_receiving(RunLoopEventSource& has_frames);
   bool receive(RadioFrame& frame, u64* time);  // returns false if there is no frame; time in microseconds
-  void listen();                               // has the source signalled again for the next frame
+  void listen();                               // lets the next frame signal the source again
   void stop_receiving();
 
-  // Downloads a segment in parts. The source is signalled when a part has been transferred; then call
-  // programNextChunk().
+  // Starts to download a segment, which is transferred in parts. The source is signalled when a part has been
+  // transferred; then programNextChunk() must be called.
   void downloadSegment(const RadioSegment& segment, RunLoopEventSource& chunk_done);
   bool programNextChunk();  // returns false after the last part
   void stop_download();

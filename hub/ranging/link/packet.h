@@ -39,7 +39,7 @@ struct [[gnu::packed]] KessaOSPacket {
 
   std::span<const std::byte> bytes() const { return std::as_bytes(std::span(this, 1)).first(length); }
   std::span<const std::byte> message() const { return std::span(payload).first(length - kHeader); }
-  u16 checksum() const {  // the length must be valid
+  u16 checksum() const {  // computes the checksum; `length` must be valid
     KessaOSPacket copy = *this;
     copy.check = 0;
     u16 check = 0;
@@ -51,7 +51,7 @@ static_assert(sizeof(KessaOSPacket) == KessaOSPacket::kLongest);
 
 enum class RadioPacketError : u8 {
   none,
-  gap,  // a sequence number is missing before this packet, which itself is valid
+  gap,  // a sequence number is missing before this packet, but the packet itself is valid
   magic,
   too_long,
   response_flag,
@@ -64,7 +64,7 @@ enum class RadioPacketError : u8 {
 };
 RadioPacketError check(const KessaOSPacket& packet);
 
-// Header of an access to the radio's bus. The data follows, in either direction.
+// Header of an access to the radio's bus. The data follows the header, in either direction.
 enum class RadioAccess : u8 { read = 0x40, packet = 0x80, write = 0xC0 };
 struct [[gnu::packed]] RadioAccessHeader {
   u8 reserved = 0;
@@ -72,7 +72,7 @@ struct [[gnu::packed]] RadioAccessHeader {
   RadioAccess access{};
 };
 
-// A frame that the radio transmits by itself.
+// A frame that the radio transmits on its own initiative.
 struct RadioFrame {
   u32 reserved = 0;
   KessaOSPacket packet;

@@ -10,11 +10,11 @@
 
 namespace {
 enum Endpoint : u8 { kSupervisor = 0, kLog = 1, kTimeSync = 3, kWaking = 5 };
-constexpr u32 kMostErrors = 7;  // within one call
+constexpr u32 kMostErrors = 7;  // maximum number of invalid frames in one call
 
 bool is_single(u8 route) { return route == kToHost || route == kToHub; }
 
-// Returns the status that the log shows for a packet that fails a check. ok: the packet itself is valid.
+// Returns the status that is logged for a packet that fails a check. `ok` means that the packet itself is valid.
 IoStatus status_of(RadioPacketError error) {
   switch (error) {
     case RadioPacketError::magic: return IoStatus::wrong_magic;

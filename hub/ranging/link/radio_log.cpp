@@ -37,7 +37,7 @@ void RadioLog::flush() {
   flushed += std::exchange(kept, 0);
 }
 
-// Writes a record, and discards the oldest unread records if there is no room for it. A record that does not even fit
+// Writes a record. If there is no space for it, discards the oldest unread records. A record that does not even fit
 // into the empty ring is lost.
 void RadioLog::write(Bytes record) {
   const RingPart parts[] = {record};

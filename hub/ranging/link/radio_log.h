@@ -1,4 +1,4 @@
-// Buffers the radio's log until the host's memory is awake for another reason, or the buffer is nearly full.
+// Buffers the radio's log until the host's memory is powered for another reason, or the buffer is nearly full.
 #pragma once
 #include <array>
 
@@ -11,7 +11,7 @@ class RadioLog {
  public:
   // Returns whether the buffer should be flushed now.
   bool append(Bytes text);
-  void flush();  // call it only while the host's memory is accessible
+  void flush();  // must be called only while the host's memory is accessible
   IoStatus set_memory(const RadioLogMemory& memory);
 
   bool is_captured = true;

@@ -1,6 +1,6 @@
-// The service "rhune": loads the firmware of the ultra-wideband radio, and then transports its packets. The radio
-// processes one command at a time. Its messages are published to the host, to the supervisor in this image, or to both,
-// according to the route of their endpoint.
+// Service "rhune": loads the firmware of the ultra-wideband radio, and then transports packets between the radio and
+// its clients. The radio processes one command at a time. Its messages are published to the host, to the supervisor in
+// this image, or to both; this depends on the route of their endpoint.
 #pragma once
 #include "common/value_ring.h"
 #include "hub/framework/dram/event_source.h"
@@ -20,7 +20,7 @@ class RhuneService final : public HMXService {
   IoStatus processCommand(u32 code, Bytes data, Writer& reply) override;
 
  private:
-  // boot.cpp: loads the radio's firmware.
+  // Loading of the radio's firmware, implemented in boot.cpp.
   enum class State : u8 {
     off,
     waits_for_radio,
@@ -54,7 +54,7 @@ class RhuneService final : public HMXService {
   IoStatus load(Bytes firmware);
   IoStatus begin_boot();
 
-  // packets.cpp: exchanges packets with the radio.
+  // Exchange of packets with the radio, implemented in packets.cpp.
   IoStatus queueCommand(Bytes request, bool has_route);
   void sendPacket();
   void await_answer(bool on);
@@ -88,10 +88,11 @@ class RhuneService final : public HMXService {
 
   u8 routes_[kEndpoints] = {kToHost, 0, kToHost, kToHub, kToHost, kToHost};
   u16 monitored_ = 0;  // bit mask of the endpoints whose packets are reported to the host
-  ValueRing<RadioTransportRequest, 3> commands_;  // the first one is being processed by the radio
-  bool is_waiting_ = false;                       // for the answer to the first command
-  u16 sent_ = 0, expected_ = 0;                   // sequence numbers
-  u8 answer_route_ = 0;                           // route of the last command, whose answer may be late
+  // The radio is processing the first command; the others wait.
+  ValueRing<RadioTransportRequest, 3> commands_;
+  bool is_waiting_ = false;      // whether the answer to the first command has not arrived yet
+  u16 sent_ = 0, expected_ = 0;  // next sequence numbers to send and to receive
+  u8 answer_route_ = 0;          // route of the last command, whose answer may be late
   bool is_answered_ = true;
 
   struct Counters {

@@ -7,7 +7,7 @@ enum RadioRegister : u16 { kStatusRegister = 0, kBootRegister = 1 };
 union RadioStatusWord {
   u32 word = 0;
   Field32<0, 1> stage;  // 1: waits for firmware, 2: runs firmware
-  Bit32<2> checked;     // the following bits say what the radio waits for or has completed
+  Bit32<2> checked;     // this bit and the following ones say what the radio waits for or has completed
   Bit32<3> wants_data;
   Bit32<4> has_received;
   Bit32<5> is_proven;

@@ -7,7 +7,7 @@ enum RadioTransportCommand : u32 {
   kRadioNothing = 0x20,
   kLoadRadio = 0x21,  // followed by RadioFirmware
   kRadioWillReset = 0x22,
-  kSendByRoute = 0x23,   // like kSendToRadio, but without a route
+  kSendByRoute = 0x23,   // like kSendToRadio, but the payload contains no route
   kRadioIsReady = 0x24,  // another component has loaded the radio
   kSynchroniseRadio = 0x25,
   kBeginBoot = 0x26,
@@ -48,7 +48,7 @@ struct RadioRoute {
 
 struct [[gnu::packed]] RadioTransportRequest {
   u8 endpoint = 0;
-  u8 route = kToHub;  // route of the answer; any other value: the endpoint's route
+  u8 route = kToHub;  // route of the answer; any other value selects the endpoint's route
   u16 patience = 0;   // time limit in milliseconds; 0: default
   u8 length = 0;
   std::byte message[kLongestRadioMessage] = {};
@@ -59,8 +59,8 @@ struct [[gnu::packed]] RadioTransportRequest {
 enum RadioReport : u16 {
   kRadioState = 224,     // u32: a RadioState
   kRadioTimeSync = 228,  // contains RadioTimeSync
-  kRadioAnswer = 229,    // a message; for the host, preceded by u8 endpoint and u8 length
-  kRadioNews = 230,      // an event, in the same format
+  kRadioAnswer = 229,    // a message; in reports to the host, u8 endpoint and u8 length precede it
+  kRadioNews = 230,      // an event, in the same format as kRadioAnswer
   kRadioNonce = 231,     // u8 1
   kRadioError = 232,     // contains RadioErrorRecord
   kRadioMonitor = 233,   // u8 direction, u8 route, u8 length, and the packet

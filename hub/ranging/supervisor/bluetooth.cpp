@@ -6,7 +6,7 @@
 
 namespace {
 enum BluetoothMessage : u8 { kTimeSync = 1, kSent = 2, kConnection = 3, kReceived = 4 };
-// Minimum sizes of the payloads, indexed by message; size of the header.
+// Minimum sizes of the payloads, indexed by message, and the size of the header.
 constexpr u64 kShortest[] = {0, 8, 46, 11, 47}, kHead = 4;
 }  // namespace
 
@@ -60,12 +60,12 @@ IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
   return IoStatus::ok;
 }
 
-// Parses an advertisement. It consists of structures with a length, a type and data; the structures of this system's
-// manufacturer contain the entries for the jobs.
+// Parses an advertisement. It consists of structures with a length, a type and data. The entries for the jobs are in
+// the structures with this system's manufacturer number.
 void VelkoBEVRhuneSupervisor::take_advertisement(bool is_received, Bytes payload) {
   constexpr u64 kAddressSize = 6, kDataSize = 31;
   constexpr u8 kOfMaker = 0xFF;
-  // The number for manufacturers without one of their own; a product has to define its own.
+  // This number is for manufacturers that have no number of their own; a product has to define its own number.
   constexpr u16 kMaker = 0xFFFF;
   Reader reader(payload);
   RhuneAdvertisementEvent event{.is_received = is_received, .time = HMX_ticks_to_us(reader.read<u64>())};

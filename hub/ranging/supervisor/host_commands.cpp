@@ -25,7 +25,7 @@ IoStatus with(Bytes data, Writer& reply, Handler handle) {
                                        : refuse_size(reply, data.size(), sizeof(Packet));
 }
 
-// Returns the line for the log when a command arrives.
+// Returns the line that is logged when a command arrives.
 const char* arrival_of(u32 command) {
   switch (command) {
     case kRhunePassthrough: return "Received RhuneSupervisorCommand::RhunePassthrough!";
@@ -45,7 +45,7 @@ const char* arrival_of(u32 command) {
   }
 }
 
-// Packets for the radio may be longer than their structure, but not shorter.
+// Returns an error if the host's data is too short for the packet. Longer data is accepted.
 #define RETURN_IF_SHORT(Packet, text)               \
   if (data.size() < sizeof(Packet)) {               \
     RHUNE_ERROR(text, data.size(), sizeof(Packet)); \
@@ -113,7 +113,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
   }
 }
 
-// Commands for jobs.
+// Functions that execute commands for jobs.
 IoStatus VelkoBEVRhuneSupervisor::request(const ServiceRequest& request, Writer& reply) {
   const IoStatus status = create_job(request, {scheduler_, radio_, *this});
   if (status == IoStatus::ok) return status;
@@ -186,8 +186,8 @@ void VelkoBEVRhuneSupervisor::report_activity() {
   publish(HostReportKind::activity, report);
 }
 
-// Removes jobs. Jobs still send commands to the radio when they end, and the host is notified when all of them have
-// been sent. If the host only goes to sleep, jobs that it wants to keep remain.
+// Removes jobs. Jobs still send commands to the radio when they end, and the host is notified when all of these
+// commands have been sent. If the host only goes to sleep, jobs that it wants to keep are not removed.
 void VelkoBEVRhuneSupervisor::_resetJobs(bool is_host_asleep) {
   RHUNE_DEBUG("BEVRhuneSupervisor::_resetJobs(apSleep = %d)", is_host_asleep);
   if (is_host_asleep)
@@ -203,7 +203,7 @@ void VelkoBEVRhuneSupervisor::_apGoodbye() {
   _resetJobs(false);
 }
 
-// Commands for the radio.
+// Functions that execute commands for the radio.
 IoStatus VelkoBEVRhuneSupervisor::say_hello() {
   struct Hello : RadioQuestion<kRadioHello> {
     char name[32] = "BEVRhuneSupervisor";
@@ -261,7 +261,7 @@ IoStatus VelkoBEVRhuneSupervisor::delete_keys(Bytes data) {
   return radio_.send_if_allowed(bytes_of(command).first(5 + sizeof(u32) * count), "sendDeleteKeysCommand");
 }
 
-// Enables low-power emission. The radio does nothing else in this mode.
+// Enables low-power emission. In this mode, the radio has no other function.
 IoStatus VelkoBEVRhuneSupervisor::enable_low_power_emission(Bytes data) {
   struct [[gnu::packed]] Packet {
     u8 not_read[16];

@@ -1,4 +1,4 @@
-// Properties that the host can read and write.
+// The supervisor's properties, which the host can read and write.
 #include "hub/framework/services/reply.h"
 #include "hub/ranging/jobs/jobs.h"
 #include "hub/ranging/log.h"
@@ -107,7 +107,7 @@ IoStatus VelkoBEVRhuneSupervisor::set_route(bool is_to_hub) {
   return radio_.set_route(is_to_hub ? kToHub : kToHost);
 }
 
-// Requests the radio to change its address. The property changes when the radio has agreed.
+// Requests the radio to change its address. The property changes when the radio has confirmed the change.
 IoStatus VelkoBEVRhuneSupervisor::set_mac_address(u64 address) {
   RHUNE_LOG("Setting N7MacAddress to 0x%llx", llu(address));
   const struct [[gnu::packed]] {

@@ -33,7 +33,7 @@ void VelkoBEVRhuneSupervisor::finish_share_update() {
       nullptr);
 }
 
-// Responses to commands.
+// Handles a response to a command.
 void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
   const u32 id = record.id();
   const auto complain = [&](RangingDetail detail, s64 status = 0) {
@@ -96,7 +96,8 @@ void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
           : complain(RangingDetail::not_found, ticket);
 }
 
-// Handles a response about a session. Without a matching command, it refers to an earlier session with the same number.
+// Handles a response about a session. If there is no matching command, the response refers to an earlier session with
+// the same number.
 IoStatus VelkoBEVRhuneSupervisor::take_session_answer(RhuneSchedulerTask& task,
                                                       const RhunePacketRecord& record) {
   const u32 id = record.id();
@@ -140,7 +141,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_key_answer(const RhunePacketRecord& recor
   return is_known ? IoStatus::ok : IoStatus::unknown;
 }
 
-// Events.
+// Functions that handle events.
 namespace {
 void tell_of_unknown_session(u32 event, u16 id) {
   switch (event) {
@@ -207,7 +208,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u6
 }
 
 IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRecord& record, u64 size) {
-  // Arrival data contains the session at another offset.
+  // Records with arrival data contain the session at another offset.
   const bool is_arrival_data = id == kArrivalAngleData || id == kArrivalTimeData;
   const u16 session = is_arrival_data ? record.at<u16>(21) : record.session;
   RhuneSchedulerTask* const task = scheduler_.find(session);
@@ -302,7 +303,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_completion(const RhunePacketRecord& recor
   return scheduler_.cleanupCompletedTask(record.session);
 }
 
-// Finds the job of a block. Sessions with a key are identified by the number of the key.
+// Finds the job to which a block of measurements belongs. Sessions with a key are identified by the number of the key.
 BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of_block(const RhunePacketRecord& record) {
   constexpr u8 kKeyBased = 16, kFira = 24;
   const u8 session_type = record.at<u8>(24);

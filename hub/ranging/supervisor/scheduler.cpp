@@ -10,7 +10,8 @@ namespace {
 using Session = RhuneSchedulerTask::Session;
 using Wish = RhuneSchedulerTask::Wish;
 
-// Offsets of the start time and its uncertainty in the radio's command, which ends behind them or at `size`.
+// Offsets of the start time and its uncertainty in the radio's command. The command ends after these fields, or at
+// `size`.
 struct RangeEnableLayout {
   u32 session_type, size, start, uncertainty;  // an uncertainty of 0 means that the command has none
 };
@@ -184,7 +185,7 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
   return invalidateTask(task);
 }
 
-// Handles a command that will not be answered. If the answer to a start is missing, the session is assumed to be
+// Handles a command that will not be answered. If the answer to a start is missing, the session is considered to be
 // ranging, so that it will be stopped.
 void RhuneScheduler::command_dropped(u32 command, u32 session, CommandLoss loss) {
   RhuneSchedulerTask* const task = find(session);
@@ -201,7 +202,8 @@ void RhuneScheduler::command_dropped(u32 command, u32 session, CommandLoss loss)
     removeTask(*task);
 }
 
-// Stops a session that still ranges although it should not: the command to end it was not sent, or had no effect.
+// Stops a session that still ranges although it should not, because the command to end it was not sent, or had no
+// effect.
 void RhuneScheduler::notice_ranging(RhuneSchedulerTask& task) {
   if (task.asked || task.wish == Wish::ranging || task.session == Session::none) return;
   task.session = Session::ranging;

@@ -1,12 +1,13 @@
-// Manages the radio's sessions. A task represents one session, and its number is the session's number on the radio. The
-// task has a pointer to its job, and jobs look up their tasks here, so that no pointer to a removed task remains. A
-// task outlives its job until the radio has released the session.
+// Manages the radio's sessions. A task represents one session, and the task's number is the session's number on the
+// radio. The task has a pointer to its job. Jobs look up their tasks here instead of storing pointers, so that no
+// pointer to a removed task remains. A task exists until the radio has released the session, even if the job has been
+// removed.
 //
 //   createTask -> waiting_trigger -> runTask -> (radio) -> running -> suspendTask -> (radio) -> waiting_trigger
-//                       invalidateTask, in any state -> (radio, if it knows the session) -> removed
+//                       invalidateTask, in any state -> (radio, if the session exists there) -> removed
 //
-// A task has two separate states: what the radio does with the session (`session`), and what the job wants (`wish`).
-// The radio's messages and lost commands change the first one; jobs change the second one. If the radio continues to
+// A task has two separate states: what the radio does with the session (`session`), and what the job has requested
+// (`wish`). The radio's messages and lost commands change `session`; jobs change `wish`. If the radio continues to
 // range although the job has ended the session, the command to stop it is sent again.
 #pragma once
 #include <array>
@@ -46,10 +47,10 @@ struct RhuneSchedulerTask {
     std::memcpy(&address, &range_enable[40], sizeof address);
     return address;
   }
-  // For the session types 22 and 23.
+  // These functions are for the session types 22 and 23.
   void set_source(u64 address) { std::memcpy(&range_enable[68], &address, sizeof address); }
   void set_destination(u64 address) { std::memcpy(&range_enable[76], &address, sizeof address); }
-  // For the session types 17 and 20.
+  // This function is for the session types 17 and 20.
   void set_peer(u64 address) { std::memcpy(&range_enable[40], &address, sizeof address); }
 };
 
@@ -60,12 +61,12 @@ class RhuneScheduler {
   constexpr RhuneScheduler(RhuneServiceHandle& radio, RhuneSupervisorDelegate& delegate)
       : radio_(radio), delegate_(delegate) {}
 
-  // Functions for jobs.
+  // The following functions are for jobs.
   bool has_room() { return find_place(); }
   std::span<RhuneSchedulerTask> tasks() { return tasks_; }  // includes free tasks, which have no owner
-  // Returns null if all tasks are in use.
+  // Creates a task for a job. Returns null if all tasks are in use.
   RhuneSchedulerTask* createTask(const ServiceRequest& request, BEVRhuneJob& owner);
-  // `start` and `uncertainty` are in ticks of the radio.
+  // Starts the session. `start` and `uncertainty` are in ticks of the radio.
   IoStatus runTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty);
   IoStatus suspendTask(RhuneSchedulerTask& task);
   IoStatus invalidateTask(RhuneSchedulerTask& task);
@@ -73,16 +74,17 @@ class RhuneScheduler {
   RhuneSchedulerTask* find(const BEVRhuneJob& owner);  // returns the first task of the job
   void abandon(const BEVRhuneJob& owner);              // ends all sessions of the job, without notifying it
 
-  // Functions for the radio's messages.
+  // The following functions handle the radio's messages.
   RhuneSchedulerTask* find(u32 session);
   bool getTicketForSession(u16 session, u16& ticket);  // returns false if there is no such session
   IoStatus complete_command(RhuneSchedulerTask& task, u32 command, u16 status);
   void command_dropped(u32 command, u32 session, CommandLoss loss);
   void notice_ranging(RhuneSchedulerTask& task);
   IoStatus cleanupCompletedTask(u32 session);
-  void resetAllTasks();  // call it when the radio has restarted and has no sessions any more
+  // Must be called when the radio has restarted, and therefore has no sessions any more.
+  void resetAllTasks();
 
-  void end_unwanted();  // sends the commands to end sessions for which there was no room before
+  void end_unwanted();  // sends the commands to end sessions for which there was no space before
 
  private:
   RhuneSchedulerTask* find_place();

@@ -47,8 +47,8 @@ IoStatus RhuneServiceHandle::get_route(u8& route) const {
   return status;
 }
 
-// Sets who receives the radio's messages. When the host takes over the radio, it also handles the answers to its
-// commands.
+// Sets whether the radio's messages go to the host or to the hub. When the host takes over the radio, it also handles
+// the answers to its own commands.
 IoStatus RhuneServiceHandle::set_route(u8 route) {
   const RadioRoute setting{.endpoint = 0, .route = route};
   const IoStatus status = HMX_service_set_property(radio_, kRadioRoutes, bytes_of(setting), this);
@@ -177,10 +177,10 @@ void RhuneServiceHandle::_processCommandQueue() {
   send_command();
 }
 
-// Sends the current command. Other clients use the radio, too, so that there may be no room for it; it is then sent
-// again a little later.
+// Sends the current command. Other clients use the radio, too, so there may be no space for the command. It is then
+// sent again a little later.
 void RhuneServiceHandle::send_command() {
-  is_waiting_ = true;  // set before the call, since the answer may arrive before it returns
+  is_waiting_ = true;  // set before the call, because the answer may arrive before the call returns
   waits_for_room_ = is_silent_ = false;
   patience_.after(kPatience);
   drain_.signal();
@@ -201,12 +201,12 @@ void RhuneServiceHandle::send_command() {
   abandon_command(status == IoStatus::not_ready ? CommandLoss::radio_is_down : CommandLoss::not_sent);
 }
 
-// Notifies the delegate when there is room again after a command was refused.
+// Notifies the delegate when there is space again after a command was refused.
 void RhuneServiceHandle::tell_of_room() {
   if (std::exchange(has_refused_, false)) delegate_.on_command_queue_has_room();
 }
 
-// Drops the current command, and its remaining fragments, which are useless without the others.
+// Drops the current command and its remaining fragments, which are useless without the previous ones.
 void RhuneServiceHandle::abandon_command(CommandLoss loss) {
   while (!commands_.is_empty() && !header_of(commands_[0]).begins()) commands_.drop_oldest();
   delegate_.on_command_dropped(asked_header().id, session_, loss);
@@ -229,7 +229,7 @@ void RhuneServiceHandle::_onCommandResponse() {
   drain_.signal();
 }
 
-// Stops the queue, until the host resets the jobs.
+// Called when the radio has not answered in time. Stops the queue until the host resets the jobs.
 void RhuneServiceHandle::_onResponseTimeout() {
   if (waits_for_room_) return send_command();
   RHUNE_ERROR("cmd response timer expired");
@@ -257,8 +257,8 @@ void RhuneServiceHandle::end_reset() {
   RHUNE_DEBUG("RhuneServiceHandle notify reset completed");
 }
 
-// Removes all commands, and notifies the delegate for each of them. Commands that are sent in response stay in the
-// queue.
+// Removes all commands, and notifies the delegate of each of them. Commands that the delegate sends in response stay in
+// the queue.
 void RhuneServiceHandle::clearCommandQueue() {
   RHUNE_LOG("clearCommandQueue() called");
   patience_.stop();
@@ -275,7 +275,7 @@ void RhuneServiceHandle::clearCommandQueue() {
   drain_.signal();
 }
 
-// Synchronisation of the clocks.
+// Functions that synchronise the clocks.
 void RhuneServiceHandle::activateTimeSyncRoutine() {
   RHUNE_LOG("activateTimeSyncRoutine() called");
   if (is_synchronising_ && missed_times_ < kMostMissedTimes) return;

@@ -1,5 +1,5 @@
-// The supervisor's connection to the radio. Commands wait here until the radio has answered the previous one. The
-// handle also requests the radio's time every second, as long as it is needed.
+// The supervisor's connection to the radio. Commands wait here until the radio has answered the previous command. The
+// handle also requests the radio's time every second, as long as the time is needed.
 #pragma once
 #include "common/value_ring.h"
 #include "hub/framework/services/reports.h"
@@ -14,19 +14,19 @@ class RhuneServiceHandle {
 
   void init(RunLoop& run_loop, ServiceRecord& radio);
 
-  // The route of the messages that the radio sends by itself.
+  // The route of the radio's events: to the host or to the hub.
   IoStatus get_route(u8& route) const;
   IoStatus set_route(u8 route);
 
   // Queues a message. Long messages are split into fragments, of which either all or none are queued.
   IoStatus sendMessage(Bytes message);
-  // Refuses the message while the supervisor resets its jobs. The name is for the log.
+  // Queues a message, but refuses it while the supervisor resets its jobs. `name` is for the log.
   IoStatus send_if_allowed(Bytes message, const char* name);
   template <typename Message>
   IoStatus send_if_allowed(const Message& message, const char* name) {
     return send_if_allowed(bytes_of(message), name);
   }
-  // Sends the message even then, but writes that to the log.
+  // Queues a message even while the supervisor resets its jobs, but writes that to the log.
   template <typename Message>
   IoStatus send_anyway(const Message& message, const char* name) {
     return send_anyway(bytes_of(message), name);
@@ -81,9 +81,9 @@ class RhuneServiceHandle {
   ServiceRecord* radio_ = nullptr;
   ValueRing<RadioTransportRequest, kCommands> commands_;
   RadioTransportRequest asked_{};  // the latest command that was sent to the radio
-  u16 session_ = 0;                // the session of this command, even if it is a later fragment
-  bool is_waiting_ = false;        // for the answer to this command
-  bool waits_for_room_ = false;    // until the command can be sent
+  u16 session_ = 0;                // the session of this command, even if `asked_` is a later fragment
+  bool is_waiting_ = false;        // the answer to this command has not arrived yet
+  bool waits_for_room_ = false;    // there was no space for the command; it will be sent again
   bool is_silent_ = false;         // the answer is overdue
   u32 forgotten_ = 0;              // number of removed commands that may still be answered
   RhuneHandleState state_ = RhuneHandleState::commands_allowed;

@@ -1,4 +1,4 @@
-// Handles the reports of the radio's service for the supervisor's handle.
+// Handles the reports that the supervisor's handle receives from the radio's service.
 #include "hub/ranging/log.h"
 #include "hub/ranging/supervisor/service_handle.h"
 

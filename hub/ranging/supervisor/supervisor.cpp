@@ -36,7 +36,8 @@ void VelkoBEVRhuneSupervisor::systemReady(RunLoop& run_loop) {
   baseband_ = HMX_service_find_by_name("baseband");
   if (!baseband_) RHUNE_ERROR("#uwb-bb Failed to find baseband service.");
   const auto write = [](void* context, Bytes packet) {
-    // In microseconds. Meanwhile, the baseband's service can send the packets of other clients.
+    // Pause before the next attempt, in microseconds. During this time, the baseband's service can send the packets of
+    // other clients.
     constexpr u64 kPause = 1000;
     VelkoBEVRhuneSupervisor& self = *static_cast<VelkoBEVRhuneSupervisor*>(context);
     if (!self.baseband_) return IoStatus::not_found;
@@ -75,7 +76,7 @@ void VelkoBEVRhuneSupervisor::endpointNotificationCallback(HMXEndpoint& from, En
   HMXService::endpointNotificationCallback(from, event, power);
 }
 
-// Returns true even while the host is still waking up, since reports then wait for it.
+// Returns true even while the host is still waking up, because reports are then kept until it reads.
 bool VelkoBEVRhuneSupervisor::is_host_awake() const {
   return endpoint && (endpoint->is_running() || endpoint->state() == EndpointState::starting);
 }
@@ -127,7 +128,8 @@ void VelkoBEVRhuneSupervisor::tell_of_reset() {
   if (is_host_awake() && std::exchange(owes_reset_, false)) publish(HostReportKind::queue_drained, u8{1});
 }
 
-// Handles a command that the radio has not received. That changes what the radio does, but not what the jobs want.
+// Handles a command that the radio has not received. This affects what the radio does, but not the requests of the
+// jobs.
 void VelkoBEVRhuneSupervisor::on_command_dropped(u32 id, u16 session, CommandLoss loss) {
   if (id == kRadioSleep) owes_sleep_ = true;
   if (id == kRadioUpdate) finish_share_update();
@@ -142,7 +144,7 @@ IoStatus VelkoBEVRhuneSupervisor::writeData(u32, Bytes data, Client, const Write
   return coexistence_.handleBasebandCoexPacket(data);
 }
 
-// Each job keeps the radio awake and its clock synchronised.
+// While there are jobs, the radio stays awake and its clock synchronised.
 void VelkoBEVRhuneSupervisor::onJobCreated() {
   RHUNE_LOG("onJobCreated()");
   _configureFWSleep(false);

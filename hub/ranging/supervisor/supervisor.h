@@ -1,4 +1,4 @@
-// The service "rhune-supervisor": executes the host's requests for ranging with the radio.
+// Service "rhune-supervisor": executes the host's requests for ranging with the radio.
 //
 //   host -> commands -> jobs -> scheduler -> handle -> "rhune" -> radio
 //   host <- reports  <- jobs <-  supervisor <- handle <- "rhune" <- radio
@@ -42,7 +42,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   RhuneAdvertisers& advertisers() override { return advertisers_; }
 
  private:
-  // Defined in host_commands.cpp.
+  // The following functions are defined in host_commands.cpp.
   IoStatus request(const ServiceRequest& request, Writer& reply);
   IoStatus trigger(const RangingTrigger& trigger, Writer& reply);
   IoStatus stop(u16 ticket, Writer& reply);
@@ -61,7 +61,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void _resetJobs(bool is_host_asleep);
   void _apGoodbye();
 
-  // Defined in radio_packets.cpp.
+  // The following functions are defined in radio_packets.cpp.
   void take_response(const RhunePacketRecord& record);
   IoStatus take_session_answer(RhuneSchedulerTask& task, const RhunePacketRecord& record);
   IoStatus take_key_answer(const RhunePacketRecord& record);
@@ -78,7 +78,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
     publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...), false);
   }
 
-  // Defined in bluetooth.cpp.
+  // The following functions are defined in bluetooth.cpp.
   IoStatus take_bluetooth_packet(Bytes packet);
   IoStatus handleSPMIMessage(Bytes message);
   void take_advertisement(bool is_received, Bytes payload);
@@ -88,7 +88,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void _cancelTimeSyncActivation();
   void _onBluetoothTimeSyncPair(const RangingClocks::BluetoothPair& pair);
   void processPendingTimeSyncWork();
-  void tell_what_was_missed();  // call it when the host has woken up
+  void tell_what_was_missed();  // must be called when the host has woken up
   void _configureFWSleep(bool is_allowed);
   void tell_of_sleep();
   void tell_of_reset();
@@ -117,7 +117,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   u32 sleep_blockers_ = 0, time_sync_users_ = 0;
   bool is_radio_up_ = false;
   bool owes_sleep_ = false;  // the radio may not have received whether it may sleep
-  // Reports to send as soon as times can be converted.
+  // These reports have to be sent as soon as times can be converted.
   bool owes_readiness_ = false, owes_conversion_ = false;
   bool owes_reset_ = false;  // the host may not have received the report that the reset is complete
   ConvertTimeCommandPacket conversion_{};

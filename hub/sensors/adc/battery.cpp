@@ -1,4 +1,4 @@
-// Service "batt-adc": measures the battery's current, for the host and for the compass, which it disturbs.
+// Service "batt-adc": measures the battery's current for the host, and for the compass, which this current disturbs.
 #include "hub/framework/devices.h"
 #include "hub/framework/endpoints/endpoint.h"
 #include "hub/framework/log.h"
@@ -51,7 +51,8 @@ class BattADC final : public HMXService {
   }
 
  private:
-  // The resistor that is used for measuring the current is only connected during measurements.
+  // Starts or stops the measurements. The resistor with which the current is measured is only connected during
+  // measurements.
   IoStatus run(u32 interval) {
     constexpr u32 kPin = 70, kConnected = 0x301, kDisconnected = 0x401;
     const IoStatus status = HMX_service_set_property(channel_, kReportInterval, bytes_of(interval), this);

@@ -17,7 +17,7 @@ void ADCChannel::systemReady(RunLoop& main) {
   FervonSensor::systemReady(main);
 }
 
-// Other services may read the property before this service is ready.
+// Reads a property of the converter. Other services may read this property before this service is ready.
 IoStatus ADCChannel::ask_converter(u32 key, Writer& out) {
   if (ServiceRecord* const converter = HMX_service_find_by_name("adc"))
     return HMX_service_get_property(converter, key, out, this);
@@ -32,7 +32,7 @@ IoStatus ADCChannel::getProperty(u32 key, Writer& out, Client client) {
     case kReportInterval:
     case kRange:
     case kAdcMostCounts:
-      if (!HMX_service_find_by_name("adc")) return IoStatus::ok;  // the value is empty
+      if (!HMX_service_find_by_name("adc")) return IoStatus::ok;  // without a converter, the value is empty
       return ask_converter(key, out);
     case kAdcLargestFullScale:
     case kAdcLargestStep: return ask_converter(key, out);

@@ -1,5 +1,5 @@
-// An input of the analog-to-digital converter as a sensor of its own. Only one input can be measured at a time; the one
-// with the lowest priority number is used.
+// A separate sensor for an input of the analog-to-digital converter. Only one input can be measured at a time: the
+// input with the lowest priority number.
 #pragma once
 #include "hub/sensors/adc/protocol.h"
 #include "hub/sensors/base/sensor.h"

@@ -20,14 +20,14 @@ class FrameAverage {
     samples_.clear();
   }
 
-  // Returns false if the frame has more samples than can be stored.
+  // Adds a sample. Returns false if the frame has more samples than can be stored.
   bool add(u64 time, s16 value) {
     const bool has_room = !samples_.is_full() || samples_[0].time <= start_;
     samples_.push({time, value});
     return has_room;
   }
 
-  // Call it at the start of a new frame.
+  // Stores the average of the last frame. Must be called at the start of a new frame.
   void end_frame(u64 time) {
     s32 sum = 0, count = 0;
     for (u32 i = 0; i < samples_.count(); ++i) {

@@ -6,19 +6,19 @@ enum AdcProperty : u32 {
   kAdcMostCounts = 209,        // u32
   kAdcSenseParameters = 210,   // three floats: see compass/tld3170.h
   kAdcLargestFullScale = 211,  // u64 in millivolts
-  kAdcLargestStep = 212,       // float, microvolts per count at that full scale
-  kAdcPriority = 213,          // u32 of a channel; the lowest number is measured
+  kAdcLargestStep = 212,       // float, microvolts per count at the largest full scale
+  kAdcPriority = 213,          // u32, property of a channel; the channel with the lowest number is measured
 };
 
 enum AdcCommand : u32 {
-  // Of "disp-adc"
+  // Commands of "disp-adc"
   kAdcStartSampling = 32,
   kAdcStopSampling = 33,  // returns DisplaySamples
   kAdcEnableClient = 34,
   kAdcDisableClient = 35,
-  // Of "batt-adc"
+  // Commands of "batt-adc"
   kAdcStart = 34,  // u32 interval
   kAdcStop = 35,
-  // Of "adc"
+  // Command of "adc"
   kAdcReschedule = 36,
 };

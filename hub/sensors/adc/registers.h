@@ -10,7 +10,7 @@ union Configuration {
   static constexpr u16 kAfterReset = 0x8583;
 
   u16 word = 0;
-  Field<u16, 0, 1> comparator;  // 3: disabled, together with the pin
+  Field<u16, 0, 1> comparator;  // 3: disables the comparator and its pin
   Field<u16, 5, 7> rate;
   Field<u16, 8, 8> single_shot;
   Field<u16, 9, 11> gain;

@@ -2,7 +2,7 @@
 
 #include "hub/framework/services/registry.h"
 
-// Skips channels that the host's loader has disabled.
+// Finds the services of all channels. Channels that the host's loader has disabled are skipped.
 void ADCScheduler::systemReady(RunLoop& main) {
   PortSensor::systemReady(main);
   if (channels_.empty()) HMX_assert_fail_str("No virtual channels specified");

@@ -1,5 +1,5 @@
 // Objects that are attached to a sensor: stages of its pipeline, and objects that need every sample of the chip. Each
-// has an owner; the driver that has found its chip keeps only the objects of that owner.
+// object has an owner. The driver that has found its chip keeps only the objects of one owner.
 #pragma once
 #include "common/list.h"
 #include "hub/framework/run_loops/run_loop.h"

@@ -7,30 +7,30 @@
 #include "common/writer.h"
 
 struct ChipSetting {
-  u32 value;  // of an interval: in microseconds
+  u32 value;  // for intervals, in microseconds
   u32 code;
 };
 using ChipSettings = std::span<const ChipSetting>;
 
-// Returns the first value that is not above the request, or the last one. For intervals, this is the slowest one that
-// is fast enough.
+// Returns the first value that is not above the request, or the last value of the table if all are. For intervals, this
+// is the slowest interval that is fast enough.
 constexpr const ChipSetting& HMX_interval_table_floor(ChipSettings table, u32 request) {
   const auto found =
       std::ranges::find_if(table, [&](const ChipSetting& entry) { return entry.value <= request; });
   return found == table.end() ? table.back() : *found;
 }
-// Returns the first value that is not below the request, or the last one.
+// Returns the first value that is not below the request, or the last value of the table if all are.
 constexpr const ChipSetting& HMX_interval_table_ceil(ChipSettings table, u32 request) {
   const auto found =
       std::ranges::find_if(table, [&](const ChipSetting& entry) { return entry.value >= request; });
   return found == table.end() ? table.back() : *found;
 }
-// Returns null if the chip has no such code.
+// Returns the setting with this register code, or null if there is none.
 constexpr const ChipSetting* HMX_interval_table_find(ChipSettings table, u32 code) {
   const auto found = std::ranges::find(table, code, &ChipSetting::code);
   return found == table.end() ? nullptr : &*found;
 }
-// Writes only the values. Returns false if they did not fit.
+// Writes only the values, without the register codes. Returns false if they did not fit.
 inline bool write_values(Writer& out, ChipSettings table) {
   return std::ranges::all_of(table, [&](const ChipSetting& entry) { return out.write(entry.value); });
 }

@@ -14,7 +14,7 @@ class ComponentCheck {
 
   constexpr explicit ComponentCheck(std::string_view name) : name(name) {}
 
-  // Assigns the check to this sensor; null if there is none.
+  // Finds a component check by its name and assigns it to this sensor. Returns null if there is none.
   static ComponentCheck* find(std::string_view name, FervonSensor& sensor);
 
   void record(Event event, u64 time);

@@ -6,8 +6,8 @@
 #include "hub/sensors/base/sensor.h"
 
 namespace {
-// Adjusts a time to a changed interval. 0 stays 0: a client without a sample so far gets the next one. The result is
-// never negative.
+// Adjusts a time to a changed interval: moves it from `earlier` to `later`. 0 stays 0, so that a client without a
+// sample so far gets the next sample. The result is never negative.
 u64 moved(u64 time, u64 later, u64 earlier) {
   return time && time + later > earlier ? time + later - earlier : 0;
 }
@@ -128,7 +128,7 @@ u32 SensorController::latency_of_clients() {
   return smallest ? smallest : clientMinimum(SensorClient::kInterval, true);
 }
 
-// A sleeping host reads the samples later anyway.
+// Returns how long samples for a client may wait. A sleeping host reads its samples later anyway.
 u32 SensorController::patience_of(const SensorClient& client) const {
   constexpr u32 kSleepersPatience = 80'000;
   const bool sleeps = host_sleeps && client.identity == counted_client;

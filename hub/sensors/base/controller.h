@@ -9,7 +9,7 @@
 
 class FervonSensor;
 
-// Returns the smaller of two values, where 0 stands for "not set".
+// Returns the smaller of two values. A value of 0 means "not set" and is ignored.
 constexpr u32 smallest_but_0(u32 a, u32 b) { return a && b ? std::min(a, b) : a | b; }
 
 struct SensorClient {
@@ -25,8 +25,8 @@ struct SensorClient {
 
   bool is_used() const { return identity; }
   bool is_streaming() const { return is_used() && interval; }
-  // Returns how long samples may wait while the core sleeps. Without a requested latency, they are delivered as soon as
-  // the chip provides them.
+  // Returns how long samples may wait while the core sleeps. If the client has requested no latency, samples are
+  // delivered as soon as the chip provides them.
   u32 patience() const {
     if (!is_streaming() || !is_active) return ~0u;
     return latency ? std::max(interval, latency) : 0;
@@ -38,12 +38,13 @@ struct SensorClient {
   u32 sensor_interval = 0;  // the sensor's interval when next_due was calculated
   u32 interval = 0, latency = 0, secondary_interval = 0;
   u32 threshold = 0, duration = 0;
-  u32 wakeups = 0;  // number of times that the core was woken for its samples
+  u32 wakeups = 0;  // number of times that the core was woken for samples of this client
   u8 mode = 0;
   bool is_active = true;
 };
 
-// Access a client's value by property number. An unknown property reads as 0 and is ignored when written.
+// These functions access a client's value by property number. An unknown property reads as 0 and is ignored when
+// written.
 u32 HMX_bus_param_get(const SensorClient& client, u32 property);
 void HMX_bus_param_set(SensorClient& client, u32 property, u32 value);
 
@@ -63,13 +64,13 @@ class SensorController {
   virtual IoStatus setProperty(u32, Bytes) { return IoStatus::unsupported; }
   virtual IoStatus getProperty(u32, Writer&) { return IoStatus::unsupported; }
 
-  // Combined requests of all clients; 0: none.
+  // These functions return the combined requests of all clients; 0: none.
   virtual u32 secondaryInterval();
   virtual u32 requestedInterval();
   virtual u32 latency();
-  u32 patience() const;  // of the client that can wait the shortest time
+  u32 patience() const;  // how long samples may wait for the client with the lowest latency
   virtual void patience_changed() {}
-  void note_wakeup();  // call this when the core was woken for this sensor
+  void note_wakeup();  // must be called when the core was woken for this sensor
   virtual void setModeRequest(u8 mode, Client client);
   virtual u32 modeRequest();
   virtual u32 clientMinimum(u32 property, bool only_streaming) const;  // the smallest value that is not 0
@@ -79,17 +80,17 @@ class SensorController {
   virtual void outputModeChanged(u32) {}
 
   virtual bool isDue(u64 time, bool force = false);
-  // Returns true if no client needs this sample, so that no report has to be created.
+  // Returns true if no client needs this sample. No report is then created.
   virtual bool passes_by(u64 /*time*/, const std::array<s32, 3>& /*values*/) { return false; }
-  // Forced reports are sent to every client. `flags` are those of a report; with kWakeHost, clients that are not due
-  // are also skipped.
+  // Delivers a report to the clients that are due. Forced reports are sent to every client. `flags` are report flags;
+  // with kWakeHost, all clients that have requested samples receive the report as soon as one of them is due.
   virtual void deliverReport(const SensorReport& report, bool force, u32 flags);
 
-  // Sends a report that exists in several forms to the clients that are due for the first one. `more` is appended to
-  // its payload.
+  // Sends a report that exists in several forms. The clients that are due for the first form receive it. `more` is
+  // appended to its payload.
   void send_to_clients(std::span<SensorReport> reports, bool force, u32 flags, Bytes more = {});
 
-  // These functions also accept a new client. They return false if there is no room for it.
+  // These functions also accept a new client. They return false if there is no space for it.
   bool set(Client identity, u32 property, u32 value);
   bool request(Client identity,
                u32 interval);  // sets the interval and recalculates when samples are due
@@ -103,7 +104,7 @@ class SensorController {
   FervonSensor& sensor;
   const std::span<SensorClient> clients;
   Client counted_client = nullptr;  // the host
-  u32 count = 0;                    // number of samples that were delivered to it
+  u32 count = 0;                    // number of samples that were delivered to `counted_client`
   bool host_sleeps = false;
   SensorTestMode test_mode = SensorTestMode::off;
   u8 flags;
@@ -120,7 +121,7 @@ class SensorController {
  private:
   u32 patience_of(const SensorClient& client) const;
   SensorClient& least_patient() const;
-  SensorClient* claim(Client identity);  // also creates a new entry; null if there is no room
+  SensorClient* claim(Client identity);  // also creates a new entry; null if there is no space
   static constexpr u64 kUnknown = ~0ull;
 
   // Returns all clients, without the unused entries at the end. There is always at least one entry, which may be free.
@@ -132,7 +133,7 @@ class SensorController {
   u32 ever_used_ = 1;
 };
 
-// For chips whose normal mode is 2.
+// A controller for chips whose normal mode is 2.
 class DefaultModeController : public SensorController {
  public:
   using SensorController::SensorController;

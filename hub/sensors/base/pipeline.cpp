@@ -83,7 +83,8 @@ void PipelineManager::run(PipelineEvent& event) {
   finish(event);
 }
 
-// Starts with the last stage, so that each stage has as much room as possible for the events of the previous one.
+// Passes waiting events to the stages. Starts with the last stage, so that each stage has as much space as possible for
+// events of the previous stage.
 bool PipelineManager::move_waiting() {
   bool has_moved = false;
   for (Stage* stage = stages_.last_or_null(); stage; stage = stages_.before(stage))

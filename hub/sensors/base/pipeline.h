@@ -1,5 +1,6 @@
-// Stages that process a sensor's reports before they are delivered. Reports wait in front of a busy stage; if there are
-// too many, the oldest ones are dropped. Without stages, an event needs only the sender's memory.
+// Stages that process a sensor's reports before the reports are delivered. Reports wait in front of a busy stage; if
+// there are too many, the oldest reports are dropped. A sensor without stages needs no memory for this except that of
+// the report's sender.
 #pragma once
 #include <span>
 
@@ -30,7 +31,7 @@ class PipelineEvent : public Link<PipelineEvent> {
   PipelineEvent(const HMX_buffer_geometry& geometry, std::span<std::byte> buffer) : geometry_(geometry) {
     useBuffer(buffer);
   }
-  // Uses a 4-byte aligned buffer of the caller, which must stay valid.
+  // Uses a buffer of the caller, which must be aligned to 4 bytes and stay valid.
   void useBuffer(std::span<std::byte> buffer);
 
   std::span<Entry> entries() const { return {reinterpret_cast<Entry*>(buffer_.data()), geometry_.count}; }
@@ -58,7 +59,7 @@ class PipelineConsumer {
  public:
   virtual HMX_buffer_geometry needs() const = 0;  // layout of the events that it can process
   virtual u32 queue_limit() const = 0;            // maximum number of waiting events
-  virtual bool offer(PipelineEvent& event) = 0;   // returns false if it is busy
+  virtual bool offer(PipelineEvent& event) = 0;   // returns false if the stage is busy
 
  protected:
   ~PipelineConsumer() = default;
@@ -81,9 +82,9 @@ class PipelineManager {
   bool has_stages() const { return stages_.first_or_null(); }
   const HMX_buffer_geometry& event_geometry() const { return geometry_; }
 
-  // Call these after the stages or the reports have changed, before the next event.
+  // The following functions must be called after the stages or the reports have changed, before the next event.
   friend void HMX_pipeline_drop_queued(PipelineManager& pipeline);
-  // Calculates the layout that all stages need.
+  // Calculates the buffer layout that satisfies all stages.
   friend void HMX_pipeline_summarize(PipelineManager& pipeline);
 
   u32 report_size;  // 0: the sensor has no reports yet

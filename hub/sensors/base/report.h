@@ -1,4 +1,4 @@
-// A sample on the way from the chip to the clients, in the format that the clients get.
+// A sample in the format that the clients receive, on its way from the chip to the clients.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -42,7 +42,7 @@ struct [[gnu::packed]] SensorReport {
 };
 static_assert(sizeof(SensorReport) == 46);
 
-// A report with additional data after its payload. The image stops if it is too long.
+// A report with additional data after its payload. The image stops if the report is too long.
 struct LongReport {
   LongReport(const SensorReport& report, Bytes more) : header(report.header) {
     header.size += static_cast<u32>(more.size());

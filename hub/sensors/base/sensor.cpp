@@ -21,7 +21,7 @@ bool is_any_host(Client client) {
          });
 }
 
-// `unsupported` means that the chip is always on.
+// Returns `ok` instead of `unsupported`, which means that the chip is always on.
 IoStatus or_always_on(IoStatus status) { return status == IoStatus::unsupported ? IoStatus::ok : status; }
 }  // namespace
 
@@ -37,7 +37,7 @@ u32 FervonSensor::roundInterval(u32 interval) {
   return interval && !intervals_.empty() ? lookupInterval(interval).value : interval;
 }
 
-// Start-up
+// Start-up of the sensor
 
 void FervonSensor::systemReady(RunLoop& main) {
   controller->init();
@@ -111,8 +111,8 @@ IoStatus FervonSensor::run() {
   return set_rate();
 }
 
-// If configuring the chip has failed, it is repeated, because most clients would not repeat their requests. The
-// intervals between the attempts increase.
+// Handles the result of configuring the chip. A failed configuration is repeated, because most clients would not repeat
+// their requests. The intervals between the attempts increase.
 IoStatus FervonSensor::settled(IoStatus status) {
   constexpr u64 kFirstPause = 100'000, kLongestPause = 60'000'000;  // in microseconds
   const bool may_change = status != IoStatus::ok && status != IoStatus::unsupported;
@@ -178,7 +178,7 @@ void FervonSensor::deactivate() {
   if (const IoStatus status = setActive(false); status != IoStatus::ok) ignore(HMX_failure(status));
 }
 
-// Suspension
+// Suspension of the sensor
 
 IoStatus FervonSensor::suspend(bool on) {
   if (controller->test_mode != SensorTestMode::off) return HMX_failure(IoStatus::busy);
@@ -200,7 +200,7 @@ IoStatus FervonSensor::take_wish(u32 key, Bytes data, Client client) {
   return IoStatus::ok;
 }
 
-// Applies the requests that arrived during the suspension. The sensor may be suspended again meanwhile.
+// Applies the requests that arrived during the suspension. While they are applied, the sensor may be suspended again.
 void FervonSensor::fulfil_wishes() {
   while (!is_suspended_ && !wishes_.is_empty()) {
     const std::unique_ptr<Wish> wish(wishes_.first());
@@ -258,7 +258,7 @@ void FervonSensor::announceBatchPeriod(u32 period) {
                                       .source = record});
 }
 
-// The host is notified after whole batches, as many as its latency allows.
+// Sets how many samples are collected before the host is notified: whole batches, as many as its latency allows.
 void FervonSensor::update_watermark() {
   if (!endpoint) return;
   const u32 interval = controller->request_of(endpoint, SensorClient::kInterval);
@@ -286,7 +286,7 @@ void FervonSensor::set_data_flow(u32 flow) {
   if (component_check) component_check->ignores_gaps = flow;
 }
 
-// Samples
+// Samples of the chip
 
 bool FervonSensor::shouldEmit(u64 time) {
   if (!rates.report && controller->test_mode == SensorTestMode::off) return false;
@@ -305,7 +305,8 @@ void FervonSensor::pass_event_to_sink(void* context, const PipelineEvent& event)
   event.for_each_report([&](Bytes report) { sensor.sink_(sensor.sink_context_, SensorReport(report)); });
 }
 
-// Most sensors have no stages, and this function is called for every sample.
+// Delivers a report. This function is called for every sample, and most sensors have no stages, so this case is handled
+// first.
 void FervonSensor::submitReport(const SensorReport& report) {
   if (pipeline_.has_stages() || !pipeline_.report_size) return run_pipeline(report.whole());
   if (sink_) sink_(sink_context_, report);

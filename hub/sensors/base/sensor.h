@@ -1,10 +1,11 @@
-// Base class of all sensors. Their clients are services, the host and its processes; each can request an interval, a
-// latency and more. The sensor runs at the fastest requested rate, and is off without requests.
+// Base class of all sensors. Their clients are services, the host and its processes. Each client can request an
+// interval, a latency and more. The sensor runs at the fastest requested rate, and is off if there are no requests.
 //
 // A chip's driver derives from a kind of sensor (kinds/) and overrides what its chip supports:
 //
 //   start          calls setDeviceInfo, set_intervals, and the kind's setDriverDefaults
-//   configureRate  configures the chip, then calls notifyStateChange; with a FIFO also setBatchPeriod, announceBatchPeriod
+//   configureRate  configures the chip, then calls notifyStateChange; with a FIFO also setBatchPeriod and
+//                  announceBatchPeriod
 //   for a sample   call the kind's processSample
 //
 // Three checks decide whether a sample is needed: by the sensor at all (shouldEmit); by any client at this time, before
@@ -12,7 +13,7 @@
 //
 //   processSample -> submitReport -> stages -> sink -> the controller's deliverReport -> clients
 //
-// Everything runs on the sensor's run loop.
+// All functions run on the sensor's run loop.
 #pragma once
 #include <memory>
 
@@ -26,7 +27,7 @@
 
 class ComponentCheck;
 
-// `uncorrected` is only used by pressure sensors.
+// Processing of the samples. `uncorrected` is only used by pressure sensors.
 enum class OutputMode : u32 { uncorrected = 0, raw = 1, processed = 2 };
 
 struct SensorRates {  // times in microseconds
@@ -48,16 +49,16 @@ struct SensorDevice {
 
 struct RegisterList {
   std::span<const u16> addresses;
-  u32 width = 0;  // size of each in bytes, at most 2
+  u32 width = 0;  // size of each register in bytes, at most 2
 };
 
 class FervonSensor : public HMXService {
  public:
-  // With a report size, reports can be submitted to the pipeline.
+  // If `report_size` is given, reports can be submitted to the pipeline.
   constexpr explicit FervonSensor(SensorController& controller, u32 report_size = 0)
       : controller(&controller), pipeline_(report_size) {}
 
-  // Functions that a driver overrides if its chip supports them. A chip without setPower is always on.
+  // A driver overrides these functions if its chip supports them. A chip without setPower is always on.
   virtual bool canChangeOperatingMode(u32) { return true; }
   virtual IoStatus setOperatingMode(u8 mode);
   virtual void clearOperatingMode();
@@ -88,21 +89,21 @@ class FervonSensor : public HMXService {
   void notify(const Notification& notification) override;
   void endpointPowerChanged(HMXEndpoint& endpoint, bool on) override;
 
-  // Functions for drivers.
+  // The following functions are for drivers.
   void setDeviceInfo(u8 id, const char* vendor, const char* model, const char* version);
   void set_intervals(ChipSettings table) { intervals_ = table; }
-  // The chip's setting; set_intervals must have been called.
+  // Returns the chip's setting for an interval. Must be called after set_intervals.
   const ChipSetting& lookupInterval(u32 interval) const;
   void notifyStateChange(u32 report, u32 sample,
-                         HMX_sensor_state state);          // the chip now runs at these intervals
-  void setBatchPeriod(u32 period);                         // time that one read of the FIFO covers
-  void announceBatchPeriod(u32 period);                    // notifies all services
-  void notifySampleTime(u64 time);                         // of the last sample in the FIFO
+                         HMX_sensor_state state);  // the chip now runs at these intervals
+  void setBatchPeriod(u32 period);                 // time that one read of the FIFO covers
+  void announceBatchPeriod(u32 period);            // notifies all services
+  void notifySampleTime(u64 time);  // notifies all services of the time of the last sample in the FIFO
   void discard_until(u64 time) { discard_until_ = time; }  // ignores samples until the chip has settled
-  void set_data_flow(u32 flow);                            // not 0: deliver samples even without calibration
-  bool shouldEmit(u64 time);                               // whether any client needs this sample
+  void set_data_flow(u32 flow);  // a value other than 0 delivers samples even without calibration
+  bool shouldEmit(u64 time);     // whether any client needs this sample
 
-  // Reports pass the pipeline and then go to the sink, which the driver sets.
+  // Reports pass the pipeline and then go to the sink, a function that the driver sets.
   using ReportSink = void (*)(void* context, const SensorReport& report);
   void initPipeline(u32 report_size);  // for a sensor that was constructed without a report size
   void setReportSink(ReportSink sink, void* context);
@@ -110,15 +111,16 @@ class FervonSensor : public HMXService {
   bool has_stages() const { return pipeline_.has_stages(); }
   void submit_nothing() { run_pipeline({}); }  // lets the stages process the events that they have stored
 
-  // Notified when the sensor is ready; with each frame of the chip.
+  // `followers` are notified when the sensor is ready, `raw_followers` with each frame of the chip.
   AttachmentList<SensorFollower> followers, raw_followers;
   AttachmentList<PipelineConsumer> stages;
   void keepAttachmentsOf(const void* owner);
   void notifyRawFrame(u64 time, s32 x, s32 y, s32 z, bool is_valid) const;
 
-  // Recalculates and applies the chip's configuration. With a client, first sets its interval.
+  // Recalculates and applies the chip's configuration. If a client is given, first sets its interval.
   IoStatus updateReportState(u32 interval = 0, Client client = nullptr);
-  // While suspended, requests of the host are refused, those of services are stored until the sensor resumes.
+  // Suspends or resumes the sensor. During the suspension, requests of the host are refused, and requests of services
+  // are stored until the sensor resumes.
   IoStatus suspend(bool on);
 
   bool is_running() const { return is_running_; }
@@ -126,7 +128,7 @@ class FervonSensor : public HMXService {
   u8 operating_mode() const { return operating_mode_; }
   HMX_sensor_state state() const { return state_; }
   bool is_suspended() const { return is_suspended_; }
-  // Adds diagnostic data to samples if the chip's driver supports that.
+  // Returns whether diagnostic data is added to samples, if the chip's driver supports that.
   bool sends_diagnostics() const { return setting88_; }
   u32 sample_counter() const { return samples_; }
 
@@ -141,7 +143,7 @@ class FervonSensor : public HMXService {
 
   IoStatus initReporting(const char* name);  // also assigns the component check of this name, if there is one
   IoStatus replyRegisterDump(Writer& out);
-  // For a function that the chip may not support.
+  // Writes the result of a function that the chip may not support.
   template <typename Kind>
   IoStatus reply_number(Writer& out, IoStatus (Kind::*ask)(u32&)) {
     u32 value = 0;
@@ -224,6 +226,6 @@ class FervonSensor : public HMXService {
   void* sink_context_ = nullptr;
   HMXStateTime power_log_;
   TimerRunLoopEventSource retry_{};
-  u64 pause_ = 0;            // before the next attempt to configure the chip; 0: it is configured
+  u64 pause_ = 0;            // pause before the next attempt to configure the chip; 0: it is configured
   List<Wish, Wish> wishes_;  // requests that arrived during the suspension
 };

@@ -12,7 +12,7 @@ constexpr u16 kVendorNumberOfAll = 0, kProductNumberOfAll = 0;
 
 void copy_name(std::string_view name, SensorClientInfo& info) { name.copy(info.name, sizeof info.name - 1); }
 
-// A client is a service, an endpoint of a service, or a process of the host.
+// Writes the name of a client, which can be a service, an endpoint of a service, or a process of the host.
 void name_client(Client client, SensorClientInfo& info) {
   const auto is_it = [&](const ServiceRecord* record) {
     return client && (record->object == client || record->object->endpoint == client);
@@ -150,7 +150,7 @@ IoStatus FervonSensor::setProperty(u32 key, Bytes data, Client client) {
   }
 }
 
-// If the chip is running, the change is applied immediately.
+// Sets a client's latency. If the chip is running, the change is applied immediately.
 
 IoStatus FervonSensor::set_latency(u32 latency, Client client) {
   if (!controller->set(client, SensorClient::kLatency, latency)) return HMX_failure(IoStatus::no_resources);

@@ -102,11 +102,12 @@ TEST_F(Sensor, DeliversSamplesWhenTheyAreDue) {
   EXPECT_EQ(slow.set(kDeliversWhenDue, 1), IoStatus::ok);
 }
 
-TEST_F(Sensor, CountsSamplesWithoutReceivers) {
+TEST_F(Sensor, NumbersAllSamplesEvenWithoutReceivers) {
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
   native_run_for(55'000);
   ASSERT_FALSE(native_reports.empty());
-  EXPECT_EQ(native_reports[0].header.sequence, 4);  // the first three samples came during the warm-up
+  // The first three samples were measured during the warm-up.
+  EXPECT_EQ(native_reports[0].header.sequence, 4);
   hub_patch_calibrates.value = 0;
   native_reports.clear();
   native_run_for(50'000);
@@ -189,7 +190,7 @@ TEST_F(Sensor, NotifiesClientsOfItsStateAndRate) {
   ignore(HMX_service_unregister_callback(sensor.record, CallbackKind::state, note, &states, &states));
 }
 
-// The host has to repeat a refused request. Requests of services are stored, and can change meanwhile.
+// The host has to repeat a refused request. Requests of services are stored, and can change during the suspension.
 TEST_F(Sensor, KeepsRequestsDuringASuspension) {
   Service service, newcomer;
   EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::ok);
@@ -330,8 +331,8 @@ TEST_F(Sensor, RecordsWhenItsSamplesStopped) {
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
 }
 
-// Services with periodic work are called when samples arrive anyway.
-TEST_F(Sensor, TriggersPeriodicWorkOfOthers) {
+// Other services with periodic work are called when the sensor's samples arrive, so that they need not wake the core.
+TEST_F(Sensor, TriggersPeriodicWorkOfOtherServices) {
   static std::vector<u64> ticks;
   static constinit SystickTimerSource tick;
   tick.RunLoopEventSource::init([](void*) { return ticks.push_back(HMX_get_time()), 0u; }, nullptr);

@@ -1,5 +1,5 @@
-// Writes text and numbers that the host joins: each item is a byte with its kind, followed by its data. Items that do
-// not fit are left out.
+// Writes text and numbers in the form of items, which the host joins to a text. Each item is a byte with its kind,
+// followed by its data. Items that do not fit are left out.
 #pragma once
 #include <cstring>
 
@@ -20,7 +20,7 @@ class TaggedWriter {
   Writer& out_;
 };
 
-// Appends a number; its kind also ends the line.
+// Appends a number. An item of this kind also ends the line.
 inline TaggedWriter& _hmx_tlv_append_u32(TaggedWriter& out, u32 number) {
   return out.append(0, &number, sizeof number);
 }

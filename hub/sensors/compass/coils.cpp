@@ -82,7 +82,7 @@ IoStatus Tld3170::test_coils(u8 first, u8 last) {
   return status == IoStatus::ok && !is_sound ? HMX_failure(IoStatus::error) : status;
 }
 
-// Continues measuring as before the test, whatever its result.
+// Continues the measurement after the test, even if the test has failed.
 void Tld3170::resume() {
   const bool was_on = is_running();
   if (const IoStatus status = wake(); status != IoStatus::ok) ignore(HMX_failure(status));

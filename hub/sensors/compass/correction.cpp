@@ -7,7 +7,7 @@ Field3 operator*(const FieldMatrix& matrix, const Field3& field) {
   return result;
 }
 
-// Adjugate matrix divided by the determinant.
+// Returns the inverse matrix: the adjugate matrix divided by the determinant.
 FieldMatrix inverse(const FieldMatrix& matrix) {
   const auto cofactor = [&](u32 row, u32 column) {
     const u32 r1 = (row + 1) % 3, r2 = (row + 2) % 3, c1 = (column + 1) % 3, c2 = (column + 2) % 3;

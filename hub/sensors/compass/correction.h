@@ -6,7 +6,7 @@
 #include "common/types.h"
 
 using Field3 = std::array<float, 3>;
-using FieldMatrix = std::array<Field3, 3>;  // rows
+using FieldMatrix = std::array<Field3, 3>;  // a matrix, stored row by row
 constexpr FieldMatrix kIdentity3{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
 
 Field3 operator*(const FieldMatrix& matrix, const Field3& field);
@@ -26,9 +26,9 @@ struct ChargerCorrection {
   }
 };
 
-// For a current that can flow in both directions, with coefficients for each.
+// Corrects the influence of a current that can flow in both directions, with separate coefficients for each direction.
 struct CurrentCorrection {
-  u8 mode = 0;  // above 1: off
+  u8 mode = 0;  // values above 1 disable the correction
   Field3 negative{}, positive{};
   float input = 0;
 

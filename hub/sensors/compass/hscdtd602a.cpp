@@ -27,7 +27,7 @@ constexpr Magnetometer::Model Hscdtd602a::kModel{.name = "HSCDTD602A",
                                                  .warmth_at_0 = 0,
                                                  .logs_tag = true};
 
-// Reads the factory's calibration of the non-orthogonal axes.
+// Reads the factory calibration, which corrects axes that are not orthogonal.
 IoStatus Hscdtd602a::read_cross_axis() {
   constexpr float kStep = 0.0005f;
   std::array<s8, 6> steps{};
@@ -65,7 +65,7 @@ void Hscdtd602a::systemReady(RunLoop& main) {
   report_counter("Sample_Saturation", counters_.saturated);
 }
 
-// Operation
+// Functions that operate the chip
 
 IoStatus Hscdtd602a::setEnabled(bool on) {
   control_.word &= 0xF0;
@@ -75,7 +75,7 @@ IoStatus Hscdtd602a::setEnabled(bool on) {
     forget_last();
     return status;
   }
-  // A power loss at rest is not noticed, so the settings are always written.
+  // The driver does not notice a power loss while the chip is off, so the settings are always written.
   IoStatus status = write_settings();
   if (status == IoStatus::ok) status = write(kFifoControl, fifo_control());
   if (status != IoStatus::ok) return status;
@@ -106,7 +106,7 @@ IoStatus Hscdtd602a::checkOperatingMode(SensorTestMode from, u32 to, Bytes confi
   return Magnetometer::checkOperatingMode(from, to, configuration);
 }
 
-// Samples
+// Processing of samples
 
 Field3 Hscdtd602a::correct(Field3 field, s16 temperature) {
   constexpr float kDegree = 32, kWarmthOfBuiltIn = 20;
@@ -139,7 +139,7 @@ RegisterList Hscdtd602a::getRegisterList() {
   return {kDumped, sizeof(u8)};
 }
 
-// Properties
+// Properties of this chip
 
 IoStatus Hscdtd602a::getProperty(u32 key, Writer& out, Client client) {
   if (key != kHostOffset) return Magnetometer::getProperty(key, out, client);

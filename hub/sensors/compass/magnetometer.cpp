@@ -32,10 +32,10 @@ struct [[gnu::packed]] Magnetometer::Diagnostics {
   Matrix3 soft_iron;
 };
 
-// Identification
+// Identification of the chip
 
 IoStatus Magnetometer::identify() {
-  IoStatus status = read(compass::kIdentity, identity_);  // the first answer is invalid
+  IoStatus status = read(compass::kIdentity, identity_);  // the first answer after a power-up is invalid
   u8 other = 0;
   if (status == IoStatus::ok) status = read(compass::kIdentity, identity_);
   if (status == IoStatus::ok) status = read(kOtherIdentity, other);
@@ -86,7 +86,7 @@ void Magnetometer::report_counter(const char* name, u64& counter) {
   ignore(_ksq_state_report_register(&report, read, &counter));
 }
 
-// Operation
+// Functions that operate the chip
 
 IoStatus Magnetometer::configureRate(u32 interval, u32 latency, u32 mode, u32) {
   constexpr u32 kUsualMode = 2;
@@ -129,7 +129,8 @@ void Magnetometer::updateWatermark(u32 interval, u32 latency) {
   collect();
 }
 
-// Uses at most half of the ring; the rest is for frames that arrive while the core is busy.
+// Sets how many frames are collected. They use at most half of the ring; the rest is for frames that arrive while the
+// core is busy.
 void Magnetometer::collect() {
   const u32 period = rates.batch_period;
   const u32 frames = period ? std::clamp(rates.patience / period, 1u, kRingSamples / 2 / watermark_) : 1;
@@ -146,7 +147,7 @@ void Magnetometer::start_fifo(u32 watermark) {
     ignore(HMX_failure(status));
 }
 
-// Also writes the settings again, because the chip may have lost them.
+// Restarts the FIFO. Also writes the settings again, because the chip may have lost them.
 void Magnetometer::restart() {
   drainFifo();
   IoStatus status = write_settings();
@@ -156,7 +157,7 @@ void Magnetometer::restart() {
   if (status != IoStatus::ok) ignore(HMX_failure(status));
 }
 
-// Frames
+// Processing of frames
 
 bool Magnetometer::drainFifo() {
   constexpr u32 kMostBytes = sizeof(u16) + 4 * sizeof(Frame);
@@ -217,7 +218,8 @@ Magnetometer::Verdict Magnetometer::judge(const Frame& frame) {
   return is_spike(scaled(frame), temperature_of(frame)) ? Verdict::bad : used;
 }
 
-// The earth's magnetic field does not jump. A magnet can cause a jump, but not above this limit.
+// Returns whether the field has jumped to an impossible value. The earth's magnetic field does not jump. A magnet can
+// cause a jump, but not above this limit.
 bool Magnetometer::is_spike(const Field3& field, s32 temperature) {
   constexpr float kJump = 500, kSpike = 2400;
   const Field3 step{field[0] - last_[0], field[1] - last_[1], field[2] - last_[2]};
@@ -272,7 +274,7 @@ Magnetometer::Diagnostics Magnetometer::diagnose(const Frame& frame) {
   return all;
 }
 
-// Applies the host's own correction last.
+// Applies the correction that the host has defined, after all others.
 Axes Magnetometer::postProcess(const Axes& values) {
   Axes corrected = values;
   if (host_.has_charger)
@@ -281,7 +283,7 @@ Axes Magnetometer::postProcess(const Axes& values) {
   return host_.has_matrix ? multiply_q16(host_.matrix, corrected) : corrected;
 }
 
-// Chip-specific values
+// Values that depend on the chip
 
 u32 Magnetometer::noiseAmplitude(u32 level) {
   return static_cast<u32>(sensitivity_ * static_cast<float>(static_cast<s32>(level)));

@@ -37,13 +37,13 @@ class Magnetometer : public PortSensor<Compass, u8> {
     kHasCoarseSteps = 216,
     kCurrentCoefficients = 217,
     kCurrentInput = 218,
-    kHostMatrixOn = 219,  // this and the next three are the host's own correction, which it can lock
+    kHostMatrixOn = 219,  // this property and the next three are the host's own correction, which it can lock
     kHostChargerOn = 220,
     kHostMatrix = 221,
     kHostChargerCoefficients = 222,
     kHostLock = 223,
     kWarmth = 224,      // correction by the temperature that the host measures
-    kHostWarmth = 225,  // that temperature
+    kHostWarmth = 225,  // the temperature that the host has measured
     kChipWarmth = 226,  // correction by the temperature that the chip measures
     kHostOffset = 227,
     kBatteryCurrent = 229,
@@ -67,11 +67,11 @@ class Magnetometer : public PortSensor<Compass, u8> {
       : PortSensor(port, controller_), model_(model) {}
   ~Magnetometer() = default;
 
-  // Implemented for each chip.
+  // The following functions are implemented for each chip.
   virtual IoStatus wake() = 0;
-  virtual IoStatus write_settings() = 0;  // settings that never change
+  virtual IoStatus write_settings() = 0;  // writes the settings that never change
   virtual IoStatus write_control() { return write(compass::kControl, control_.word); }
-  virtual void stop_fifo() = 0;  // needed before the watermark can change
+  virtual void stop_fifo() = 0;  // must be called before the watermark is changed
   virtual void mode_changed(u32 /*interval*/) {}
   virtual Field3 correct(Field3 field, s16 temperature) = 0;
   virtual void before_output() {}

@@ -19,7 +19,7 @@ enum Register : u32 {
   kFifoStatus = 0x25,  // two bytes, followed by the frames
   kFifo = 0x27,
   kCoilResult = 0x30,
-  kCoilSettings = 0x33,  // of three coils
+  kCoilSettings = 0x33,  // settings of three coils
   kCrossAxis = 0x6F,     // six bytes
 };
 

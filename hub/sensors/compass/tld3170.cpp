@@ -104,7 +104,7 @@ IoStatus Tld3170::setEnabled(bool on) {
 
 void Tld3170::mode_changed(u32) { discard_for(kModeTime); }
 
-// Samples
+// Processing of samples
 
 void Tld3170::before_output() {
   if (battery_ && is_battery_streaming_ != is_host_awake()) stream_battery(!is_battery_streaming_);
@@ -123,7 +123,7 @@ Field3 Tld3170::correct(Field3 field, s16 temperature) {
   return field;
 }
 
-// Battery current
+// Correction of the battery's current
 
 void Tld3170::systemReady(RunLoop& main) {
   Magnetometer::systemReady(main);
@@ -171,7 +171,7 @@ IoStatus Tld3170::set_battery_current(Bytes data) {
   return IoStatus::ok;
 }
 
-// Properties
+// Properties of this chip
 
 IoStatus Tld3170::getProperty(u32 key, Writer& out, Client client) {
   return key == kBatteryCurrent ? reply_input(out, current_.is_on(), battery_current_)

@@ -1,5 +1,6 @@
-// Driver of the compass TLD3170TE00. The chip needs some time after each setting and can test its coils. Its values are
-// corrected by the battery's current, which "batt-adc" measures while the host is awake.
+// Driver of the compass TLD3170TE00. The chip needs some time after each setting and can test its coils. The battery's
+// current disturbs the measurement; "batt-adc" measures this current while the host is awake, and the driver corrects
+// the disturbance.
 #pragma once
 #include "hub/sensors/compass/magnetometer.h"
 
@@ -40,12 +41,12 @@ class Tld3170 final : public Magnetometer {
   void before_output() override;
   Field3 positive_of_mode_0() const override { return current_.negative; }
 
-  // Battery current
+  // Correction of the battery's current
   void stream_battery(bool on);
   void ask_battery_scale();
   IoStatus set_battery_current(Bytes data);
 
-  // Coils (coils.cpp)
+  // Tests of the coils (coils.cpp)
   IoStatus test_coils(u8 first, u8 last);
   IoStatus magnetize(u8 first, u8 last);
   void resume();

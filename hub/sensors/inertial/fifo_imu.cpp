@@ -2,7 +2,7 @@
 
 #include "hub/framework/log.h"
 
-// Settings
+// Settings of the chip
 
 IoStatus FifoImu::getProperty(u32 key, Writer& out, Client) {
   return key == kTimeBase ? time_base_.reply(out) : IoStatus::unsupported;
@@ -43,7 +43,7 @@ IoStatus FifoImu::reply(const ImuModel::Setting& setting, Writer& out) {
   return write_values(out, setting.codes) ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
 }
 
-// Calibrations are made for a certain range, so the range that the chip has selected is stored.
+// Sets a part's range. Calibrations are made for a certain range, so the range that the chip has selected is stored.
 IoStatus FifoImu::setRange(u32 part, u32 range) {
   const ImuModel::Setting& setting = model_.parts[part].range;
   const IoStatus status = set(part, setting, range);
@@ -66,9 +66,10 @@ void FifoImu::detach_parts() {
   gyroscope_.detach();
 }
 
-// Power
+// Power of the chip
 
-// `on`: the chip is powered again; otherwise its power is about to be switched off.
+// Called when the power of the chip is switched: `on` means that the chip is powered again, otherwise that its power is
+// about to be switched off.
 IoStatus FifoImu::setSuspended(bool on) {
   if (on) {
     has_lost_registers_ = true;
@@ -81,7 +82,8 @@ IoStatus FifoImu::setSuspended(bool on) {
   return IoStatus::ok;
 }
 
-// Returns whether the chip has lost its registers. A power loss at rest is not noticed otherwise.
+// Returns whether the chip has lost the content of its registers. Without this check, a power loss while the chip is
+// off would not be noticed.
 bool FifoImu::has_forgotten() {
   u32 watermark = 0;
   const IoStatus status =
@@ -89,7 +91,8 @@ bool FifoImu::has_forgotten() {
   return status == IoStatus::ok && watermark != registers_[model_.watermark];
 }
 
-// Restores the registers for both parts; the first part that is switched on does this, unless it fails.
+// Restores the chip's registers, which both parts share. This is done when the first part is switched on, and repeated
+// if it fails.
 IoStatus FifoImu::restoreRegisters(u32, bool on) {
   if (!on) return IoStatus::ok;
   if (!powered_) has_lost_registers_ |= has_forgotten();
@@ -145,7 +148,7 @@ IoStatus FifoImu::setDataInterrupt(u32 part, bool on) {
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
-// Rates
+// Sample rates
 
 void FifoImu::update_intervals(u32 value) {
   for (std::size_t code = 0; code < intervals_.size(); ++code)
@@ -153,7 +156,7 @@ void FifoImu::update_intervals(u32 value) {
         value * time_base_.values.percentage / model_.rates[code < model_.rates.size() ? code : 0];
 }
 
-// Returns the factor by which a part's samples are decimated, in the steps that the chip supports.
+// Returns the factor by which a part's samples are decimated; the chip supports only certain factors.
 u32 FifoImu::divisor(u32 interval) const {
   if (!base_interval_) HMX_assert_fail(base_interval_);
   const u32 ratio = interval / base_interval_;
@@ -229,7 +232,7 @@ IoStatus FifoImu::getInterval(u32 part, u32& interval) {
 
 IoStatus FifoImu::readChipState(u32 part, Writer& out) { return HMX_reply_u32(out, sensor(part).state()); }
 
-// FIFO
+// Processing of the FIFO
 
 void FifoImu::attach_fifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results) {
   fifo_.attach<&FifoImu::drainFifo, &FifoImu::wake_fifo>(this, run_loop, port_, program, results);
@@ -254,7 +257,7 @@ bool FifoImu::apply_watermark() {
   return is_new;
 }
 
-// Called when the chip did not send any frames. The content of its registers is unknown.
+// Called when the chip has not sent any frames for too long. The content of its registers is then unknown.
 void FifoImu::wake_fifo() {
   drain();
   has_lost_registers_ = true;
@@ -280,9 +283,10 @@ FifoImu::Entry FifoImu::read_entry(u32 index) const {
   return is_silence(bytes) ? Entry{.is_padding = true} : decode(bytes);
 }
 
-// Returns the entries of all waiting frames. A frame's time is that of its last entry.
+// Returns the entries of all waiting frames. The time of a frame is that of its last entry.
 FifoImu::Drained FifoImu::drain() {
-  constexpr s32 kRoomTemperature = 25 << 16, kCount = 1 << 7;  // 512 counts per degree
+  // `kCount` is the temperature per count; 512 counts are a degree.
+  constexpr s32 kRoomTemperature = 25 << 16, kCount = 1 << 7;
   Drained drained;
   const u32 count = fifo_.watermark();
   const auto step = [this](const Entry& entry) { return u64{fifo_divisor_} * intervals_[entry.rate]; };

@@ -28,7 +28,7 @@ struct ImuModel {
   u32 data_interrupt = 0;            // 0: the chip has none
   std::span<const u16> shadowed, dumped;
   ChipSettings intervals;
-  std::span<const u32> rates;  // in hertz, by the code in each entry; unknown codes stand for the first one
+  std::span<const u32> rates;  // in hertz, indexed by the code in each entry; unknown codes count as code 0
   ChipSettings divisors;
   Part parts[HMXImuDriver::kParts];
 };
@@ -98,12 +98,12 @@ class FifoImu : public HMXImuDriver {
         time_base_(time_base) {}
   ~FifoImu() = default;
 
-  // Implemented for each chip.
+  // The following functions are implemented for each chip.
   virtual Entry decode(Bytes entry) const = 0;
   virtual void hand_out(const Entry& entry, u64 time, bool is_last) = 0;
-  virtual IoStatus write_fixed_settings() { return IoStatus::ok; }  // settings that never change
+  virtual IoStatus write_fixed_settings() { return IoStatus::ok; }  // writes the settings that never change
   virtual void switch_parts(ImuPower& power, u32 parts) const;
-  // Interval for which the watermark is calculated.
+  // Returns the interval for which the watermark is calculated.
   virtual u32 entry_interval() const { return base_interval_; }
   virtual bool accepts_time_base(const TimeBase::Values& values) const {
     return values.a && values.c && values.percentage;
@@ -130,7 +130,7 @@ class FifoImu : public HMXImuDriver {
   void attach_fifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results);
   IoStatus switchPart(u32 part, bool on);
 
-  // Steps of `configureRates`.
+  // The following functions are the steps of `configureRates`.
   template <typename SecondaryCounts>
   Wishes wishes(SecondaryCounts counts) {
     Wishes all{};
@@ -153,7 +153,7 @@ class FifoImu : public HMXImuDriver {
 
   struct Drained {
     u64 first_frame = 0;  // 0: no frame was waiting
-    u64 next = 0;         // when the sample after the last one is due
+    u64 next = 0;         // time at which the sample after the last read one is due
   };
   virtual void tell_sample_time(const Drained& drained);
 
@@ -165,14 +165,14 @@ class FifoImu : public HMXImuDriver {
   FifoReader fifo_;
   TimeBase time_base_;
 
-  // Bit masks of the parts.
+  // These members are bit masks of the parts.
   u32 enabled_ = 0;
-  u32 powered_ = 0;  // follows later if the chip needs time to switch
+  u32 powered_ = 0;  // changes later than `enabled_` if the chip needs time to switch
   std::array<u32, kParts> divisors_{1, 1};
   u32 fifo_divisor_ = 1;
   u32 interrupt_users_ = 0;
   u32 base_interval_ = 0;
-  std::array<u32, 8> intervals_{};  // by the rate code in each entry
+  std::array<u32, 8> intervals_{};  // indexed by the rate code in each entry
   u32 temperature_ = 0;             // in degrees with 16 fractional bits
   bool tells_batch_period_ = false;
   bool has_lost_registers_ = false;

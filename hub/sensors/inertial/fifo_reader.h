@@ -1,5 +1,5 @@
 // Reads the FIFO of an inertial sensor. The chip signals when the watermark is reached, and a frame with exactly that
-// number of entries is read. A new watermark takes effect after all frames of the old one have been processed.
+// number of entries is read. A new watermark takes effect after all frames with the old watermark have been processed.
 //
 // The chip can hold only a few entries. If all clients accept a longer latency, several frames are stored in memory
 // while the core sleeps.
@@ -42,19 +42,21 @@ class FifoReader {
     return std::span(frame_).subspan(index * layout_.entry_size, layout_.entry_size);
   }
 
-  // The number is limited to the size of a frame. take_watermark() returns whether a new one has taken effect.
+  // Requests a new watermark, which is limited to the size of a frame. take_watermark() returns whether a new watermark
+  // has taken effect.
   void request_watermark(u32 entries);
   bool take_watermark() { return HMX_pending_call_run(new_watermark_); }
   u32 watermark() const { return watermark_; }
 
-  // Sets how many entries are collected before the driver is called, if that is more than a frame. Returns whether this
-  // has changed anything.
+  // Sets how many entries are collected before the driver is called, if they are more than a frame. Returns whether
+  // this has changed anything.
   bool collect(u32 entries);
   void expect(u32 interval);  // interval between two entries in microseconds
   u32 collected() const { return frames_at_once() * watermark_; }
 
  private:
-  // Uses at most half of the buffer; the rest is for frames that arrive while the core is busy.
+  // Returns how many frames are collected. They use at most half of the buffer; the rest is for frames that arrive
+  // while the core is busy.
   u32 frames_at_once() const { return std::clamp(wanted_ / watermark_, 1u, layout_.frames / 2); }
   void update();
   u32 frame_size() const { return watermark_ * layout_.entry_size; }

@@ -2,7 +2,8 @@
 #pragma once
 #include "common/fields.h"
 
-constexpr u32 kFifoRuns = 1 << 6;  // in the same register as the watermark, which is a number of entries
+// A bit of the register that also contains the watermark, a number of entries.
+constexpr u32 kFifoRuns = 1 << 6;
 
 union ImuPower {
   u16 word = 0;

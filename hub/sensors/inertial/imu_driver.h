@@ -1,5 +1,5 @@
-// Driver of a chip with an accelerometer and a gyroscope. Each of them is a service of its own that handles its clients
-// and calls the driver for everything that concerns the chip.
+// Driver of a chip with an accelerometer and a gyroscope. Both are separate services, which handle their clients and
+// call this driver to access the chip.
 #pragma once
 #include "hub/sensors/base/sensor.h"
 
@@ -7,7 +7,7 @@ class HMXImuDriver : public HMXService {
  public:
   enum Part : u32 { kAccelerometer = 0, kGyroscope = 1, kParts };
 
-  virtual IoStatus readIdentity() = 0;  // returns ok if its chip is present
+  virtual IoStatus readIdentity() = 0;  // returns ok if the driver's chip is present
   virtual IoStatus setPartEnabled(u32 part, bool on) = 0;
   virtual IoStatus configureRates(u32 part, u32 interval, u32 latency, u32 mode, u32 secondary_interval) = 0;
   virtual IoStatus getInterval(u32 part, u32& interval) = 0;
@@ -22,7 +22,7 @@ class HMXImuDriver : public HMXService {
   virtual IoStatus filterTable(u32 part, Writer& out) = 0;
   virtual IoStatus setMode(u32 part, u32 mode) = 0;
   virtual IoStatus getMode(u32 part, u32& mode) = 0;
-  virtual IoStatus restoreRegisters(u32 part, bool on) = 0;  // after the chip has lost its power
+  virtual IoStatus restoreRegisters(u32 part, bool on) = 0;  // called after the chip has lost its power
   virtual IoStatus runSelfTest(u32 part, SensorTestMode from, u32 to, Bytes configuration) = 0;
   virtual bool canChangeOperatingMode(u32 part, u32 feature) = 0;
   virtual RegisterList registerDumpList() = 0;

@@ -1,4 +1,4 @@
-// A function call that waits for the right moment. Requesting it again only changes its argument.
+// A function call that is executed later, when the owner runs it. Requesting the call again only changes its argument.
 #pragma once
 #include "common/types.h"
 
@@ -9,7 +9,8 @@ struct HMXPendingCall {
   u32 argument = 0;
 };
 
-// Returns whether a call was waiting. A call that the function itself requests is dropped.
+// Executes the call if it was requested, and returns whether it was. A call that the function itself requests is
+// dropped.
 inline bool HMX_pending_call_run(HMXPendingCall& call) {
   if (!call.is_pending) return false;
   call.function(call.context, call.argument);

@@ -8,12 +8,12 @@
 
 class RegisterShadow {
  public:
-  // `numbers`: the registers in the order in which they are restored. Each has `size` bytes.
+  // `numbers` lists the registers in the order in which they are restored. Each register has `size` bytes.
   constexpr RegisterShadow(HMXRegisterPort& port, u32 size, std::span<const u16> numbers)
       : port_(port), size_(size), numbers_(numbers) {}
 
   u16 operator[](u32 number) const { return values_[place(number)]; }
-  // If the write fails, the copy keeps its old value, so that the write can be repeated.
+  // Writes a register. If the write fails, the copy keeps its old value, so that the write can be repeated.
   IoStatus write(u32 number, u32 value) {
     u16& known = values_[place(number)];
     const IoStatus status = send(number, value);

@@ -1,21 +1,22 @@
-// Periods of a chip's own clocks. They are measured in production and set by the host; a record with a later version is
-// never replaced by an earlier one.
+// Periods of a chip's own clocks. They are measured in production and set by the host. An earlier version of the record
+// never replaces a later one.
 #pragma once
 #include "hub/sensors/base/sensor.h"
 
-constexpr u32 kTimeBase = 25;  // property: u32 version, followed by the values of that version
+constexpr u32 kTimeBase = 25;  // property of the sensor: u32 version, followed by the values of that version
 
 class TimeBase {
  public:
-  // In units of `percentage` / 100. The gyroscope has a separate clock; which value is used when depends on the chip.
+  // Periods in units of `percentage` / 100. The gyroscope has a separate clock; which value is used when depends on the
+  // chip.
   struct Values {
     u32 a = 10'000, b = 10'000, c = 10'000, percentage = 100;
   };
   constexpr explicit TimeBase(const Values& values) : values(values) {}
 
   IoStatus reply(Writer& out) const;
-  // `accepts` returns whether the chip's clock can have these periods. The values only change if the result is
-  // `changed`.
+  // Takes new periods. `accepts` returns whether the chip's clock can have these periods. The values only change if the
+  // result is `changed`.
   enum class Update { refused, known, changed };
   template <typename Accepts>
   Update update(Bytes data, Accepts accepts) {

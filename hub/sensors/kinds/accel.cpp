@@ -17,7 +17,7 @@ IoStatus Accel::setDriverDefaults(u32 full_scale, u32 warm_up, u32 calibration_s
   return set_defaults(full_scale, warm_up, calibration_scale, group_delay);
 }
 
-// Samples
+// Processing of samples
 
 void Accel::processSample(u64 time, u32 temperature, const Axes& counts, bool is_last_of_batch) {
   const u64 when = time - group_delay_;
@@ -32,7 +32,7 @@ void Accel::processSample(u64 time, u32 temperature, const Axes& counts, bool is
   if (is_last_of_batch) watch_latency(when);
 }
 
-// The host can set a limit for the latency; if a sample exceeds it, the image stops for diagnosis.
+// Measures the latency of the samples. The host can set a limit; if a sample exceeds it, the image stops for diagnosis.
 void Accel::watch_latency(u64 time) {
   constexpr u32 kWorthTelling = 1001;
   const u64 now = HMX_get_time();
@@ -58,7 +58,7 @@ void Accel::detect_motion(u64 time, u32 temperature, const Axes& values) {
     emitSampleDirect(kAccelerationSample, time, temperature, values, true);
 }
 
-// The most sensitive client determines the threshold.
+// Sets a client's threshold for the motion detection. The lowest threshold of all clients is used.
 IoStatus Accel::set_threshold(const MotionThreshold& request, Client client) {
   if (request.is_on > 1) return HMX_failure(IoStatus::unsupported);
   if (request.is_on) {
@@ -139,7 +139,7 @@ void Accel::write_shared_memory(u64 time, u32 temperature, const Axes& values) c
     if (client && !ring) client->buffer.write(time, std::array{bytes_of(record)});
 }
 
-// Diagnosis
+// Functions for diagnosis
 
 void Accel::describeClient(const SensorClient& client, std::span<u8> out) {
   if (!client.threshold) return;

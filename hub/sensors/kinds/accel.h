@@ -1,5 +1,5 @@
-// An accelerometer. In addition to the functions of all sensors, it writes samples into memory that processes of the
-// host read, and detects motion.
+// Base class of accelerometers. In addition to the functions of all sensors, it writes samples into memory that
+// processes of the host read, and detects motion.
 #pragma once
 #include "hub/sensors/kinds/accel_controller.h"
 #include "hub/sensors/kinds/motion_sensor.h"
@@ -32,7 +32,7 @@ class Accel : public InertialSensor {
  public:
   constexpr explicit Accel(SensorController& controller) : InertialSensor(controller, kAccelerometerUsage) {}
 
-  // Functions for drivers.
+  // The following functions are for drivers.
   IoStatus setDriverDefaults(u32 full_scale, u32 warm_up, u32 calibration_scale, u64 group_delay);
   void setScaleFactors(u32 a, u32 b) { scale_factors_ = {a, b}; }
   void set_range_table(ChipSettings ranges) { ranges_ = ranges; }
@@ -56,7 +56,8 @@ class Accel : public InertialSensor {
 
   ~Accel() = default;
 
-  u32 motion_samples_ = 0, raw_motion_samples_ = 0;  // samples that the chip's own detector has reported
+  // Numbers of samples that the chip's own motion detector has reported.
+  u32 motion_samples_ = 0, raw_motion_samples_ = 0;
 
  private:
   struct Process {
@@ -79,7 +80,7 @@ class Accel : public InertialSensor {
   ChipSettings ranges_;
   bool has_motion_hardware_ = false;
   MotionThreshold motion_{};
-  u64 motion_start_ = 0;  // 0: no axis is above the threshold
+  u64 motion_start_ = 0;  // when the first axis exceeded the threshold; 0: no axis is above it
   u32 longest_latency_ = 0, reported_latency_ = 0, latency_limit_ = 0;
   std::array<Process, kMostProcesses> processes_{};
   u32 sharing_processes_ = 0;  // number of processes without a ring

@@ -1,12 +1,12 @@
 // Delivers the accelerometer's samples in two forms: unfiltered to services, and filtered to clients that request a low
-// rate. The chip runs at least as fast as the filter needs.
+// rate. The chip runs at least at the rate that the filter needs.
 #pragma once
 #include "hub/sensors/base/controller.h"
 #include "hub/sensors/iir_filter.h"
 
 class AccelController : public SensorController {
  public:
-  static constexpr u32 kFilterChoice = 0x1000'0005;  // property; 0: the steep filter
+  static constexpr u32 kFilterChoice = 0x1000'0005;  // property that selects the filter; 0: the steep filter
   enum Filters : u8 { kFixedFilter, kSelectableFilters };
 
   constexpr AccelController(FervonSensor& sensor, std::span<SensorClient> clients, Filters filters)
@@ -34,7 +34,7 @@ class AccelController : public SensorController {
   IIRFilter filter_;
 };
 
-// Controller of a gyroscope that shares a chip with such an accelerometer.
+// Controller of a gyroscope that shares a chip with an accelerometer whose controller is an AccelController.
 class ImuGyroController : public SensorController {
  public:
   constexpr ImuGyroController(FervonSensor& sensor, std::span<SensorClient> clients, u32 secondary_interval,

@@ -22,7 +22,7 @@ IoStatus Accel::getProperty(u32 key, Writer& out, Client client) {
   }
 }
 
-// A record for two sensors identifies each by its tag.
+// Sets the scale factors. A record for two sensors contains a tag that identifies each of them.
 IoStatus Accel::set_scale_factors(Reader data) {
   enum Form : u32 { kFirst = 1, kBoth, kTagged };
   struct Part {

@@ -53,8 +53,8 @@ struct Accelerometer : testing::Test {
   }
 };
 
-// Services get unfiltered samples. The host gets filtered ones, which begin when the filter has settled.
-TEST_F(Accelerometer, DeliversSamplesUnfilteredAndFiltered) {
+// Services get unfiltered samples. The host gets filtered samples, which begin when the filter has settled.
+TEST_F(Accelerometer, DeliversBothUnfilteredAndFilteredSamples) {
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
   EXPECT_EQ(accel.asked.interval, 1'250u);
   native_run_for(305'000);
@@ -92,7 +92,8 @@ TEST_F(Accelerometer, DetectsMotion) {
   };
   EXPECT_EQ(events(), 0);
   accel.counts = {0, -3000, 0};
-  EXPECT_EQ(events(), 20);  // one for each sample, starting 24 ms after the first one
+  // An event for each sample, starting 24 ms after the first sample above the threshold.
+  EXPECT_EQ(events(), 20);
   accel.counts = {0, -1999, 0};
   EXPECT_EQ(events(), 0);
   EXPECT_EQ(set(kMotionDetector, MotionThreshold{2}), IoStatus::unsupported);
@@ -181,7 +182,7 @@ TEST_F(Accelerometer, RefusesClientsWithoutDisturbingOthers) {
   for (u64 id = 1; id <= 16; ++id) EXPECT_EQ(call(kClientClose, bytes_of(id)), IoStatus::ok);
 }
 
-// A calibration of a later stage is not replaced by one of an earlier stage.
+// A calibration of a later stage is not replaced by a calibration of an earlier stage.
 TEST_F(Accelerometer, CanBeCalibratedInStages) {
   struct {
     u32 version, full_scale;

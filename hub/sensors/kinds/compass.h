@@ -1,5 +1,5 @@
-// A magnetometer. It removes the watch's own influence on the field: magnetized material (hard iron) and material that
-// distorts the field (soft iron).
+// Base class of compasses. It removes the watch's own influence on the field: magnetized material (hard iron) and
+// material that distorts the field (soft iron).
 #pragma once
 #include "hub/sensors/kinds/motion_sensor.h"
 
@@ -15,7 +15,7 @@ class Compass : public VelkoImuSensor {
 
   virtual Axes postProcess(const Axes& values) { return values; }
 
-  // Functions for drivers.
+  // The following functions are for drivers.
   void resetOrientation() { transform_ = HMX_transform3_init(1); }
   void processSample(u64 time, u32 temperature, const Axes& counts, Bytes diagnostics = {});
 

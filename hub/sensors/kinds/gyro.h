@@ -1,4 +1,4 @@
-// A gyroscope.
+// Base class of gyroscopes.
 #pragma once
 #include "hub/sensors/kinds/motion_sensor.h"
 
@@ -10,12 +10,12 @@ class Gyro : public InertialSensor {
 
   constexpr explicit Gyro(SensorController& controller) : InertialSensor(controller, kGyroscopeUsage) {}
 
-  // Functions for drivers.
+  // The following functions are for drivers.
   IoStatus setDriverDefaults(u32 full_scale, u32 calibration_scale, u64 group_delay) {
     constexpr u32 kWarmUp = 40'000;
     return set_defaults(full_scale, kWarmUp, calibration_scale, group_delay);
   }
-  // Sets the function that is called when clients start or stop to need the chip awake.
+  // Sets the function that is called when the chip has to stay awake for clients, and when this is no longer necessary.
   void on_hold_changed(HoldChanged function) { hold_changed_ = function; }
   void processSample(u64 time, u32 temperature, const Axes& counts);
 
@@ -28,5 +28,5 @@ class Gyro : public InertialSensor {
 
  private:
   HoldChanged hold_changed_ = nullptr;
-  u32 holds_ = 0;  // a bit for each reason
+  u32 holds_ = 0;  // a bit for each reason to keep the chip awake
 };

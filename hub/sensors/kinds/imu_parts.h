@@ -1,5 +1,5 @@
-// The accelerometer and the gyroscope of a combined chip. They handle their clients and call the driver for everything
-// that concerns the chip. If its chip is missing, the driver detaches them.
+// The accelerometer and the gyroscope of a combined chip. They handle their clients, and call the driver to access the
+// chip. If its chip is missing, the driver detaches them.
 #pragma once
 #include "hub/sensors/inertial/imu_driver.h"
 #include "hub/sensors/kinds/accel.h"
@@ -16,7 +16,7 @@ class ImuPart : public Kind {
   IoStatus probe(u32&) override {
     return ask([&] { return driver_->readIdentity(); });
   }
-  // If the driver does not support a property, the base class handles it.
+  // Properties that the driver does not support are handled by the base class.
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
     const IoStatus status = ask([&] { return driver_->getProperty(key, out, client); });
     return status == IoStatus::unsupported ? Kind::getProperty(key, out, client) : status;
@@ -102,7 +102,8 @@ class ImuAccelPart final : public ImuPart<Accel, HMXImuDriver::kAccelerometer> {
       : ImuPart(driver, controller_), controller_(*this, filters) {}
 
  private:
-  // Maximum number of clients that are services or the host's endpoint; processes have room in addition.
+  // Maximum number of clients that are services or the host's endpoint. There is additional space for processes of the
+  // host.
   static constexpr u32 kServices = 12;
   ControllerFor<AccelController, kMostProcesses + kServices> controller_;
 };

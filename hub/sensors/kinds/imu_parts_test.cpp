@@ -54,7 +54,7 @@ IoStatus PlayedDriver::configureRates(u32 part, u32 interval, u32, u32 mode, u32
   return IoStatus::ok;
 }
 
-TEST(ImuParts, UseTheirDriverForTheChip) {
+TEST(ImuParts, CallTheirDriverToAccessTheChip) {
   lost_gyro.detach();
   native_start_services();
   ASSERT_EQ(HMX_service_find(kSensorPage, kGyroscopeUsage), gyro.record)

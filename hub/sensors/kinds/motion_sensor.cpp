@@ -19,7 +19,7 @@ IoStatus VelkoImuSensor::getReportDescriptor(Writer& out) {
 }
 bool VelkoImuSensor::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == usage_; }
 
-// Samples
+// Processing of samples
 
 Axes VelkoImuSensor::convertSample(const Axes& counts, s32 divisor) const {
   if (output_mode == OutputMode::raw) return counts;
@@ -39,7 +39,7 @@ void VelkoImuSensor::perturb(Axes& values, u64& time) const {
   time += static_cast<u64>(std::fmax(HMX_test_value_apply(time_perturbation_, 0), 0.0f));
 }
 
-// For filtering, the chip measures faster than clients need. Returns whether the sample can be skipped.
+// Returns whether the sample can be skipped. For filtering, the chip measures more often than clients need samples.
 bool VelkoImuSensor::is_passed_by(u64 time, const Axes& values) {
   const bool is_examined = has_stages() || keeps_statistics_ || controller->test_mode != SensorTestMode::off;
   if (is_examined || !controller->passes_by(time, values)) return false;
@@ -94,7 +94,7 @@ void VelkoImuSensor::count(const Axes& values, u64 time, bool is_event) {
   ++(is_event ? all.events : all.samples);
 }
 
-// Calibration
+// Calibration of the sensor
 
 IoStatus VelkoImuSensor::calibrate(Stage stage, s32 version, u32 full_scale, const Matrix3& matrix) {
   if (stage < stage_ || version <= version_) {
@@ -195,7 +195,7 @@ IoStatus VelkoImuSensor::set_offsets(Reader data) {
   return IoStatus::ok;
 }
 
-// Properties
+// Properties of motion sensors
 
 IoStatus VelkoImuSensor::reply_calibration(Writer& out) {
   u32 full_scale = 0;
@@ -255,7 +255,7 @@ namespace {
 struct [[gnu::packed]] HostTestValue {
   enum Kind : u32 { kOff = 2, kUniform, kGaussian, kConstant };
 
-  // An unknown kind only changes the operation.
+  // Applies this change to a simulated value. If `kind` is unknown, only the operation changes.
   void apply_to(HMX_test_value& setting) const {
     setting.operation = operation;
     const float first_value = from_q16(first), second_value = from_q16(second);

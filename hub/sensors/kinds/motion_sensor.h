@@ -7,7 +7,7 @@
 
 enum MotionProperty : u32 {
   kFilter = 4,
-  kRange = 6,  // range of the chip; clients use the full scale
+  kRange = 6,  // range of the chip; for clients, the full scale is relevant
   kMatrix = 11,
   kSmallMatrix = 24,
   kOffsets = 26,
@@ -55,18 +55,20 @@ class VelkoImuSensor : public FervonSensor {
   IoStatus checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) override;
 
   SensorReport buildSampleReport(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event);
-  void emitSample(u16 type, u64 time, u32 temperature, const Axes& values);  // uses the pipeline
+  // Passes the sample to the pipeline.
+  void emitSample(u16 type, u64 time, u32 temperature, const Axes& values);
   void use_sink(bool on) { uses_pipeline_ = on; }  // true: normal samples use the pipeline as well
   void emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event = false);
 
   u32 full_scale() const { return full_scale_; }
-  bool is_calibrated() const { return stage_ > kFromMatrix || version_ > 0; }  // by more than a plain matrix
+  // Whether there is a calibration other than a plain matrix.
+  bool is_calibrated() const { return stage_ > kFromMatrix || version_ > 0; }
 
   void scale_until_calibrated(u32 scale) {
     if (stage_ == kNone) transform_.matrix = diagonal(static_cast<s32>(scale));
   }
 
-  u32 calibration_full_scale = 0;  // range that the calibration was made for; set by the driver
+  u32 calibration_full_scale = 0;  // range for which the calibration was made; set by the driver
 
  protected:
   ~VelkoImuSensor() = default;
@@ -81,7 +83,7 @@ class VelkoImuSensor : public FervonSensor {
   u32 full_scale_ = 0;
 
  private:
-  // Source of a calibration. A later stage replaces an earlier one, but not the other way round.
+  // Source of a calibration. A later stage replaces an earlier one, but an earlier stage never replaces a later one.
   enum Stage : s32 { kNone = -1, kFromMatrix = 1, kFromRecord = 2, kFromOrientation = 3 };
 
   IoStatus calibrate(Stage stage, s32 version, u32 full_scale, const Matrix3& matrix);

@@ -1,4 +1,4 @@
-// Noise or constants that a test adds to the measured values, or uses instead of them.
+// Noise or constants that a test adds to the measured values, or that replace the measured values.
 #pragma once
 #include "common/types.h"
 
@@ -10,7 +10,7 @@ struct HMX_test_value {
   Operation operation = replace;
   float value = 0;  // mean value of the noise
   union {
-    u32 range = 0;  // of uniform noise, with 16 fractional bits
+    u32 range = 0;  // range of uniform noise, with 16 fractional bits
     float sigma;
   };
 };

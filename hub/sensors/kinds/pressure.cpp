@@ -19,7 +19,7 @@ void Pressure::emitSample(u64 time, s32 temperature, u32 pressure) {
 }
 
 namespace {
-// Converts the host's property number to the controller's.
+// Converts a property number of the host to the controller's property number.
 u32 controller_key(u32 key) {
   switch (key) {
     case kCompensation: return PressureController::kConfiguration;

@@ -1,4 +1,4 @@
-// A barometer.
+// Base class of barometers.
 #pragma once
 #include "hub/sensors/base/sensor.h"
 #include "hub/sensors/kinds/pressure_controller.h"
@@ -10,7 +10,7 @@ enum PressureProperty : u32 {
   kPressureChipRecord = 208,  // property 32 returns the same
   kPressureSetting209 = 209,
   kPressureSetting210 = 210,
-  kCompensation = 211,  // followed by the controller's other properties
+  kCompensation = 211,  // followed by the other properties of the compensation
   kCompensationEnabled = 213,
   kCompensationExists = 214,
   kCompensationWanted = 215,
@@ -20,7 +20,7 @@ class Pressure : public FervonSensor {
  public:
   constexpr explicit Pressure(SensorController& controller) : FervonSensor(controller) {}
 
-  // Functions that a chip may support.
+  // A driver overrides these functions if its chip supports them.
   virtual IoStatus getChipRecord(Writer&) { return IoStatus::unsupported; }
   virtual IoStatus getChipValue209(u32&) { return IoStatus::unsupported; }
   virtual IoStatus setChipValue209(u32) { return IoStatus::unsupported; }
@@ -30,7 +30,8 @@ class Pressure : public FervonSensor {
   virtual IoStatus setChipValue4(u32) { return IoStatus::unsupported; }
   virtual IoStatus setCalibrationRecord(Bytes) { return IoStatus::unsupported; }
 
-  // Functions for drivers. The temperature (in degrees) and the pressure (in kilopascal) have 16 fractional bits.
+  // The following functions are for drivers. The temperature (in degrees) and the pressure (in kilopascal) have 16
+  // fractional bits.
   void emitSample(u64 time, s32 temperature, u32 pressure);
 
   void systemReady(RunLoop& main) override;

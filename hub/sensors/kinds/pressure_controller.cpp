@@ -8,10 +8,10 @@
 namespace {
 constexpr u32 kAccelerationInterval = 10'000;
 
-unsigned long long now() { return HMX_get_time(); }  // type for printing
+unsigned long long now() { return HMX_get_time(); }  // returns the time in a type for printing
 }  // namespace
 
-// Settings
+// Settings of the compensation
 
 IoStatus PressureController::setProperty(u32 key, Bytes data) {
   Reader reader(data);
@@ -49,7 +49,8 @@ IoStatus PressureController::configure(const PressureCompensation& configuration
   return IoStatus::ok;
 }
 
-// Pressure samples that arrive later than accelerations are stored could not be corrected.
+// Limits the latency of the clients. Pressure samples that arrive later than accelerations are stored could not be
+// corrected.
 u32 PressureController::latency() {
   const u32 latency = latency_of_clients();
   return is_wanted() ? std::min(latency, kLongestBatch) : latency;
@@ -74,7 +75,7 @@ void PressureController::sensorIntervalChanged(u32 interval) {
   if (is_wanted()) run(interval);
 }
 
-// While pressure is measured, the controller is a client of the accelerometer.
+// Starts or stops the compensation. While pressure is measured, the controller is a client of the accelerometer.
 
 void PressureController::run(bool on) {
   if (!accelerometer_ || on == is_running_) return;
@@ -110,7 +111,7 @@ void PressureController::stop() {
   HMX_log(kLogDebug, "PressureAccelCompensator stopped @ %llu", now());
 }
 
-// Samples
+// Processing of samples
 
 void PressureController::take_acceleration(void* self, const HMX_report& report) {
   if (report.header.type != kAccelerationSample) return;
@@ -140,7 +141,8 @@ void PressureController::note_delay() {
   HMX_log(kLogError, "Pressure queue blocked : num delayed samples = %u @ %llu", delayed_, now());
 }
 
-// If the accelerometer is late, off or broken, pressure samples are delivered without correction.
+// Returns whether the oldest pressure sample is delivered without correction, because the accelerometer is late, off or
+// broken.
 bool PressureController::has_waited_enough(u64 time) const {
   return waiting_.is_full() || waiting_[0].report.header.time + 3 * kLongestBatch < time;
 }

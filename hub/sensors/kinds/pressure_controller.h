@@ -1,11 +1,12 @@
-// Movements of the wrist change the air pressure at the sensor. With coefficients from the host, each pressure sample
-// is corrected by the last acceleration before it, so it has to wait until a later acceleration has arrived.
+// Corrects the influence of movements: when the wrist moves, the air pressure at the sensor changes. With coefficients
+// from the host, each pressure sample is corrected by the last acceleration before it. The sample therefore has to wait
+// until a later acceleration has arrived.
 #pragma once
 #include "common/value_ring.h"
 #include "hub/sensors/base/controller.h"
 #include "hub/sensors/kinds/transform.h"
 
-struct PressureCompensation {  // record of the host
+struct PressureCompensation {  // record that the host sends
   u32 unused;
   Axes coefficients;
   std::array<u32, 3> unused_too;
@@ -16,7 +17,7 @@ class PressureController : public SensorController {
  public:
   enum Property : u32 {
     kConfiguration = 0x1000'0001,  // value: PressureCompensation
-    kIsEnabled,                    // manual switch
+    kIsEnabled,                    // the host's manual switch
     kExists,
     kIsWanted,
   };
@@ -56,10 +57,10 @@ class PressureController : public SensorController {
   PressureCompensation configuration_{};
   ServiceRecord* accelerometer_ = nullptr;
   bool is_requested_ = true, is_enabled_ = true, is_running_ = false;
-  u32 delayed_ = 0;  // samples that waited for an acceleration in vain
+  u32 delayed_ = 0;  // number of samples that have waited for an acceleration in vain
 
-  // Both chips deliver samples in batches; the queues can hold a whole batch of each, and the samples that arrive
-  // meanwhile.
+  // Both chips deliver samples in batches. Each queue can hold a whole batch, and the samples that arrive while the
+  // queue is processed.
   static constexpr u32 kLongestBatch = 80'000;  // in microseconds
   ValueRing<SensorReport, 31> accelerations_;
   ValueRing<Waiting, 63> waiting_;

@@ -51,7 +51,7 @@ struct Compensation : testing::Test {
     HMX_main_runloop.call(
         [&] { HMX_service_publish(accel.record, kAccelerationSample, 0, start + time, bytes_of(sample)); });
   }
-  // Returns the corrected and uncorrected values since the last call, in kilopascal above normal.
+  // Returns the corrected and the uncorrected value of each sample since the last call, in kilopascal above normal.
   static std::vector<std::pair<int, int>> take() {
     std::vector<std::pair<int, int>> found;
     int corrected = 0;
@@ -84,7 +84,7 @@ TEST_F(Compensation, UsesTheLastAccelerationBeforeTheSample) {
   EXPECT_EQ(take(), (Samples{{9, 0}, {9, 0}}));
 }
 
-// Both chips collect samples for 80 ms.
+// Both chips collect their samples for 80 ms.
 TEST_F(Compensation, CorrectsWholeBatches) {
   EXPECT_EQ(set(kReportInterval, 2'500), IoStatus::ok);
   for (int batch = 0; batch < 10; ++batch) {

@@ -5,11 +5,11 @@
 #include "common/types.h"
 
 using Axes = std::array<s32, 3>;
-using Matrix3 = std::array<Axes, 3>;  // rows
+using Matrix3 = std::array<Axes, 3>;  // a matrix, stored row by row
 
 constexpr Matrix3 diagonal(s32 value) { return {{{value, 0, 0}, {0, value, 0}, {0, 0, value}}}; }
 
-// Each product is shifted before it is added.
+// Multiplies a matrix with a vector. Each product is shifted before it is added.
 constexpr Axes multiply_q16(const Matrix3& matrix, const Axes& vector) {
   Axes result{};
   for (u32 i = 0; i < 3; ++i) {
@@ -26,7 +26,7 @@ constexpr Matrix3 transposed(const Matrix3& matrix) {
   return result;
 }
 
-// matrix * (values - offsets), with wrap-around arithmetic.
+// Computes matrix * (values - offsets) with wrap-around arithmetic.
 struct Transform3 {
   Matrix3 matrix;
   Axes offsets{};

@@ -34,7 +34,7 @@ void AmbientLight::take_wake_hint(void* self, const HMX_report&) {
 
 bool AmbientLight::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == kLightUsage; }
 
-// Clients
+// Clients of the sensor
 
 AmbientLight::Listener* AmbientLight::find(Client client) {
   const auto found = std::ranges::find(listeners_, client, &Listener::client);
@@ -57,7 +57,7 @@ IoStatus AmbientLight::set_client_interval(Client client, u32 interval) {
   return IoStatus::ok;
 }
 
-// The client may have been a normal client before.
+// Makes this client the primary one. It may have been a normal client before.
 void AmbientLight::make_primary(Client client) {
   primaryClient = client;
   Listener* const listener = client ? find(client) : nullptr;
@@ -66,7 +66,8 @@ void AmbientLight::make_primary(Client client) {
   primaryActive = true;
 }
 
-// Clients that did not request this reading have unregistered, so they are removed.
+// Sends a reading to the clients for which it is due. Clients that did not request this reading have unregistered, so
+// they are removed.
 void AmbientLight::publish(u64 time, const HMX_light_sample& reading) {
   last_report_ = time;
   HMX_service_publish_filtered(record, kSensorData, 0, time, bytes_of(reading), should_deliver);
@@ -93,7 +94,7 @@ bool AmbientLight::shouldDeliver(Client client) {
   return true;
 }
 
-// Properties
+// Properties of light sensors
 
 IoStatus AmbientLight::getProperty(u32 key, Writer& out, Client client) {
   ALS_LOG("%s: get Property key = 0x%x", "getProperty", key);

@@ -1,5 +1,6 @@
 // Service "als": common part of the light sensors' drivers. The host that has sent the calibration is the primary
-// client. Other clients each have an interval and get a reading when it is due. Without clients the chip is off.
+// client. All other clients have separate intervals, and get a reading when it is due. The chip is off while there are
+// no clients.
 #pragma once
 #include <array>
 
@@ -11,7 +12,7 @@
 struct HMX_report;
 
 enum LightProperty : u32 {
-  kAllowedGains = 7,  // a bit for each
+  kAllowedGains = 7,  // a bit for each allowed gain
   kLightRawMode = 10,
   kLightCalibration = 11,  // value: LightCalibration
   kGainControl = 13,
@@ -29,7 +30,8 @@ enum LightProperty : u32 {
 
 class AmbientLight : public HMXService {
  public:
-  // Implemented for each chip. Intervals are set in milliseconds and returned in microseconds.
+  // The following functions are implemented for each chip. Intervals are set in milliseconds and returned in
+  // microseconds.
   virtual bool handleData() = 0;
   virtual u32 currentInterval() = 0;
   virtual IoStatus applyCalibration(Bytes record) = 0;
@@ -45,7 +47,7 @@ class AmbientLight : public HMXService {
   bool matchesUsage(u32 page, u32 usage) override;
 
  protected:
-  struct SharedWord {  // the host can read it at any time
+  struct SharedWord {  // a word that the host can read at any time
     u16 value;
     bool has_changed;
   };
@@ -97,7 +99,7 @@ class AmbientLight : public HMXService {
   HMXStateTime power_log_{false};
 };
 
-// Logs details, for diagnosis only.
+// Logs details, if this is enabled for diagnosis.
 #define ALS_LOG(...) \
   if (!logs_all()) { \
   } else             \

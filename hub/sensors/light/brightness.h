@@ -2,5 +2,5 @@
 #pragma once
 #include "common/brightness.h"
 
-// Returns whether the difference is visible.
+// Returns whether the difference between two brightness levels is visible.
 bool is_visible_change(float from_level, float to_level);

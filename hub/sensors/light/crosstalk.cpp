@@ -17,7 +17,8 @@ void LightCrosstalk::systemReady(RunLoop&) {
   if (display_) display_->adapter.connect(*record, record->id);
 }
 
-// Both the display and the host get the readings. A restarted display needs the current one.
+// Called when the display's link has opened. The display gets all readings in addition to the host. A restarted display
+// needs the current reading.
 void LightCrosstalk::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) {
   if (&from != display_ || event != EndpointEvent::opened)
     return HMXService::endpointNotificationCallback(from, event, power);
@@ -26,7 +27,7 @@ void LightCrosstalk::endpointNotificationCallback(HMXEndpoint& from, EndpointEve
   tells_next_ = is_enabled_ == 1;
 }
 
-// Properties
+// Properties of this service
 
 IoStatus LightCrosstalk::getProperty(u32 key, Writer& out, Client client) {
   return key == kTag ? HMX_reply_u32(out, record->tag) : HMXService::getProperty(key, out, client);
@@ -40,7 +41,7 @@ IoStatus LightCrosstalk::setProperty(u32 key, Bytes data, Client client) {
   return IoStatus::ok;
 }
 
-// Messages of the display are reports of its own light, not commands.
+// Handles messages. Those of the display are reports of its own light, not commands.
 void LightCrosstalk::handleMessage(HMX_command& command) {
   if (command.code != kReport) return HMXService::handleMessage(command);
   const bool is_light = command.packet.type == kStatistics;
@@ -103,7 +104,7 @@ IoStatus LightCrosstalk::take_curves(Bytes data) {
   return IoStatus::ok;
 }
 
-// Readings
+// Handling of readings
 
 void LightCrosstalk::take_light(void* self, const HMX_report& report) {
   LightCrosstalk& crosstalk = *static_cast<LightCrosstalk*>(self);

@@ -14,11 +14,11 @@ struct HMX_report;
 class LightCrosstalk final : public HMXService {
  public:
   enum Command : u32 {
-    kCorrect = 32,       // payload: CrosstalkRequest; returns HMX_light_sample
+    kCorrect = 32,       // payload: CrosstalkRequest; returns a corrected HMX_light_sample
     kCurves = 2686,      // payload: three curves
     kStatistics = 5514,  // payload: DisplayLight; can also be a report
   };
-  static constexpr u32 kEnabled = 232;  // property; 1 also sends the next reading to the display
+  static constexpr u32 kEnabled = 232;  // property; the value 1 also sends the next reading to the display
 
   struct CrosstalkRequest {
     u32 channels;

@@ -22,7 +22,7 @@ IoStatus Ct836::change(u32 number, u8 clear, u8 set) {
   return status == IoStatus::ok ? write(number, (value & ~clear) | set) : status;
 }
 
-// Identification
+// Identification of the chip
 
 IoStatus Ct836::probe(u32&) {
   port_.configure(HMXRegisterPort::kAccess);
@@ -46,7 +46,7 @@ IoStatus Ct836::start(RunLoop& main) {
   return IoStatus::ok;
 }
 
-// Operation
+// Functions that operate the chip
 
 IoStatus Ct836::request(u8 mode) {
   HMX_log(kLogDebug, "%s: REQUEST: mode = %d _enabled = %d, _current = %d", kName, mode, is_on_, mode_);
@@ -95,12 +95,12 @@ IoStatus Ct836::begin(u32 interval) {
   return status;
 }
 
-// In mode M, the chip measures only on request.
+// Sets when the next sample is expected. In mode M, the chip measures only on request.
 void Ct836::expect_samples() {
   samples_.expect(mode_ == kOff || is_mode_m_ ? 0 : light_period(period_code_));
 }
 
-// Starts the chip again after it did not answer, because it may have lost its settings.
+// Restarts the chip after it did not answer, because it may have lost its settings.
 void Ct836::restart() {
   if (const IoStatus status = begin(interval_ / 1000); status != IoStatus::ok) ignore(HMX_failure(status));
 }
@@ -112,7 +112,7 @@ IoStatus Ct836::setInterval(u32 interval) {
   return write(kPeriod, period_code_);
 }
 
-// The display may be needed soon, so its brightness has to match the light.
+// Starts a burst of measurements: the display may be needed soon, and its brightness has to match the light.
 void Ct836::wakeHint() {
   if (!is_calibrated_ || is_in_burst_ || mode_ != kOff) return;
   is_in_burst_ = true;
@@ -128,7 +128,7 @@ void Ct836::end_burst() {
   ignore(request(kOff));  // has no effect if there are clients now
 }
 
-// Readings
+// Processing of readings
 
 bool Ct836::handleData() {
   std::array<std::byte, kSampleSize> sample;
@@ -175,7 +175,7 @@ void Ct836::report() {
   end_burst();
 }
 
-// Removes the light of the display during the measurement.
+// Removes the display's light from the measured value.
 void Ct836::remove_own_light() {
   const u64 start = sample_time_ - std::min<u64>(interval_, sample_time_);
   if (crosstalk_) {
@@ -193,7 +193,7 @@ void Ct836::remove_own_light() {
   }
 }
 
-// Properties
+// Properties of this chip
 
 IoStatus Ct836::applyCalibration(Bytes record) {
   constexpr float kMostCover = 10;
@@ -218,7 +218,8 @@ IoStatus Ct836::getProperty(u32 key, Writer& out, Client client) {
   }
 }
 
-// The primary client sets milliseconds (u16), other clients microseconds. A 0 of either size stops the sensor.
+// Sets the interval of a client. The primary client sends milliseconds (u16), other clients microseconds (u32). A 0 of
+// either size stops the sensor for this client.
 IoStatus Ct836::set_interval_of(Client client, Bytes data) {
   Reader reader(data);
   if (is_primary(client)) {

@@ -1,5 +1,5 @@
-// Driver of the light sensor CT836. It measures regularly while there are clients, and for a second when the watch may
-// be about to be used.
+// Driver of the light sensor CT836. It measures regularly while there are clients, and also for a second when the
+// wearer may be about to look at the watch.
 #pragma once
 #include <optional>
 
@@ -38,10 +38,11 @@ class Ct836 final : public AmbientLight {
   bool handleData() override;
   u32 currentInterval() override { return interval_; }
   IoStatus applyCalibration(Bytes record) override;
-  // Called when there are no clients anymore. A burst continues, because its client does not exist yet.
+  // Called when there are no clients anymore. A burst continues, because the client for which it was started has not
+  // registered yet.
   IoStatus enable(u32 on) override { return on & 1 || burst_start_ ? IoStatus::ok : request(kOff); }
   IoStatus setInterval(u32 interval) override;
-  void applyGain() override {}  // done by kGain
+  void applyGain() override {}  // has no effect: kGain sets the gain
   void wakeHint() override;
   void computeLux(u64 time, Bytes sample);
 

@@ -7,7 +7,7 @@
 
 struct [[gnu::packed]] LightCalibration {  // factory calibration, sent by the host
   float cover = 0;                         // attenuation by the glass; 0: none
-  // In milliseconds; the coefficients are valid for this interval, which is also the normal one.
+  // In milliseconds. The coefficients are valid for this interval, which is also the normal measuring interval.
   u16 reference_interval = 43;
   u16 unused = 43;
   u16 hint_interval = 59;  // interval during a burst
@@ -36,10 +36,10 @@ struct LightLevel {
   float time_scale;
 };
 
-constexpr u32 kMostLux = 100'000;  // also stands for an overflow
+constexpr u32 kMostLux = 100'000;  // this value also means that the sensor has overflowed
 
 LightLevel measure_light(const LightCalibration& calibration, const LightMeasurement& measurement);
 
-// `interval` in milliseconds.
+// Returns the chip's code for a duration; `interval` is in milliseconds.
 u8 light_period_code(u32 interval);
 u32 light_period(u8 code);  // in microseconds

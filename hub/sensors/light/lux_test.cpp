@@ -65,7 +65,7 @@ TEST(WindowAverage, WeightsValuesByTheirDuration) {
   EXPECT_EQ(taken, 120u);
 }
 
-TEST(Brightness, HasPerceptuallyEqualSteps) {
+TEST(Brightness, LevelsHavePerceptuallyEqualSteps) {
   const struct {
     float lux, nits, level;
   } cases[] = {{0, 2, 0}, {30, 16.5f, 0.3395f}, {280, 50.75f, 0.5203f}, {25000, 500, 0.8885f}};

@@ -1,4 +1,4 @@
-// Averages values over a time window; each value is valid until the next one.
+// Averages values over a time window. Each value is valid until the next value.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -12,8 +12,8 @@ class WindowAverage {
 
   bool add(const Values& what, u64 time) { return entries_.add({what, time}); }
 
-  // The last value before the window is used only up to the first one in the window. All values before its end are
-  // removed.
+  // Returns the averages over a window. The last value before the window is valid until the first value in the window.
+  // All values before the end of the window are removed.
   Values take(u64 start, u64 end) {
     if (entries_.is_empty()) return last_.values;
     Values sum{};

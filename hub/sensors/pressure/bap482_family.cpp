@@ -13,7 +13,7 @@ void Bap482Family::attach(RunLoop& run_loop) {
   run_loop.addEventSource(retry_);
 }
 
-// Settings
+// Settings of the chip
 
 IoStatus Bap482Family::setEnabled(bool on) {
   if (on) return state_ == kResting ? wake() : IoStatus::ok;
@@ -60,7 +60,7 @@ void Bap482Family::restart() {
   ignore(status == IoStatus::ok ? begin_again() : HMX_failure(status));
 }
 
-// Also returns true if the chip does not answer.
+// Returns whether the chip has stopped measuring. Also returns true if the chip does not answer.
 bool Bap482Family::has_stopped() {
   const IoStatus status = stop_measuring(measurement_);
   if (status != IoStatus::ok) ignore(HMX_failure(status));
@@ -122,7 +122,7 @@ IoStatus Bap482Family::getProperty(u32 key, Writer& out, Client client) {
   return out.write(number) ? IoStatus::ok : HMX_failure(IoStatus::no_space);
 }
 
-// Samples
+// Processing of samples
 
 bool Bap482Family::drain() {
   if (frames_.has_woken_core()) controller_.note_wakeup();

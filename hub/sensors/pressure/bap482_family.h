@@ -1,5 +1,5 @@
 // Common part of the drivers for the BAP482 and its early samples. The chip accepts new settings only while it is
-// stopped, and stopping it may take a while; then the latest request is applied.
+// stopped, and stopping may take a while. When it has stopped, the latest request is applied.
 #pragma once
 #include <array>
 
@@ -43,9 +43,9 @@ class Bap482Family : public PortSensor<Pressure, u8> {
       : PortSensor(port, controller_), vendor_(vendor), product_(product) {}
   ~Bap482Family() = default;
 
-  // Implemented for each chip.
+  // The following functions are implemented for each chip.
   virtual IoStatus wake() = 0;
-  // A result other than 0 means that it is still running.
+  // Stops the measurement. If `measurement` is not 0 afterwards, the chip is still running.
   virtual IoStatus stop_measuring(u8& measurement) = 0;
   virtual IoStatus start_measuring(const Request& request) = 0;
   virtual u32 watermark(const Request&) const { return 1; }
@@ -60,7 +60,7 @@ class Bap482Family : public PortSensor<Pressure, u8> {
   }
 
   State state_ = kResting;
-  Request current_;  // while it is running
+  Request current_;  // settings with which the chip is running
   IOPeriodicIntr frames_;
   std::array<Change, 10> changes_{};
 

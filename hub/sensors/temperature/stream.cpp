@@ -4,10 +4,11 @@
 
 #include "hub/framework/log.h"
 
-// Batches
+// Batches of values
 
 void TemperatureStream::add(u64 time, u32 value, bool is_error) {
-  if (time - batch_.start > ~u32{0}) flush();  // the sensor was off for minutes
+  // The sensor was off for minutes, so the time would not fit into the batch.
+  if (time - batch_.start > ~u32{0}) flush();
   if (!batch_.count) {
     batch_.source = report_;
     batch_.start = time;
@@ -25,7 +26,7 @@ void TemperatureStream::flush() {
   batch_ = {};
 }
 
-// Temperatures of sensors
+// Temperatures that sensors measure
 
 IoStatus ChipTemperatureStream::probe() {
   source_ = HMX_service_find_by_name(name_);
@@ -47,7 +48,7 @@ void ChipTemperatureStream::take_sample(void* self, const HMX_report& report) {
                                                  static_cast<u32>(sample.temperature));
 }
 
-// Temperatures of the system management controller
+// Temperatures that the system management controller measures
 
 void SmcValueStream::init(RunLoop& run_loop) {
   timer_.init<&SmcValueStream::ask>(this);

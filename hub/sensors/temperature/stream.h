@@ -1,4 +1,4 @@
-// Sources of the temperatures for "temp-service". Sixteen values are sent together.
+// Sources of the temperatures for "temp-service". Sixteen values of a source are sent together.
 #pragma once
 #include "hub/framework/board/smc_setting.h"
 #include "hub/framework/run_loops/run_loop.h"
@@ -13,7 +13,7 @@ class TemperatureStream {
   virtual IoStatus probe() = 0;  // returns ok if the source is available
   virtual void enable(bool on, u8 mode) = 0;
 
-  ServiceRecord* service = nullptr;  // the service that publishes its batches
+  ServiceRecord* service = nullptr;  // the service that publishes the batches
 
  protected:
   constexpr explicit TemperatureStream(u8 report) : report_(report) {}

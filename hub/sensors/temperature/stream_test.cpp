@@ -19,7 +19,7 @@ struct Source final : TemperatureStream {
   using TemperatureStream::add, TemperatureStream::flush;
 };
 
-// Also if the sensor was off for minutes between two samples.
+// The sensor may be off for minutes between two samples.
 TEST(TemperatureStream, ReportsTheTimeOfEachSample) {
   constexpr u64 kSecond = 24'000'000;
   native_start_services();

@@ -16,7 +16,7 @@ void pass_to_controller(void* sensor, const SensorReport& report) {
 }
 }  // namespace
 
-// Identification
+// Identification of the chip
 
 IoStatus Tmp117::set_mode(u16 mode) {
   Configuration wanted = configuration_;
@@ -27,7 +27,8 @@ IoStatus Tmp117::set_mode(u16 mode) {
   return status;
 }
 
-// Restarts the chip, whose stored settings could make it measure continuously, and applies the settings again.
+// Restarts the chip and applies the settings again. The settings that are stored in the chip could make it measure
+// continuously.
 IoStatus Tmp117::reset() {
   constexpr u16 kUnlocked = 1 << 15;
   constexpr u32 kResetTime = 2000;
@@ -75,7 +76,7 @@ IoStatus Tmp117::start(RunLoop& main) {
   return status == IoStatus::ok ? set_mode(kShutdown) : HMX_failure(status);
 }
 
-// Operation
+// Functions that operate the chip
 
 IoStatus Tmp117::setEnabled(bool on) {
   if (on) return set_mode(kOneShot);
@@ -97,8 +98,8 @@ IoStatus Tmp117::configureRate(u32 interval, u32, u32, u32) {
   return IoStatus::ok;
 }
 
-// Reading the configuration register clears its ready flag, so a diagnostic read by another client can cost a
-// measurement.
+// Reads the result of a measurement. Reading the configuration register clears its ready flag, so if another client
+// reads this register for diagnosis, a measurement can be lost.
 void Tmp117::collect() {
   const u64 now = HMX_get_time();
   if (const IoStatus status = read_configuration(); status != IoStatus::ok) {
@@ -127,7 +128,7 @@ void Tmp117::publish(s16 counts, u64 time) {
   submitReport({kSensorData, time, sample_counter(), sample});
 }
 
-// Properties
+// Properties of this chip
 
 IoStatus Tmp117::getProperty(u32 key, Writer& out, Client client) {
   return key == kCalibration ? HMX_reply(out, calibration_) : FervonSensor::getProperty(key, out, client);

@@ -1,5 +1,5 @@
 // Service "bev-vadde": wakes the host when the wearer's movement suggests that the watch is about to be used. It gets
-// the accelerometer's samples at a rate that the host selects; its model uses a hundred points per second.
+// the accelerometer's samples at a rate that the host selects; its model needs a hundred points per second.
 #include <algorithm>
 #include <cmath>
 
@@ -43,7 +43,7 @@ struct LastResult {
   u32 state = WakePolicy::kIdle;
 };
 struct History {
-  std::array<u64, 6> times{}, counts{};  // of every hundredth sample, the oldest first
+  std::array<u64, 6> times{}, counts{};  // time and number of every hundredth sample, the oldest first
   std::array<std::array<s16, 3>, 600> samples{};
 };
 static_assert(sizeof(History) == 3696);
@@ -101,7 +101,7 @@ class VaddeBEVService final : public HMXService {
   bool is_running_ = false, debugs_ = false;
   u32 wrist_ = kLeft, crown_ = kRight;
   u32 rate_ = kModelRate;
-  u32 wake_countdown_ = 0;  // in samples
+  u32 wake_countdown_ = 0;  // number of samples until a requested wake-up
   u64 samples_ = 0;
   u64 last_told_ = 0;
   std::array<float, 3> previous_{};
@@ -112,7 +112,7 @@ class VaddeBEVService final : public HMXService {
   History history_;
 };
 
-// Operation
+// Functions that operate the detector
 
 void VaddeBEVService::begin() {
   if (is_running_ || !accelerometer_) return;
@@ -168,7 +168,7 @@ void VaddeBEVService::set_rate(u32 rate) {
   HMX_log(kLogDebug, "[VQXBEV] Rate set to: %d Hz", rate_);
 }
 
-// Handles unfiltered samples.
+// Handles unfiltered samples of the accelerometer.
 
 void VaddeBEVService::take_acceleration(void* self, const HMX_report& report) {
   if (report.header.type != kInternalAccelerationSample || report.payload.size() != sizeof(HMX_motion_sample))
@@ -218,7 +218,7 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
   ++samples_;
 }
 
-// Interpolates linearly between two samples.
+// Interpolates linearly between two samples, to get the number of points that the model needs.
 void VaddeBEVService::resample(const std::array<float, 3>& acceleration) {
   const u32 points = kModelRate / rate_;
   for (u32 point = 1; point <= points; ++point) {
@@ -267,7 +267,7 @@ void VaddeBEVService::wake_host() {
   HMX_service_publish_data(record, wake_host_for(kWakeCode), HMX_get_time(), bytes_of(HMX_wake_report{}));
 }
 
-// Properties
+// Properties of this service
 
 IoStatus VaddeBEVService::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {

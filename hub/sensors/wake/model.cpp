@@ -6,7 +6,7 @@ namespace {
 struct Tree {
   struct Node {
     u8 feature;
-    s16 threshold;  // values above it continue with the right branch
+    s16 threshold;  // samples with larger values continue with the right branch
   };
   std::array<Node, 7> nodes;  // in preorder: each node, its left branch, its right branch
   std::array<s16, 8> leaves;  // from left to right
@@ -31,7 +31,8 @@ constexpr Tree kTrained[] = {
 };
 }  // namespace
 
-// The model was designed for more trees than were trained, so the trained trees are used repeatedly.
+// Returns the probability that the watch is about to be used. The model was designed for more trees than were trained,
+// so the trained trees are used repeatedly.
 float wake_probability(const MotionStatistics150::Features& features) {
   constexpr double kLeaf = 1.0 / 4096, kLearningRate = 0.1;
   std::array<s16, std::size(kTrained)> leaves;

@@ -1,11 +1,11 @@
-// Estimates whether a movement ends with a look at the watch.
+// Estimates whether the wearer will look at the watch after a movement.
 #pragma once
 #include "hub/sensors/wake/statistics.h"
 
-// Returns the probability from 0 to 1.
+// Returns the probability, from 0 to 1.
 float wake_probability(const MotionStatistics150::Features& features);
 
-// Decides when to wake the host: the movement has to stay probable for a while.
+// Decides when to wake the host: the probability has to stay high for a while.
 struct WakePolicy {
   enum State : u32 { kIdle, kActive };
 

@@ -12,7 +12,7 @@
 namespace {
 using Point = std::array<float, 3>;
 
-// Compares the incremental calculation with the definitions.
+// Compares the incrementally calculated features with their definitions.
 TEST(MotionStatistics, DescribeTheLastPoints) {
   MotionStatistics150 statistics;
   std::vector<s16> x;
@@ -51,7 +51,7 @@ TEST(WakeModel, RecognizesMovementsItWasTrainedWith) {
   EXPECT_LT(probability(1, 4), 0.1f);
 }
 
-TEST(WakePolicy, WakesTheHostIfAMovementStaysProbable) {
+TEST(WakePolicy, WakesTheHostIfTheProbabilityStaysHigh) {
   WakePolicy policy;
   EXPECT_FALSE(policy.decide(0.85f, 0)) << "not above the threshold";
   EXPECT_EQ(policy.state, WakePolicy::kIdle);

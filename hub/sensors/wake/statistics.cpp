@@ -6,7 +6,7 @@
 namespace {
 constexpr float kOne = 4096;
 
-// In the order of the features.
+// Windows in the order of their features. The numbers are the lengths of the windows in points.
 enum WindowIndex : u32 { k10, k100, k120, k150, k20, k50, k80 };
 constexpr u32 kLengths[] = {10, 100, 120, 150, 20, 50, 80};
 constexpr u32 kByLength[] = {k10, k20, k50, k80, k100, k120, k150};
@@ -60,7 +60,7 @@ void MotionStatistics150::describe_sums(const Axis& axis, u32 number) {
     const double count = std::min(axis.count, kLengths[i]);
     means[i] = axis.windows[i].sum / count;
     features_[kMeans[number] + i] = saturated(means[i]);
-    if (i == k80 || i == k120) continue;  // not compared with the others
+    if (i == k80 || i == k120) continue;  // these windows are not compared with the others
     mean_logarithms[i] = std::log(std::fabs(static_cast<float>(means[i])) + kLeast);
     const double variance =
         count < 2 ? 0 : (axis.windows[i].squares - count * means[i] * means[i]) / (count - 1);

@@ -60,8 +60,8 @@ TEST(BrokenBoard, StartsWithTheWorkingSensors) {
     EXPECT_EQ(std::ranges::count(found, name), 1) << name;
 }
 
-// The compass blocks the bus that it shares with the barometer. The compass misses the command that starts a measurement,
-// so the image has to restart it.
+// The compass blocks the bus that it shares with the barometer. The compass misses the command that starts a
+// measurement, so the image has to restart it.
 TEST(BrokenBoard, ContinuesAfterASensorBlockedItsBus) {
   host::HubMachine machine;
   machine.session.boot();

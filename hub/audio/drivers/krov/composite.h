@@ -4,7 +4,7 @@
 
 namespace krov {
 struct CompositeConfiguration {
-  const FrameSource* sources;  // one for each connect
+  const FrameSource* sources;  // a frame source for each connect
   u64 count;
 };
 

@@ -33,7 +33,7 @@ struct Connect::Group {
   u32 first_name, tenth_name;
   u8 first_enable, first_event;
   u32 events, interrupts;  // register addresses
-  u32 queues = 0;          // 0, or the address where words can be queued that are sent first
+  u32 queues = 0;          // address of a queue for words that are sent first; 0: none
 };
 
 constexpr Connect::Connect(const Group& group, u32 number)

@@ -10,16 +10,16 @@ struct FrameSource {
 
   u32 frame_generator;  // starts the frames
   u32 mode;             // selects a group of sources
-  u32 number = kOwn;    // index in that group; PDM connects can also use that of another connect
+  u32 number = kOwn;    // index in that group; PDM connects can also use the source of another connect
 
-  // Only for the last mode of PDM connects, whose frames come from a pulse generator
+  // These fields apply only to the last mode of PDM connects, whose frames come from a pulse generator.
   u16 starts_high = 0;
   u16 pulse_width = 0;  // in clocks
   u32 pulse_generator = 0;
   u32 pulse_setting = 0;
 };
 
-// Can only be configured while it has power.
+// A connect can only be configured while it has power.
 class Connect final : public ConfiguredComponent<FrameSource>, public FifoEvents {
  public:
   struct Group;

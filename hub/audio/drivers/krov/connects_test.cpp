@@ -63,7 +63,7 @@ TEST(KrovConnects, RefuseInvalidFrameSources) {
   EXPECT_EQ(krov::pdm_receivers[0].setConfig(bytes_of(FrameSource{0, 4})), IoStatus::bad_argument);
 }
 
-// This chip has no pulse generator, but others may have one.
+// This chip has no pulse generator, but other chips may have one.
 TEST(KrovConnects, CanUseAPulseGenerator) {
   struct Generator final : ConfiguredComponent<std::array<u8, 3>> {
     Generator() : ConfiguredComponent('mux0', 'lfmx') {}
@@ -95,7 +95,7 @@ TEST(KrovConnects, CanUseAPulseGenerator) {
   EXPECT_EQ(connect.powerEnable(false), IoStatus::ok);
 }
 
-TEST(KrovConnects, OfACompositeAreSwitchedTogether) {
+TEST(KrovConnects, AreSwitchedTogetherInAComposite) {
   constexpr u32 kConnects = 14;
   krov::Composite& composite = krov::composite;
   std::array<FrameSource, kConnects> sources{};

@@ -11,7 +11,7 @@ class Core final : public Component {
   IoStatus setMaxHeapSize(u64 size);  // for the register records of a firmware
   IoStatus loadFirmware(Bytes image);
 
-  // Only while the firmware runs; otherwise they return `not_running`.
+  // These functions work only while the firmware runs; otherwise they return `not_running`.
   IoStatus readRegister(u64 offset, std::span<std::byte> data);
   IoStatus writeRegister(u64 offset, Bytes data);
 

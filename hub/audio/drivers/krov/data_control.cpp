@@ -18,7 +18,7 @@ IoStatus start(const DataWay& way) {
   const IoStatus status = way.fifo->enable(true);
   return status == IoStatus::ok ? way.dma->enable(true) : status;
 }
-// The FIFO keeps its configuration until it is empty.
+// Stops a data path. The FIFO keeps its configuration until it is empty.
 IoStatus stop(const DataWay& way) {
   IoStatus status = way.dma->enable(false);
   status = first_failure(status, way.fifo->enable(false));
@@ -29,7 +29,7 @@ IoStatus stop(const DataWay& way) {
 }
 }  // namespace
 
-// Calls the action for each way, even if one fails. Returns the first failure.
+// Calls the action for each data path, even if one fails. Returns the first failure.
 template <typename Action>
 IoStatus DataControl::for_ways(Action action) const {
   IoStatus status = IoStatus::ok;

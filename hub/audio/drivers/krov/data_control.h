@@ -1,5 +1,5 @@
-// One or two data paths between memory and the audio processor, used as one. Each consists of a FIFO, a port of the
-// processor's DMA, and a control port that tells the firmware to use it.
+// One or two data paths between memory and the audio processor, used as one. Each path consists of a FIFO, a port of
+// the processor's DMA, and a control port that makes the firmware use the path.
 #pragma once
 #include "hub/audio/drivers/krov/core.h"
 #include "hub/audio/drivers/krov/dma_port.h"
@@ -14,7 +14,8 @@ struct DataWay {
   u32 words;  // number of words that the DMA transfers at a time
 };
 
-// A component that could not be switched off last time is still on, and must not be counted twice.
+// Switches the component's power. If the last attempt to switch it off has failed, the component is still on and must
+// not be counted twice.
 inline IoStatus enable_power_of(Component& component, bool on) {
   return component.isPowered() == on ? IoStatus::ok : component.powerEnable(on);
 }

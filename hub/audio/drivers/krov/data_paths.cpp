@@ -15,8 +15,8 @@ constinit const DataWay kWays[] = {
 };
 const DataWay& way_of(KrovPath path) { return kWays[static_cast<u8>(path)]; }
 
-// Switches both on or none. Switching off continues after a failure, so that at least the power is released; without
-// power everything has stopped.
+// Switches power and data path on, or neither. Switching off continues after a failure, so that at least the power is
+// released, which stops everything.
 template <typename Power, typename Enable>
 IoStatus enable_powered(bool on, bool has_power, Power power, Enable enable) {
   const LockGuard guard(audio_drivers_lock);
@@ -25,7 +25,7 @@ IoStatus enable_powered(bool on, bool has_power, Power power, Enable enable) {
   return on && status == IoStatus::ok ? status : first_failure(status, power(false));
 }
 
-// If the last stop has failed, it is repeated first.
+// Starts a data path. If the last stop has failed, it is repeated first.
 IoStatus start(DataControl& control) {
   IoStatus status = control.is_configured() ? control.enable(false) : IoStatus::ok;
   if (status != IoStatus::ok) return status;

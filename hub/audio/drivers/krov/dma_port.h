@@ -18,10 +18,11 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
         number_(number),
         receives_(receives) {}
 
-  void flush();                                        // discards the rest in the processor's own buffer
-  bool has_run_dry() { return take(underflow) != 0; }  // since it was enabled, or since the last call
+  void flush();  // discards the data that is left in the processor's own buffer
+  // Whether there was an underflow since the port was enabled, or since the last call.
+  bool has_run_dry() { return take(underflow) != 0; }
 
-  // Registers the only callback, with the events that it is called for.
+  // Registers the port's only callback, and the events for which it is called.
   IoStatus registerCallback(u32 events, Callback callback, void* context);
   IoStatus enable_callback(bool on);
 

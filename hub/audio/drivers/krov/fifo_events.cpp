@@ -9,7 +9,7 @@ namespace krov {
 namespace {
 constinit List<FifoEvents, FifoEvents> listening;
 
-// A handler may remove its FIFO from the list, whose link to the next one stays valid.
+// A handler may remove its FIFO from the list; the FIFO's link to the next entry stays valid.
 void serve_listening() {
   for (FifoEvents* one = listening.first_or_null(); one; one = listening.after(one)) one->handle_interrupt();
 }
@@ -58,10 +58,11 @@ void FifoEvents::maskInterrupt(u32 events, bool masked) const {
   kWrapper.changeRegBits(place_.interrupts, bits_of(events), masked ? 0 : bits_of(events));
 }
 
-// Writing a 1 clears an event; the register also has bits of other FIFOs.
+// Writing a 1 clears an event. The register also contains events of other FIFOs, which must stay.
 void FifoEvents::clearInterrupt(u32 events) const { kWrapper.writeReg(place_.status, bits_of(events)); }
 
-// An event that occurs too often stays masked until the FIFO is enabled again. The data transfer continues.
+// Handles the FIFO's events. An event that occurs too often stays masked until the FIFO is enabled again; the data
+// transfer continues.
 void FifoEvents::handle_interrupt() {
   const u32 events = read_events();
   if (!events) return;

@@ -14,7 +14,7 @@ class FifoEvents : public Link<FifoEvents> {
  public:
   enum Event : u32 { underflow = 1, overflow = 2, all_events = 3 };
 
-  // Two registers with a bit for each event; they may have bits of other FIFOs.
+  // Two registers with a bit for each event. They may also contain bits of other FIFOs.
   struct Place {
     u32 status, interrupts;
     u8 underflow_bit, overflow_bit;
@@ -31,7 +31,7 @@ class FifoEvents : public Link<FifoEvents> {
  protected:
   ~FifoEvents() = default;
 
-  // Call these before and after the FIFO is switched.
+  // Must be called before (listen) and after (settle) the FIFO is switched.
   IoStatus listen(bool on, u32 events = all_events);
   void settle(bool on);
 

@@ -56,7 +56,7 @@ class Device final : public KSQFirmwareDevice {
   explicit Device(Mapper& mapper) : KSQFirmwareDevice(mapper, {}), mapper_(mapper) {}
 
  private:
-  // An invalid offset ends the segment, but not the load.
+  // Writes the registers of a register segment. An invalid offset ends the segment, but the loading continues.
   KSQ_status didLoadSegment(KSQFirmwareSegment& segment) override {
     if (!mapper_.is_register_segment(segment)) return KSQ_ST_OK;
     for (Reader records({segment.destination, segment.file_size});

@@ -1,5 +1,5 @@
-// Loads the audio processor's firmware. Its first and last segments do not contain memory, but registers with their
-// values, which are written in order.
+// Loads the audio processor's firmware. The first and last segments of the firmware are not copied to memory: they
+// contain register offsets and values, which are written in order.
 #pragma once
 #include <span>
 
@@ -9,7 +9,7 @@
 extern KSQMemoryWindow krov_firmware_window;  // placed by the image
 
 namespace krov {
-// `most_records`: limit for the register segments, in bytes.
+// Loads an image; `most_records` is the maximum size of its register segments in bytes.
 IoStatus load(std::span<const std::byte> image, u64 most_records);
 
 struct RegisterRecord {

@@ -3,7 +3,7 @@
 #include <array>
 
 namespace {
-// Stream to the amplifier: a frame has 250 clocks, and the first one marks its start.
+// Stream to the amplifier: a frame has 250 clocks, and the first clock marks its start.
 constexpr mca::StreamMasterClock kMasterClock{
     .clock = 'mck0', .source = 'xi0 ', .pins = 0, .frequency = 12'000'000};
 constexpr mca::StreamClock kClock{.generator = 'ckg0', .source = 'mck0', .divisor = 1, .pins = 1};

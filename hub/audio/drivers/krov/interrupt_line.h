@@ -1,5 +1,5 @@
-// An interrupt line that several blocks share. It is enabled while it has users, and handled on a run loop; until that
-// is done, the line stays masked.
+// An interrupt line that several blocks share. The line is enabled while it has users. Interrupts are handled on a run
+// loop, and the line stays masked until that is done.
 #pragma once
 #include "hub/audio/drivers/use_count.h"
 #include "hub/framework/run_loops/run_loop.h"

@@ -133,7 +133,7 @@ IoStatus start(Bytes firmware) {
     return node_failure(Failed::condition, "lKROVAudioControlConfig._firmwareLength > 0",
                         IoStatus::not_ready);
   const LockGuard guard(audio_drivers_lock);
-  // Anything that the last stop has left on.
+  // First switches off everything that the last stop has left on.
   if (const IoStatus status = stop(); status != IoStatus::ok) return status;
   IoStatus status = node_failure(Failed::call, "mKROVAudioControl.configure(&lKROVAudioControlConfig)",
                                  audio_control.configure(firmware));

@@ -7,8 +7,8 @@
 namespace krov {
 constexpr u32 kMostRecords = 9720;  // maximum size of the register records in a firmware, in bytes
 
-// The steps from loading the firmware to a running processor. reset() leads back from any state: it continues after
-// failures, and the next reset repeats what has failed.
+// The steps from loading the firmware to a running processor. reset() stops the processor in any state: it continues
+// after a failure, and the next reset repeats the steps that have failed.
 class AudioControl {
  public:
   constexpr explicit AudioControl(MCAStream& stream) : stream_(stream) {}
@@ -32,7 +32,7 @@ class AudioControl {
 };
 extern AudioControl audio_control;
 
-IoStatus start(Bytes firmware);  // starts everything, or leaves nothing on
+IoStatus start(Bytes firmware);  // starts the whole processor; after a failure, nothing stays on
 IoStatus stop();
 
 inline IoStatus read(u64 offset, std::span<std::byte> data) { return core.readRegister(offset, data); }

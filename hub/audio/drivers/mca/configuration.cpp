@@ -13,7 +13,7 @@ std::optional<u32> index_of(u32 id, u32 first, u32 count) {
   return id - first < count ? std::optional(id - first) : std::nullopt;
 }
 
-// Units are named in pairs, a and b, with the same number.
+// Returns the index of a unit. Units are named in pairs with the same number, for example 'mc0a' and 'mc0b'.
 std::optional<u32> index_in_pairs(u32 id, u32 first, u32 count) {
   const u32 distance = id - first, letter = distance & 0xFF, index = 2 * (distance >> 8) + letter;
   return letter < 2 && index < count ? std::optional(index) : std::nullopt;

@@ -1,6 +1,6 @@
 // Configuration of a stream through the serial audio ports (MCA): clocks, frames, and units that transmit and receive.
-// Blocks and pins have IDs of four characters, the last of which are numbers. The functions here derive each block's
-// own configuration.
+// Blocks and pins have IDs of four characters, which end with the number of the block or pin. The functions here derive
+// each block's own configuration.
 #pragma once
 #include <optional>
 #include <span>
@@ -34,7 +34,7 @@ struct StreamUnit {
   u32 unit;  // 'mc0a' of a port, 'lc0a' of the audio processor, or kExternalData
   bool transmits;
   u32 pins;
-  u32 sources;  // only of a receiver
+  u32 sources;  // only used by a receiver
   u8 endian, edge;
   u8 bits;  // per channel
   u64 channels;
@@ -53,17 +53,17 @@ std::optional<u32> getSyncGenIndex(u32 id);
 std::optional<u32> get_port_index(u32 id);
 std::optional<u32> getSerDesIndex(u32 id);  // units of the ports come first
 
-bool has_master_clock(const Stream& stream);  // whether it uses its own master clock
-bool is_master(const Stream& stream);         // whether it generates the clock of its frames itself
+bool has_master_clock(const Stream& stream);  // whether the stream uses its own master clock
+bool is_master(const Stream& stream);         // whether the stream generates the clock of its frames itself
 bool has_external_data(const Stream& stream);
 
-// These functions log what is wrong.
+// These functions log the reason if they return false.
 bool validateMCLKConfig(const Stream& stream);
 bool validate_clock_gen_config(const Stream& stream);
 bool validateSyncClocksConfig(const Stream& stream);
 bool validateDataConfig(const Stream& stream);
 
-// These functions expect a validated stream.
+// These functions must only be called with a validated stream.
 IoStatus getMCLKConfig(const Stream& stream, BlockSetting& setting);
 Source getI2SMCLKConfig(const Stream& stream);
 u32 getI2SMCLKMask(const Stream& stream);

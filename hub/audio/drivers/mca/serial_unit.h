@@ -10,7 +10,7 @@ struct SerDesConfig {
   u8 bits;  // per channel
   u8 endian, edge, reserved = 0;
   u32 delay;          // in clocks
-  u32 sources, pins;  // only of a receiver: masks of 2 and 4 bits
+  u32 sources, pins;  // only used by a receiver: masks of 2 and 4 bits
   u64 channels;       // a bit for each channel
   Source frames;      // none, or an internal generator
 };

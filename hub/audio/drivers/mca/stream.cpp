@@ -124,7 +124,7 @@ IoStatus MCAStream::enable_frames(bool on) {
   });
 }
 
-// Used by both data and clocks.
+// Sets up the frame generator, which is shared by data and clocks.
 IoStatus MCAStream::configure_frames(bool on) {
   const SyncGenConfig configuration = getSyncGenConfig(configuration_);
   SyncGen& generator = frame_generator();

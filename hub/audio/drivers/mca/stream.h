@@ -1,5 +1,5 @@
-// A stream through the serial audio ports, in layers. Each layer counts its users and starts the layers below it. Data
-// has to be started before the clocks.
+// A stream through the serial audio ports, in layers. Each layer counts its users and starts the layers below it. The
+// data has to be started before the clocks.
 #pragma once
 #include "hub/audio/drivers/mca/configuration.h"
 

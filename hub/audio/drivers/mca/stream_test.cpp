@@ -34,7 +34,7 @@ struct McaStream : testing::Test {
   MCAStream stream{configuration};
 };
 
-TEST_F(McaStream, StartsEverythingItNeedsAndStopsItAgain) {
+TEST_F(McaStream, StartsAllNeededUnitsAndStopsThemAgain) {
   ASSERT_EQ(stream.startData(true), IoStatus::ok);
   EXPECT_EQ(port(1, 0x500), 1u);
   EXPECT_EQ(port(1, 0x504), 1u | 3 << 6 | 1 << 10 | 7 << 12 | 2 << 16);
@@ -101,7 +101,7 @@ TEST_F(McaStream, RefusesUnsupportedConfigurations) {
   EXPECT_EQ(stream.startData(false), IoStatus::underrun);
 }
 
-TEST_F(McaStream, UnitsSupportMoreThanStreams) {
+TEST_F(McaStream, SerialUnitsSupportMoreSettingsThanStreams) {
   const auto is_valid = [&](u8 bits, u32 pins, bool transmits) {
     const mca::SerDesConfig unit{.bits = bits, .pins = pins, .channels = 1};
     return mca::serial_units[0].one(transmits).isValidConfig(bytes_of(unit));

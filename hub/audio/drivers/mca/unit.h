@@ -1,5 +1,5 @@
-// Common part of the generators and serial units: the first register switches and resets the unit; the following ones
-// can only be written while it is off. The first user switches it on, the last one off.
+// Common part of the generators and serial units. The first register switches and resets the unit; the other registers
+// can only be written while the unit is off. The unit is on while it has users.
 #pragma once
 #include "hub/audio/drivers/clocks.h"
 #include "hub/audio/failure.h"

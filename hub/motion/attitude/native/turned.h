@@ -1,4 +1,5 @@
-// Simulates the sensors of a device on a wrist: 200 samples of the gyroscope a second, and half as many of the others.
+// Simulates the sensors of a device on a wrist: 200 samples of the gyroscope a second, and half as many of the other
+// sensors.
 #pragma once
 #include "hub/motion/attitude/inputs.h"
 #include "soc/hub/wrist.h"
@@ -6,12 +7,13 @@
 class Turned {
  public:
   static constexpr u32 kInterval = 5000;
-  static constexpr Vector3 kBias{0.02f, -0.01f, 0.015f};  // the gyroscope's bias, which is passed to the inputs
+  static constexpr Vector3 kBias{0.02f, -0.01f,
+                                 0.015f};  // the gyroscope's bias, which is passed to the inputs
 
   struct Sample {
     Vector3 rate, acceleration, field;  // in radians a second, g, and microtesla
     u64 time;
-    bool is_slow;  // all sensors have a sample at this time, not only the gyroscope
+    bool is_slow;  // at this time, all sensors have a sample, not only the gyroscope
   };
 
   explicit Turned(QVRHMXDMInputs& inputs) : inputs_(inputs) {}
@@ -33,7 +35,8 @@ class Turned {
   }
 
   u64 time() const { return time_; }
-  // The true direction of "down" in the device's frame, and the true heading of its upper edge in degrees.
+  // These functions return the true direction of "down" in the device's frame, and the true heading of its upper edge
+  // in degrees.
   Vector3 down() const { return single(rotate(inverse(orientation()), {0, 0, -1})); }
   double heading() const {
     const soc::Space edge = rotate(orientation(), {0, 1, 0});

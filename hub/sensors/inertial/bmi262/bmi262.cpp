@@ -16,7 +16,7 @@ constexpr u32 kPowerUp = 10'000;  // in microseconds
 
 enum Property : u32 {
   kFilterBank = 224,
-  kClientTest = 240,  // u32 part, u32 interval; can be repeated
+  kClientTest = 240,  // u32 part, u32 interval; several pairs are possible
 };
 constexpr u32 kControllersFilterBank = 0x1000'0000;
 
@@ -69,7 +69,7 @@ constexpr ImuModel kModel{
 };
 }  // namespace
 
-// Identification
+// Identification of the chip
 
 IoStatus Bmi262::readIdentity() {
   constexpr u8 kVariant = 4;
@@ -150,7 +150,7 @@ IoStatus Bmi262::boot() {
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
-// Properties
+// Properties of this chip
 
 IoStatus Bmi262::getProperty(u32 key, Writer& out, Client client) {
   if (key == kFilterBank) return accelerometer_.controller->getProperty(kControllersFilterBank, out);
@@ -165,7 +165,7 @@ IoStatus Bmi262::setProperty(u32 key, Bytes data, Client client) {
   }
 }
 
-// Simulates a client of each sensor.
+// Simulates clients: a request consists of a part and an interval, and can contain several such pairs.
 IoStatus Bmi262::test_clients(Reader requests) {
   do {
     const u32 part = requests.read<u32>(), interval = requests.read<u32>();
@@ -185,7 +185,7 @@ bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
   return is_likely(values.a) && is_likely(values.c);
 }
 
-// The newest calibration records are made for a wider range.
+// Calibration records of the newest version require the wide range.
 void Bmi262::time_base_changed() {
   constexpr u32 kVersionForWideRange = 4, kWideRange = 16;
   FifoImu::time_base_changed();
@@ -196,19 +196,19 @@ void Bmi262::time_base_changed() {
     accelerometer_.scale_until_calibrated(kScale * range);
 }
 
-// Power and rates
+// Power and rates of the chip
 
 void Bmi262::switch_parts(ImuPower& power, u32 parts) const {
   power.gyroscope = parts >> kGyroscope & 1;
   power.on = parts && !power.gyroscope;
 }
 
-// While only the accelerometer is on, it uses its own clock.
+// Returns the period of the clock that is in use. While only the accelerometer is on, it uses its own clock.
 u32 Bmi262::period() const {
   return enabled_ == 1u << kAccelerometer ? time_base_.values.c : time_base_.values.b;
 }
 
-// The host gets the period of the active clock first, followed by both.
+// Switches a part. The host reads the clock periods with the period of the active clock first, followed by both.
 IoStatus Bmi262::setPartEnabled(u32 part, bool on) {
   const IoStatus status = FifoImu::setPartEnabled(part, on);
   if (status != IoStatus::ok) return status;
@@ -250,7 +250,7 @@ u32 Bmi262::scaleSample(u32 part, u32 counts) {
   return static_cast<u32>(u64{counts} * (found == std::end(kScales) ? kLargestScale : found->second) >> 16);
 }
 
-// Samples
+// Processing of samples
 
 Bmi262::Entry Bmi262::decode(Bytes entry) const {
   const auto raw = Reader(entry).read<RawEntry>();
@@ -278,7 +278,7 @@ void Bmi262::tell_sample_time(const Drained& drained) {
   for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.first_frame); });
 }
 
-// Diagnosis
+// Counters for diagnosis
 
 void Bmi262::report_counters() {
   const auto add = [](const char* name, u64& counter) {

@@ -1,10 +1,10 @@
 // Driver of the inertial sensor BMI262 and its variant BMI282. If this chip is present, it is used for "accel" and
-// "gyro" even if there are others.
+// "gyro" even if there are other inertial sensors.
 #pragma once
 #include "hub/sensors/inertial/bmi262/registers.h"
 #include "hub/sensors/inertial/fifo_imu.h"
 
-// The accelerometer's ranges depend on the detected chip.
+// Model of the detected chip, on which the accelerometer's ranges depend.
 struct Bmi262Model {
   ImuModel own_model;
 };
@@ -36,12 +36,13 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   IoStatus write_fixed_settings() override;
   IoStatus boot();
   IoStatus setUpParts(u32 full_scale);
-  u32 period() const;  // period of its clock, which depends on the active parts
+  u32 period() const;  // period of the chip's clock, which depends on the active parts
 
   void switch_parts(ImuPower& power, u32 parts) const override;
   bool accepts_time_base(const TimeBase::Values& values) const override;
   void time_base_changed() override;
-  // Unlike with other chips, the report interval is that of the chip, and the sample interval is that of the part.
+  // Notifies a part's clients. Unlike with other chips, the report interval is that of the chip, and the sample
+  // interval is that of the part.
   void tell_intervals(InertialSensor& sensor, u32 divisor) const override {
     sensor.notifyStateChange(base_interval_, divisor * base_interval_, state_of(divisor));
   }

@@ -22,9 +22,9 @@ enum Register : u32 {
 };
 constexpr u8 kManufacturerCode = 0xE4, kBmi262 = 8, kBmi282 = 12;
 
-// The meaning of the accelerometer's range codes depends on the revision.
+// Revisions in which the accelerometer's range codes have another meaning.
 enum Revision : u8 { kWideRanges = 16, kDoubledRanges = 33, kDoubledRangesToo = 49 };
 
-constexpr u8 kNoEntry = 0x7F;  // replaces a missing entry; twice in a row: no entry was lost
+constexpr u8 kNoEntry = 0x7F;  // replaces a missing entry; if it occurs twice in a row, no entry was lost
 
 }  // namespace bmi262

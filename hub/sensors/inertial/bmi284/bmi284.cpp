@@ -39,7 +39,7 @@ struct RawEntry {
 };
 static_assert(sizeof(RawEntry) == kEntrySize);
 
-// Passes reports from a part's pipeline to its controller.
+// Passes reports from a part's pipeline to the part's controller.
 void pass_to_controller(void* part, const SensorReport& report) {
   if (report.header.type != kAccelerationSample && report.header.type != kGyroscopeSample) return;
   const bool is_event = report.as<HMX_motion_sample>().event == 1;
@@ -63,7 +63,7 @@ constexpr ImuModel Bmi284::kModel{
               part(bmi284::kGyroscope, 0x300, kGyroscopeRanges)},
 };
 
-// Identification
+// Identification of the chip
 
 const char* Bmi284::model() const { return (variant_ & 0xF) == kBmi286 ? "BMI286" : "BMI284"; }
 
@@ -92,7 +92,7 @@ IoStatus Bmi284::start(RunLoop& main) {
   return IoStatus::ok;
 }
 
-// Operation
+// Functions that operate the chip
 
 bool Bmi284::canChangeOperatingMode(u32 part, u32) { return sensor(part).operating_mode() != 1; }
 

@@ -43,7 +43,8 @@ IoStatus Bmi284::check_factory_words() {
   return check_trim(words, expected);
 }
 
-// The first revision needs an additional setting, in the register of the checksum on a page of its own.
+// Writes an additional setting that the chip's first revision needs. It is on a separate page, at the address of the
+// checksum's register.
 void Bmi284::patch() {
   constexpr u16 kSetting = 0x2F;
   write(kPower, kPowered);

@@ -1,4 +1,4 @@
-// Common part of the drivers for the BMI284's revisions: 16-bit registers, identification and start.
+// Common part of the drivers for the BMI284 and the BMI284TC: 16-bit registers, identification and start.
 #pragma once
 #include "hub/sensors/inertial/fifo_imu.h"
 
@@ -17,7 +17,7 @@ class Bmi284Family : public FifoImu {
   virtual IoStatus boot() = 0;
   IoStatus wake(RunLoop& main, std::span<std::byte> program, std::span<std::byte> results);
 
-  // For registers that are not stored in the shadow copy, or that are hidden.
+  // These functions access registers that are not stored in the shadow copy, or that are hidden.
   void write(u32 number, u16 value);
   u16 read(u32 number);
   u16 read_hidden(u32 number);  // hidden registers are returned in the second of two words

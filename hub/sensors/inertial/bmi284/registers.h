@@ -40,7 +40,7 @@ union SelfTest {
 };
 enum Test : u16 { kNoTest = 0, kGyroscopeTest = 1, kPushOneWay = 2, kPushOtherWay = 6 };
 
-// Writing these keys in order unlocks the factory data and the hidden pages.
+// These keys unlock the factory data and the hidden pages, if they are written in this order.
 constexpr u16 kKeys[] = {0x5A17, 0xC3E8, 0x19B4, 0x7D62}, kPatchKeys[] = {0x5A17, 0x2E9D};
 constexpr u16 kTrimPage = 0xC001, kTrimPageIsNext = 0xC000, kPatchPage = 0x8001, kPatchPageIsNext = 0x8000;
 constexpr u32 kTrimWords = 71;

@@ -40,7 +40,7 @@ IoStatus Bmi284::runSelfTest(u32 part, SensorTestMode, u32 to, Bytes) {
   return status;
 }
 
-// The restart resets the chip's settings, so they are written again.
+// Restarts the chip. The restart resets the chip's settings, so they are written again.
 void Bmi284::restart() {
   constexpr s64 kBalance = 50, kRestartTime = 6 * kMillisecond;
   for (u32 part = 0; part < kParts; ++part) sensor(part).discard_until(HMX_get_time() + kBalance);
@@ -72,7 +72,7 @@ IoStatus Bmi284::test_gyroscope() {
 
 Push Bmi284::read_acceleration() {
   constexpr s32 kRange = 32'000;
-  std::array<s16, 4> sample{};  // starts with the temperature
+  std::array<s16, 4> sample{};  // the first value is the temperature
   ignore(HMX_register_read(port_, kData, writable_bytes_of(sample)));
   Push push;
   for (u32 axis = 0; axis < push.size(); ++axis) push[axis] = sample[axis + 1] * kRange / 32768;

@@ -1,5 +1,5 @@
-// Start of the chip. The chip is only used if its factory data is valid. Then it gets the coefficients for its
-// temperature compensation.
+// Start of the chip. The chip is only used if its factory data is valid. The coefficients for its temperature
+// compensation are then written to it.
 #include "hub/framework/log.h"
 #include "hub/framework/run_loops/pulse_monitor.h"
 #include "hub/framework/sleep.h"
@@ -21,7 +21,7 @@ void Bmi284tc::unlock() {
   for (const u16 key : kKeys) write_and_wait(kUnlock, key);
 }
 
-// Changes some bits of a hidden register and returns its new value.
+// Changes some bits of a hidden register. Returns the register's new value.
 u16 Bmi284tc::change(u32 number, u16 mask, u32 value) {
   const u16 kept = static_cast<u16>(read_hidden(number) & ~mask);
   write(number, static_cast<u16>(kept | (value & mask)));
@@ -95,7 +95,7 @@ void Bmi284tc::correct_temperature() {
 
 void Bmi284tc::copy_temperature_coefficients() {
   constexpr u16 kNineBits = 0x1FF;
-  // The bits of a slope are distributed over two of four words.
+  // Returns a slope, whose bits are distributed over two of four words.
   const auto slope = [this](u32 number, u32 low_bits) {
     std::array<u16, 4> words{};
     ignore(HMX_register_read(port_, number, writable_bytes_of(words)));

@@ -1,8 +1,8 @@
 // A procedure with several timed steps that can be requested repeatedly. Until the machine reaches its committing
 // state, a new request replaces the previous one; a later request runs the procedure once more.
 //
-// The owner's handler is called for each state that is entered, and requests the next state, until the machine is idle
-// again.
+// The owner's handler is called for each state that the machine enters, and requests the next state, until the machine
+// is idle again.
 #pragma once
 #include "hub/framework/run_loops/run_loop.h"
 
@@ -13,7 +13,7 @@ class SFMergingStateMachine {
   };
   constexpr explicit SFMergingStateMachine(const States& states) : states_(states), state_(states.idle) {}
 
-  // `enter` has the type void(u32 state).
+  // Sets the handler; `enter` has the type void(u32 state).
   template <auto enter, typename Object>
   void init(Object* object, RunLoop& run_loop) {
     handler_ = [](void* owner, u32 state) { (static_cast<Object*>(owner)->*enter)(state); };

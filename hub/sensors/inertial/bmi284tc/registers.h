@@ -1,5 +1,5 @@
-// 16-bit registers of the BMI284TC. Many are hidden on a page that has to be unlocked with keys; while it is unlocked,
-// every register is returned in the second of two words.
+// 16-bit registers of the BMI284TC. Many registers are hidden on a page that has to be unlocked with keys; while the
+// page is unlocked, every register is returned in the second of two words.
 #pragma once
 #include <array>
 
@@ -40,7 +40,7 @@ constexpr u16 kPageOpen = 0xC001, kPageClosed = 0xC000;
 // The factory data is in consecutive registers.
 constexpr u32 kTrimWords = 63, kTrimOfSettings = 21;
 constexpr u32 trim_register(u32 word) { return 0x300 + 2 * word; }
-// The factory word that also contains the expected values of two other registers.
+// Returns the word of the factory data that also contains the expected values of two other registers.
 constexpr u16 trim_settings(u16 setting16, u16 restart) {
   return static_cast<u16>((setting16 & 0x1F) | (restart & 0x10));
 }

@@ -37,7 +37,7 @@ u32 write_changes(void* changes, u8* output, u32 room) {
 }
 }  // namespace
 
-// Identification
+// Identification of the chip
 
 IoStatus Bap482::identify() {
   IoStatus status = read(kChip, chip_);
@@ -78,7 +78,7 @@ IoStatus Bap482::start(RunLoop& main) {
   return setProperty(kTestMode, bytes_of(SensorTestMode::off), this);
 }
 
-// Lets the chip set its pin to both levels, and checks the result.
+// Tests the chip's pin: lets the chip set it to both levels, and checks the result.
 IoStatus Bap482::test_pin() {
   const auto level_after = [this](u8 setting, bool& level) {
     const IoStatus status = write(kInterruptPin, setting);
@@ -95,7 +95,7 @@ IoStatus Bap482::checkOperatingMode(SensorTestMode from, u32 to, Bytes configura
   return to == kPinTest ? test_pin() : Bap482Family::checkOperatingMode(from, to, configuration);
 }
 
-// Operation
+// Functions that operate the chip
 
 IoStatus Bap482::wake() {
   IoStatus status = write(kSettings, kUsualSettings);
@@ -114,7 +114,7 @@ u32 Bap482::watermark(const Request& request) const {
   return request.interval ? std::clamp(request.latency / request.interval, 1u, kMostSamples) : 1;
 }
 
-// Frames are collected for up to a tenth of a second.
+// Starts the measurement. Frames are collected for up to a tenth of a second.
 IoStatus Bap482::start_measuring(const Request& request) {
   constexpr u32 kLongestWait = 100'000;
   const u32 samples = watermark(request), waiting = (kLongestWait + request.interval - 1) / request.interval;
@@ -126,7 +126,7 @@ IoStatus Bap482::start_measuring(const Request& request) {
   return status == IoStatus::ok ? write(kMeasurement, kRuns) : status;
 }
 
-// A frame has the time of its last sample.
+// Reads the waiting frames. The time of a frame is that of its last sample.
 void Bap482::take_frames() {
   std::array<u8, kMostSamples * kSampleSize> frame;
   const u32 samples = watermark(current_);
@@ -140,7 +140,7 @@ void Bap482::take_frames() {
     }
 }
 
-// Properties
+// Properties of this chip
 
 IoStatus Bap482::getProperty(u32 key, Writer& out, Client client) {
   if (key != kHmxPropertyPressureHeaterTargetResistance) return Bap482Family::getProperty(key, out, client);

@@ -6,7 +6,7 @@
 class Bap482 final : public Bap482Family {
  public:
   static constexpr u32 kHmxPropertyPressureHeaterTargetResistance = 212;  // u32 in milliohm
-  // command; HeaterSetup is both payload and answer.
+  // This command uses HeaterSetup as payload and as answer.
   static constexpr u32 kHmxPacketTypePressureHeaterSetup = 59;
   struct HeaterSetup {
     u8 is_on, lines, a, b;
@@ -23,7 +23,7 @@ class Bap482 final : public Bap482Family {
   IoStatus readRegisters(u32 address, std::span<std::byte> out) override {
     return frames_.read_registers(port_, address, out);
   }
-  IoStatus writeRegisters(u32 address, Bytes data) override;  // only a single register
+  IoStatus writeRegisters(u32 address, Bytes data) override;  // supports only a single register
   RegisterList getRegisterList() override;
   IoStatus getChipValue210(u32& value) override {
     value = 24;

@@ -1,11 +1,11 @@
-// Driver of the BAP482's early samples, which have other registers and deliver each sample immediately.
+// Driver of the BAP482's early samples, which have different registers and deliver each sample immediately.
 #pragma once
 #include "hub/sensors/pressure/bap482_family.h"
 
 class EarlyBap482 final : public Bap482Family {
  public:
   struct Manner {                 // differences between the early samples
-    bool has_dummy_byte = false;  // before the data of a read
+    bool has_dummy_byte = false;  // a read returns a dummy byte before the data
     u8 sample_size = 10;
     u8 trigger = 0;
   };

@@ -6,7 +6,7 @@ namespace early_bap482 {
 
 enum Register : u32 {
   kChip = 0x00,
-  kSample = 0x04,  // and the following registers
+  kSample = 0x04,  // the sample begins in this register
   kSetting19 = 0x19,
   kRate = 0x1B,
   kFilter = 0x1C,
