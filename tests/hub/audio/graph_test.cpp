@@ -280,10 +280,10 @@ TEST_F(RaisedWrist, IsReportedToAHostThatWasAsleep) {
 }
 
 // The boot argument helps to diagnose the rest of the image without audio.
-TEST(AudioAside, KeepsAudioFromTheHardware) {
-  constexpr u32 kAside = 1u << 31;
+TEST(AudioBootArgument, KeepsAudioFromTheHardware) {
+  constexpr u32 kKeepsAudioOff = 1u << 31;
   host::HubMachine machine;
-  machine.session.image.patches().set('adbg', kAside);
+  machine.session.image.patches().set('adbg', kKeepsAudioOff);
   machine.session.boot();
   machine.driver.start();
   host::HubAudio audio(machine.driver);

@@ -14,14 +14,14 @@
 namespace {
 constexpr u32 kStates[] = {'idle', 'pwrd', 'runn'};
 
-struct Crowd : testing::Test {
+struct ManyRequests : testing::Test {
   struct Booted : host::HubMachine {
     Booted() {
       session.boot();
       driver.start();
     }
   };
-  Crowd() {
+  ManyRequests() {
     EXPECT_EQ(machine.controller.connect(), IoStatus::ok);
     run(20);
     EXPECT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
@@ -62,7 +62,7 @@ struct Crowd : testing::Test {
   host::HubService& exposure = machine.driver.service("bev-envsense");
 };
 
-TEST_F(Crowd, OfRequestsToAllServicesIsAnsweredInOrder) {
+TEST_F(ManyRequests, ToAllServicesAreAnsweredInOrder) {
   constexpr u32 kGet = 10, kTag = 48;
   constexpr u16 kQuestions = 200;
   using Place = std::pair<u32, u32>;  // endpoint, and service on that endpoint
@@ -97,7 +97,7 @@ TEST_F(Crowd, OfRequestsToAllServicesIsAnsweredInOrder) {
 }
 
 // The host's ring has space for only a part of the answers.
-TEST_F(Crowd, IsAnsweredEvenIfTheHostReadsLate) {
+TEST_F(ManyRequests, AreAnsweredEvenIfTheHostReadsLate) {
   constexpr u32 kGet = 10, kVersion = 20, kQuestions = 240;
   host::HubService& application = machine.driver.service("HMXApp");
   const auto is_it = [&](const auto& entry) { return entry.second.name == application.name; };
@@ -113,7 +113,7 @@ TEST_F(Crowd, IsAnsweredEvenIfTheHostReadsLate) {
   for (const auto& [tag, answer] : application.answers) ASSERT_EQ(answer.data, right.data);
 }
 
-TEST_F(Crowd, OfTapsIsPlayed) {
+TEST_F(ManyRequests, ForTapsArePlayed) {
   for (int i = 0; i < 20; ++i) tap();
   ASSERT_TRUE(has_answers(taps, 20));
   run(500);
@@ -121,7 +121,7 @@ TEST_F(Crowd, OfTapsIsPlayed) {
   EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
 }
 
-TEST_F(Crowd, OfSettingsDuringATapAppliesTheLastOne) {
+TEST_F(ManyRequests, ForSettingsDuringATapApplyTheLastSetting) {
   tap();
   for (u32 i = 1; i <= 16; ++i) configure(1000 * i);
   ASSERT_TRUE(has_answers(exposure, 16));
@@ -130,7 +130,7 @@ TEST_F(Crowd, OfSettingsDuringATapAppliesTheLastOne) {
   EXPECT_EQ(Reader(configuration).read<ExposureConfiguration>().period, 16'000u);
 }
 
-TEST_F(Crowd, CanConfigureAndStartMeasuringDuringATap) {
+TEST_F(ManyRequests, CanStartExposureMeasuringDuringATap) {
   tap(1);
   configure(500);
   exposure.send(kStartMeasuring);
@@ -142,7 +142,7 @@ TEST_F(Crowd, CanConfigureAndStartMeasuringDuringATap) {
   EXPECT_EQ(microphone.clock(), 0u);
 }
 
-TEST_F(Crowd, LeavesTheMicrophoneInTheLastRequestedState) {
+TEST_F(ManyRequests, LeaveTheMicrophoneInTheLastRequestedState) {
   for (int i = 0; i < 12; ++i) power('lpai', kStates[i % 2 * 2]);
   run(300);
   EXPECT_NE(microphone.clock(), 0u);
@@ -153,7 +153,7 @@ TEST_F(Crowd, LeavesTheMicrophoneInTheLastRequestedState) {
   for (const auto& [tag, answer] : audio.answers) EXPECT_EQ(answer.status, IoStatus::ok);
 }
 
-TEST_F(Crowd, CanStartAllMicrophoneClientsAtOnce) {
+TEST_F(ManyRequests, CanStartAllMicrophoneClientsAtOnce) {
   configure(500);
   exposure.send(kStartMeasuring);
   power('lpai', 'runn');
@@ -169,7 +169,7 @@ TEST_F(Crowd, CanStartAllMicrophoneClientsAtOnce) {
 }
 
 // After random requests, all services have answered, can be switched off, and work again.
-TEST_F(Crowd, OfRandomRequestsCausesNoHarm) {
+TEST_F(ManyRequests, AtRandomLeaveAllServicesWorking) {
   std::mt19937 random(1);
   const auto pick = [&](u32 count) { return static_cast<u32>(random() % count); };
   host::HubService* const services[] = {&audio, &taps, &exposure};
