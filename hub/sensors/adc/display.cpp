@@ -37,7 +37,8 @@ class DispADC final : public HMXService {
   static constexpr u32 kFramePin = 102, kFramePinConfiguration = 0x805;
 
   IoStatus update_interval() {
-    const u32 interval = is_sampling_ || has_client_;  // in microseconds; as fast as possible
+    // 1 microsecond requests the fastest possible rate; 0: off.
+    const u32 interval = is_sampling_ || has_client_;
     return HMX_service_set_property(channel_, kReportInterval, bytes_of(interval), this);
   }
 

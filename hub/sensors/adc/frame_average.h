@@ -1,4 +1,4 @@
-// Averages an input over each frame of the display.
+// Averages the samples of an analog input over each frame of the display.
 #pragma once
 #include <algorithm>
 #include <array>

@@ -68,7 +68,7 @@ IoStatus SN1902036::start(RunLoop& main) {
   return set_thresholds();
 }
 
-// With these thresholds, the pin signals every conversion.
+// With these thresholds, the chip's pin signals every conversion.
 IoStatus SN1902036::set_thresholds() {
   const IoStatus status = write(kLowThreshold, 0);
   return status == IoStatus::ok ? write(kHighThreshold, 0x8000) : HMX_failure(status);

@@ -26,5 +26,5 @@ class SN1902036 final : public ADCScheduler {
   void restart();
 
   IOPeriodicIntr conversions_;
-  sn1902036::Configuration configuration_;  // last written value
+  sn1902036::Configuration configuration_;  // last value written to the configuration register
 };

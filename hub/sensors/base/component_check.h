@@ -38,5 +38,5 @@ class ComponentCheck {
   std::array<u16, 16> registers_{};
 };
 
-// Copies the chip's registers of every sensor with a component check, before the image is stopped.
+// Requests all sensors with a component check to copy their chip's registers, so that a memory dump contains them.
 void HMX_request_register_snapshot();

@@ -118,7 +118,7 @@ u32 SensorController::latency() {
   return latency_of_clients();
 }
 
-// Returns the smallest latency that a client has requested. If there is none, samples are delivered at the smallest
+// Returns the smallest latency that a client has requested. If no client has requested a latency, returns the smallest
 // requested interval.
 u32 SensorController::latency_of_clients() {
   u32 smallest = 0;

@@ -31,7 +31,7 @@ struct SensorClient {
     if (!is_streaming() || !is_active) return ~0u;
     return latency ? std::max(interval, latency) : 0;
   }
-  void follow(u32 new_sensor_interval);  // the sensor's interval has changed
+  void follow(u32 new_sensor_interval);  // adjusts `next_due` to a new interval of the sensor
 
   Client identity = nullptr;
   u64 next_due = 0;         // time of the next sample that the client should get
@@ -73,7 +73,8 @@ class SensorController {
   void note_wakeup();  // must be called when the core was woken for this sensor
   virtual void setModeRequest(u8 mode, Client client);
   virtual u32 modeRequest();
-  virtual u32 clientMinimum(u32 property, bool only_streaming) const;  // the smallest value that is not 0
+  // Smallest value that is not 0 among the clients' requests.
+  virtual u32 clientMinimum(u32 property, bool only_streaming) const;
 
   virtual void interval_chosen(u32) {}  // the combined interval of all clients has changed
   virtual void sensorIntervalChanged(u32 interval);

@@ -219,7 +219,7 @@ struct SensorTests : Sensor {
   }
 };
 
-TEST_F(SensorTests, MustEndBeforeAnotherBegins) {
+TEST_F(SensorTests, MustEndBeforeAnotherTestBegins) {
   EXPECT_EQ(begin(4), IoStatus::ok);
   EXPECT_EQ(get(kReportInterval), 10'000u);
   EXPECT_EQ(begin(8), IoStatus::exclusive);

@@ -9,7 +9,7 @@ TEST(FieldMatrix, TimesItsInverseIsTheIdentity) {
   for (u32 i = 0; i < 3; ++i) EXPECT_NEAR(back[i], field[i], 1e-4);
 }
 
-TEST(CurrentCorrection, UsesTheCoefficientsOfTheDirection) {
+TEST(CurrentCorrection, UsesTheCoefficientsOfTheCurrentsDirection) {
   const struct {
     u8 mode;
     float input, x;

@@ -124,7 +124,7 @@ Field3 Hscdtd602a::correct(Field3 field, s16 temperature) {
   return field;
 }
 
-// Stops the image after ten bad frames; the memory dump contains the chip's registers.
+// Stops the image after ten bad frames in a row; the memory dump contains the chip's registers.
 void Hscdtd602a::bad_frame() {
   constexpr u32 kMost = 10;
   Magnetometer::bad_frame();

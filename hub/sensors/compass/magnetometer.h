@@ -86,7 +86,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
   s32 temperature_of(const compass::Frame& frame) const;
 
   const Model& model_;
-  compass::Control control_;  // last written value
+  compass::Control control_;  // last value written to the control register
   u8 expected_rate_ = 0;
   u8 watermark_ = 4;
   u8 identity_ = 0, revision_ = 0;

@@ -83,5 +83,5 @@ class Accel : public InertialSensor {
   u64 motion_start_ = 0;  // when the first axis exceeded the threshold; 0: no axis is above it
   u32 longest_latency_ = 0, reported_latency_ = 0, latency_limit_ = 0;
   std::array<Process, kMostProcesses> processes_{};
-  u32 sharing_processes_ = 0;  // number of processes without a ring
+  u32 sharing_processes_ = 0;  // number of processes that read shared memory instead of a ring
 };

@@ -170,7 +170,7 @@ TEST_F(Accelerometer, WritesEachSampleIntoSharedMemory) {
   EXPECT_EQ(call(kClientClose, bytes_of(u64{7})), IoStatus::ok);
 }
 
-TEST_F(Accelerometer, RefusesClientsWithoutDisturbingOthers) {
+TEST_F(Accelerometer, RefusedClientsOccupyNoEntries) {
   const auto open = [](u64 id, u32 records) {
     return call(kClientOpen, bytes_of(HMXServiceClient::Request{id, Transport::static_ring, records,
                                                                 sizeof(HMX_sample_ring_record), 0, 0}));
@@ -229,7 +229,7 @@ struct AccelerometerTests : Accelerometer {
   }
 };
 
-TEST_F(AccelerometerTests, CanAddNoiseOrReplaceSamplesByIt) {
+TEST_F(AccelerometerTests, CanAddNoiseOrReplaceSamplesByNoise) {
   constexpr s32 kLevel = 100, kUsualLevel = 32768;
   accel.has_noise = true;
   const struct {

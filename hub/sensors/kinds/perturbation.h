@@ -16,4 +16,4 @@ struct HMX_test_value {
 };
 
 float HMX_test_value_apply(const HMX_test_value& setting, float value);
-s32 HMX_test_value_apply_fixed(const HMX_test_value& setting, s32 value);  // with 16 fractional bits
+s32 HMX_test_value_apply_fixed(const HMX_test_value& setting, s32 value);  // `value` has 16 fractional bits

@@ -97,7 +97,7 @@ TEST_F(Compensation, CorrectsWholeBatches) {
   EXPECT_EQ(samples, Samples(samples.size(), {1, 0}));
 }
 
-TEST_F(Compensation, ContinuesIfTheAccelerometerIsSilent) {
+TEST_F(Compensation, DeliversSamplesIfTheAccelerometerIsSilent) {
   for (u64 i = 0; i < 4'000; ++i) press(i * 16'666);
   EXPECT_GE(take().size(), 3'980u);
   EXPECT_EQ(set(kReportInterval, 1'000'000), IoStatus::ok);

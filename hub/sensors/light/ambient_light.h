@@ -38,7 +38,7 @@ class AmbientLight : public HMXService {
   virtual IoStatus enable(u32 on) = 0;
   virtual IoStatus setInterval(u32 interval) = 0;
   virtual void applyGain() = 0;
-  virtual void wakeHint() = 0;  // the wearer may be about to look at the watch
+  virtual void wakeHint() = 0;  // called when the wearer may be about to look at the watch
 
   IoStatus init(RunLoop& main) override;
   void systemReady(RunLoop& main) override;

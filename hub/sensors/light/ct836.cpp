@@ -76,7 +76,7 @@ IoStatus Ct836::turn_on(u8 mode) {
   const IoStatus status =
       begin(mode == kBurst ? calibration_.hint_interval : calibration_.reference_interval);
   if (status == IoStatus::ok) return status;
-  mode_ = kOff;  // the next request repeats the start
+  mode_ = kOff;  // so that the next request starts the chip again
   expect_samples();
   return HMX_failure(status);
 }
@@ -125,7 +125,7 @@ void Ct836::end_burst() {
   is_in_burst_ = false;
   if (!burst_start_ || sample_time_ < burst_start_ + kLength) return;
   burst_start_ = 0;
-  ignore(request(kOff));  // has no effect if there are clients now
+  ignore(request(kOff));  // has no effect if the sensor has clients now
 }
 
 // Processing of readings

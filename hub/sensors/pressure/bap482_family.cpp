@@ -53,7 +53,7 @@ IoStatus Bap482Family::begin_again() {
   return apply(wanted_);
 }
 
-// Configures the chip again, because it may have lost all settings.
+// Configures the chip again after it did not send any frames, because it may have lost all settings.
 void Bap482Family::restart() {
   if (state_ == kStopping) return;
   const IoStatus status = wake();

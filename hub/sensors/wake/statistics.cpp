@@ -15,7 +15,7 @@ constexpr struct {
 } kPairs[] = {{k100, k150}, {k10, k100}, {k10, k150}, {k10, k20},  {k10, k50},
               {k20, k100},  {k20, k150}, {k20, k50},  {k50, k100}, {k50, k150}};
 
-// First feature of each axis.
+// Index of the first feature of each kind. Most kinds have a group of features for each axis.
 constexpr u32 kMeans[] = {0, 7, 14}, kMagnitude = 21, kMaxima[] = {22, 29, 36}, kMeanRatios[] = {43, 63, 83},
               kMinima[] = {103, 110, 117}, kDeviationRatios[] = {124, 134, 144}, kPoint = 154;
 

@@ -177,7 +177,8 @@ IoStatus Bmi262::test_clients(Reader requests) {
 }
 
 bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
-  constexpr u32 kLeast = 800'100, kMost = 1'199'999;  // length of 10 ms in 1/100 microsecond
+  // Limits for the measured length of 10 ms, in 1/100 microsecond.
+  constexpr u32 kLeast = 800'100, kMost = 1'199'999;
   const auto is_likely = [&](u64 value) {
     const u64 product = value * values.percentage;
     return product >= kLeast && product <= kMost;
