@@ -123,7 +123,7 @@ SystickService& HMX_systick_service() {
 
 void SystickService::systemReady(RunLoop&) {
   sensor_ = HMX_service_find_by_name("accel");
-  if (endpoint)  // has no effect for the host
+  if (endpoint)  // this service has no reports for the host
     ignore(HMX_service_unregister_data_callback(record, HMX_endpoint_forward_report, endpoint, endpoint));
 }
 

@@ -1,5 +1,6 @@
-// Objects that are attached to a sensor: stages of its pipeline, and objects that need every sample of the chip. Each
-// object has an owner. The driver that has found its chip keeps only the objects of one owner.
+// Objects that are attached to a sensor: stages of its pipeline, and objects that need every sample of the chip. The
+// drivers of several chips can attach objects to the same sensor; the driver that has found its chip removes the
+// objects of the other drivers (`keep`).
 #pragma once
 #include "common/list.h"
 #include "hub/framework/run_loops/run_loop.h"

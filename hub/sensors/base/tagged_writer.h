@@ -20,7 +20,7 @@ class TaggedWriter {
   Writer& out_;
 };
 
-// Appends a number. An item of this kind also ends the line.
+// These functions append a number, a string, or the end of a line.
 inline TaggedWriter& _hmx_tlv_append_u32(TaggedWriter& out, u32 number) {
   return out.append(0, &number, sizeof number);
 }

@@ -167,7 +167,7 @@ class FifoImu : public HMXImuDriver {
 
   // These members are bit masks of the parts.
   u32 enabled_ = 0;
-  u32 powered_ = 0;  // changes later than `enabled_` if the chip needs time to switch
+  u32 powered_ = 0;  // parts with power; changes later than `enabled_` if the chip needs time to switch
   std::array<u32, kParts> divisors_{1, 1};
   u32 fifo_divisor_ = 1;
   u32 interrupt_users_ = 0;

@@ -2,7 +2,7 @@
 #pragma once
 #include "common/fields.h"
 
-// A bit of the register that also contains the watermark, a number of entries.
+// Switches the FIFO on. This bit is in the register of the watermark, which is a number of entries.
 constexpr u32 kFifoRuns = 1 << 6;
 
 union ImuPower {

@@ -12,8 +12,8 @@ class WindowAverage {
 
   bool add(const Values& what, u64 time) { return entries_.add({what, time}); }
 
-  // Returns the averages over a window. The last value before the window is valid until the first value in the window.
-  // All values before the end of the window are removed.
+  // Returns the average over a window, and removes all stored values. The time before the first stored value counts as
+  // 0. Values from the end of the window or later are ignored. If nothing is stored, the last value is still valid.
   Values take(u64 start, u64 end) {
     if (entries_.is_empty()) return last_.values;
     Values sum{};

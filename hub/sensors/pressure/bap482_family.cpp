@@ -60,7 +60,7 @@ void Bap482Family::restart() {
   ignore(status == IoStatus::ok ? begin_again() : HMX_failure(status));
 }
 
-// Returns whether the chip has stopped measuring. Also returns true if the chip does not answer.
+// Requests the chip to stop measuring. Returns true if it has stopped, or if it does not answer.
 bool Bap482Family::has_stopped() {
   const IoStatus status = stop_measuring(measurement_);
   if (status != IoStatus::ok) ignore(HMX_failure(status));

@@ -25,6 +25,7 @@ constexpr u8 kManufacturerCode = 0xE4, kBmi262 = 8, kBmi282 = 12;
 // Revisions in which the accelerometer's range codes have another meaning.
 enum Revision : u8 { kWideRanges = 16, kDoubledRanges = 33, kDoubledRangesToo = 49 };
 
-constexpr u8 kNoEntry = 0x7F;  // replaces a missing entry; if it occurs twice in a row, no entry was lost
+// Replaces a missing entry; if both `header` and `mark` have this value, no entry was lost.
+constexpr u8 kNoEntry = 0x7F;
 
 }  // namespace bmi262

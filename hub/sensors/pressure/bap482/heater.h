@@ -8,6 +8,6 @@ constexpr u32 kAllHeaterLines = 255;  // requests as many lines as the target re
 // Returns the factory trim factor for the chip's code.
 float heater_trim(u8 code);
 
-// Returns how many heater lines to switch on. `target` is the target resistance in milliohm; 0: none. Without it, there
-// are 42 lines and kAllHeaterLines is not possible.
+// Returns how many heater lines to switch on. `target` is the target resistance in milliohm. If it is 0, at most 42
+// lines are used, and kAllHeaterLines returns 0.
 u32 heater_lines(u32 requested, u32 target, float trim);
