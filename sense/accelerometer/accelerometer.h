@@ -44,7 +44,7 @@ struct accel_neighbours {
   accel_sample before{}, after{};
 };
 accel_neighbours accel_svc_samples_around(u64 time);
-u8 accel_svc_option();           // of the last start
+u8 accel_svc_option();           // the option with which the stream was last started
 void accel_svc_post(u32 value);  // notifies the always-on processor that algorithms start or stop
 
 struct accel_running_stats {

@@ -5,9 +5,9 @@
 struct accel_motion {
   u64 time;       // of the latest sample; 0: none
   s32 magnitude;  // variance of the filtered magnitude, in 1/2^24
-  s32 axes[3];    // variances since the previous snapshots
+  s32 axes[3];    // variance of each axis over the latest snapshots, in 1/2^24
 };
 accel_motion accel_latest_motion();
 void accel_stats_client(const struct accel_sample* sample);
-void accel_request_snapshot();  // the axes' windows advance with the next sample
+void accel_request_snapshot();  // updates the variances of the axes with the next sample
 void accel_clear_magnitude();

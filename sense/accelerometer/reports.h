@@ -10,7 +10,7 @@ struct accel_svc_statistics {
   Saturating gaps, missed, missed_by_number[5], overflows;  // missed_by_number: 1 or 2 samples, 3 or 4, ...
   Saturating most_waiting, unknown_commands, silences, unknown_events;
   u8 latest_unknown_events[4];              // the newest first
-  u16 most_gaps, most_missed, reserved[2];  // per second
+  u16 most_gaps, most_missed, reserved[2];  // highest numbers within one second
 };
 static_assert(sizeof(accel_svc_statistics) == 72);
 extern accel_svc_statistics accel_svc_stats;

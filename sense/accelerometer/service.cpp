@@ -1,5 +1,5 @@
 // Receives the stream of samples from the always-on processor. Samples arrive on the link's thread; the service's own
-// thread passes them to the clients and sends settings to the other side.
+// thread passes them to the clients and sends settings to that processor.
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -28,8 +28,8 @@ constexpr u64 kMicrosecond = 1'000'000;  // microseconds per second
 constexpr u64 kPause = 1000;             // until the next attempt, in microseconds
 constexpr u16 kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kMotionEvent = 0xC4;
 
-// Settings for the other side. They are sent one after the other, each when the previous one was answered or should
-// have been answered long ago. All of them are sent again when the link is new, or some time after one was refused.
+// Settings for the always-on processor. Each is sent when the previous one has been answered, or after kAnswerTime
+// without an answer. They are sent again when the link restarts, and one second after the processor has refused one.
 struct Setting {
   u32 zero = 0;
   const u32 type;
@@ -42,7 +42,7 @@ bool is_told[kSettings] = {true, true, true}, is_refused[kSettings], awaits_answ
 u32 last_told;
 u64 told_at;  // in microseconds
 constexpr u64 kAnswerTime = 100'000;
-_ksq_lock telling;  // protects these variables
+_ksq_lock telling;  // protects the settings and their state
 
 _ksq_semaphore work;
 volatile bool is_active;
@@ -68,7 +68,7 @@ void tell_all_again() {
   ignore(KSQ_semaphore_signal(&work));
 }
 
-// Sends the next setting. Returns false if there is no room for it now.
+// Sends the next setting. Returns false if the link has no room for it now.
 bool tell_next() {
   const LockGuard guard(telling);
   if (awaits_answer && microseconds_now() - told_at >= kAnswerTime)
@@ -203,7 +203,7 @@ void accel_svc_main(void*) {
   }
 }
 
-// The other side may have been restarted unnoticed.
+// No samples arrive: the always-on processor may have restarted and lost the settings.
 void accel_svc_wdg_expired(u32) {
   ++accel_svc_stats.silences;
   let_hear_again();

@@ -19,7 +19,7 @@ bool ChipLink::transfer(u32 words) {
   const u32 units = words / 2;
   u32* const program = reinterpret_cast<u32*>(sent_);
   KSQ_cache_clean(sent_, words * sizeof(u16));
-  ignore(KSQ_semaphore_try(&finished_));  // of an earlier transfer that timed out
+  ignore(KSQ_semaphore_try(&finished_));  // discards the signal of an earlier transfer that timed out
   if (_ksq_scm_set_result_ring(&sequencer_, channel_, reinterpret_cast<u32*>(received_), units, units, 1,
                                0) != KSQ_ST_OK ||
       _ksq_dev_attach_buffer(&sequencer_, channel_, program, units) != KSQ_ST_OK ||

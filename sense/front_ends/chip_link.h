@@ -16,7 +16,7 @@ class ChipLink {
   bool start(const ChipChannel& settings = {});
   bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer_, channel_, on) == KSQ_ST_OK; }
 
-  // false: the chip has not accepted the list
+  // These functions return false if the chip has not accepted the commands.
   bool send(std::span<const u16> words);
   bool send_changes(ChipRegisters& registers);
   bool write(u32 place, u16 value);  // `place` is the register's number from ChipRegister::place()

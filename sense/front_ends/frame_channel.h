@@ -7,7 +7,7 @@
 #include "kernel/threads/queue.h"
 #include "sense/platform/chip_channel.h"
 
-constexpr u32 kFrameMark = 1u << 31;  // larger than any valid time
+constexpr u32 kFrameMark = 1u << 31;  // set in the time of a marked frame; valid times are smaller
 
 // The format in which the sequencer stores a frame. Each unit sends and receives two words.
 template <u32 units>
@@ -20,7 +20,8 @@ struct ChipFrame {
   bool is_marked() const { return time[0] & kFrameMark; }
 };
 
-// The last cache line contains no other data: writing such data back would overwrite the end of an arriving frame.
+// The buffer into which the sequencer writes a frame. It shares no cache line with other data, because writing that
+// data back would overwrite the arriving frame.
 template <typename Frame>
 struct alignas(64) FrameRing {
   u32 words[sizeof(Frame) / sizeof(u32)];
@@ -32,7 +33,7 @@ class FrameChannel {
     ChipChannel channel;
     const char* name;
     bool stops_when_full = true;  // otherwise frames are dropped
-    bool (*marks)() = nullptr;    // called when a frame arrives
+    bool (*marks)() = nullptr;    // called when a frame arrives; the frame is marked if this returns true
   };
 
   // `ring` has room for one frame; `commands` fetch it.
@@ -52,7 +53,7 @@ class FrameChannel {
   bool take(void* frame) { return KSQ_queue_try_remove(&frames_, frame) == KSQ_ST_OK; }
   void await(void* frame) { ignore(KSQ_queue_remove(&frames_, frame)); }
   void drain();
-  bool is_sound(std::span<const u16> frame) const;  // checks that both sides have understood each other
+  bool is_sound(std::span<const u16> frame) const;  // checks the checksums of the commands and of the frame
   bool has_overflown() const { return has_overflown_; }
   void recover();
   u32 most_queued() const { return most_queued_; }

@@ -4,7 +4,8 @@
 
 #include "sense/platform/watchdog.h"
 
-// Several chips share a power pin, so this chip may already have signalled frames while nobody was listening.
+// The chip is restarted, because it shares its power pin with other chips: it may have signalled its start before the
+// channel was enabled.
 void FrontEnd::switch_on() {
   if (std::exchange(is_on_, true)) return;
   channel_.enable(true);

@@ -7,7 +7,7 @@
 
 class FrontEnd {
  public:
-  void switch_on();  // permanently
+  void switch_on();  // switches the front end on; it is never switched off again
   bool is_on() const { return is_on_; }
   void serve();  // called by the front end's thread: waits for a frame or a request and handles all of them
   void wake() { ignore(KSQ_semaphore_signal(&request_)); }

@@ -9,25 +9,25 @@ struct KelsundSettings {
   u8 sends_reports = 1;
   u8 raw_tag = 0;
   u8 sends_raw_frames = 0;
-  u8 lends_clock = 0;  // provides the clock for other measurements
-  u8 marks[3] = {};    // number of next entries that get each of the marks, to test the host's side
+  u8 lends_clock = 0;  // whether the chip provides its clock for other measurements
+  u8 marks[3] = {};    // for each mark: how many of the next entries get it, to test the host's driver
 };
 extern KelsundSettings kelsund_settings;
 
-// A change of the mode is pending until the stream has reached it.
+// The mode of the stream. A requested mode is pending until a record of the stream confirms it.
 struct KelsundMode {
   static constexpr u32 kNone = 4;
   u32 current = 0, requested = kNone;
 
   bool is_changing() const { return requested < kNone; }
-  // Returns the result for the host, or nothing if the device must first begin the change.
+  // Requests a mode. Returns the answer for the host, or nothing if the caller must now start or stop the stream.
   std::optional<IoStatus> request(u32 wanted);
 };
 extern KelsundMode kelsund_mode;
 void kelsund_mode_settle();
 void kelsund_mode_forget();  // called when the host has controlled the chip directly and stopped it
 
-// Counts entries, and periods without a change, separately for each state of the provided clock.
+// Counts the entries with and without the provided clock, and how often each of these states began.
 #pragma pack(push, 1)
 struct KelsundClockGroup {
   u8 group;

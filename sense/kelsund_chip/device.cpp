@@ -22,7 +22,7 @@
 KelsundBoard kelsund_board{.device_name = 0x2'8000, .board_revision = ~0u, .third_value = 2};
 
 namespace {
-// Properties.
+// Properties that the host sets
 
 u8 scale_calibration[16], trim_calibration[16];
 HidPropertyStatus property_status;
@@ -59,7 +59,7 @@ u32 kelsund_property_get(u16 id, comm_iovec* value) {
   return kHidDone;
 }
 
-// Mode.
+// Starting and stopping the stream
 
 IoStatus in_manual_mode() { return kelsund_is_manual ? IoStatus::ok : IoStatus::not_permitted; }
 
@@ -104,7 +104,7 @@ IoStatus hold_link(const u8& on) {
   return IoStatus::ok;
 }
 
-// Marks.
+// Periods that the host marks in the entries
 
 struct Marks {
   u8 first, second, first_length, second_length;
@@ -121,8 +121,9 @@ union MarkRegister {
 };
 Pair kls_get_reg0f_flags() {
   u16 word = 0;
+  // The chip cannot be reached: uses the value that it will receive.
   if (kls_state >= kKelsundStreams && !kls_reg_read(&word, kKelsundMarks.address, 1))
-    word = kls_registers.get(kKelsundMarks);  // as it will be reported
+    word = kls_registers.get(kKelsundMarks);
   const MarkRegister marks{word};
   return {static_cast<u8>(+marks.first), static_cast<u8>(+marks.second)};
 }
@@ -193,7 +194,7 @@ IoStatus set_sync_period(const u16& period) {
   return IoStatus::ok;
 }
 
-// The chip itself.
+// Direct control of the chip
 
 IoStatus refuse_to_tell_range(Writer& answer) {
   answer.write(u8{0});

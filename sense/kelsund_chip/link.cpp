@@ -28,10 +28,10 @@ constexpr auto kFrameCommands = [] {
 }();
 
 _ksq_semaphore ready, answered;
-bool is_on;  // the other coprocessor is held on
+bool is_on;  // this link keeps the second coprocessor switched on
 volatile bool is_ready;
-// The number of starts of the other coprocessor, and the start after which it received these commands. A restarted
-// coprocessor has lost them.
+// `life` counts the starts of the second coprocessor. `told_life` is its value when the coprocessor received the frame
+// commands, which are lost when it restarts.
 volatile u32 life = 1;
 u32 told_life;
 u16 commands[kWords], results[kWords];
@@ -141,7 +141,7 @@ KelsundAnswer kls_exchange(u32 words) {
 }
 std::span<const u16> kls_result_words() { return results; }
 
-constexpr u8 kNoFrame = 0xFF;  // replaces the last mark of a missing frame
+constexpr u8 kNoFrame = 0xFF;  // value of KelsundFrame::is_held that wakes the thread without a frame
 bool kls_frame_await(KelsundFrame* frame) {
   ignore(KSQ_queue_remove(&frames, frame));
   return frame->is_held != kNoFrame;

@@ -12,7 +12,8 @@ CommStatus kls_link_enable(bool on);
 bool kls_link_is_enabled();
 bool kls_link_is_late();  // the link is on, but the other coprocessor is not ready
 
-// Sends the list and waits for the chip's answer, which has the same positions.
+// kls_exchange() sends the first words of the list and waits for the chip's answer, whose words are at the same
+// positions.
 std::span<u16> kls_command_words();                      // room for the list
 enum class KelsundAnswer { understood, garbled, none };  // none: the other coprocessor is not available
 KelsundAnswer kls_exchange(u32 words);

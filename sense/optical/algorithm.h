@@ -98,15 +98,16 @@ struct optical_alg_desc {
   u8 list = 0;
   OpticalState state = kAlgorithmIdle;  // only changed by optical_alg_set_state
   u8 alg_id;
-  u8 param = 0;           // the algorithm that runs with it, or a variant
-  u32 resource = 0;       // the front end's resource; the second generation has two
+  // For companion and auxiliary algorithms: the algorithm that was enabled last; otherwise a variant.
+  u8 param = 0;
+  u32 resource = 0;       // the front end's resource that the algorithm uses; the second generation has two
   u16 frame_seq = 0;      // counts the frames that the algorithm receives
-  u32 pending_flags = 0;  // of the frames that it did not receive
+  u32 pending_flags = 0;  // FrameStatus of the frames that the algorithm did not receive
   u32 frames_to_skip = 0, last_rate = 0;
 
   u64 next_frame = 0;  // time of the next frame for the algorithm; only used by the first generation
 
-  // Functions can be null. The first one is for the primary list, the second one for the others.
+  // Functions can be null. Algorithms of the primary list use `process`, all others `process_companion`.
   u32 (*process)(const AlgorithmInput& input) = nullptr;
   u32 (*process_companion)(const AlgorithmInput& input) = nullptr;
   u32 (*configure)(optical_alg_requirement* needs, u8 mode_key) = nullptr;
@@ -116,10 +117,11 @@ struct optical_alg_desc {
   u64 requests = 0;  // granted by the arbiter
 };
 
-// The table of algorithms. A group without the list has no algorithms of this kind.
-u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm);  // returns their number
+// The table of algorithms. Not every group has all three lists.
+// Returns the number of algorithms in the list.
+u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm);
 struct OpticalAlgorithmList {
-  u32 count, running;  // a bit for each position
+  u32 count, running;  // `running` has a bit for each position
   optical_alg_desc* algorithms[8];
 };
 extern OpticalAlgorithmList optical_lists[kOpticalGroups][kOpticalLists];
@@ -139,7 +141,7 @@ void for_each_running(u8 group, u8 list, Function function) {
 u32 optical_alg_count(u8 group, u8 list);
 u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index);         // 1: not found
 u32 optical_alg_find_by_id(u8 group, u8 list, optical_alg_desc** algorithm, u8 alg_id);  // 1: not found
-// Ignored if the algorithm does not exist.
+// Does nothing if the algorithm does not exist.
 void optical_alg_set_param(u8 group, u8 list, u8 alg_id, u8 param);
 void optical_alg_start_pending(u8 group, u8 list);
 u32 optical_alg_running_mask(u8 group, u8 list);

@@ -2,16 +2,16 @@
 #pragma once
 #include "sense/optical/algorithm.h"
 
-// `mode_key` is 0, 9 or 11: the group that this mode idles no longer requests anything.
+// Removes the requests of all algorithms of a group. `mode_key` selects the group by its idle mode: 0, 9 or 11.
 void hw_arbiter_reset(u32 mode_key);
 void hw_arbiter_clear_all();  // resets the algorithms' frame counters
 void hw_arbiter_release(optical_alg_desc* algorithm);
 // Requests the measurements that the algorithm needs in this mode, and configures the front end. Returns true if the
 // front end gets a new configuration, which a frame will confirm.
 bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key);
-void hw_arbiter_switch_failed();  // called when neither of the algorithms exists
+void hw_arbiter_switch_failed();  // called when neither algorithm of a switch exists
 bool front_end_may_be_programmed();
-void hw_arbiter_forget();  // called after the host has configured the front end
+void hw_arbiter_forget();  // forgets the configuration, after the host has controlled the front end directly
 
 // Settings of a measurement, written when the front end may be programmed.
 u32 hw_arbiter_slot_flag(u32 measurement, u32 current);  // sets the current of its lamp

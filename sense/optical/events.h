@@ -4,9 +4,10 @@
 
 #include "common/types.h"
 
-extern void (*optical_override_hook)(u8 value);  // the mode in which the host tests an algorithm
+// Called when the host tests an algorithm; `value` is the mode of the test.
+extern void (*optical_override_hook)(u8 value);
 
-// Notifies optical devices once, when light is available.
+// Reports to the host once that these optical devices are ready.
 void optical_light_has_come(std::initializer_list<u8> devices);
 
 // Sends report 0x43: the running algorithms and their modes.

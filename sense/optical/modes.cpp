@@ -111,7 +111,7 @@ u32 optical_client_request(u32 client, u32 mode) {
   if (!optical_mode_valid(client, mode)) return kNoSuchMode;
   if (const Refusal refusal = beside_hosts_own(client)) return refusal;
   OpticalClientState& state = optical_clients[client];
-  // Also refuses the mode that is still running, but only for a short time.
+  // While a request is pending, even a request for the running mode is refused.
   if (state.requested != state.none) return kBusy;
   if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return kDone;
   if (!front_end_takes_modes()) return kBusy;
@@ -120,7 +120,7 @@ u32 optical_client_request(u32 client, u32 mode) {
     if (state.requested != state.none) return kBusy;
     state.requested = mode;
   }
-  // An idle front end sends no frame with which the mode could begin.
+  // An idle front end sends no frames, so its thread is woken to begin the mode.
   if (front_end_state() == FrontEndState::idle) front_end_wake();
   return kDone;
 }
@@ -180,7 +180,8 @@ u32 optical_pending_endings() {
 
 void optical_mode_switch_start(u32* flags) {
   if (current.is_in_progress) return;
-  // A mode without light ends immediately, and an idle front end sends no frame with which the next one could begin.
+  // A switch to a mode without light ends immediately. Since an idle front end sends no frames, the next requested mode
+  // begins at once, too.
   do {
     start_next(flags);
   } while (!current.is_in_progress && next_client() != kOpticalClients &&

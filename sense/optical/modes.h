@@ -16,19 +16,19 @@ extern OpticalClientState optical_clients[kOpticalClients];
 // Returns the mode's key in the table of algorithms. Unknown modes stop the image.
 u32 optical_mode_index(u32 client, u32 mode);
 bool optical_mode_valid(u32 client, u32 mode);
-u32 optical_mode_of(u32 client);  // the mode in progress, or `none`
+u32 optical_mode_of(u32 client);  // returns the mode to which the client is changing, or its `none`
 
 // Requests a mode for the host. 0: accepted or already set, 4: the host controls the front end directly, 5: another
 // request is pending or the front end is not ready, 1: unknown mode.
 u32 optical_client_request(u32 client, u32 mode);
 inline u32 ferrane_mode_request(u32 mode) { return optical_client_request(kFerraneClient, mode); }
 
-void optical_level_vote(u32 client, u32 level);  // activity level that the client causes
+void optical_level_vote(u32 client, u32 level);  // votes for an activity level on behalf of the client
 
 void optical_modes_begin_anew();  // called when the host has stopped controlling the front end directly
 
 bool optical_is_streaming();  // whether a client's mode is not its idle one
-bool optical_is_requested();  // includes requested modes
+bool optical_is_requested();  // whether a change of mode is requested or in progress
 
 // Only the front end's thread changes modes, since a request of the host can interrupt it at any point. `flags` is the
 // FrameStatus of the next frame.

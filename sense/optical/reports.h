@@ -14,6 +14,6 @@ extern OpticalReports optical_reports;  // for the host
 
 void optical_iface_send(const void* report, u32 length);
 void optical_iface_send_wake(const void* report, u32 length);
-// For states that the host must receive.
+// Sends a report that the host must receive.
 void optical_state_send(StateReport& state, const void* report, u32 length);
 void optical_report_send(const void* report, u32 length);  // selects the urgency by the report's number

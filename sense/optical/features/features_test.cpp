@@ -31,7 +31,7 @@ TEST(OpticalFeatures, RestartWithEachMeasurement) {
   EXPECT_EQ(measure(kFirstReport + 1), 1u);
 }
 
-// While they run, the slow measurements have their own profile.
+// The profile of the slow measurements replaces that of the heart rate while both run.
 TEST(OpticalFeatures, ContinueWhenAnotherMeasurementEnds) {
   constexpr u16 kCode = 9;
   constexpr u32 kHeartRate = 1 << 6, kSlow = 1 << 13;

@@ -13,11 +13,11 @@ std::span<AgcChannel> agc_channels();
 u32 agc_settling();         // a bit for each measurement whose light or gain is about to change
 u16 optical_shared_rate();  // common rate of the measurements for which several clients have agreed on one
 
-void agc_channels_hold(bool hold);  // for measurements whose rate is determined by others
-// For measurements that support several rates and determine a common one.
+void agc_channels_hold(bool hold);  // holds or releases the measurements that use a rate selected by others
+// Set or check the state of the measurements that select the common rate.
 void agc_channels_set_state(AgcChannelState state);
 bool agc_channels_in_state(AgcChannelState state);
-// Sets the highest rate that one of them needs.
+// Sets the highest rate that one of these measurements needs for all of them.
 void agc_channels_sync_rate(const u8* measurements, u32 count);
 
 // The settings of each measurement after a client has joined or left, for debugging. Null: not requested.

@@ -25,7 +25,7 @@ struct AgcGeneration {
   std::span<const AgcMeasurement> measurements;
   std::span<const AgcClient> clients;
   float (*brightness)(u32 current, u32 measurement);  // of a lamp
-  // A client that maintains the measurements of others, and joins again after each of these clients.
+  // `follower` maintains the gains for the clients in `followed`, and joins again after each of them.
   u32 follower = kAgcClients;
   u32 followed = 0;  // a bit for each client
 };

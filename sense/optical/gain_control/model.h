@@ -8,7 +8,8 @@ u32 te_quolla_get_optical_led_wl(u32 measurement);  // LightClass, or other valu
 u32 te_quolla_get_led_position(u32 measurement);    // around the glass; 255: none
 bool te_quolla_pd_near_led(u32 measurement, u32 sub);
 
-// How much a measurement may change after the adjustment, as shares of its light, of the range and of its dark value.
+// Tolerances after the adjustment: shares of the light (`dimmer`, `brighter`), of the range (`offset`) and of the dark
+// value (`less_dark`).
 struct AgcMargins {
   float dimmer, brighter, offset, less_dark;
 };

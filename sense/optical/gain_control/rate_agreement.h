@@ -7,8 +7,9 @@ class RateAgreement {
  public:
   void begin(std::span<AgcChannel> channels);  // called when the settings have changed
   bool step(std::span<AgcChannel> channels);   // called after each frame; returns whether a state has changed
-  void hold(std::span<AgcChannel> channels, bool on);  // for measurements that wait for the result
-  // For measurements that take part in the selection.
+  // Holds or releases the measurements that wait for the result.
+  void hold(std::span<AgcChannel> channels, bool on);
+  // These functions apply to the measurements that take part in the selection.
   bool are_in(std::span<const AgcChannel> channels, AgcChannelState state) const;
   void set_state(std::span<AgcChannel> channels, AgcChannelState state);
   // Uses the highest of the determined rates.

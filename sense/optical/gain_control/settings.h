@@ -51,7 +51,8 @@ enum AgcClientNumber : u32 {
   kAgcLightCheckClient = 6,
   kAgcQuickCheckClient = 7,
   kAgcContactClient = 8,
-  kAgcFastLightClient = 9,  // this client and the next one only maintain the gains for other clients
+  // kAgcFastLightClient and kAgcSlowLightClient only maintain the gains for other clients.
+  kAgcFastLightClient = 9,
   kAgcSlowLightClient = 10,
   kAgcVandrelRestClient = 23,
   kAgcFirstPimboClient = 24,

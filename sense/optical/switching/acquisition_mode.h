@@ -1,5 +1,5 @@
-// Whether the lights are on, and how the front end reacts to too much light. This depends on the algorithms, the host
-// and the kind of measurement.
+// Decides whether the lamps are on, and how the front end reacts to too much light. This depends on the algorithms, the
+// host and the kind of measurement.
 #pragma once
 #include "common/saturating.h"
 #include "sense/platform/comm_status.h"
@@ -16,7 +16,7 @@ struct OpticalAcquisition {
 };
 extern OpticalAcquisition optical_acquisition;
 
-// For algorithms that need exclusive use of the lights.
+// Notes the start and the end of algorithms that need exclusive use of the lamps.
 void optical_lights_switch(u8 enable_id, u8 disable_id);
 void optical_mode_request(u8 mode);
 void optical_mode_apply();

@@ -9,7 +9,7 @@
 
 void optical_switches_begin(u32* flags) {
   optical_alg_switch_begin(flags);
-  // The mode change would not find the pending algorithm.
+  // A mode change would not find an algorithm that still waits for its start.
   if (!optical_switch.waits) optical_mode_switch_start(flags);
 }
 

@@ -2,5 +2,5 @@
 #pragma once
 #include "common/types.h"
 
-void optical_switches_begin(u32* flags);  // requested changes; `flags` belong to the next frame
-void optical_adopt_settings();            // settings of the host
+void optical_switches_begin(u32* flags);  // begins requested changes; `flags` belong to the next frame
+void optical_adopt_settings();            // applies new settings of the host

@@ -64,7 +64,7 @@ void ContactDetector::wait(const ContactFrame& frame) {
   if (now_.state == kSettles) front_end_.tune();
 }
 
-// Waits for gain control, which starts its adjustment within a few frames, if at all.
+// Waits until gain control has finished its adjustment. If none begins within a few frames, none is necessary.
 void ContactDetector::settle(const ContactFrame& frame) {
   constexpr u8 kMostFramesBefore = 3, kMostFrames = 24;
   now_.phase = 0;

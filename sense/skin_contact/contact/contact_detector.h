@@ -39,7 +39,7 @@ struct ContactFrame {
   } origin{};
 };
 
-// How often gain control has not started its adjustment, and how often it has taken too long.
+// How many times gain control began no adjustment (`unsettled`) or needed too long (`slow`).
 struct ContactCounters {
   Saturating unsettled, slow;
 };

@@ -18,7 +18,8 @@ struct Contact : ::testing::Test {
     is_modulated = false;
   }
 
-  // Returns the results other than "undecided", and sets `first` to the number of frames until the last one.
+  // Returns the results other than "undecided", and sets `first` to the number of frames until the last of these
+  // results.
   std::vector<u8> watch(u32 frames) {
     std::vector<u8> results;
     for (u32 i = 0; i < frames; ++i, ++number) {

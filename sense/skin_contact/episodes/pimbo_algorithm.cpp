@@ -54,7 +54,7 @@ struct EndReport {
 static_assert(sizeof(EndReport) == 12);
 #pragma pack(pop)
 
-// The host must know whether an episode is in progress.
+// Sends the reports about episodes, which the host must receive.
 constinit StateReport told(kOptical);
 
 void pimbo_agc_client_set(bool on) {

@@ -51,8 +51,8 @@ u8 write_contacts(Writer& writer) {
                           writer);
 }
 
-// A controller report and the contacts of the same frame. The one that arrives first is stored until the other one is
-// there.
+// The controller's report is sent together with the contacts of the same frame. Whichever of the two arrives first is
+// stored until the second one arrives.
 struct {
   u8 bytes[sizeof(FrameReportHeader) + 272 + kMostContacts * sizeof(ReportedContact)];
   u32 size = 0;  // 0 if no report is stored

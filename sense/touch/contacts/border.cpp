@@ -59,8 +59,8 @@ struct Inside {
   s16 continued() const { return static_cast<s16>((7 * first - 2 * second - third) / 4); }
 };
 
-// Returns the response of a border node. In a corner of a clean glass, a hill with its peak further inside causes no
-// response.
+// Returns the response of a border node: a weighted sum of the sensor values near it, from which the filter calculates
+// its value. In a corner of a clean glass, a hill with its peak further inside causes no response.
 s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
   const Inside inside(image, place);
   if (place.node.place == BorderNode::corner) {
@@ -86,8 +86,8 @@ Node neighbour(const TouchImage& image, const TouchContacts& contacts, const Bor
   return best;
 }
 
-// The responses of all border nodes. The first and the last ones are repeated at the other end, since the border is a
-// ring.
+// The responses of all border nodes. Since the border is a ring, the list also begins with the last responses and ends
+// with the first ones.
 class Responses {
  public:
   Responses(const TouchImage& image, std::span<const BorderPlace> places, bool is_clean) {

@@ -40,12 +40,12 @@ enum BlobSlot : u32 { kFreeNodes, kBackground, kFirstBlob, kBlobSlots = 8 };
 enum class ContactClass : u32 {
   none,
   touched_down,  // new in this frame
-  touching,      // but not accepted
+  touching,      // not accepted yet
   now_accepted,
   accepted,
   now_released,
-  released,  // but the finger is still there
-  lifted,    // in this frame
+  released,  // no longer counts as a touch, but the finger is still there
+  lifted,    // the finger has left the glass in this frame
 };
 enum class ContactStatus : u8 {
   none = 0,
@@ -56,14 +56,14 @@ enum class ContactStatus : u8 {
   large_object = 6,
   unused = 7,
   under_large_object = 8,
-  merged = 9,  // into a neighbouring contact
+  merged = 9,  // has merged into a neighbouring contact
   weak = 10,
   wide_for_long = 11,
   rejected = 12,
   held_back = 13,
 };
 
-// What screening and gesture recognition store about a contact.
+// Data of screening and gesture recognition about a contact.
 struct TrackScreening {
   u8 is_held, countdown, is_latched, is_held_for_good;  // these fields are for contacts at an edge
   u8 may_be_swipe;
@@ -126,7 +126,7 @@ struct TouchTrack {
   s16 largest_peak;
   u32 edge_time, wide_time;
   TrackScreening screening;
-  float score;  // minus 100
+  float score;  // the result of ContactRules::score() minus 100
 };
 static_assert(sizeof(TouchTrack) == 252 && offsetof(TouchTrack, previous_position) == 48 &&
               offsetof(TouchTrack, age) == 72 && offsetof(TouchTrack, shape) == 80 &&
@@ -172,7 +172,7 @@ struct ClassEstimate {
   float confidence;
 };
 
-// What the stages before and after the contact search store.
+// Data of the processing stages before and after the contact search.
 struct ScreeningRecord {
   u8 large_frames, reserved0[3];
   u32 large_time, large_duration;

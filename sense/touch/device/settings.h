@@ -47,7 +47,7 @@ enum FrameForwarding : u8 { kImages = 1, kContacts = 2, kRawFrames = 0x20 };
 // The purpose of touches: to report fingers, or to detect gestures that wake the display.
 enum class TouchMode : u8 { gestures = 2, contacts = 3, restricted = 4 };
 TouchMode touch_mode_of(const ModeRecord& mode);
-// The same, unless the host's test options select a mode.
+// Returns the mode that the test options select. If they select none, returns the host's usual mode.
 TouchMode chosen_touch_mode(u32 options);
 
 // A new value of a setting that waits for the touch thread.
@@ -90,8 +90,8 @@ extern struct StagedSettings {
 } staged;
 extern TouchSettings touch_settings;  // the valid settings
 
-// These wait for a short time if the touch thread has not applied the last value yet. They return false if it still has
-// not.
+// Store a new value for the touch thread. If that thread has not applied the previous value within a few milliseconds,
+// these functions return false.
 bool tulvo_stage_mode_record(const ModeRecord& mode);
 bool tulvo_stage_rate_word(const RateWord& rate);
 

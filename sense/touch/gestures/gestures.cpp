@@ -40,7 +40,7 @@ TouchPosition step_of(const TouchTrack& track) {
           static_cast<s16>(track.position.y - track.previous_position.y)};
 }
 
-// Continues a contact that has not moved yet. It becomes a hold or a swipe.
+// Decides whether a contact that has not moved yet becomes a hold or a swipe.
 Gesture rest(const TouchGrid& grid, u32 now, TouchTrack& track) {
   constexpr s32 kMoved = 308;
   constexpr u32 kHeld = 360;

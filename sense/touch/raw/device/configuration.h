@@ -3,7 +3,7 @@
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/touch/raw/glass/frame.h"
 
-extern u32 tulvo_cfg_status;  // four bits for each calibration, and one for the cover's
+extern u32 tulvo_cfg_status;  // four status bits for each calibration, and bit 16 for the cover's calibration
 
 u32 tulvo_cfg_set(u16 selector, comm_iovec* value);
 u32 tulvo_cfg_set_dma(u16 selector, u64 address, u32 length);

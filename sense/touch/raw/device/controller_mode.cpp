@@ -10,8 +10,7 @@ namespace {
 constexpr u32 kNeverSent = ~u32{0};
 u32 last_mode = kNeverSent;
 
-// Returns the mode word for the controller. Bit 5 is bit 4 of the host's `changes` setting; the other bits depend on
-// what the host expects on the glass.
+// Returns the word that tells the controller how to scan the glass.
 u32 wanted_mode() {
   const u32 hold = touch_settings.mode.hold & 3u, flag = mode_word_flag != 0;
   return (touch_mode_of(touch_settings.mode) == TouchMode::contacts) | hold << 1 | flag << 3 | flag << 4 |

@@ -1,5 +1,5 @@
-// Detects objects that cover the glass for a long time, such as a sleeve. They become part of the baseline, which is
-// what the glass measures at rest.
+// Detects objects that cover the glass for a long time, such as a sleeve. The baseline (the values of the untouched
+// glass) then adapts to the cover.
 #pragma once
 #include "sense/touch/contacts/records.h"
 #include "sense/touch/raw/glass/frame.h"

@@ -34,7 +34,7 @@ constexpr ContactRules kRules{
         },
 };
 
-// Results of the last frame that affect the processing of the next one.
+// Results of a frame that affect the processing of the next frame.
 enum TouchFlags : u8 {
   kTouchedFlag = 1,
   kActiveFlag = 2,

@@ -86,7 +86,7 @@ GlassGeometry glass_geometry() {
 bool read_out_glass() {
   const ModeRecord mode = touch_settings.mode;
   forget_settings();
-  std::ranges::copy(mode.rest, touch_settings.mode.rest);  // the host's own bytes stay
+  std::ranges::copy(mode.rest, touch_settings.mode.rest);  // keeps the bytes that only the host uses
   forget_controller_mode();
   forget_test_settings();
   tulvo_trace_select = 0;

@@ -9,8 +9,8 @@
 
 struct TouchDeviceState {
   TouchContacts& contacts() { return memory.record.contacts; }
-  void reset();           // also resets the baseline, which is what the glass measures at rest
-  void reset_contacts();  // also resets everything that depends on them
+  void reset();           // also resets the baseline (the values of the untouched glass)
+  void reset_contacts();  // also resets everything that is calculated from the contacts
 
   TouchParameters parameters = {};
   ModelMatrices matrices = {};

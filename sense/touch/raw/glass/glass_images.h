@@ -1,5 +1,5 @@
-// Calculates from the measurements of the glass what touches have caused. Subtracts the baseline, which is what the
-// glass measures at rest, common-mode noise, and the effects of pressure and of covers.
+// Extracts the changes that touches cause from the measurements of the glass. Removes the baseline (the values of the
+// untouched glass), common-mode noise, and the effects of pressure and of covers.
 #pragma once
 #include "sense/touch/raw/glass/common_mode.h"
 #include "sense/touch/raw/glass/drift.h"
@@ -53,7 +53,7 @@ class GlassImages {
 
   bool is_touch_active() const { return is_touch_active_; }
   bool has_forgotten() const { return has_forgotten_; }  // whether the baseline was discarded in this frame
-  // Whether the baseline will be discarded in the next frame.
+  // Returns whether the baseline will be discarded in the next frame.
   bool is_suspicious() const { return is_suspicious_; }
   bool is_known() const;
 

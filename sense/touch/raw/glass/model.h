@@ -1,5 +1,5 @@
-// Pressure, temperature and covers also change what the nodes measure. This model separates their effects from touches:
-// its state, which is updated in each frame, predicts the measurements without touches.
+// Separates touches from pressure, temperature and covers, which also change the measurements. The model's state is
+// updated in each frame and predicts the measurements without touches.
 //
 // The model numbers the nodes column by column, from the last row to the first.
 #pragma once

@@ -1,5 +1,5 @@
-// The baseline: what the glass measures while nothing touches it. It is the mean of the first frames. The host can read
-// and write the record.
+// The baseline: the mean of the first frames, which are measured while nothing touches the glass. The host can read and
+// write the record.
 #pragma once
 #include <algorithm>
 
