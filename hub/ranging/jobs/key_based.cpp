@@ -30,7 +30,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
     RHUNE_DEBUG("#tovik task invalidated. Task id: %d. Ticket: %d", task.id, request.ticket);
     state_ = State::waiting_trigger;
   }
-  // Has no effect: the radio reports the end of a running session by a further event.
+  // Only handles a session that could not start. The radio reports the end of a running session by a further event.
   void onTaskStopped(RhuneSchedulerTask&) override {
     if (state_ == State::waiting_confirmation) state_ = State::waiting_trigger;
   }

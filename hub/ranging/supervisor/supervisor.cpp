@@ -128,8 +128,8 @@ void VelkoBEVRhuneSupervisor::tell_of_reset() {
   if (is_host_awake() && std::exchange(owes_reset_, false)) publish(HostReportKind::queue_drained, u8{1});
 }
 
-// Handles a command that the radio has not received. This affects what the radio does, but not the requests of the
-// jobs.
+// Handles a command that the radio has not received or not answered. This affects what the radio does, but not the
+// requests of the jobs.
 void VelkoBEVRhuneSupervisor::on_command_dropped(u32 id, u16 session, CommandLoss loss) {
   if (id == kRadioSleep) owes_sleep_ = true;
   if (id == kRadioUpdate) finish_share_update();

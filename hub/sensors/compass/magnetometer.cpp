@@ -35,7 +35,7 @@ struct [[gnu::packed]] Magnetometer::Diagnostics {
 // Identification of the chip
 
 IoStatus Magnetometer::identify() {
-  IoStatus status = read(compass::kIdentity, identity_);  // the first answer after a power-up is invalid
+  IoStatus status = read(compass::kIdentity, identity_);  // the chip's first answer is invalid
   u8 other = 0;
   if (status == IoStatus::ok) status = read(compass::kIdentity, identity_);
   if (status == IoStatus::ok) status = read(kOtherIdentity, other);

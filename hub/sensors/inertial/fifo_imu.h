@@ -165,7 +165,7 @@ class FifoImu : public HMXImuDriver {
   FifoReader fifo_;
   TimeBase time_base_;
 
-  // These members are bit masks of the parts.
+  // Bit masks of the parts (accelerometer, gyroscope).
   u32 enabled_ = 0;
   u32 powered_ = 0;  // parts with power; changes later than `enabled_` if the chip needs time to switch
   std::array<u32, kParts> divisors_{1, 1};

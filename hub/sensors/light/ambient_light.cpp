@@ -66,8 +66,8 @@ void AmbientLight::make_primary(Client client) {
   primaryActive = true;
 }
 
-// Sends a reading to the clients for which it is due. Clients that did not request this reading have unregistered, so
-// they are removed.
+// Sends a reading to the clients for which it is due. Clients for which should_deliver was not called have
+// unregistered, so their entries are removed.
 void AmbientLight::publish(u64 time, const HMX_light_sample& reading) {
   last_report_ = time;
   HMX_service_publish_filtered(record, kSensorData, 0, time, bytes_of(reading), should_deliver);

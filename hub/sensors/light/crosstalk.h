@@ -15,7 +15,7 @@ class LightCrosstalk final : public HMXService {
  public:
   enum Command : u32 {
     kCorrect = 32,       // payload: CrosstalkRequest; returns a corrected HMX_light_sample
-    kCurves = 2686,      // payload: three curves
+    kCurves = 2686,      // payload: three curves that convert lux to nits
     kStatistics = 5514,  // payload: DisplayLight; can also be a report
   };
   static constexpr u32 kEnabled = 232;  // property; the value 1 also sends the next reading to the display

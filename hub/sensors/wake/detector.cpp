@@ -18,7 +18,7 @@ constexpr const char* kSource = "Accel";
 enum Property : u32 {
   kEnabled = 208,
   kRate = 209,    // in hertz
-  kWakeIn = 210,  // in seconds
+  kWakeIn = 210,  // wakes the host after this number of seconds
   kReset = 211,
   kDebug = 212,
   kWrist = 213,  // value: Side

@@ -186,7 +186,8 @@ bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
   return is_likely(values.a) && is_likely(values.c);
 }
 
-// Calibration records of the newest version require the wide range.
+// Selects the accelerometer's range until a calibration arrives. If the time base has the newest version, the
+// calibration is made for the wide range.
 void Bmi262::time_base_changed() {
   constexpr u32 kVersionForWideRange = 4, kWideRange = 16;
   FifoImu::time_base_changed();
