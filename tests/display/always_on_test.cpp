@@ -95,7 +95,7 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
 
 // The panel refreshes itself while its display is disabled. The host may stop and restart the panel's link in this
 // state.
-TEST(RestingPanel, WorksAgainAfterTheHostRestartsItsLink) {
+TEST(SelfRefreshingPanel, WorksAgainAfterTheHostRestartsItsLink) {
   host::DisplayMachine display;
   display.boot();
   display.session.run_until([&] { return display.panel.is_on(); });
@@ -124,7 +124,7 @@ TEST(RestingPanel, WorksAgainAfterTheHostRestartsItsLink) {
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFF00)).is_shown);
 }
 
-TEST(RestingPanel, TurnsOffWhenThePowerOrTheDriverStops) {
+TEST(SelfRefreshingPanel, TurnsOffWhenThePowerOrTheDriverStops) {
   host::DisplayMachine display;
   display.boot();
   display.session.run_until([&] { return display.panel.is_on(); });

@@ -14,7 +14,7 @@
 namespace {
 using GXV::RuntimeProperty;
 
-struct Blocks : testing::Test {
+struct PipeBlocks : testing::Test {
   void boot(const char* arguments = "") {
     machine.session.image.patches().set('bArg', arguments);
     machine.session.boot();
@@ -33,7 +33,7 @@ struct Blocks : testing::Test {
   host::DisplayDriver& driver = machine.driver;
 };
 
-TEST_F(Blocks, AreProgrammedOneAfterAnother) {
+TEST_F(PipeBlocks, AreProgrammedOneAfterAnother) {
   boot();
   host::Kdebug& trace = machine.session.kdebug;
   trace.start();
@@ -61,7 +61,7 @@ TEST_F(Blocks, AreProgrammedOneAfterAnother) {
 }
 
 // A host that compares pictures requests a checksum of each block's output.
-TEST_F(Blocks, ReportEqualChecksumsForEqualPictures) {
+TEST_F(PipeBlocks, ReportEqualChecksumsForEqualPictures) {
   boot();
   std::map<u32, SwapInfoBlobV2> reports;
   driver.link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
@@ -94,7 +94,7 @@ TEST_F(Blocks, ReportEqualChecksumsForEqualPictures) {
 }
 
 // The host uses this call to find the picture that the boot loader has left on the panel.
-TEST_F(Blocks, ReportTheShownSurface) {
+TEST_F(PipeBlocks, ReportTheShownSurface) {
   boot();
   const host::Surface surface = driver.allocate(64, 32);
   driver.wait(driver.show({{surface}}));
@@ -114,7 +114,7 @@ TEST_F(Blocks, ReportTheShownSurface) {
 }
 
 // These boot arguments help to find the cause of late frames.
-TEST_F(Blocks, StopOnTheEventsThatBootArgumentsSelect) {
+TEST_F(PipeBlocks, StopOnTheEventsThatBootArgumentsSelect) {
   constexpr u64 kStops = 0x46138, kInterrupts = 0x45834, kTrigger = 0x2'1871'8000;
   soc::Storage trigger;
   machine.chip.core.add_device(kTrigger, 0x1000, trigger);
@@ -131,7 +131,7 @@ TEST_F(Blocks, StopOnTheEventsThatBootArgumentsSelect) {
     EXPECT_TRUE(machine.session.syslog.has_line(line)) << line;
 }
 
-TEST_F(Blocks, ComputeChecksumsOfEveryFrameIfRequestedAtBoot) {
+TEST_F(PipeBlocks, ComputeChecksumsOfEveryFrameIfRequestedAtBoot) {
   boot("gxv_force_crcs=1");
   // A driver that disables all counters does not change that.
   driver.link.call(host_calls::enable_counters, {});
@@ -144,7 +144,7 @@ TEST_F(Blocks, ComputeChecksumsOfEveryFrameIfRequestedAtBoot) {
   EXPECT_EQ(machine.pipe.updated_pixels, 396u * 484);  // not only the changed pixels
 }
 
-TEST_F(Blocks, KeepTheBootLoadersEncodingIfRequested) {
+TEST_F(PipeBlocks, KeepTheBootLoadersEncodingIfRequested) {
   constexpr u64 kEncoding = 0x7D000, kLast = kEncoding + 4 * 1250;
   const auto expect_its_own = [&] {
     EXPECT_EQ(reg(kEncoding + 4 * 300), 7u);
@@ -163,7 +163,7 @@ TEST_F(Blocks, KeepTheBootLoadersEncodingIfRequested) {
 }
 
 // In a secondary system, the pipe's timing generator starts the frames by itself.
-TEST_F(Blocks, AlsoWorkInASecondarySystem) {
+TEST_F(PipeBlocks, AlsoWorkInASecondarySystem) {
   constexpr u64 kFrames = 0x48024;
   boot("gxv_system_type=2");
   show(1);
@@ -175,7 +175,7 @@ TEST_F(Blocks, AlsoWorkInASecondarySystem) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 2u);
 }
 
-TEST_F(Blocks, TakeOverARunningDisplay) {
+TEST_F(PipeBlocks, TakeOverARunningDisplay) {
   constexpr u64 kPanelSignal = 0x4882C, kSize = 0x4802C, kSignalLine = 0x48050;
   constexpr u32 kLine = 7;
   for (const auto& [offset, value] :
@@ -195,7 +195,7 @@ TEST_F(Blocks, TakeOverARunningDisplay) {
 }
 
 // These settings of the boot loader do not depend on the type of the panel.
-TEST_F(Blocks, KeepTheBootLoadersSettings) {
+TEST_F(PipeBlocks, KeepTheBootLoadersSettings) {
   constexpr u64 kPattern = 0x7C010, kSettings[] = {kPattern + 4 * 63, 0x7FBEC, 0x7FEF8 + 4 * 32};
   constexpr u32 kValue = 5;
   for (const u64 offset : kSettings) machine.pipe.set(offset, kValue);
@@ -209,7 +209,7 @@ TEST_F(Blocks, KeepTheBootLoadersSettings) {
 }
 
 // The boot loader has enabled a filter, so more pixels than the changed ones are processed.
-TEST_F(Blocks, ProcessThePixelsThatAFilterNeedsAroundAChange) {
+TEST_F(PipeBlocks, ProcessThePixelsThatAFilterNeedsAroundAChange) {
   constexpr u64 kFilter = 0x8C004, kProcessed = 0x458B4, kUpdated = 0x462BC;
   machine.pipe.set(kFilter, 1);
   boot();
@@ -227,7 +227,7 @@ TEST_F(Blocks, ProcessThePixelsThatAFilterNeedsAroundAChange) {
   EXPECT_EQ(machine.pipe.picture.at(150, 80), 0x11'2233u);
 }
 
-TEST_F(Blocks, ApplyTheHostsSettings) {
+TEST_F(PipeBlocks, ApplyTheHostsSettings) {
   constexpr u64 kQos = 0x46140, kModeFields = 0x48028, kActiveSize = 0x4603C, kDither = 0x80004,
                 kAbg = 0xA0004, kHistogram = 0x84004;
   boot();
@@ -256,7 +256,7 @@ TEST_F(Blocks, ApplyTheHostsSettings) {
   EXPECT_EQ(reg(kHistogram) & 0x10, 0x10u);
 }
 
-TEST_F(Blocks, MeasureTheLightInTheHostsWindows) {
+TEST_F(PipeBlocks, MeasureTheLightInTheHostsWindows) {
   constexpr u32 kRecord = 24, kWhite = 4095;
   boot();
   const auto record = std::make_unique<GXVALSSConfig>();

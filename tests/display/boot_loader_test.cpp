@@ -17,8 +17,8 @@
 namespace {
 constexpr u32 kWidth = 396, kHeight = 484;
 
-struct Booting : testing::Test {
-  Booting() { machine.boot(); }
+struct BootLoaderInterface : testing::Test {
+  BootLoaderInterface() { machine.boot(); }
   host::Surface picture(u32 width, u32 height, u32 colour) {
     return filled(machine.driver, width, height, colour);
   }
@@ -51,7 +51,7 @@ TEST(BootLoader, LearnsWhyTheDisplayDoesNotStart) {
                "Display disabled using boot-arg gxv_disable_display\n");
 }
 
-TEST_F(Booting, ShowsAPictureImmediately) {
+TEST_F(BootLoaderInterface, ShowsAPictureImmediately) {
   EXPECT_EQ(loader.request(kBootSetSurface, loader.describe(picture(kWidth, kHeight, 0xFFFFFF))),
             IoStatus::ok);
   machine.session.run_for(soc::kSecond / 10);
@@ -59,7 +59,7 @@ TEST_F(Booting, ShowsAPictureImmediately) {
   EXPECT_EQ(shown(kWidth - 1, kHeight - 1), 0xFFFFFFu);
 }
 
-TEST_F(Booting, BuildsSwapsFromLayers) {
+TEST_F(BootLoaderInterface, BuildsSwapsFromLayers) {
   const host::Surface below = picture(kWidth, kHeight, 0), above = picture(100, 50, 0xFFFFFF),
                       replaced = picture(200, 200, 0xFFFFFF);
   EXPECT_EQ(loader.set_layer(0, below), IoStatus::error);  // no swap has been started
@@ -77,7 +77,7 @@ TEST_F(Booting, BuildsSwapsFromLayers) {
   EXPECT_EQ(shown(110, 20), 0u);
 }
 
-TEST_F(Booting, RefusesASwapWithARefusedLayer) {
+TEST_F(BootLoaderInterface, RefusesASwapWithARefusedLayer) {
   const host::Surface below = picture(kWidth, kHeight, 0), above = picture(100, 50, 0xFFFFFF);
   EXPECT_NE(loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
   EXPECT_EQ(loader.set_layer(0, below), IoStatus::ok);
@@ -89,7 +89,7 @@ TEST_F(Booting, RefusesASwapWithARefusedLayer) {
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
 }
 
-TEST_F(Booting, ShowsTheNextPictureAfterARefusedOne) {
+TEST_F(BootLoaderInterface, ShowsTheNextPictureAfterARefusedOne) {
   EXPECT_NE(loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
   EXPECT_EQ(loader.set_layer(0, picture(8000, 10, 0)), IoStatus::ok);  // longer lines than the pipe supports
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::error);
@@ -102,8 +102,8 @@ TEST_F(Booting, ShowsTheNextPictureAfterARefusedOne) {
 }
 
 // The boot loader waits until the current picture has left the panel, for at most 100 milliseconds.
-struct Waiting : Booting {
-  Waiting() {
+struct BootLoaderWait : BootLoaderInterface {
+  BootLoaderWait() {
     const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
     EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0xFFFFFF)), IoStatus::ok);
     EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
@@ -119,7 +119,7 @@ struct Waiting : Booting {
   u16 wait = 0;
 };
 
-TEST_F(Waiting, TimesOutWithoutBlockingOtherRequests) {
+TEST_F(BootLoaderWait, TimesOutWithoutBlockingOtherRequests) {
   machine.system.connect();
   EXPECT_EQ(machine.system["system"].ask(kGetServices).type, kPropertyDictionary);
   EXPECT_LT(machine.chip.now() - start, 50 * soc::kMillisecond);
@@ -128,7 +128,7 @@ TEST_F(Waiting, TimesOutWithoutBlockingOtherRequests) {
   EXPECT_NEAR(static_cast<double>(machine.chip.now() - start) / soc::kMillisecond, 100, 5);
 }
 
-TEST_F(Waiting, IsCancelledWhenTheHostReconnects) {
+TEST_F(BootLoaderWait, IsCancelledWhenTheHostReconnects) {
   machine.session.run_for(10 * soc::kMillisecond);
   endpoint.connect();
   machine.session.run_for(200 * soc::kMillisecond);
@@ -136,7 +136,7 @@ TEST_F(Waiting, IsCancelledWhenTheHostReconnects) {
   EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
 }
 
-TEST_F(Waiting, EndsSilentlyIfTheHostHasStoppedTheEndpoint) {
+TEST_F(BootLoaderWait, EndsSilentlyIfTheHostHasStoppedTheEndpoint) {
   machine.session.run_for(10 * soc::kMillisecond);
   static_cast<void>(endpoint.link.stop());
   u32 flags = ~0u;
@@ -151,13 +151,13 @@ TEST_F(Waiting, EndsSilentlyIfTheHostHasStoppedTheEndpoint) {
 }
 
 // Properties of the service name the power gates that it switches.
-TEST_F(Booting, IgnoresAnUnknownPowerGate) {
+TEST_F(BootLoaderInterface, IgnoresAnUnknownPowerGate) {
   EXPECT_EQ(machine.sessions(35)["disp0-service"].set("power-gates", bytes_of(4711u)), IoStatus::ok);
   for (const bool on : {false, true}) EXPECT_EQ(loader.request(kBootSetPower, BootPower{on}), IoStatus::ok);
   EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
 }
 
-TEST_F(Booting, SwitchesTheConfiguredNumberOfPowerGates) {
+TEST_F(BootLoaderInterface, SwitchesTheConfiguredNumberOfPowerGates) {
   const auto set = [&](const char* key, auto value) {
     EXPECT_EQ(machine.sessions(35)["disp0-service"].set(key, bytes_of(value)), IoStatus::ok);
   };
@@ -172,7 +172,7 @@ TEST_F(Booting, SwitchesTheConfiguredNumberOfPowerGates) {
   }
 }
 
-TEST_F(Booting, FindsTheDisplayAgainAfterReconnecting) {
+TEST_F(BootLoaderInterface, FindsTheDisplayAgainAfterReconnecting) {
   host::DisplaySessions& endpoint = machine.sessions(35);
   for (u32 i = 0; i < 3; ++i) {
     endpoint.connect();
@@ -181,7 +181,7 @@ TEST_F(Booting, FindsTheDisplayAgainAfterReconnecting) {
   }
 }
 
-TEST_F(Booting, ReadsAndSetsTheDisplaysModes) {
+TEST_F(BootLoaderInterface, ReadsAndSetsTheDisplaysModes) {
   machine.session.run_for(soc::kSecond);  // until the panel's link is up
   const auto detected = loader.ask<BootDetection>(kBootDetect);
   EXPECT_TRUE(detected.is_connected);
@@ -197,7 +197,7 @@ TEST_F(Booting, ReadsAndSetsTheDisplaysModes) {
   EXPECT_EQ(loader.request(kBootSetMode, unknown), IoStatus::error);
 }
 
-TEST_F(Booting, ReadsAndChangesSettings) {
+TEST_F(BootLoaderInterface, ReadsAndChangesSettings) {
   BootNamedProperty property{{.name = {"QoSDebug"}, .value = 5}};
   EXPECT_EQ(loader.request(kBootSetNamedProperty, property), IoStatus::ok);
   constexpr u32 kQosDebug = 63;
@@ -221,7 +221,7 @@ BlockAndRecord<Record> of_block(u32 type, const Record& record) {
   return {{.type = type, .length = sizeof record}, record};
 }
 
-TEST_F(Booting, ReadsAndWritesBlockRecords) {
+TEST_F(BootLoaderInterface, ReadsAndWritesBlockRecords) {
   constexpr u32 kUniformity = 19, kRamp = 37, kCells = 2;
   EXPECT_EQ(loader.request(kBootSetBlock, of_block(kRamp, DimmingRampRecord{.version = 1, .steps_up = 7})),
             IoStatus::ok);
@@ -246,7 +246,7 @@ TEST_F(Booting, ReadsAndWritesBlockRecords) {
   EXPECT_EQ(loader.request(kBootGetBlockBuffer, of_block(kRamp, ramp.record)), IoStatus::error);
 }
 
-TEST_F(Booting, GetsAnErrorForInvalidRequests) {
+TEST_F(BootLoaderInterface, GetsAnErrorForInvalidRequests) {
   const BootSurface good = loader.describe(picture(kWidth, kHeight, 0));
   const auto show = [&](auto change) {
     BootSurface surface = good;
@@ -280,7 +280,7 @@ void send_nonsense(host::BootLoader& loader, bool switches_power) {
   }
 }
 
-TEST_F(Booting, SurvivesRandomRequests) {
+TEST_F(BootLoaderInterface, SurvivesRandomRequests) {
   send_nonsense(loader, true);
   ignore(loader.request(kBootSetPower, BootPower{true}));  // unless a random request has already done it
   EXPECT_EQ(loader.request(kBootSetSurface, loader.describe(picture(kWidth, kHeight, 0xFFFFFF))),

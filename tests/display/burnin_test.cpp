@@ -18,7 +18,7 @@ constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLev
 constexpr u32 kGrey = 0x80'8080;
 
 // The parameter is the boot argument: either the firmware or the host stores the panel's history.
-struct Ageing : testing::TestWithParam<const char*> {
+struct PanelAgeing : testing::TestWithParam<const char*> {
   struct Run {
     explicit Run(bool controller_runs_frames = false, std::span<const u32> first_compensation = {}) {
       machine.session.image.patches().set('bArg', GetParam());
@@ -117,7 +117,7 @@ struct Ageing : testing::TestWithParam<const char*> {
   static u32 first_sample() { return is_at_host() ? 8 : 0; }
 };
 
-TEST_P(Ageing, IsCompensatedOnceTheHistoryIsLoaded) {
+TEST_P(PanelAgeing, IsCompensatedOnceTheHistoryIsLoaded) {
   Run run;
   run.driver.wait(run.driver.show({}, 1));
   auto& age = run.machine.pipe.panel.age;
@@ -154,7 +154,7 @@ TEST_P(Ageing, IsCompensatedOnceTheHistoryIsLoaded) {
   EXPECT_LT(table, next.tables.bytes.size());
 }
 
-TEST_P(Ageing, IsRecordedByTheFirmware) {
+TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
   std::vector<u32> history;
   {
     Run run(true);
@@ -178,7 +178,7 @@ TEST_P(Ageing, IsRecordedByTheFirmware) {
 }
 
 // At night, the host sleeps and the panel rarely changes its picture. By day, the wearer looks at it briefly.
-TEST_P(Ageing, IsRecordedAtNightAndDuringShortUse) {
+TEST_P(PanelAgeing, IsRecordedAtNightAndDuringShortUse) {
   constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT), kPictures = 8, kLooks = 12;
   constexpr u64 kHalfHour = 1800;
   Run run(true);
@@ -239,7 +239,7 @@ TEST_P(Ageing, IsRecordedAtNightAndDuringShortUse) {
   expect_counted(0.001);
 }
 
-TEST_P(Ageing, ContinuesWithTheHistoryOfARestartedDriver) {
+TEST_P(PanelAgeing, ContinuesWithTheHistoryOfARestartedDriver) {
   Run run;
   run.driver.start_burn_in();
   const host::Surface picture = face(run.driver);
@@ -256,7 +256,7 @@ TEST_P(Ageing, ContinuesWithTheHistoryOfARestartedDriver) {
   EXPECT_NEAR(later[later.size() - 2], 7200, 60);  // the panel's operating time in seconds
 }
 
-TEST_P(Ageing, IgnoresADamagedHistory) {
+TEST_P(PanelAgeing, IgnoresADamagedHistory) {
   Run run;
   auto history = host::PanelHistory::seal(std::vector<u32>(3 * kSamples, 5'000'000));
   history[1000] ^= 1;
@@ -271,7 +271,7 @@ TEST_P(Ageing, IgnoresADamagedHistory) {
       std::all_of(words.begin() + first_sample(), words.end() - 2, [](u32 word) { return word == 0; }));
 }
 
-TEST(Ageing, IsCompensatedIfTheDriverStartsWithTheDisplayOff) {
+TEST(PanelAgeing, IsCompensatedIfTheDriverStartsWithTheDisplayOff) {
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.session.boot();
@@ -284,7 +284,7 @@ TEST(Ageing, IsCompensatedIfTheDriverStartsWithTheDisplayOff) {
   EXPECT_TRUE(driver.burn_in.wait_until_idle());
 }
 
-TEST(Ageing, IsFasterAtHighTemperatures) {
+TEST(PanelAgeing, IsFasterAtHighTemperatures) {
   constexpr u64 kWear = 0x92510;  // wear of red at the lowest temperature; 32 means 1.0
   host::DisplayMachine machine;
   machine.session.boot();
@@ -301,6 +301,6 @@ TEST(Ageing, IsFasterAtHighTemperatures) {
   EXPECT_NEAR(static_cast<double>(machine.pipe.get(kWear)), 32 / std::pow(0.6, 2), 1);
 }
 
-INSTANTIATE_TEST_SUITE_P(Everywhere, Ageing, testing::Values("", "bics_mode=1"),
+INSTANTIATE_TEST_SUITE_P(Everywhere, PanelAgeing, testing::Values("", "bics_mode=1"),
                          [](const auto& mode) { return *mode.param ? "OnDevice" : "AtTheHost"; });
 }  // namespace

@@ -18,8 +18,8 @@ namespace {
 using GXV::RuntimeProperty;
 using enum GXV::RuntimeProperty;
 
-struct Changes : testing::TestWithParam<bool> {
-  Changes() {
+struct PictureChanges : testing::TestWithParam<bool> {
+  PictureChanges() {
     machine.session.boot();
     driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
     driver.connect();
@@ -107,7 +107,7 @@ constexpr struct {
                  {contrastEnhancerStrength, {0x4000, 0x1'0000}},
                  {blendOutCSCMethod, {0, 1}}};
 
-TEST_P(Changes, LeaveNoOldPixels) {
+TEST_P(PictureChanges, LeaveNoOldPixels) {
   constexpr u32 kRounds = 25;
   EXPECT_EQ(set(enableNormalMode, GetParam()), HostCode());
   Painter painter(driver, 1 + GetParam());
@@ -145,7 +145,7 @@ TEST_P(Changes, LeaveNoOldPixels) {
 }
 
 // When a frame is lost, the previous picture stays on the panel unchanged.
-TEST_P(Changes, AreDroppedWithALostFrame) {
+TEST_P(PictureChanges, AreDroppedWithALostFrame) {
   constexpr u64 kEdges = 0x5'0084;
   EXPECT_EQ(set(enableNormalMode, GetParam()), HostCode());
   const host::Surface surface = driver.allocate(200, 200);
@@ -162,7 +162,7 @@ TEST_P(Changes, AreDroppedWithALostFrame) {
   settle();
   EXPECT_EQ(machine.pipe.get(kEdges) == edges, GetParam());
 }
-INSTANTIATE_TEST_SUITE_P(, Changes, testing::Bool(),
+INSTANTIATE_TEST_SUITE_P(, PictureChanges, testing::Bool(),
                          [](const auto& info) { return info.param ? "OfTheController" : "OfThePipe"; });
 
 // A block writes a setting when it has changed. In these cases the hardware does not receive the setting, or loses it.
@@ -342,17 +342,17 @@ TEST_P(Settings, ReachTheHardwareDespiteDisturbances) {
   }
 }
 constexpr Mishap kMishaps[] = {
-    {"ThoughFramesAreLost", [](auto& machine) { machine.pipe.controller.loses_frame = true; }},
-    {"ThoughTheDisplayGoesOff",
+    {"WhenFramesAreLost", [](auto& machine) { machine.pipe.controller.loses_frame = true; }},
+    {"WhenTheDisplayGoesOff",
      [](auto& machine) {
        for (const bool on : {false, true}) machine.driver.switch_power(on);
      }},
-    {"WhoeverMakesTheFrames",
+    {"WhenTheRunModeChanges",
      [](auto& machine) {
        for (const bool is_normal : {false, true})
          machine.driver.link.call(host_calls::setProp, static_cast<u32>(enableNormalMode), is_normal);
      }},
-    {"ThoughTheHostStartsAnew", [](auto& machine) { machine.driver.hand_over(); }}};
+    {"WhenTheHostRestarts", [](auto& machine) { machine.driver.hand_over(); }}};
 INSTANTIATE_TEST_SUITE_P(, Settings, testing::ValuesIn(kMishaps),
                          [](const auto& info) { return std::string(info.param.name); });
 }  // namespace

@@ -25,7 +25,7 @@ class Endpoint : public host::LinkEndpoint {
   host::SharedMemory& memory_;
 };
 
-TEST(Damage, AffectsOneConnectionAtMost) {
+TEST(CorruptedData, AffectsOneConnectionAtMost) {
   host::DisplayMachine display;
   display.session.boot();
   Endpoint endpoint(display.session, 40);
@@ -101,7 +101,7 @@ class Nonsense {
   std::vector<std::byte> payload_;
 };
 
-TEST(Damage, InPacketsIsRejected) {
+TEST(CorruptedData, InPacketsIsRejected) {
   host::DisplayMachine display;
   display.session.boot();
   display.system.connect();

@@ -15,8 +15,8 @@ void set_normal(host::DisplayDriver& driver, bool on) {
 }
 void PrintTo(const Wish& wish, std::ostream* to) { *to << wish.name; }
 
-struct FramesEnd : testing::TestWithParam<Wish> {};
-TEST_P(FramesEnd, ToleratesAnyRequestMeanwhile) {
+struct FrameEnd : testing::TestWithParam<Wish> {};
+TEST_P(FrameEnd, ToleratesAnyRequestMeanwhile) {
   constexpr soc::Time kWork = 30 * soc::kMicrosecond, kStep = 1999;  // an instruction takes one nanosecond
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
@@ -44,7 +44,7 @@ TEST_P(FramesEnd, ToleratesAnyRequestMeanwhile) {
   }
 }
 INSTANTIATE_TEST_SUITE_P(
-    , FramesEnd,
+    , FrameEnd,
     testing::Values(Wish{"AnotherSwap", [](auto& driver, u32) { driver.show({}, 0); }},
                     Wish{"ACancellation",
                          [](auto& driver, u32 swap) { driver.link.call(host_calls::cancel_swap, swap); }},

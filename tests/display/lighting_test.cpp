@@ -142,7 +142,7 @@ TEST(Lighting, WaitsForThePanelsSupply) {
   EXPECT_GE(display.chip.now(), 300 * soc::kMillisecond);
 }
 
-TEST(Start, ReportsTheConfiguredLimits) {
+TEST(DisplayStartup, ReportsTheConfiguredLimits) {
   constexpr u32 kAverage = 36, kMost = 37;
   Display display;
   display.session.boot();
@@ -154,7 +154,7 @@ TEST(Start, ReportsTheConfiguredLimits) {
 }
 
 // After a failed start, the host can start the display again.
-TEST(Start, SwitchesEverythingOffIfItFails) {
+TEST(DisplayStartup, SwitchesEverythingOffIfItFails) {
   Display display;
   display.session.boot();
   display.pipe.compensation.is_stuck = true;
@@ -171,7 +171,7 @@ TEST(Start, SwitchesEverythingOffIfItFails) {
   EXPECT_TRUE(display.is_white());
 }
 
-TEST(Start, CanBeRepeatedAfterTheHostRefusedIt) {
+TEST(DisplayStartup, CanBeRepeatedAfterTheHostRefusedIt) {
   Display display;
   display.session.boot();
   display.driver.link.answer(driver_calls::may_start, [] { return false; });
@@ -183,7 +183,7 @@ TEST(Start, CanBeRepeatedAfterTheHostRefusedIt) {
   EXPECT_TRUE(display.is_white());
 }
 
-TEST(Start, CompletesSwapsEvenWithoutADisplay) {
+TEST(DisplayStartup, CompletesSwapsEvenWithoutADisplay) {
   Display display;
   display.session.image.patches().set('dspI', ~0u);
   display.session.boot();
@@ -195,7 +195,7 @@ TEST(Start, CompletesSwapsEvenWithoutADisplay) {
   EXPECT_EQ(pictures, 0u);
 }
 
-TEST(Start, LeavesThePowerToTheHostIfRequested) {
+TEST(DisplayStartup, LeavesThePowerToTheHostIfRequested) {
   Display display("gxv_handle_power=0 gxv_vistub=1");
   display.session.boot();
   display.start();

@@ -11,7 +11,7 @@
 namespace {
 using enum GXV::RunMode;
 
-TEST(Modes, CanBeSelectedInAnyOrder) {
+TEST(RunModes, CanBeSelectedInAnyOrder) {
   host::DisplayMachine machine{"tests/display/modes"};
   host::DisplayDriver& driver = machine.driver;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");

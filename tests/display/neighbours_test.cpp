@@ -9,7 +9,7 @@
 #include "tests/hub/links/display.h"
 
 namespace {
-TEST(Neighbours, ExchangePacketsOverTheirLink) {
+TEST(Coprocessors, ExchangePacketsOverTheirLink) {
   host::DisplayMachine display;
   host::HubMachine hub("tests/hub/links/display");
   host::Joint joint{display.session, hub.session};

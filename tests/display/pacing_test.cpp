@@ -73,14 +73,14 @@ TEST_F(Pacing, TheHostCanReadThePanelsOnTime) {
 }
 
 // The display's controller records the panel's wear, unless a boot argument disables that.
-struct WithWear : Pacing, testing::WithParamInterface<const char*> {
-  WithWear() : Pacing(GetParam(), true) {}
+struct PanelWear : Pacing, testing::WithParamInterface<const char*> {
+  PanelWear() : Pacing(GetParam(), true) {}
 };
-TEST_P(WithWear, IsRecordedForScheduledFrames) {
+TEST_P(PanelWear, IsRecordedForScheduledFrames) {
   constexpr u32 kFrames = 4;
   show_frames(kFrames);
   EXPECT_EQ(machine.pipe.controller.counted_frames, *GetParam() ? 0 : kFrames);
 }
-INSTANTIATE_TEST_SUITE_P(, WithWear, testing::Values("", "gxv_disable_aot_bis=1"),
+INSTANTIATE_TEST_SUITE_P(, PanelWear, testing::Values("", "gxv_disable_aot_bis=1"),
                          [](const auto& info) { return *info.param ? "Never" : "Usually"; });
 }  // namespace

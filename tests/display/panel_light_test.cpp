@@ -320,8 +320,8 @@ TEST_F(PanelLight, IsCorrectedByTheDevicesTemperature) {
 
 // The parameter selects whether the host reports the temperature of the whole panel, of its regions, or both. Regions
 // without a sensor all have the panel's temperature.
-struct Followed : PanelLight, testing::WithParamInterface<u32> {};
-TEST_P(Followed, AreReadEverySecond) {
+struct HostTemperatures : PanelLight, testing::WithParamInterface<u32> {};
+TEST_P(HostTemperatures, AreReadEverySecond) {
   enum : u32 { kWhole = 1, kParts = 2 };  // flags, may be combined
   constexpr u32 kByParts = 1;             // ID of a record
   const bool has_whole = GetParam() & kWhole, has_parts = GetParam() & kParts;
@@ -357,7 +357,7 @@ TEST_P(Followed, AreReadEverySecond) {
   EXPECT_EQ(set(Id::enable2DTemperatureCorrection, has_parts), HostCode());
   EXPECT_LT(has_parts ? after_seconds(7, 1, 0.5) : after_seconds(2, 0.4, 1), 1);
 }
-INSTANTIATE_TEST_SUITE_P(, Followed, testing::Values(1, 2, 3));
+INSTANTIATE_TEST_SUITE_P(, HostTemperatures, testing::Values(1, 2, 3));
 
 TEST_F(PanelLight, ThePanelsWearCanBeReset) {
   EXPECT_EQ(driver.link.call(host_calls::init_ca_pmu), HostCode());

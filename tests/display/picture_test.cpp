@@ -15,8 +15,8 @@
 namespace {
 constexpr u32 kWidth = 396, kHeight = 484;
 
-struct Showing : testing::Test {
-  explicit Showing(std::string_view boot_arguments = "") {
+struct DisplayOutput : testing::Test {
+  explicit DisplayOutput(std::string_view boot_arguments = "") {
     machine.session.image.patches().set('bArg', boot_arguments);
     machine.session.boot();
     driver.connect();
@@ -48,7 +48,7 @@ struct Showing : testing::Test {
   std::mt19937 random{1};
 };
 
-TEST_F(Showing, EverySwapIsReportedOnceAndInOrder) {
+TEST_F(DisplayOutput, EverySwapIsReportedOnceAndInOrder) {
   std::vector<u32> colours;
   machine.pipe.on_picture = [&](const soc::Picture& picture) { colours.push_back(picture.at(0, 0)); };
   std::vector<u32> swaps;
@@ -68,7 +68,7 @@ TEST_F(Showing, EverySwapIsReportedOnceAndInOrder) {
   for (u32 i = 0; i < colours.size(); ++i) EXPECT_EQ(colours[i], i + 1);
 }
 
-TEST_F(Showing, AnUnchangedPictureNeedsNoFrame) {
+TEST_F(DisplayOutput, AnUnchangedPictureNeedsNoFrame) {
   driver.wait(driver.show({}, 5));
   u32 pictures = 0;
   machine.pipe.on_picture = [&](const soc::Picture&) { ++pictures; };
@@ -77,11 +77,12 @@ TEST_F(Showing, AnUnchangedPictureNeedsNoFrame) {
   EXPECT_EQ(pictures, 0u);
 }
 
-struct ShowingToNobody : Showing {  // without a panel, for tests with a thousand power changes
-  ShowingToNobody() : Showing("gxv_vistub=1") {}
+// For tests with a thousand power changes, which take too long with a panel.
+struct DisplayOutputWithoutPanel : DisplayOutput {
+  DisplayOutputWithoutPanel() : DisplayOutput("gxv_vistub=1") {}
 };
 
-TEST_F(ShowingToNobody, NoSwapIsLostWhenThePowerChanges) {
+TEST_F(DisplayOutputWithoutPanel, NoSwapIsLostWhenThePowerChanges) {
   driver.link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
     if (random() % 4 == 0) driver.show({});  // also while a change of power waits for this frame
     driver.complete(done.swap_id, done.is_shown);
@@ -103,7 +104,7 @@ TEST_F(ShowingToNobody, NoSwapIsLostWhenThePowerChanges) {
   EXPECT_GT(shown, 100u);
 }
 
-TEST_F(Showing, APowerChangeWaitsOnlyForTheCurrentFrame) {
+TEST_F(DisplayOutput, APowerChangeWaitsOnlyForTheCurrentFrame) {
   const u32 under_way = driver.show({}, 1), waiting = driver.show({}, 2);
   driver.switch_power(false);
   EXPECT_TRUE(driver.completions.at(under_way).is_shown);
@@ -117,7 +118,7 @@ TEST_F(Showing, APowerChangeWaitsOnlyForTheCurrentFrame) {
 
 // The framebuffer switches the panel, and swaps wait until it is awake. The host may also put the display to sleep,
 // switch its power off, or stop its link.
-TEST_F(Showing, ThePanelIsSwitchedWithTheDisplay) {
+TEST_F(DisplayOutput, ThePanelIsSwitchedWithTheDisplay) {
   const auto is_on = [&] { return machine.panel.is_on(); };
   for (int again = 0; again < 3; ++again) {
     driver.switch_power(false);
@@ -158,7 +159,7 @@ TEST_F(Showing, ThePanelIsSwitchedWithTheDisplay) {
 }
 
 // In self-refresh, the panel keeps showing its picture while its link and the pipe are off.
-TEST_F(Showing, ThePanelCanRefreshItself) {
+TEST_F(DisplayOutput, ThePanelCanRefreshItself) {
   const u32 always_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
   EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
   for (int again = 0; again < 2; ++again) {
@@ -174,7 +175,7 @@ TEST_F(Showing, ThePanelCanRefreshItself) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-TEST_F(Showing, TheHostMayMakeCallsWhileItAnswers) {
+TEST_F(DisplayOutput, TheHostMayMakeCallsWhileItAnswers) {
   std::vector<u32> widths;
   driver.link.answer(driver_calls::swap_done, [&](const SwapDone&) {
     widths.push_back(driver.link.call(host_calls::display_width));
@@ -186,7 +187,7 @@ TEST_F(Showing, TheHostMayMakeCallsWhileItAnswers) {
   EXPECT_EQ(widths, std::vector<u32>(6, kWidth));
 }
 
-TEST_F(Showing, AChangedPropertyNeedsNoSwapToTakeEffect) {
+TEST_F(DisplayOutput, AChangedPropertyNeedsNoSwapToTakeEffect) {
   constexpr u32 kQosDebug = 63;
   constexpr u64 kRegister = 0x46140;
   driver.wait(driver.show({}, 0x123456));
@@ -201,7 +202,7 @@ TEST_F(Showing, AChangedPropertyNeedsNoSwapToTakeEffect) {
   EXPECT_EQ(driver.completions.size(), 1u);  // the frame was not a swap of the host
 }
 
-TEST_F(Showing, InvalidLayersAreRefused) {
+TEST_F(DisplayOutput, InvalidLayersAreRefused) {
   constexpr HostCode kInvalid{GXV_INVALID}, kUnknown{GXV_ERROR};
   const host::Surface good = noise(64, 64);
   const auto submit = [&](auto change) {
@@ -225,7 +226,7 @@ TEST_F(Showing, InvalidLayersAreRefused) {
 
 // The surface's size exceeds the host's memory, but the pipe reads only the pixels. An invalid address of the swap's
 // parameters is ignored.
-TEST_F(Showing, MissingMemoryBehindThePixelsIsIgnored) {
+TEST_F(DisplayOutput, MissingMemoryBehindThePixelsIsIgnored) {
   host::Surface surface = driver.allocate(64, 64);
   surface.description.size = 0x7000'0000;
   const u32 id = driver.start_swap();
@@ -234,15 +235,15 @@ TEST_F(Showing, MissingMemoryBehindThePixelsIsIgnored) {
   EXPECT_TRUE(driver.wait(id).is_shown);
 }
 
-TEST_F(Showing, AMalformedRecordStopsTheImage) {
+TEST_F(DisplayOutput, AMalformedRecordStopsTheImage) {
   EXPECT_NE(reason_to_stop('A409', 7).find("ap_link: callback failed with: 0x5"), std::string::npos);
 }
-TEST_F(Showing, AnUnknownCallStopsTheImage) {
+TEST_F(DisplayOutput, AnUnknownCallStopsTheImage) {
   EXPECT_NE(reason_to_stop('A044', 0).find("link_rpc_lookup callback not found: 'A044'"), std::string::npos);
 }
 
 // While a display is brought up, a late frame stops the image; a boot argument turns that into a log line.
-TEST(Faults, StopTheImageOrAreLogged) {
+TEST(PipeFaults, StopTheImageOrAreLogged) {
   constexpr u32 kUnderrun = 1 << 3;
   constexpr std::string_view kText = "GXV: display underrun [frame:5] [line:77]";
   for (const bool is_logged : {false, true}) {

@@ -11,7 +11,7 @@ namespace {
 using GXV::RuntimeProperty;
 using GXV::RuntimePropertyType;
 
-// Properties that select how the display rests, and those that are reset with its power.
+// Properties that this test does not change: they select the run mode and self-refresh, or are reset by a power cycle.
 constexpr RuntimeProperty kOthers[] = {RuntimeProperty::enableNormalMode, RuntimeProperty::enableAOT,
                                        RuntimeProperty::brightnessCorrection,
                                        RuntimeProperty::brightnessCorrectionB};

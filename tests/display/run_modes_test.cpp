@@ -109,10 +109,10 @@ struct Choice {
   const char *name, *boot_arguments;
   bool is_normal, may_be_normal;
 };
-struct Chosen : RunModes, testing::WithParamInterface<Choice> {
-  Chosen() : RunModes(GetParam().boot_arguments) {}
+struct RunModeSelection : RunModes, testing::WithParamInterface<Choice> {
+  RunModeSelection() : RunModes(GetParam().boot_arguments) {}
 };
-TEST_P(Chosen, DependsOnBootArgumentsAndTheHost) {
+TEST_P(RunModeSelection, DependsOnBootArgumentsAndTheHost) {
   EXPECT_TRUE(driver.link.call(host_calls::late_init_tarmac));
   EXPECT_EQ(controller.is_normal(), GetParam().is_normal);
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
@@ -123,14 +123,14 @@ TEST_P(Chosen, DependsOnBootArgumentsAndTheHost) {
   EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
 }
 INSTANTIATE_TEST_SUITE_P(
-    , Chosen,
+    , RunModeSelection,
     testing::Values(Choice{"usual", "gxv_vistub=1", true, true},
                     Choice{"refused", "gxv_vistub=1 gxv_force_normal_mode=0", false, true},
                     Choice{"forbidden", "gxv_vistub=1 gxv_disallow_normal_mode=1", false, false}),
     [](const auto& info) { return std::string(info.param.name); });
 
 // Normal mode needs memory that the host's driver provides, so an earlier request takes effect with the driver.
-TEST(EarlyRunMode, WaitsForTheHostsDriver) {
+TEST(EarlyNormalMode, WaitsForTheHostsDriver) {
   host::DisplayMachine machine;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");
   machine.session.boot();
@@ -147,10 +147,10 @@ TEST(EarlyRunMode, WaitsForTheHostsDriver) {
 }
 
 // With a panel, the display's controller also sends commands to the panel while the panel's link is up.
-struct WithPanel : RunModes {
-  WithPanel() : RunModes("") {}
+struct RunModesWithPanel : RunModes {
+  RunModesWithPanel() : RunModes("") {}
 };
-TEST_F(WithPanel, TheControllerGetsThePanelsSettings) {
+TEST_F(RunModesWithPanel, TheControllerGetsThePanelsSettings) {
   constexpr u64 kBrightnessCode = 0x8034;
   constexpr u32 kFunction = 3;
   u32 calls = 0;
@@ -194,7 +194,7 @@ TEST_F(WithPanel, TheControllerGetsThePanelsSettings) {
 }
 
 // The host may also control the panel's link itself, without the framebuffer.
-TEST_F(WithPanel, TheHostCanStopTheLinkWhileTheControllerUsesIt) {
+TEST_F(RunModesWithPanel, TheHostCanStopTheLinkWhileTheControllerUsesIt) {
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   machine.session.run_for(3 * soc::DisplayPipe::kFrame);
   EXPECT_EQ(set_normal(true), HostCode());
