@@ -22,7 +22,7 @@ class LTQAutoService : public LTQService {
   std::optional<LTQRamp> evaluate(float lux, bool is_forced);
   LTQRamp make_transition(float seconds);
   void forget_ramp();          // stops the current ramp
-  bool follows_light() const;  // whether it adapts the brightness by itself
+  bool follows_light() const;  // whether the brightness follows the ambient light
 
  private:
   enum AotState : u32 { kAlwaysOn = 1 };
@@ -36,7 +36,7 @@ class LTQAutoService : public LTQService {
   u32 aot_state_ = 0;
   mutable _ksq_lock lock_;  // protects the members below
   BrightnessCurve curves_[3] = {{}, kUsualCurve, {}};
-  std::optional<float> ramp_end_;  // of the current ramp
+  std::optional<float> ramp_end_;  // target of the current ramp, in nits
   float target_nits_ = 0;
   float lux_ = 0;
   bool is_in_transition_ = false;

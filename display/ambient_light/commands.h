@@ -1,5 +1,5 @@
 // Commands about the brightness. The host sends them on endpoint 42, the always-on processor in its session "alsxtalk".
-// "Fixed" means a number with 16 fractional bits.
+// The comment behind a command describes its payload.
 #pragma once
 #include "common/types.h"
 
@@ -8,12 +8,12 @@ namespace LTQ {
 enum CommandType : u32 {
   kLTQCommandPing = 0,  // answered with the same data
   kLTQCommandDump = 2682,
-  kLTQCommandSetCurrentNits = 2683,  // fixed
-  kLTQCommandSetTargetNits = 2684,   // fixed
+  kLTQCommandSetCurrentNits = 2683,  // nits with 16 fractional bits
+  kLTQCommandSetTargetNits = 2684,   // nits with 16 fractional bits
   kLTQCommandAOTState = 2685,        // u32; 1: the display controls its brightness itself
   kLTQCommandCurveParams = 2686,     // CurveRecord[3]
   kLTQCommandClearAODRamps = 2687,   // u8; must not be 0
-  kLTQCommandTransitionRamp = 2688,  // seconds, fixed
+  kLTQCommandTransitionRamp = 2688,  // seconds with 16 fractional bits
   kLTQCommandALSSConfig = 2689,      // LightStatisticsRecord
   kLTQCommandALSSEnable = 2690,
   kLTQCommandALSSDisable = 2691,
@@ -27,13 +27,13 @@ constexpr u32 kFirstCommand = kLTQCommandDump, kLastCommand = kLTQCommandSetAuto
 constexpr float from_fixed(s32 value) { return static_cast<float>(value) / 65536; }
 
 struct CurveRecord {
-  s32 lux[6], nits[6];  // fixed
+  s32 lux[6], nits[6];  // with 16 fractional bits
   u64 count;
 };
 static_assert(sizeof(CurveRecord) == 56);
 
 struct [[gnu::packed]] HostLightSample {
-  s32 lux;  // fixed
+  s32 lux;  // with 16 fractional bits
   u8 is_forced;
 };
 
@@ -49,7 +49,7 @@ constexpr u32 kMostRectangles = 16;
 struct LightStatisticsRecord {
   u32 rectangles_used;
   u32 calibration_dbv;           // brightness value of the panel when the weights were measured
-  s32 weights[kMostRectangles];  // fixed
+  s32 weights[kMostRectangles];  // with 16 fractional bits
   u32 colours[3];
   Rectangle rectangles[kMostRectangles];
 };
@@ -57,7 +57,7 @@ static_assert(sizeof(LightStatisticsRecord) == 340);
 
 // The part of the sensor's measurement that is caused by the display itself
 struct [[gnu::packed]] CrosstalkRecord {
-  s32 estimate;  // fixed
+  s32 estimate;  // with 16 fractional bits
   u64 time;
 };
 

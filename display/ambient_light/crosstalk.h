@@ -11,6 +11,7 @@ struct Crosstalk {
   std::array<float, 6> weights{};
   u32 calibration_dbv = 0;  // brightness value of the panel when the weights were measured
 
-  // `brightness` is relative to the one during the calibration. Returns 0 if the sums are not valid.
+  // `brightness` is the panel's brightness relative to that during the calibration. Returns 0 if the sums are not
+  // valid.
   float estimate(std::span<const u32> sums, float brightness) const;
 };

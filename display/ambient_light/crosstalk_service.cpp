@@ -138,7 +138,7 @@ class LTQXTalkService : public LTQService {
   BrightnessUtil* brightness_ = nullptr;
   bool is_enabled_ = false;
   _ksq_lock lock_;
-  std::optional<Crosstalk> crosstalk_;  // protected by `lock_`; empty: the host has not sent any
+  std::optional<Crosstalk> crosstalk_;  // empty until the host has sent the weights; protected by `lock_`
 };
 
 namespace {

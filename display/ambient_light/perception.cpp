@@ -14,7 +14,7 @@ constexpr DurationPoint kDurations[] = {{-100, 5},      {-1, 5},   {-0.3f, 5}, {
                                         {-0.04f, 0.5f}, {0, 5},    {0.04f, 5}, {0.1f, 1.5f},  {0.2f, 1},
                                         {0.3f, 0.75f},  {1, 0.1f}, {100, 0.1f}};
 
-// In Hz, for changes from 1 to 20 nits per second
+// Steps per second of a ramp, for slopes from 1 to 20 nits per second.
 constexpr float kRates[96] = {
     10,       23.1151f, 32.8785f, 38.396f,  41.8532f, 44.2608f, 46.3086f, 48.197f,  49.0344f, 49.8113f,
     50.5881f, 51.3649f, 51.8875f, 52.2172f, 52.5469f, 52.8766f, 53.2063f, 53.536f,  53.8657f, 54.1955f,

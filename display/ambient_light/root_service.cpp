@@ -50,7 +50,7 @@ void LTQRootService::set_always_on_client(Ref<LTQBEVServiceEPClient> client) {
 }
 
 void LTQRootService::forget_always_on_client(const LTQBEVServiceEPClient& client) {
-  Ref<LTQBEVServiceEPClient> gone;  // may be destroyed with this reference, but not while the lock is held
+  Ref<LTQBEVServiceEPClient> gone;  // keeps the client alive until the lock is released
   const LockGuard lock(lock_);
   if (always_on_.get() == &client) gone = std::exchange(always_on_, nullptr);
 }
@@ -176,7 +176,7 @@ void LTQRootService::start_transition(LTQ::RawData payload) {
   getWorkloop()->runAction([&] { addRamp(service->make_transition(LTQ::from_fixed(*seconds))); });
 }
 
-// Every service of the family as it describes itself.
+// Returns the state of all brightness services, each as it describes itself.
 Ref<ZLKObject> LTQRootService::dump() {
   const auto services = ZLKDictionary::create();
   const auto add = [&](LTQService& service, Ref<ZLKObject> description) {

@@ -32,7 +32,7 @@ class LTQRootService : public LTQService {
   void clearRamps();
   void set_always_on_client(Ref<LTQBEVServiceEPClient> client);
   void forget_always_on_client(const LTQBEVServiceEPClient& client);
-  void tell_curves();  // sends them to the always-on processor when it has connected
+  void tell_curves();  // sends the host's brightness curves to the always-on processor
 
  private:
   void meet(ZLKService& service);

@@ -135,9 +135,9 @@ bool PYXAVController::synchronize() {
   return getWorkloop()->runAction([] { return true; });
 }
 
-// Devices
+// --- Devices of the link ---------------------------------------------------------------------------------------------
 
-// The argument of the message is a pointer, which also serves as the device's name.
+// The message's argument is the address of the device. The host knows the device by a name that contains this address.
 void PYXAVController::notify(AVMessage message, PYXAVDevice& device) {
   message_all(kChildren, message, reinterpret_cast<u64>(&device));
 }
@@ -184,7 +184,7 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
 }
 
 namespace {
-// A host may not close a service whose hardware was removed. So its sessions are closed for it.
+// Closes the hosts' sessions of a service whose hardware was removed, because a host might not close them.
 void close_for_hosts(ZLKService& service) {
   service.applyToRelations(close_for_hosts, ZLKService::kChildren);
   if (auto* const client = _ZLKDynamicCast<PYXAVEPClient>(&service)) client->close(*client);
@@ -210,7 +210,7 @@ void PYXAVController::removeAllDevices() {
   for (const auto& device : *devices) removeDevice(static_cast<PYXAVDevice&>(*device));
 }
 
-// The display
+// --- Sleep and wake-up of the display --------------------------------------------------------------------------------
 
 void PYXAVController::change_display(bool is_asleep, std::initializer_list<AVMessage> messages, u32 command) {
   getWorkloop()->runAction([&] {

@@ -12,7 +12,7 @@
 
 class PYXAVDevice;
 
-// Carries the sound of a link, if it has sound
+// Controls the hardware that transmits the sound of a link.
 class AudioLinkDelegate {
  public:
   virtual ~AudioLinkDelegate() = default;
@@ -74,7 +74,7 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
   IoStatus sleepDisplay();
   IoStatus getDisplayAsleep(bool& is_asleep);
 
-  // Both run in the gate. A device that fails to start is removed.
+  // `addDevice` and `removeDevice` run in the gate. A device that fails to start is removed.
   bool addDevice(Ref<PYXAVDevice> device);
   void removeDevice(PYXAVDevice& device);
   void removeAllDevices();

@@ -86,14 +86,14 @@ void PYXAVDevice::publish() {
   setPropertyByName("Power", PYXAV::computed_boolean([this](bool& on) { return controller_->getPower(on); }));
 }
 
-// Links
+// --- Steps of a link -------------------------------------------------------------------------------------------------
 
 LinkRecord& PYXAVDevice::with_clock(LinkRecord& link) {
   if (link.kind == kAvVideo) link.video.timing.pixel_clock = PYXAV::pixelRate(link.video.timing);
   return link;
 }
 
-// Notifies the services below before the step, and after it if it has succeeded.
+// Runs a step of the link. Notifies the services below before the step, and after it if it has succeeded.
 template <typename Step>
 IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 command, Step step) {
   return getWorkloop()->runAction([&] {
@@ -137,7 +137,7 @@ IoStatus PYXAVDevice::willStopLink(LinkRecord& link) {
   return status;
 }
 
-// The display at the other end
+// --- The display at the other end of the link ------------------------------------------------------------------------
 
 IoStatus PYXAVDevice::readEDIDBlock(u32 index, Ref<ZLKData>& data) {
   constexpr u32 kAddress = 0x50, kSize = 128;

@@ -48,7 +48,7 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
   IoStatus clearInfoFrame(const InfoFrame& frame);
   IoStatus getInfoFrame(InfoFrame& frame);  // finds the frame with the type that `frame` contains
 
-  // The display has changed, or the tiles that form its picture.
+  // Report that the display has changed, or the tiles that form its picture.
   void notifyRemoved(const SinkTopology& topology) { controller_->deviceRemoved(*this, topology); }
   IoStatus getDisplayAsleep(bool& is_asleep) { return controller_->getDisplayAsleep(is_asleep); }
   enum class Side : u32 { device = 1, controller = 2, both = 3 };
@@ -60,7 +60,7 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
   virtual bool drives_slices() const { return false; }  // whether each slice of a picture has its own link
   bool isCECEnabled() const { return controller_->isCECEnabled(); }
 
-  // Called when the class of the device reports an event
+  // `callback` is called when a subclass reports an event of the device.
   using Callback = std::function<void(PYXAVDevice& device)>;
   void setCallback(Callback callback) { callback_ = std::move(callback); }
   void invokeCallback() {

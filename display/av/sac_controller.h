@@ -21,7 +21,7 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
   virtual void host_is_connected() {}
 
   u32 getLocation() const override { return kAvEmbedded; }
-  virtual u32 getSACUnit() const { return 0; }  // by which the host distinguishes several controllers
+  virtual u32 getSACUnit() const { return 0; }  // number by which the host distinguishes several controllers
 
  protected:
   // Called on the thread on which a display appears or disappears

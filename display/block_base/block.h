@@ -26,7 +26,7 @@ enum SystemType : u32 {
 };
 
 struct PipeServices {
-  virtual void request_kpe() = 0;  // something has changed that requires a new frame
+  virtual void request_kpe() = 0;  // requests a new frame, because something has changed
   // Interrupts of a block are enabled by default.
   virtual void set_block_int_enabled(const UPBlock& block, bool on) = 0;
 
@@ -40,17 +40,18 @@ struct PipeServices {
   // Returns data that the factory has measured for this display, or nothing.
   virtual std::vector<u8> read_product_data(const char* name) = 0;
   virtual std::vector<u8> read_provider_data(const char* name) = 0;  // data of the display's provider
-  virtual void publish(const char* name, u32 value) = 0;             // in the host's registry
+  virtual void publish(const char* name, u32 value) = 0;  // publishes a value in the host's registry
   virtual void publish_boolean(const char* name, bool value) { publish(name, value); }
   virtual BrightnessLimits get_bright_extrema() { return {}; }
-  virtual std::optional<s32> read_temperature() { return {}; }  // of the device, in degrees (16.16)
+  // Temperature of the device, in degrees (16.16).
+  virtual std::optional<s32> read_temperature() { return {}; }
   virtual void run_mode_changed(bool /*is_normal*/) {}
-  // Allows the processor that shows the frames to access the panel.
+  // Allows the display's own controller, which runs the frames in normal mode, to access the panel.
   virtual void let_controller_speak(bool /*on*/) {}
   // Called with each step of the dimming, which the next frame of each layer also applies. Pipes that can dim the
   // displayed picture without a new frame override this.
   virtual void dimming_buffer_ready(const PinnedCommand&) {}
-  virtual bool is_changing_mode() const { return false; }  // of an external display
+  virtual bool is_changing_mode() const { return false; }  // whether an external display is changing its mode
   virtual void publish_long(const char* name, u64 value) = 0;
   virtual void publish_brightness_scale(u32 scale) { publish("Brightness_Scale", scale); }  // a 16.16 number
 
@@ -64,8 +65,8 @@ struct PipeServices {
   VelkoRegisterStream stream;
   PropMgr properties;
   GXVBlockManager block_data;
-  u32 width = 0, height = 0;                   // of the panel
-  ScreenSpace screen_space = kDisplayP3Space;  // of its picture
+  u32 width = 0, height = 0;                   // size of the panel
+  ScreenSpace screen_space = kDisplayP3Space;  // colour space of the panel's picture
   u32 white_luminance = 0x1'0000;              // the part that remains of white after all corrections (16.16)
   u32 highest_brightness = 650 << 16;          // nits as a 16.16 number
   u32 panel = 1;                               // number of the panel type in the hardware documentation
@@ -131,8 +132,8 @@ class UPBlock : public PropertyOwner {
 
   PipeServices& pipe;
   VelkoRegisterStream& stream;
-  bool needs_full_program = false;  // with the next frame
-  bool settings_changed = true;     // since `program_frame` has last applied the settings
+  bool needs_full_program = false;  // whether the next frame must write all registers
+  bool settings_changed = true;     // whether settings have changed since `program_frame` last applied them
 };
 
 }  // namespace GXV

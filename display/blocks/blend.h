@@ -35,9 +35,9 @@ class UPBlock_Blend_v1 final : public UPBlock {
 
   bool has_curve() const { return curve_ && curve_->is_active; }
   void program_curve();
-  u32 signal_of(u32 component) const;  // of the background colour
+  u32 signal_of(u32 component) const;  // signal of one component of the background colour
 
-  Mixture mixture_;  // the last one written
+  Mixture mixture_;  // the last mixture that was written
   u32 colour_ = 0;
   const DisplayColorState* curve_ = nullptr;
   float curve_scale_ = 1;

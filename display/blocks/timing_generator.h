@@ -30,7 +30,8 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   void wait_until_stopped() const;  // until the last frame is complete
   void write_control(u32 word);
   void set_mipi_mode(bool by_hardware);  // selects whether hardware or software starts the frames
-  void set_te(bool on);                  // a signal of the panel when it starts a new frame
+  // Enables the tearing-effect signal, which the panel sends when it starts a new frame.
+  void set_te(bool on);
   // Makes the lines of a link longer by this number of columns, and their blanking shorter. Applies to all subsequent
   // timings.
   void set_h_offset(u32 columns) { h_offset_ = columns; }

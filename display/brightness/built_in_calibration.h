@@ -1,4 +1,4 @@
-// Used until the host has sent the factory's measurements of the panel.
+// The calibration that is used until the host has sent the factory's measurements of the panel.
 #pragma once
 #include "display/brightness/oled_calibration.h"
 

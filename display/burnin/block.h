@@ -74,7 +74,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   GXVStatus program_active_region(const ActiveRegion& region) override;
   void frame_done(u32 frame);
   void release_parked(u32 swap_id);  // called when this swap is displayed
-  // Adds the memory traffic for a line of the panel to the statistics, or starts again. It is the same for all frames.
+  // Adds this block's memory traffic for a line of the panel to the sums, or restarts the sums. The traffic is the same
+  // for all frames.
   void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
                         bool accumulate) const;
 
@@ -121,7 +122,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void adopt_levels();
 
   // --- Exposure -----------------------------------------------------------------------------------------------------
-  // Called before a change, or (`is_last`) when nothing is captured any more.
+  // Adds the wear by the displayed picture. Called before the picture or its conditions change, or (`is_last`) when no
+  // more frames are captured.
   void account_exposure(bool is_last = false);
   void frame_added() override;
   bool takes_main_frames() const override { return state_ != kHistoryUpdate; }
@@ -185,7 +187,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   BicDataPool pool_;
   Ref<BicData> current_, next_, parked_;
   u32 parked_until_ = 0;        // the swap after which the hardware no longer reads the parked tables
-  bool keeps_current_ = false;  // whether the hardware may still read them
+  bool keeps_current_ = false;  // whether the hardware may still read the current tables
 
   ScreenTime screen_time_;
   VshRecordOwner* vsh_ = nullptr;
@@ -195,7 +197,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   double picture_level_ = 0;
   BicLevels levels_;
   BicTemperatureTable wear_by_heat_{};
-  u32 highest_brightness_ = 0;  // the one that the limits were calculated for
+  u32 highest_brightness_ = 0;  // the highest brightness for which the limits were calculated
   struct {
     std::optional<u32> exposure_shift, light_shift;  // of the tables in the hardware
   } written_;

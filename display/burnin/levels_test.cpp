@@ -19,7 +19,7 @@ TEST(BicLevels, StatisticsContainTheWearAtEveryBrightness) {
       const double wear = std::pow(pixel * nits / 1000, 1.5);
       EXPECT_LE(pixel * levels.band_level, range);
       const double weight = bis_weight(kPanel, levels, 0);
-      // Tolerance of 64 steps.
+      // The tolerance covers the steps of the table, which has 64.
       EXPECT_NEAR(counted * kPanel.light_unit * weight, wear, weight * 0.06) << nits;
     }
   }

@@ -28,17 +28,17 @@ struct BicParams {
   float light_unit = 1.0f / 63;  // the hardware has six bits for it
   float highest_gain = 1023.0f / 2048;
 
-  // From the history to the loss of light
+  // Parameters that convert the history to the loss of light.
   PerColour ageing_exponent, ageing_time;  // seconds, after which a part of 1 - 1/e is lost
   float common_exponent, common_time;      // for calculations that combine the colours
 
-  // From the picture to the statistics
+  // Parameters that convert the picture to the statistics.
   float highest_level;          // nits
   float reference_temperature;  // degrees
   PerColour level_exponent;     // increase of the wear with the brightness
   PerColour temperature_base;   // factor by which the wear decreases for ten degrees less
 
-  // From the level to the factors of the hardware
+  // Parameters that convert the brightness level to the factors of the hardware.
   std::array<Polynomial, 3> exposure;
   Polynomial gains;
   float slope;                         // increase of the statistics with the level

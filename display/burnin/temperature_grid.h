@@ -21,7 +21,8 @@ struct BicTemperatureGrid {
     std::vector<u32> bounds, slopes;  // of the parts, up to the edge of the panel
   };
   std::array<Axis, 2> axes;
-  // One more row than there are parts; the same is true for the points in a row.
+  // Temperatures at the corners of the parts, so there is one more row, and one more point in each row, than there are
+  // parts.
   std::vector<std::vector<u32>> rows;
   BicTemperatureTable tables;
 

@@ -14,7 +14,7 @@ struct DisplayColorState {
   bool curves_without_toe = true;  // otherwise the dark end of the curves is stretched
   bool has_no_panel_stages = false;
   std::optional<std::array<float, 15>>
-      matrix;  // applied in this case: pre-offsets, coefficients by row, post-offsets
+      matrix;  // for `has_no_panel_stages`: pre-offsets, coefficients by row, post-offsets
 
   CurveDescriptor source;  // converts the picture's signals for the blender
   // An optional power function that the blender also applies to the light.

@@ -17,7 +17,8 @@ struct TempCompRecord {
     struct {
       CompensationEntries entries;
       u32 count, reserved;
-      s32 temperatures[4];  // of the four quarters; version 2: of the whole panel, and their average
+      // Of the four quarters; version 2: only the first value counts, for the whole panel.
+      s32 temperatures[4];
       u8 reserved2[32];
     } plain;
     struct {
@@ -26,7 +27,8 @@ struct TempCompRecord {
       CompensationTable::Range range;
       CompensationEntries entries;
       u32 count, reserved, selected_row;
-      s32 temperatures[4];  // as above, for version 4
+      // Of the four quarters; version 4: only the first value counts, for the whole panel.
+      s32 temperatures[4];
     } grid;
   };
 };

@@ -67,8 +67,8 @@ void MailboxHandler::handle_interrupts() {
   send_waiting();
 }
 
-// To the processor. While a message waits for room, the outbox is not read, because further messages would need even
-// more room.
+// Queues a message to the processor. While a message waits for room, the outbox is not read, because further messages
+// would need even more room.
 
 bool MailboxHandler::send_gated(u32 message) { return is_enabled_ && waiting_.add(message); }
 
@@ -87,7 +87,7 @@ void MailboxHandler::send_waiting() {
   enable_interrupts(waiting_.is_empty() ? MailboxHal::kEmpty : MailboxHal::kHasRoom);
 }
 
-// From the processor
+// --- Messages from the processor -------------------------------------------------------------------------------------
 
 void MailboxHandler::receive() {
   if (!reads_outbox_) return;

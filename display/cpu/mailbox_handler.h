@@ -42,7 +42,7 @@ class MailboxHandler : public RefCounted {
   static constexpr u32 kSlots = 128;
   GXV::M3Hal_v1& hal() const { return *hal_; }
   u32 take_drops(u32 counter) const;
-  // Of the messages that are passed on.
+  // Changes when the outbox is disabled. Messages of an earlier generation are not passed on any more.
   u32 generation() const { return __atomic_load_n(&generation_, __ATOMIC_RELAXED); }
 
  private:

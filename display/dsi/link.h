@@ -25,7 +25,7 @@ class PanelLink {
     bool has_partial_updates;
     bool panics_on_error;
   };
-  // Controls the hardware around the link.
+  // The service that controls the power and the interrupts of the link.
   class Owner {
    public:
     virtual void set_link_power(bool on) = 0;
@@ -58,7 +58,7 @@ class PanelLink {
   IoStatus enableLPM(bool enable);  // selects the mode; only while the link is off
   IoStatus enableSWMPR(bool enable);
   IoStatus setPLLFreq(u32 n, u32 m, u32 p);
-  // Whether the clock may be changed while the link is active.
+  // Sets whether the clock may be changed while the link is active.
   void set_agile(bool is_agile) { is_agile_ = is_agile; }
   IoStatus waitForFrameIdle(bool wait);
   IoStatus pulseClockLane();  // wakes the panel's side of the link; not during a packet

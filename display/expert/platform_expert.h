@@ -56,7 +56,7 @@ class PYXExpert : public ZLKPlatformExpert {
   Panel panel() const { return panel_; }
   void decide_headless(bool is_headless);
 
-  // Interrupts of groups 2 to 7, and flags that are agreed with the other side
+  // Access the routing of interrupts (groups 2 to 7), and flags for the communication with other processors.
   IoStatus setInterruptRoute(u32 group, u32 mask, bool set);
   IoStatus getInterruptRoute(u32 group, u32* mask, u32* status) const;
   IoStatus setCommsFlag();

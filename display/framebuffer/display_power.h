@@ -56,8 +56,8 @@ class DisplayPower {
 
   bool is_enabled() const { return enabled_; }  // otherwise swaps are completed immediately
   u32 enabled() const { return enabled_; }
-  u32 level() const { return level_; }  // the requested one; 0: off
-  // After the current change.
+  u32 level() const { return level_; }  // the requested level; 0: off
+  // Returns the level after the current change.
   u32 next_level() const { return kept_ ? kept_->powered.value_or(level_) : level_; }
   bool has_timings() const { return has_timings_; }
   bool is_resting() const { return is_resting_; }

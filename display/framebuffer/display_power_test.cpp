@@ -94,7 +94,7 @@ TEST_F(DisplayPower, LetsThePanelRestInAlwaysOnMode) {
   change({.powered = 1});
   stays_on = true;
   change({.enabled = 0});
-  // And switching off ends the rest.
+  // Switching the power off ends the self-refresh.
   EXPECT_EQ(change({.powered = 0}), "wait start show back light hide stop stopped ");
   EXPECT_FALSE(power.is_resting());
 }

@@ -22,7 +22,8 @@ void Gexpo::drop_obsolete_swaps() {
   }
 }
 
-// The host may submit other swaps while it is notified. So an empty swap marks the end of those to be flushed.
+// Completes all waiting swaps. The host may submit other swaps while it is notified, so an empty swap marks the end of
+// the swaps to be completed.
 GXVStatus Gexpo::flush_swaps() {
   if (!road_.pending() && swap_queue_.is_empty()) return GXV_OK;
   const Ref<SwapRequest> marker = make_empty_swap(kFrame);

@@ -16,7 +16,7 @@ class FrameRing {
   FrameRecord& add(const SwapRequest& request, u32 counter_mask);
   // Removes the last frame, which never reached the hardware.
   void take_back() { head_ = (head_ + kFrames - 1) % kFrames; }
-  // Not stored in the ring.
+  // Creates a record that is not stored in the ring.
   static FrameRecord init_frame_record(const SwapRequest& request, u32 counter_mask);
 
   // Removes the frames up to the one of this swap. Calls `report` for those that the host wants to know about.

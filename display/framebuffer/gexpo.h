@@ -100,7 +100,7 @@ class Gexpo {
   virtual void schedule_swaps() = 0;                        // called when the queue has changed
   virtual void kick_swap_begin() = 0;                       // called when a swap may be ready to begin
 
-  // --- For the swap begin -------------------------------------------------------------------------------------------
+  // --- Before a swap begins -----------------------------------------------------------------------------------------
   bool drop_noop_swap();
   void drop_obsolete_swaps();
   void complete_queued_swap(GXV::SwapRequest& request, bool is_shown) {

@@ -1,4 +1,4 @@
-// Values that the host's driver stores here or asks for, and the default picture.
+// Values that the host's driver stores in the framebuffer or reads from it, and the default picture.
 #include "display/framebuffer/gexpo.h"
 #include "display/library/log.h"
 #include "display/link/link.h"

@@ -48,7 +48,7 @@ GXVStatus Gexpo::set_default_framebuffer(Ref<GXV::Surface> surface) {
   return default_framebuffer_ ? GXV_OK : GXV_NOT_FOUND;
 }
 
-// The host describes the framebuffer during this call or later.
+// Requests a framebuffer for the default picture. The host describes it during this call or later.
 GXVStatus Gexpo::reset_default_swaps() {
   if (!width_ || !height_ || !link_calls_allowed) return GXV_OK;
   if (call_host(driver_calls::alloc_default_framebuffer, width_, height_)) return GXV_OK;

@@ -19,8 +19,9 @@ class SwapQueue : public SwapList {
   Ref<SwapRequest> start(u64 client);
   SwapList& started() { return started_; }
   const SwapList& started() const { return started_; }
-  void refuse(SwapRequest& request);  // the caller who submits the swap reports this
-  void leave(SwapRequest& request);   // as `refuse`, but the swap stays until it is cancelled
+  // Removes a swap that can't be accepted; the submission reports this to the host.
+  void refuse(SwapRequest& request);
+  void leave(SwapRequest& request);  // as `refuse`, but the swap stays until it is cancelled
   void queue(SwapRequest& request);
 
   const Layer* last_layer(u32 index) const;  // null if no queued swap changes the layer

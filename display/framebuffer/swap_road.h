@@ -17,7 +17,7 @@
 
 namespace GXV {
 
-// Of the frames that the host wants to know about, usually none.
+// Records of a swap's frames for the host. Usually empty, because the host has to enable them.
 using SwapInfos = std::vector<SwapInfoBlobV2>;
 
 class SwapRoad {
@@ -46,7 +46,7 @@ class SwapRoad {
   // These functions require that no swap is pending.
   void begin(Ref<SwapRequest> next);
   void complete_queued_swap(Ref<SwapRequest> next, bool is_shown);  // for swaps without a frame of their own
-  Ref<SwapRequest> pass(Ref<SwapRequest> next, bool is_shown);      // as if the pipe had shown it
+  Ref<SwapRequest> pass(Ref<SwapRequest> next, bool is_shown);  // treats the swap as if the pipe had shown it
 
   SwapRequest* pending() const { return pending_.get(); }  // null if none is pending
   bool is_programmed() const { return pending_ && pending_->stage == kProgrammed; }

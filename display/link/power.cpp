@@ -21,7 +21,8 @@ void link_power_callback(void*, const KSQ_power_change& change) {
   tell(local_listener);
 }
 
-// Code that holds back reports checks `link_resumed`. Calls to the host wait for a stream.
+// Stores whether the host is awake. Reports are kept back while `link_resumed` is false, and calls to the host wait
+// until a stream is open.
 void set_host_awake(bool is_awake) {
   link_resumed = is_awake;
   for (LinkStream& stream : link.streams[kLinkSide]) stream.is_closed = !is_awake;

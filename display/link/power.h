@@ -9,7 +9,7 @@ void link_register_power_callbacks(GXV::UPInterruptEventSource* local, GXV::UPIn
 void link_unregister_power_callbacks();
 
 void link_close_streams();  // waits for all calls except the one that the caller serves
-// Called when the host makes a call; then it stays awake, and the firmware may call it as well.
+// Called when the host makes a call, because the host then stays awake and the firmware may call it as well.
 void link_host_calls();
 // After each wake-up, the host must have the streams closed before it may sleep again.
 void link_set_power_gate(bool is_closed);

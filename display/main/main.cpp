@@ -70,7 +70,7 @@ void choose_log() {
   if (u8 mask; parse_boot_arg(name, &mask, sizeof mask)) zlk_log_mask = mask;
 }
 
-// For the link to the always-on processor
+// Starts the mailboxes of the link to the always-on processor.
 void zlk_start_mailboxes() {
   for (Mailbox* const mailbox : {&KSQ_dev_wrapper_iop_inbox3, &KSQ_dev_wrapper_iop_outbox3})
     KSQ_require(_ksq_dev_control(mailbox, KSQ_DEV_INIT));

@@ -21,7 +21,8 @@ class KSQMemoryMap : public RefCounted {
   KSQMemoryMap(u64 address, u64 length, u64 options);
   KSQMemoryMap(u64 address, u64 length, u8* data, KSQ_mc_cookie cookie)
       : address_(address), length_(length), data_(data), cookie_(cookie) {}
-  // Map memory of the host: either memory of its cache, or any memory. They return null if the address is not valid.
+  // Map memory of the host, or return null if the address is not valid. Only `of_host` also manages the cache for this
+  // memory.
   static Ref<KSQMemoryMap> of_host(u64 address, u64 length);
   static Ref<KSQMemoryMap> of_lent(u64 address, u64 length);
   u32 type_tag() const override { return 'MMAP'; }

@@ -63,7 +63,7 @@ void VelkoPYXMIPIPanel::stop(ZLKService* provider) {
   PYXAVService::stop(provider);
 }
 
-// The link
+// --- The panel's link ------------------------------------------------------------------------------------------------
 
 bool VelkoPYXMIPIPanel::wants_low_power(const LinkRecord* link) const {
   if (!link || !mipi().supportsLPM()) return false;
@@ -144,7 +144,7 @@ u32 VelkoPYXMIPIPanel::getVideoModeIndex() const {
   return getWorkloop()->runAction([this] { return u32{mode_}; });
 }
 
-// The panel
+// --- Settings of the panel -------------------------------------------------------------------------------------------
 
 // The host may have stopped the link, so its state is checked in the gate.
 template <typename Action>

@@ -30,8 +30,8 @@ void SacController::handleAVServiceTerminated(PYXAVService& service) {
   if (is_it()) setDisplay(nullptr);
 }
 
-// May be called repeatedly. The display is set on another thread, because the host's answers take time; the last one
-// counts.
+// Sets the display whose link rate is controlled. May be called repeatedly; the last display counts. The change is made
+// on another thread, because the host's answers take time.
 void SacController::setDisplay(Ref<VelkoPYXMIPIPanel> display) {
   {
     const LockGuard lock(lock_);

@@ -17,7 +17,7 @@ class VelkoPYXSynopsysMIPIDSIRootNub : public PYXAVRootNub {
 
   u32 getInterruptLine() const override;
   u32 getSWMPRInterruptLine() const;
-  u32 getHostPhysicalBase() const { return host_address_; }  // bus address, as is the next one
+  u32 getHostPhysicalBase() const { return host_address_; }  // bus address
   u32 getWrapperPhysicalBase() const { return wrapper_address_; }
   u32 getHardwareVersion() const { return 3; }
 

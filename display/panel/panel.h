@@ -9,7 +9,7 @@
 // A property of the platform expert.
 constexpr const char* kSupplyVoltageProperty = "panel-current-vsh-value";
 
-// Other lines of the panel, which another service controls
+// The reset and the clock of the panel, which another service controls.
 class PanelLines {
  public:
   virtual IoStatus assertReset(bool assert) = 0;
@@ -95,8 +95,8 @@ class Panel {
   const PanelSettings settings_;
   Ref<ZLKData> identity_;  // a copy, because the host may change the platform expert's property
   bool is_early_ = false;
-  u64 sleep_ended_ = 0;        // microseconds, as is the next one
-  u64 backlight_allowed_ = 0;  // 0: allowed now
+  u64 sleep_ended_ = 0;        // time in microseconds
+  u64 backlight_allowed_ = 0;  // time in microseconds; 0: allowed now
   u8 supply_voltage_ = 120;
   bool knows_supply_voltage_ = false, is_voltage_untold_ = false;
   bool refreshes_itself_ = false;  // also read by other threads

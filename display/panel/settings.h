@@ -24,7 +24,7 @@ struct PanelSettings {
   u32 glass_serial_length, glass_serial_offset;
   bool needs_refresh_workaround;
   std::vector<u32> refresh_workaround_builds;
-  // Registers of the manufacturer; both or none.
+  // Commands that unlock and lock the manufacturer's registers. Either both are set or none.
   std::optional<PanelRegister> open_registers, close_registers;
   std::optional<u32> power_down_offset, multiplexer_offset;  // in the panel control window
   bool supports_deep_low_power;

@@ -8,7 +8,7 @@
 #include "display/platform/gxv_boot_args.h"
 #include "display/registry/runtime_properties.h"
 
-// The reasons why the display did not start, to be read from memory if nobody has read the log
+// The reasons why the display did not start. They can be read from memory if the log was not read.
 constinit std::array<char, 1024> display_boot_failures{};
 
 bool UnifiedPipeline::boot_failure(const char* reason) const {

@@ -10,7 +10,7 @@ namespace GXV {
 
 class ExternalDisplay {
  public:
-  // Functions that it needs from the pipe
+  // What an external display needs from the pipe.
   class Pipe {
    public:
     virtual VideoInterface& video() = 0;  // the link to the display
@@ -31,7 +31,7 @@ class ExternalDisplay {
   void host_is_there();  // notifies the host's driver when it has started
 
   GXVStatus choose_mode(u32 colour_id, u32 timing_id);
-  void force_next_mode() { forces_mode_ = true; }  // even if the link already has this mode
+  void force_next_mode() { forces_mode_ = true; }  // changes the mode even if the link already has it
   bool is_changing_mode() const { return is_changing_mode_; }
 
   void link_ready() { uses_link_ = true; }

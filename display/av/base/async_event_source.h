@@ -1,7 +1,8 @@
-// Runs an action of a service in the service's gate, but on a thread of its own. So the action may sleep while the
-// service's workloop continues with interrupts and events. Several requests before the action runs cause a single run.
+// Runs an action of a service in the service's gate (its lock), but on a separate thread. So the action may sleep while
+// the service's workloop continues with interrupts and events. Several requests before the action runs cause a single
+// run.
 //
-// The last reference to it must be released outside the gate.
+// The last reference to an event source must be released outside the gate.
 #pragma once
 #include <functional>
 

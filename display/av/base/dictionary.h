@@ -37,7 +37,7 @@ inline bool serializeBoolean(ZLKSerialize& output, bool value) {
   return output.addObject(*zlk_boolean(value));
 }
 bool serializeError(ZLKSerialize& output, IoStatus status);
-// `get` stores the value and returns a status. If it fails, the status is shown instead.
+// `get` stores the value and returns a status. If `get` fails, the host reads the status instead of the value.
 template <typename Get>
 Ref<ZLKObject> computed_boolean(Get get) {
   return ZLKSerializer::withCallback([get](ZLKSerialize& output) {

@@ -17,7 +17,7 @@ enum AVMessage : u32 {
   kAvSleepDisplay = 0xE011'500D,
   kAvDidSleepDisplay = 0xE011'500E,
   kAvPhysicalAddressChanged = 0xE011'500F,
-  // From a controller about one of its devices, which is the argument
+  // Sent by a controller about one of its devices. The argument is the device.
   kAvDeviceAdded = 0xE011'5020,
   kAvDeviceRemoved = 0xE011'5021,
   kAvDeviceEventA = 0xE011'5022,

@@ -11,7 +11,7 @@ namespace DisplayID {
 class Source {
  public:
   virtual IoStatus read(u32 offset, std::span<u8> to) = 0;
-  // Whether the display has a separate address for it; such transfers rarely fail.
+  // Returns whether the display provides its DisplayID at a separate address. Such transfers rarely fail.
   virtual bool isDirect() const = 0;
 
  protected:
@@ -31,7 +31,7 @@ struct Section {
   u8 expected_checksum() const;
 };
 
-// Includes the header of three bytes
+// A block, including its header of three bytes.
 struct Block {
   std::span<const u8> bytes;
 
@@ -120,7 +120,7 @@ class Parser {
 
   Source& source_;
   Delegate& delegate_;
-  u32 offset_ = 0;  // of the next section
+  u32 offset_ = 0;  // offset of the next section
 };
 
 // Parses a block and passes its content to the delegate. Blocks that are too short set an error status; unknown kinds

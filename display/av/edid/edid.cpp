@@ -88,7 +88,8 @@ void process_block(PYXAVSink& sink, EdidBlock block) {
   }
 }
 
-// If no block says otherwise, a display that is connected by HDMI may only support DVI.
+// Treats a display on an HDMI port as DVI until a block says otherwise. If a block was damaged, it may have contained
+// the HDMI data, so the display is treated as HDMI.
 void assume_old_display(PYXAVSink& sink, std::span<const u8> blocks) {
   for (std::size_t at = kBlock; at < blocks.size(); at += kBlock)
     if (blocks[at] == 0) return;

@@ -7,7 +7,7 @@
 namespace {
 constexpr u32 kStereo = 2, kUsualSize = 16, kUsualRate = 48'000;
 
-// Sent over the link at a higher sample rate.
+// Returns whether the format is sent over the link at a higher sample rate than its own.
 bool is_packed(u32 format) { return format >= kAvEac3 && format <= kAvAtmosMat21; }
 
 u32 usual_channels(const AudioLinkData& link) {

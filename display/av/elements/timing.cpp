@@ -83,7 +83,7 @@ void PYXAVVideoTimingElement::setValidPixelEncoding(u32 encoding, bool is_valid)
   if (downstream_) downstream_->setValidPixelEncoding(encoding, is_valid);
 }
 
-// Colours
+// --- Colour modes of a timing ----------------------------------------------------------------------------------------
 
 namespace {
 bool has_id(const ZLKArray& ids, const ZLKObject& element) {
@@ -142,7 +142,7 @@ void PYXAVVideoTimingElement::setDownstream(Ref<PYXAVVideoTimingElement> element
   downstream_ = element.get() == this ? nullptr : std::move(element);
 }
 
-// Ranking
+// --- Ranking of timings ----------------------------------------------------------------------------------------------
 
 void PYXAVVideoTimingElement::setScore(u32 flags) {
   constexpr u32 kMillion = 1'000'000, kMostRate = 1000;

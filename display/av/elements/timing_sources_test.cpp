@@ -100,7 +100,7 @@ TEST(TimingSources, DownstreamTimingsKeepTheRateOrUseANewClock) {
   EXPECT_EQ(same_rate->score(), source->score() - 62);  // half the number of pixels
   EXPECT_EQ(Timing::initDownstream(*source, narrow, 148'500'000)->axis(1).rate, 120 * kHertz);
   const auto television = Timing::initWithCEAShortID(16, true);
-  // So it keeps its limited colour range.
+  // The downstream timing still counts as a television timing, so it keeps its limited colour range.
   EXPECT_TRUE(Timing::initDownstream(*television, narrow, 0)->isCEATiming());
 }
 

@@ -63,7 +63,7 @@ bool PYXAVEPClient::open(ZLKService& client) {
   ZLKEndpointInterfaceClientBase::close(client);
   return false;
 }
-// An owner that waits to be closed is terminated then, with all services below it that are not open.
+// If the owner was terminated and only waits to be closed, this ends it, with all services below it that are not open.
 void PYXAVEPClient::close(ZLKService& client) {
   if (!isOpen(&client)) return;
   ZLKEndpointInterfaceClientBase::close(client);
@@ -88,7 +88,7 @@ void PYXAVEPClient::handleNotification(ZLKEndpointInterface& session, SessionEve
   if (event == SessionEvent::did_disconnect)
     do_in_gate([this] {
       for (const Question* const question : std::vector(questions_)) answer(question, IoStatus::offline, {});
-      close(*this);  // the host can't do it any more
+      close(*this);  // the disconnected host can't close it any more
     });
   ZLKEndpointInterfaceClientBase::handleNotification(session, event);
 }

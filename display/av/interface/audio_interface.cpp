@@ -52,7 +52,7 @@ IoStatus PYXAVAudioInterface::runLinkCommandInternal(u32 command, u32 direction)
   return status;
 }
 
-// With data
+// --- Steps with link data from the caller ----------------------------------------------------------------------------
 
 IoStatus PYXAVAudioInterface::prepareLinkWithData(const AudioLinkData& link, u32 direction) {
   if (direction >= kAvDirections) return IoStatus::bad_argument;

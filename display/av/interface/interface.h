@@ -32,7 +32,7 @@ class PYXAVInterface : public HeldService, public PYXAVDelegate {
   virtual void handleStop() {}
   virtual void register_itself() { registerService(); }
 
-  // Executes the steps of the service.
+  // Each hook executes a step of the link by calling the display's service.
   IoStatus run_step(u32 command, LinkRecord& link, u32 direction);  // see AVLinkCommand
   IoStatus prepareLinkHook(LinkRecord& link, u32 direction);
   virtual IoStatus startLinkHook(LinkRecord& link, u32 direction);

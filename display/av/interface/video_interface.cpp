@@ -25,7 +25,7 @@ bool PYXAVAbstractVideoInterface::init(Ref<ZLKDictionary> properties) {
   return colours_ && timings_ && attributes_;
 }
 
-// Starts with the links that are already active.
+// Copies the settings of the links that are already active.
 void PYXAVAbstractVideoInterface::initLinkData() {
   zlk_log(kLogStart, "%s (%p)", class_name(), static_cast<void*>(this));
   log_.read(AVClass::video_interface);
@@ -43,7 +43,7 @@ IoStatus PYXAVAbstractVideoInterface::getLinkData(VideoLinkData& link, u32 direc
   return status;
 }
 
-// Elements
+// --- Selection of timings and colour modes ---------------------------------------------------------------------------
 
 namespace {
 template <typename Element, typename Fits>
@@ -128,7 +128,7 @@ u64 PYXAVAbstractVideoInterface::getMatchingColorElementID() const {
   return element ? element->id() : 0;
 }
 
-// Steps
+// --- Steps of the link -----------------------------------------------------------------------------------------------
 
 IoStatus PYXAVAbstractVideoInterface::runLinkCommand(u32 command, u32 direction) {
   if (direction != kAvAllDirections) return runLinkCommandInternal(command, direction);

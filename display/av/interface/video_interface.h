@@ -88,7 +88,8 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   IoStatus stopLink(u32 direction) { return runLinkCommand(kAvStopLink, direction); }
   IoStatus completeLink(u32 direction) { return runLinkCommand(kAvCompleteLink, direction); }
 
-  // The same steps with a complete link from the caller. After the preparation, only a compressed link may still change.
+  // Run the steps of the link with complete link data from the caller. After the preparation, only a compressed link
+  // may still change.
   IoStatus prepareLinkWithData(VideoLinkData& link, u32 direction);
   IoStatus startLinkWithData(const VideoLinkData& link, u32 direction);
   IoStatus didStartLinkWithData(const VideoLinkData& link, u32 direction) {
@@ -132,7 +133,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   void setColorElements(const ZLKArray& elements) { colours_ = ZLKArray::withArray(elements); }
 
  protected:
-  void initLinkData();  // with the links that are already active
+  void initLinkData();  // copies the settings of the links that are already active
 
  private:
   template <typename Element>
@@ -150,7 +151,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   Ref<ZLKDictionary> attributes_;
 };
 
-// For displays that are driven in two halves
+// The video interface of displays that are driven in two halves.
 class PYXAVSliceVideoInterface final : public PYXAVAbstractVideoInterface {
   KIT_CLASS(PYXAVSliceVideoInterface, PYXAVAbstractVideoInterface);
 
@@ -166,7 +167,7 @@ class PYXAVSliceVideoInterface final : public PYXAVAbstractVideoInterface {
   IoStatus updateLinkHook(LinkRecord&, u32) override { return IoStatus::unsupported; }
 };
 
-// Also serves the host, and can show a test pattern: "pyxav_bist_mode=1".
+// The video interface that the host uses. It can also show a test pattern: "pyxav_bist_mode=1".
 class PYXAVVideoInterface : public PYXAVAbstractVideoInterface {
   KIT_CLASS(PYXAVVideoInterface, PYXAVAbstractVideoInterface);
 

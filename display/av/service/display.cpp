@@ -38,7 +38,7 @@ const SinkTopology* PYXAVService::getTileRecord() const {
   return sink_.topology.is_tiled() ? &sink_.topology : nullptr;
 }
 
-// HDMI
+// --- HDMI ------------------------------------------------------------------------------------------------------------
 
 bool PYXAVService::start_hdmi() {
   if (getTransport() != kAvHdmi && getTransport() != kAvDisplayPort) return true;

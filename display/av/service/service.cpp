@@ -89,7 +89,7 @@ IoStatus PYXAVService::handle_message(u32 type) {
   return status;
 }
 
-// Links
+// --- Links -----------------------------------------------------------------------------------------------------------
 
 u32 PYXAVService::getLinkType(u32 direction) const {
   return direction == kAvDownstream ? sink_.data.sink_type : getTransport();
@@ -147,7 +147,7 @@ CompressionCapabilities PYXAVService::getDSCCapabilities(bool default_only) cons
   return default_only ? CompressionCapabilities{} : device_->getDSCCapabilities(PYXAVDevice::Side::both);
 }
 
-// Data channels besides the pictures
+// --- I2C and info frames ---------------------------------------------------------------------------------------------
 
 IoStatus PYXAVService::readI2C(u32 address, u32 offset, std::span<std::byte> to) {
   return getWorkloop()->runAction([&] {
@@ -184,7 +184,9 @@ void PYXAVService::setPhysicalAddress(u16 address) {
   message_all(kChildren, kAvPhysicalAddressChanged, 0);
 }
 
-// Power. The transmitter is needed only while a link is active or the interfaces change.
+// --- Power -----------------------------------------------------------------------------------------------------------
+
+// The transmitter is needed only while a link is active or the interfaces change.
 
 bool PYXAVService::isTransmitterIdle() const {
   return !are_changing_ && !isLinkActive(kAvUpstream) && !isLinkActive(kAvIntermediate) &&

@@ -61,7 +61,7 @@ class PYXAVService : public HeldService,
   IoStatus writeI2CByte(u32 address, u32 offset, std::byte value) {
     return writeI2C(address, offset, {&value, 1});
   }
-  // For a specific class of displays; null only causes a log message.
+  // Enables workarounds for a specific class of displays. Null only causes a log message.
   IoStatus enableWorkarounds(const void* workarounds);
   IoStatus startInfoFrame(const InfoFrame& frame, bool flag);
   IoStatus stopInfoFrame(const InfoFrame& frame, bool flag);
@@ -104,7 +104,7 @@ class PYXAVService : public HeldService,
   virtual bool handleStart(ZLKService* provider) = 0;
   virtual void handleStop() {}
   virtual bool handleAddInterfaces() = 0;  // calls `addInterface`
-  // The transmitter's part of these steps. Skipped if `is_done` is true, because another class has done it.
+  // The transmitter's part of the steps of the link. Skipped if `is_done` is true, because another class has done it.
   IoStatus handlePrepareLink(LinkRecord& link, u32 /*direction*/, bool is_done) {
     return is_done ? IoStatus::ok : device_->prepareLink(link);
   }

@@ -50,7 +50,7 @@ void PYXAVSink::enumerateElements() {
               PYXAV::link_type_name(data.sink_type));
 }
 
-// Colours
+// --- Colour modes ----------------------------------------------------------------------------------------------------
 
 void PYXAVSink::add_colour(const ColourRecord& record, u32 standard,
                            const PYXAVVideoColorElement::More& more) {

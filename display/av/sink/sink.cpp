@@ -45,7 +45,8 @@ void PYXAVSink::add_downstream_timing(PYXAVVideoTimingElement& timing) {
               static_cast<unsigned long long>(downstream->id()));
 }
 
-// Does the same for links that convert colours to 4:2:0.
+// Some links convert colours to 4:2:0. For these, adds the colour modes of the upstream section, which refer to the
+// colour mode of the display.
 void PYXAVSink::add_converted_colours(const PYXAVVideoColorElement& colour) {
   const ColourRecord& last = colour.colorData();
   if (last.encoding != kEncoding420 || !port.supportsSource(kAvVideo, kAvDownstream)) return;

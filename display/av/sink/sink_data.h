@@ -23,7 +23,7 @@ struct DolbyVision {
   u8 version = 0;  // of the display mapping: major and minor
   bool dims_globally = false, has_422 = false, controls_backlight = false;
   u8 supports_2160p60 = 0;
-  bool has_own_info_frame = false;  // otherwise the one of HDMI
+  bool has_own_info_frame = false;  // otherwise the info frame of HDMI is used
   Chromaticity red, green, blue, white;
   u32 least_luminance = 0, most_luminance = 0, least_backlight = 0;  // nits with 16 fractional bits
   u32 encodings = 0, depths = 0;
@@ -37,7 +37,7 @@ struct SinkData {
   bool is_dual_link = false;
 
   ColourAbilities base, cea;  // for monitors and televisions
-  u32 scan_it = 0;            // for preferred timings; 0: same as for the others
+  u32 scan_it = 0;            // `scan` for preferred timings; 0: same as for other timings
   DolbyVision dolby;
   SinkLimits limits;
 

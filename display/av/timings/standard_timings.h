@@ -10,7 +10,7 @@ enum class Blanking : s32 { any = -1, other = 0, usual = 1, reduced = 2, reduced
 Blanking blanking_of(const TimingRecord& timing);
 
 TimingRecord timing_record(const StandardTiming& timing);
-// The same for television timings. Their rates of 60 Hz are reduced by 0.1 %.
+// Returns a television timing. Rates of 60 Hz are reduced by 0.1 %.
 TimingRecord television_record(u32 code);  // all zeros if there is none
 
 namespace PYXAV {

@@ -1,4 +1,4 @@
-// Timings of two standards, ordered by their numbers. The first one has number 1.
+// Timings of two standards, ordered by their numbers. The numbers begin with 1.
 #pragma once
 #include <span>
 

@@ -38,7 +38,8 @@ void UPBlock_ColorManager::require_full_program() {
 }
 
 bool UPBlock_ColorManager::did_program_static() {
-  if (has_provider()) write_gamma();  // the provider may not know that the curve was lost
+  // The curve was lost without power, and its provider may not write it again.
+  if (has_provider()) write_gamma();
   return true;
 }
 

@@ -74,10 +74,11 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
 
   static constexpr u32 kUnknown = ~0u;
   u32 last_control_ = kUnknown;
-  bool is_bypassed_ = false;  // and the hardware is set accordingly
+  bool is_bypassed_ = false;  // the block is bypassed, also in the hardware
   bool matrix_changed_ = true, signal_matrix_changed_ = true;
   bool gamma_changed_ = true, degamma_changed_ = true;
-  bool has_been_off_ = false;  // since then, it is restarted whenever all registers are written
+  // The block has been switched off before; since then, it is restarted whenever all registers are written.
+  bool has_been_off_ = false;
 };
 
 }  // namespace GXV

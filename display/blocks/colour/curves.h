@@ -14,7 +14,7 @@ class CurveClient {
 
   void set_curve_provider(const GammaScaleState* provider) { provider_ = provider; }
   void set_reference(DisplayColorState* state) { reference_ = state; }  // used while it is active
-  // Also called when it is activated or deactivated; applied with the next frame.
+  // Called when the reference has changed, or was activated or deactivated. The next frame applies the change.
   virtual void reference_changed() = 0;
   void set_contrast_clip(float clip) {
     contrast_clip_ = clip;

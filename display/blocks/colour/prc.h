@@ -28,8 +28,8 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   void set_frame_size(u32 width, u32 height);
   // In normal mode, the display's own processor changes the tables, and the host must not.
   void set_normal_mode(bool on);
-  void read_back_tables();                             // tables that were written by others
-  bool regenerate_luts();                              // from the factory's data
+  void read_back_tables();                             // stores tables that other processors have written
+  bool regenerate_luts();                              // recalculates the tables from the factory's data
   void request_rewrite() { settings_changed = true; }  // writes all tables again with the next frame
 
   void gamma_source_changed() override;
@@ -100,7 +100,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   std::optional<std::array<u32, kTableY>> table_y_;
   std::vector<u32> encoding_;  // empty: must be calculated
 
-  bool keeps_encoding_ = false;  // the encoding of the boot loader
+  bool keeps_encoding_ = false;  // keeps the boot loader's encoding
   bool is_normal_mode_ = false;
   bool is_configured_ = false;  // since the last frame
   bool was_bypassed_ = false;

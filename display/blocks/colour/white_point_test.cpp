@@ -45,7 +45,7 @@ TEST_F(WhitePoint, IsBypassedWithoutCorrections) {
   EXPECT_TRUE(pipe.registers.writes.empty());
 }
 
-// Reading the matrix must not prevent that it is written to the hardware.
+// Reading a changed matrix must not prevent the hardware from receiving it.
 TEST_F(WhitePoint, ReturnsTheCurrentMatrix) {
   const auto diagonal = [&] {
     const MatrixRecord matrix = block.get_matrix_fixed();

@@ -27,8 +27,8 @@ GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const Surface
   return GXV_OK;
 }
 
-// Follows the host's setting. The hardware only works while its processor has power, so the two are switched in
-// different frames.
+// Enables or disables the compensation as the host has set it. The block only works while its processor has power, so
+// the processor and the block are switched in different frames.
 GXVStatus UPBlock_PCC_v1::follow_host(bool on) {
   if (is_powered_ && is_enabled_ != on) {
     write_control(on);

@@ -15,7 +15,7 @@ constexpr struct {
 
 constexpr u32 kEnabled = 1, kNoSize = 0x20'0020;
 
-// For each type of panel
+// Control word for each type of panel.
 constexpr u32 kControls[] = {0x1E, 0x1E, 0x1E, 0x1E, 0x5E, 0x5E, 0x5E};
 }  // namespace
 

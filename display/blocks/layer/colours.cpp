@@ -31,7 +31,7 @@ constexpr LutLayout kDecoding{.samples = 514,
                               .full_scale = 0x100'0000,
                               .output_bits = 24,
                               .table_register = 0x52000};
-// One knot for each octave, up to far above white
+// The knots of the encoding curve: one for each octave, up to far above white.
 constexpr auto kEncodingKnots = [] {
   std::array<LutKnot, 24> knots{{{0, 0}, {0x40, 0x40}}};
   for (u32 k = 3; k <= 21; ++k) knots[k - 1] = {0x20 * k, 1u << (k + 4)};

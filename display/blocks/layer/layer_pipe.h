@@ -26,7 +26,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   // Writes the output matrix for the displayed layer and its current brightness, to the destination of the stream. The
   // next frame writes it again.
   void program_output_matrix();
-  // The part of its light that a layer emits.
+  // `part` is the part of its light that a layer emits, which changes while layers are dimmed.
   void set_scale_source(const float* part) { colours_.set_scale_source(part); }
 
   bool is_enabled() const;
@@ -34,7 +34,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   bool check_decompression_failure(bool clear);
   static bool max_planes(u32* planes);
   static void get_limits(u32* words, u32* runs);  // number of registers in the output matrix
-  // Adds the values of the layers from a frame's statistics, or starts again.
+  // Adds the layers' values from a frame's statistics to the sums, or restarts the sums.
   static void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
                                bool accumulate);
 
@@ -42,7 +42,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
     u32 format;
     u32 addresses[2], bytes_per_row[2];
   };
-  // The picture of the boot loader; returns false if it is unknown.
+  // Describes the picture that the boot loader has left. Returns false if its format is unknown.
   bool read_boot_surface(BootSurface* surface) const;
 
  private:
@@ -62,8 +62,8 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   LayerScaler scaler_;
   LayerColours colours_;
   std::array<u32, kCaptured> captured_{};
-  u32 layer_ = kUnknown;  // programmed last
-  Layer look_;            // the address may be outdated
+  u32 layer_ = kUnknown;  // index of the layer that was programmed last
+  Layer look_;            // the layer as it was programmed last; its address may be outdated
   std::array<PlanePlace, 2> places_;
   u32 plane_count_ = 0;
   bool needs_captured_ = true, is_unscaled_ = false;

@@ -27,8 +27,8 @@ class UPBlock_CDFD_v1 final : public UPBlock {
 
   void set_wanted(bool on);  // applied with the next frame
   bool is_wanted() const { return is_wanted_; }
-  void set_wanted_by_measurement(bool on);  // independent of the other setting
-  void configure_hw();                      // immediately
+  void set_wanted_by_measurement(bool on);  // independent of `set_wanted`
+  void configure_hw();                      // applies the settings immediately
   bool stats_available() const { return true; }
   void get_histogram(PictureHistogram& histogram) const;
   // Calculates the light of each colour in the whole picture, from the light of each signal, with 31 fractional bits.

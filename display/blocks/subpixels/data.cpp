@@ -10,7 +10,7 @@ namespace GXV {
 namespace {
 constexpr const char* kCheck = "check_spuc_data";
 
-// Fields that the data does not contain are 0.
+// Fields that the version of the data does not contain keep their defaults.
 SpucHeader read_header(std::span<const u8> data) {
   const auto bytes = std::as_bytes(data);
   SpucHeader header;

@@ -54,7 +54,7 @@ void HostAssistedBicProcessor::host_ready(bool is_ready) {
   });
 }
 
-// The next driver has no data about the panel yet.
+// The next host driver has no data about the panel yet.
 void HostAssistedBicProcessor::await_history() {
   BICProcessor::await_history();
   host_ready(false);

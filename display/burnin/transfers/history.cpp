@@ -39,7 +39,8 @@ void BicTransfers::append_saved(std::span<u32> words) const {
   std::memcpy(words.data(), &seconds, sizeof seconds);
 }
 
-// Either part may be missing. For a new panel, there is neither.
+// Restores the VSH record and the panel's on-time, which are saved behind the history. Either may be missing. For a new
+// panel, both are missing.
 void BicTransfers::take_saved(std::span<const u32> words) {
   VshRecord vsh{};
   if (words.size() >= kVshWords) {

@@ -27,7 +27,7 @@ class PipeColour {
   // `location` is the processing stage that the matrix belongs to.
   GXVStatus get_matrix(u32 location, MatrixRecord* matrix);
   GXVStatus set_matrix(u32 location, const MatrixBytes* matrix);
-  // Some stages have different numbers here.
+  // Returns the matrix of a processing stage. Its number is not a `location`.
   GXVStatus get_stage_matrix(MatrixRecord* matrix, u32 stage, u32);
   GXVStatus get_coefficients(u32 location, MatrixCoefficients* coefficients);
   GXVStatus set_coefficients(u32 location, const CoefficientBytes* coefficients);  // without offsets

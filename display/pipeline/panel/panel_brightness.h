@@ -46,8 +46,8 @@ class PanelBrightness final : PropertyOwner {
   void picture_level_changed(double level);  // average level of the picture; 1: completely white
 
   void set_dimming_factor(float part);  // sets the part of their light that the layers emit; 0: all
-  void apply_edr_scale(float part);     // the same for hosts that leave the dimming to this pipe
-  u32 level() const { return level_; }  // nits as a 16.16 number
+  void apply_edr_scale(float part);  // as `set_dimming_factor`, for hosts that leave the dimming to this pipe
+  u32 level() const { return level_; }                                              // nits as a 16.16 number
   float wanted_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: not set
   float nits() const { return scale_.shown_nits(); }                                // as set on the panel
   u32 updates() const { return updates_; }  // how often the panel was changed
@@ -59,8 +59,8 @@ class PanelBrightness final : PropertyOwner {
   void show_nits(float nits);
   template <typename Value>
   void tell_soon(std::optional<Value>& what, const Value& value);
-  void tell_now();                         // called by the worker, as is the next function
-  void brightness_code_changed(u16 code);  // brightness code of the panel
+  void tell_now();                         // sends the latest values to the panel; called by the worker
+  void brightness_code_changed(u16 code);  // called by the worker when the panel gets another brightness code
   void notify_brightness();
   void dimming_changed();
   void step_dimming_ramp();

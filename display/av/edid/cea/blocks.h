@@ -6,7 +6,7 @@
 #include "display/av/edid/edid.h"
 
 namespace cea {
-using Data = std::span<const u8>;  // of a block, without its first byte
+using Data = std::span<const u8>;  // data of a block, without its first byte
 
 inline u32 vendor_of(Data data) { return data[2] << 16 | data[1] << 8 | data[0]; }  // requires three bytes
 constexpr u32 kHdmi = 0x00'0C03, kHdmiForum = 0xC4'5DD8, kDolby = 0x00'D046;

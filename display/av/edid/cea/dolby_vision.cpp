@@ -12,7 +12,7 @@ constexpr u64 kDolbyHdmiFrame = info_frame_kind(0x81, 24, 0x03'0C00),
 constexpr Chromaticity kD65{0x500D, 0x5439};
 constexpr u32 kNit = 1 << 16;
 
-u32 luminance(double signal) {  // by the PQ curve of HDR pictures
+u32 luminance(double signal) {  // converts a signal by the PQ curve of HDR pictures
   constexpr double kMost = 10'000;
   return static_cast<u32>(pq_eotf(signal) * kMost * kNit + 0.5);
 }

@@ -8,7 +8,7 @@ using cea::Data;
 
 enum Tag : u8 { kAudio = 1, kVideo = 2, kVendor = 3, kSpeakers = 4, kExtended = 7 };
 
-// Collects the timings and adds them at the end, because later blocks contain more about them.
+// Collects the timings of all blocks and adds them at the end, because later blocks contain more data about them.
 class Blocks {
  public:
   explicit Blocks(PYXAVSink& sink) : sink_(sink) {}
