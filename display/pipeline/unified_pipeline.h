@@ -1,6 +1,6 @@
-// The complete framebuffer. It implements what `Gexpo` offers the host, with the pipe and the panel's link. It combines
-// the classes that show one swap after the other (framebuffer/swap_road.h), decide when a frame begins
-// (frame_pacing.h), switch the display on and off (display_power.h, display_rest.h), and light the panel
+// The complete framebuffer. It implements the functions that `Gexpo` offers the host, with the pipe and the panel's
+// link. It combines the classes that show one swap after the other (framebuffer/swap_road.h), decide when a frame
+// begins (frame_pacing.h), switch the display on and off (display_power.h, display_rest.h), and light the panel
 // (panel_lighting.h).
 #pragma once
 #include "display/framebuffer/frame_info.h"
@@ -60,7 +60,7 @@ class UnifiedPipeline final : public Gexpo,
   bool update_display_temperature();  // reads the host's power unit; returns false if there is none
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
   bool set_timing_enabled(bool on);   // returns false if nothing has changed or the panel has no power
-  bool aot_enabled() const override;  // frames have times, and the core sleeps between them
+  bool aot_enabled() const override;  // whether frames have times, and the core sleeps between them
   bool is_aot_active() const;         // the host is asleep and accepts no calls
   void end_pacing() override;
   GXVStatus request_backlight_modulation(u32 on);
@@ -70,7 +70,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus get_color_remap_mode(u32* mode) const;
   GXVStatus applyProperty(u32 id, u32 value);
   void apply_property(u32 id, u32 value) { static_cast<void>(applyProperty(id, value)); }
-  bool has_vsh_calibration();  // of the panel that is switched on
+  bool has_vsh_calibration();  // whether the panel that is switched on has a VSH calibration
   GXVStatus getProp(u32 id, u32* value) const;
   GXVStatus getPropRTPForName(std::string_view name, u32* id) const;
   HostCode get_traced_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
@@ -86,8 +86,8 @@ class UnifiedPipeline final : public Gexpo,
   void let_controller_speak(bool on) { video_->let_controller_speak(on); }
   VideoInterface& video() override { return *video_; }
 
-  // For the pipe
-  // The frame is displayed; called repeatedly until another frame follows.
+  // For the pipe.
+  // `frame_done_gated` is called when a frame is displayed, and repeatedly until another frame follows.
   void frame_done_gated(u32 frame_id);
   void request_kpe() { pacing_.request_kpe(); }  // a frame must follow soon, even if the host sends none
   void flush_stream();                           // makes the programmed registers take effect now
@@ -109,7 +109,7 @@ class UnifiedPipeline final : public Gexpo,
   void reset_display_gated();       // also programs all registers again
   void emergency_shutdown_gated();  // called when the display's controller hangs
   bool is_swap_pending() const override { return road_.pending(); }
-  void come_back() { rest_.come_back(); }  // called when a frame is due
+  void come_back() { rest_.come_back(); }  // ends the display's rest when a frame is due
   bool is_beside_pause(u32 swap_id) const { return pacing_.is_beside_pause(swap_id); }
   void schedule_swaps() override { pacing_.schedule_swaps(); }
 
@@ -240,7 +240,7 @@ class UnifiedPipeline final : public Gexpo,
 
   // --- The mode of the link (modes.cpp) -----------------------------------------------------------------------------
   GXVStatus mode_chosen(u32 colour_id, u32 timing_id) override;
-  GXVStatus mode_set_gated();  // adapts the pipe to it
+  GXVStatus mode_set_gated();  // adapts the pipe to the mode
   void clear_mode_state();
 
   // --- External displays (external_display.h) -----------------------------------------------------------------------
@@ -250,7 +250,7 @@ class UnifiedPipeline final : public Gexpo,
 
   GXV::UPPipe pipe_{*this};
   GXV::Property<GXV::RuntimeProperty::enableAOT> stays_on_{pipe_.properties, *this, false};
-  // Only for the tools of the host
+  // Properties that are only used by tools of the host.
   GXV::Property<GXV::RuntimeProperty::debugUInt32> debug_word_{pipe_.properties, 0};
   GXV::Property<GXV::RuntimeProperty::darkBoot> starts_dark_{pipe_.properties, false};
   GXV::Property<GXV::RuntimeProperty::registerTraceEnable> traces_registers_{pipe_.properties, false};

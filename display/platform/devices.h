@@ -9,7 +9,7 @@
 extern Mailbox KSQ_dev_wrapper_iop_inbox2, KSQ_dev_wrapper_iop_outbox2;
 extern Mailbox KSQ_dev_wrapper_iop_inbox3, KSQ_dev_wrapper_iop_outbox3;
 
-// Register windows without operations
+// Register windows that have no driver operations.
 extern KSQ_dev_handle power_hook_window, power_control_window, comms_window, wake_timer_window;
 extern KSQ_dev_handle dsi_host_window, dsi_phy_window, dsi_queue_window, panel_control_window;
 extern KSQ_dev_handle display_pipe_window;

@@ -5,7 +5,7 @@
 #include "display/power/video_clock.h"
 #include "kit/objects/collections.h"
 
-// Returns the clocks of the pipe.
+// Returns the video clocks of a pipe.
 std::vector<VideoClockEntry> read_video_clocks(const ZLKDictionary& target, u16 pipe);
 
 // Finds the description of the display's link, and its timing, which is either a dictionary or an array of several.

@@ -17,7 +17,7 @@ struct PowerNode {
 };
 static_assert(sizeof(PowerNode) == 8);
 
-// The states that services use
+// Power states of a device, as services request them.
 enum PowerMode : u32 { kPowerOff = 0, kPowerGated = 4, kPowerOn = 15 };
 
 extern u32 ksqpmgr_log_level;

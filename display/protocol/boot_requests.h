@@ -47,7 +47,7 @@ struct BootResponseHeader {
 
 // --- Data after the header -------------------------------------------------------------------------------------------
 constexpr u32 kBootWorkMemory = 3, kBootCompensation = 11;  // indices of the resources that the pipe uses
-struct BootResource {                                       // preceded by their number
+struct BootResource {                                       // preceded by a word with the number of resources
   u32 is_valid, index;
   u64 address;
   u32 size;
@@ -94,7 +94,7 @@ struct BootModes {
   BootColourMode colour;
 };
 
-struct BootFigures {  // a parameter
+struct BootFigures {  // a numbered parameter of the display
   u32 unused, id;
   std::array<u64, 16> values;
   u32 count, unused2;
@@ -118,7 +118,7 @@ struct BootPropertyName {
 struct BootNamedProperty : BootPropertyName {
   u32 unused2;
 };
-struct BootBlock {  // a record of the pipe's blocks, which follows
+struct BootBlock {  // followed by a record of one of the pipe's blocks
   u32 unused, type;
   std::array<u64, 32> parameters;
   u32 parameter_count;

@@ -28,7 +28,7 @@ struct [[gnu::packed]] FrameInfoFile {
 static_assert(sizeof(FrameInfoFile) == 64);
 
 namespace driver_calls {
-// Returns 0 if the host does not want the records.
+// These calls return 0 if the host does not want the records.
 inline constexpr Call<'D114', u32(u64, u32, u32)> frame_info_start;
 inline constexpr Call<'D115', u32(const FrameInfoChunk& chunk)> frame_info_chunk;
 inline constexpr Call<'D116', u32(const FrameInfoFile& file)> frame_info_end;

@@ -21,7 +21,7 @@ inline constexpr Call<'D107', bool()> has_provider_service;
 inline constexpr Call<'D108', bool()> has_product_service;
 inline constexpr Call<'D109', bool()> has_power_unit_service;
 inline constexpr Call<'D110', bool()> has_framebuffer_service;
-// The answer of the same call is also the default row size.
+// The same call also returns the default row size.
 inline constexpr Call<'D110', u32()> default_stride;
 inline constexpr Call<'D111', bool()> has_backlight_service;
 inline constexpr Call<'D112', bool()> has_memory_service;
@@ -58,8 +58,8 @@ inline constexpr Call<'D423', void(u32 service, HostKey key)> remove_object;
 inline constexpr Call<'D569', u32(HostKey key, u32 value)> show_figure;
 inline constexpr Call<'D570', HostCode(const EncodedObject& dictionary, u32 is_missing)> show_dictionary;
 
-// Values of the display itself
-// 16.16; relative to the brightness that the host has requested.
+// Values of the display itself. The brightness scale is a 16.16 number relative to the brightness that the host has
+// requested.
 inline constexpr Call<'D211', void(u32 scale)> brightness_scale;
 inline constexpr Call<'D102', void(HostKey key, u32 value)> set_figure;
 inline constexpr Call<'D103', void(HostKey key, u32 value)> set_boolean;

@@ -12,7 +12,7 @@ class HostServices {
   Ref<UPIOSvcProxy> get_power_unit_service() const;
   Ref<UPIOSvcProxy> get_memory_service() const;  // keeps values across restarts
 
-  void connect();  // called when the host's driver has started; sends it the values written so far
+  void connect();  // called when the host's driver has started; sends it the values that were written before
 
   const Ref<UPIOSvcProxy> provider, product, power_unit, framebuffer, memory;
 

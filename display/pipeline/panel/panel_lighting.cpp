@@ -39,7 +39,8 @@ void PanelLighting::flash_protection_step() {
   update_display_visible();
 }
 
-// Some panels are kept dark first. They can light up immediately, because no frame is shown until the last step.
+// Lights the panel when all conditions are met. Some panels are kept dark first. They can be lit immediately, because
+// no frame is shown until the last step.
 void PanelLighting::update_display_visible() {
   constexpr u32 kUntilSteady = 20'000;  // microseconds
   waits_for_frame_ = false;

@@ -11,7 +11,7 @@ namespace GXV {
 
 class PanelTemperature final : PanelTemperatures {
  public:
-  // Of the four quarters of the panel, in degrees (16.16).
+  // Temperatures of the four quarters of the panel, in degrees (16.16).
   using Readings = TemperatureCompensator1D::Temperatures;
   static s32 average(const Readings& degrees);
 
@@ -21,13 +21,14 @@ class PanelTemperature final : PanelTemperatures {
 
   void did_boot(KSQ_workloop& workloop);
   void start_feed();    // called when the host's driver has started
-  void host_woke_up();  // then the host can be asked again
+  void host_woke_up();  // the host answers requests for the temperature again
   GXVStatus set_panel_temperatures(const Readings& degrees);
 
  private:
   void step();
 
-  // The panel wears faster when it is warm, even if its colours are not corrected by temperature.
+  // The temperature has changed. The panel wears faster when it is warm, even if its colours are not corrected by
+  // temperature.
   void parts_changed();
   void whole_changed();
   std::span<const u32> axis(u32) const override { return {}; }

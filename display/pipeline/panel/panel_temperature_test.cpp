@@ -12,7 +12,7 @@
 namespace {
 constexpr s32 kDegree = 1 << 16;
 
-constexpr u32 kWear = 0x92510;  // at the lowest temperature; a wear of 32 is the unit
+constexpr u32 kWear = 0x92510;  // wear at the lowest temperature; a wear of 32 is the unit
 double wear_at(double degrees) { return 32 / std::pow(0.6, (degrees - 30) / 10); }
 
 struct PanelTemperature : testing::Test {

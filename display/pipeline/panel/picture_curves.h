@@ -23,7 +23,7 @@ class PictureCurves {
 
   PictureCurves(const PipeServices& pipe, const Blocks& blocks) : pipe_(pipe), blocks_(blocks) {}
 
-  void did_boot();                                  // then the blocks follow the selected curve
+  void did_boot();                                  // from then on, the blocks use the selected curve
   void program_swap(const LayerCrossbar& picture);  // called before the blocks are programmed
   const DisplayColorState& state() const { return state_; }
 

@@ -11,18 +11,18 @@ class PictureLevel {
   PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block);
 
   void set_frame_period(u64 ticks) { frame_period_ = ticks; }
-  // The contribution of each colour to white.
+  // `shares` are the contributions of each colour to white.
   void set_colour_shares(const std::array<float, 3>& shares) { shares_ = shares; }
   void restart();                // called after the pipe was without power
   void window_ended(u64 time) {  // called in interrupt context
     __atomic_store_n(&window_end_, time, __ATOMIC_RELAXED);
   }
-  // `reporter` is null if no report is due. The sums are updated anyway.
+  // Adds the statistics of the last picture to the sums, and reports them if `reporter` is not null.
   struct PanelLight {
     u32 nits, updates;
   };
   void accumulate_subframe_stats(u32 frame, const PanelLight& light, GXVSimpleReporter* reporter);
-  double level() const { return level_; }  // of the last picture; 1: completely white
+  double level() const { return level_; }  // average level of the last picture; 1: completely white
 
  private:
   // The reported values. Unless stated otherwise, they are sums over all displayed frames.

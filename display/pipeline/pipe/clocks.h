@@ -1,4 +1,5 @@
-// Compares the clock of the pipe with the one of the panel. Their ratio limits how far the pipe can scale down a video.
+// Compares the clock of the pipe with the pixel clock of the panel. Their ratio limits how far the pipe can scale down
+// a video.
 #pragma once
 #include "display/block_base/block.h"
 
@@ -6,7 +7,7 @@ namespace GXV {
 
 class PipeClocks {
  public:
-  static constexpr u32 kNarrowest = 576;  // if the clocks are unknown
+  static constexpr u32 kNarrowest = 576;  // limit in pixels if the clocks are unknown
 
   struct Timing {  // of an external display
     u32 rate;      // Hz (16.16)

@@ -44,7 +44,7 @@ class ControllerSettings final : PropertyOwner {
 
   Property<RuntimeProperty::enableAPTEvents> tells_events_;
   Property<RuntimeProperty::aptEventsMask> events_;
-  // Used instead of the picture's statistics.
+  // The controller uses this grey value instead of the picture's statistics, if the host has enabled it.
   Property<RuntimeProperty::enableAPTDefaultGray> has_default_gray_;
   Property<RuntimeProperty::aptDefaultGrayValue> default_gray_;
 };

@@ -18,7 +18,7 @@ class PipeFaults {
   void did_boot();
   void handle(u32 interrupts);
   void check_gp_decompression();
-  // also applies to the controller
+  // This setting also applies to the display's controller.
   bool stops_at_decompression_failures() const { return decompression_action_ == kStop; }
 
  private:

@@ -26,17 +26,17 @@ class UPTSQManager final : PropertyOwner {
 
   void did_boot();
 
-  // The engine. All frames pass through it between its start and its end.
+  // The engine, through which all frames pass between `start_engine` and `release_engine`.
   bool start_engine();
   void start_timebase() { queue_.start_timebase(); }  // determines when frames are due
   void release_engine() { pipe_.stream.attachBackEnd(nullptr); }
   void queue_frame(u64 due, u32 frame, bool counts_always_on);  // after the frame's registers were written
   void retire_frames();                                         // called when all queued frames are complete
 
-  // The controller
+  // The display's controller.
   GXVStatus power_up_ctrl_cpu(ControllerSettings& settings);
-  GXVStatus wait_for_mode_change(bool normal);  // the mode that the controller requests
-  void stop_M3();                               // regardless of its state
+  GXVStatus wait_for_mode_change(bool normal);  // waits for the mode that the controller requests
+  void stop_M3();                               // stops the controller regardless of its state
   void power_down_M3();
   u64 local_time(u64 controllers) const { return controllers + static_cast<u64>(queue_.offset()); }
 

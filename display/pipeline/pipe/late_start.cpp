@@ -16,7 +16,8 @@ bool UPPipe::late_init_tarmac() {
   return true;
 }
 
-// Published for the host's driver, which reads it when it starts.
+// Selects where the history of the panel's wear is stored, and publishes this for the host's driver, which reads it
+// when it starts.
 void UPPipe::choose_burn_in() {
   const bool has_help = system_type != kSecondarySystem;  // whether the host stores the history
   burn_in_option_ =

@@ -74,7 +74,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void set_mode(const std::optional<PipeClocks::Timing>& mode);  // of an external display
   void set_frame(const DisplayTimings& timings);  // of an external display while it is switched off
   void set_wake_up_time(u64 time);  // ticks; the time of the next frame, until which this core may sleep
-  // Accounts for what the panel has displayed meanwhile.
+  // Accounts for the wear by what the panel has displayed while this core was asleep.
   void account_aot_time() { burn_in_.frame_done(frame_index_); }
 
   // For the host
@@ -84,7 +84,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   u32 counter_mask() const { return counter_mask_; }
   u32 read_block_status(u32 kind, u32 index);
   void start_picture_statistics(u64 frame_period);  // ticks
-  // The part of a frame's time that is left for the pipe after the host has done its work.
+  // `rest` is the part of a frame's time that is left for the pipe after the host has done its work.
   void set_host_fraction(double rest);
   u32 host_percentage() const { return host_percentage_; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
@@ -111,7 +111,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   UPBlock_Config& configuration() { return config_; }
   UPBlock_Blend_v1& blender() { return blend_; }
   UPBlock_VFTG_v1& timing_block() { return timing_; }
-  void calibration_changed(std::string_view key);  // from any thread; so is the next function
+  void calibration_changed(std::string_view key);  // may be called from any thread
   GXVStatus get_headroom(HeadroomRecord& record);
 
   void request_kpe() override;
@@ -168,7 +168,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool adds_up_all_ = false;
   u32 burn_in_option_ = 0;  // selects where the history of the panel's wear is stored
   Ref<KSQMemoryMap> first_compensation_;
-  u32 frame_index_ = 0;  // programmed last
+  u32 frame_index_ = 0;  // index of the frame that was programmed last
   bool is_stopped_ = false;
   bool was_partial_ = true;  // whether the last frame updated only a part of the panel
   bool skips_checks_ = false;
@@ -179,7 +179,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   // Bits for each pixel of a compressed picture (16.16), reported to the host
   Property<RuntimeProperty::maxAvgBpp> average_bits_{properties, 0};
   Property<RuntimeProperty::maxPeakBpp> most_bits_{properties, 0};
-  // Of the scalers
+  // Shortcuts of the scalers that the host has forbidden.
   Property<RuntimeProperty::disableDisplayOptimize> forbidden_shortcuts_{properties, *this, 0};
 
   // The blocks. Arrays below define the order in which they are started and programmed.

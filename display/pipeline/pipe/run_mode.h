@@ -1,4 +1,4 @@
-// The modes in which frames are shown: who creates the frames, and who writes their registers.
+// The modes in which frames are shown. They differ in who creates the frames and who writes their registers.
 #pragma once
 #include "common/types.h"
 
@@ -7,9 +7,9 @@ namespace GXV {
 enum class RunMode : u32 {
   off,        // no frames; the pipe has no power
   direct,     // no frames; registers take effect immediately
-  automatic,  // this core does both
+  automatic,  // this core creates the frames and writes their registers
   streamed,   // this core creates the frames, and the engine writes their registers from commands
-  normal,     // the display's own controller, together with the engine
+  normal,     // the display's own controller shows the frames, and the engine writes their registers
 };
 
 // Returns the next mode on the way to the target. Only some changes are possible directly.

@@ -148,7 +148,7 @@ void RunModes::reset_display() {
   is_resetting_ = false;
 }
 
-// --- From mode to mode -----------------------------------------------------------------------------------------------
+// --- Steps from mode to mode -----------------------------------------------------------------------------------------
 
 GXVStatus RunModes::set_run_mode(RunMode target) {
   while (current_ != target) {

@@ -1,5 +1,5 @@
-// Selects who shows the frames. By default, this core does it: it writes the registers of each frame and waits for its
-// end. In normal mode, the display's own controller does it (frame_manager.h): an engine writes the registers from a
+// Selects who shows the frames. By default, this core writes the registers of each frame and waits for its end. In
+// normal mode, the display's own controller shows the frames (frame_manager.h): an engine writes the registers from a
 // command, which the controller starts at the time of the frame, so this core may sleep.
 //
 // The mode changes between two frames. Everything is protected by the gate of the framebuffer.
@@ -41,7 +41,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   }
   void will_power_off();
   void did_power_off() { static_cast<void>(set_run_mode(RunMode::off)); }
-  void stop_ctrl_cpu();  // regardless of its state
+  void stop_ctrl_cpu();  // stops the controller regardless of its state
 
   void queue_frame(u64 due, u32 frame, bool counts_always_on) {  // only if the engine writes the registers
     if (uses_engine(current_)) frames_.queue_frame(due, frame, counts_always_on);
@@ -72,7 +72,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   RunMode current_ = RunMode::off, target_ = RunMode::automatic;
   ControllerSettings settings_;
   UPTSQManager frames_;
-  // Whether the host may request normal mode, and whether it does not work.
+  // Whether the host may request normal mode, and whether normal mode has failed.
   bool allows_normal_ = true, is_unavailable_ = false;
   std::optional<bool> was_normal_;  // the value in the host's registry
 

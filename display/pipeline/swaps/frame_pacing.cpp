@@ -53,7 +53,7 @@ void FramePacing::schedule_presentation_wakeup(bool keeps_timer) {
   }
 }
 
-// The next frame may be far away, or there may be none.
+// Switches the display off if the next frame is far away or there is none.
 void FramePacing::host_fell_asleep() {
   if (display_.is_host_asleep() && display_.has_timings() && (queue_.is_empty() || is_next_far()))
     display_.rest_until_next_frame();

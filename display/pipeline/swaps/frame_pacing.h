@@ -11,8 +11,8 @@ class FramePacing {
  public:
   class Display {
    public:
-    virtual bool aot_enabled() const = 0;     // frames have times, and the core sleeps between them
-    virtual bool is_host_asleep() const = 0;  // the host sleeps in always-on mode
+    virtual bool aot_enabled() const = 0;     // whether frames have times, and the core sleeps between them
+    virtual bool is_host_asleep() const = 0;  // whether the host sleeps in always-on mode
     virtual bool has_timings() const = 0;
     virtual void set_wake_up_time(u64 time) = 0;  // ticks; until then this core may sleep
     virtual void rest_until_next_frame() = 0;     // also switches the display off

@@ -112,7 +112,7 @@ void UnifiedPipeline::after_swap_complete(SwapRequest& request, bool is_shown, c
   rest_.swap_is_over();
 }
 
-// --- The frame is displayed ------------------------------------------------------------------------------------------
+// --- When a frame is displayed ---------------------------------------------------------------------------------------
 
 // While the display's controller repeats frames, a swap counts as the number of frames that have passed.
 void UnifiedPipeline::count_frames(u64 now) {
@@ -154,7 +154,7 @@ void UnifiedPipeline::swap_shown(const SwapRequest& request) {
   lighting_.frame_shown();
 }
 
-// --- Without frames --------------------------------------------------------------------------------------------------
+// --- Swaps that are not shown ----------------------------------------------------------------------------------------
 
 // Gives up the frames of the controller, and all waiting swaps.
 void UnifiedPipeline::emergency_shutdown_gated() {
