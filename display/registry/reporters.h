@@ -30,7 +30,7 @@ namespace GXV {
 
 class IntervalHistogram {
  public:
-  // The first one is for one period, the last one for all longer intervals.
+  // The first bucket counts intervals of one period, the last one all longer intervals.
   static constexpr u32 kBuckets = 11;
 
   bool init_hist(u64 id, const char* name);

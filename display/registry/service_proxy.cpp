@@ -63,7 +63,8 @@ u32 write_object(u32 service, const char* key, const OSObject& object) {
   return call_host(driver_calls::write_object<selector, InRecord<Field>>, service, key, *field, false);
 }
 
-// There is a separate call for each type. When stored values are sent, other calls are used.
+// Sends an object to the host, with the call for its type. Objects that were stored before the driver started are sent
+// with other calls.
 template <u32 array, u32 dictionary, u32 number, u32 boolean, u32 string>
 u32 tell(u32 service, const char* key, const OSObject& object) {
   switch (object.type_tag()) {

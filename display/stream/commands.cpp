@@ -62,7 +62,7 @@ void GXVVelkoRegStmAPIODMA::reset_gated() {
   engine->start_engine();
 }
 
-// Waiting
+// --- Waiting for the engine ------------------------------------------------------------------------------------------
 
 bool GXVVelkoRegStmAPIODMA::sleep_gated(const void* event) {
   constexpr u64 kPatience = 100'000;  // microseconds without progress
@@ -78,7 +78,7 @@ void GXVVelkoRegStmAPIODMA::wait_or_stop(const void* event) {
   if (!sleep_gated(event)) KSQ_abort("%s: command queue stalled?", "finish_cmd_gated");
 }
 
-// Free space
+// --- Free space in the ring ------------------------------------------------------------------------------------------
 
 u32 GXVVelkoRegStmAPIODMA::end_of_room() {
   const u32 size = static_cast<u32>(words().size());
@@ -140,7 +140,7 @@ void GXVVelkoRegStmAPIODMA::move_to_start() {
   state_.put = length;
 }
 
-// Packets
+// --- Packets of a command --------------------------------------------------------------------------------------------
 
 void GXVVelkoRegStmAPIODMA::open_command() {
   if (std::exchange(state_.is_open, true)) return;
@@ -224,7 +224,7 @@ void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> valu
   }
 }
 
-// The end of a command
+// --- The end of a command --------------------------------------------------------------------------------------------
 
 void GXVVelkoRegStmAPIODMA::finish_cmd_gated(const Start& start) {
   const Command& command = current();
@@ -294,7 +294,7 @@ void GXVVelkoRegStmAPIODMA::flushWait_gated() {
     if (!sleep_gated(&is_done)) KSQ_abort("%s: command queue stalled?", __func__);
 }
 
-// Pinned commands
+// --- Pinned commands -------------------------------------------------------------------------------------------------
 
 bool GXVVelkoRegStmAPIODMA::pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) {
   return engine->gate.runAction([&] { return start_pinned(command, values, packets); });

@@ -30,7 +30,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   struct Setup {
     u32 words = 8192;
     bool is_generic = false;
-    // Otherwise a command that reaches the end of the ring is continued as another command.
+    // Whether a command that reaches the end of the ring stays a single command. Otherwise it is continued as another
+    // command.
     bool keeps_whole = false;
   };
   static Ref<GXVVelkoRegStmAPIODMA> create(Ref<GXVPIODMAManager> engine, Setup setup);
@@ -38,7 +39,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   GXVVelkoRegStmAPIODMA(Ref<GXVPIODMAManager> engine, const Setup& setup);
   u32 type_tag() const override { return 'PDMA'; }
 
-  // Writes consecutive registers. This function and the next one enter the gate themselves.
+  // Writes consecutive registers. `write` and `flush` enter the gate themselves.
   void write(u32 offset, std::span<const u32> values) override;
   // Starts a command: immediately in the engine by default, or later by other means.
   using Start = std::function<void(u64 address, u32 push_word)>;

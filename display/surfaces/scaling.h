@@ -11,7 +11,7 @@ namespace GXV {
 union ScaleOptimizer {
   u32 word = 0;
   Bit32<0> is_unscaled;
-  Bit32<1> is_unscaled_too;  // used if the first one is forbidden
+  Bit32<1> is_unscaled_too;  // used if `is_unscaled` is forbidden
   Bit32<2> keeps_rows;
   Bit32<3> keeps_planes;
 };

@@ -344,7 +344,7 @@ VideoSink VideoInterfaceYOKA::sink() const {
   });
 }
 
-// A panel that refreshes itself keeps its power.
+// --- Power of the display, which a panel keeps while it refreshes itself ---------------------------------------------
 
 u64 VideoInterfaceYOKA::switch_power(bool on) {
   u64 earliest_light = 0;
@@ -376,7 +376,7 @@ void VideoInterfaceYOKA::leave_low_power() {
   if (is_open_ && !is_active_) static_cast<void>(plug_gated(nullptr));
 }
 
-// For an external display, which stays connected when it is switched off
+// Opens the link of an external display again. Such a display stays connected while it is switched off.
 void VideoInterfaceYOKA::reopen_link() {
   if (!is_external_ || !link_ || is_open_ || !has_mode()) return;
   if (plug_gated(nullptr) && is_active_) post([this] { listener_.link_ready(); });

@@ -43,8 +43,8 @@ class VideoInterface : public RefCounted {
     virtual void plugged(bool is_plugged) = 0;
     virtual void link_ready() = 0;
     virtual GXVStatus mode_chosen(u32 colour_id, u32 timing_id) = 0;
-    virtual void link_refused() = 0;            // no display is connected
-    virtual void may_light_from(u64 time) = 0;  // in ticks; the display has only got its power now
+    virtual void link_refused() = 0;            // called if no display is connected
+    virtual void may_light_from(u64 time) = 0;  // the display has just got its power; `time` in ticks
 
     // Called if the link is too slow for uncompressed pictures. Runs inside the gate of the link, so it must not wait.
     virtual GXVStatus compress(const VideoMode& mode, CompressionParameters& parameters) = 0;
@@ -69,26 +69,26 @@ class VideoInterface : public RefCounted {
 
   virtual void link_switched() {}  // called after the link was switched, possibly by others
 
-  // Called when the state of the display changes
-  // Returns the time in ticks from which the display may be lit; 0: immediately.
+  // Called when the state of the display changes.
+  // `power_on` returns the time in ticks from which the display may be lit; 0: immediately.
   virtual u64 power_on() { return 0; }
   virtual void enter_low_power() {}                   // nothing more will be displayed
   virtual void did_power_off(bool /*comes_back*/) {}  // no more pictures follow, or only in another mode
   virtual void set_visible(bool) {}
   virtual bool can_stay_on() const { return true; }
   virtual void set_always_on(bool) {}  // the panel refreshes itself in low-power mode
-  // Allows the processor that shows the frames to access the panel.
+  // Allows the display's own controller, which runs the frames in normal mode, to access the panel.
   virtual void let_controller_speak(bool) {}
   virtual void set_vsh_value(u32) {}    // supply voltage of the panel in steps
   virtual void set_measurable(bool) {}  // whether the supply voltage can be measured
   virtual void set_temperature(u32 /*degrees, 16 bits behind the point*/) {}
-  virtual void set_variable_refresh(bool) {}  // applied at the next start
+  virtual void set_variable_refresh(bool) {}  // takes effect when the link is started the next time
 
  private:
   Ref<GXV::UPVAFProxy> panel_function_;  // null if there is none
 };
 
-// Used before the display has started
+// The link before the display has started.
 class VideoInterfaceNone final : public VideoInterface {
  public:
   u32 type_tag() const override { return 'VIDN'; }

@@ -18,14 +18,15 @@ struct Chunk;
 
 namespace GXV {
 
-// Functions that it needs from the display
+// What the VSH processor needs from the display.
 class VshDisplay {
  public:
   virtual bool is_panel_ready() const = 0;
   // Whether the host stores a history of the panel, which includes the VSH record.
   virtual bool has_panel_history() const = 0;
-  virtual void set_measurable(bool on) = 0;   // of the supply voltage and the level of the picture
-  virtual void set_vsh_value(u32 value) = 0;  // of the panel
+  // Enables measurements of the supply voltage and of the picture's level.
+  virtual void set_measurable(bool on) = 0;
+  virtual void set_vsh_value(u32 value) = 0;  // sets the supply voltage of the panel
 
  protected:
   ~VshDisplay() = default;
@@ -41,16 +42,16 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   void did_boot(TemperatureCompensator1D& compensator);
   void attached(TemperatureCompensator1D& compensator);
 
-  // The factory's data
+  // Calibration data of the factory.
   GXVStatus load_calibration();
   GXVStatus check_vsh_data(std::span<const u8> data);  // stores the data if they are valid
   GXVStatus set_vsh_data(const bic_protocol::Chunk& record, BlockParameters parameters);
 
-  // The voltage
+  // The supply voltage.
   void set_vsh_value(u8 value);  // also resets the history to this value
   void send_vsh_value(u8 value);
-  bool restore_vsh_value();  // to the value that the host has stored
-  void panel_found();        // restores a stored value if there is one
+  bool restore_vsh_value();  // restores the value that the host has stored
+  void panel_found();        // called when a panel was found; restores a stored value if there is one
   VshRecord get_vsh_record() const override { return record_.is_valid() ? record_ : VshRecord{}; }
   void restore_vsh_record(const VshRecord& record) override;
   struct Report {
@@ -59,7 +60,7 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   };
   GXVStatus get_aot_record_a(Report& report);
 
-  // A measurement (cycle.cpp)
+  // A measurement of the supply voltage (cycle.cpp).
   GXVStatus set_phase_gated(u32 phase, u64 value);  // `value` is the number of the picture
   void host_left();  // called when the host's driver stops, possibly during a measurement
   GXVStatus measure_adc();

@@ -45,7 +45,7 @@ class DisplayDriver {
   DisplayDriver(Session& session, BootLoader& boot_loader);
 
   void connect();     // after the boot loader has started the display
-  void begin_anew();  // for a firmware that is started again
+  void begin_anew();  // connects to a firmware that has restarted
   void hand_over();   // stops this driver and starts another one, while the firmware keeps running
   void take_over();   // starts this driver after another one has stopped
   // Starts compensation with the history from an earlier run.

@@ -18,7 +18,7 @@ class DisplayLink {
   explicit DisplayLink(Session& session);
 
   void open();        // waits for the firmware's request
-  void begin_anew();  // for a firmware that is started again
+  void begin_anew();  // opens the link to a firmware that has restarted
 
   template <u32 code, typename Result, typename... Arguments>
   Result call(Call<code, Result(Arguments...)> call, std::type_identity_t<Arguments>... arguments) {

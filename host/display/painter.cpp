@@ -110,7 +110,7 @@ u64 twiddled(u32 x, u32 y, u32 width_bits, u32 height_bits) {
   return place;
 }
 
-// Returns an offset in bits.
+// Returns the offset of an element in its plane, in bits.
 u64 place_of(const SurfacePlane& plane, u32 element_bits, u32 x, u32 y) {
   if (plane.tiling == SurfacePlane::kLinear) return 8 * u64{y} * plane.bytes_per_row + u64{x} * element_bits;
   if (plane.tiling == SurfacePlane::kCompressed) {

@@ -17,8 +17,9 @@ class PanelDriver {
   IoStatus set_power(bool on);
   IoStatus start();  // with the timing that has the highest score
   IoStatus stop();
-  IoStatus choose_rate(u32 row);  // of the link in normal mode, to avoid interference with radios
-  void sleep();                   // the display's interfaces disappear until wake()
+  // Selects a rate of the link in normal mode, to avoid interference with radios.
+  IoStatus choose_rate(u32 row);
+  void sleep();  // the display's interfaces disappear until wake()
   void wake();
 
   IoStatus move_to(double nits, double seconds);

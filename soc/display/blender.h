@@ -23,7 +23,8 @@ class Blender {
   Image<Light> blend(u32 width, u32 height, std::span<const PlacedLayer, kInputs> layers) const;
 
  private:
-  // Colours multiplied by alpha; plain colours; alpha ignored.
+  // How an input is blended: not at all, with colours that are already multiplied by alpha, with plain colours, or
+  // without alpha.
   enum Mode : u32 { kOff = 0, kWeighted = 1, kPlain = 2, kOpaque = 3 };
 
   Light decode(const Light& colour) const { return decodes_ ? decoding_(colour) : colour; }

@@ -31,7 +31,7 @@ Light CurveTables::operator()(const Light& colour) const {
 
 MatrixStage::MatrixStage(const Storage& registers, const MatrixPlaces& places, u32 before_fraction,
                          u32 after_fraction) {
-  // Number of bits before the binary point.
+  // Coefficients have 16 bits, 12 of them after the binary point. Offsets have two bits before it.
   constexpr u32 kCoefficientFraction = 12, kCoefficientBits = 16, kOffsetBits = 2;
   const auto figure = [&](u64 place, u32 bits, u32 fraction) {
     const s32 word = static_cast<s32>(static_cast<u32>(registers.get(place)) << (32 - bits));

@@ -15,9 +15,9 @@ class FrameController {
   explicit FrameController(Chip& chip, Storage& registers, std::function<void(u64 offset, u32 value)> write);
 
   bool owns(u64 offset) const;
-  // Call it for registers that owns() accepts, instead of storing the value.
+  // Writes a register. Must be called instead of storing the value if owns() accepts the offset.
   void write(u64 offset, u32 value);
-  u64 read(u64 offset);  // call it for registers that counts() accepts
+  u64 read(u64 offset);  // reads a register; must be called if counts() accepts the offset
   bool counts(u64 offset) const {
     return offset == kClockLow || offset == kClockHigh || offset == kMailboxRead;
   }

@@ -15,7 +15,8 @@ constexpr u32 kBypassed = 1, kNoConversion = 1 << 4, kNotDecoded = 1 << 8, kSame
               kNotEncoded = 1 << 16;
 
 constexpr CurveKnot kDecodingKnots[] = {{0, 0}, {0x200, 1}, {0x201, 1.125}};
-// One octave after another. 1.0 is in the middle of the range, since light can be brighter than white.
+// The knots of the encoding curve are one octave apart. 1.0 is in the middle of the range, since light can be brighter
+// than white.
 constexpr auto kEncodingKnots = [] {
   std::array<CurveKnot, 24> knots{{{0, 0}, {0x40, 0x1p-14}}};
   for (u32 k = 3; k <= 21; ++k) knots[k - 1] = {0x20 * k, static_cast<float>(1u << (k + 4)) * 0x1p-20f};

@@ -19,7 +19,7 @@ class PictureStatistics {
   void measure_light(const Image<u32>& picture);
 
   Storage& registers_;
-  // Of the last picture; copied to the registers on request.
+  // Sums of the last picture, which are copied to the registers on request.
   std::array<std::array<u64, kWindows>, kChannels> sums_{};
   u32 frames_ = 0;
 };

@@ -8,11 +8,11 @@
 
 class CommandRecordQueue {
  public:
-  Ref<GXV::Surface> create();  // only its identifier is known
+  Ref<GXV::Surface> create();  // creates a surface of which only the identifier is known
   Ref<GXV::Surface> find(u32 id) const;
   bool remove(const GXV::Surface& surface);
 
-  // The address of its pixels, as seen by the display
+  // Sets the address of a surface's pixels, as seen by the display.
   void set_value(u32 id, u64 address);
   std::optional<u64> value(u32 id) const;
 
