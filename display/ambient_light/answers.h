@@ -11,6 +11,7 @@ constexpr bool is_brightness_command(u32 type) {
 void report_unknown_command(u32 type);
 
 void answer_ping(const ZLKService& client, const ZLKCommand& command, Bytes payload);
-void execute(LTQService& root, const ZLKCommand& command, Bytes payload);  // also sends the answer
+// Executes a brightness command and sends the answer.
+void execute(LTQService& root, const ZLKCommand& command, Bytes payload);
 
 inline std::vector<std::byte> copy_of(Bytes bytes) { return {bytes.begin(), bytes.end()}; }

@@ -9,7 +9,7 @@
 struct LTQRamp {
   float start, end;
   u64 duration;     // microseconds
-  float frequency;  // of its steps, in Hz
+  float frequency;  // steps per second
   const void* owner;
   const char* name;
   // Applies the value; `left` is the remaining time in microseconds.

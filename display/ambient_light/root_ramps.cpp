@@ -14,7 +14,7 @@ void LTQRootService::addRamp(LTQRamp ramp) {
     const float frequency = ramp.frequency;
     shown_nits_ = ramp.start;
     ramp.step = [this, apply = std::move(ramp.step)](float nits, u64 left) {
-      shown_nits_ = std::floor(nits * 65536) / 65536;  // with the precision of the display
+      shown_nits_ = std::floor(nits * 65536) / 65536;  // rounded like the display rounds it
       const DisplayBrightnessRequest request{.nits = shown_nits_};
       ignix_request(bytes_of(request));
       apply(nits, left);

@@ -54,7 +54,7 @@ class LTQRootService : public LTQService {
   Ref<ZLKArray> peers_;     // in the order of their registration; the array is replaced, never modified
   Ref<LTQBEVServiceEPClient> always_on_;
   std::vector<std::byte> curves_;  // the host's latest curves, for an always-on processor that connects later
-  BrightnessUtil* brightness_ = nullptr;  // these services are never terminated
+  BrightnessUtil* brightness_ = nullptr;  // never terminated
   LTQAutoService* auto_service_ = nullptr;
   bool is_auto_brightness_on_ = true;
 

@@ -25,7 +25,7 @@ class LTQService : public ZLKService {
   virtual Ref<ZLKObject> copyLTQProperty(const ZLKObject& key);
 };
 
-const char* text_of(const ZLKObject& key);  // for log messages
+const char* text_of(const ZLKObject& key);  // returns the key as text for log messages
 
 // Reads a payload if it has exactly the right size.
 void report_malformed(std::size_t expected, std::size_t received);

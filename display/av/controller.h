@@ -90,8 +90,9 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
 
  protected:
   virtual Ref<PYXAVEventLog> createEventLog() const { return PYXAVEventLog::create("controller"); }
-  virtual bool handleStart(ZLKService* provider) = 0;                       // starts the hardware
-  virtual AudioLinkDelegate* createAudioLinkDelegate() { return nullptr; }  // it must outlive the controller
+  virtual bool handleStart(ZLKService* provider) = 0;  // starts the hardware
+  // Returns an object that must outlive the controller, or null.
+  virtual AudioLinkDelegate* createAudioLinkDelegate() { return nullptr; }
   virtual bool openAuxiliaryProviders();
   void closeAuxiliaryProviders();
   AudioLinkDelegate* getLinkDelegate(u32 kind) const { return kind == kAvAudio ? audio_ : nullptr; }

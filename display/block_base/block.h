@@ -112,7 +112,7 @@ class UPBlock : public PropertyOwner {
   virtual u32 int_mask() const { return 0; }  // bits of the interrupt status that the block handles
   virtual void int_handler(u32 /*status*/, u32 /*frame*/) {}
 
-  virtual u32 read_status() { return 0; }  // while the block is held, returns a checksum of its output
+  virtual u32 read_status() { return 0; }  // returns a checksum of the block's output while the block is held
 
   GXVStatus property_changed(RuntimeProperty, bool is_new) override {
     if (is_new) {

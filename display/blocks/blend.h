@@ -24,7 +24,7 @@ class UPBlock_Blend_v1 final : public UPBlock {
   void mark_curve_changed() { needs_curve_ = true; }
   void set_curve_scale(float scale);  // scales the light before it is converted by another curve
 
-  bool keep_blending = false;  // even for a single layer
+  bool keep_blending = false;  // blends even a single layer
 
  private:
   struct Mixture {

@@ -27,7 +27,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
 
   bool set_running(bool on);  // returns whether this is a change
   bool is_running() const { return is_running_; }
-  void wait_until_stopped() const;  // until the last frame is complete
+  void wait_until_stopped() const;  // waits until the last frame is complete
   void write_control(u32 word);
   void set_mipi_mode(bool by_hardware);  // selects whether hardware or software starts the frames
   // Enables the tearing-effect signal, which the panel sends when it starts a new frame.
@@ -43,7 +43,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   void program_now();  // writes what the next frame would write
   void latch();
 
-  static constexpr u32 active_subframes() { return 1; }  // in a frame
+  static constexpr u32 active_subframes() { return 1; }  // number of subframes in a frame
   u16 get_te_line() const { return te_line_; }
 
  private:
@@ -59,7 +59,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   u32 control_, te_control_ = 0;
   u32 panel_ = 0, h_offset_ = 0;
   u16 te_line_ = 0;
-  bool has_panel_signal_ = false;  // as the boot loader has set it
+  bool has_panel_signal_ = false;  // whether the boot loader has enabled the panel's signal
   bool is_running_ = false;
   bool needs_timings_ = false, needs_colour_ = true;
   // Must be written because they were changed or lost.

@@ -17,7 +17,7 @@ class UPBlock_Tunables_v1 {
 
   // Finds the panel by the beginning of its name; returns false if it is not supported.
   bool select(std::string_view panel);
-  u32 panel() const { return panel_ + 1; }  // as numbered in the hardware documentation
+  u32 panel() const { return panel_ + 1; }  // returns the panel's number in the hardware documentation
 
   void did_boot() { write_tunables(); }
   void did_power_on();

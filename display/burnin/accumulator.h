@@ -23,7 +23,7 @@ class BicAccumulator {
     count = 0;
     seconds = 0;
   }
-  u64 capacity(double max_frame_increment) const;  // in frames that are displayed for a second
+  u64 capacity(double max_frame_increment) const;  // returns how many frames fit, each displayed for a second
   bool is_full(double max_frame_increment) const {
     return bic_fill(count, seconds) >= static_cast<double>(capacity(max_frame_increment));
   }

@@ -97,7 +97,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   const GXVBlockManager& gate() const { return pipe.block_data; }
   void set_state(State state);
   void await_history();        // called when the host's driver stops; the next driver sends the history
-  GXVStatus request_update();  // of the compensation
+  GXVStatus request_update();  // requests new compensation maps
   GXVStatus get_aot_record_c(ScreenTimeRecord& record) {
     record = screen_time_.record();
     return GXV_OK;
@@ -199,7 +199,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   BicTemperatureTable wear_by_heat_{};
   u32 highest_brightness_ = 0;  // the highest brightness for which the limits were calculated
   struct {
-    std::optional<u32> exposure_shift, light_shift;  // of the tables in the hardware
+    std::optional<u32> exposure_shift, light_shift;  // shifts of the tables in the hardware
   } written_;
   std::array<double, 3> ageing_{};           // the highest gain of each colour
   std::array<u32, 3> gains_{}, headroom_{};  // 8.24 numbers
@@ -208,7 +208,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   u32 dirty_ = 0;
   u32 control_ = 0;  // last value written
   std::array<std::array<u32, 3>, 3> tunables_{};
-  std::array<u32, 3> formats_{};  // of the maps in the hardware
+  std::array<u32, 3> formats_{};  // formats of the maps in the hardware
   bool is_powered_ = false, allows_statistics_ = true;
   bool is_adopting_ = false;  // new tables wait for a complete frame
   bool wants_update_ = false;

@@ -96,7 +96,7 @@ TEST_F(BurnInBlockTest, AcceptsTheHistoryOnce) {
   EXPECT_EQ(burn_in.bring_history({}), HostCode());
   EXPECT_EQ(block.state(), Block::kRunning);
   EXPECT_EQ(burn_in.bring_history({}), HostCode(GXV_TOO_LATE));
-  block.await_history();  // for the next driver
+  block.await_history();  // the next driver must send the history again
   EXPECT_EQ(block.state(), Block::kAwaitHistory);
   EXPECT_EQ(burn_in.bring_history({}), HostCode());
   EXPECT_EQ(burn_in.bring_history({}), HostCode(GXV_TOO_LATE));
@@ -278,7 +278,7 @@ TEST_F(BurnInBlockTest, WritesNoUnchangedTablesForAnotherBrightness) {
 }
 
 TEST_F(BurnInBlockTest, WarmPanelsWearFaster) {
-  constexpr u32 kWear = 0x92510;  // at the lowest temperature; a wear of 32 is the unit
+  constexpr u32 kWear = 0x92510;  // wear at the lowest temperature; a wear of 32 is the unit
   struct : PanelTemperatures {
     std::span<const u32> axis(u32) const override { return {}; }
     s32 cell_temperature(u32, u32) const override { return 50 << 16; }
@@ -404,7 +404,7 @@ TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
   };
   const u32 before = reg(0x90140);
   EXPECT_EQ(damaged(words.size() - 100, 1), HostCode(GXV_OUT_OF_RANGE));
-  EXPECT_EQ(damaged(1 + 34, 1), HostCode(GXV_INVALID));  // another panel
+  EXPECT_EQ(damaged(1 + 34, 1), HostCode(GXV_INVALID));  // identifier of another panel
   // Padding of the identifier; only the checksum is wrong.
   EXPECT_EQ(damaged(1 + 35, 1 << 24), HostCode(GXV_OUT_OF_RANGE));
   EXPECT_EQ(damaged(1 + 0x34 / 4, 1), HostCode(GXV_INVALID));  // size of the data

@@ -7,7 +7,7 @@
 
 class BicExposure {
  public:
-  using Weights = std::array<float, 3>;  // by colour
+  using Weights = std::array<float, 3>;  // a weight for each colour
 
   struct Owner {
     virtual void frame_added() = 0;              // called on the worker's thread

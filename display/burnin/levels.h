@@ -5,8 +5,8 @@
 
 struct BicLevels {
   double dimming = 1;        // 0.02 to 1
-  float relative_level = 0;  // of the panel without the dimming; 1: its maximum
-  u32 light_shift = 0;       // for the exposure tables
+  float relative_level = 0;  // level of the panel without the dimming; 1: its maximum
+  u32 light_shift = 0;       // shift for the exposure tables
 
   // For statistics
   double reference = 0, band_level = 0, band_value = 1;

@@ -22,7 +22,7 @@ struct BicParams {
 
   // Compensation maps
   u32 sample_bits = 10;
-  u32 extra_fraction_bits = 1;  // of a gain, in addition to those of a sample
+  u32 extra_fraction_bits = 1;  // fraction bits of a gain, in addition to those of a sample
   u32 alignment = 128;
   float unit = 1.0f / 32;
   float light_unit = 1.0f / 63;  // the hardware has six bits for it

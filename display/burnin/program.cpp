@@ -159,7 +159,7 @@ void UPBlock_BICS_v4::program_tables() {
 }
 
 void UPBlock_BICS_v4::set_level(u32 level) {
-  account_exposure();  // with the old level
+  account_exposure();  // the time until now counts with the old level
   level_ = level;
   dirty_ |= kLevel;
   update_gains();

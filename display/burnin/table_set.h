@@ -31,7 +31,7 @@ class BicData {
   void release();  // the last reference returns the set to the pool
 
   bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits, MemBlockAllocator* block);
-  void reset();  // to the sizes of maps at full resolution
+  void reset();  // resets the sizes to those of maps at full resolution
   void set_scales(const std::array<BicScale, 3>& to) {
     scales = to;
     is_initialised = true;

@@ -18,7 +18,7 @@ struct LutLayout {
   std::span<const LutKnot> knots;
   u32 full_scale;  // the value for 1.0
   u32 output_bits;
-  u32 table_register;           // of channel 0; the other channels follow
+  u32 table_register;           // register of channel 0; those of the other channels follow
   u32 last_entry_register = 0;  // if the last sample is stored separately
 };
 

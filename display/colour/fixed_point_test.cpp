@@ -61,7 +61,7 @@ TEST(FixedPoint, InvertsMatrices) {
   constexpr FixedMatrix kIdentity{kOne32, 0, 0, 0, kOne32, 0, 0, 0, kOne32};
   const FixedMatrix matrix{2 * kOne32, kOne32, 0, 0, kOne32 / 2, -kOne32, kOne32, 0, 3 * kOne32};
   FixedMatrix inverse = matrix, back;
-  ASSERT_TRUE(matrix_invert(inverse, inverse));  // in place
+  ASSERT_TRUE(matrix_invert(inverse, inverse));  // the result may replace the input
   ASSERT_TRUE(matrix_invert(back, inverse));
   for (u32 i = 0; i < 9; ++i) EXPECT_NEAR(static_cast<double>(back[i] - matrix[i]), 0, 64) << i;
   EXPECT_TRUE(matrix_invert(back, kIdentity));

@@ -83,7 +83,8 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
 
   void update(u32 row_key) override;
   bool load();
-  void read_temperature();                        // of the host's power unit; only used the first time
+  // Reads the temperature of the host's power unit; only the first call has an effect.
+  void read_temperature();
   virtual void set_temperature(s32 degrees) = 0;  // degrees (16.16), for the whole panel
 
  protected:

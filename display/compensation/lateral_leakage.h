@@ -23,9 +23,9 @@ struct LeakageRecord {
 static_assert(sizeof(LeakageRecord) == 360);
 
 struct LeakageStatus {
-  struct Figure {         // for the brightness and the temperature
+  struct Figure {         // the current range for the brightness or the temperature
     s32 last, low, high;  // 16.16; range for which the other values are valid
-    u32 figure;           // from its table
+    u32 figure;           // the value of its table for this range
     s32 key;
     u32 factor;  // interpolated by its curve between two keys (16.16)
   };
@@ -70,7 +70,7 @@ class LateralLeakageHandler final : GXV::PropertyOwner {
 
   void did_boot();
   void set_level(u32 nits);               // a 16.16 number
-  void set_temperature(s32 temperature);  // of the whole panel, in degrees (16.16)
+  void set_temperature(s32 temperature);  // sets the temperature of the whole panel, in degrees (16.16)
 
   const LeakageConfiguration& configuration() const { return *configuration_; }
 

@@ -10,12 +10,13 @@ class PanelCompensation : GXV::PropertyOwner {
   PanelCompensation(GXV::PipeServices& pipe, GXV::MatrixHandler& primary_matrix);
 
   void did_boot();
-  void set_level(u32 nits);                  // of the display (16.16); selects the row of some tables
+  // Sets the brightness of the display (16.16), which selects the row of some tables.
+  void set_level(u32 nits);
   GXVStatus refresh_temperature_services();  // called when the host's power unit is available
   GXVStatus refresh_brightness_service();    // called when the product data is available
 
   TemperatureCompensator1D temperature;
-  TemperatureCompensator2D temperatures;  // for the parts of the panel
+  TemperatureCompensator2D temperatures;  // compensates for the temperatures of the parts of the panel
   BacklightCompensator backlight;
   UniformityCompensator uniformity;
 

@@ -6,7 +6,7 @@
 class GainSampler {
  public:
   static constexpr u32 kEntries = 17;
-  using Words = std::array<u32, 3 * kEntries>;  // by colour (13.19)
+  using Words = std::array<u32, 3 * kEntries>;  // entries for each colour (13.19)
 
   // Distance between two entries, in the unit of the keys.
   explicit GainSampler(u32 step = 0) : step_(step) {}

@@ -42,7 +42,7 @@ class CompensationTable {
   u32 entry_count() const { return static_cast<u32>(keys_.size()); }
   std::span<const s32> keys() const { return keys_; }
   s32 row_key(u32 row) const { return row_keys_[row]; }
-  Entry entry(u32 index) const;  // of the selected row
+  Entry entry(u32 index) const;  // returns an entry of the selected row
   Entry cell(u32 row, u32 index) const { return {keys_[index], gains_[row * entry_count() + index]}; }
   const Range& range() const { return range_; }
 

@@ -54,7 +54,7 @@ class TemperatureFeed final : GXV::PropertyOwner {
   TemperatureCompensator1D& whole_;
   TemperatureCompensator2D& parts_;
   Mode known_ = kOff, mode_ = kOff;
-  u32 calls_ = 0;  // since the last grid, which is updated less often
+  u32 calls_ = 0;  // calls since the last grid, which is updated less often
   std::optional<s32> told_;
   std::unique_ptr<TempComp2DRecord> told_grid_;  // null: none was sent
 

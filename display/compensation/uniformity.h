@@ -15,7 +15,7 @@ class UniformityCompensator {
   // The correction data; `size` is the number of rows and columns.
   struct Grid {
     u32 size = 0;
-    std::array<u32, 2> values{};  // for the hardware
+    std::array<u32, 2> values{};  // values that are passed to the hardware
     std::array<Plane, 3> planes;
     Axis columns, rows;
   };

@@ -10,7 +10,7 @@
 namespace GXV {
 
 struct ControllerEvent {
-  u64 time;  // of the processor's clock
+  u64 time;  // time on the processor's clock
   u32 kind, code;
   u32 value;
 };
@@ -30,7 +30,8 @@ class CmdModeMailboxHandler final : public MailboxHandler {
   void set_info_callback(InfoCallback callback);
   void set_active_callback(ActiveCallback callback);
   void set_event_mask_gated(u32 kinds) { kinds_ = kinds; }  // selects the events for the callback
-  void set_time_offset(s64 ticks) { __atomic_store_n(&time_offset_, ticks, __ATOMIC_RELAXED); }  // for traces
+  // Offset for times in traces.
+  void set_time_offset(s64 ticks) { __atomic_store_n(&time_offset_, ticks, __ATOMIC_RELAXED); }
 
  private:
   void outbox_read_callback(u32 message) override;

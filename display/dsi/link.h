@@ -20,7 +20,7 @@ class PanelLink {
   struct Configuration {
     ModeSettings modes[2];  // indexed by Mode
     std::span<const PhySetting> phy;
-    u32 version;     // of the hardware
+    u32 version;     // version of the hardware
     bool has_queue;  // whether a queue can write the controller's registers instead of this core
     bool has_partial_updates;
     bool panics_on_error;
@@ -36,7 +36,7 @@ class PanelLink {
   };
   struct Hardware {
     RegisterWindow host, phy, queue;  // mapped
-    u32 host_address;                 // on the bus of the queue
+    u32 host_address;                 // address of the host controller on the bus of the queue
     Owner* owner;
   };
 
@@ -123,5 +123,5 @@ class PanelLink {
   bool is_busy_ = false;  // whether a transaction is active
   u32 users_ = 0;         // number of functions that are using the controller
   bool is_frame_idle_ = true, is_command_done_ = false;
-  u32 errors_ = 0;  // of the current answer
+  u32 errors_ = 0;  // errors of the current answer
 };

@@ -43,6 +43,6 @@ struct LinkSettings {
 };
 static_assert(sizeof(LinkSettings) == 168);
 
-struct PhySetting {  // for a register behind the test pins of the lanes
+struct PhySetting {  // setting of a register behind the test pins of the lanes
   u32 address, mask, value;
 };

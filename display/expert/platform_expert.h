@@ -89,7 +89,7 @@ class PYXExpert : public ZLKPlatformExpert {
 
   KSQ_dev_handle* comms_ = nullptr;
   Ref<ZLKString> timing_tag_;
-  Ref<ZLKDictionary> display_targets_;  // as they were at the start
+  Ref<ZLKDictionary> display_targets_;  // possible panels, as they were known at the start
   Panel panel_ = Panel::unknown;
   bool is_power_managed_ = false;
 

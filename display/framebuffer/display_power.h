@@ -50,7 +50,8 @@ class DisplayPower {
   DisplayPower(UPWorkloop& workloop, Display& display) : workloop_(workloop), display_(display) {}
 
   GXVStatus set_display_state_gated(const DisplayStateRequest& request);
-  void force_display_state(const DisplayStateRequest& request);   // even if the host controls the power
+  // Changes the state even if the host controls the power.
+  void force_display_state(const DisplayStateRequest& request);
   void change_display_state(const DisplayStateRequest& request);  // within a PowerSequence
   bool is_handled_here = false;  // since the start, if the host does not control the power
 

@@ -32,7 +32,7 @@ class FrameRing {
 
  private:
   std::array<FrameRecord, kFrames> frames_{};
-  u32 head_ = 1, tail_ = 1;  // the next frame, and the oldest one that was not reported
+  u32 head_ = 1, tail_ = 1;  // index of the next frame, and of the oldest frame that was not reported
 };
 
 }  // namespace GXV

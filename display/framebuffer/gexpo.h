@@ -26,7 +26,7 @@ class Gexpo {
   Gexpo(const Gexpo&) = delete;
 
   UPWorkloop workloop;
-  static constexpr const char* get_name() { return "VelkoCLCD"; }  // for log messages
+  static constexpr const char* get_name() { return "VelkoCLCD"; }  // name for log messages
 
   bool is_started() const { return is_ready_; }
 
@@ -96,9 +96,10 @@ class Gexpo {
 
   // --- Functions that the queue needs from the pipe -----------------------------------------------------------------
   virtual bool verify_swap(GXV::SwapRequest& request) = 0;  // called outside the gate; may change the request
-  virtual void set_swap_fraction(double rest) = 0;          // of the host's time for a frame
-  virtual void schedule_swaps() = 0;                        // called when the queue has changed
-  virtual void kick_swap_begin() = 0;                       // called when a swap may be ready to begin
+  // Sets the part of a frame's time that the host does not use.
+  virtual void set_swap_fraction(double rest) = 0;
+  virtual void schedule_swaps() = 0;   // called when the queue has changed
+  virtual void kick_swap_begin() = 0;  // called when a swap may be ready to begin
 
   // --- Before a swap begins -----------------------------------------------------------------------------------------
   bool drop_noop_swap();
@@ -146,7 +147,7 @@ class Gexpo {
   GXVStatus check_blending_gated(const GXV::SwapRequest& request) const;
   const GXV::Layer& layer_after_queue(const GXV::SwapRequest& request, u32 layer) const;
   GXV::SwapRequest* find_swap(u32 swap_id) const;  // accepted or pending
-  bool can_wait() const;                           // for a swap
+  bool can_wait() const;                           // returns whether the caller may wait for a swap
   bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
   // Runs on `low_scheduler_`
   bool writeDebugInfoJob(ZLKDictionary& all, const GXV::SwapHistory& history, ZLKSerialize& output);

@@ -21,7 +21,7 @@ class SwapQueue : public SwapList {
   const SwapList& started() const { return started_; }
   // Removes a swap that can't be accepted; the submission reports this to the host.
   void refuse(SwapRequest& request);
-  void leave(SwapRequest& request);  // as `refuse`, but the swap stays until it is cancelled
+  void leave(SwapRequest& request);  // marks the swap as refused, but keeps it until it is cancelled
   void queue(SwapRequest& request);
 
   const Layer* last_layer(u32 index) const;  // null if no queued swap changes the layer
@@ -32,8 +32,8 @@ class SwapQueue : public SwapList {
 
   // Cancels a swap. If it is being submitted, it is only marked, and the submission drops it.
   GXVStatus cancel_swap(u32 swap_id);
-  GXVStatus cancel_temp_swap(u32 swap_id);  // only if it is not queued yet
-  void cancel_all_started();                // when the driver that would submit them stops
+  GXVStatus cancel_temp_swap(u32 swap_id);  // cancels a swap that is not queued yet
+  void cancel_all_started();                // called when the driver that would submit these swaps stops
   void cancel_swaps_from(u64 time);
   void drop_client_swaps(u64 client);
   void drop_swap(SwapRequest& request);

@@ -45,7 +45,8 @@ class SwapRoad {
 
   // These functions require that no swap is pending.
   void begin(Ref<SwapRequest> next);
-  void complete_queued_swap(Ref<SwapRequest> next, bool is_shown);  // for swaps without a frame of their own
+  // Completes a swap without a frame of its own.
+  void complete_queued_swap(Ref<SwapRequest> next, bool is_shown);
   Ref<SwapRequest> pass(Ref<SwapRequest> next, bool is_shown);  // treats the swap as if the pipe had shown it
 
   SwapRequest* pending() const { return pending_.get(); }  // null if none is pending

@@ -108,7 +108,7 @@ TEST_F(SwapRoad, TriesAFrameThreeTimes) {
   ASSERT_TRUE(back);
   EXPECT_EQ(back->swap.swap_id, 2u);
   EXPECT_EQ(road.pending(), nullptr);
-  EXPECT_EQ(over.size(), 1u);  // it waits in the queue again
+  EXPECT_EQ(over.size(), 1u);  // the swap waits in the queue again
 }
 
 // The host receives a single record of the frame, regardless of the number of attempts, and none with later frames.

@@ -31,7 +31,7 @@ struct LinkState {
   void link_message_handler();
 
   UPWorkloop workloop;  // receives messages; its gate protects the use of the streams
-  LinkStream streams[2][link_region::kStreams];  // by the side that opens them
+  LinkStream streams[2][link_region::kStreams];  // indexed by the side that opens the stream
   u8* region = nullptr;                          // null until the host has opened the link
   u64 region_address = 0;
   KSQ_mc_cookie region_cookie = nullptr;
@@ -50,7 +50,7 @@ class SharedRange {
   SharedRange(const SharedRange&) = delete;
 
  private:
-  const u32 start_, written_;  // of the part that can be written
+  const u32 start_, written_;  // start and size of the part that can be written
 };
 
 LinkResult link_send_message(const LinkStream& stream, LinkMessage message);

@@ -49,7 +49,7 @@ GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached = kCached, bool
 class MemBlockAllocator {
  public:
   explicit MemBlockAllocator(Ref<KSQMemoryMap> block) : block_(std::move(block)) {}
-  GXVStatus iomem_alloc(IoMemory& memory, u32 size);  // also accessible to the device
+  GXVStatus iomem_alloc(IoMemory& memory, u32 size);  // allocates memory that the device can access, too
 
  private:
   Ref<KSQMemoryMap> block_;

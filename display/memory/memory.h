@@ -28,7 +28,7 @@ class KSQMemoryMap : public RefCounted {
   u32 type_tag() const override { return 'MMAP'; }
 
   u8* data() const { return data_; }
-  u64 address() const { return address_; }  // as seen by the display
+  u64 address() const { return address_; }  // address as seen by the display
   u64 length() const { return length_; }
   std::span<u8> bytes() const { return {data_, length_}; }
 
@@ -42,7 +42,7 @@ class KSQMemoryMap : public RefCounted {
 
   u64 address_, length_;
   u8* data_ = nullptr;
-  KSQ_mc_cookie cookie_ = nullptr;  // for memory of the host
+  KSQ_mc_cookie cookie_ = nullptr;  // cookie for memory of the host
 };
 
 namespace GXV {

@@ -91,6 +91,6 @@ IoStatus PanelSupplies::enableDispRefClock(bool enable) {
   if (const IoStatus status = write(settings_.clock, enable); status != IoStatus::ok) return status;
   if (can_switch(settings_.clock))
     AV_LOG_FOR(AVClass::controller, kAvSteps, __func__, "%s %sable", __func__, enable ? "en" : "dis");
-  _ksq_delay_ticks(100);  // until the clock is stable
+  _ksq_delay_ticks(100);  // waits until the clock is stable
   return IoStatus::ok;
 }

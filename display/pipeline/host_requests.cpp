@@ -31,7 +31,8 @@ void UnifiedPipeline::find_display_size() {
 // In normal mode, the display's controller knows the exact values.
 bool UnifiedPipeline::get_refresh_timing(FrameTiming* timing, bool fixed_rate) const {
   if (fixed_rate && timing && pipe_.run_modes().fill_frame_periods(timing)) return true;
-  constexpr u64 kSixtieth = 0x444'4444, kTwentyFourth = 0xAAA'AAAA;  // of a second, with 32 fractional bits
+  // Fractions of a second, with 32 fractional bits.
+  constexpr u64 kSixtieth = 0x444'4444, kTwentyFourth = 0xAAA'AAAA;
   const auto ticks = [](u64 fraction) { return fraction * _ksq_timer_us_to_ticks(1'000'000) >> 32; };
   const u64 longest = fixed_rate ? kSixtieth : kTwentyFourth;
   if (timing) *timing = {kSixtieth, ticks(kSixtieth), longest, ticks(longest), 0, 0};

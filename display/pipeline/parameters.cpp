@@ -8,9 +8,9 @@ using GXV::RuntimeProperty;
 
 namespace {
 enum Parameter : u32 {
-  kPanelTemperatures = 0,  // of the four quarters, in degrees
+  kPanelTemperatures = 0,  // temperatures of the four quarters, in degrees
   kBrightness = 1,         // nits
-  kEdrScale = 6,           // for content that is brighter than white
+  kEdrScale = 6,           // scale for content that is brighter than white
   kSwapBegin = 9,
   kVshPhase = 10,
   kNextModeIsForced = 12,

@@ -28,7 +28,7 @@ class UnifiedPipeline final : public Gexpo,
  public:
   static UnifiedPipeline& instance();
 
-  bool init_ignix();          // then the host's boot loader may use the display
+  bool init_ignix();          // after this call, the host's boot loader may use the display
   bool start_ignix();         // tries again if `init_ignix` has failed
   bool start_tarmac_gated();  // called when the host's driver has started
   void stop();                // called when the driver stops; another one may start later
@@ -106,7 +106,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVSimpleReporter* display_reporter() {  // null while the host does not read it or is asleep
     return reporters_ && !is_aot_active() ? &reporters_->display : nullptr;
   }
-  void reset_display_gated();       // also programs all registers again
+  void reset_display_gated();       // resets the display and programs all registers again
   void emergency_shutdown_gated();  // called when the display's controller hangs
   bool is_swap_pending() const override { return road_.pending(); }
   void come_back() { rest_.come_back(); }  // ends the display's rest when a frame is due
@@ -226,7 +226,7 @@ class UnifiedPipeline final : public Gexpo,
   void set_display_visible_gated(bool on) override;
   void became_steady() override { swap_begin_gated(); }
 
-  void find_display_size();  // only if the size is still unknown
+  void find_display_size();  // has no effect if the size is already known
 
   // --- Events of the panel's link -----------------------------------------------------------------------------------
   void start_link();

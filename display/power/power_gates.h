@@ -10,7 +10,7 @@
 
 void watch_power_manager();
 IoStatus set_display_power_gates(bool on);  // waits for the power manager's service
-bool had_display_power();                   // before this image has switched it
+bool had_display_power();                   // whether the display had power before this image switched it
 
 // Returns the entry for this display in a list of the power manager's devices or clocks. The first entry is for the
 // built-in display, the second for an external one. Returns nothing if the list is too short.

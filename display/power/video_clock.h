@@ -7,7 +7,7 @@
 
 struct PllSetting {
   u32 frequency;   // the resulting frequency; 0: none
-  u16 multiplier;  // of the reference frequency
+  u16 multiplier;  // multiplier of the reference frequency
   u8 reference_divider;
   u8 post_divider;  // the divider minus 1
   u8 pre_factor;
@@ -35,8 +35,9 @@ struct VideoClocks {
 };
 extern VideoClocks display_video_clocks;
 
-PllSetting find_pll(u32 frequency);                    // with a deviation of at most 2 ppm
-extern const std::span<const PllSetting> pll_presets;  // by frequency, with an empty element at the end
+PllSetting find_pll(u32 frequency);  // returns settings with a deviation of at most 2 ppm
+// Sorted by frequency, with an empty element at the end.
+extern const std::span<const PllSetting> pll_presets;
 
 // Selects the clock of the pipe for a frequency.
 IoStatus choose_video_clock(const VideoClocks& clocks, u16 pipe, u32 frequency, VideoClockEntry* chosen);

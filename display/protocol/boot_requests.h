@@ -38,7 +38,7 @@ enum BootRequestType : u32 {
 
 struct BootRequestHeader {
   u32 type;
-  u32 length;  // of the whole request
+  u32 length;  // length of the whole request
   u64 unused = 0;
 };
 struct BootResponseHeader {

@@ -3,7 +3,7 @@
 #include "display/protocol/call.h"
 
 struct [[gnu::packed]] FrameInfo {
-  u64 time;  // on the controller's clock
+  u64 time;  // time on the controller's clock
   u8 unused0[20];
   u16 low_figure;
   u8 frame;

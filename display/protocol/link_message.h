@@ -20,10 +20,10 @@ union LinkMessage {
   Bit64<9> opens;   // whether this call opens the stream
   Field64<10, 15> stream;
   Field64<16, 31> offset;  // position of the call in its buffer
-  Field64<32, 47> length;  // of header, input and output
+  Field64<32, 47> length;  // length of header, input and output
   Field64<48, 63> tag;     // returned in the reply
 
-  Field64<16, 47> status;  // in a reply
+  Field64<16, 47> status;  // status of a reply
   Field64<16, 63> value;   // kLinkInit: address of the region; kLinkInitReady: size of a cache line
 };
 
@@ -48,9 +48,9 @@ constexpr u32 buffer(u32 side, u32 opener, u32 stream) {
   return side * 0x4'0000 + (side == opener ? 0 : 0x2'0000) + stream * kBufferSize;
 }
 
-struct Header {  // at the start of the region, until the firmware has answered
+struct Header {  // located at the start of the region until the firmware has answered
   u64 heap_address;
   u32 heap_size;  // 0: no additional memory for the firmware
-  u32 alignment;  // of calls in a buffer, if larger than a cache line
+  u32 alignment;  // alignment of calls in a buffer, if larger than a cache line
 };
 }  // namespace link_region

@@ -10,7 +10,7 @@ struct [[gnu::packed]] SurfacePlane {
   enum Tiling : u8 { kLinear = 0, kCompressed = 1, kTwiddled = 2, kTiled = 3, kCompressedTiles = 5 };
 
   u32 width, height, reserved;
-  u32 offset;  // from the surface's address
+  u32 offset;  // distance from the surface's address
   u32 bytes_per_row, size;
   u16 bytes_per_element;
   u8 reserved2[15];
@@ -26,8 +26,8 @@ struct [[gnu::packed]] SurfaceCompression {
   enum Kind : u8 { kNone = 0, kLinear = 1, kGpu = 2, kTiles = 3, kLossyTiles = 4 };
 
   u32 tile_width, tile_height;
-  u32 header_offset, data_offset;  // from the surface's address
-  u16 header_bytes;                // of a tile
+  u32 header_offset, data_offset;  // distances from the surface's address
+  u16 header_bytes;                // size of a tile's header
   u16 reserved;
   u32 tiles_across, tiles_down;
   u32 header_row;  // bytes

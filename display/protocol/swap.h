@@ -52,7 +52,7 @@ struct [[gnu::packed]] GXVSwap {
   float layer_values[kSwapLayers];
   Rectangle destination[kSwapLayers];
   u32 enabled, completed;  // masks of layers
-  u32 colour;              // behind all layers, as 0x00RRGGBB
+  u32 colour;              // background colour behind all layers, as 0x00RRGGBB
   u32 reserved;
   u32 rotation[kSwapLayers];
   u16 edges[8];

@@ -32,7 +32,7 @@ class GXVBlockManager {
   using Transfer = GXVStatus (*)(void* owner, void* record, BlockParameters parameters, std::span<u8> buffer);
   struct Handler {
     u32 type;
-    std::size_t size;  // of the record
+    std::size_t size;  // size of the record
     ParameterCount parameters;
     void* owner;
     Transfer get, set;  // may be null
@@ -41,7 +41,7 @@ class GXVBlockManager {
     bool fills_buffer;  // whether `get` fills the buffer, so that the host can request only that
   };
 
-  void add(const Handler& handler);  // the first handler of a type is used
+  void add(const Handler& handler);  // if a type has several handlers, the first one is used
 
   template <auto get, auto set = nullptr, typename Owner>
   void add(u32 type, Owner& owner, ParameterCount parameters = {}, Place place = kInGate) {

@@ -98,7 +98,8 @@ class PropMgr {
   bool get_boolean(u32 id) const { return getVal<RuntimePropertyType::boolean>(id); }
   u32 get_uint32(u32 id) const { return getVal<RuntimePropertyType::uint32>(id); }
   u32 get_fixed(u32 id) const { return getVal<RuntimePropertyType::IOFixed>(id); }
-  bool read(u32 id, u32* value) const;  // for all types; returns false if there is no such property
+  // Reads a property of any type; returns false if there is no such property.
+  bool read(u32 id, u32* value) const;
   u32 get(RuntimeProperty id) const { return get(static_cast<u32>(id), getRuntimePropertyType(id)); }
 
   // The host is notified of every change, and a new driver receives all properties.
@@ -134,7 +135,7 @@ class Property : PropertyValue {
   Property(const Property&) = delete;
 
   operator Value() const { return static_cast<Value>(value); }
-  void reset(Value to) { value = to; }             // without notification
+  void reset(Value to) { value = to; }             // changes the value without notifying anyone
   void set_by_owner(PropMgr& manager, Value to) {  // notifies the host
     value = to;
     manager.propertyChanged(*this);

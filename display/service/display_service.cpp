@@ -68,8 +68,8 @@ constinit VelkoPYXDisplayService service;
 
 ZLKService& display_service() { return service; }
 
-constexpr Property kProperties[] = {{"clock-ids", DataWord(0u)},  // of its pipe, for the power manager
-                                    {"power-gates", DataWord(123u)}};
+// Video clock of the pipe, for the power manager.
+constexpr Property kProperties[] = {{"clock-ids", DataWord(0u)}, {"power-gates", DataWord(123u)}};
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord display_driver =

@@ -64,7 +64,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   PinnedCommand* pinned_buf_complete() override;
 
   void retired(u32 count);                                         // called by the engine
-  u64 device_address() const { return buffer_.device_address(); }  // of the ring
+  u64 device_address() const { return buffer_.device_address(); }  // returns the address of the ring
   bool uses_generic_packets() const { return setup_.is_generic; }
   const Ref<GXVPIODMAManager> engine;
 

@@ -15,7 +15,7 @@ class GXVVelkoRegStmAPIODMA;
 class GXVPIODMAManager : public RefCounted {
  public:
   struct Setup {
-    RegisterWindow registers;  // of the display, mapped
+    RegisterWindow registers;  // registers of the display, mapped
     u32 engine = 0x4'0000;     // offset of the engine's own registers
     u64 bus_base = 0;          // address of the display's registers on the engine's bus
     u32 line = GXV::UPInterruptEventSource::kNoLine;

@@ -36,7 +36,7 @@ Span aligned(const Span& span, const Span& within, s32 step) {
   return {round_down(span.start, step), std::min(round_up(span.end, step), within.end)};
 }
 
-constexpr s32 kMargin = 3;  // for the filters after the blender
+constexpr s32 kMargin = 3;  // margin for the filters after the blender
 
 Span with_margin(const Span& span, const Span& within, s32 step) {
   return {std::max(round_down(span.start - kMargin, step), 0),

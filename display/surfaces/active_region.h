@@ -15,8 +15,8 @@ struct ActiveRegion {
   };
 
   const SwapRequest& request;
-  Rectangle wanted;     // in the source of the selected plane
-  Rectangle mapped{};   // on the panel
+  Rectangle wanted;     // changed region in the source of the selected plane
+  Rectangle mapped{};   // changed region on the panel
   Rectangle aligned{};  // extended to the alignment that the blocks need
   Rectangle margin{};   // extended by the margin that the filters need
   bool has_filter_margin = false, is_aligned_to_four = false;

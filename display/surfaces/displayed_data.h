@@ -11,7 +11,8 @@ class DisplayedData {
   const Layer& layer(u32 index) const { return layers_[index]; }
   // The swap that has set the layer; 0: the layer is empty
   u32 last_swap(u32 index) const { return layers_[index].surface ? swap_ids_[index] : 0; }
-  std::optional<u32> colour() const { return colour_; }  // behind the layers; empty until a swap has set one
+  // Returns the colour behind the layers; empty until a swap has set one.
+  std::optional<u32> colour() const { return colour_; }
 
   bool swap_changes_display(const SwapRequest& request) const;
   // Whether the region that the request specifies as changed refers to this content.

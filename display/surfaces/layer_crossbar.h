@@ -31,7 +31,7 @@ struct LayerCrossbar {
   }
 
   std::array<PlaneInput, kPlanes> planes;
-  std::optional<u32> colour;  // behind the layers; empty: the default colour
+  std::optional<u32> colour;  // colour behind the layers; empty: the default colour
 };
 
 }  // namespace GXV

@@ -7,13 +7,14 @@ namespace GXV {
 struct PlanePlace {
   u32 bytes_per_row = 0;
   u64 start = 0, end = 0;
-  u64 header_start = 0, header_end = 0;  // for a compressed plane
+  u64 header_start = 0, header_end = 0;  // position of the headers of a compressed plane
 };
 
 // Returns false if this plane and the following ones are unknown.
 bool figure_pix_size(const HostSurface& surface, u32 plane, PlanePlace& place);
 
-u32 header_control(const SurfaceCompression& record);       // for a plane that is compressed by rows
+// Returns the register for a plane that is compressed by rows.
+u32 header_control(const SurfaceCompression& record);
 u32 twiddled_sides(const HostSurface& surface, u32 plane);  // width and height, rounded up to powers of two
 
 }  // namespace GXV

@@ -28,7 +28,7 @@ struct Plane : SurfacePlane {
   const u32 index, layer_index;
 };
 
-bool verify_length(const Layer& layer) {  // in the direction of the lines in memory
+bool verify_length(const Layer& layer) {  // checks the length in the direction of the lines in memory
   if ((is_turned(layer) ? layer.source.height : layer.source.width) <= kLongestLine) return true;
   log_error("%s: Non-linear format width limited to 4096 pixels \n", kSurfaceCheck);
   return false;

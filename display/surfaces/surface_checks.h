@@ -8,12 +8,12 @@ namespace GXV {
 constexpr u32 kWidestSource = 576, kHighestSource = 4096, kMostSourcePixels = kWidestSource * kHighestSource;
 
 constexpr u32 kLargestCompressed = 0x200'0000;  // bytes
-constexpr u32 kRowAlignment = 64;               // of rows and planes
+constexpr u32 kRowAlignment = 64;               // alignment of rows and planes
 constexpr char kSurfaceCheck[] = "bool GXV::UPPipePYX_Vx10::verify_surfaces(GXV::SwapRequest *)";
 
 constexpr bool is_turned(const Layer& layer) { return layer.rotation == 1 || layer.rotation == 3; }
 
-bool verify_surface(const Layer& layer, u32 index);  // for a visible layer
+bool verify_surface(const Layer& layer, u32 index);  // checks the surface of a visible layer
 bool is_wide(const HostSurface& surface);            // whether a pixel has more than 32 bits
 
 }  // namespace GXV

@@ -22,7 +22,7 @@ GpuBlocks gpu_blocks(const SurfacePlane& plane);
 
 // For twiddled or tiled planes drawn by the GPU.
 bool verify_kpw_surface(const HostSurface& surface, u32 plane);
-bool verify_uc_surface(const HostSurface& surface, u32 plane);  // for compressed tiles
+bool verify_uc_surface(const HostSurface& surface, u32 plane);  // checks a plane of compressed tiles
 
 constexpr u32 kNoTileClass = 27;
 u32 compressed_tile_class(u32 code, u32 plane);

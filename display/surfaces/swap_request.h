@@ -25,7 +25,7 @@ struct Layer {
   enum Kind : u32 { kEmpty, kNormal, kPassthrough };
 
   Ref<Surface> surface;
-  u64 address = 0;  // as seen by the display
+  u64 address = 0;  // address as seen by the display
   Rectangle source{}, destination{};
   u32 rotation = 0;  // odd: rotated by a quarter turn
   u32 option = 0;

@@ -11,6 +11,6 @@ enum TestCommand : u16 {
 
 struct TestHeader {
   u64 first;
-  u64 time;  // of the answer
+  u64 time;  // time of the answer
   u64 last;
 };

@@ -88,8 +88,8 @@ class VideoInterfaceYOKA final : public VideoInterface {
   Ref<Colour> colour_;
   Ref<Timing> timing_;
   u32 wanted_colour_ = 0, wanted_timing_ = 0;  // 0: the best one
-  u32 temperature_ = 20 << 16;                 // of the display; this value is used until it was measured
-  std::optional<u32> supply_voltage_;          // of the panel; empty until it was set
+  u32 temperature_ = 20 << 16;         // temperature of the display; this value is used until it was measured
+  std::optional<u32> supply_voltage_;  // supply voltage of the panel; empty until it was set
   bool varies_refresh_ = false;
   bool wants_power_ = false, is_always_on_ = false;
   bool is_plugged_ = false, was_plugged_ = false;  // since the display was last disconnected

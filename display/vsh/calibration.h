@@ -27,7 +27,7 @@ struct VshCalibration {
   u8 unused2[2178];
   Figure scales[kBrightnesses][kPictures];  // 8.8 numbers
   u8 unused3[726];
-  Md5Digest digest;  // of all data before it
+  Md5Digest digest;  // digest of all data before it
   u8 unused4;
 };
 static_assert(sizeof(VshCalibration) == 3244 && offsetof(VshCalibration, readings) == 0x3B &&
@@ -36,7 +36,7 @@ static_assert(sizeof(VshCalibration) == 3244 && offsetof(VshCalibration, reading
 struct VshConditions {
   u32 picture;
   float brightness, temperature;  // nits and degrees
-  float level;                    // of the picture; 1: white
+  float level;                    // average level of the picture; 1: white
 };
 std::optional<s32> expected_reading(const VshCalibration& calibration, const VshConditions& conditions);
 

@@ -48,7 +48,7 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   GXVStatus set_vsh_data(const bic_protocol::Chunk& record, BlockParameters parameters);
 
   // The supply voltage.
-  void set_vsh_value(u8 value);  // also resets the history to this value
+  void set_vsh_value(u8 value);  // sets the voltage and resets the history to this value
   void send_vsh_value(u8 value);
   bool restore_vsh_value();  // restores the value that the host has stored
   void panel_found();        // called when a panel was found; restores a stored value if there is one

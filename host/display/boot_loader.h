@@ -37,7 +37,7 @@ class BootLoader {
   }
   DisplayAnswer send(BootRequestType type, DisplayBytes payload = {});
 
-  static BootSurface describe(const Surface& surface);  // for surfaces with the format 'BGRA'
+  static BootSurface describe(const Surface& surface);  // describes a surface with the format 'BGRA'
   // Adds a layer to the swap that has been started.
   IoStatus set_layer(u32 index, const Surface& surface, s32 x = 0, s32 y = 0);
 

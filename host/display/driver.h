@@ -44,7 +44,7 @@ class DisplayDriver {
 
   DisplayDriver(Session& session, BootLoader& boot_loader);
 
-  void connect();     // after the boot loader has started the display
+  void connect();     // starts the driver; the boot loader must have started the display
   void begin_anew();  // connects to a firmware that has restarted
   void hand_over();   // stops this driver and starts another one, while the firmware keeps running
   void take_over();   // starts this driver after another one has stopped
@@ -53,13 +53,14 @@ class DisplayDriver {
   void renew_compensation();  // recalculates compensation from the current wear
   void switch_power(bool on);
   void enable(bool on);  // the panel may keep showing a picture while the display is disabled
-  Surface allocate(u32 width, u32 height);  // with the format 'BGRA'
+  Surface allocate(u32 width, u32 height);  // creates a surface with the format 'BGRA'
 
   u32 start_swap();
   // `changed`: the only part of the layer's source that differs from the previous picture. Empty: anything may differ.
   HostCode submit(u32 swap_id, const std::vector<Layer>& layers, u32 background = 0,
                   const Rectangle& changed = {});
-  HostCode submit(GXVSwap swap, const std::vector<Layer>& layers);  // for all other fields of a swap
+  // Submits a swap with any other fields set.
+  HostCode submit(GXVSwap swap, const std::vector<Layer>& layers);
   // Starts and submits a swap. Throws if the display refuses it.
   u32 show(const std::vector<Layer>& layers, u32 background = 0, const Rectangle& changed = {});
   const Completion& wait(u32 swap_id, soc::Time patience = soc::kSecond);

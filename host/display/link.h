@@ -53,7 +53,7 @@ class DisplayLink {
 
   Session& session_;
   Buffer region_;
-  u32 alignment_ = 0;  // of calls in the buffer; 0 until the firmware is ready
+  u32 alignment_ = 0;  // alignment of calls in the buffer; 0 until the firmware is ready
   std::map<u32, Answer> answers_;
   Stream streams_[2][link_region::kStreams];
   std::vector<Stream*> serving_;  // the firmware's calls that are being answered, innermost last

@@ -15,7 +15,7 @@ class PanelDriver {
   explicit PanelDriver(DisplayMachine& machine);  // the machine must have been booted
 
   IoStatus set_power(bool on);
-  IoStatus start();  // with the timing that has the highest score
+  IoStatus start();  // starts the link with the timing that has the highest score
   IoStatus stop();
   // Selects a rate of the link in normal mode, to avoid interference with radios.
   IoStatus choose_rate(u32 row);

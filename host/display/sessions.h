@@ -48,7 +48,7 @@ class DisplaySession {
   void report(u16 type, DisplayBytes data) const;
 
   const std::string name;
-  const Property properties;  // of the session, not of its service
+  const Property properties;  // properties of the session, not of its service
   const u32 interface;
   mutable std::vector<DisplayReport> reports;
 

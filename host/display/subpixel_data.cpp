@@ -18,7 +18,7 @@ void append_big_endian(std::vector<u8>& bytes, u16 value) { append(bytes, __buil
 // Compresses only runs of equal bytes.
 std::vector<u8> deflate(std::span<const u8> data) {
   std::vector<u8> result;
-  u32 size = 0;  // of the result in bits
+  u32 size = 0;  // size of the result in bits
   const auto put = [&](u32 code, u32 bits) {
     while (bits-- > 0) {
       if (size % 8 == 0) result.push_back(0);

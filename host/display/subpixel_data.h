@@ -14,7 +14,7 @@ struct SubpixelData {
   static constexpr u32 kPoints = SpucData::kPoints;
 
   u32 version = 4;
-  u16 width = 396, height = 484;  // of the panel; versions other than 4 only support 368 x 448
+  u16 width = 396, height = 484;  // size of the panel; versions other than 4 only support 368 x 448
   u16 lowest = 0, highest = 650;  // in nits
   std::array<u8, SpucHeader::kIdSize> panel_id{};
   std::array<u16, kPoints> brightness{1000, 800, 600, 500, 400, 300, 200, 100, 50, 20, 2};

@@ -60,7 +60,7 @@ class DsiLink {
   MipiPanel& panel_;
   Time idle_ = 0;  // time at which the last packet has been sent
   Time clock_started_ = ~Time{0};
-  std::vector<u8> payload_;  // of the next long packet
+  std::vector<u8> payload_;  // data of the next long packet
   std::deque<u32> answer_;   // words that have not been read yet
   std::vector<u8> arriving_;
   Alarm answered_{chip_, [this] { finish_read(); }};

@@ -18,7 +18,7 @@ class Oled {
   void show(const Image<Light>& picture, Time now);
   // Ages the subpixels by what the panel has shown since the last call; each new picture does this, too.
   void age_until(Time now);
-  Image<Light> light() const;  // relative to a new panel at the same brightness
+  Image<Light> light() const;  // returns the light relative to a new panel at the same brightness
   static float left(float age, u32 colour);
 
   bool ages = false;

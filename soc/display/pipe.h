@@ -43,7 +43,8 @@ class DisplayPipe : public Storage {
   FrameController controller{chip_, *this, [this](u64 offset, u32 value) { write(offset, 4, value); }};
 
   static constexpr u32 kWakeUp = 1 << 28;
-  void raise(u32 interrupts);  // also for fault interrupts, which the model does not cause by itself
+  // Raises any interrupts, also those for faults, which the model does not cause by itself.
+  void raise(u32 interrupts);
 
  private:
   static constexpr u64 kRegisters = chip::kDisplayPipeSize / 2;  // the registers appear twice in the window

@@ -28,7 +28,7 @@ class SubpixelCorrection {
   };
   static Colour colour(const Storage& registers, u32 brightness, u32 index);
 
-  std::array<Colour, 3> dark_, bright_;  // for the measured brightnesses below and above the panel's
+  std::array<Colour, 3> dark_, bright_;  // curves for the measured brightnesses below and above the panel's
   float place_ = 0;                      // position of the panel's brightness between them
   std::vector<PanelMap> deviations_;     // by colour
 };

@@ -141,7 +141,7 @@ TEST_F(PipeBlocks, ComputeChecksumsOfEveryFrameIfRequestedAtBoot) {
   surface.pixel(5, 5) = ~0u;
   driver.wait(driver.show({{surface}}, 2, {5, 5, 1, 1}));
   EXPECT_NE(driver.link.call(host_calls::read_status), before);
-  EXPECT_EQ(machine.pipe.updated_pixels, 396u * 484);  // not only the changed pixels
+  EXPECT_EQ(machine.pipe.updated_pixels, 396u * 484);  // the whole panel, not only the changed pixels
 }
 
 TEST_F(PipeBlocks, KeepTheBootLoadersEncodingIfRequested) {

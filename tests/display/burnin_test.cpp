@@ -260,7 +260,7 @@ TEST_P(PanelAgeing, IgnoresADamagedHistory) {
   Run run;
   auto history = host::PanelHistory::seal(std::vector<u32>(3 * kSamples, 5'000'000));
   history[1000] ^= 1;
-  if (!is_at_host()) history.erase(history.begin());  // without a seal only the size can be checked
+  if (!is_at_host()) history.erase(history.begin());  // without a seal, only the size can be checked
   try {
     run.driver.start_burn_in(history);
   } catch (const std::runtime_error&) {  // may be reported immediately

@@ -83,7 +83,7 @@ TEST_F(HostCalls, PublishValuesInTheHostsRegistry) {
   const auto& refresh = driver.registry.shown["GXVDisplayRefresh"];
   EXPECT_EQ(refresh["displayMinRefreshInterval"].number, 0x444'4444u);
   EXPECT_EQ(refresh["displayMaxRefreshInterval"].number, 0xAAA'AAAAu);
-  EXPECT_EQ(refresh["displayMinRefreshIntervalMachTime"].number, 399'999u);  // of 24 MHz
+  EXPECT_EQ(refresh["displayMinRefreshIntervalMachTime"].number, 399'999u);  // ticks of 24 MHz
   EXPECT_EQ(refresh["displayMaxRefreshIntervalMachTime"].number, 999'999u);
 
   driver.registry.figures[{kPowerUnitService, "Temperature"}] = 2500;

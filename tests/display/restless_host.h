@@ -205,7 +205,7 @@ class RestlessHost : public DisplayMachine {
   }
   void switch_display() { driver.enable(!chance(3)); }
   void change_mode() { set(GXV::RuntimeProperty::enableNormalMode, chance(2)); }
-  void switch_always_on() {  // for panels that can refresh themselves
+  void switch_always_on() {  // lets a panel refresh itself, if it supports this
     if (!is_external_) set(GXV::RuntimeProperty::enableAOT, chance(2));
   }
   void change_brightness() {

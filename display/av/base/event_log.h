@@ -37,7 +37,7 @@ class PYXAVEventLog : public ZLKObject {
   void logAddChild(const ZLKObject& child, IoStatus status) { log_child(kAddChild, child, status); }
   void logRemoveChild(const ZLKObject& child, IoStatus status) { log_child(kRemoveChild, child, status); }
 
-  void setMaxCapacity(u32 capacity);  // also clears the log; 0: unlimited
+  void setMaxCapacity(u32 capacity);  // changes the capacity and clears the log; 0: unlimited
   void clear();
   void setCommandMask(u64 mask) { commands_ = mask; }
   u64 getCommandMask() const { return commands_; }
@@ -51,7 +51,7 @@ class PYXAVEventLog : public ZLKObject {
  private:
   struct Header {
     u32 kind;
-    u32 size;  // of the record including this header
+    u32 size;  // size of the record, including this header
     u64 time;  // microseconds
   };
   struct Command;

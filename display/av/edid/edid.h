@@ -13,7 +13,7 @@ IoStatus processEDID(PYXAVSink& sink);
 IoStatus copyEDID(PYXAVSink& sink, Ref<ZLKData>& edid);
 
 void processEDIDBase(PYXAVSink& sink, EdidBlock block);
-void processEDIDCEA(PYXAVSink& sink, EdidBlock block);            // for televisions, see cea/
+void processEDIDCEA(PYXAVSink& sink, EdidBlock block);  // parses an extension block for televisions, see cea/
 void process_timing_extension(PYXAVSink& sink, EdidBlock block);  // defined by VESA
 void process_interface_extension(PYXAVSink& sink, EdidBlock block);
 

@@ -35,7 +35,7 @@ class HDMIErrorMonitor {
 
   void startLinkQualityWindow(u64 start);
   static constexpr s32 kNoWindow = -2;
-  s32 getLinkQuality(u64 now);  // in percent, since the last call
+  s32 getLinkQuality(u64 now);  // returns the quality since the last call, in percent
 
   const Counts& counts() const { return counts_; }
   Ref<ZLKDictionary> copyLinkQuality() const;

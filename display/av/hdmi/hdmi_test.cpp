@@ -27,7 +27,7 @@ struct ErrorMonitor : testing::Test, HDMIErrorMonitor::Owner {
 TEST_F(ErrorMonitor, RestartsLinksWithTooManyErrors) {
   const struct {
     HDMIErrorMonitor::Counts counts;
-    u64 age;  // of the errors
+    u64 age;  // time since the last error
     u32 recoveries;
   } cases[] = {{{}, 0, 0},
                {{28, 28, 28}, 0, 0},  // exactly ten a second

@@ -31,7 +31,7 @@ class PYXAVEPClient;
 
 struct AVCommand {
   const char* name = nullptr;
-  u32 size = 0;  // of the fields; commands with the variable flag may have more
+  u32 size = 0;  // size of the fields; commands with the variable flag may have more
   void (*execute)(PYXAVEPClient& client, AVRecord& record) = nullptr;  // null: not supported
 };
 
@@ -47,7 +47,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
 
   void willTerminate(ZLKService* provider) override;
   void stop(ZLKService* provider) override;
-  bool open(ZLKService& client) override;  // also opens the owner
+  bool open(ZLKService& client) override;  // opens the client and its owner
   void close(ZLKService& client) override;
   void message(u32 type, u64 argument, ZLKService& sender) override;
 

@@ -15,8 +15,8 @@ struct AVRecordHeader {
 
   u16 unused = 0;
   u16 flags = 0;
-  u32 index = 0;  // of the command or report
-  u32 size = 0;   // of all data after this header
+  u32 index = 0;  // number of the command or report
+  u32 size = 0;   // size of all data after this header
   u32 magic = kMagic;
   u8 more[48]{};
 };

@@ -183,7 +183,7 @@ void PYXAVAbstractVideoInterface::number_tile(VideoLinkData& link) const {
 }
 
 namespace {
-u32 fraction_of(u32 sixteenths) { return (sixteenths & 15) * 1000 >> 4; }  // in thousandths
+u32 fraction_of(u32 sixteenths) { return (sixteenths & 15) * 1000 >> 4; }  // returns thousandths
 }  // namespace
 
 IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u32 direction) {

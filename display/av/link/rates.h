@@ -6,7 +6,7 @@ constexpr u32 kLastEncoding = 14;  // the data rate of higher encodings is unkno
 
 namespace PYXAV {
 void computeTimingRates(TimingRecord& timing);
-void completeTimingTotals(TimingRecord& timing);  // also calculates the rates
+void completeTimingTotals(TimingRecord& timing);  // calculates the totals and the rates
 
 // Returns the clock, or calculates it from the frame rate if it is 0.
 u32 pixelRate(const TimingRecord& timing);

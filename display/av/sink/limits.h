@@ -12,7 +12,7 @@ struct SinkLimits {
 
   struct Judgement {
     IoStatus status = IoStatus::ok;
-    const char* format = nullptr;  // of a log message with the rate and its limit as arguments
+    const char* format = nullptr;  // format of a log message with the rate and its limit as arguments
     u32 rate = 0, limit = 0;
   };
   // Checks a link. Calls `takes_fast_links` only if the link is so fast that it may have to be scrambled.

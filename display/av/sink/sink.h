@@ -38,7 +38,7 @@ class PYXAVSink {
   void addElements(const ZLKArray& elements);
   bool containsElement(const PYXAVElement& element) const;
   void clearElements();  // clears all lists except the list of all elements
-  void resetElements();  // also resets all data about the display
+  void resetElements();  // clears all lists and the data about the display
   void resetSinkData();
 
   // Adds what every display with this type of link supports. If `is_virtual` is true, the elements are only assumptions
@@ -58,7 +58,7 @@ class PYXAVSink {
   CompressionCapabilities compression{};
   Ref<ZLKArray> hdr_static_metadata_types = ZLKArray::create();
   Ref<ZLKData> edid;              // null if it could not be read
-  bool assumes_no_audio = false;  // for displays that don't mention audio
+  bool assumes_no_audio = false;  // whether a display that does not mention audio has none
 
   List<PYXAVElement> all, combined;
   List<PYXAVVideoTimingElement> timings;

@@ -20,7 +20,7 @@ struct Chromaticity {  // with 16 fractional bits
 };
 
 struct DolbyVision {
-  u8 version = 0;  // of the display mapping: major and minor
+  u8 version = 0;  // version of the display mapping: major and minor
   bool dims_globally = false, has_422 = false, controls_backlight = false;
   u8 supports_2160p60 = 0;
   bool has_own_info_frame = false;  // otherwise the info frame of HDMI is used
@@ -36,7 +36,7 @@ struct SinkData {
   u32 port_type = kAvDisplayPort, sink_type = kAvDisplayPort;  // see PYXAVLinkType
   bool is_dual_link = false;
 
-  ColourAbilities base, cea;  // for monitors and televisions
+  ColourAbilities base, cea;  // abilities of monitors and of televisions
   u32 scan_it = 0;            // `scan` for preferred timings; 0: same as for other timings
   DolbyVision dolby;
   SinkLimits limits;

@@ -7,7 +7,7 @@
 #include "common/types.h"
 
 constexpr u32 kPanelCurveEntries = 257;
-using PanelCurves = std::array<std::array<u16, kPanelCurveEntries>, 3>;  // by colour channel
+using PanelCurves = std::array<std::array<u16, kPanelCurveEntries>, 3>;  // a curve for each colour channel
 
 namespace GXV {
 

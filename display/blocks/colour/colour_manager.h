@@ -23,12 +23,13 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
   void register_matrix_handler(MatrixHandler& handler);  // handlers with index 1 or 2
-  ColourMatrix compute_matrix() const;  // from the colours of the blender to those of the panel
+  ColourMatrix compute_matrix() const;  // converts the colours of the blender to those of the panel
   ColourMatrix::Words export_matrix(FixedFormat pre, FixedFormat coefficients, FixedFormat post) const {
     return compute_matrix().words(pre, coefficients, post);
   }
   void set_output_scale(u32 scale);  // a 16.16 number
-  void output_csc_method_changed();  // also called when the selected matrix has changed
+  // Called when another matrix is selected or the selected matrix has changed.
+  void output_csc_method_changed();
 
   void gamma_source_changed() override;
   void reference_changed() override { gamma_changed_ = true; }

@@ -17,7 +17,7 @@ class PolarityLuts {
   void get(u32 set, u32 polarity, PanelCurves& curves) const;
   void set_all(const PanelCurves& curves);
 
-  const Words& words() const { return words_; }  // in the order of the registers
+  const Words& words() const { return words_; }  // returns the words in the order of the registers
 
  private:
   struct Place {  // position of an entry's byte

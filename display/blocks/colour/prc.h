@@ -102,7 +102,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
 
   bool keeps_encoding_ = false;  // keeps the boot loader's encoding
   bool is_normal_mode_ = false;
-  bool is_configured_ = false;  // since the last frame
+  bool is_configured_ = false;  // whether the host has changed settings since the last frame
   bool was_bypassed_ = false;
   bool needs_encoding_ = true, needs_settings_ = true, needs_size_ = true;  // whether the hardware needs them
 };

@@ -109,7 +109,7 @@ TEST_F(Prc, HostSetsOnlyTheSelectedParts) {
   PrcSettings settings{
       .version = 2, .parts = PrcSettings::kPattern | PrcSettings::kTableY, .a = 0x13, .b = 4};
   settings.pattern[9][0] = settings.pattern[9][2] = 1;
-  settings.selectors[0] = 3;  // not selected
+  settings.selectors[0] = 3;  // must not be applied, because the record does not select this part
   settings.y[32] = 7;
   EXPECT_EQ(set(3, settings), GXV_OK);
   GXV::ActiveRegion region{.request = *make<GXV::SwapRequest>(), .wanted = {}};

@@ -60,7 +60,7 @@ void UPBlock_WPC_UC::read_back_uniformity() {
   for (u32 colour = 0; colour < 3; ++colour) {
     grid.planes[colour].resize(kCells * kCells);
     stream.read(kUniformityPlanes + colour * kPlane, grid.planes[colour]);
-    for (u32& cell : grid.planes[colour]) cell <<= 9;  // from 13.19 to 4.28 format
+    for (u32& cell : grid.planes[colour]) cell <<= 9;  // converts from 13.19 to 4.28 format
   }
   panel_.uniformity.set_hardware_active(true);
   static_cast<void>(panel_.uniformity.set(true, std::move(grid)));

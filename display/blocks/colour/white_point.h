@@ -27,7 +27,8 @@ class UPBlock_WPC_UC final : public UPBlock {
   void backlight_reconfigure() { note(kBacklightTable | kBacklight); }
   void backlight_refresh() { note(kBacklight); }
   void uniformity_changed() { note(kUniformity); }
-  static constexpr FixedFormat uniformity_format() { return {12, 20}; }  // for the reciprocal of a width
+  // Format for the reciprocal of a width.
+  static constexpr FixedFormat uniformity_format() { return {12, 20}; }
 
   WPMatrixHandler& matrix() { return matrix_; }
   // Returns the matrix with the precision of the hardware.

@@ -23,7 +23,7 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   void set_reference(const DisplayColorState* state) { reference_ = state; }  // used while it is active
   void reference_changed() { has_changed_ = is_noticed_ = true; }             // applied with the next frame
 
-  bool is_needed() const;  // otherwise colours stay unchanged
+  bool is_needed() const;  // returns false if the colours stay unchanged
   bool has_changed() const { return has_changed_; }
   const ColourMatrix& compute();
 

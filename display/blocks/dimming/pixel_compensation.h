@@ -51,7 +51,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   void set_dim(u32 backlight);   // nits as a 16.16 number
   void set_gain(float dimming);  // the factor by which the picture was darkened
   void lock_gain(const bool* is_locked) { gain_lock_ = is_locked; }
-  void use_luma_curve();  // for dark surroundings
+  void use_luma_curve();  // enables a separate curve for dark surroundings
 
   // For the host
   GXVStatus get_config(PCCConfigRecord& record);

@@ -12,7 +12,7 @@ class LayerScaler {
     u32 width, height;
   };
   struct Work {
-    std::array<Size, 2> planes;  // after rotation
+    std::array<Size, 2> planes;  // sizes of the planes after rotation
     Size destination;
     bool is_compressed;
     bool expands_alpha;  // the alpha values use the same range as colours that can be brighter than white

@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 enum LightStatisticsFunction : u64 {
-  kLightConfigure = 0,  // with LightStatisticsSettings
+  kLightConfigure = 0,  // data: LightStatisticsSettings
   kLightEnable = 1,
   kLightDisable = 2,
   kLightAbort = 3,

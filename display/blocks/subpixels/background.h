@@ -22,7 +22,8 @@ class SPUCBackground {
 
   void init(Completion completion);
   void set_background_state(State state);
-  void start(SPUCDataset& dataset, std::vector<u8> compressed);  // only while the state is idle
+  // Must only be called while the state is idle.
+  void start(SPUCDataset& dataset, std::vector<u8> compressed);
   void wait_until_idle();
 
  private:

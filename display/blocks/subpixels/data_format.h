@@ -26,9 +26,9 @@ struct SpucHeader {
   u32 version = 0, key = 0;
   std::array<u8, kIdSize> panel_id{};
   u16 step_across = kStep, step_down = kStep;
-  u16 columns = 368, rows = 448;  // of the panel
+  u16 columns = 368, rows = 448;  // size of the panel
   u16 lowest = 0, highest = 0;    // range of brightness in nits; since version 3
-  u32 length = 0;                 // of the compressed data
+  u32 length = 0;                 // size of the compressed data
 };
 
 struct SpucData {

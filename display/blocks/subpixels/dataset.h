@@ -6,8 +6,8 @@
 
 struct SPUCDataset {
   static constexpr u32 kPoints = SpucData::kPoints;
-  using Row = std::array<u16, kPoints>;                    // by grey level
-  using Tables = std::array<std::array<Row, kPoints>, 3>;  // by colour and brightness
+  using Row = std::array<u16, kPoints>;                    // a value for each grey level
+  using Tables = std::array<std::array<Row, kPoints>, 3>;  // a row for each colour and brightness
 
   struct Plane {
     IoMemory samples, entries;
@@ -25,8 +25,8 @@ struct SPUCDataset {
 
   const u32 version;
   u32 lowest, highest;      // nits as 16.16 numbers
-  const u32 width, height;  // of the panel
-  const u32 columns, rows;  // of the planes
+  const u32 width, height;  // size of the panel
+  const u32 columns, rows;  // size of the planes
   Row brightness{};         // nits, beginning with the lowest
   std::array<u8, kPoints> greys{};
   Tables values{}, upper_values{};

@@ -12,11 +12,12 @@ enum class BicLossModel { own, common };  // parameters of the colour, or common
 
 u32 bic_loss(const BicParams& params, u32 history, u32 channel, BicLossModel model = BicLossModel::own);
 
-float bic_gain(const BicParams& params, u32 history, u32 channel);  // in addition to 1
+float bic_gain(const BicParams& params, u32 history, u32 channel);  // returns the gain above 1
 constexpr bool are_bic_gains(const std::array<double, 3>& gains) {  // checks gains from any source
   return std::ranges::all_of(gains, [](double gain) { return gain >= 0 && gain <= 1; });
 }
-u32 bic_gain_sample(const BicParams& params, float gain);  // as stored in compensation maps
+// Converts the gain to a sample of a compensation map.
+u32 bic_gain_sample(const BicParams& params, float gain);
 
 // Converts many histories to samples. Because powers are slow to calculate, the constructor determines the history at
 // which each sample begins.

@@ -56,9 +56,9 @@ class BicMapEncoder {
   const u32 width_;
   const std::span<u32> table_;
   const std::span<u8> data_;
-  u32 column_ = 0;     // in the current row
+  u32 column_ = 0;     // column in the current row
   u32 run_ = 0;        // index in the map
-  u32 data_size_ = 0;  // so far
+  u32 data_size_ = 0;  // size of the data written so far
   bool fits_ = true;
   BitWriter writer_;
   Codes values_;

@@ -15,18 +15,19 @@
 #include "display/memory/io_memory.h"
 
 struct BicConfig {
-  u32 width, height;  // of the panel
+  u32 width, height;  // size of the panel
   std::array<u32, 3> widths, heights;
-  std::array<u32, 2> raw_intervals{};  // of compensation maps at full and at lower resolution; 0: none
+  // Intervals of compensation maps at full and at lower resolution; 0: none.
+  std::array<u32, 2> raw_intervals{};
   bool is_interleaved = false;
   bool may_bypass_encryption = false;  // whether the device may exchange unencrypted histories
 };
 
 struct BicResult {
   GXVStatus status = GXV_OK;
-  u32 size = 0;                           // of an exported history
-  std::array<double, 3> highest_gains{};  // of the calculated maps
-  std::array<u32, 3> map_sizes{};         // of the maps' data
+  u32 size = 0;                           // size of an exported history
+  std::array<double, 3> highest_gains{};  // highest gains in the calculated maps
+  std::array<u32, 3> map_sizes{};         // sizes of the maps' data
 };
 struct BicCompletion {
   void* context;
@@ -36,7 +37,7 @@ struct BicCompletion {
 // The load of the subpixels since the last update: a sum for each of them, ordered by colour
 struct BicUsage {
   IoMemory memory;
-  std::array<u32, 3> offsets{};  // of each colour, in bytes
+  std::array<u32, 3> offsets{};  // position of each colour in bytes
 };
 
 // The maps of the three colours, as source or destination
@@ -63,7 +64,7 @@ class BICProcessor {
   bool is_initialised() const { return state_ != kNone; }
   virtual bool supports_scale(BicScale scale) = 0;
   static bool supports_depth(u32 bits) { return bits == 16 || bits == 32; }
-  virtual u32 history_bytes(BicScale scale) const = 0;       // of a saved history
+  virtual u32 history_bytes(BicScale scale) const = 0;       // returns the size of a saved history
   virtual bool is_history_corrupt() const { return false; }  // the history that was sent last
   virtual void host_ready(bool) {}
   // Called after the current command has ended; the host's next driver sends the history.
@@ -91,7 +92,7 @@ class BICProcessor {
     BicUsage* usage = nullptr;
     u32 sample_bits = 0;
     BicScale scale{};
-    void* record = nullptr;  // for statistics
+    void* record = nullptr;  // record that receives the statistics
     BicMaps maps{}, source{};
     BicSizes sizes{};
   };

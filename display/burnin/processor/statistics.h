@@ -5,7 +5,7 @@
 #include "display/burnin/processor/loss.h"
 #include "display/burnin/processor/samples.h"
 
-using BicLosses = std::array<u16, 3>;  // by colour
+using BicLosses = std::array<u16, 3>;  // a loss for each colour
 
 struct BimStatistics {
   static constexpr u32 kPercentiles = 52;

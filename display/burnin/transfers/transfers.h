@@ -62,7 +62,7 @@ class BicTransfers {
   GXVStatus get_configuration(bic_protocol::ConfigurationReport& record);
   GXVStatus get_status(bic_protocol::StatusReport& record);
   GXVStatus get_panel_id(bic_protocol::PanelIdReport& record);
-  std::vector<u8> serial_number();  // of the panel
+  std::vector<u8> serial_number();  // returns the serial number of the panel
   std::vector<u32> panel_id();      // the serial number, padded with zeros to whole words
   void make_key();
 

@@ -22,7 +22,8 @@ class PipeColour {
              PanelCompensation& panel)
       : matrices_(matrices), colour_manager_(colour_manager), white_point_(white_point), panel_(panel) {}
 
-  void did_boot(std::span<const u8> calibration);  // then the blocks follow changes of the matrices
+  // Called once; from then on, the blocks follow changes of the matrices.
+  void did_boot(std::span<const u8> calibration);
 
   // `location` is the processing stage that the matrix belongs to.
   GXVStatus get_matrix(u32 location, MatrixRecord* matrix);
@@ -30,7 +31,8 @@ class PipeColour {
   // Returns the matrix of a processing stage. Its number is not a `location`.
   GXVStatus get_stage_matrix(MatrixRecord* matrix, u32 stage, u32);
   GXVStatus get_coefficients(u32 location, MatrixCoefficients* coefficients);
-  GXVStatus set_coefficients(u32 location, const CoefficientBytes* coefficients);  // without offsets
+  // Sets the matrix without offsets.
+  GXVStatus set_coefficients(u32 location, const CoefficientBytes* coefficients);
   GXVStatus set_compensation_enable(u32 index, u32 value);
 
   bool load_calibration(std::span<const u8> data) { return matrices_.primary.load_calibration(data); }

@@ -29,7 +29,7 @@ class PanelCharge final : PropertyOwner {
 
   PanelCharge(PipeServices& pipe, Save save) : pipe_(pipe), save_(save) {}
 
-  GXVStatus init_ca_pmu();  // then the controller stores the accuracy
+  GXVStatus init_ca_pmu();  // from this call on, the controller stores the accuracy
   // Called with measurements of the panel. This pipe measures neither value, so the host reads 0.
   void note_accuracy(const ColourAccuracy& accuracy);
   void note_charge(u32 charge);

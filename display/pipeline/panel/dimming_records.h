@@ -8,7 +8,7 @@ struct DimmingRampRecord {
   // The smallest part that is reached in steps, as the amount by which 1.0 exceeds it; 0: no steps.
   u32 floor;
   u32 steps_down, steps_up;  // number of steps between the floor and 1.0
-  s32 trend;                 // of the picture; only with version 2
+  s32 trend;                 // trend of the picture; only with version 2
 };
 static_assert(sizeof(DimmingRampRecord) == 20);
 

@@ -9,7 +9,7 @@ namespace GXV {
 
 void LayerHeadroom::matrix_changed(u32) {
   constexpr float kOne = 0x1p32f;
-  constexpr u32 kCoefficients = 3;  // after the offsets
+  constexpr u32 kCoefficients = 3;  // index of the coefficients, which follow the offsets
   gain_ = 1;
   if (!matrix_.is_active()) return;
   const MatrixRecord matrix = matrix_.get();

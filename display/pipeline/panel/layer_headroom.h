@@ -43,7 +43,7 @@ class LayerHeadroom final : MatrixHandler::Listener {
 
   const MatrixHandler& matrix_;
   const DisplayColorState& curves_;  // curves of the picture
-  float gain_ = 1;                   // of the matrix; above 1 if it makes colours brighter
+  float gain_ = 1;                   // gain of the matrix; above 1 if it makes colours brighter
   std::array<Figures, kSwapLayers> figures_{};
   std::vector<Client*> clients_;
 };

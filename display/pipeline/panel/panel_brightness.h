@@ -49,8 +49,8 @@ class PanelBrightness final : PropertyOwner {
   void apply_edr_scale(float part);  // as `set_dimming_factor`, for hosts that leave the dimming to this pipe
   u32 level() const { return level_; }                                              // nits as a 16.16 number
   float wanted_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: not set
-  float nits() const { return scale_.shown_nits(); }                                // as set on the panel
-  u32 updates() const { return updates_; }  // how often the panel was changed
+  float nits() const { return scale_.shown_nits(); }  // the brightness that is set on the panel
+  u32 updates() const { return updates_; }            // how often the panel was changed
   float gain() const { return dimming_.gain(); }
 
  private:
@@ -72,7 +72,7 @@ class PanelBrightness final : PropertyOwner {
   BrightnessCorrectionFactor correction_;
   BrightnessScale scale_;
   DimmingRamp dimming_;
-  float missing_light_ = 1;  // for the frame that was programmed last
+  float missing_light_ = 1;  // the factor for the frame that was programmed last
   UPEventMonitor dimming_step_;
   PinnedCommand dimming_command_;        // writes the layers' registers for the last step
   Ref<UPAsynchronousScheduler> worker_;  // necessary because the panel's service may wait for the framebuffer

@@ -33,7 +33,7 @@ class PictureCurves {
   const PipeServices& pipe_;
   const Blocks blocks_;
   DisplayColorState state_;
-  std::vector<float> light_;  // for each signal, as a part of the panel's white
+  std::vector<float> light_;  // light of each signal, as a part of the panel's white
   u32 white_ = 0;             // nits as a 16.16 number
 };
 

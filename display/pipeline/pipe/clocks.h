@@ -9,7 +9,7 @@ class PipeClocks {
  public:
   static constexpr u32 kNarrowest = 576;  // limit in pixels if the clocks are unknown
 
-  struct Timing {  // of an external display
+  struct Timing {  // timing of an external display
     u32 rate;      // Hz (16.16)
     u32 width, height;
   };

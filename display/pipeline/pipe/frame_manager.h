@@ -15,7 +15,8 @@ class UPTSQManager final : PropertyOwner {
   class Listener {  // Called on a thread that belongs to the controller
    public:
     virtual void m3_event_callback_gated(const ControllerEvent& event) = 0;
-    virtual void activeq_callback_gated(u32 frame, u64 time) = 0;  // on the controller's clock
+    // A frame is displayed; `time` on the controller's clock.
+    virtual void activeq_callback_gated(u32 frame, u64 time) = 0;
     virtual void m3_info_callback_gated(const FrameInfo& info) = 0;
 
    protected:
@@ -30,8 +31,9 @@ class UPTSQManager final : PropertyOwner {
   bool start_engine();
   void start_timebase() { queue_.start_timebase(); }  // determines when frames are due
   void release_engine() { pipe_.stream.attachBackEnd(nullptr); }
-  void queue_frame(u64 due, u32 frame, bool counts_always_on);  // after the frame's registers were written
-  void retire_frames();                                         // called when all queued frames are complete
+  // Called after the frame's registers were written.
+  void queue_frame(u64 due, u32 frame, bool counts_always_on);
+  void retire_frames();  // called when all queued frames are complete
 
   // The display's controller.
   GXVStatus power_up_ctrl_cpu(ControllerSettings& settings);
@@ -53,7 +55,7 @@ class UPTSQManager final : PropertyOwner {
   UPTSQ_Hal_v1 queue_;
   Ref<CmdModeMailboxHandler> mailboxes_;
   u32 queued_ = 0;          // frames that are not complete
-  bool is_normal_ = false;  // as reported by the controller
+  bool is_normal_ = false;  // the mode that the controller has reported
   bool gives_up_ = true;    // whether to give up if the controller does not answer
   Property<RuntimeProperty::enableAPTLogs> logs_;
   ControllerSwitches switches_{pipe_.properties};

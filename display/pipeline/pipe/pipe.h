@@ -67,12 +67,13 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool is_idle() const;
   void swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
   u32 hardware_frame() const;                  // the frame that the hardware shows, or has shown last
-  ScreenSpace get_ideal_screen_space() const;  // in the format of the host's driver
+  ScreenSpace get_ideal_screen_space() const;  // returns the colour space in the format of the host's driver
   void frame_presented(u64 time);              // ticks
-  bool read_limits();                          // also reports them to the host
+  bool read_limits();                          // reads the limits of the pipe and reports them to the host
   void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
-  void set_mode(const std::optional<PipeClocks::Timing>& mode);  // of an external display
-  void set_frame(const DisplayTimings& timings);  // of an external display while it is switched off
+  void set_mode(const std::optional<PipeClocks::Timing>& mode);  // sets the mode of an external display
+  // Sets the timings of an external display while it is switched off.
+  void set_frame(const DisplayTimings& timings);
   void set_wake_up_time(u64 time);  // ticks; the time of the next frame, until which this core may sleep
   // Accounts for the wear by what the panel has displayed while this core was asleep.
   void account_aot_time() { burn_in_.frame_done(frame_index_); }

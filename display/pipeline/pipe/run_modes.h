@@ -43,7 +43,8 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   void did_power_off() { static_cast<void>(set_run_mode(RunMode::off)); }
   void stop_ctrl_cpu();  // stops the controller regardless of its state
 
-  void queue_frame(u64 due, u32 frame, bool counts_always_on) {  // only if the engine writes the registers
+  // Has no effect unless the engine writes the registers.
+  void queue_frame(u64 due, u32 frame, bool counts_always_on) {
     if (uses_engine(current_)) frames_.queue_frame(due, frame, counts_always_on);
   }
   void frame_done() { frames_.retire_frames(); }
@@ -78,7 +79,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
 
   bool is_changing_ = false, gives_up_ = true;
   std::optional<RunMode> requested_;  // empty while the change is being made
-  GXVStatus status_{};                // of the last change
+  GXVStatus status_{};                // result of the last change
   bool needs_reset_ = false, is_resetting_ = false;
   UPTimerEventSource patience_;  // limits the time for which a reset waits for the current frame
 

@@ -21,7 +21,7 @@ class DisplayRest {
   explicit DisplayRest(Display& display) : display_(display) {}
   void init(KSQ_workloop& workloop) { changed_.init<&DisplayRest::follow>(*this, workloop); }
 
-  void rest_until_next_frame() { want(true); }  // only if the host is asleep
+  void rest_until_next_frame() { want(true); }  // has no effect while the host is awake
   void come_back() { want(false); }             // called when a frame is due
   void swap_is_over();
   void host_woke_up();

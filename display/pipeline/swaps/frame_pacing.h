@@ -15,7 +15,7 @@ class FramePacing {
     virtual bool is_host_asleep() const = 0;  // whether the host sleeps in always-on mode
     virtual bool has_timings() const = 0;
     virtual void set_wake_up_time(u64 time) = 0;  // ticks; until then this core may sleep
-    virtual void rest_until_next_frame() = 0;     // also switches the display off
+    virtual void rest_until_next_frame() = 0;     // switches the display off until the next frame
     virtual GXVStatus submit_internal_swap(u32 intent) = 0;
     virtual void swap_begin_gated() = 0;
 
@@ -34,7 +34,8 @@ class FramePacing {
   void frame_begins();
   void frame_shown(u32 swap_id);
   bool is_beside_pause(u32 swap_id) const { return swap_id == near_swap_ || swap_id == far_swap_; }
-  u64 submission_time(u32 intent, const SwapRequest* pending) const;  // for frames that the firmware creates
+  // Returns the time of a frame that the firmware creates.
+  u64 submission_time(u32 intent, const SwapRequest* pending) const;
 
   // While the panel refreshes itself, a new brightness needs a frame to take effect.
   void brightness_is_coming();

@@ -9,7 +9,7 @@
 namespace {
 using GXV::SwapRequest;
 constexpr soc::Time kMs = soc::kMillisecond;
-constexpr u64 kTicks = 24'000;  // in a millisecond
+constexpr u64 kTicks = 24'000;  // ticks in a millisecond
 
 struct FramePacing : testing::Test, GXV::FramePacing::Display {
   FramePacing() {
@@ -87,7 +87,7 @@ TEST_F(FramePacing, KeepsNewSettingsUntilAFrameAppliesThem) {
   run([&] {
     pacing.request_kpe();
     EXPECT_TRUE(pacing.begin_frame());
-    pacing.request_kpe();  // while the frame is being written
+    pacing.request_kpe();  // changed while the frame is being written
   });
   EXPECT_EQ(kicks(100), 1u);
   run([&] { pacing.no_frame_begins(); });  // the frame was cancelled
@@ -157,7 +157,7 @@ TEST_F(FramePacing, ShowsANewBrightnessIfTheNextFrameIsFarAway) {
   EXPECT_EQ(rests, 1u);
   add(1'000);
   EXPECT_EQ(change(), std::vector<u32>{22});
-  is_asleep = false;  // then the host creates frames
+  is_asleep = false;  // now the host creates frames itself
   EXPECT_TRUE(change().empty());
 }
 }  // namespace

@@ -48,7 +48,7 @@ class BootDisplay {
  private:
   bool has_modes();  // whether the link reports its modes
   GXVStatus set_panel_mode(u32 colour, u32 timing);
-  std::optional<DisplayPreset> preset() {  // of the built-in display
+  std::optional<DisplayPreset> preset() {  // returns the last settings of the built-in display
     if (framebuffer_.pipe().is_external_link) return std::nullopt;
     return DisplayPreset::read(read_product_data(DisplayPreset::kKey));
   }

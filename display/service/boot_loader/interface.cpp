@@ -12,7 +12,7 @@ template <typename In, typename Out>
 using Exchange = GXVStatus (BootDisplay::*)(const In&, Out&);
 
 struct Request {
-  std::size_t shortest = 0, answer = 0;  // without the headers
+  std::size_t shortest = 0, answer = 0;  // sizes without the headers
   const char* name = nullptr;            // for log messages
   bool (*is_complete)(Payload payload) = [](Payload) { return true; };
   GXVStatus (*perform)(BootDisplay& display, Payload payload, Writer& answer);

@@ -29,7 +29,7 @@ TEST_F(Extension, ReadsAudioFormats) {
   EXPECT_EQ(count(kAvLinearPcm), 9u);
   read({0x26, 0x67, 0x44, 0x01, 0x57, 0x04, 0x02});
   EXPECT_EQ(count(kAvTrueHdMat2), 2u);
-  EXPECT_EQ(count(kAvAtmosMat2), 1u);  // not at the highest sample rates
+  EXPECT_EQ(count(kAvAtmosMat2), 1u);  // this format is not supported at the highest sample rates
   EXPECT_EQ(count(kAvAtmosEac3SevenOne), 1u);
 }
 
