@@ -16,7 +16,7 @@ IoStatus PYXAVController::validateLink(PYXAVDevice& device, LinkRecord& link) {
   return objection ? IoStatus::unsupported : audio_->validateAudioLink(device, link.audio);
 }
 
-// Only linear PCM has limits.
+// Returns which limit the link exceeds, or null. Only linear PCM has limits.
 const char* PYXAVController::judge(const AudioLinkData& link) const {
   constexpr u32 kLinearPcm = 1;
   if (link.format != kLinearPcm) return nullptr;

@@ -55,7 +55,7 @@ struct PipeServices {
   virtual void publish_long(const char* name, u64 value) = 0;
   virtual void publish_brightness_scale(u32 scale) { publish("Brightness_Scale", scale); }  // a 16.16 number
 
-  // In Hz; 0: unknown
+  // Return frequencies in Hz; 0: unknown.
   virtual u64 getClockFrequency(u32 index) = 0;  // 0: clock of the pipe, 1: pixel clock of the panel
   virtual u64 read_frequency(const char* name) = 0;
 
@@ -101,7 +101,7 @@ class UPBlock : public PropertyOwner {
   // nowhere else.
   virtual void require_full_program() { needs_full_program = settings_changed = true; }
 
-  // Frames
+  // Programming of frames.
   virtual bool verify_swap(const SwapRequest&) { return true; }  // called outside the gate
   virtual GXVStatus program_frame(const SwapRequest&, bool /*is_passthrough*/) { return GXV_OK; }
   // Returns whether the block can update only a part of the panel.

@@ -20,7 +20,7 @@ class UPBlock_Blend_v1 final : public UPBlock {
 
   // Sets the curve that converts the layers' signals to light. While it is not active, sRGB is used.
   void set_curve_object(const DisplayColorState* curve) { curve_ = curve; }
-  // Also called when the curve is activated or deactivated.
+  // Called when the curve has changed, or was activated or deactivated.
   void mark_curve_changed() { needs_curve_ = true; }
   void set_curve_scale(float scale);  // scales the light before it is converted by another curve
 

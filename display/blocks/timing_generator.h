@@ -38,7 +38,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   void set_timings(const DisplayTimings& timings);
   void set_mode_fields(u32 first, u32 second, u32 third);  // values from 0 to 3; larger ones are treated as 3
   const DisplayTimings& timings() const { return timings_; }
-  // Also available before the timings run; returns whether they do.
+  // Returns whether the timings run. The size is available even if they do not.
   bool get_active_size(u32* width, u32* height) const;
   void program_now();  // writes what the next frame would write
   void latch();
@@ -62,7 +62,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   bool has_panel_signal_ = false;  // whether the boot loader has enabled the panel's signal
   bool is_running_ = false;
   bool needs_timings_ = false, needs_colour_ = true;
-  // Must be written because they were changed or lost.
+  // Settings that must be written because they were changed or lost.
   bool needs_mode_fields_ = false, needs_colour_offsets_ = false;
 };
 

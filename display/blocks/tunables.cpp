@@ -136,7 +136,7 @@ constexpr Tunable kTunables[] = {
     run(0x98098, 3),
     run(0x980C8, 3),
     run(0x980FC, 3),
-    // The large table
+    // ABG, the large table of the boot loader
     run(0xA001C, 36),
     run(0xA00AC, 36),
     run(0xA013C, 36),

@@ -11,6 +11,6 @@
 std::optional<u16> brightness_code(float nits, float picture_level);
 void show_brightness_code(u16 code);
 
-// For panels that are not controlled by a brightness code.
+// Set the brightness of panels that are not controlled by a brightness code.
 void set_panel_nits(float nits);
 void set_panel_current(u32 setting);

@@ -13,7 +13,7 @@ class BrightnessUtil : public ZLKService {
   // Returns a smaller value for bright pictures. `average_level` is from 0 to 1.
   virtual u32 nitsToDBVWithPLC(float nits, float /*average_level*/) { return nitsToDBV(nits); }
   virtual float dbvToNits(u32 /*dbv*/) { return 0; }
-  // For displays that are not controlled by a brightness value (DBV).
+  // Set the brightness of displays that are not controlled by a brightness value (DBV).
   virtual IoStatus set_nits(float) { return IoStatus::ok; }
   virtual IoStatus set_current(u32 /*setting*/) { return IoStatus::unsupported; }
   virtual float getLastNits() const { return 0; }  // the last brightness that was converted

@@ -164,7 +164,7 @@ struct UnwillingProcessor final : BICProcessor {
   GXVStatus init_worker(const Command&) override { return GXV_OK; }
   GXVStatus update_worker(const Command& command) override {
     const auto& [memory, offsets] = *command.usage;
-    // The last sample.
+    // The last sample stands for all of them.
     if (answer == GXV_OK) taken += memory.as<u32>()[offsets[2] / sizeof(u32) + kSamples - 1];
     return answer;
   }

@@ -8,7 +8,7 @@ struct BicLevels {
   float relative_level = 0;  // level of the panel without the dimming; 1: its maximum
   u32 light_shift = 0;       // shift for the exposure tables
 
-  // For statistics
+  // Values for the statistics.
   double reference = 0, band_level = 0, band_value = 1;
   u32 statistics_shift = 0;
 

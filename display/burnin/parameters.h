@@ -20,7 +20,7 @@ struct BicParams {
 
   u32 id;
 
-  // Compensation maps
+  // Format of the compensation maps.
   u32 sample_bits = 10;
   u32 extra_fraction_bits = 1;  // fraction bits of a gain, in addition to those of a sample
   u32 alignment = 128;

@@ -23,7 +23,7 @@ bool UPBlock_BICS_v4::take(u32 dirty) {
   return is_dirty;
 }
 
-// If nothing has changed, this function returns early.
+// Programs the block for a frame. Returns early if nothing has changed.
 GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_passthrough) {
   constexpr u32 kForStatistics = kTemperature | kStatistics | kLevel | kLight;
   constexpr u32 kForCompensation = kGains | kTables | kFormat | kTunables;

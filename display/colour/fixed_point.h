@@ -7,7 +7,7 @@
 
 constexpr s64 kOne32 = s64{1} << 32;
 
-// For 32.32 numbers. Both functions round towards 0.
+// Multiply and divide 32.32 numbers, rounded towards 0.
 s64 fixed_mul_32_32(s64 a, s64 b);
 s64 fixed_div_32_32(s64 a, s64 b);  // returns 0 if b is 0
 

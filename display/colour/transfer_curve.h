@@ -24,7 +24,7 @@ TransferCurve make_transfer_curve(const CurveDescriptor& descriptor);  // the de
 // Returns the input for which the curve returns `value`; not for the linear part.
 double find_input(const CurveDescriptor& descriptor, double value);
 
-// Applies `inner`, then `outer`.
+// Returns a curve that applies `inner`, then `outer`.
 TransferCurve composed(TransferCurve outer, TransferCurve inner);
 TransferCurve scaled_power(float exponent, float scale);  // a power function of x / scale
 TransferCurve inverse_power(float exponent);

@@ -24,7 +24,7 @@ class DBSRCompensator final : public TableCompensator {
   u16 code() const { return code_; }
   void set_code(u16 code);
 
-  // For the host
+  // The record that the host reads and writes.
   GXVStatus get_record(DBSRRecord& record);
   GXVStatus set_record(const DBSRRecord& record);
 

@@ -14,7 +14,7 @@ class CompensatorClient {
   ~CompensatorClient() = default;
 };
 
-// For clients with several compensators. Calls a separate function for each of them.
+// For clients that use several compensators. Each compensator calls its own functions of the client.
 template <typename Owner, void (Owner::*reconfigured)(), void (Owner::*refreshed)() = reconfigured>
 class CompensatorCalls final : public CompensatorClient {
  public:

@@ -74,7 +74,7 @@ class LateralLeakageHandler final : GXV::PropertyOwner {
 
   const LeakageConfiguration& configuration() const { return *configuration_; }
 
-  // For the host
+  // The host's configuration, and the status that the host reads.
   GXVStatus get_status(LeakageStatus& status);
   GXVStatus set_configuration(const LeakageRecord& record, GXV::BlockParameters, std::span<u8> stream);
 

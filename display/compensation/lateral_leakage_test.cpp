@@ -39,7 +39,7 @@ struct LateralLeakage : testing::Test {
               .stream_size = 1};
   }
 
-  // All parts except the curves
+  // Returns all parts of a configuration except the curves.
   static Stream tables() {
     Stream result;
     result.add(u32{'CLUT'}).add(u16{1});

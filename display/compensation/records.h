@@ -17,7 +17,7 @@ struct TempCompRecord {
     struct {
       CompensationEntries entries;
       u32 count, reserved;
-      // Of the four quarters; version 2: only the first value counts, for the whole panel.
+      // Temperatures of the four quarters. In version 2, only the first value counts, for the whole panel.
       s32 temperatures[4];
       u8 reserved2[32];
     } plain;
@@ -27,7 +27,7 @@ struct TempCompRecord {
       CompensationTable::Range range;
       CompensationEntries entries;
       u32 count, reserved, selected_row;
-      // Of the four quarters; version 4: only the first value counts, for the whole panel.
+      // Temperatures of the four quarters. In version 4, only the first value counts, for the whole panel.
       s32 temperatures[4];
     } grid;
   };

@@ -17,7 +17,7 @@ class TemperatureCompensator1D final : public TemperatureCompensator {
   Temperatures clamped_temperatures() const;  // limited to the range of the table
   Gains lookup_region(u32 region) const { return table().lookup_interpolated(temperatures_[region]); }
 
-  // For the host. A page contains a row if the table has several.
+  // The record that the host reads and writes. If the table has several rows, `page` selects one.
   GXVStatus get_record(TempCompRecord& record, GXV::BlockParameters page);
   GXVStatus set_record(const TempCompRecord& record, GXV::BlockParameters page);
 

@@ -17,7 +17,7 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
   s32 cell_temperature(u32 column, u32 row) const override { return grid_[row][column]; }
   Gains lookup_cell(u32 column, u32 row) const;
 
-  // For the host
+  // The record that the host reads and writes.
   GXVStatus get_record(TempComp2DRecord& record);
   GXVStatus set_record(const TempComp2DRecord& record);
 

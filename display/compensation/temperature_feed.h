@@ -38,7 +38,7 @@ class TemperatureFeed final : GXV::PropertyOwner {
   void step();             // called every second
   bool is_started() const { return known_ != kOff; }
 
-  // Small changes are ignored.
+  // Send temperatures to the compensators. Small changes are ignored.
   GXVStatus send_temperature(std::optional<float> degrees = {});
   void send_grid();
 

@@ -32,8 +32,8 @@ class UniformityCompensator {
   bool is_active() const { return is_enabled_ && is_hardware_active_; }
   const Grid& grid() const { return grid_; }
 
-  // For the host. With version 2 of the record, the grid is in `buffer`. Otherwise, the first page contains the grid
-  // and the second page only the bounds.
+  // The record that the host reads and writes. With version 2, the grid is in `buffer`. Otherwise, the first page
+  // contains the grid and the second page only the bounds.
   GXVStatus get_record(UniformityRecord& record, GXV::BlockParameters page, std::span<u8> buffer);
   GXVStatus set_record(const UniformityRecord& record, GXV::BlockParameters page, std::span<u8> buffer);
 

@@ -36,7 +36,7 @@ class Gexpo {
   // These functions enter the gate themselves, because the pipe checks the swap outside the gate.
   struct Submission {
     GXV::Addresses addresses{};
-    std::optional<double> fraction{};  // the part of the host's time for a frame that this swap uses
+    std::optional<double> fraction{};  // the part of a frame's time that the host does not use
     bool is_full_screen = false;       // whether it sets every layer
   };
   GXVStatus swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& more,
@@ -53,7 +53,7 @@ class Gexpo {
   GXVStatus cancel_swaps_from(u64 time);
   GXVStatus drop_client_swaps_gated(const ClientContext* client);
   GXVStatus is_surface_releasable(u32 surface_id, bool* releasable) const;
-  // 0 milliseconds: no limit
+  // `milliseconds` limits the time; 0: no limit.
   GXVStatus wait_for_swap(bool once, u32 swap_id, u32 mode, u32 milliseconds);
 
   u32 display_width() const { return width_; }
@@ -73,7 +73,7 @@ class Gexpo {
   bool set_default_picture(const HostSurface* surface, double, u64 address);
   void begin_stop();  // ends all waits
 
-  // Set by the host
+  // Settings of the host.
   bool resets_fraction = false;  // whenever a layer is signalled
   bool holds_power = false;      // nothing waits for a swap while the controller is off
   bool has_fixed_rate = false, never_blanks = false;

@@ -40,7 +40,7 @@ FrameRecord& SwapRoad::note_frame() {
   return frame;
 }
 
-// If a frame can't be programmed, it is tried again. After several failures it is given up, so that the next one can
+// If a frame can't be programmed, it is tried again. After several failures it is given up, so that other frames can
 // follow.
 void SwapRoad::program_pipe_gated() {
   constexpr u32 kMostFailures = 3;

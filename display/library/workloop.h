@@ -11,7 +11,7 @@ class Gate : public ::Gate {
   // Sleeps inside the gate. Meanwhile others may enter the gate and change the state. The event is any address that
   // both sides use.
   void commandSleep(const void* event) { ignore(_ksq_workloop_sleep(this, event)); }
-  // In ticks; returns false if it was not woken before the deadline.
+  // Sleeps until the event occurs. Returns false if the deadline (in ticks) has passed before.
   bool commandSleep(const void* event, u64 deadline);
   static void commandWakeup(const void* event, bool all = true) { ignore(_ksq_workloop_wakeup(event, !all)); }
 };

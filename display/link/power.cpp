@@ -107,7 +107,7 @@ PYXPowerManager& PYXPowerManager::instance() {
 }
 
 void PYXPowerManager::quiesce(bool full) {
-  // In one action, because a call in between would mean that the host stays awake.
+  // Both steps are one action, because a call in between would mean that the host stays awake.
   link.workloop.runAction([] {
     link_close_streams();
     link_set_power_gate(false);

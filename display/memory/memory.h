@@ -32,8 +32,8 @@ class KSQMemoryMap : public RefCounted {
   u64 length() const { return length_; }
   std::span<u8> bytes() const { return {data_, length_}; }
 
-  // For memory of the host: call the first function before reading and the second one after writing. They return false
-  // for other memory.
+  // Cache maintenance for memory of the host: `cache_assume` must be called before reading, and `cache_release` after
+  // writing. They return false for other memory.
   bool cache_assume();
   bool cache_release();
 

@@ -6,7 +6,7 @@
 #include "display/panel/commands.h"
 #include "display/panel/settings.h"
 
-// A property of the platform expert.
+// The platform expert's property that contains the supply voltage.
 constexpr const char* kSupplyVoltageProperty = "panel-current-vsh-value";
 
 // The reset and the clock of the panel, which another service controls.

@@ -99,7 +99,7 @@ bool UnifiedPipeline::boot_pipe() {
   return true;
 }
 
-// Switches everything off again.
+// Switches everything off again after a failed start.
 bool UnifiedPipeline::give_up_start() {
   power_.force_display_state({.enabled = 0, .powered = 0, .waits_for_idle = false});
   set_device_power(false);

@@ -40,7 +40,7 @@ class UnifiedPipeline final : public Gexpo,
   void note_headless() { headless_.trigger(); }  // there is no panel; may be called from any thread
   void note_panel() { panel_start_.trigger(); }  // the panel has started; may be called from any thread
 
-  // For the host (host_requests.cpp)
+  // Requests of the host's driver (host_requests.cpp).
   u32 system_type() const { return pipe_.system_type; }  // 0: the usual device
   GXVStatus supports_external_link(u32) const;
   bool refresh_digital_out_mode();  // returns whether the size of the display is known
@@ -81,13 +81,13 @@ class UnifiedPipeline final : public Gexpo,
   void disp_has_no_clients(Out<u32> power_level);  // shows the default picture and switches the display off
   GXVStatus set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level);
 
-  // For the host's boot loader
+  // Used by the interface for the host's boot loader.
   bool has_timings() const override { return power_.has_timings(); }
   void let_controller_speak(bool on) { video_->let_controller_speak(on); }
   VideoInterface& video() override { return *video_; }
 
-  // For the pipe.
-  // `frame_done_gated` is called when a frame is displayed, and repeatedly until another frame follows.
+  // Used by the pipe. `frame_done_gated` is called when a frame is displayed, and repeatedly until another frame
+  // follows.
   void frame_done_gated(u32 frame_id);
   void request_kpe() { pacing_.request_kpe(); }  // a frame must follow soon, even if the host sends none
   void flush_stream();                           // makes the programmed registers take effect now

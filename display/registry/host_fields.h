@@ -35,7 +35,7 @@ struct HostField<OSDictionary> {
   static void write(Type& field, const OSDictionary& value);
 };
 
-// In the format of the kit. Values that can't be written are logged.
+// Written in the format of the kit. Values that can't be written are logged.
 template <>
 struct HostField<ZLKArray> {
   using Type = EncodedObject;

@@ -44,7 +44,7 @@ class PlatformFunctionRelay {
   GXVStatus callPlatformFunction(u32 handle, u32 function, u64 argument, u64 input, u64* result);
   void set_lcd_completion(std::function<void(bool)> completion) { lcd_completion_ = std::move(completion); }
 
-  // For the host
+  // Called by the host when a binding or a function has ended.
   void allocate_record_callback(u32 id, bool is_bound, u32 function);
   void complete(u32 function, u64 value, u64 result);
 

@@ -45,7 +45,8 @@ inline const char* getRuntimePropertyName(RuntimeProperty id) {
 
 class PropertyOwner {
  public:
-  // If this returns an error, the old value is restored. Also called if the value is the same as before.
+  // Called when the property is set, even if its value stays the same. If this returns an error, the old value is
+  // restored.
   virtual GXVStatus property_changed(RuntimeProperty id, bool is_new) = 0;
 
  protected:

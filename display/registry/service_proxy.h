@@ -21,7 +21,7 @@ class UPIOSvcProxy : public RefCounted {
 
   std::vector<u8> get_property(const char* key) const;  // data of the property; empty if there is none
   u32 set(const char* key, Ref<OSObject> object);       // returns the host's result
-  // Only until the driver has started; replaces all other objects.
+  // Replaces all stored objects. Only possible until the host's driver has started.
   GXVStatus set_all(const OSDictionary& objects);
   u32 set_figure(const char* key, u32 value);
   void remove(const char* key);

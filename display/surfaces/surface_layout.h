@@ -20,7 +20,7 @@ struct GpuBlocks {  // size of the blocks that the GPU compresses
 };
 GpuBlocks gpu_blocks(const SurfacePlane& plane);
 
-// For twiddled or tiled planes drawn by the GPU.
+// Checks a twiddled or tiled plane that was drawn by the GPU.
 bool verify_kpw_surface(const HostSurface& surface, u32 plane);
 bool verify_uc_surface(const HostSurface& surface, u32 plane);  // checks a plane of compressed tiles
 

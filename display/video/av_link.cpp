@@ -50,7 +50,7 @@ void VideoInterfaceYOKA::post(Event event) {
   static_cast<void>(worker_->startThreadWithAction(std::move(event)));
 }
 
-// Only handles services of this display. Runs later, so that the service does not wait.
+// Handles a service if it belongs to this display. The handler runs later, so that the service does not wait.
 template <typename Service>
 void VideoInterfaceYOKA::hand_over_if(ZLKService& any, void (VideoInterfaceYOKA::*handle)(Service& service)) {
   auto* const service = _ZLKDynamicCast<Service>(&any);
@@ -240,7 +240,7 @@ void VideoInterfaceYOKA::stop_link() {
   ignore(link_->stopLink(kAvAllDirections));
 }
 
-// Some links have no queue.
+// Switches the queue of the link. Some links have none.
 void VideoInterfaceYOKA::switch_queue(bool on) {
   if (on != has_queue_ && link_->enableSWMPR(on) == IoStatus::ok) has_queue_ = on;
 }

@@ -42,12 +42,12 @@ class AVLogSettings {
                                                      const void* data, std::size_t length, const char* format,
                                                      ...);
 
-// For members of a class that has `AVLogSettings log_`
+// Log a message from a member of a class that has `AVLogSettings log_`.
 #define AV_LOG(level, function, ...) \
   (log_.tells(level) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())
 #define AV_DETAIL(subject, function, ...) \
   (log_.details(subject) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())
 
-// For code that is not a service itself
+// Logs a message from code that is not a service itself.
 #define AV_LOG_FOR(kind, level, function, ...) \
   (getLogLevel(kind) >= level ? __PYXAVLogMessage(nullptr, function, nullptr, 0, __VA_ARGS__) : void())

@@ -23,10 +23,10 @@ enum AVMessage : u32 {
   kAvDeviceEventA = 0xE011'5022,
   kAvDeviceStartFailed = 0xE011'5023,
   kAvDeviceEventB = 0xE011'5024,
-  // From an interface to its clients: one of them has started or stopped the link.
+  // An interface notifies its clients that one of them has started or stopped the link.
   kAvLinkSwitched = 0xE011'5040,
 };
 
 constexpr bool is_av_message(u32 type) { return (type & 0xFFFF'C0C0) == 0xE011'4000; }
-// Excludes messages about devices.
+// Returns whether the message is about a link. Messages about devices are excluded.
 constexpr bool is_link_message(u32 type) { return (type & 0xFFFF'C0E0) == 0xE011'4000; }

@@ -7,7 +7,7 @@ struct AVTunables {
   // How long a display stays dark while its interfaces are removed and added again.
   u32 restart_dark_ms = 2000;
 
-  // For services with an HDMI transmitter of their own
+  // Settings of services that have their own HDMI transmitter.
   bool disables_scrambling = false, disables_link_monitoring = false;
   bool monitors_errors = true;
   u32 monitor_delay_ms = 1250;

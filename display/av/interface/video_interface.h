@@ -172,7 +172,7 @@ class PYXAVVideoInterface : public PYXAVAbstractVideoInterface {
   KIT_CLASS(PYXAVVideoInterface, PYXAVAbstractVideoInterface);
 
  public:
-  // Only for built-in panels
+  // Only supported by built-in panels.
   bool supportsPSR() const { return service_->supportsPSR(); }
   IoStatus enterPSR() { return service_->enterPSR(); }
   IoStatus exitPSR() { return service_->exitPSR(); }

@@ -84,7 +84,7 @@ class PYXAVService : public HeldService,
   bool probeSinkSupportsSCDC();
   const SinkTopology* getTileRecord() const;  // null if the picture is not tiled
 
-  // Only for built-in panels
+  // Only supported by built-in panels.
   virtual bool supportsPSR() const { return false; }
   virtual IoStatus enterPSR() { return IoStatus::unsupported; }
   virtual IoStatus exitPSR() { return IoStatus::unsupported; }
@@ -128,7 +128,7 @@ class PYXAVService : public HeldService,
   bool usesSliceVideoInterface() const { return getTileRecord() && device_->drives_slices(); }
   PYXAVDevice& device() const { return *device_; }
 
-  // Only for HDMI transmitters
+  // Only supported by HDMI transmitters.
   virtual IoStatus isHDMIScramblingEnabled(bool&) { return IoStatus::unsupported; }
   virtual IoStatus isSCDCTransactionsEnabled(bool&) { return IoStatus::unsupported; }
   virtual IoStatus isHDMILinkStatusMonitoringEnabled(bool&) { return IoStatus::unsupported; }

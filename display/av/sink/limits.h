@@ -6,7 +6,7 @@
 #include "display/av/link/link_record.h"
 
 struct SinkLimits {
-  // Hz; 0: unlimited
+  // Limits in Hz; 0: unlimited.
   u32 pixel_clock = 0, character_rate = 0, tmds_clock = 0;
   u32 tmds_clock_divisor = 0;  // the largest one
 

@@ -40,7 +40,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   Layout get_engamma_layout() const override;
   bool fill_positions(std::span<double>) const override { return false; }
 
-  // For the host
+  // Tables and settings that the host reads and writes.
   GXVStatus get_LUTs(PrcCurves& record, BlockParameters indices);
   GXVStatus set_LUTs(const PrcCurves& record, BlockParameters indices);
   GXVStatus get_config(PrcSettings& record);

@@ -32,7 +32,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   void did_stop() override;
   void require_full_program() override;
 
-  // Frames
+  // Programming of frames.
   GXVStatus program_swap(const SwapRequest& request, const Surfaces& shown, bool is_passthrough);
   bool is_ready(ActiveRegion&) override;
   u32 int_mask() const override { return is_supported() ? kDimmed : 0; }
@@ -53,7 +53,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   void lock_gain(const bool* is_locked) { gain_lock_ = is_locked; }
   void use_luma_curve();  // enables a separate curve for dark surroundings
 
-  // For the host
+  // The record that the host reads and writes.
   GXVStatus get_config(PCCConfigRecord& record);
   GXVStatus set_config(const PCCConfigRecord& record);
 
@@ -115,7 +115,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   Property<RuntimeProperty::requestPixelBacklightModulation> wants_modulation_{pipe.properties, *this, false};
   Property<RuntimeProperty::pixelBacklightModulationForceState> forced_modulation_{pipe.properties, *this, 2};
   Property<RuntimeProperty::pccNormBrightOut> shown_dim_{pipe.properties, 0};
-  // 0: the curve is not changed.
+  // Gamma of the luma curve; 0: the curve is not changed.
   Property<RuntimeProperty::pccLumaGammaFactor> luma_gamma_{pipe.properties, *this, 0};
   // The curve is used up to this ambient light.
   Property<RuntimeProperty::pdcCutoffLux> brightest_surroundings_{pipe.properties, 0};

@@ -123,7 +123,7 @@ void LayerColours::program(const LayerRegisters& registers, const HostSurface& s
                            const PixelFormatDescriptor& format) {
   programmed_part_ = part();
   if (format.packing == Format::passthrough) return registers.write(ColourControl{1});
-  // Linear light, which needs no decoding.
+  // Such a surface contains linear light, which needs no decoding.
   const bool is_light = format.is_rgb() && !isSurfaceFormatSupported(&surface);
   ColourControl control;
   control.no_conversion = !program_conversion(registers, select_csc(surface, &format));

@@ -21,10 +21,10 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   u32 int_mask() const override { return kFrameIsOut; }
   void int_handler(u32 status, u32 frame) override;
 
-  // For the service of the light sensor
+  // Handles a request of the light sensor's service.
   GXVStatus alss_handler(u64 function, u64 data, u64 context);
 
-  // For the host
+  // The record that the host reads and writes.
   GXVStatus get_config(GXVALSSConfig& record);
   GXVStatus set_config(const GXVALSSConfig& record) { return apply_config(record, false); }
 

@@ -20,21 +20,21 @@ class UPBlock_SPUC_v1 final : public UPBlock {
   void will_power_off() override { background_.wait_until_idle(); }
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
-  // Frames (program.cpp)
+  // Writes the registers of a frame (program.cpp).
   GXVStatus program_frame(const SwapRequest& request, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override { return !settings_changed; }
   GXVStatus program_active_region(const ActiveRegion& region) override;
   void set_brightness(u32 nits);  // a 16.16 number
   u32 brightness_to_code(u32 nits) const;
 
-  // For the host
+  // Data sets that the host uploads, and their status.
   GXVStatus upload_chunk(const spuc_protocol::Chunk& chunk, BlockParameters parameters);
   GXVStatus get_status(spuc_protocol::Status& record);
 
  private:
   using Dataset = std::unique_ptr<SPUCDataset>;
 
-  // Data (data.cpp)
+  // Checks and stores data sets (data.cpp).
   GXVStatus check_spuc_data(std::span<const u8> data);
   GXVStatus make_room(const SPUCDataset& dataset);
   void finished(bool is_good);

@@ -35,6 +35,6 @@ class BicGainSteps {
 
   std::vector<u64> starts_;  // the lowest history of each sample, then 2^32 as the end
   u32 shift_;
-  // For the first bits of a history: a sample that is not greater than the right one.
+  // Speeds up the search. The highest bits of a history select a sample that is not greater than the right one.
   std::vector<u16> near_ = std::vector<u16>(1 << kNearBits);
 };

@@ -16,7 +16,7 @@ struct BicMapFormat {
 
   constexpr u32 first_predictor() const { return 1u << (sample_bits - 1); }
   constexpr u32 header_bits() const { return sample_bits <= 8 ? 3 : 4; }  // size of a group's header in bits
-  // Of a run that is stored directly, in bytes.
+  // Returns the size of a run that is stored directly, in bytes.
   constexpr u32 raw_size() const { return kRun * sample_bits / 8; }
   static constexpr u32 runs(u32 width) { return (width + kRun - 1) / kRun; }
 

@@ -58,7 +58,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   GXVStatus set_perf_boost(u32 /*level*/, u32, u32) { return GXV_OK; }
   const RunModes& run_modes() const { return run_modes_; }
 
-  // Frames
+  // Programming of frames.
   bool verify_surfaces(SwapRequest& request);  // widens sources that are too narrow to be read
   GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
   void swap_flush_stream(const SwapRequest& request);  // makes the hardware show the programmed frame
@@ -78,7 +78,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   // Accounts for the wear by what the panel has displayed while this core was asleep.
   void account_aot_time() { burn_in_.frame_done(frame_index_); }
 
-  // For the host
+  // Counters and statistics for the host.
   static constexpr u32 kCounters = 11;
   void enable_counters(const std::array<u32, kCounters>& wanted);  // words other than 0 enable a counter
   UPBlock_BICS_v4& burn_in() { return burn_in_; }
