@@ -5,7 +5,7 @@
 #include <cmath>
 
 namespace {
-TEST(Ramps, DurationDependsOnTheChange) {
+TEST(Ramps, DurationDependsOnTheBrightnessChange) {
   const struct {
     float change, seconds;
   } cases[] = {{-200, 5}, {-1, 5},        {-0.25f, 3.25f}, {-0.04f, 0.5f},

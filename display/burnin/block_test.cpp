@@ -261,7 +261,7 @@ TEST_F(BurnInBlockTest, WritesNothingIfNothingHasChanged) {
   for (const u32 offset : {kControl, 0x90140u, 0x9010Cu, 0x90818u}) EXPECT_EQ(reg(offset), 0x1234u);
 }
 
-TEST_F(BurnInBlockTest, WritesNoUnchangedTablesForAnotherBrightness) {
+TEST_F(BurnInBlockTest, BrightnessChangesDoNotRewriteUnchangedTables) {
   constexpr u32 kRelativeLevel = 0x90108, kExposure = 0x91000;
   burn_in.bring_history({});
   show_for(120);
@@ -444,7 +444,7 @@ TEST_F(BurnInBlockTest, RefusesUnsupportedRequests) {
 }
 
 // The checksum is correct, because the host has calculated it for the damaged data.
-TEST_F(BurnInBlockTest, RejectsDataThatWouldMisleadTheHardware) {
+TEST_F(BurnInBlockTest, RejectsInvalidMapsWithACorrectChecksum) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();

@@ -39,7 +39,7 @@ struct TemperatureFeedTest : testing::Test {
   TemperatureFeed feed{pipe, thermometer, whole, parts};
 };
 
-TEST_F(TemperatureFeedTest, SendsWhatTheThermometerMeasures) {
+TEST_F(TemperatureFeedTest, SendsTheMeasuredTemperatures) {
   constexpr struct {
     TemperatureFeed::Mode mode;
     s32 average;

@@ -83,7 +83,7 @@ TEST_F(DisplayPower, SwitchesOnAndOffInSteps) {
   EXPECT_EQ(change({.only_if_changed = false}), "");
 }
 
-TEST_F(DisplayPower, LetsThePanelRestInAlwaysOnMode) {
+TEST_F(DisplayPower, LetsThePanelRefreshItselfInAlwaysOnMode) {
   change({.enabled = 1, .powered = 1});
   stays_on = true;
   EXPECT_EQ(change({.enabled = 0}), "wait rest hide stop stopped ");

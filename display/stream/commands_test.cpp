@@ -77,7 +77,7 @@ class Commands : public testing::TestWithParam<Case> {
 
 // Writes random frames to a ring that only has room for a few of them. Each register must get its value, regardless of
 // the position in the ring.
-TEST_P(Commands, WriteAllValues) {
+TEST_P(Commands, WriteAllRegistersAtAnyRingPosition) {
   Executor executor(GetParam().version);
   executor.engine = GXVPIODMAManager::create({.registers = {kRegisters, 0x200'0000, 1}});
   ASSERT_TRUE(executor.engine);

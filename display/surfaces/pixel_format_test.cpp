@@ -19,7 +19,7 @@ TEST(PixelFormat, MarksCanSelectAnotherFormat) {
   for (const auto& [code, base] : cases) EXPECT_EQ(base_of(code), base) << std::hex << code;
 }
 
-TEST(PixelFormat, KnowsWhichFormatsHaveAlpha) {
+TEST(PixelFormat, ReportsWhichFormatsHaveAlpha) {
   for (const u32 code : {'BGRA', 'v0a8', 'l20v', 'RGhA', 'b3a8'})
     EXPECT_TRUE(hasAlpha(getPixelFormatDescriptor(code)));
   for (const u32 code : {'420v', 'w30r', 'L565', 'none'})

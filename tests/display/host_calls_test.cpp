@@ -388,7 +388,7 @@ TEST_F(HostCalls, PublishAllValuesAgainForTheNextDriver) {
   for (const auto& [name, value] : shown) EXPECT_TRUE(driver.registry.shown.contains(name)) << name;
 }
 
-TEST_F(HostCalls, TheFirmwareMakesNoneWhileTheHostSleeps) {
+TEST_F(HostCalls, FirmwareMakesNoCallsWhileTheHostSleeps) {
   auto& management = machine.session.management;
   const auto sleep_and_wake = [&](u32 state) {
     management.set_host_power(state);

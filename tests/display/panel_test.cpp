@@ -109,7 +109,7 @@ TEST(Panel, StartsLaterIfItsSuppliesFailedBefore) {
 }
 
 // The controller's command "SetPower" creates the link's device without switching any supply.
-TEST(Panel, StartsEvenIfItsDeviceExistedBeforeItsPower) {
+TEST(Panel, StartsIfItsDeviceWasCreatedWithoutPower) {
   constexpr u32 kSetPower = 8;
   Display display;
   host::PanelDriver panel(display);
@@ -128,7 +128,7 @@ TEST(Panel, StartsEvenIfItsDeviceExistedBeforeItsPower) {
 }
 
 // The controller's command "SetPower" creates the link's device before the framebuffer powers the panel.
-TEST(Panel, ShowsPicturesEvenIfItsDeviceExistedBefore) {
+TEST(Panel, ShowsPicturesIfItsDeviceWasCreatedEarlier) {
   constexpr u32 kSetPower = 8;
   host::DisplayMachine display;
   display.session.boot();

@@ -7,7 +7,7 @@
 #include "host/display/machine.h"
 
 namespace {
-TEST(DisplaySpeed, FrameStaysWithinItsInstructions) {
+TEST(DisplaySpeed, FrameStaysWithinTheInstructionLimit) {
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.session.boot();
@@ -43,7 +43,7 @@ TEST(DisplaySpeed, FrameStaysWithinItsInstructions) {
 }
 
 // Each frame has a different brightness, which the burn-in compensation has to process.
-TEST(DisplaySpeed, BrightnessChangeStaysWithinItsInstructions) {
+TEST(DisplaySpeed, BrightnessChangeStaysWithinTheInstructionLimit) {
   constexpr u32 kFrames = 50, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;

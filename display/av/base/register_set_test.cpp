@@ -7,7 +7,7 @@
 #include "kit/objects/unserialize.h"
 
 namespace {
-TEST(RegisterSet, ReadsRegistersWhenTheHostDoes) {
+TEST(RegisterSet, ReadsTheHardwareOnlyWhenTheHostReads) {
   IoStatus status = IoStatus::ok;
   u32 reads = 0;
   const auto registers = PYXAVRegisterSet::create(

@@ -13,7 +13,7 @@ struct Edid : testing::Test, NativeDisplay {
   u64 product(const char* key) { return NativeDisplay::number(*sink.attributes.product_edid, key); }
 };
 
-TEST_F(Edid, ReadsAMonitor) {
+TEST_F(Edid, ReadsTheDescriptionOfAMonitor) {
   use(built_in_edid(true));
   ASSERT_EQ(processEDID(sink), IoStatus::ok);
   EXPECT_EQ(text(*sink.attributes.product_edid, "ManufacturerID"), "GSM");

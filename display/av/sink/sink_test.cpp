@@ -94,7 +94,7 @@ TEST_F(Sink, PrefersTheFirstRealTimingByDefault) {
   EXPECT_TRUE(real->isPreferred());
 }
 
-TEST_F(Sink, Offers20BitAudioOnlyBeside24Bits) {
+TEST_F(Sink, Offers20BitAudioOnlyWith24BitAudio) {
   for (const bool has_large : {false, true}) {
     sink.clearElements();
     for (const u32 size : {16, 20, 24})
@@ -108,7 +108,7 @@ TEST_F(Sink, Offers20BitAudioOnlyBeside24Bits) {
   }
 }
 
-TEST_F(Sink, KeepsWhatTheLinkSupports) {
+TEST_F(Sink, RemovesModesThatTheLinkDoesNotSupport) {
   sink.data.sink_type = kAvHdmi;
   const auto small = add_timing(Timing::initWithFormula(1024, 768, 60 << 16, Timing::Source::established,
                                                         Timing::Standard::dmt, Blanking::usual)),

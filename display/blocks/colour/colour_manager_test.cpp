@@ -67,7 +67,7 @@ TEST_F(ColourManager, ConvertsFromThePanelsColourSpace) {
   EXPECT_EQ(pipe.registers.get(kMatrix + 4), 0xFC67u);  // -0.2249
 }
 
-TEST_F(ColourManager, EncodesSignalsForTheirMatrix) {
+TEST_F(ColourManager, AppliesTheSignalMatrixToEncodedSignals) {
   set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
   EXPECT_EQ(frame(kControl), 0xE09u);
   EXPECT_EQ(pipe.registers.get(kSignalMatrix), 0xF000u);

@@ -134,7 +134,7 @@ TEST_F(Prc, HostSetsOnlyTheSelectedParts) {
   EXPECT_EQ(settings.y[32], 7);
 }
 
-TEST_F(Prc, AllowsPartialUpdatesWithoutItsCurves) {
+TEST_F(Prc, AllowsPartialUpdatesIfItsCurvesAreOff) {
   const GXV::SwapRequest request;
   GXV::ActiveRegion region{.request = request, .wanted = {}};
   PrcSettings settings{

@@ -95,7 +95,7 @@ TEST_F(WhitePoint, ScalesWhiteToTheHighestBrightness) {
 
 // If the colour manager has finished the picture, the block neither corrects nor darkens it. But the picture may have
 // its own matrix.
-TEST_F(WhitePoint, SkipsPicturesThatAreAlreadyFinished) {
+TEST_F(WhitePoint, LeavesPicturesFinishedByTheColourManagerUnchanged) {
   u32 half = kOne / 2;
   block.matrix().set_scale(&half);
   block.matrix().scale_changed();

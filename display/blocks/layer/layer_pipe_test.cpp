@@ -136,7 +136,7 @@ TEST_F(LayerPipe, WritesOnlyAddressesIfTheLayerLooksTheSame) {
   }
 }
 
-TEST_F(LayerPipe, FiltersFollowSimultaneousChanges) {
+TEST_F(LayerPipe, SelectsFiltersAfterSimultaneousChanges) {
   constexpr u64 kWeight = 0x53A18;  // horizontal weight of the middle element
   GXV::LayerScaler scaler;
   const auto weight = [&](bool is_compressed, bool expands_alpha) {

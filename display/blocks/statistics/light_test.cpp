@@ -66,7 +66,7 @@ TEST_F(Light, MeasuresTheSensorsWindows) {
   EXPECT_EQ(pipe.registers.get(kControl) & 1, 0u);
 }
 
-TEST_F(Light, DoesNotSendSumsThatItCannotRead) {
+TEST_F(Light, SkipsFramesWhoseSumsCannotBeRead) {
   EXPECT_EQ(configure(1), GXV_OK);
   EXPECT_EQ(call(kLightCall, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
   EXPECT_EQ(call(kLightEnable), GXV_OK);

@@ -78,7 +78,7 @@ struct Subpixels : testing::Test {
   host::SubpixelData data;
 };
 
-TEST_F(Subpixels, WritesThePlanesOfTheFactory) {
+TEST_F(Subpixels, WritesTheFactorysCorrectionPlanes) {
   EXPECT_EQ(upload(0, 500), GXV_OK);
   frame_at(300);
   EXPECT_EQ(reg(kControl), 3u);
@@ -171,7 +171,7 @@ TEST_F(Subpixels, FollowsTheBrightnessAndTheHostsSetting) {
   EXPECT_EQ(reg(kFirstBrightness), 3u);
 }
 
-TEST_F(Subpixels, ReplacesDataOnlyByValidData) {
+TEST_F(Subpixels, KeepsTheOldDataIfNewDataIsInvalid) {
   EXPECT_EQ(upload(0, 100), GXV_OK);
   EXPECT_EQ(upload(100, 500), GXV_OK);
   frame_at(50);

@@ -11,7 +11,8 @@ class BicSequence {
     BicTransferKind kind;
     u32 chunk;
     BicScale scale{};
-    u32 id = 0;            // 0: starts a transfer, or the host does not know the identifier
+    // Identifier of the transfer; 0: the request starts a transfer, or the host has no identifier.
+    u32 id = 0;
     u32 total = 0;         // number of words, if the host specifies it
     u32 most_bytes = ~0u;  // maximum size
     bool is_possible;      // whether the block is free for a transfer

@@ -46,7 +46,7 @@ TEST_F(Extension, MarksPreferredTimings) {
   EXPECT_FALSE(timing(3840, 2160, 60)->supports420());
 }
 
-TEST_F(Extension, KnowsWhichTimingsSupport420) {
+TEST_F(Extension, MarksTimingsThatSupport420) {
   read({0x42, 0x10, 0x61, 0xE2, 0x0F, 0x02, 0xE2, 0x0E, 0x60});
   EXPECT_FALSE(timing(1920, 1080, 60)->supports420());
   EXPECT_TRUE(timing(3840, 2160, 60)->supports420());
@@ -78,7 +78,7 @@ TEST_F(Extension, PhysicalAddressImpliesAnHdmiDisplay) {
   EXPECT_EQ(sink.data.limits.tmds_clock, 0u);
 }
 
-TEST_F(Extension, KeepsTimingsBeforeABlockThatIsTooLong) {
+TEST_F(Extension, KeepsTimingsBeforeAnOversizedBlock) {
   read({0x41, 0x10, 0x7F, 0x03, 0x0C});
   EXPECT_TRUE(timing(1920, 1080, 60));
   const auto before = sink.all.size();
