@@ -22,7 +22,7 @@ struct BrightnessLimits {  // limits of the panel's brightness, measured at the 
 enum SystemType : u32 {
   kUsualSystem = 0,
   kFreshSystem = 1,     // keeps no settings of the boot loader
-  kSecondarySystem = 2  // a second system beside the one that controls the display
+  kSecondarySystem = 2  // a second system beside the system that controls the display
 };
 
 struct PipeServices {

@@ -55,7 +55,8 @@ class DisplayPower {
   void change_display_state(const DisplayStateRequest& request);  // within a PowerSequence
   bool is_handled_here = false;  // since the start, if the host does not control the power
 
-  bool is_enabled() const { return enabled_; }  // otherwise swaps are completed immediately
+  // While the display is not enabled, swaps are completed immediately.
+  bool is_enabled() const { return enabled_; }
   u32 enabled() const { return enabled_; }
   u32 level() const { return level_; }  // the requested level; 0: off
   // Returns the level after the current change.
@@ -75,7 +76,7 @@ class DisplayPower {
     DisplayPower& power_;
   };
   bool is_changing() const { return served_ticket_ != last_ticket_; }
-  // Whether the caller may wait for a power change or a swap; false if the current change waits for the caller.
+  // Returns whether the caller may wait for a power change or a swap; false if the current change waits for the caller.
   bool may_wait() const;
 
  private:

@@ -11,7 +11,7 @@ class FrameRing {
  public:
   static constexpr u32 kFrames = 16;
 
-  // `last_frame` was the last one that the hardware received.
+  // `last_frame` is the last frame that the hardware has received.
   void restart(u32 last_frame) { head_ = tail_ = (last_frame + 1) % kFrames; }
   FrameRecord& add(const SwapRequest& request, u32 counter_mask);
   // Removes the last frame, which never reached the hardware.
@@ -19,7 +19,7 @@ class FrameRing {
   // Creates a record that is not stored in the ring.
   static FrameRecord init_frame_record(const SwapRequest& request, u32 counter_mask);
 
-  // Removes the frames up to the one of this swap. Calls `report` for those that the host wants to know about.
+  // Removes the frames up to the frame of this swap. Calls `report` for frames whose records the host has requested.
   template <typename Report>
   void take_until(u32 swap_id, Report report) {
     while (tail_ != head_) {

@@ -25,7 +25,7 @@ class SwapQueue : public SwapList {
   void queue(SwapRequest& request);
 
   const Layer* last_layer(u32 index) const;  // null if no queued swap changes the layer
-  // Whether the next swap is due and its layers are ready; without times, every swap is due.
+  // Returns whether the next swap is due and its layers are ready. Without times, every swap is due.
   bool is_next_due(bool has_times) const;
   static bool is_due(const SwapRequest& request, bool has_times);
   static bool is_frame(u32 intent);  // whether such a swap shows a frame
@@ -39,7 +39,7 @@ class SwapQueue : public SwapList {
   void drop_swap(SwapRequest& request);
 
   // Called when the next swap begins
-  void drop_superseded_swaps();  // drops swaps that the last one replaces, if that is ready
+  void drop_superseded_swaps();  // drops swaps that the last swap replaces, if that is ready
   void drop_late_swaps();        // those that the host has marked as droppable
   void purge_cancelled_swaps();
   // Returns a swap without own content whose settings the next frame will apply anyway.

@@ -28,7 +28,7 @@ void UnifiedPipeline::find_display_size() {
   if (!is_size_known() && pipe_.timing_active_size(&width, &height)) set_display_size(width, height);
 }
 
-// In normal mode, the display's controller knows the exact values.
+// Returns the exact frame period of the display's controller if the board's data contains it.
 bool UnifiedPipeline::get_refresh_timing(FrameTiming* timing, bool fixed_rate) const {
   if (fixed_rate && timing && pipe_.run_modes().fill_frame_periods(timing)) return true;
   // Fractions of a second, with 32 fractional bits.

@@ -36,7 +36,7 @@ unsigned skip_prefix(const char*& at) {  // returns the base of the following nu
   return at[-1] == 'x' ? 16 : 2;
 }
 
-unsigned skip_suffix(const char*& at) {  // returns the power of two that the suffix stands for
+unsigned skip_suffix(const char*& at) {  // returns the exponent of the power of two that the suffix means
   switch (*at) {
     case 'K':
     case 'k': ++at; return 10;

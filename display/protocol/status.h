@@ -24,7 +24,8 @@ enum [[nodiscard]] GXVStatus : u32{
     GXV_REFUSED = 0x8000'0104,
 };
 
-// The status codes that the host knows, beginning with its code 1. Success and all others become 0.
+// The status codes that have a separate code for the host, in the order of these codes, which begin with 1. Success and
+// all other codes become 0.
 constexpr u32 kHostCodes[] = {0x8000'000A, 0x8000'000B, 0x8001'0001, 0x8000'0001, 0x8000'0006, 0x8000'0104,
                               0x8000'0101, 0x8000'0007, 0x8000'0100, 0x8000'0005, 0x8000'0102, 0x8000'000F,
                               0x8000'0103, 0x8000'000C, 0x8000'0002, 0x8000'0105, 0x8000'0106, 0x8000'0015};

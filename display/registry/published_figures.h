@@ -12,7 +12,7 @@ class PublishedFigures {
   void remove(const char* name);
   void tell_all();  // called when a driver has started
   void flush();     // called when the host is awake again
-  // Whether changes are held back, because the host is asleep and must not be woken.
+  // Returns whether changes are held back, because the host is asleep and must not be woken.
   bool (*holds_changes)() = [] { return false; };
 
  private:

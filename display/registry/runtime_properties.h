@@ -105,7 +105,7 @@ class PropMgr {
 
   // The host is notified of every change, and a new driver receives all properties.
   void propertyChanged(const PropertyValue& property);
-  // Whether changes are held back, because the host is asleep and must not be woken.
+  // Returns whether changes are held back, because the host is asleep and must not be woken.
   bool (*holds_changes)() = [] { return false; };
   void tell_all();
   void flush();

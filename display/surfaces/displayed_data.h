@@ -15,7 +15,7 @@ class DisplayedData {
   std::optional<u32> colour() const { return colour_; }
 
   bool swap_changes_display(const SwapRequest& request) const;
-  // Whether the region that the request specifies as changed refers to this content.
+  // Returns whether the region that the request specifies as changed refers to this content.
   bool is_followed_by(const SwapRequest& request) const;
   void show(SwapRequest& request);  // keeps its surfaces and releases the previous ones
   void clear() { *this = {}; }

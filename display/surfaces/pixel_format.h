@@ -31,7 +31,7 @@ struct PixelFormatDescriptor {
 };
 
 const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code);  // null if there is no such format
-// Whether colours can be brighter than white, unless the surface has the panel's colour space.
+// Returns whether colours can be brighter than white, unless the surface has the panel's colour space.
 bool can_be_brighter(const PixelFormatDescriptor& format);
 // Returns the number of bits that the hardware reads for a pixel in one of `planes`. Chroma without its own plane is
 // interleaved with luma.

@@ -22,7 +22,7 @@ namespace GXV {
 class VshDisplay {
  public:
   virtual bool is_panel_ready() const = 0;
-  // Whether the host stores a history of the panel, which includes the VSH record.
+  // Returns whether the host stores a history of the panel, which includes the VSH record.
   virtual bool has_panel_history() const = 0;
   // Enables measurements of the supply voltage and of the picture's level.
   virtual void set_measurable(bool on) = 0;

@@ -9,7 +9,7 @@
 namespace host {
 namespace {
 
-// Returns the name of the operation that a selector stands for. Operations with a constant answer have no name.
+// Returns the name of the operation with this selector. Operations with a constant answer have no name.
 const char* name_of(u32 selector) {
   switch (selector) {
 #define HOST_CALL(selector, target, operation, ...) \

@@ -1,4 +1,4 @@
-// Stores what the display has measured about its panel in the system management controller.
+// Stores the display's measurements of its panel in the system management controller.
 #pragma once
 #include "display/pipeline/panel/colour_accuracy.h"
 

@@ -75,7 +75,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   // Sets the timings of an external display while it is switched off.
   void set_frame(const DisplayTimings& timings);
   void set_wake_up_time(u64 time);  // ticks; the time of the next frame, until which this core may sleep
-  // Accounts for the wear by what the panel has displayed while this core was asleep.
+  // Adds the wear by the pictures that were displayed while this core was asleep.
   void account_aot_time() { burn_in_.frame_done(frame_index_); }
 
   // Counters and statistics for the host.
