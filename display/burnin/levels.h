@@ -12,7 +12,7 @@ struct BicLevels {
   double reference = 0, band_level = 0, band_value = 1;
   u32 statistics_shift = 0;
 
-  static BicLevels at(const BicParams& params, double level, double offset = 0);  // nits
+  static BicLevels at(const BicParams& params, double level, double offset = 0);  // `level` in nits
 };
 
 // Return the weight of a statistics frame, and the wear caused by a pixel's light at this level.

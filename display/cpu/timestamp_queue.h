@@ -24,7 +24,7 @@ class UPTSQ_Hal_v1 {
   s64 offset() const { return offset_; }         // clock of this core minus clock of the queue, in ticks
   std::function<void(s64 ticks)> tell_offset{};  // called after each measurement
   void post(const Entry& entry);
-  void request_mode_change();  // between this core and the controller
+  void request_mode_change();  // asks the controller to take over the frames or to return them
 
  private:
   VelkoRegisterStream& stream_;

@@ -161,7 +161,7 @@ bool Gexpo::check_layer(const Layer& layer) const {
 }
 
 // Swaps are dropped while the display is off. In a benchmark, they are also dropped while the display is busy, if the
-// caller can be told.
+// caller can be notified.
 bool Gexpo::drops_at_once(bool can_tell) const {
   return !power_.is_enabled() || (can_tell && is_benchmark() && !swap_queue_.is_empty());
 }

@@ -51,7 +51,7 @@ class SwapRoad {
 
   SwapRequest* pending() const { return pending_.get(); }  // null if none is pending
   bool is_programmed() const { return pending_ && pending_->stage == kProgrammed; }
-  void program_pipe_gated();     // if the swap has not reached the pipe yet
+  void program_pipe_gated();     // programs the pending swap, which must not have reached the pipe yet
   Ref<SwapRequest> turn_back();  // returns a swap that has not reached the pipe to the caller, or null
   // Returns the swap that the frame belongs to; null if it was already reported or is too late.
   Ref<SwapRequest> frame_done(u32 frame);

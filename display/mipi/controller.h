@@ -62,7 +62,7 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
     DisplayTiming timing;
     LinkSettings link;
   };
-  Mode modes_[2]{};  // the second mode is only used if
+  Mode modes_[2]{};  // the second mode is only used if `has_low_power_` is set
   bool has_low_power_ = false;
   std::vector<PhySetting> phy_;
 };

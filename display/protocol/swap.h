@@ -68,7 +68,7 @@ struct [[gnu::packed]] GXVSwap {
   u8 is_droppable, has_parameters, goes_first, wants_no_report, is_immediate;
   u8 change_markers[4];
   u8 reserved4[24];
-  double preset;  // for a display that is used again; only with the fourth marker
+  double preset;  // value that was stored for the display; only valid if `change_markers[3]` is set
   u8 reserved5[14];
 };
 static_assert(offsetof(GXVSwap, source) == 0x64 && offsetof(GXVSwap, enabled) == 0x104);

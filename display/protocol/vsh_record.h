@@ -12,7 +12,7 @@ struct VshRecord {
 
   u8 state;                    // bit 0: the record is valid; the other bits contain the version
   u8 first;                    // value of the new panel
-  u8 current;                  // in steps of the panel
+  u8 current;                  // current value, in steps of the panel
   std::array<u8, 12> history;  // results of the last calibrations, oldest first
   u8 unused;
 

@@ -23,7 +23,7 @@ class BrightnessScale {
       : pipe_(pipe), correction_(correction), compensator_(compensator), show_(std::move(show)) {}
 
   void brightness_changed(u32 level);
-  void update_brightness_scale();  // if something has changed
+  void update_brightness_scale();  // has no effect if nothing has changed
   // A factor by which the panel must be brighter to compensate for the darker picture.
   void set_missing_light(float factor);
   void set_brightness_limit(float nits);  // limits the host's requests

@@ -65,7 +65,7 @@ class PanelBrightness final : PropertyOwner {
   void dimming_changed();
   void step_dimming_ramp();
   void write_dimming_command();
-  void update() { scale_.update_brightness_scale(); }  // if something has changed
+  void update() { scale_.update_brightness_scale(); }  // has no effect if nothing has changed
 
   PipeServices& pipe_;
   const Followers followers_;

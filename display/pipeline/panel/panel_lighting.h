@@ -13,7 +13,7 @@ class PanelLighting {
  public:
   class Panel {
    public:
-    virtual bool can_be_lit() const = 0;       // whether its link is ready
+    virtual bool can_be_lit() const = 0;       // whether the panel's link is ready
     virtual bool shows_something() const = 0;  // whether a frame was displayed
     virtual bool is_lit_by_host() = 0;         // asks the host's driver each time
     virtual void set_display_visible_gated(bool on) = 0;

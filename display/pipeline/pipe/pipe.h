@@ -68,7 +68,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
   u32 hardware_frame() const;                  // the frame that the hardware shows, or has shown last
   ScreenSpace get_ideal_screen_space() const;  // returns the colour space in the format of the host's driver
-  void frame_presented(u64 time);              // ticks
+  void frame_presented(u64 time);              // `time` in ticks
   bool read_limits();                          // reads the limits of the pipe and reports them to the host
   void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
   void set_mode(const std::optional<PipeClocks::Timing>& mode);  // sets the mode of an external display
@@ -84,7 +84,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   UPBlock_BICS_v4& burn_in() { return burn_in_; }
   u32 counter_mask() const { return counter_mask_; }
   u32 read_block_status(u32 kind, u32 index);
-  void start_picture_statistics(u64 frame_period);  // ticks
+  void start_picture_statistics(u64 frame_period);  // `frame_period` in ticks
   // `rest` is the part of a frame's time that is left for the pipe after the host has done its work.
   void set_host_fraction(double rest);
   u32 host_percentage() const { return host_percentage_; }

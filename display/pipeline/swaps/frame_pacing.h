@@ -14,7 +14,7 @@ class FramePacing {
     virtual bool aot_enabled() const = 0;     // whether frames have times, and the core sleeps between them
     virtual bool is_host_asleep() const = 0;  // whether the host sleeps in always-on mode
     virtual bool has_timings() const = 0;
-    virtual void set_wake_up_time(u64 time) = 0;  // ticks; until then this core may sleep
+    virtual void set_wake_up_time(u64 time) = 0;  // this core may sleep until `time` (ticks)
     virtual void rest_until_next_frame() = 0;     // switches the display off until the next frame
     virtual GXVStatus submit_internal_swap(u32 intent) = 0;
     virtual void swap_begin_gated() = 0;
