@@ -158,7 +158,7 @@ TEST_F(BurnInBlockTest, CountsAPictureForItsDuration) {
 }
 
 // Answers each command with a given status, on its own thread.
-struct UnwillingProcessor final : BICProcessor {
+struct FailingProcessor final : BICProcessor {
   bool supports_scale(BicScale) override { return true; }
   u32 history_bytes(BicScale) const override { return sizeof(u32); }
   GXVStatus init_worker(const Command&) override { return GXV_OK; }
@@ -177,17 +177,17 @@ struct UnwillingProcessor final : BICProcessor {
   u64 taken = 0;
 };
 
-struct UnwillingProcessorTest : BurnInBlockTest {
-  UnwillingProcessorTest() {
+struct FailingProcessorTest : BurnInBlockTest {
+  FailingProcessorTest() {
     block.set_processor(std::unique_ptr<BICProcessor>(processor));
     EXPECT_TRUE(block.alloc_late_buffers());
     burn_in.bring_history({});
     settle();
   }
-  UnwillingProcessor* const processor = new UnwillingProcessor;
+  FailingProcessor* const processor = new FailingProcessor;
 };
 
-TEST_F(UnwillingProcessorTest, ReceivesRefusedStatisticsLater) {
+TEST_F(FailingProcessorTest, ReceivesRefusedStatisticsLater) {
   for (const GXVStatus answer : {GXV_NOT_READY, GXV_ERROR, GXV_OK}) {
     processor->answer = answer;
     show_for(100);
@@ -195,7 +195,7 @@ TEST_F(UnwillingProcessorTest, ReceivesRefusedStatisticsLater) {
   EXPECT_NEAR(processor->taken, 90 * 100 * kUnit * worn(kWidth - 1, kHeight - 1, 2), 2);
 }
 
-TEST_F(UnwillingProcessorTest, RetriesTheCompensationWhenThereIsMemory) {
+TEST_F(FailingProcessorTest, RetriesTheCompensationWhenThereIsMemory) {
   processor->answer = GXV_NO_MEMORY;
   EXPECT_EQ(block.request_update(), GXV_OK);
   settle();

@@ -21,7 +21,7 @@ struct Told {  // a call that the firmware makes
   }
 };
 
-TEST(PowerAnswers, HostMayRequestAnotherPowerStateMeanwhile) {
+TEST(PowerReports, HostMayRequestAnotherPowerStateMeanwhile) {
   constexpr Told kCalls[] = {
       {"D574", 0x4435'3734, 4, 4}, {"D577", 0x4435'3737, 4, 0}, {"D589", 0x4435'3839, 1692, 0}};
   host::DisplayMachine machine;

@@ -10,8 +10,8 @@
 namespace {
 constexpr u32 kControl = 0x94004, kStarts = 0x94048, kSizes = 0x94088;
 
-struct Light : testing::Test {
-  Light() {
+struct LightStatistics : testing::Test {
+  LightStatistics() {
     native_start_threads();
     block.did_boot();
     block.did_power_on();
@@ -24,7 +24,7 @@ struct Light : testing::Test {
     return call(kLightConfigure, reinterpret_cast<u64>(&settings));
   }
   static void hear(void* context, u32 message, const LightFrame* frame) {
-    auto& self = *static_cast<Light*>(context);
+    auto& self = *static_cast<LightStatistics*>(context);
     while (self.is_busy) sleep_for(1000);
     if (message == kLightFrame) self.frames.push_back(frame->frame);
     self.aborts += message == kLightAborted;
@@ -45,7 +45,7 @@ struct Light : testing::Test {
   bool is_busy = false;  // whether the receiver of the frames is slow
 };
 
-TEST_F(Light, MeasuresTheSensorsWindows) {
+TEST_F(LightStatistics, MeasuresTheSensorsWindows) {
   EXPECT_EQ(configure(17), GXV_INVALID);
   EXPECT_EQ(configure(1), GXV_OK);
   EXPECT_EQ(call(kLightCall, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
@@ -66,7 +66,7 @@ TEST_F(Light, MeasuresTheSensorsWindows) {
   EXPECT_EQ(pipe.registers.get(kControl) & 1, 0u);
 }
 
-TEST_F(Light, SkipsFramesWhoseSumsCannotBeRead) {
+TEST_F(LightStatistics, SkipsFramesWhoseSumsCannotBeRead) {
   EXPECT_EQ(configure(1), GXV_OK);
   EXPECT_EQ(call(kLightCall, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
   EXPECT_EQ(call(kLightEnable), GXV_OK);
@@ -80,7 +80,7 @@ TEST_F(Light, SkipsFramesWhoseSumsCannotBeRead) {
   EXPECT_EQ(std::vector(frames.end() - 2, frames.end()), (std::vector<u32>{1, 3}));
 }
 
-TEST_F(Light, NotifiesASlowServiceOfLostFrames) {
+TEST_F(LightStatistics, NotifiesASlowServiceOfLostFrames) {
   EXPECT_EQ(configure(1), GXV_OK);
   EXPECT_EQ(call(kLightCall, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
   EXPECT_EQ(call(kLightEnable), GXV_OK);
@@ -98,7 +98,7 @@ TEST_F(Light, NotifiesASlowServiceOfLostFrames) {
   EXPECT_EQ(frames.back(), 100u);
 }
 
-TEST_F(Light, HostCanSetItsOwnWindows) {
+TEST_F(LightStatistics, HostCanSetItsOwnWindows) {
   const auto record = std::make_unique<GXVALSSConfig>();
   const auto set = [&] {
     return pipe.block_data.set_block_data(24, {},

@@ -4,8 +4,8 @@
 #include "display/av/native/display.h"
 
 namespace {
-struct Extension : testing::Test, NativeDisplay {
-  Extension() { sink.resetSinkData(); }
+struct EdidExtension : testing::Test, NativeDisplay {
+  EdidExtension() { sink.resetSinkData(); }
 
   void read(std::initializer_list<u8> blocks, u8 revision = 3) {
     std::array<u8, 128> extension{0x02, revision, static_cast<u8>(4 + blocks.size()), 0x01};
@@ -24,7 +24,7 @@ struct Extension : testing::Test, NativeDisplay {
   }
 };
 
-TEST_F(Extension, ReadsAudioFormats) {
+TEST_F(EdidExtension, ReadsAudioFormats) {
   read({0x29 - 0x06, 0x09, 0x07, 0x07});
   EXPECT_EQ(count(kAvLinearPcm), 9u);
   read({0x26, 0x67, 0x44, 0x01, 0x57, 0x04, 0x02});
@@ -33,7 +33,7 @@ TEST_F(Extension, ReadsAudioFormats) {
   EXPECT_EQ(count(kAvAtmosEac3SevenOne), 1u);
 }
 
-TEST_F(Extension, MarksPreferredTimings) {
+TEST_F(EdidExtension, MarksPreferredTimings) {
   read({0x43, 0x90, 0x04, 0x61});
   const auto* const first = timing(1920, 1080, 60);
   ASSERT_TRUE(first);
@@ -46,14 +46,14 @@ TEST_F(Extension, MarksPreferredTimings) {
   EXPECT_FALSE(timing(3840, 2160, 60)->supports420());
 }
 
-TEST_F(Extension, MarksTimingsThatSupport420) {
+TEST_F(EdidExtension, MarksTimingsThatSupport420) {
   read({0x42, 0x10, 0x61, 0xE2, 0x0F, 0x02, 0xE2, 0x0E, 0x60});
   EXPECT_FALSE(timing(1920, 1080, 60)->supports420());
   EXPECT_TRUE(timing(3840, 2160, 60)->supports420());
   EXPECT_TRUE(timing(3840, 2160, 50)->is420Only());
 }
 
-TEST_F(Extension, ReadsLimitsOfHdmiLinks) {
+TEST_F(EdidExtension, ReadsLimitsOfHdmiLinks) {
   const struct {
     u8 clock;
     u32 limit;
@@ -71,14 +71,14 @@ TEST_F(Extension, ReadsLimitsOfHdmiLinks) {
   EXPECT_TRUE(timing(4096, 2160, 24));
 }
 
-TEST_F(Extension, PhysicalAddressImpliesAnHdmiDisplay) {
+TEST_F(EdidExtension, PhysicalAddressImpliesAnHdmiDisplay) {
   sink.data.sink_type = kAvDvi;
   read({0x65, 0x03, 0x0C, 0x00, 0x10, 0x00});
   EXPECT_EQ(sink.data.sink_type, kAvHdmi);
   EXPECT_EQ(sink.data.limits.tmds_clock, 0u);
 }
 
-TEST_F(Extension, KeepsTimingsBeforeAnOversizedBlock) {
+TEST_F(EdidExtension, KeepsTimingsBeforeAnOversizedBlock) {
   read({0x41, 0x10, 0x7F, 0x03, 0x0C});
   EXPECT_TRUE(timing(1920, 1080, 60));
   const auto before = sink.all.size();
@@ -86,7 +86,7 @@ TEST_F(Extension, KeepsTimingsBeforeAnOversizedBlock) {
   EXPECT_EQ(sink.all.size(), before);
 }
 
-TEST_F(Extension, ReadsThreeVersionsOfDolbyVision) {
+TEST_F(EdidExtension, ReadsThreeVersionsOfDolbyVision) {
   constexpr std::array<u8, 3> kVendor = {0x46, 0xD0, 0x00};
   const struct {
     std::vector<u8> data;
