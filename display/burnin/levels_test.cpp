@@ -46,7 +46,7 @@ TEST(BicLevels, TheMostWearingFrameDeterminesTheCapacity) {
   EXPECT_EQ(heat[1][20], 53u);  // 40 degrees
   EXPECT_EQ(heat[1][32], 127u);
   EXPECT_NEAR(bic_max_frame_increment(kPanel, 1000), 127,
-              1e-4);  // in units of the history, of which 32 are 1
+              1e-4);  // in units of 1/32, as in the history
   EXPECT_NEAR(bic_max_frame_increment(kPanel, 650), std::floor(std::pow(0.65, 1.5) * 63 + 0.5) * 127 / 63,
               1e-4);
 }

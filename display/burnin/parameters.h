@@ -10,7 +10,7 @@
 struct BicParams {
   using PerColour = std::array<float, 3>;
   using Polynomial = std::array<float, 7>;  // beginning with the constant
-  struct Curve {                            // interpolated between points at levels in 16.16
+  struct Curve {                            // interpolated between points; levels are 16.16 numbers
     std::array<u32, 16> levels;
     std::array<float, 16> values;
   };
