@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 struct accel_motion {
-  u64 time;       // of the latest sample; 0: none
+  u64 time;       // time of the latest sample; 0: there is none
   s32 magnitude;  // variance of the filtered magnitude, in 1/2^24
   s32 axes[3];    // variance of each axis over the latest snapshots, in 1/2^24
 };

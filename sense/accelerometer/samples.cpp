@@ -9,7 +9,7 @@
 namespace {
 _ksq_lock ring_lock;  // protects the ring
 accel_sample ring[kAccelSamples];
-u32 stored, taken;  // total numbers of samples
+u32 stored, taken;  // total numbers of samples stored and processed
 
 struct Client {
   accel_callback callback;

@@ -47,7 +47,7 @@ _ksq_lock telling;  // protects the settings and their state
 _ksq_semaphore work;
 volatile bool is_active;
 bool hears_again;  // all settings must be sent again
-u64 last_time;     // of the latest sample; 0: none since the start of the stream
+u64 last_time;     // time of the latest sample; 0: none since the start of the stream
 u32 watchdog = kNoWatchdog;
 
 void set(u32 setting, u32 value) {

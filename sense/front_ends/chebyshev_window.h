@@ -11,7 +11,7 @@
 consteval std::array<u16, 256> chebyshev_window(double largest) {
   constexpr u32 kSize = 256, kOrder = kSize - 1;
   constexpr double kSideLobes = 1e5;
-  double cosines[2 * kSize] = {};  // of a full turn
+  double cosines[2 * kSize] = {};  // covers a full turn
   for (u32 i = 0; i < 2 * kSize; ++i) cosines[i] = constant::cos(std::numbers::pi * i / kSize);
 
   // The polynomial reaches kSideLobes at the top of the main lobe.

@@ -9,7 +9,7 @@
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_message.h"
 
-constexpr u32 kChipRegisters = 256;  // per page
+constexpr u32 kChipRegisters = 256;  // number of registers on each page
 
 constexpr IoStatus done(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
 constexpr IoStatus done(CommStatus status) { return !status ? IoStatus::error : IoStatus::ok; }

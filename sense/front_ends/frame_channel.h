@@ -13,7 +13,7 @@ constexpr u32 kFrameMark = 1u << 31;  // set in the time of a marked frame; vali
 template <u32 units>
 struct ChipFrame {
   static constexpr u32 kUnits = units, kWords = 2 * units;
-  u32 time[2];  // of the chip's counter, the higher half first
+  u32 time[2];  // value of the chip's counter, the higher half first
   u16 words[kWords];
 
   u64 ticks() const { return u64{time[0] & ~kFrameMark} << 32 | time[1]; }
@@ -69,7 +69,7 @@ class FrameChannel {
   const std::span<u32> ring_;
   Saturating& overflows_;
   const Settings settings_;
-  u16 checksum_ = 0;  // of the commands
+  u16 checksum_ = 0;  // checksum of the commands
   _ksq_queue frames_ = {};
   volatile bool has_overflown_ = false;
   volatile u32 most_queued_ = 0;

@@ -19,7 +19,7 @@ struct KelsundReportHead {
   u8 tag;
   u8 count;
   u32 zero;
-  u64 time;  // of the first entry
+  u64 time;  // time of the first entry
 };
 struct KelsundEntryHead {
   u16 sequence;

@@ -54,7 +54,7 @@
 struct AlgorithmInput {
   const FrameSection& head;  // time and number
   std::span<const OpticalSample> samples;
-  std::span<const u16> codes;            // of each sample
+  std::span<const u16> codes;            // the code of each sample
   std::span<const MotionSample> motion;  // the latest one is the last
   u64 requests;
   FrameContext& context;

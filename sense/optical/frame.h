@@ -53,7 +53,7 @@ enum FrameOutcome : u16 {
 #pragma pack(push, 1)
 struct FrameSection {
   u8 kind;
-  u32 number;  // of the frame
+  u32 number;  // number of the frame
   u64 time;
   u32 length;  // in bytes, without the head
   u8 tag = 0;  // set by the host
@@ -68,9 +68,9 @@ struct OpticalSample {
   u8 slot = 0;                 // of the chip
   // A bit for the photodiode and for the lamp; in the second generation, the lamp is first.
   u16 selections[2] = {};
-  u16 current = 0;        // of the lamp
+  u16 current = 0;        // code of the lamp's current
   u8 pair = 0, mark = 0;  // settings of the chip
-  u8 gain = 0;            // a factor
+  u8 gain = 0;            // factor of the amplification
   s32 offset = 0;
   u8 type = 0;
   // The first generation's first value is without light, the second generation's is with light.
@@ -104,7 +104,7 @@ enum GainState : u32 { kGainSettles = 1 << 22, kLightCheckChanges = 3 << 24 };
 template <u32 samples>
 struct FrameKeys {
   u8 zero = 0, one = 1;
-  u64 requests = 0;  // of the algorithms
+  u64 requests = 0;  // requests of the algorithms
   u8 count = 0;
   u16 codes[samples];  // for each sample: measurement and photodiode
 };

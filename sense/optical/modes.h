@@ -34,7 +34,7 @@ bool optical_is_requested();  // whether a change of mode is requested or in pro
 // FrameStatus of the next frame.
 u32 optical_pending_endings();  // FrameStatus of a frame after which a change can begin
 void optical_mode_switch_start(u32* flags);
-bool optical_mode_switch_waits();  // for the front end's new configuration
+bool optical_mode_switch_waits();  // whether a mode change waits for the front end's new configuration
 void optical_mode_switch_end(u32* flags);
 
 // Called with client and mode at the beginning and at the end of a change.

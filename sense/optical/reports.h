@@ -10,7 +10,7 @@ struct [[gnu::packed]] OpticalReports {
   } sent, failed;
 };
 static_assert(sizeof(OpticalReports) == 24);
-extern OpticalReports optical_reports;  // for the host
+extern OpticalReports optical_reports;  // statistics for the host
 
 void optical_iface_send(const void* report, u32 length);
 void optical_iface_send_wake(const void* report, u32 length);

@@ -14,8 +14,8 @@ struct ChannelFeatureRecord {
   u16 rate, current;
   u8 photodiodes, light, gain;
   s32 motion;                        // variance, in 1/2^24
-  s32 mean_difference, mean_second;  // of the two values of each sample
-  u32 deviation;                     // of the pulse
+  s32 mean_difference, mean_second;  // means of the two values of each sample
+  u32 deviation;                     // standard deviation of the pulse
   s32 amplitude;                     // from minima to maxima of the pulse
   s32 temperature;
   u16 flagged_frames;

@@ -8,7 +8,7 @@
 
 struct FeatureProfile {
   u16 begins, ends;         // FrameStatus
-  std::array<u8, 8> codes;  // of the samples; kNoFeature: unused
+  std::array<u8, 8> codes;  // codes of the samples; kNoFeature: unused
 };
 constexpr u8 kNoFeature = 0xFF;
 extern const FeatureProfile kFeatureProfiles[4];  // defined by each generation

@@ -177,7 +177,7 @@ TEST(GainControl, SelectsACommonRate) {
   agc_client_enable(kAgcHostClient, 0);
 }
 
-TEST(GainControl, LetsOtherMeasurementsWaitForTheRate) {
+TEST(GainControl, DelaysOtherMeasurementsUntilTheRateIsSelected) {
   constexpr u32 kTachogram = 3, kGreenLamp = 4, kFirstOfHost = 28, kLed = 1;
   constexpr u16 kCode = sample_code(kFirstOfHost, 0);
   Skin case_{0.5, 0.02};

@@ -24,7 +24,7 @@ struct AgcClient {
 struct AgcGeneration {
   std::span<const AgcMeasurement> measurements;
   std::span<const AgcClient> clients;
-  float (*brightness)(u32 current, u32 measurement);  // of a lamp
+  float (*brightness)(u32 current, u32 measurement);  // returns the brightness of a lamp
   // `follower` maintains the gains for the clients in `followed`, and joins again after each of them.
   u32 follower = kAgcClients;
   u32 followed = 0;  // a bit for each client

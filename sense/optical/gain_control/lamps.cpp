@@ -12,7 +12,7 @@ u8 host_lamps[16];
 
 namespace {
 constexpr u32 kLamps = kNoLamp, kCoefficients = 4;
-constexpr float kMilliamperes = 0.702f;  // per step of the current's code
+constexpr float kMilliamperes = 0.702f;  // current for each step of its code
 
 struct LampCalibration {
   u8 magic, version;
@@ -48,7 +48,7 @@ float quolla_get_hw_cal_led_idx(u32 current, u32 measurement) {
 }
 
 float optical_led_power_estimate(u32 measurement, bool second, u32 current, u32, float extra) {
-  constexpr float kFactors[] = {1.0f, 1.0f, 1.0f};  // for each class of light
+  constexpr float kFactors[] = {1.0f, 1.0f, 1.0f};  // a factor for each class of light
   const u32 sort = te_quolla_get_optical_led_wl(measurement);
   return extra * 0.011f + (second ? 1.29f : 1.0f) * static_cast<float>(current) * kMilliamperes *
                               (sort < std::size(kFactors) ? kFactors[sort] : 1.0f);

@@ -15,7 +15,7 @@ struct AgcMargins {
 };
 u32 agc_default_limits(u32 measurement, AgcMargins* margins);  // returns the LightClass
 
-u32 agc_rate_index(u32 rate);  // for 8, 16, 32, 64, 128 and 256 per second
+u32 agc_rate_index(u32 rate);  // supports 8, 16, 32, 64, 128 and 256 samples per second
 u32 agc_rate(u32 index);
 float optical_rate_scale(u32 rate);
 

@@ -22,7 +22,7 @@ struct OpticalRates {
 void optical_note_use(u32 running, u32 enabled, const OpticalRates& rates,
                       std::span<const OpticalSample> samples);
 
-struct [[gnu::packed]] OpticalStatus {  // of the latest frame
+struct [[gnu::packed]] OpticalStatus {  // status of the latest frame
   enum State : u8 { kNone = 0, kMeasures = 1, kRests = 6 };
   u64 time, requests;
   State state;

@@ -7,7 +7,7 @@ struct OpticalSwitch {
   u8 enable_id = kNoAlgorithm, disable_id = kNoAlgorithm;
   u8 group = kOpticalGroups;  // none
   bool is_requested = false;
-  bool waits = false;  // for the front end's new configuration
+  bool waits = false;  // whether the switch waits for the front end's new configuration
 };
 extern OpticalSwitch optical_switch;
 

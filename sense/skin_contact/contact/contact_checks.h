@@ -30,7 +30,7 @@ class ContactChecks {
   };
 
   void clear() { *this = {}; }
-  u8 reason() const { return reason_; }  // of the latest failure
+  u8 reason() const { return reason_; }  // reason of the latest failure
 
   Check fr_druv_drive_check(u32 signal, const Drive& drive);  // called directly after a change of the gain
   Check fr_druv_drive_check_tolerant(u32 signal, const Drive& drive, ContactPhase phase);

@@ -135,7 +135,7 @@ TEST_F(Contact, ReportsTooLittleVariationOfTheSecondPhotodiode) {
   EXPECT_EQ(second_reason(), kVariesTooLittle);
 }
 
-TEST_F(Contact, FailsAtTheTwelfthSaturatedSecondFrame) {
+TEST_F(Contact, FailsAtTheTwelfthSaturatedFrameOfTheSecondPhotodiode) {
   settings.uses_second = 1;
   detector.arm();
   watch(100);

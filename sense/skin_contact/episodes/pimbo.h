@@ -8,7 +8,7 @@
 
 #pragma pack(push, 1)
 struct PimboStillness {
-  u32 threshold = 1024;  // of the movement, in 1/2^24
+  u32 threshold = 1024;  // limit of the movement, in 1/2^24
   u32 windows = 10;      // number of consecutive windows below the threshold
   u32 hold_off = 4;      // number of windows after an episode
   u32 hold_off_after_motion = 8;

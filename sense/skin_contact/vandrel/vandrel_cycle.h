@@ -32,8 +32,8 @@ struct VandrelRow {  // the lamps' contribution to the light, in 1/256; negative
   u32 flags;
   s32 pulse[kPulseSamples], smoothed[kRingSamples], ring[kRingSamples];
   s32 plain[kPlainSamples], plain_dark[kPlainSamples];
-  s32 motion[3];  // of the wrist, in 1/65536 g
-  u32 power[8];   // of the red and infrared lamps, in 1/128; 0: unknown
+  s32 motion[3];  // acceleration of the wrist, in 1/65536 g
+  u32 power[8];   // power of the red and infrared lamps, in 1/128; 0: unknown
   u32 motion_rate;
 };
 #pragma pack(pop)
@@ -51,8 +51,9 @@ class VandrelCycle {
   void add(u16 code, const VandrelSample& sample, bool is_usable);
   bool is_complete() const;
   void finish(VandrelRow* row);
-  bool misses_too_much() const { return missing_.is_too_much(); }  // in the completed rows
-  void forgive() { missing_ = {}; }                                // discards the missing samples so far
+  // Returns whether too many of the completed rows lack data.
+  bool misses_too_much() const { return missing_.is_too_much(); }
+  void forgive() { missing_ = {}; }  // discards the missing samples so far
 
   // A window tolerates a limited number of rows with missing data.
   class Missing {

@@ -45,7 +45,7 @@ struct Measurement {
     s32 motion[3];
     u32 power[8], motion_rate;
   } surroundings{};
-  u32 flags = 0;  // of the next row
+  u32 flags = 0;  // flags for the next row
   u16 rows = 0, next_number = 0;
 } measurement;
 

@@ -53,7 +53,7 @@ TEST(CleanGlassTest, FindsFingersBeyondTheLastNodes) {
 
 // Each point has half the strength of a finger, but they cover a whole corner.
 TEST(CleanGlassTest, DetectsAHandOverACornerOfTheLargeGlass) {
-  constexpr double kReach = 16, kForce = 0.004;  // per square millimetre
+  constexpr double kReach = 16, kForce = 0.004;  // force on each square millimetre
   std::vector<soc::Finger> hand;
   for (double x = -2.5; x < kReach; ++x)
     for (double y = -2.5; y < kReach; ++y)

@@ -23,7 +23,7 @@ struct CleanPacket {
   u8 is_get = 0;
   u8 status = 0;
   u8 payload[kMostPayload] = {};
-  u32 checksum = 0;  // of the header and the payload
+  u32 checksum = 0;  // checksum of the header and the payload
 
   u32 expected_checksum() const {
     DockChecksum sum;

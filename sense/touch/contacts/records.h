@@ -165,7 +165,7 @@ struct PalmRecord {
   u16 frames;
 };
 
-// The probabilities of the three kinds of touch.
+// The probabilities of the three kinds of touch; see TouchKind.
 struct ClassEstimate {
   float previous[3], probabilities[3];
   s16 countdown_b, countdown_a, chosen, reserved;

@@ -3,8 +3,8 @@
 #include "sense/touch/clean/glass.h"
 
 struct FrameKernelWeights {
-  float first[9];              // for 3 x 3 nodes, row by row
-  float scales[4], biases[4];  // for each of the four channels
+  float first[9];              // weights of 3 x 3 nodes, row by row
+  float scales[4], biases[4];  // one value for each of the four channels
   float second[4][9], mixing2[4][4], biases2[4];
   float third[4][9], mixing3[4][4], biases3[4];
   float fourth[8][9], mixing4[8], bias4;

@@ -6,7 +6,7 @@
 
 namespace {
 struct Suspicion {
-  bool is_covered;  // by something other than a finger
+  bool is_covered;  // something other than a finger covers the glass
   bool is_uncertain;
   bool is_touch_active;
 };

@@ -8,6 +8,6 @@ struct FrameToReport {
   std::span<const u8> packet;
   const GlassImages::Changes& changes;
   TouchMode mode;
-  u32 flags;  // for sending the reports
+  u32 flags;  // flags with which the reports are sent
 };
 void tulvo_frame_report_send(const FrameToReport& frame);

@@ -86,7 +86,7 @@ u8 ActivityWindow::update(u32 now, s32 activity, bool is_quiet) {
 struct TouchModel::Images {
   u32 count;
   u8 nodes[kMostNodes];                   // the sensor's node at each position of the model
-  NodeImage signal, reference;            // of this frame
+  NodeImage signal, reference;            // measurements of this frame
   NodeImage last_signal, last_reference;  // residuals of the last frame
   // The values that the model expects without touches, in the reference and in the signal image.
   NodeImage expected{}, expected_signal;

@@ -10,7 +10,7 @@
 
 struct PressGain {
   float gain;
-  float changes[5], estimates[5];  // of the last frames
+  float changes[5], estimates[5];  // values of the last five frames
   u32 is_pressed;
   u32 time_above;  // how long the gain has been high, in milliseconds
 };
@@ -59,14 +59,14 @@ class TouchModel {
   void keep_residuals(const NodeImage& signal, const NodeImage& reference, std::span<const s16> position,
                       std::span<const s16> force);
 
-  // The host can read these.
+  // The host can read these records.
   float state[ModelMatrices::kState] = {};
   PressGain press = {};
   Residuals residuals = {};
   NodeImage output = {};
 
  private:
-  struct Images;  // in the model's order of nodes
+  struct Images;  // images whose nodes are in the model's order
 
   u32 nodes() const { return static_cast<u32>(rows_ * columns_); }
   s32 take_off_press(const Frame& frame, Images& images) const;

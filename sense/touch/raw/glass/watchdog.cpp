@@ -112,7 +112,7 @@ bool is_steadily_active(std::span<const s16> position, ScreeningRecord& record) 
 // Returns whether the whole glass has been pressed for a long time without a contact.
 bool is_pressed_for_long(u32 now, std::span<const s16> force, const TouchState& state,
                          ScreeningRecord& record) {
-  constexpr s32 kPressed = 60, kChange = 8;  // per node
+  constexpr s32 kPressed = 60, kChange = 8;  // limits for the average of all nodes
   constexpr u32 kLong = 3000;
   const s32 nodes = static_cast<s32>(force.size()), total = std::accumulate(force.begin(), force.end(), 0);
   const s32 change = std::abs(total - std::exchange(record.press_total, total));

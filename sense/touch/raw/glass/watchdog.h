@@ -5,7 +5,7 @@
 #include "sense/touch/raw/glass/frame.h"
 
 struct TouchState {
-  bool is_touched;  // by an accepted contact, or strongly
+  bool is_touched;  // there is an accepted contact or a strong touch
   bool is_active;   // much of the glass is active
   bool has_large_object;
 };
