@@ -28,8 +28,10 @@ TEST(BicLevels, StatisticsContainTheWearAtEveryBrightness) {
 TEST(BicLevels, LimitsTheDimmingToTheRangeOfTheHardware) {
   BicParams params = kPanel;
   params.level_factors = {0, 0};
-  for (u32 i = 0; i < 16; ++i)
-    params.level_factor.levels[i] = (i + 1) * 10 << 16, params.level_factor.values[i] = i / 15.0f;
+  for (u32 i = 0; i < 16; ++i) {
+    params.level_factor.levels[i] = (i + 1) * 10 << 16;
+    params.level_factor.values[i] = i / 15.0f;
+  }
   const struct {
     double nits, dimming;
   } cases[] = {{5, 1}, {10, 1}, {11, 0.02}, {85, 0.5}, {160, 1}, {500, 1}};

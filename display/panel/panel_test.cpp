@@ -55,8 +55,10 @@ struct PanelTest : testing::Test, NativeLink, PanelLines {
       char byte[8];
       std::snprintf(byte, sizeof byte, "%02x:", panel.packets[i].type);
       text += byte;
-      for (const u8 value : panel.packets[i].bytes)
-        std::snprintf(byte, sizeof byte, "%02x", value), text += byte;
+      for (const u8 value : panel.packets[i].bytes) {
+        std::snprintf(byte, sizeof byte, "%02x", value);
+        text += byte;
+      }
       text += ' ';
     }
     return text;

@@ -38,7 +38,10 @@ KSQ_status KSQ_mc_register_remote(u64 physical, u64 size, void** address, KSQ_mc
 }
 KSQ_status KSQ_mc_assume(KSQ_mc_cookie) { return KSQ_ST_OK; }
 KSQ_status KSQ_mc_release(KSQ_mc_cookie, bool) { return KSQ_ST_OK; }
-KSQ_status KSQ_mc_destroy(KSQ_mc_cookie) { return --registered, KSQ_ST_OK; }
+KSQ_status KSQ_mc_destroy(KSQ_mc_cookie) {
+  --registered;
+  return KSQ_ST_OK;
+}
 
 namespace {
 class GpuMemoryRanges : public testing::Test {

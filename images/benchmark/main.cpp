@@ -127,7 +127,10 @@ class Blocks {
   }
 
  private:
-  u32 random() { return random_ = random_ * 1664525 + 1013904223, random_ >> 8; }
+  u32 random() {
+    random_ = random_ * 1664525 + 1013904223;
+    return random_ >> 8;
+  }
 
   u32 random_ = 1;
   std::array<void*, 100> blocks_;

@@ -54,8 +54,10 @@ struct FakeMailbox : KSQ_dev_handle {
  private:
   static FakeMailbox& self(KSQ_dev_handle* device) { return *static_cast<FakeMailbox*>(device); }
   static u64 control(KSQ_dev_handle* device, u64 selector, u64 argument, u64 result) {
-    if (selector == KSQ_MAILBOX_FORMAT)
-      return *reinterpret_cast<u32*>(result) = self(device).format, KSQ_ST_OK;
+    if (selector == KSQ_MAILBOX_FORMAT) {
+      *reinterpret_cast<u32*>(result) = self(device).format;
+      return KSQ_ST_OK;
+    }
     if (selector == KSQ_MAILBOX_READ_REGISTER) {
       *reinterpret_cast<u32*>(result) = static_cast<u32>(100 + argument);
       return argument == KSQ_MAILBOX_HOST_MASK ? KSQ_ST_NO_DEVICE : KSQ_ST_OK;

@@ -48,7 +48,10 @@ KSQ_status KSQ_mc_register_remote(u64, u64, void** address, KSQ_mc_cookie* cooki
   return KSQ_ST_OK;
 }
 KSQ_status KSQ_mc_assume(KSQ_mc_cookie) { return KSQ_ST_OK; }
-KSQ_status KSQ_mc_release(KSQ_mc_cookie, bool dirty) { return flushes += dirty, KSQ_ST_OK; }
+KSQ_status KSQ_mc_release(KSQ_mc_cookie, bool dirty) {
+  flushes += dirty;
+  return KSQ_ST_OK;
+}
 KSQ_status KSQ_mc_destroy(KSQ_mc_cookie) { return KSQ_ST_OK; }
 u64 _ksq_mc_get_remote_address(KSQ_mc_cookie) { return 0; }
 

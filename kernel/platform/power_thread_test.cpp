@@ -41,7 +41,10 @@ KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord*) {
   return tell("host-ack", state), KSQ_ST_OK;
 }
 bool _ksq_mgmt_has_words() { return has_words; }
-u32 _ksq_arch_hibernate() { return story += "save ", !comes_back; }
+u32 _ksq_arch_hibernate() {
+  story += "save ";
+  return !comes_back;
+}
 void _ksq_arch_power_down() { throw PoweredDown(); }
 bool _ksq_arch_has_retention() { return keeps_state; }
 bool _ksq_arch_wait_for_interrupt() {

@@ -39,7 +39,10 @@ class Workloop : public testing::Test {
     ASSERT_EQ(_ksq_workloop_add_event_source(&loop_, &source), KSQ_ST_OK);
   }
   auto note(char what) {
-    return [this, what] { return ran_ += what, 0u; };
+    return [this, what] {
+      ran_ += what;
+      return 0u;
+    };
   }
 
   KSQ_workloop loop_;
@@ -79,7 +82,10 @@ TEST_F(Workloop, RunsSourcesInTheOrderOfPriority) {
 }
 
 TEST_F(Workloop, MergesSignalsAndRunsAgainOnRequest) {
-  Source source([&, left = 3]() mutable { return ran_ += 'a', --left > 0; });
+  Source source([&, left = 3]() mutable {
+    ran_ += 'a';
+    return --left > 0;
+  });
   add(source);
   {
     const GateGuard gate(loop_);
@@ -156,7 +162,11 @@ TEST_F(Workloop, ASourceMayRemoveAndFreeItself) {
 // The nested run removes the source whose action started it.
 TEST_F(Workloop, AnActionMayRunTheWorkloop) {
   KSQ_event_source* outer;
-  Source inner([&] { return remove_and_free(outer), ran_ += 'i', 0u; });
+  Source inner([&] {
+    remove_and_free(outer);
+    ran_ += 'i';
+    return 0u;
+  });
   const auto run_twice = [&] {
     ignore(_ksq_event_source_signal(&inner));
     for (int i = 0; i < 2; ++i) _ksq_workloop_run(&loop_, true);
@@ -227,7 +237,10 @@ TEST_F(Workloop, SleepTimesOut) {
 
 TEST_F(Workloop, TimersAndInterruptsSignalSources) {
   KSQ_timer_event_source timer;
-  const auto count = [](void* runs) { return ++*static_cast<u32*>(runs), 0u; };
+  const auto count = [](void* runs) {
+    ++*static_cast<u32*>(runs);
+    return 0u;
+  };
   u32 runs = 0;
   _ksq_timer_event_source_init(&timer, count, &runs);
   add(timer);

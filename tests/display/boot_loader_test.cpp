@@ -141,7 +141,10 @@ TEST_F(BootLoaderWait, EndsSilentlyIfTheHostHasStoppedTheEndpoint) {
   static_cast<void>(endpoint.link.stop());
   u32 flags = ~0u;
   const auto receive = endpoint.link.on_record;
-  endpoint.link.on_record = [&](const RingRecord& record) { flags = record.flags, receive(record); };
+  endpoint.link.on_record = [&](const RingRecord& record) {
+    flags = record.flags;
+    receive(record);
+  };
   machine.session.run_for(200 * soc::kMillisecond);
   EXPECT_FALSE(endpoint.answers.contains(wait));
   endpoint.link.start();

@@ -64,11 +64,17 @@ TEST_F(HostCalls, ReturnSizesAndStoredValues) {
   link.call(host_calls::set_host_fraction, -1e300);
   EXPECT_EQ(link.call(host_calls::host_percentage), ~0u);
 
-  link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) { return *divisor.to = 3, HostCode(); });
+  link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) {
+    *divisor.to = 3;
+    return HostCode();
+  });
   ScaledSize size;
   EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), HostCode());
   EXPECT_EQ(size, (ScaledSize{484 / 3.f, 132}));
-  link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) { return *divisor.to = 0, HostCode(); });
+  link.answer(driver_calls::get_scale_divisor, [](Out<u32> divisor) {
+    *divisor.to = 0;
+    return HostCode();
+  });
   EXPECT_EQ(link.call(host_calls::get_scaled_size, &size), HostCode(GXV_NOT_FOUND));
 
   constexpr std::array<u64, 4> kHalfAgain{0x18000};

@@ -200,8 +200,14 @@ TEST_F(PanelLight, ALargeGridEqualizesThePanel) {
   constexpr Call<'D455', u32(u32, u32)> kComplete;
   constexpr u32 kNoResources = 10;
   u32 prepared = 0, completed = 0, refusal = 0;
-  driver.link.answer(kPrepare, [&](u32, u32) { return ++prepared, refusal; });
-  driver.link.answer(kComplete, [&](u32, u32) { return ++completed, 0; });
+  driver.link.answer(kPrepare, [&](u32, u32) {
+    ++prepared;
+    return refusal;
+  });
+  driver.link.answer(kComplete, [&](u32, u32) {
+    ++completed;
+    return 0;
+  });
   record->grid_size = static_cast<u32>(grid.bytes.size());
   EXPECT_EQ(driver.set_record(kUniformity, *record), HostCode());
   EXPECT_TRUE(prepared == 1 && completed == 1);

@@ -42,7 +42,10 @@ TEST_F(GpuPower, IsOffPartOfTheTimeIfItsUseIsCapped) {
     EXPECT_LE(state, 1u);
     if (state) since = at;
     if (!first) first = at;
-    if (!state) on += at - since, last = at;
+    if (!state) {
+      on += at - since;
+      last = at;
+    }
   }
   EXPECT_NEAR(static_cast<double>(on) / static_cast<double>(last - first), 0.4, 0.05);
 }

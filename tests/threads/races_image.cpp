@@ -67,7 +67,10 @@ KSQ_workloop loop;
 struct Source : KSQ_event_source {
   u32 runs = 0;
 } first, second;
-u32 run_source(void* source) { return ++static_cast<Source*>(source)->runs, 0; }
+u32 run_source(void* source) {
+  ++static_cast<Source*>(source)->runs;
+  return 0;
+}
 bool both_ran() {
   static u32 rounds = 0;
   ++rounds;

@@ -49,7 +49,10 @@ struct Machine : ProbedMachine {
 
 // A sensor with a few consecutive registers.
 struct Registers : soc::TwoWireChip {
-  bool start(bool reads) override { return expects_address = !reads, true; }
+  bool start(bool reads) override {
+    expects_address = !reads;
+    return true;
+  }
   bool write(u8 byte) override {
     if (std::exchange(expects_address, false))
       at = byte;

@@ -63,7 +63,12 @@ TEST_F(Edid, InvalidBlocksDoNotAffectOthers) {
       {"whole", [] {}, IoStatus::ok, kAvHdmi, 2},
       {"wrong sum behind", [&] { ++block(1)[9]; }, IoStatus::ok, kAvHdmi, 4},
       {"nothing behind", [&] { edid.resize(128); }, IoStatus::ok, kAvHdmi, 2},
-      {"one block", [&] { block(0)[126] = 0, correct_checksum(block(0)); }, IoStatus::ok, kAvDvi, 1},
+      {"one block",
+       [&] {
+         block(0)[126] = 0;
+         correct_checksum(block(0));
+       },
+       IoStatus::ok, kAvDvi, 1},
       {"wrong sum", [&] { ++block(0)[9]; }, IoStatus::unknown, kAvHdmi, 3},
       {"all zeros", [&] { std::ranges::fill(block(0), u8{0}); }, IoStatus::unknown, kAvHdmi, 3},
       {"silent", [&] { edid.clear(); }, IoStatus::io_error, kAvHdmi, 1},

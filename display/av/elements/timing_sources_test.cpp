@@ -82,7 +82,8 @@ TEST(TimingSources, ParsesDescriptors) {
   EXPECT_EQ(timing->aspectRatio(), 15u);
 
   auto broken = kFullHd;
-  broken[3] = 100, broken[4] = 0x70;  // the blanking is shorter than porches and sync
+  broken[3] = 100;
+  broken[4] = 0x70;  // the blanking is shorter than porches and sync
   EXPECT_FALSE(Timing::initWithDetailedTiming(broken, 1));
   EXPECT_FALSE(Timing::initWithDetailedTiming(std::array<u8, 18>{}, 1));
 }
@@ -92,7 +93,8 @@ TEST(TimingSources, DownstreamTimingsKeepTheRateOrUseANewClock) {
   source->setPreferred(true, 7);
   source->setScore(0x10);
   TimingAxis narrow = source->axis(0);
-  narrow.total = 1100, narrow.active = 960;
+  narrow.total = 1100;
+  narrow.active = 960;
   const auto same_rate = Timing::initDownstream(*source, narrow, 0);
   EXPECT_EQ(same_rate->pixelClock(), 74'250'000u);
   EXPECT_EQ(same_rate->preciseSyncRate(1), 60 * kHertz);

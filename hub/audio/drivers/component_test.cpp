@@ -7,7 +7,10 @@ struct Port final : Component {
   using Component::Component;
   std::span<std::byte> configuration() override { return std::as_writable_bytes(std::span(&words, 1)); }
   bool accepts(Bytes) const override { return is_valid; }
-  IoStatus perform_configure() override { return ++times, result; }
+  IoStatus perform_configure() override {
+    ++times;
+    return result;
+  }
 
   u32 words = 0, times = 0;
   bool is_valid = true;

@@ -8,7 +8,10 @@
 // Mode of each pin
 static std::map<u32, u32> modes;
 constinit Gpio audio_gpio;
-IoStatus Gpio::setMode(u32 pin, u32 mode) const { return modes[pin] = mode, IoStatus::ok; }
+IoStatus Gpio::setMode(u32 pin, u32 mode) const {
+  modes[pin] = mode;
+  return IoStatus::ok;
+}
 
 namespace {
 using enum AudioWindow;

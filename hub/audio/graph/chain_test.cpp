@@ -67,7 +67,11 @@ struct Chains : testing::Test {
               IoStatus::ok);
     fail(kNever, 0);
   }
-  static void fail(u32 first, u32 count) { steps = 0, first_failure = first, failures = count; }
+  static void fail(u32 first, u32 count) {
+    steps = 0;
+    first_failure = first;
+    failures = count;
+  }
 
   // Checks that no node is below the state that its chains have reached. After a single failure, no node may be above
   // that state either, if its hardware was switched again.

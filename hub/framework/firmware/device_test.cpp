@@ -31,7 +31,10 @@ struct Source final : KSQFirmwareSource {
   explicit Source(const Image& image) : memory(image) {}
   KSQ_status read(const KSQFirmwareSegment& segment) override { return memory.read(segment); }
   u64 size() const override { return memory.size(); }
-  KSQ_status open() override { return ++opened, KSQ_ST_OK; }
+  KSQ_status open() override {
+    ++opened;
+    return KSQ_ST_OK;
+  }
   void close() override { --opened; }
 
   KSQMemorySource memory;
@@ -40,9 +43,13 @@ struct Source final : KSQFirmwareSource {
 
 struct Device final : KSQFirmwareDevice {
   using KSQFirmwareDevice::KSQFirmwareDevice;
-  KSQ_status identify(u64& out) override { return out = 0x1234, status; }
+  KSQ_status identify(u64& out) override {
+    out = 0x1234;
+    return status;
+  }
   KSQ_status processRecords(std::span<std::byte> area, u64) override {
-    return records = area.size(), KSQ_ST_OK;
+    records = area.size();
+    return KSQ_ST_OK;
   }
 
   KSQ_status status = KSQ_ST_OK;

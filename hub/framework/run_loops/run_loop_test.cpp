@@ -51,7 +51,8 @@ TEST_F(RunLoops, DoNotNestEvents) {
   static const auto wait = [] {
     deepest = std::max(deepest, ++depth);
     lower.call([] { KSQ_scheduler_pause(100); });
-    --depth, ++ended;
+    --depth;
+    ++ended;
   };
   static RunLoopEventSource source{};
   source.init([](void*) { return wait(), 0u; }, nullptr);

@@ -13,7 +13,10 @@ struct Played final : HMXService {
       : name(name), score(score), found(found) {}
 
   void note(const char* what) { events.push_back(std::string(what) + ' ' + name); }
-  IoStatus probe(u32& best) override { return best = score, found; }
+  IoStatus probe(u32& best) override {
+    best = score;
+    return found;
+  }
   IoStatus start(RunLoop&) override { return note("start"), IoStatus::ok; }
   void systemReady(RunLoop&) override { note("ready"); }
   IoStatus getProperty(u32 key, Writer& out, Client client) override {

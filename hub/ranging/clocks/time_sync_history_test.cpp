@@ -11,7 +11,10 @@ LogCoalescer* HMX_log_coalescer() { return nullptr; }
 namespace {
 u32 lines;  // number of lines in the log
 }
-KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) { return ++lines, KSQ_ST_OK; }
+KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) {
+  ++lines;
+  return KSQ_ST_OK;
+}
 
 namespace {
 struct RadioAndHub : testing::Test {

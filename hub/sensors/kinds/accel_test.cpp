@@ -17,7 +17,10 @@ class PlayedAccel final : public PlayedChip<Accel> {
     ignore(PlayedChip::start(run_loop));
     return setDriverDefaults(8, 0, kOne, 0);
   }
-  IoStatus applyFullScale(u32 range) override { return calibration_full_scale = range, IoStatus::ok; }
+  IoStatus applyFullScale(u32 range) override {
+    calibration_full_scale = range;
+    return IoStatus::ok;
+  }
   void measure(u64 time) override { processSample(time, 25 * kOne, counts, true); }
 
   u32 noiseAmplitude(u32 level) override { return has_noise ? level : 0; }

@@ -10,14 +10,23 @@ constexpr ChipSetting kIntervals[] = {{10'000, 1}, {5'000, 2}, {1'250, 3}};
 class PlayedDriver final : public HMXImuDriver {
  public:
   IoStatus readIdentity() override { return IoStatus::ok; }
-  IoStatus setPartEnabled(u32 part, bool on) override { return is_on[part] = on, IoStatus::ok; }
+  IoStatus setPartEnabled(u32 part, bool on) override {
+    is_on[part] = on;
+    return IoStatus::ok;
+  }
   IoStatus configureRates(u32 part, u32 interval, u32, u32 mode, u32 secondary) override;
   IoStatus getInterval(u32, u32&) override { return IoStatus::not_found; }
   IoStatus readChipState(u32, Writer&) override { return IoStatus::unsupported; }
   u32 scaleSample(u32, u32) override { return 0; }
   IoStatus setDataInterrupt(u32, bool) override { return IoStatus::ok; }
-  IoStatus setRange(u32 part, u32 range) override { return ranges[part] = range, IoStatus::ok; }
-  IoStatus getRange(u32 part, u32& range) override { return range = ranges[part], IoStatus::ok; }
+  IoStatus setRange(u32 part, u32 range) override {
+    ranges[part] = range;
+    return IoStatus::ok;
+  }
+  IoStatus getRange(u32 part, u32& range) override {
+    range = ranges[part];
+    return IoStatus::ok;
+  }
   IoStatus rangeTable(u32, Writer& out) override { return HMX_reply_u32(out, 2000); }
   IoStatus setFilter(u32, u32) override { return IoStatus::unsupported; }
   IoStatus getFilter(u32, u32&) override { return IoStatus::unsupported; }

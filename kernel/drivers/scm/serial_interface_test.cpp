@@ -42,7 +42,10 @@ TEST_F(SerialInterfaceTest, EncodesSettingsForTheHardware) {
   }
   for (void (*spoil)(scm_serial_request&) :
        {+[](scm_serial_request& r) { r.word_width = 24; }, +[](scm_serial_request& r) { r.clock_source = 2; },
-        +[](scm_serial_request& r) { r.frame_mode = 1, r.sub_mode = 2; },
+        +[](scm_serial_request& r) {
+          r.frame_mode = 1;
+          r.sub_mode = 2;
+        },
         +[](scm_serial_request& r) { r.option_a = 2; }, +[](scm_serial_request& r) { r.frame_mode = 3; }}) {
     scm_serial_request bad = request;
     spoil(bad);

@@ -95,7 +95,10 @@ TEST_F(SoftwareEngine, ReducesAnyAxis) {
           for (u32 n = 0; n < sizes[axis]; ++n) {
             at[axis] = n;
             const u32 element = in[at[0] + 3 * (at[1] + 4 * at[2])];
-            if (element > best) best = element, expected = n;
+            if (element > best) {
+              best = element;
+              expected = n;
+            }
           }
           EXPECT_EQ(out[next++], expected);
         }

@@ -30,7 +30,10 @@ TEST_F(Services, SemaphoresWakeOneThreadPerUnit) {
     });
   EXPECT_EQ(semaTake(semaphore, 0), -1);
   // gives both units before the first waiting thread can run
-  native_start_thread(40, [&] { semaGive(semaphore), semaGive(semaphore); });
+  native_start_thread(40, [&] {
+    semaGive(semaphore);
+    semaGive(semaphore);
+  });
   EXPECT_EQ(done, 2);
   semaGive(semaphore);
   EXPECT_EQ(done, 3);

@@ -131,7 +131,10 @@ TEST_F(Amplifier, AcceptsWaveformsAgainWhenItAnswers) {
 // The amplifier stores two sequences: the first runs whenever it is switched on, the second when a pin triggers it.
 TEST_F(Amplifier, RunsStoredSequences) {
   std::array<u8, 592> hall{};
-  hall[31] = 0x12, hall[33] = 0x34, hall[571] = 2, hall[572] = 5;
+  hall[31] = 0x12;
+  hall[33] = 0x34;
+  hall[571] = 2;
+  hall[572] = 5;
   const u32 tag = 'vibe';
   std::memcpy(hall.data(), &tag, sizeof tag);
   const auto finish = [&](u8 version) {

@@ -17,7 +17,12 @@ class Publisher final : public HMXService {
     publishes_.init("publisher", nullptr, kStack, kPriority);
     publishes_.addEventSource(timer_);
     return HMX_dram_client_init(
-        &dram_, [](void* calls) -> u32 { return ++*static_cast<u32*>(calls), 0; }, &dram_calls_);
+        &dram_,
+        [](void* calls) -> u32 {
+          ++*static_cast<u32*>(calls);
+          return 0;
+        },
+        &dram_calls_);
   }
   // All services get the host's settings.
   IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::ok; }

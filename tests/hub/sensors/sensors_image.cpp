@@ -21,8 +21,14 @@ class PlayedAccelerometer final : public Accel {
     run_loop.addEventSource(fifo_);
     return setDriverDefaults(kRange, 0, kCalibration, 0);
   }
-  IoStatus applyFullScale(u32 range) override { return calibration_full_scale = range, IoStatus::ok; }
-  IoStatus setEnabled(bool on) override { return on ? void() : fifo_.stop(), IoStatus::ok; }
+  IoStatus applyFullScale(u32 range) override {
+    calibration_full_scale = range;
+    return IoStatus::ok;
+  }
+  IoStatus setEnabled(bool on) override {
+    if (!on) fifo_.stop();
+    return IoStatus::ok;
+  }
 
   IoStatus configureRate(u32 interval, u32 latency, u32, u32) override {
     constexpr u32 kRoom = 64;
