@@ -10,7 +10,8 @@ namespace GXV {
 struct ActiveRegion {
   struct Plane {
     Rectangle source{}, destination{};
-    u32 step_across = 0, step_down = 0;  // in the source, with 20 fractional bits
+    // Distance between two displayed pixels in the source, with 20 fractional bits.
+    u32 step_across = 0, step_down = 0;
     bool is_unscaled = false, is_shown = false;
   };
 
@@ -28,8 +29,8 @@ struct ActiveRegion {
 // Returns nothing if the whole panel must be updated.
 std::optional<ActiveRegion> find_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
 
-// Calculates the region on the panel after the blocks have reported their needs. Returns false if a layer is outside of
-// it.
+// Converts the changed region to panel coordinates, after the blocks have reported their alignment and margins. Returns
+// false if a layer is outside of the region.
 bool map_active_region(ActiveRegion& region);
 
 }  // namespace GXV

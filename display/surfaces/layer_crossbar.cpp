@@ -13,7 +13,8 @@ LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& di
     return PlaneInput{
         .layer = is_new ? &request.layers[index] : &displayed.layer(index), .index = index, .is_new = is_new};
   };
-  u32 shown[2] = {};  // bit masks; the second one contains the layers of the swap itself
+  // Bit masks of the visible layers: [1] those of the swap, [0] those that stay as they are displayed.
+  u32 shown[2] = {};
   for (u32 i = 0; i < kSwapLayers; ++i) {
     const PlaneInput each = input(i);
     const Layer::Kind kind = each.layer->kind();

@@ -12,8 +12,8 @@ struct PlaneInput {
   u32 index = kSwapLayers;       // index of the layer
   bool is_new = false;           // the layer is part of the swap; otherwise it is already displayed
   bool covers_panel = false, is_passthrough = false, is_rgb = false;
-  bool is_unscaled = false;  // its pixels bypass the scaler
-  bool looks_new = false;    // more than the address of its pixels has changed since the last frame
+  bool is_unscaled = false;  // the pixels bypass the scaler
+  bool looks_new = false;    // more than the pixels' address has changed since the last frame
 };
 
 struct LayerCrossbar {
@@ -22,7 +22,8 @@ struct LayerCrossbar {
   LayerCrossbar(const SwapRequest& request, const DisplayedData& displayed);
   LayerCrossbar() = default;
 
-  void tell_planes(u8 (&plane_of_layer)[kSwapLayers]) const;  // kPlanes: the layer is not visible
+  // Stores the plane of each layer; kPlanes: the layer is not visible.
+  void tell_planes(u8 (&plane_of_layer)[kSwapLayers]) const;
   u32 count() const {
     return static_cast<u32>(std::ranges::count_if(planes, [](const auto& plane) { return plane.layer; }));
   }

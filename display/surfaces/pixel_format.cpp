@@ -88,8 +88,8 @@ constexpr PixelFormatDescriptor kFormats[] = {
     {'===3', 0, 6, 2, 1, 12, 2},
 };
 
-// A format can also be written as a mark and three characters. The mark describes the memory layout, which the surface
-// also contains.
+// Another way to write a format's code: a mark and three characters. The mark describes the memory layout, which is
+// also stored in the surface.
 struct Alias {
   u32 code, characters;
   std::string_view marks = "&-/|";
@@ -154,7 +154,7 @@ u32 without_mark(u32 code) {
 }
 }  // namespace
 
-// Called several times in each frame; the usual formats are at the beginning of the table.
+// This function is called several times in each frame, so the usual formats are at the beginning of the table.
 const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code) {
   const auto find = [](u32 code) { return std::ranges::find(kFormats, code, &PixelFormatDescriptor::code); };
   const auto* found = find(code);

@@ -11,7 +11,7 @@ struct PixelFormatDescriptor {
     rgb10 = 1,
     rgba8 = 2,
     rgba16 = 3,
-    rgb_and_alpha = 4,  // in separate planes
+    rgb_and_alpha = 4,  // RGB, and alpha in a plane of its own
     ycc444 = 5,
     ycc422 = 6,
     ycc420 = 7,
@@ -22,10 +22,10 @@ struct PixelFormatDescriptor {
   u32 code;
   u32 colour_class;
   u32 layout;
-  u32 horizontal_subsampling, vertical_subsampling;  // of chroma; values below 2: none
+  u32 horizontal_subsampling, vertical_subsampling;  // subsampling of chroma; values below 2: none
   u32 size;                                          // RGB: bytes for a pixel; otherwise bits for a component
   u32 packing;
-  u32 selectors = 0;  // one byte for each component; 0: in their natural order
+  u32 selectors = 0;  // one byte for each component; 0: the components are in their natural order
 
   bool is_rgb() const { return colour_class == rgb; }
 };
@@ -38,7 +38,7 @@ bool can_be_brighter(const PixelFormatDescriptor& format);
 u32 bits_per_pixel(const PixelFormatDescriptor& format, u32 plane, u32 planes);
 bool hasAlpha(const PixelFormatDescriptor* format);
 bool isSurfaceFormatSupported(const HostSurface* surface);
-// Returns whether the surface contains PQ signals, which reach the blender unchanged.
+// Returns whether the surface contains PQ-encoded signals, which reach the blender unchanged.
 bool is_quantized(const HostSurface& surface);
 
 }  // namespace GXV

@@ -26,7 +26,7 @@ TEST(PixelFormat, ReportsWhichFormatsHaveAlpha) {
     EXPECT_FALSE(hasAlpha(getPixelFormatDescriptor(code)));
 }
 
-TEST(PixelFormat, RequiresLinearHalfFloats) {
+TEST(PixelFormat, AcceptsHalfFloatsOnlyWithALinearTransferFunction) {
   HostSurface surface{.format = 'RGhA'};
   EXPECT_FALSE(isSurfaceFormatSupported(&surface));
   surface.transfer_function = 13;

@@ -9,7 +9,7 @@
 
 namespace GXV {
 namespace {
-// Multiplies numbers of the host. Saturates instead of overflowing.
+// Multiplies numbers from the host. The result saturates instead of overflowing.
 constexpr u64 product(std::initializer_list<u64> factors) {
   constexpr u64 kFar = u64{1} << 62;
   u64 result = 1;

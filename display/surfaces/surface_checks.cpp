@@ -8,9 +8,10 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kSmallest = 32, kLargest = 65535, kLongestLine = 4096;  // pixels
+// Limits of width and height, and of a line's length, in pixels.
+constexpr u32 kSmallest = 32, kLargest = 65535, kLongestLine = 4096;
 constexpr u32 kPackedAlignment = 128;
-constexpr u32 kPlanesRead = 2;  // the hardware does not read a third plane
+constexpr u32 kPlanesRead = 2;  // the hardware ignores a third plane
 constexpr char kStep[] = "verify_surfaces";
 
 struct Plane : SurfacePlane {
@@ -67,7 +68,7 @@ bool verify_alignment(const Plane& plane) {
   return false;
 }
 
-// The hardware reads 4 or 8 bytes for each tile.
+// The hardware reads headers of 4 or 8 bytes for each tile.
 bool verify_headers(const Plane& plane) {
   if (plane.tiling != SurfacePlane::kCompressed) return true;
   const SurfaceCompression* const record = plane.layer.surface->compression_of(plane.index);
@@ -92,8 +93,8 @@ bool verify_rows(const Plane& plane) {
   return plane.tiling == SurfacePlane::kLinear ? verify_alignment(plane) : verify_headers(plane);
 }
 
-// The hardware does not check the description. So each plane must contain the whole picture, in rows that are long
-// enough.
+// The hardware does not check the surface's description, so this function does: each plane must contain the whole
+// picture, in rows that are long enough.
 bool verify_picture(const Plane& plane) {
   const Surface& surface = *plane.layer.surface;
   const SurfacePlane picture = surface.plane(0);
@@ -116,7 +117,8 @@ bool verify_picture(const Plane& plane) {
   return false;
 }
 
-// The plane must be inside its surface. Without descriptions of the planes, the surface has a single size for both.
+// Checks that the plane is inside its surface. Without descriptions of the planes, the surface has a single size for
+// all planes.
 bool verify_place(const Plane& plane) {
   constexpr u64 kAddresses = u64{1} << 32;
   const Surface& surface = *plane.layer.surface;

@@ -4,7 +4,7 @@
 
 namespace GXV {
 
-// Limits for the visible part of a surface
+// Limits for the visible part of a surface, in pixels.
 constexpr u32 kWidestSource = 576, kHighestSource = 4096, kMostSourcePixels = kWidestSource * kHighestSource;
 
 constexpr u32 kLargestCompressed = 0x200'0000;  // bytes

@@ -10,7 +10,7 @@
 #include "soc/display/surface_reader.h"
 
 namespace {
-// 200 x 100 pixels of 4 bytes, in rows of 832 bytes
+// Returns a layer that is accepted: 200 x 100 pixels of 4 bytes, in rows of 832 bytes.
 GXV::Layer good_layer(u32 format = 'BGRA') {
   HostSurface surface{.plane_count = 1, .format = format, .width = 200, .height = 100, .has_planes = 1};
   surface.planes[0] = {

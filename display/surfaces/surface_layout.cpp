@@ -24,8 +24,8 @@ bool regions_are_aligned(const SurfaceCompression& record, const char* check) {
 }
 
 struct TileClass {
-  u16 sizes[4];         // in bytes, indexed by the loss
-  u8 refused_loss = 0;  // a bit mask
+  u16 sizes[4];         // size of a compressed tile in bytes, for each compression loss
+  u8 refused_loss = 0;  // a bit mask of the compression losses that are refused
 };
 constexpr TileClass kTileClasses[kNoTileClass + 1] = {
     {{256, 128, 128, 128}, 0b0110},
@@ -59,7 +59,7 @@ constexpr TileClass kTileClasses[kNoTileClass + 1] = {
 };
 
 struct FormatClasses {
-  std::string_view codes;  // four characters for each code
+  std::string_view codes;  // the codes of all formats in the class, four characters each
   u8 planes[3];
 };
 constexpr FormatClasses kFormatClasses[] = {

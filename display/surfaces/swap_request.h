@@ -11,7 +11,8 @@
 namespace GXV {
 
 struct Surface : RefCounted, HostSurface {
-  // The host marks existing records by their addresses. These differ between buffers, so only their presence is kept.
+  // A host marks an existing record with its address, which differs between buffers. So only the presence of the
+  // records is stored.
   explicit Surface(const HostSurface& description) : HostSurface(description) {
     has_record_a = has_record_a != 0;
     has_planes = has_planes != 0;
@@ -58,7 +59,7 @@ enum SwapStage : u32 {
   kShown = 4,
   kTimed = 5,
   kDropped = 7,
-  kRetired = 8,  // completed without being programmed
+  kRetired = 8,  // completed without having been programmed
   kTimingsOn = 11,
   kTimingsOff = 12,
   kSuperseded = 13,
@@ -75,12 +76,12 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
   Layers layers;
   u64 submit_time = 0;
   u64 client = 0;  // the host's identifier of the client
-  // For each layer, the previous swap that was submitted with it. The active region describes the difference from that
+  // For each layer, the ID of the previous swap that contained it. The active region describes the difference from that
   // swap.
   std::array<u32, kSwapLayers> follows{};
   SwapStage stage = kStarted;
   enum : u8 { kIsNew, kIsSubmitted, kIsRefused } submission = kIsNew;
-  bool is_cancelled = false;  // the next function that handles the swap must drop it
+  bool is_cancelled = false;  // the next function that handles the swap must discard it
   u32 frame_index = 0, failures = 0;
   u32 written_registers = 0;
   std::unique_ptr<SwapParameters> parameters;  // null if the host has sent none

@@ -6,7 +6,7 @@
 #include "display/power/power_gates.h"
 
 namespace {
-// Returns the element with this identifier, or the best one.
+// Returns the element with this identifier, or the best element if none has it.
 template <typename Element>
 Ref<Element> choose(const ZLKArray& elements, u32 id) {
   Ref<Element> best;
@@ -71,7 +71,7 @@ void VideoInterfaceYOKA::published(Link& link) {
 void VideoInterfaceYOKA::terminated(Link& link) {
   log_error("GXV: YOKAVideoInterface terminated\n");
   gate_.runAction([&] {
-    if (link_ && link_.get() != &link) return;  // null: the link could not be used
+    if (link_ && link_.get() != &link) return;  // if `link_` is null, the link could not be used
     log_error("%s: display HPD removed yoka=%p\n", "unplug_gated", static_cast<void*>(&link));
     is_plugged_ = was_plugged_ = false;
     close_link();
@@ -90,10 +90,10 @@ void VideoInterfaceYOKA::found_power(VelkoPYXAVPowerController& controller) {
   });
 }
 
-// A built-in display is woken before the host can do it.
+// Wakes a built-in display before the host does.
 void VideoInterfaceYOKA::found_display(PYXAVService& display) { ignore(display.wakeDisplay()); }
 
-// The first picture on an external display was started by the boot loader and continues.
+// Uses the first picture on an external display as it is: the boot loader has started it, and it continues.
 bool VideoInterfaceYOKA::plug_gated(Link* link) {
   const bool keeps_link = !std::exchange(was_plugged_, true) && !is_built_in_;
   if (!take_link(link) || !open_link() || !choose_elements() ||
@@ -172,7 +172,7 @@ IoStatus VideoInterfaceYOKA::prepare() {
   return status;
 }
 
-// Compresses to 80 % of the bits of three colours, rounded down to a multiple of four.
+// Reduces the picture to 80 % of the bits of its three colours, rounded down to a multiple of four bits per pixel.
 bool VideoInterfaceYOKA::choose_compression() {
   constexpr u32 kStep = 4, kSixteenths = 16;
   const u32 bits = colour_->depth() * 3 * 8 / 10 / kStep * kStep * kSixteenths;
@@ -372,7 +372,7 @@ void VideoInterfaceYOKA::leave_low_power() {
   log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->exitPSR()\n", "power_on");
   if (link_) ignore(link_->exitPSR());
   update_active();
-  // The host has stopped the link meanwhile.
+  // the link is not active if the host has stopped it meanwhile
   if (is_open_ && !is_active_) static_cast<void>(plug_gated(nullptr));
 }
 

@@ -48,14 +48,14 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void post(Event event);
   void tell_plugged(bool is_plugged);
 
-  // Run on the worker
+  // These functions run on the worker.
   void published(Link& link);
   void terminated(Link& link);
   void found_display(PYXAVService& display);
   void found_power(VelkoPYXAVPowerController& controller);
 
-  // Run in the gate
-  bool plug_gated(Link* link);  // null: uses the current link with another mode
+  // These functions run in the gate.
+  bool plug_gated(Link* link);  // `link` is null: continues with the current link in another mode
   bool take_link(Link* link);
   bool open_link();
   bool choose_elements();
@@ -71,7 +71,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void reopen_link();
   void leave_low_power();
   void switch_queue(bool on);
-  u64 switch_power(bool on);  // returns the same time as `power_on`
+  u64 switch_power(bool on);  // returns the earliest time to light the panel, like power_on()
 
   ZLKService& client_;
   Listener& listener_;
@@ -92,9 +92,9 @@ class VideoInterfaceYOKA final : public VideoInterface {
   std::optional<u32> supply_voltage_;  // supply voltage of the panel; empty until it was set
   bool varies_refresh_ = false;
   bool wants_power_ = false, is_always_on_ = false;
-  bool is_plugged_ = false, was_plugged_ = false;  // since the display was last disconnected
+  bool is_plugged_ = false, was_plugged_ = false;  // was_plugged_: since the display was last disconnected
   bool is_open_ = false, is_prepared_ = false;
   bool is_active_ = false;  // also read by other threads
   bool wants_queue_ = false,
-       has_queue_ = false;  // through which the display's controller sends commands to the panel
+       has_queue_ = false;  // a queue through which the display's controller sends commands to the panel
 };

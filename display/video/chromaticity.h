@@ -1,4 +1,4 @@
-// The primaries of a display, if it reports them
+// The primary colours of a display, if the display reports them.
 #pragma once
 #include <array>
 #include <optional>

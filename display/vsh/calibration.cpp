@@ -40,7 +40,7 @@ std::optional<s32> expected_reading(const VshCalibration& calibration, const Vsh
   if (bright < 0) return refuse("VSH: Brightness out of range!\n");
   const s32 dark = std::min<s32>(bright + 1, VshCalibration::kBrightnesses - 1);
 
-  // Outside of the measured temperatures, the nearest one is used.
+  // Outside of the measured temperatures, the nearest measured one is used.
   const s32 found = find(calibration.temperatures, temperature, kFraction);
   const s32 warm = std::max(found, 0);
   const s32 cold = found < 0 ? 0 : std::min<s32>(found + 1, VshCalibration::kTemperatures - 1);

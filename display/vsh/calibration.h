@@ -11,7 +11,7 @@ struct VshCalibration {
   static constexpr u32 kVersion = 2, kKey = 'Wusk', kLength = 3207;
   static constexpr u32 kTemperatures = 3, kBrightnesses = 11, kPictures = 3;
 
-  struct Figure {  // not aligned
+  struct Figure {  // a 16-bit number that is not aligned
     u8 low, high;
     constexpr Figure(u32 value = 0) : low(value & 0xFF), high(value >> 8 & 0xFF) {}
     constexpr operator u32() const { return low | high << 8; }

@@ -1,4 +1,4 @@
-// A measurement of the panel's supply voltage in several phases, and the resulting adjustment
+// Measures the panel's supply voltage in several phases, and adjusts it according to the results.
 #include <algorithm>
 #include <cmath>
 
@@ -213,7 +213,7 @@ void VSHProcessor::update(float level) {
 }
 
 namespace {
-constexpr s32 kRange = 100;  // maximum difference from the value of a new panel
+constexpr s32 kRange = 100;  // maximum difference of the adjusted value from that of a new panel
 
 u8 read_first_value() {
   constexpr const char* kKey = "vsh-t0-value";
@@ -228,7 +228,7 @@ u8 read_first_value() {
 }
 }  // namespace
 
-// If the record contains a value that can't result from calibrations, it is replaced by that of a new panel.
+// Replaces the record by the value of a new panel if it contains a value that cannot result from calibrations.
 void VSHProcessor::check_record() {
   const bool is_valid = record_.is_valid();
   if (!is_valid || !record_.first) record_.first = read_first_value();

@@ -63,7 +63,7 @@ GXVStatus VSHProcessor::check_vsh_data(std::span<const u8> data) {
   return GXV_OK;
 }
 
-// The data fit into a single record.
+// Takes the factory's data from a single record; more than one chunk is refused.
 GXVStatus VSHProcessor::set_vsh_data(const bic_protocol::Chunk& record, BlockParameters parameters) {
   const u64 chunk = parameters[0], size = parameters[1];
   if (loads_at_start_) {

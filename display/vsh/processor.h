@@ -67,7 +67,7 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   void restore_white_point();
   bool wants_picture_level() const { return phase_ < kStop; }
   void set_picture_level(float level);  // NaN: unknown
-  void on_brightness_change(u32 nits);  // a 16.16 number
+  void on_brightness_change(u32 nits);  // `nits` is a 16.16 number
   void temperature_changed();
 
  private:
@@ -97,18 +97,18 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   VshRecord record_{};
   bool is_restored_ = false;
 
-  // State of the measurement
+  // The state of the current measurement.
   u32 phase_ = kStop;
   u32 picture_ = 0;
-  std::optional<u64> begin_, end_;  // ticks
+  std::optional<u64> begin_, end_;  // start and end of the measurement in ticks
   u16 reading_ = 0;
   std::optional<float> level_;
-  float brightness_ = 0, temperature_ = 0;  // nits and degrees
+  float brightness_ = 0, temperature_ = 0;  // in nits and degrees Celsius
   float temperature_sum_ = 0;
   u32 temperatures_ = 0;
   bool is_undisturbed_ = false;
   bool restores_white_ = false;
-  u8 too_high_ = 0, too_low_ = 0;  // how often the voltage was out of its range
+  u8 too_high_ = 0, too_low_ = 0;  // how often the calculated voltage was out of the allowed range
 };
 
 }  // namespace GXV

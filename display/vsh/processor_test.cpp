@@ -94,7 +94,7 @@ struct Vsh : testing::Test, GXV::VshDisplay {
 TEST_F(Vsh, ChangesTheVoltageAfterTwelveMeasurements) {
   reading = kExpected - 50;
   for (int i = 0; i < 11; ++i) measure();
-  EXPECT_EQ(voltage, 120u);  // value of a new panel
+  EXPECT_EQ(voltage, 120u);  // the value of a new panel
   measure();
   EXPECT_EQ(voltage, 119u);
   EXPECT_EQ(stored, "119");
@@ -154,7 +154,7 @@ TEST_F(Vsh, AcceptsPhasesInTheirOrder) {
   EXPECT_EQ(enter(Processor::kPrepare), GXV_UNSUPPORTED);
 }
 
-TEST_F(Vsh, WaitsForTheHostsRecord) {
+TEST_F(Vsh, NeedsThePanelHistoryBeforeMeasuring) {
   has_history = true;
   EXPECT_EQ(enter(Processor::kPrepare), GXV_NOT_READY);
   GXV::VshRecord record{.state = 3, .first = 110, .current = 90, .history = {}, .unused = 0};
@@ -163,7 +163,7 @@ TEST_F(Vsh, WaitsForTheHostsRecord) {
   reading = kExpected / 2;
   measure();
   EXPECT_EQ(newest(), 89);
-  processor.restore_vsh_record(record);  // outdated
+  processor.restore_vsh_record(record);  // ignored, since a newer value exists
   EXPECT_EQ(newest(), 89);
 }
 
