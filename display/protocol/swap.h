@@ -1,4 +1,4 @@
-// A swap: the content that the host wants to display, and the report after it was displayed
+// A swap contains what the host wants to display. After it was displayed, the host receives a report.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -31,7 +31,7 @@ enum SwapIntent : u32 {
   kFrame = 0,
   kShowDefault = 6,  // the default framebuffer
   kShowSecondDefault = 7,
-  kIdleCache = 8,  // stored for idle times, never displayed
+  kIdleCache = 8,  // the frame is stored for idle times, and never displayed
   kBlankFrame = 15,
   kFrameKick = 19,         // shows the current content with new settings
   kBrightnessWakeUp = 21,  // applies a new brightness, because the next frame is far away
@@ -41,7 +41,7 @@ enum SwapIntent : u32 {
 constexpr u32 kSwapIntents = 23;
 
 struct [[gnu::packed]] GXVSwap {
-  u64 presentation_time;  // ticks; 0: as soon as possible
+  u64 presentation_time;  // in ticks; 0: as soon as possible
   u64 host_times[6];
   u64 parameters;  // address of the SwapParameters
   u64 host_values[2];
@@ -85,16 +85,16 @@ struct [[gnu::packed]] ClientContext {
 };
 static_assert(sizeof(ClientContext) == 16);
 
-// The record of a frame, created when it is programmed
+// Describes a frame to the host. It is created when the frame is programmed.
 struct [[gnu::packed]] FrameRecord {
   u64 submit_time, presentation_time;
-  u64 shown_time;  // if it is reported
+  u64 shown_time;  // when the frame appeared; only if the host has requested this
   u8 reserved[16];
   u32 swap_id;
-  u32 counter_mask;  // the counters that the host has enabled
+  u32 counter_mask;  // a bit for each counter that the host has enabled
   u8 reserved2[8];
   u32 intent;
-  u8 planes[4];  // the planes that have shown the layers
+  u8 planes[4];  // for each layer, the plane of the pipe that displayed it
   u8 frame_index;
   u8 is_left_out_of_histogram;
   u16 reserved3;
@@ -133,7 +133,7 @@ struct [[gnu::packed]] SwapDone {
 };
 static_assert(sizeof(SwapDone) == 1692);
 
-// Reports that were delayed while the host was asleep
+// Reports that were delayed while the host was asleep.
 struct [[gnu::packed]] SwapsDone {
   static constexpr u32 kMost = 256;
 

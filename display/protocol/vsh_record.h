@@ -24,7 +24,8 @@ static_assert(sizeof(VshRecord) == 16);
 class VshRecordOwner {
  public:
   virtual VshRecord get_vsh_record() const = 0;
-  virtual void restore_vsh_record(const VshRecord& record) = 0;  // all zeros if the host has no record
+  // The record contains only zeros if the host has none.
+  virtual void restore_vsh_record(const VshRecord& record) = 0;
 
  protected:
   ~VshRecordOwner() = default;

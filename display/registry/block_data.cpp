@@ -46,7 +46,7 @@ GXVStatus GXVBlockManager::check(const Handler* handler, BlockParameters paramet
   return fits ? GXV_OK : GXV_INVALID;
 }
 
-// Handlers receive an aligned copy, because the host may change its memory at any time.
+// Calls the handler with an aligned copy of the record, because the host may change its memory at any time.
 GXVStatus GXVBlockManager::run(const Handler& handler, Transfer transfer, BlockParameters parameters,
                                std::span<const u8> in, std::span<u8> out) const {
   const auto record = std::make_unique<u64[]>((in.size() + 7) / 8);
@@ -74,7 +74,7 @@ GXVStatus GXVBlockManager::set_block_data(u32 type, BlockParameters parameters,
   return status == GXV_OK ? run(*handler, handler->set, parameters, record, {}) : status;
 }
 
-// The record only contains the address of the buffer.
+// Fills only the buffer that the record refers to, not the record itself.
 GXVStatus GXVBlockManager::get_block_buffer(u32 type, BlockParameters parameters,
                                             std::span<const u8> record) const {
   const Handler* const handler = find_handler(type, &Handler::get);

@@ -27,7 +27,7 @@ class GXVBlockManager {
   struct ParameterCount {
     u32 least, most;
   };
-  // Where the handler runs; kDirect is for handlers that need no gate.
+  // Selects whether the handler runs in the framebuffer's gate. kDirect is for handlers that need no gate.
   enum Place : bool { kInGate, kDirect };
   using Transfer = GXVStatus (*)(void* owner, void* record, BlockParameters parameters, std::span<u8> buffer);
   struct Handler {
@@ -38,7 +38,7 @@ class GXVBlockManager {
     Transfer get, set;  // may be null
     Place place;
     BlockBuffer buffer;
-    bool fills_buffer;  // whether `get` fills the buffer, so that the host can request only that
+    bool fills_buffer;  // `get` fills the buffer, so that the host can request the buffer alone
   };
 
   void add(const Handler& handler);  // if a type has several handlers, the first one is used

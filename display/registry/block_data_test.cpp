@@ -26,7 +26,8 @@ TEST(BlockData, CallsTheHandlerIfTheSizeIsRight) {
   Owner owner, late;
   manager.add<&Owner::get>(7, owner, {1, 2});
   manager.add<nullptr, &Owner::set>(8, owner);
-  manager.add<&Owner::get, &Owner::set>(7, late, {0, 2});  // both types already have a handler
+  // Has no effect, since both types already have a handler.
+  manager.add<&Owner::get, &Owner::set>(7, late, {0, 2});
   alignas(Record) u8 bytes[sizeof(Record) + 1]{};
   const std::span<u8> record(bytes, sizeof(Record));
   const u64 parameters[] = {100, 0, 0};

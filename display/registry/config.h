@@ -1,4 +1,4 @@
-// The service of the display, and its part of the built-in configuration
+// Reads the display's part of the configuration that is built into the image, and provides the display's service.
 #pragma once
 #include <span>
 #include <vector>
@@ -10,5 +10,5 @@ ZLKService& display_service();
 
 // Returns the number of values, or 0 if there is no such key.
 u32 read_config_u32_array(const char* key, std::span<u32> values);
-std::vector<u8> read_config_data(const char* key);                          // empty if there is no such key
+std::vector<u8> read_config_data(const char* key);  // returns nothing if there is no such key
 u32 read_config_number(const char* key, const char* entry, u32 otherwise);  // reads an entry of a dictionary

@@ -10,12 +10,12 @@ void encode_text(Writer& output, std::string_view text) {
   output.write(text.data(), text.size());
   output.write('\0');
 }
-// Encodes an element of a container. An empty element can't be encoded.
+// Encodes an element of a container. Fails if the element is null.
 void encode_member(Writer& output, const Ref<OSObject>& object) {
-  if (object)
-    object->encode(output);
+  if (object) object->encode(output);
+  // Always fails, because more bytes are written than there is room for.
   else
-    output.write(output.rest().data(), output.left() + 1);  // always fails because of its size
+    output.write(output.rest().data(), output.left() + 1);
 }
 template <typename Encode>
 std::size_t encode_into(std::span<u8> buffer, Encode encode) {

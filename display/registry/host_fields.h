@@ -1,4 +1,4 @@
-// Conversions of values to the fields of records for the host
+// Converts values to the fields of records for the host.
 #pragma once
 #include "display/protocol/registry_calls.h"
 #include "display/registry/containers.h"
@@ -23,7 +23,7 @@ struct HostField<ZLKNumber> {
   static void write(Type& field, const ZLKNumber& value) { field = value.getValue(); }
 };
 
-// A value that does not fit stops the image, because the host could never read it.
+// Stops the image if the value does not fit, because the host could never read it.
 template <>
 struct HostField<OSArray> {
   using Type = EncodedArray;

@@ -1,5 +1,4 @@
-// The services of the host that the display uses. The functions return null if the host does not have them at the
-// moment.
+// Provides the host's services that the display uses. The functions return null while the host does not have them.
 #pragma once
 #include "display/registry/service_proxy.h"
 
@@ -10,7 +9,7 @@ class HostServices {
   Ref<UPIOSvcProxy> getProviderService() const;
   Ref<UPIOSvcProxy> getProductService() const;
   Ref<UPIOSvcProxy> get_power_unit_service() const;
-  Ref<UPIOSvcProxy> get_memory_service() const;  // keeps values across restarts
+  Ref<UPIOSvcProxy> get_memory_service() const;  // this service keeps its values across restarts
 
   void connect();  // called when the host's driver has started; sends it the values that were written before
 
@@ -20,6 +19,7 @@ class HostServices {
   HostServices();
 };
 
-// Return a property of the display's provider or its product, which may already be stored here. Empty if there is none.
+// These functions return a property of the display's provider, or of the provider's product; empty if there is none.
+// Properties may already be stored in this image.
 std::vector<u8> read_provider_data(const char* name);
 std::vector<u8> read_product_data(const char* name);

@@ -15,7 +15,7 @@ namespace GXV {
 
 class UPVAFProxy : public RefCounted {
  public:
-  using Bound = std::function<void(Ref<UPVAFProxy>)>;  // null if the host has no such function
+  using Bound = std::function<void(Ref<UPVAFProxy>)>;  // called with null if the host has no such function
 
   // Returns null if the host has no such function.
   static Ref<UPVAFProxy> withService(u32 service, const char* name, u32 function);
@@ -33,7 +33,7 @@ class UPVAFProxy : public RefCounted {
   const u32 function_, handle_;
 };
 
-// Bindings and results that wait for the host
+// Stores bindings and results that the host has not answered yet.
 class PlatformFunctionRelay {
  public:
   static constexpr u32 kLcd = 'LCDf', kCompensation = 'PCCf';
@@ -49,7 +49,7 @@ class PlatformFunctionRelay {
   void complete(u32 function, u64 value, u64 result);
 
  private:
-  static constexpr u32 kBindings = 32;  // numbered from 1
+  static constexpr u32 kBindings = 32;  // the maximum number of bindings; their IDs start at 1
 
   _ksq_lock lock_;  // protects the bindings
   std::array<UPVAFProxy::Bound, kBindings> bindings_;

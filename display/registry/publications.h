@@ -17,7 +17,7 @@
 u32 publish_named_u32(const char* key, u32 value);
 GXVStatus publish_dictionary(const OSDictionary* dictionary);  // replaces all published properties
 
-// Numbers with the width of their type
+// Publishes several numbers. Each has the width of its type.
 struct NamedNumber {
   template <typename Value>
   constexpr NamedNumber(const char* key, Value value)

@@ -28,7 +28,8 @@ void PublishedFigures::tell_all() {
   flush();
 }
 
-// The host may call back during a report and change other values.
+// Sends all changed values. The search starts again after each one, since the host may call back and change other
+// values.
 void PublishedFigures::flush() {
   while (can_tell()) {
     const auto next = std::ranges::find(figures_, false, &Figure::is_told);

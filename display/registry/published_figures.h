@@ -26,5 +26,5 @@ class PublishedFigures {
   void forget(const char* name);
   bool can_tell() const;
 
-  std::vector<Figure> figures_;  // in the order of their last changes
+  std::vector<Figure> figures_;  // values in the order of their last changes
 };

@@ -34,7 +34,7 @@ GXVStatus GXVSimpleReporter::report_simple_value(std::span<const Value> values) 
   }
   const auto known = std::span(values_).first(count_);
   auto place = known.begin();
-  for (const auto& [id, value] : values) {  // usually in the order of the channels
+  for (const auto& [id, value] : values) {  // the values usually have the same order as the channels
     while (place != known.end() && place->id != id) ++place;
     if (place == known.end()) place = std::ranges::find(known, id, &Value::id);
     if (place == known.end()) return GXV_INVALID;

@@ -11,7 +11,7 @@ class GXVSimpleReporter {
  public:
   static constexpr u32 kMost = 16;
   struct Channel {
-    u64 id;  // eight characters
+    u64 id;  // the name, with up to eight characters
     const char* name;
   };
   struct Value {
@@ -34,7 +34,7 @@ class IntervalHistogram {
   static constexpr u32 kBuckets = 11;
 
   bool init_hist(u64 id, const char* name);
-  void add_to_histogram(u64 time, u64 period);  // in ticks
+  void add_to_histogram(u64 time, u64 period);  // both parameters are in ticks
   u64 operator[](u32 bucket) const { return bucket < kBuckets ? counts_[bucket] : 0; }
 
  private:
@@ -56,7 +56,7 @@ class UPReporterMgr {
 
   void swap_done(u64 time) { swaps_.add_to_histogram(time, frame_period_); }
   void frame_done(u64 time) { frames_.add_to_histogram(time, frame_period_); }
-  void set_kicked_frames(u64 count);  // frames that only applied new settings
+  void set_kicked_frames(u64 count);  // sets the number of frames that only applied new settings
 
   GXVSimpleReporter display, scanout;
 

@@ -53,7 +53,7 @@ class PropertyOwner {
   ~PropertyOwner() = default;
 };
 
-// Notified of the changes of properties that belong to others
+// Receives the changes of properties that belong to other objects.
 class PropertyListener {
  public:
   // Called when the value has changed, or when its owner has refused the change.
@@ -69,7 +69,7 @@ class PropertyListener {
 
 struct PropertyValue {
   RuntimeProperty id;
-  PropertyOwner* owner;  // null if nothing must be notified
+  PropertyOwner* owner;  // notified of changes; may be null
   u32 value;
   PropertyListener* listeners = nullptr;
 };
@@ -87,7 +87,7 @@ class PropMgr {
   GXVStatus set(RuntimeProperty id, u32 value) {
     return set(static_cast<u32>(id), value, getRuntimePropertyType(id));
   }
-  GXVStatus setProp(u32 id, u32 value);  // with the type of the property
+  GXVStatus setProp(u32 id, u32 value);  // sets a property of any type
   GXVStatus set_boolean(u32 id, bool value) { return setProp<RuntimePropertyType::boolean>(id, value); }
   GXVStatus set_uint32(u32 id, u32 value) { return setProp<RuntimePropertyType::uint32>(id, value); }
   GXVStatus set_fixed(u32 id, u32 value) { return setProp<RuntimePropertyType::IOFixed>(id, value); }
@@ -118,7 +118,7 @@ class PropMgr {
   void recordPending(const PropertyValue& property);
 
   std::array<PropertyValue*, kRuntimeProperties> properties_{};
-  // Changes that the host has not received yet, in the order of their first change.
+  // Properties whose changes the host has not received yet, in the order of their first change.
   std::vector<const PropertyValue*> pending_;
 };
 

@@ -44,7 +44,7 @@ class UPIOSvcProxy : public RefCounted {
   };
   void tell(const Figure& figure) const;
 
-  mutable _ksq_lock lock_;  // protects the stored values, which are kept in order
+  mutable _ksq_lock lock_;  // protects the stored values, which are sent in the order of the calls
   std::vector<Figure> figures_;
   std::vector<OSDictionary::Entry> objects_;
 };

@@ -1,4 +1,4 @@
-// Requests of other services to the display
+// Requests that other services send to the display.
 #pragma once
 #include <cstddef>
 #include <span>

@@ -11,7 +11,7 @@ namespace {
 union InlinePacket {
   u32 word = 0;
   Bit32<0> increments;
-  Field32<2, 17> address;  // in words, relative to its window
+  Field32<2, 17> address;  // in words, relative to the address of the window
   Field32<18, 29> last;    // index of the last value
   Field32<30, 31> window;
 };

@@ -14,13 +14,13 @@
 #include "display/stream/engine.h"
 #include "display/stream/register_stream.h"
 
-// A command that is created once and can be executed several times
+// A command that is created once and can be executed several times.
 struct PinnedCommand {
   IoMemory commands, values;
   u32 length_word = 0;  // 0: the command is empty
 };
-// Everything that is written to the stream between these two calls becomes the command, see RegisterSink. They return
-// false if the stream writes registers without commands.
+// Everything that is written to the stream between these two calls becomes the command (see RegisterSink). The
+// functions return false if the stream writes registers without commands.
 bool begin_pinned_command(VelkoRegisterStream& stream, PinnedCommand& command, u32 values, u32 packets);
 bool end_pinned_command(VelkoRegisterStream& stream);
 
@@ -41,7 +41,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
 
   // Writes consecutive registers. `write` and `flush` enter the gate themselves.
   void write(u32 offset, std::span<const u32> values) override;
-  // Starts a command: immediately in the engine by default, or later by other means.
+  // Starts a command. By default, the engine starts it immediately; with a `Start` function, the caller starts it
+  // later.
   using Start = std::function<void(u64 address, u32 push_word)>;
   void flush(const Start& start = {}) {
     engine->gate.runAction([&] { flush_gated(nullptr, start); });
@@ -58,8 +59,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   void flushWait_gated();
   void reset_gated();  // discards all active commands
 
-  // Until the pinned command is complete, all writes become part of it, and nothing is sent to the engine. These
-  // functions also enter the gate.
+  // Between these two calls, all writes become part of the pinned command, and nothing is sent to the engine. Both
+  // functions enter the gate themselves.
   bool pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) override;
   PinnedCommand* pinned_buf_complete() override;
 
@@ -74,8 +75,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   static constexpr u32 kCommands = 8;
   struct Command {
     u32 start = 0;
-    u32 windows = 0;  // the windows that the command uses
-    u32 wrap = 0;     // position at which it reached the end of the ring; 0: it did not
+    u32 windows = 0;  // a bit for each window that the command uses
+    u32 wrap = 0;     // where the command reached the end of the ring; 0: it did not
     u32 first_value = 0;
   };
   // Positions in words. The space between `get` and `put` may be in use.

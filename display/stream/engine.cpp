@@ -48,7 +48,7 @@ union ErrorSource {
 };
 
 constexpr u32 kConfigurations[] = {0x00, 0x10, 0x18, 0x1C, 0x20};
-constexpr u32 kCommands = 64;  // then the counter starts again from 0
+constexpr u32 kCommands = 64;  // the hardware's counter of commands wraps around at this value
 }  // namespace
 
 Ref<GXVPIODMAManager> GXVPIODMAManager::create(const Setup& setup) {

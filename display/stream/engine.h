@@ -29,7 +29,7 @@ class GXVPIODMAManager : public RefCounted {
   void start_engine();  // discards commands that are not complete
   void push(u64 address, u32 words);
   static constexpr u32 push_word(u32 words) { return words << 8 | 0x11; }  // the value that starts a command
-  void retire_commands(u32 count);                                         // called when they are complete
+  void retire_commands(u32 count);  // called when `count` more commands are complete
   u32 packet_version() const { return packet_version_; }
 
   // Returns the window register for an address, or nothing if all are used by active commands. `used` has a bit for
@@ -62,8 +62,9 @@ class GXVPIODMAManager : public RefCounted {
   void write_window(u32 index) const;
 
   struct WindowState {
-    u32 number = 0, users = 0;  // `users`: number of commands that are being created or executed
-    bool is_generic = false;    // commands contain complete addresses
+    // `users`: the number of commands, created or being executed, that use the window.
+    u32 number = 0, users = 0;
+    bool is_generic = false;  // commands that use the window contain complete addresses
   };
   std::array<WindowState, kWindows> windows_{};
   std::array<u32, 5> configuration_{};  // the boot loader's settings

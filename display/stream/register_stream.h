@@ -7,7 +7,7 @@
 
 #include "kernel/devices/window.h"
 
-// A register with two numbers
+// A register that consists of two 16-bit numbers.
 template <u32 at>
 union PairRegister {
   static constexpr u32 offset = at;
@@ -25,8 +25,8 @@ class RegisterSink {
  public:
   virtual void write(u32 offset, std::span<const u32> values) = 0;
 
-  // Everything that is written between these two calls becomes a command that belongs to its owner. Its memory is
-  // allocated once for the given number of values and packets, and used again for the next command.
+  // Everything that is written between these two calls becomes a command that the caller owns. The command's memory is
+  // allocated once for the given number of values and packets, and used again for later versions of the command.
   virtual bool pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) = 0;
   virtual PinnedCommand* pinned_buf_complete() = 0;
 
@@ -82,13 +82,13 @@ class VelkoRegisterStream {
   // Offset of a copy of all registers. Values written there take effect immediately instead of with the next frame.
   static constexpr u32 kImmediate = 0x20'0000;
   u32 write_base = 0;
-  bool writes_at_once = false;  // applies to all writes when no frame follows
+  bool writes_at_once = false;  // all writes take effect immediately, because no frame follows
   RegWriteObserver* observer = nullptr;
   u32 written_registers = 0;  // total number of registers written
   const RegisterWindow& window() const { return window_; }
 
  private:
-  // The registers that wake this core are always accessible.
+  // The registers that wake this core are accessible even without power.
   static constexpr u64 kInterruptStatus = 0x4'5828, kInterruptEnable = 0x4'582C;
   bool is_reachable(u64 offset) const {
     return has_power || offset % kImmediate == kInterruptStatus || offset % kImmediate == kInterruptEnable;

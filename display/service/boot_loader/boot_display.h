@@ -38,7 +38,7 @@ class BootDisplay {
   GXVStatus pyx_bcon_regs_rw(const BootPanelRegister& wanted, BootRegisterAnswer& answer);
 
   // --- Swaps (swaps.cpp) --------------------------------------------------------------------------------------------
-  GXVStatus surface_set(const BootSurface& surface);  // displays only this surface
+  GXVStatus surface_set(const BootSurface& surface);  // displays this surface and nothing else
   GXVStatus pyx_swap_begin_set(BootSwapStarted& answer);
   GXVStatus pyx_swap_layer_set(const BootLayer& layer);
   GXVStatus pyx_swap_timestamp_set(const BootSwapTime& time);
@@ -46,20 +46,20 @@ class BootDisplay {
   GXVStatus pyx_swap_wait_set(const BootWait& wait);  // leaves the gate while it waits
 
  private:
-  bool has_modes();  // whether the link reports its modes
+  bool has_modes();  // returns whether the link reports its modes
   GXVStatus set_panel_mode(u32 colour, u32 timing);
   std::optional<DisplayPreset> preset() {  // returns the last settings of the built-in display
     if (framebuffer_.pipe().is_external_link) return std::nullopt;
     return DisplayPreset::read(read_product_data(DisplayPreset::kKey));
   }
-  bool has_pictures(const GXVSwap& swap) const;  // whether all its layers have pictures
+  bool has_pictures(const GXVSwap& swap) const;  // returns whether all layers of the swap have pictures
   GXVStatus submit(GXVSwap& swap);
   void forget_layer(u32 slot);
 
   UnifiedPipeline& framebuffer_;
   CommandRecordQueue records_;
-  static constexpr u32 kResources = 14;  // numbered from 1
+  static constexpr u32 kResources = 14;  // the number of resources; their IDs start at 1
   std::array<bool, kResources> has_resource_{};
   GXVSwap swap_{};
-  bool has_swap_ = false;  // whether a swap has begun and not ended
+  bool has_swap_ = false;  // a swap has begun and not ended
 };

@@ -44,7 +44,7 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
  private:
   using Work = std::function<void()>;
 
-  // Runs the request on a new thread, which ends with it. Returns false if there are too many already.
+  // Runs the request on a new thread, which ends with the request. Returns false if too many such threads are running.
   bool run_beside(Work work) {
     constexpr u32 kMost = 8;
     if (__atomic_add_fetch(&waiting_, 1, __ATOMIC_RELAXED) <= kMost) {
@@ -67,7 +67,7 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
     Work work;
   };
 
-  u32 waiting_ = 0;  // number of threads
+  u32 waiting_ = 0;  // number of threads that run requests
 };
 
 namespace {

@@ -1,4 +1,4 @@
-// The state of the display and its modes, in the format of the boot loader
+// Reports the state and the modes of the display in the format of the boot loader, and selects a mode.
 #include <algorithm>
 #include <iterator>
 
@@ -56,7 +56,8 @@ void put_first(std::vector<Mode>& modes, const Mode& wanted) {
   if (found != modes.end()) std::swap(*found, modes.front());
 }
 
-// Finds the identifier of a mode, or 0 if no mode is specified. Returns false if there is no such mode.
+// Stores the identifier of the wanted mode in `id`, or 0 if no mode is specified. Returns false if there is no such
+// mode.
 template <typename Element, typename Mode>
 bool find_mode(const std::vector<Element>& elements, const Mode& wanted, u32& id, const char* what) {
   id = 0;
@@ -123,7 +124,7 @@ BootModeLists BootDisplay::get_mode_lists() {
   return lists;
 }
 
-// A panel whose link is running keeps its mode.
+// Selects a mode of the link. While the link of the built-in panel is running, its mode cannot be changed.
 GXVStatus BootDisplay::set_panel_mode(u32 colour, u32 timing) {
   VideoInterface& video = framebuffer_.video();
   const auto mode = video.mode();

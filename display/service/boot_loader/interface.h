@@ -1,5 +1,5 @@
-// Handles the requests of the boot loader, and requests of this image's own services that use the same format. Each is
-// checked, executed and answered.
+// Checks, executes and answers the requests of the boot loader. Services of this image also send requests in this
+// format.
 #pragma once
 #include "common/bytes.h"
 #include "common/io_status.h"
@@ -15,7 +15,7 @@ class PYXIgnixInterface {
   // Returns whether the request may have to wait for the end of a swap.
   static bool waits(std::span<const std::byte> request);
 
-  // `length` returns the size of the answer, which is 0 for most requests.
+  // `length` receives the size of the answer, which is 0 for most requests.
   IoStatus dispatch(std::span<const std::byte> request, std::span<u8> response, std::size_t& length);
 
  private:

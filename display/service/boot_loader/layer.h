@@ -5,7 +5,7 @@
 #include "display/service/boot_loader/command_records.h"
 
 constexpr u32 kBootLayers = 3;
-u32 boot_layer_slot(u32 layer);  // index among the layers of the swap
+u32 boot_layer_slot(u32 layer);  // returns the layer's index in a swap
 
 // Adds the layer to the swap. Stores the description in the surface and its address in the queue.
 GXVStatus fill_swap_layer(CommandRecordQueue& queue, const BootLayer& layer, GXVSwap& swap,

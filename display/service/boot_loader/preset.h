@@ -1,4 +1,4 @@
-// The last settings of the display. The host stores them together with the data of the factory.
+// The settings with which the display was used last. The host stores them together with the factory's data.
 #pragma once
 #include <array>
 #include <optional>
@@ -17,9 +17,9 @@ struct DisplayPreset {
     u32 width, height, rate;
   };
   std::optional<Mode> mode;
-  std::optional<float> value;  // used with the first picture
+  std::optional<float> value;  // the brightness value of the first picture
 
-  struct Block {  // a record for the pipe's blocks
+  struct Block {  // a record for one of the pipe's blocks
     u32 type;
     std::vector<u64> parameters;
     std::array<u8, 64> record;

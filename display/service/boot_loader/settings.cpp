@@ -39,7 +39,7 @@ GXVStatus BootDisplay::pyx_named_property_get(const BootPropertyName& name, Boot
   return status == GXV_OK ? framebuffer_.getProp(id, &answer.value) : status;
 }
 
-// This display's controller does not support such requests.
+// Always fails: the controller of this display does not support such requests.
 GXVStatus BootDisplay::pyx_bcon_regs_rw(const BootPanelRegister& wanted, BootRegisterAnswer&) {
   constexpr u32 kOperations = 4;
   if (wanted.operation >= kOperations)

@@ -9,8 +9,7 @@ bool BootDisplay::has_pictures(const GXVSwap& swap) const {
   return true;
 }
 
-// The framebuffer keeps the surfaces as long as necessary. If it refuses the swap, the identifier of the swap is used
-// up anyway.
+// Submits a swap. The framebuffer keeps the surfaces as long as necessary. A refused swap uses up its identifier, too.
 GXVStatus BootDisplay::submit(GXVSwap& swap) {
   GXV::Surfaces surfaces;
   Gexpo::Submission more;
@@ -77,7 +76,8 @@ GXVStatus BootDisplay::pyx_swap_layer_set(const BootLayer& layer) {
   const auto surface = records_.create();
   if (fill_swap_layer(records_, layer, swap_, *surface) == GXV_OK) return GXV_OK;
   records_.remove(*surface);
-  swap_.enabled |= 1 << slot;  // the surface is missing, so the swap cannot end until the layer is sent again
+  // Without its surface, the layer prevents the end of the swap until the layer is sent again.
+  swap_.enabled |= 1 << slot;
   return GXV_ERROR;
 }
 
