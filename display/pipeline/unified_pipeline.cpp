@@ -34,7 +34,7 @@ bool UnifiedPipeline::init_ignix() {
   pipe_.init();
   pipe_.stream.has_power = false;
   if (!PYXExpert::instance()->isExternalRole()) return true;
-  // No boot loader starts a second display, so the firmware starts it itself.
+  // the firmware does not support a second display
   return workloop.runAction(
       [&] { return start_ignix() && (has_timings() || set_power_state_gated(1, false, {}) == GXV_OK); });
 }
@@ -51,7 +51,7 @@ void UnifiedPipeline::learn_role() {
   log_error("GXV: System Headless: %d\n", pipe_.is_headless);
 }
 
-// With "gxv_vistub=1", the host controls the panel itself.
+// Creates the object that controls the panel's link. With "gxv_vistub=1", the host controls the panel itself.
 void UnifiedPipeline::start_link() {
   const bool has_stub = gxv_boot_args_available() && gxv_boot_arg("gxv_vistub", pipe_.system_type);
   Listener& listener = *this;

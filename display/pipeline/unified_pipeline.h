@@ -35,13 +35,13 @@ class UnifiedPipeline final : public Gexpo,
   // Called before the host sleeps; `is_full`: this coprocessor will lose its power, too.
   void quiesce(bool is_full);
 
-  GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);  // only for external displays
+  GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);  // only works for external displays
   GXVStatus set_brightness_level(u32 level);
   void note_headless() { headless_.trigger(); }  // there is no panel; may be called from any thread
   void note_panel() { panel_start_.trigger(); }  // the panel has started; may be called from any thread
 
-  // Requests of the host's driver (host_requests.cpp).
-  u32 system_type() const { return pipe_.system_type; }  // 0: the usual device
+  // The following functions are called by the host (host_requests.cpp).
+  u32 system_type() const { return pipe_.system_type; }  // returns 0 for the usual device
   GXVStatus supports_external_link(u32) const;
   bool refresh_digital_out_mode();  // returns whether the size of the display is known
   bool refresh_headless();
@@ -53,24 +53,25 @@ class UnifiedPipeline final : public Gexpo,
     find_display_size();
     return display_height();
   }
-  u32 refresh_rate() const;  // Hz, in the current mode of the link
-  u64 bandwidth();           // microseconds that the pipe needs for a picture; 0: unknown
+  u32 refresh_rate() const;  // returns the refresh rate of the link's current mode in Hz
+  u64 bandwidth();           // returns how many microseconds the pipe needs for a picture; 0: unknown
   bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const;
   bool setDisplayRefreshProperties();
   bool update_display_temperature();  // reads the host's power unit; returns false if there is none
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
-  bool set_timing_enabled(bool on);   // returns false if nothing has changed or the panel has no power
-  bool aot_enabled() const override;  // whether frames have times, and the core sleeps between them
-  bool is_aot_active() const;         // the host is asleep and accepts no calls
+  bool set_timing_enabled(bool on);  // returns false if nothing has changed or the panel has no power
+  // Returns whether the always-on mode is selected: frames have times, and the core sleeps between them.
+  bool aot_enabled() const override;
+  bool is_aot_active() const;  // returns whether the host is asleep and accepts no calls
   void end_pacing() override;
   GXVStatus request_backlight_modulation(u32 on);
-  GXVStatus set_brightness_correction(u32 factor);  // 16 fractional bits
+  GXVStatus set_brightness_correction(u32 factor);  // `factor` has 16 fractional bits
   GXVStatus set_color_remap_mode(u32 mode);
   GXVStatus enable_colour_remapping(u32 on) { return set_color_remap_mode(on != 0); }
   GXVStatus get_color_remap_mode(u32* mode) const;
   GXVStatus applyProperty(u32 id, u32 value);
   void apply_property(u32 id, u32 value) { static_cast<void>(applyProperty(id, value)); }
-  bool has_vsh_calibration();  // whether the panel that is switched on has a VSH calibration
+  bool has_vsh_calibration();  // returns whether the current panel has a VSH calibration
   GXVStatus getProp(u32 id, u32* value) const;
   GXVStatus getPropRTPForName(std::string_view name, u32* id) const;
   HostCode get_traced_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
@@ -81,15 +82,15 @@ class UnifiedPipeline final : public Gexpo,
   void disp_has_no_clients(Out<u32> power_level);  // shows the default picture and switches the display off
   GXVStatus set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level);
 
-  // Used by the interface for the host's boot loader.
+  // The following functions are called by the host's boot loader.
   bool has_timings() const override { return power_.has_timings(); }
   void let_controller_speak(bool on) { video_->let_controller_speak(on); }
   VideoInterface& video() override { return *video_; }
 
-  // Used by the pipe. `frame_done_gated` is called when a frame is displayed, and repeatedly until another frame
-  // follows.
+  // The following functions are called by the pipe.
+  // Called when the frame is displayed, and then repeatedly until another frame follows.
   void frame_done_gated(u32 frame_id);
-  void request_kpe() { pacing_.request_kpe(); }  // a frame must follow soon, even if the host sends none
+  void request_kpe() { pacing_.request_kpe(); }  // requests a frame, even if the host sends none
   void flush_stream();                           // makes the programmed registers take effect now
   void swap_begin_gated() override;
   void signal_swap_begin() { swap_begin_.trigger(); }  // may be called from any thread
@@ -97,11 +98,11 @@ class UnifiedPipeline final : public Gexpo,
   // Returns false if there is no such property.
   bool read_node_u32_array(const char* name, std::span<u32> values);
 
-  // Properties in the host's registry
+  // These functions change the display's properties in the host's registry.
   void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
   void setPropertyBool(const char* name, bool value) { figures_.set_boolean(name, value); }
   void removeProperty(const char* name) override;
-  u32 query_host_D105() const;  // a value from the host, whose driver must be ready
+  u32 query_host_D105() const;  // returns a value from the host, whose driver must have started
 
   GXVSimpleReporter* display_reporter() {  // null while the host does not read it or is asleep
     return reporters_ && !is_aot_active() ? &reporters_->display : nullptr;
@@ -116,7 +117,7 @@ class UnifiedPipeline final : public Gexpo,
   bool is_refreshed() const { return timings_enabled_; }  // whether the pipe is refreshing the panel
   bool is_changing_mode() const { return external_.is_changing_mode(); }
   bool is_panel_ready() const { return video_->is_link_ready(); }
-  void set_vsh_value(u32 value);  // supply voltage of the panel
+  void set_vsh_value(u32 value);  // sets the panel's supply voltage
 
   void note_frame_info(const FrameInfo& info) { frame_info_.add(info); }
 
@@ -126,7 +127,7 @@ class UnifiedPipeline final : public Gexpo,
  private:
   UnifiedPipeline() : Gexpo(*this, *this, [this] { return is_aot_active(); }) {}
 
-  // --- One swap after the other (swap_begin.cpp) --------------------------------------------------------------------
+  // --- Showing one swap after the other (swap_begin.cpp) ------------------------------------------------------------
   bool can_begin() const;
   bool next_is_ready();
   // The display's controller keeps a frame until its time. The frame can't be withdrawn, and no other frame can
@@ -153,7 +154,7 @@ class UnifiedPipeline final : public Gexpo,
   void set_swap_fraction(double rest) override { pipe_.set_host_fraction(rest); }
   void count_frames(u64 now);
 
-  // --- When a frame is created (frame_pacing.h) ---------------------------------------------------------------------
+  // --- Deciding when a frame is created (frame_pacing.h) ------------------------------------------------------------
   bool is_host_asleep() const override { return is_aot_active(); }
   void set_wake_up_time(u64 time) override { pipe_.set_wake_up_time(time); }
   void rest_until_next_frame() override { rest_.rest_until_next_frame(); }
@@ -179,7 +180,7 @@ class UnifiedPipeline final : public Gexpo,
   bool start_hardware_ignix_gated();
   bool start_hardware_root_ignix(bool was_on);
   bool boot_pipe();
-  bool give_up_start();  // always returns false
+  bool give_up_start();  // called after a failed start; always returns false
   void end_swaps();
   void stop_hardware();
   void introduce_to_host();
@@ -217,7 +218,7 @@ class UnifiedPipeline final : public Gexpo,
   bool can_blank_display() const;
   bool disp_has_no_clients_gated();
 
-  // --- When the panel lights up (lighting.cpp) ----------------------------------------------------------------------
+  // --- Lighting the panel (lighting.cpp) ----------------------------------------------------------------------------
   void kfp_setup_gated(bool was_on);
   void link_ready_gated(bool changes_mode);
   bool can_be_lit() const override;
@@ -226,21 +227,21 @@ class UnifiedPipeline final : public Gexpo,
   void set_display_visible_gated(bool on) override;
   void became_steady() override { swap_begin_gated(); }
 
-  void find_display_size();  // has no effect if the size is already known
+  void find_display_size();  // does nothing if the size is already known
 
   // --- Events of the panel's link -----------------------------------------------------------------------------------
   void start_link();
   void link_ready() override;
   void link_refused() override { note_headless(); }
   void may_light_from(u64 time) override;
-  // This pipe has no encoder.
+  // This pipe has no encoder, so it cannot send compressed pictures.
   GXVStatus compress(const VideoMode&, CompressionParameters&) override { return GXV_UNSUPPORTED; }
   void become_headless_gated();
   void panel_started_gated();
 
   // --- The mode of the link (modes.cpp) -----------------------------------------------------------------------------
   GXVStatus mode_chosen(u32 colour_id, u32 timing_id) override;
-  GXVStatus mode_set_gated();  // adapts the pipe to the mode
+  GXVStatus mode_set_gated();  // adapts the pipe to the new mode
   void clear_mode_state();
 
   // --- External displays (external_display.h) -----------------------------------------------------------------------
@@ -250,7 +251,7 @@ class UnifiedPipeline final : public Gexpo,
 
   GXV::UPPipe pipe_{*this};
   GXV::Property<GXV::RuntimeProperty::enableAOT> stays_on_{pipe_.properties, *this, false};
-  // Properties that are only used by tools of the host.
+  // These properties are only used by tools on the host.
   GXV::Property<GXV::RuntimeProperty::debugUInt32> debug_word_{pipe_.properties, 0};
   GXV::Property<GXV::RuntimeProperty::darkBoot> starts_dark_{pipe_.properties, false};
   GXV::Property<GXV::RuntimeProperty::registerTraceEnable> traces_registers_{pipe_.properties, false};
@@ -259,7 +260,7 @@ class UnifiedPipeline final : public Gexpo,
 
   PublishedFigures figures_;
   GXV::FrameInfoBuffer frame_info_{pipe_.properties};
-  std::unique_ptr<GXV::UPReporterMgr> reporters_;  // null if nothing can read them
+  std::unique_ptr<GXV::UPReporterMgr> reporters_;  // null if the host cannot read reports
   u32 not_ready_checks_ = 0;
   u64 kicked_frames_ = 0;  // number of frames shown
   bool boosts_performance_ = true;
@@ -272,7 +273,7 @@ class UnifiedPipeline final : public Gexpo,
   GXV::ExternalDisplay external_{workloop, *this};
   bool watches_brightness_ = false;
 
-  bool has_booted_ = false;  // whether the pipe was started; this happens only once
+  bool has_booted_ = false;  // the pipe was started; this happens only once
   bool has_device_power_ = false, is_pipe_on_ = false;
   bool timings_enabled_ = false;
 };

@@ -6,7 +6,7 @@
 #include <string_view>
 
 namespace {
-constexpr int kTextNameLength = 16;  // for text values of names that begin with `_`
+constexpr int kTextNameLength = 16;  // maximum length of text values of names that begin with `_`
 
 char text[608 + 1];
 int length = 0;
@@ -29,14 +29,14 @@ unsigned digit(char character) {
   return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : 16;
 }
 
-unsigned skip_prefix(const char*& at) {  // returns the base of the following number
+unsigned skip_prefix(const char*& at) {  // returns the base of the number that follows
   if (*at != '0') return 10;
   if (at[1] != 'x' && at[1] != 'b') return 8;
   at += 2;
   return at[-1] == 'x' ? 16 : 2;
 }
 
-unsigned skip_suffix(const char*& at) {  // returns the exponent of the power of two that the suffix means
+unsigned skip_suffix(const char*& at) {  // returns the power of two that the suffix (K, M or G) stands for
   switch (*at) {
     case 'K':
     case 'k': ++at; return 10;

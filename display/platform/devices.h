@@ -1,15 +1,15 @@
-// Devices of the display coprocessor in addition to those that all images have
+// The devices of the display coprocessor that other coprocessors do not have.
 #pragma once
 #include <array>
 
 #include "kernel/drivers/mailboxes/mailbox.h"
 #include "kernel/drivers/power/dev_pmgr.h"
 
-// Links to the system management controller (2) and the always-on processor (3)
+// Mailboxes to the system management controller (2) and to the always-on processor (3).
 extern Mailbox KSQ_dev_wrapper_iop_inbox2, KSQ_dev_wrapper_iop_outbox2;
 extern Mailbox KSQ_dev_wrapper_iop_inbox3, KSQ_dev_wrapper_iop_outbox3;
 
-// Register windows that have no driver operations.
+// Register windows that have no functions of their own.
 extern KSQ_dev_handle power_hook_window, power_control_window, comms_window, wake_timer_window;
 extern KSQ_dev_handle dsi_host_window, dsi_phy_window, dsi_queue_window, panel_control_window;
 extern KSQ_dev_handle display_pipe_window;

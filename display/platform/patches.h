@@ -1,4 +1,4 @@
-// Data that the host's loader writes to the display image, in addition to the data for all images
+// Data that the host's loader writes to the display image, in addition to the data that it writes to all images.
 #pragma once
 #include <array>
 
@@ -10,7 +10,7 @@ extern Patch<std::array<char, 16>> display_patch_name;
 extern Patch<u64> display_patch_heap_base;  // additional memory for the heap
 extern Patch<u32> display_patch_heap_size;
 
-// Memory that is shared with the always-on processor
+// Memory that is shared with the always-on processor.
 extern Patch<u64> display_patch_always_on_base;
 extern Patch<u32> display_patch_always_on_size;
 
@@ -20,7 +20,7 @@ extern Patch<u32> display_patch_role;
 extern Patch<u32> display_patch_board_id, display_patch_board_revision;
 extern Patch<u32> display_patch_boot_stage;  // the stage in which the image was loaded
 
-// Settings for users of the platform expert; all bits set: not set
+// Settings for users of the platform expert. If all bits are set, the loader has not provided the setting.
 extern Patch<u32> display_patch_dcoc, display_patch_dtcv, display_patch_dtcc;
 extern Patch<u32> display_patch_dcda, display_patch_dlfc, display_patch_fdsw;
 }

@@ -1,4 +1,4 @@
-// The possible video clocks of this display, from which the power manager configures the clock
+// The video clocks that this display can use. The power manager selects one of them.
 #pragma once
 #include <vector>
 

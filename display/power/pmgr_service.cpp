@@ -33,7 +33,7 @@ IoStatus PMGRService::initialize_platform() {
   return IoStatus::error;
 }
 
-// The device number comes from a service's properties, which the host can change, so it must be checked.
+// Checks the device number, since it comes from the properties of a service, which the host can change.
 IoStatus PMGRService::pmgrSetPowerState(u32 device, u32 mode) {
   zlk_log(kLogTree, "%s devID = 0x%X, devMode = 0x%X", __func__, device, mode);
   return getWorkloop()->runAction([&] {
@@ -59,7 +59,7 @@ IoStatus PMGRService::pmgrResetDevice(u32 number) {
   return getWorkloop()->runAction([&] { return reset(number + kFirst); });
 }
 
-// Only a device that is on can be reset.
+// Resets a device. Fails if the device is not on.
 IoStatus PMGRService::reset(u32 device) {
   constexpr PowerRegister kState = &PowerDevice::power_state;
   PowerDevice known;

@@ -25,5 +25,5 @@ class PMGRService : public ZLKService {
   IoStatus reset(u32 device);
 
   u32 boot_stage_ = 0;
-  VideoClockEntry video_clock_{};  // the last configuration
+  VideoClockEntry video_clock_{};  // the configuration that was set last
 };

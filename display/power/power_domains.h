@@ -10,24 +10,24 @@ enum PowerDomainFlag : u32 {
 };
 
 struct PowerNode {
-  u8 id, parent;  // devices of the power manager; parent 0: none
+  u8 id, parent;  // device numbers of the power manager; parent 0: the domain has none
   u8 users;       // number of domains below that are on, plus 1 if this one was switched on itself
   bool is_user;   // whether the domain itself was switched on
   u32 flags;
 };
 static_assert(sizeof(PowerNode) == 8);
 
-// Power states of a device, as services request them.
+// The power states that services request.
 enum PowerMode : u32 { kPowerOff = 0, kPowerGated = 4, kPowerOn = 15 };
 
 extern u32 ksqpmgr_log_level;
 
-PowerNode* _ksq_pmgr_find_node(u32 id);  // null if there is none
+PowerNode* _ksq_pmgr_find_node(u32 id);  // returns null if there is no such domain
 void ksqpmgr_get_manual_ps_reg(u32 id, u32* level, u32 flags);
 void ksqpmgr_set_ps_reg(u32 id, u32 level, u32 flags);
 void ksqpmgr_enable_parent(u32 id);
 
-// An unknown domain stops the image.
+// These functions stop the image if the domain is unknown.
 void KSQPMGR_enable_device(u32 id);
 void KSQPMGR_disable_device(u32 id);
 u32 KSQPMGR_get_powerstate(u32 id);

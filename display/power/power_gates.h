@@ -10,13 +10,13 @@
 
 void watch_power_manager();
 IoStatus set_display_power_gates(bool on);  // waits for the power manager's service
-bool had_display_power();                   // whether the display had power before this image switched it
+bool had_display_power();  // returns whether the display had power before this image switched it
 
 // Returns the entry for this display in a list of the power manager's devices or clocks. The first entry is for the
 // built-in display, the second for an external one. Returns nothing if the list is too short.
 std::optional<u32> find_own_device(const char* list_key);
 
-// Returns the key of a list for the role of this display: 0 the devices, 1 their number, 2 the devices of the second
-// stage.
+// Returns a key of the lists for this display's role. `kind` is 0 for the devices, 1 for their number, and 2 for the
+// devices of the second stage.
 constexpr std::size_t kPowerGateKeySize = 32;
 void power_gate_key(u32 kind, char (&key)[kPowerGateKeySize]);

@@ -12,7 +12,7 @@ constexpr s64 kMillion = 1'000'000;
 
 constexpr s64 distance(s64 one, s64 other) { return one > other ? one - other : other - one; }
 
-// Returns the fraction of the reference frequency that is nearest to `rest`, by calculating mediants between 0 and 1.
+// Approximates `rest` by a fraction of the reference frequency, by calculating mediants between 0 and 1.
 constexpr auto find_fraction(s64 rest, s64 tolerance) {
   decltype(PllSetting::fraction) lower{0, 1}, upper{1, 1}, best{0, 1};
   for (;;) {
@@ -51,7 +51,8 @@ constexpr PllSetting search_pll(u32 frequency) {
   return pll;
 }
 
-// Precalculated settings, spread evenly over the usual frequencies of displays in steps of 5 kHz
+// Precalculated settings for 358 frequencies, spread evenly over those that displays usually use, in multiples of 5
+// kHz.
 constexpr u32 kLowestPreset = 11'875'000, kHighestPreset = 718'655'000, kPresetStep = 5000;
 consteval std::array<PllSetting, 359> make_presets() {
   std::array<PllSetting, 359> presets{};  // the last element marks the end of the table

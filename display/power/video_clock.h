@@ -6,7 +6,7 @@
 #include "common/io_status.h"
 
 struct PllSetting {
-  u32 frequency;   // the resulting frequency; 0: none
+  u32 frequency;   // the resulting frequency in Hz; 0: no setting was found
   u16 multiplier;  // multiplier of the reference frequency
   u8 reference_divider;
   u8 post_divider;  // the divider minus 1
@@ -21,23 +21,22 @@ struct VideoClockEntry {
   enum Flag : u32 { kPllMayBeComputed = 1 << 16, kExactOnly = 1 << 17 };
 
   u16 pipe;
-  u32 frequency;  // Hz
+  u32 frequency;  // in Hz
   u16 source;
   u32 divider;
   u32 flags;
   PllSetting pll;
 };
 
-// Data of the display clock manager, available after it has started
+// The clocks of the display's pipes. They are available after the display clock manager has started.
 struct VideoClocks {
   std::span<const VideoClockEntry> entries;
   std::span<const PllSetting> presets;
 };
 extern VideoClocks display_video_clocks;
 
-PllSetting find_pll(u32 frequency);  // returns settings with a deviation of at most 2 ppm
-// Sorted by frequency, with an empty element at the end.
-extern const std::span<const PllSetting> pll_presets;
+PllSetting find_pll(u32 frequency);  // finds a setting whose frequency deviates by at most 2 ppm
+extern const std::span<const PllSetting> pll_presets;  // sorted by frequency; the last element is empty
 
-// Selects the clock of the pipe for a frequency.
+// Selects the clock of a pipe for a frequency.
 IoStatus choose_video_clock(const VideoClocks& clocks, u16 pipe, u32 frequency, VideoClockEntry* chosen);

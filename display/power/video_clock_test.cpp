@@ -46,14 +46,14 @@ TEST(VideoClock, IsSelectedFromThePipesEntries) {
     u16 source;
   } cases[] = {
       {0, 24'000'000, IoStatus::ok, 24'000'000, 7},
-      {0, 25'000'000, IoStatus::ok, 24'000'000, 7},  // the only available clock
+      {0, 25'000'000, IoStatus::ok, 24'000'000, 7},  // this pipe has no other clock
       {1, 25'000'000, IoStatus::error, 0, 0},
       {2, 74'250'000, IoStatus::ok, 74'250'000, 3},
       {2, 1'000'000, IoStatus::error, 0, 0},
       {3, 24'000'000, IoStatus::error, 0, 0},
-      // Needs no PLL, although the previous entry could use one.
+      // The second entry of the pipe provides this frequency without a PLL.
       {4, 74'250'000, IoStatus::ok, 74'250'000, 1},
-      // No PLL setting exists, and the last entry requires exactly 12 MHz.
+      // No PLL setting exists for this frequency, and the last entry can only provide exactly 12 MHz.
       {4, 1'000'000, IoStatus::ok, 74'250'000, 1},
   };
   for (const auto& [pipe, wanted, status, frequency, source] : cases) {

@@ -47,7 +47,7 @@ struct BootResponseHeader {
 
 // --- Data after the header -------------------------------------------------------------------------------------------
 constexpr u32 kBootWorkMemory = 3, kBootCompensation = 11;  // indices of the resources that the pipe uses
-struct BootResource {                                       // preceded by a word with the number of resources
+struct BootResource {                                       // several of them follow their number
   u32 is_valid, index;
   u64 address;
   u32 size;
@@ -83,7 +83,7 @@ static_assert(sizeof(BootLayer) == 208);
 
 struct BootTimingMode {
   u32 is_valid, width, height;
-  u32 rate;  // 16 fractional bits
+  u32 rate;  // in Hz, with 16 fractional bits
   u32 unused[2];
 };
 struct BootColourMode {
@@ -94,7 +94,7 @@ struct BootModes {
   BootColourMode colour;
 };
 
-struct BootFigures {  // a numbered parameter of the display
+struct BootFigures {  // the values of a parameter
   u32 unused, id;
   std::array<u64, 16> values;
   u32 count, unused2;
@@ -118,7 +118,7 @@ struct BootPropertyName {
 struct BootNamedProperty : BootPropertyName {
   u32 unused2;
 };
-struct BootBlock {  // followed by a record of one of the pipe's blocks
+struct BootBlock {  // the header of a record for one of the pipe's blocks; the record follows
   u32 unused, type;
   std::array<u64, 32> parameters;
   u32 parameter_count;

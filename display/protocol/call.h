@@ -45,8 +45,7 @@ T read_value(Reader& reader) {
     return reader.read<T>();
 }
 
-// How an argument is transferred. The calling side uses the static functions; the called side has an object for each
-// argument.
+// Transfers an argument. The calling side uses the static functions; the called side has an object for each argument.
 struct CarriedIn {
   static constexpr std::size_t kOutput = 0;
   template <typename T>
@@ -93,7 +92,7 @@ struct Carried<T&> {
   T& argument() { return record[0]; }
   void take_flag(Reader&) {}
   void give(Writer& output) const { output.write(record[0]); }
-  std::vector<T> record = std::vector<T>(1);  // too large for the stack
+  std::vector<T> record = std::vector<T>(1);  // allocated, because the stack is too small for it
 };
 
 template <typename T>
@@ -155,7 +154,7 @@ struct Carried<InOut<T>> : Carried<T*> {
   InOut<T> argument() { return {Carried<T*>::argument()}; }
 };
 
-// Initialized with zeros. Large records are allocated on the heap, because stacks are small.
+// A record that is initialized with zeros. It is allocated on the heap, because stacks are small.
 template <std::size_t length>
 struct LargeRecord : std::vector<u8> {
   LargeRecord() : vector(length) {}
@@ -190,7 +189,7 @@ struct Call<code, Result(Arguments...)> {
     if (input.size() != kInput || output.size() != kOutput) return false;
     Reader reader(std::as_bytes(input));
     Writer writer(output);
-    // The fields are read in this order.
+    // The order of this list is the order in which the fields are read.
     std::tuple<Carried<Arguments>...> carried{Carried<Arguments>(reader)...};
     const auto give = [&](const auto&... each) { (each.give(writer), ...); };
     std::apply([&](auto&... each) { (each.take_flag(reader), ...); }, carried);

@@ -1,4 +1,4 @@
-// Calls of this firmware to the host's display driver, such as driver_calls::swap_done
+// The calls of this firmware to the host's display driver, such as driver_calls::swap_done.
 #pragma once
 #include <cstring>
 
@@ -8,14 +8,14 @@
 
 struct [[gnu::packed]] HostMemory {
   u64 address, length;
-  u32 handle;  // 0: the host refuses
+  u32 handle;  // 0: the host has refused the request
 };
 struct [[gnu::packed]] HostBuffer {
   u64 task;
   HostMemory memory;
 };
 
-// A key in the host's registry. Also used for the names of services.
+// A key in the host's registry, or the name of a service.
 struct HostKey : std::array<char, 64> {
   HostKey(const char* name) : array{} { std::strncpy(data(), name, size() - 1); }
   HostKey() = default;

@@ -3,7 +3,7 @@
 #include "display/protocol/call.h"
 
 struct [[gnu::packed]] FrameInfo {
-  u64 time;  // time on the controller's clock
+  u64 time;  // the time on the clock of the display's controller
   u8 unused0[20];
   u16 low_figure;
   u8 frame;
@@ -17,7 +17,7 @@ static_assert(sizeof(FrameInfo) == 55);
 struct [[gnu::packed]] FrameInfoChunk {
   static constexpr u32 kMost = 100;
   std::array<FrameInfo, kMost> records;
-  u32 size, count;  // size in bytes and number of the records in use
+  u32 size, count;  // `size` is in bytes; `count` is the number of records in use
 };
 static_assert(sizeof(FrameInfoChunk) == 5508);
 

@@ -1,4 +1,4 @@
-// Calls of the host's display driver to this firmware, such as host_calls::swap_signal
+// The calls of the host's display driver to this firmware, such as host_calls::swap_signal.
 #pragma once
 #include "display/protocol/block_record.h"
 #include "display/protocol/call.h"

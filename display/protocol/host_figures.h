@@ -1,4 +1,4 @@
-// Small records in calls of the host
+// Small records in calls of the host.
 #pragma once
 #include <array>
 

@@ -20,10 +20,10 @@ union LinkMessage {
   Bit64<9> opens;   // whether this call opens the stream
   Field64<10, 15> stream;
   Field64<16, 31> offset;  // position of the call in its buffer
-  Field64<32, 47> length;  // length of header, input and output
+  Field64<32, 47> length;  // length of the call's header, input and output together
   Field64<48, 63> tag;     // returned in the reply
 
-  Field64<16, 47> status;  // status of a reply
+  Field64<16, 47> status;  // the result, in a reply
   Field64<16, 63> value;   // kLinkInit: address of the region; kLinkInitReady: size of a cache line
 };
 
@@ -36,7 +36,7 @@ struct LinkCallHeader {
 namespace link_region {
 constexpr u32 kSize = 0xC'0000, kStreams = 4, kBufferSize = 0x8000;
 
-// State of the firmware that the host can read without a call
+// The part of the firmware's state that the host can read without a call.
 constexpr u32 kState = 0x8'0000;
 struct State {
   u32 has_timings;  // the panel receives pictures
@@ -51,6 +51,6 @@ constexpr u32 buffer(u32 side, u32 opener, u32 stream) {
 struct Header {  // located at the start of the region until the firmware has answered
   u64 heap_address;
   u32 heap_size;  // 0: no additional memory for the firmware
-  u32 alignment;  // alignment of calls in a buffer, if larger than a cache line
+  u32 alignment;  // alignment of calls in a buffer; only used if it exceeds a cache line
 };
 }  // namespace link_region

@@ -1,8 +1,8 @@
-// Calls for the host's registry: properties that the display publishes, and properties of other services
+// The calls for the host's registry, which contains properties of the display and of other services.
 #pragma once
 #include "display/protocol/driver_calls.h"
 
-// Objects in their compact form (registry/containers.h). The format of the kit needs the larger size.
+// Objects in the compact form of registry/containers.h, or in the format of the kit, which needs the larger size.
 using EncodedArray = std::array<u8, 1024>;
 using EncodedObject = std::array<u8, 4096>;
 using AvPropertyPiece = std::array<u8, 4096>;
@@ -16,12 +16,12 @@ constexpr u32 kProviderService = 'PROV', kProductService = 'PROD', kPowerUnitSer
               kFramebufferService = 'GXVQ', kMemoryService = 'NVRM';
 
 namespace driver_calls {
-// Return whether the host has a service.
+// These calls return whether the host has the service.
 inline constexpr Call<'D107', bool()> has_provider_service;
 inline constexpr Call<'D108', bool()> has_product_service;
 inline constexpr Call<'D109', bool()> has_power_unit_service;
 inline constexpr Call<'D110', bool()> has_framebuffer_service;
-// The same call also returns the default row size.
+// The host answers the same call with the default row size, too.
 inline constexpr Call<'D110', u32()> default_stride;
 inline constexpr Call<'D111', bool()> has_backlight_service;
 inline constexpr Call<'D112', bool()> has_memory_service;
@@ -36,14 +36,14 @@ inline constexpr Call<'D405', u32(u32 service, HostKey key, InOut<u32> value, u3
 inline constexpr Call<'D406', void(u32 service, HostKey key, u32 value)> write_plain;
 inline constexpr Call<'D407', void(u32 service, HostKey key, u32 value)> write_flag;
 
-// Other functions of the services
+// Calls of other functions that the host's services have.
 inline constexpr Call<'D408', u64(u32 service, u32 index)> clock_rate;
 inline constexpr Call<'D409', HostCode(u32 service, u32, u32)> request_service;
 inline constexpr Call<'D410', HostCode(u32 service, u32 selector, InOut<u32> value, u32 is_missing, u32)>
     exchange_with_service;
 inline constexpr Call<'D411', std::array<u32, 6>(u32 service, u32 selector, u32 argument, u32)> find_object;
 
-// Publish an object under a key, in the registry entry of the display or of a service. `is_missing` means that there is
+// Publish an object under a key, in the registry entry of the display or of a service. With `is_missing`, the key has
 // no value.
 template <u32 code, typename Field>
 inline constexpr Call<code, u32(HostKey key, Field value, u32 is_missing)> show_object{};
@@ -58,8 +58,8 @@ inline constexpr Call<'D423', void(u32 service, HostKey key)> remove_object;
 inline constexpr Call<'D569', u32(HostKey key, u32 value)> show_figure;
 inline constexpr Call<'D570', HostCode(const EncodedObject& dictionary, u32 is_missing)> show_dictionary;
 
-// Values of the display itself. The brightness scale is a 16.16 number relative to the brightness that the host has
-// requested.
+// The following calls report values of the display itself.
+// The scale is a 16.16 number, relative to the brightness that the host has requested.
 inline constexpr Call<'D211', void(u32 scale)> brightness_scale;
 inline constexpr Call<'D102', void(HostKey key, u32 value)> set_figure;
 inline constexpr Call<'D103', void(HostKey key, u32 value)> set_boolean;

@@ -1,4 +1,4 @@
-// Status codes of the display's operations, and their values for the host
+// The status codes of the display's operations, and the values that the host receives for them.
 #pragma once
 #include <algorithm>
 #include <iterator>
@@ -24,8 +24,8 @@ enum [[nodiscard]] GXVStatus : u32{
     GXV_REFUSED = 0x8000'0104,
 };
 
-// The status codes that have a separate code for the host, in the order of these codes, which begin with 1. Success and
-// all other codes become 0.
+// The status codes that have a value for the host: the first one becomes 1, the next one 2, and so on. Success and all
+// other codes become 0.
 constexpr u32 kHostCodes[] = {0x8000'000A, 0x8000'000B, 0x8001'0001, 0x8000'0001, 0x8000'0006, 0x8000'0104,
                               0x8000'0101, 0x8000'0007, 0x8000'0100, 0x8000'0005, 0x8000'0102, 0x8000'000F,
                               0x8000'0103, 0x8000'000C, 0x8000'0002, 0x8000'0105, 0x8000'0106, 0x8000'0015};
@@ -39,7 +39,7 @@ constexpr GXVStatus host_error_to_gxv_status(u32 code) {
   return code && code <= std::size(kHostCodes) ? GXVStatus{kHostCodes[code - 1]} : GXV_OK;
 }
 
-// The result of a host call whose operation returns a status
+// The result of a host call whose operation returns a status.
 struct HostCode {
   u32 code = 0;
 

@@ -1,4 +1,4 @@
-// The host's description of a buffer with pixels
+// The host's description of a surface, which is a buffer with pixels.
 #pragma once
 #include <cstddef>
 #include <cstring>
@@ -10,7 +10,7 @@ struct [[gnu::packed]] SurfacePlane {
   enum Tiling : u8 { kLinear = 0, kCompressed = 1, kTwiddled = 2, kTiled = 3, kCompressedTiles = 5 };
 
   u32 width, height, reserved;
-  u32 offset;  // distance from the surface's address
+  u32 offset;  // offset from the surface's address
   u32 bytes_per_row, size;
   u16 bytes_per_element;
   u8 reserved2[15];
@@ -26,15 +26,15 @@ struct [[gnu::packed]] SurfaceCompression {
   enum Kind : u8 { kNone = 0, kLinear = 1, kGpu = 2, kTiles = 3, kLossyTiles = 4 };
 
   u32 tile_width, tile_height;
-  u32 header_offset, data_offset;  // distances from the surface's address
-  u16 header_bytes;                // size of a tile's header
+  u32 header_offset, data_offset;  // offsets from the surface's address
+  u16 header_bytes;                // header size of a tile
   u16 reserved;
   u32 tiles_across, tiles_down;
-  u32 header_row;  // bytes
+  u32 header_row;  // header bytes in a row of tiles
   u8 kind;
   u8 flags, shift;
   u8 reserved2[4];
-  u8 loss;  // from 0 to 3
+  u8 loss;  // compression loss, from 0 to 3
   u8 reserved3[7];
   u32 row_pitch;
   u8 reserved4;
@@ -67,7 +67,8 @@ struct [[gnu::packed]] HostSurface {
   u64 has_planes;
   SurfaceCompression compression[3];
   u64 has_compression;
-  // Brightness of the contents; their ratio shows how much brighter than white they can be.
+  // The brightness of the brightest content and of white. Their ratio shows how much brighter than white the content
+  // can be.
   u32 brightest, reference;
   u8 reserved6[7];
 
@@ -80,7 +81,8 @@ struct [[gnu::packed]] HostSurface {
   float brightness_ratio() const {  // ratio of the brightest content to white
     return brightest && reference ? static_cast<float>(brightest) / static_cast<float>(reference) : 1;
   }
-  bool has_panel_gamut() const { return colour_space == 12; }  // its colours are displayed without conversion
+  // The surface's colours are displayed without conversion.
+  bool has_panel_gamut() const { return colour_space == 12; }
   u32 planes_in_use() const { return has_planes && plane_count ? plane_count : 1; }
   SurfacePlane plane(u32 index) const {  // also works for surfaces without descriptions of their planes
     if (has_planes && index < plane_count && index < std::size(planes)) return planes[index];
