@@ -34,7 +34,7 @@ bool UnifiedPipeline::init_ignix() {
   pipe_.init();
   pipe_.stream.has_power = false;
   if (!PYXExpert::instance()->isExternalRole()) return true;
-  // the firmware does not support a second display
+  // No boot loader starts a second display, so the firmware starts it itself.
   return workloop.runAction(
       [&] { return start_ignix() && (has_timings() || set_power_state_gated(1, false, {}) == GXV_OK); });
 }
