@@ -13,7 +13,7 @@ class SystemController {
  public:
   SystemController(Session& session, HubDriver& driver);
 
-  // Requests that the image connects to the controller. The controller then reports that it is ready.
+  // Asks the image to connect to the controller. The controller then reports that it is ready.
   IoStatus connect();
   void report(ControllerPacket type, std::span<const std::byte> payload = {});
 

@@ -1,28 +1,28 @@
 // Profiler events of the audio service. They belong to the same event class as the events of haptics. The comments list
-// the values of each event; `who` is the identifier of the node or chain.
+// the values of each event; `node` is the identifier of the node or chain.
 #pragma once
 #include "common/io_status.h"
 #include "hub/audio/graph/state.h"
 #include "hub/framework/profile/profiler.h"
 
 enum class AudioEvent : u32 {
-  step_failed = 11,     // who, state before, requested state
+  step_failed = 11,     // node, state before, requested state
   output_stalled = 21,  // number of stalls, waiting frames, free frames
-  power_asked = 22,     // who, sequence, state before, requested state
-  power_answered = 23,  // who, sequence, 0, status
-  play_asked = 24,      // who, request
-  play_answered = 25,   // who, request, 0, status
+  power_asked = 22,     // node, sequence, state before, requested state
+  power_answered = 23,  // node, sequence, 0, status
+  play_asked = 24,      // node, request
+  play_answered = 25,   // node, request, 0, status
   host_woke = 26,
-  amplifier_event = 27,  // who, the amplifier's events
+  amplifier_event = 27,  // node, the amplifier's events
   amplifier_started = 28,
-  output_ended = 29,     // who, whether the FIFO is empty, whether playback has ended
-  waveforms = 30,        // who, numbers of the waveforms
-  amplifier_clock = 31,  // who, requesting chain, requested state, status
+  output_ended = 29,     // node, whether the FIFO is empty, whether playback has ended
+  waveforms = 30,        // node, numbers of the waveforms
+  amplifier_clock = 31,  // node, requesting chain, requested state, status
   wrist_raised = 32,
-  wrist_raise_handled = 33,  // who, status
+  wrist_raise_handled = 33,  // node, status
   samples_moved = 34,
 
-  // Values of these phases of the audio processor: who, 1 at the start and 0 at the end, and the size of its heap or,
+  // Values of these phases of the audio processor: node, 1 at the start and 0 at the end, and the size of its heap or,
   // at the end, the status
   processor_loaded = 113,
   processor_reset = 114,

@@ -55,7 +55,7 @@ class IOPeriodicIntr {
   IoStatus read_registers(HMXRegisterPort& port, u32 number, std::span<std::byte> out);
 
   bool is_armed() const { return is_armed_; }
-  // Whether the current call of the driver has woken the core.
+  // Returns whether the current call of the driver has woken the core.
   bool has_woken_core() const { return has_woken_core_; }
   // Returns whether fewer frames may be available than collect() has requested.
   bool is_early() const { return is_early_; }

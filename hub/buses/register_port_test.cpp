@@ -162,7 +162,7 @@ struct Encoding {
 void PrintTo(const Encoding& encoding, std::ostream* out) { *out << encoding.name; }
 
 class TwoWireEncoding : public testing::TestWithParam<Encoding> {};
-TEST_P(TwoWireEncoding, MatchesTheBussFormat) {
+TEST_P(TwoWireEncoding, MatchesTheFormatOfTheBus) {
   const auto& [name, configuration, sequence, expected] = GetParam();
   Sequencer none({}, {});
   I2CSCMController controller(none);

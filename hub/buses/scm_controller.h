@@ -66,7 +66,7 @@ class SCMController {
   virtual void stopTrigger(HMXBusChannel&) {}
   virtual void flush(HMXBusChannel&) {}
   virtual void collect(HMXBusChannel&, u32 /*frames*/) {}  // number of frames before the completion is called
-  // Continues after a failure, and enables the next call of the completion.
+  // Lets the channel continue after a failure, and enables the next call of the completion.
   virtual void recover(HMXBusChannel&) {}
   virtual void stop(HMXBusChannel&) {}
 

@@ -15,7 +15,7 @@ enum class HapticsEvent : u32 {
   amplifier_asked = 9,  // channel, requested state, sequence
   amplifier_failed = 10,    // channel, requested state, sequence, status
   amplifier_answered = 11,  // channel, requested state, sequence, status
-  looks_for_next = 12,      // 1, whether a request is playing
+  looks_for_next = 12,      // always 1, whether a request is playing
   play_failed = 13,         // request
   play_begins = 14,         // request
   play_refused = 15,        // request, status

@@ -29,7 +29,7 @@ class AmplifierCalibration {
   IoStatus configure_boost_coefficients() const;
   IoStatus configure_hall_sensor_ctrl() const;
   IoStatus configureAmpBPEOverRide() const;
-  IoStatus configure_top() const;  // writes the settings that the chip loses when its top is switched off
+  IoStatus configure_top() const;  // writes settings that the chip loses when its top level is off
 
   bool is_variant() const { return variant[5] == 1; }
 

@@ -11,7 +11,7 @@ struct MemoryPlace {
 constexpr MemoryPlace kWaveformPlace{kMemory + 0x1000, 6144};
 
 struct SequencePlace : MemoryPlace {
-  u32 trigger = 0;  // trigger register; 0: the sequence runs whenever the chip's top is switched on
+  u32 trigger = 0;  // trigger register; 0: the sequence runs whenever the chip's top level is switched on
   u32 options = 0;
   u32 pin = 0;
 };

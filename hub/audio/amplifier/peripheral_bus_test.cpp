@@ -94,7 +94,7 @@ TEST_F(Transformer, RefusesInvalidTransfers) {
   EXPECT_EQ(bus.setConfig(bytes_of(data)), IoStatus::bad_argument);
 }
 
-TEST_F(Transformer, IsReadyOnlyWithItsSuccessor) {
+TEST_F(Transformer, IsReadyOnlyAfterItHasFoundTheNextBus) {
   EXPECT_FALSE(bus.isReady(true));
   EXPECT_EQ(bus.init(), IoStatus::ok);
   EXPECT_TRUE(bus.isReady(true));

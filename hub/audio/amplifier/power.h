@@ -1,5 +1,5 @@
-// Power of the amplifier's parts. The channels share the boost converter, the serial port and other parts; each part is
-// on while it has users. If switching a part off fails, the attempt is repeated until it succeeds.
+// Power of the amplifier's parts. The channels share the chip's top level, the serial port, the boost converter and its
+// bypass. Each part is on while it has users. If switching a part off fails, the attempt is repeated until it succeeds.
 #pragma once
 #include "hub/audio/amplifier/calibration.h"
 #include "hub/audio/drivers/use_count.h"
@@ -25,7 +25,7 @@ class AmplifierPower {
   IoStatus enable_amp_hw(u32 channels, bool on);
   IoStatus get_amp_hw_ready(u32 channels);  // waits until the channels can play
   IoStatus turn_off();                      // switches all parts off, even if they have users
-  IoStatus restart_top();  // restarts the top, so that it runs its sequence; postponed while a channel plays
+  IoStatus restart_top();  // restarts the top level and its sequence; postponed while a channel plays
   IoStatus switch_shared(bool on);  // switches all shared parts; switching them off and on clears a fault
 
   void retry();           // repeats operations that have failed
@@ -34,7 +34,7 @@ class AmplifierPower {
   bool is_top_on() const { return top_; }
 
   u32 global_enable = 0, channel_enable = 0;  // last values written to the chip
-  bool has_sequence = false;  // the chip has a stored sequence, which it runs whenever its top is switched on
+  bool has_sequence = false;  // the chip runs a stored sequence when its top level is switched on
   bool has_clock = false;     // the clock has to lock again after the bypass was off
 
  private:
@@ -49,7 +49,7 @@ class AmplifierPower {
 
   const AmplifierCalibration& calibration_;
   UseCount bypass_, boost_, port_, channels_[2];
-  UseCount top_{1};  // the chip's top is on after a reset
+  UseCount top_{1};  // the chip's top level is on after a reset
   u64 boost_time_ = 0;
 
   std::array<u32, kParts> unreleased_{};  // number of failed releases

@@ -11,7 +11,7 @@
 using namespace amplifier;
 
 namespace {
-constexpr u32 kHeldParts[] = {AmplifierPower::kTop};  // the memory is only accessible while the top is on
+constexpr u32 kHeldParts[] = {AmplifierPower::kTop};  // needed to access the memory
 }  // namespace
 
 void AmplifierProgrammer::init(RunLoop& run_loop) {

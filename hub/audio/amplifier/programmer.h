@@ -46,7 +46,7 @@ class AmplifierProgrammer {
   bool is_ready_ = false, is_running_ = false, holds_top_ = false, holds_asset_ = false;
 
   Bytes data_{};
-  u32 address_ = 0, written_ = 0, failures_ = 0;  // in words; number of failures in a row
+  u32 address_ = 0, written_ = 0, failures_ = 0;  // `address_` and `written_` in words
   u64 pause_ = 0;
   TimerRunLoopEventSource step_{};
 };

@@ -58,8 +58,8 @@ class BitUses {
   std::array<UseCount, count> users_{};
 };
 
-// Whether one client uses a part of the hardware. If switching off has failed, the client still counts as a user, and
-// only once.
+// Stores whether one client uses a part of the hardware. If switching off has failed, the client still counts as a
+// user, and only once.
 class Use {
  public:
   template <typename Switch>

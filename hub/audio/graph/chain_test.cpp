@@ -141,7 +141,7 @@ TEST_F(Chains, AcceptRequestsWhileANodeIsBusy) {
   for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);
 }
 
-TEST_F(Chains, DoNotChangeANodeThatIsHeld) {
+TEST_F(Chains, DoNotChangeANodeWithAStateOverride) {
   EXPECT_EQ(pump.applyStateOverride('test', AudioState::running), IoStatus::bad_argument);
   ASSERT_EQ(pump.attach('test'), IoStatus::ok);
   EXPECT_EQ(pump.applyStateOverride('host', AudioState::running), IoStatus::bad_argument);

@@ -35,7 +35,7 @@ class PumpNode final : public IoHandlerNode {
   const NodeProperties& properties() const override { return kProperties; }
 
   static constexpr u64 kPeriod = 20'000;
-  // Samples are copied when they fill at least this fraction of the buffer, 1/8.
+  // Samples are copied when they fill at least 1/8 of the buffer.
   static constexpr u32 kWorthwhile = 8;
 
   bool leads_its_road() const override { return true; }

@@ -7,7 +7,7 @@
 #include "kernel/native/clock.h"
 
 namespace {
-TEST(StateTime, AddsUpForDaysUnlessItWraps) {
+TEST(StateTime, AddsUpForDaysOrWrapsAt32Bits) {
   constexpr u64 kTicks = 24;
   for (const bool wraps : {false, true}) {
     HMXStateTime times(wraps);

@@ -78,7 +78,7 @@ TEST_F(Reports, CanBeStoppedDuringACallback) {
       EXPECT_EQ(leaving.leave(), IoStatus::ok);
       events.push_back("gone");
     });
-    publish();  // the leaving listener does not get it
+    publish();  // the leaving listener does not get this report
     EXPECT_EQ(joining.listen(), IoStatus::ok);
     events.push_back("done");
   };

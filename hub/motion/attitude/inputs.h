@@ -46,7 +46,7 @@ class QVRHMXDMInputs {
   bool biasValid = false;
   Vector3 bias, biasVariance = kUnknownBias;
   Quiescence gyroOffMode = Quiescence::in_motion;  // in_motion: the gyroscope runs
-  // Whether the device is in a vehicle, or in another environment that shakes it for a long time.
+  // Set if the device is in a vehicle, or in another environment that shakes it for a long time.
   bool inVehicle = false;
 
  private:

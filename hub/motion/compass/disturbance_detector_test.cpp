@@ -15,7 +15,7 @@ struct Disturbances : testing::Test {
   QVRMagneticDisturbanceDetector detector;
 };
 
-TEST_F(Disturbances, CleanTheCompassOnceTheDeviceMoves) {
+TEST_F(Disturbances, RequestACompassCleaningOnceTheDeviceMoves) {
   EXPECT_EQ(feel(50, 10), 0);
   detector.set_moving(true);
   EXPECT_EQ(feel(50, 10), 1);  // the first cleaning needs no disturbance

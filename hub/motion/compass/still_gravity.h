@@ -11,7 +11,7 @@ class StillGravity {
   // Returns a unit vector, or zero if the device was not still recently.
   Vector3 direction() const { return direction_; }
   bool is_known() const { return direction_ != Vector3(); }
-  // Whether the device is so still that it cannot be worn.
+  // Returns whether the device is so still that it cannot be worn.
   bool is_perfectly_still() const { return is_perfectly_still_; }
 
  private:

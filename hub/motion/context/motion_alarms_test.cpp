@@ -50,7 +50,7 @@ TEST_F(Alarms, IgnoreGapsInTheRecords) {
   EXPECT_EQ(live(1, kStill), Fired{1});
 }
 
-TEST_F(Alarms, Number12DoesNotFireWithADuration) {
+TEST_F(Alarms, Number12NeverFiresIfItRequiresADuration) {
   alarms.arm(12, 5 * kSecond);
   live(10, kWalking);
   EXPECT_EQ(live(60, kRunning), Fired{});

@@ -55,7 +55,7 @@ class QVRPressureRateControl final : public QVRMotionModule {
 
   void setRate(u32 interval) {
     if (std::exchange(interval_, interval) == interval) return;
-    // On another run loop, because the sensor takes a long time to answer.
+    // The request is sent from the main run loop, because the sensor takes a long time to answer.
     HMX_main_runloop.run([this, interval] {
       const IoStatus status = pressure_.listen(interval, consumers_.patience());
       QVR_LOG(

@@ -11,14 +11,14 @@ class ArmFeatures {
   // Writes the features that are already available to the record.
   void describe(FallImpactRecord& impact, float fast_stop) const;
 
-  // Tilt of the forearm; the sign depends on the wrist.
+  // Returns the tilt of the forearm in degrees; the sign depends on the wrist.
   float tilt() const { return tilts_.newest().degrees; }
 
   struct Attitude {
     QVRQuaternion attitude;
     u64 time;
 
-    // Direction of the forearm in the reference frame.
+    // Returns the direction of the forearm in the reference frame.
     Vector3 forearm() const { return quatRotate(attitude, {1, 0, 0}); }
     Vector3 down() const { return quatDownAxis(attitude); }  // direction of gravity in the device's frame
   };

@@ -20,7 +20,7 @@ std::optional<EventWindow> RotationTracker::add(Vector3 axis, u64 time) {
 }
 
 void RotationTracker::follow() {
-  constexpr float kSameDirection = -0.5f, kLongest = 1;  // in seconds
+  constexpr float kSameDirection = -0.5f, kLongest = 1;  // `kLongest` in seconds
   const auto direction = [&](u32 from, u32 to) {
     return vec3Normalize(pointings_.at(to).axis - pointings_.at(from).axis);
   };

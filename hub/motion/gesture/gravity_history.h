@@ -25,7 +25,7 @@ class GravityHistory : public QVRRingBuffer<Vector3, 120> {
   const VectorSums& all() const { return all_; }
   const VectorSums& recent() const { return recent_; }  // sums of the last 20 samples
   const VectorSums& first() const { return first_; }    // sums of the first 35 samples
-  // Index of the largest y value; if there are several, the earliest.
+  // Returns the index of the largest y value, or of the earliest one if there are several.
   constexpr u32 peak() const { return peak_; }
 
  private:

@@ -8,7 +8,7 @@ struct [[gnu::packed]] ScheduleGesture {
   static constexpr u8 kId = 3;
   u8 id = kId;
   u8 state;  // the state to report instead of the real one; 0: cancels all scheduled states
-  // In microseconds after the previously scheduled state, or after the current time if there is none.
+  // Delay in microseconds after the previously scheduled state, or after the current time if there is none.
   u64 after;
 };
 

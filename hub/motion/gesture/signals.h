@@ -49,7 +49,7 @@ class GestureSignals {
   u32 peak_index = 0;  // index of the largest y value
   float peak_y = 0;
   float y_drop = 0;  // decrease of y since its maximum
-  // Whether the wrist has turned, although the direction of gravity has hardly changed.
+  // Set if the wrist has turned, although the direction of gravity has hardly changed.
   bool wrist_turned = false;
 
   // Rotation about the forearm, in degrees between two samples. In an activity session, this is the rate about the y

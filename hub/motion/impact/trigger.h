@@ -45,7 +45,7 @@ class ImpactTrigger {
   void integrate(Vector3 acceleration);
   void reset();
 
-  // Samples of acceleration and attitude that wait for each other.
+  // Samples that wait until there is an acceleration and an attitude for the same time.
   QVRRingBuffer<AccelerometerEntry, 120> accelerations_;
   QVRRingBuffer<Attitude, 30> motions_;
   AccelerometerEntry last_{};

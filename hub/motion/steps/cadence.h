@@ -31,7 +31,7 @@ class StepCadence {
   float harmonicRatio() const { return harmonic_ratio_; }
   float lowLimit() const { return low_limit_; }  // lower limit of the step frequency
   bool bothStrong() const { return both_strong_; }
-  // Whether the peaks were consistent for several epochs.
+  // Returns whether the peaks were consistent for several epochs.
   bool consistentPeaks() const { return is_consistent_; }
   float peakThreshold() const { return consistentPeaks() ? 0.1f : 0.15f; }
   const SpectralPeaks& axis_list() const { return list(std::max(axis_, 0)); }

@@ -12,9 +12,9 @@ struct StepProfile {
   bool alternateProfile() const { return alternateProfileSetting && is_one_of({0, 14, 20, 21}); }
 
   // These functions return properties of the workout, which depend on its number.
-  // Whether the wearer is on foot all the time.
+  // Returns whether the wearer is on foot during the whole workout.
   bool is_on_foot() const { return is_one_of({1, 2, 15, 16, 17, 18, 24}); }
-  // Whether there are so many breaks that the epochs are shorter.
+  // Returns whether the workout has so many breaks that its epochs are shorter.
   bool is_interrupted() const { return is_one_of({17, 18}); }
   bool has_low_arms() const { return workoutType == 9; }
   bool has_no_steps() const { return is_one_of({12, 19}); }

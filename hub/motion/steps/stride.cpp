@@ -20,7 +20,7 @@ void StrideLength::orient(bool is_stepping, bool had_steps, float vertical) {
 
 void StrideLength::estimate(float deviation, bool is_running, float userHeight, float vertical) {
   constexpr float kMost = 244;
-  // Fraction of the wearer's height, and the length that the vibration of the arm adds.
+  // The stride is `share` times the wearer's height, plus `shaking`, which depends on the vibration of the arm.
   float share = 0.415f, shaking;
   if (is_running) {
     share = 0.585f;

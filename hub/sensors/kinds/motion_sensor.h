@@ -61,7 +61,7 @@ class VelkoImuSensor : public FervonSensor {
   void emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event = false);
 
   u32 full_scale() const { return full_scale_; }
-  // Whether there is a calibration other than a plain matrix.
+  // Returns whether there is a calibration other than a plain matrix.
   bool is_calibrated() const { return stage_ > kFromMatrix || version_ > 0; }
 
   void scale_until_calibrated(u32 scale) {

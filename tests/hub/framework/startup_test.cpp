@@ -22,7 +22,7 @@ struct HubStart : testing::Test {
   }
 };
 
-TEST_F(HubStart, SetsOnlyTheBoardsRegisters) {
+TEST_F(HubStart, WritesTheExpectedValuesIntoRegisters) {
   soc::Storage &control = chip.window("always-on control"), &gates = chip.window("power gates");
   const struct {
     soc::Storage& window;

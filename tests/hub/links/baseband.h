@@ -2,6 +2,6 @@
 #include "common/types.h"
 
 // Commands of the simulated motion service.
-// payload: data that is sent to the baseband as a request; the answer is published as a report.
+// Payload: data that is sent to the baseband as a request. The answer is published as a report.
 constexpr u32 kAskBaseband = 32;
 constexpr u32 kTellBaseband = 33;  // payload: data that is sent to the baseband as a report

@@ -50,7 +50,7 @@ TEST_F(Alarms, WakeTheHostOnceWithTheirReason) {
 
 // While the accelerometer is suspended, nothing is known about the wearer, so the resting time starts again.
 TEST_F(Alarms, CountOnlyMeasuredTime) {
-  constexpr u32 kRests = 1, kSuspended = 53, kDuration = 30;  // in seconds
+  constexpr u32 kRests = 1, kSuspended = 53, kDuration = 30;  // `kDuration` in seconds
   host::HubService& accelerometer = machine.driver.service("accel");
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 1000}});
   EXPECT_EQ(tell(SetAlarm{.trigger = kRests, .duration = kDuration * kSecond / 1000}), IoStatus::ok);

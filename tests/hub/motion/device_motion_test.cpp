@@ -126,7 +126,7 @@ TEST_F(DeviceMotion, SwitchesTheGyroscopeOffAtRest) {
 
 // The slow attitude needs the gyroscope only while the device moves. At its first start, the device counts as moving
 // for a second.
-TEST_F(DeviceMotion, StartsAgainWithoutTheGyroscopeAtRest) {
+TEST_F(DeviceMotion, RestartsWithoutTheGyroscopeWhenAtRest) {
   host::HubService& gyroscope = machine.driver.service("gyro");
   const auto ask_for_attitude = [&](u8 is_on) {
     const EnableYouthFitnessMode command{.is_on = is_on};

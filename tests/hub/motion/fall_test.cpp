@@ -49,7 +49,7 @@ TEST(Fall, SendsAnAlert) {
             1);
 }
 
-TEST(Fall, NoticesThatARideWasPausedAtItsStart) {
+TEST(Fall, LogsAPauseRightAfterTheStartOfARide) {
   using Referee = QVRHMXFallAlertStateMachineReferee;
   host::HubMachine machine;
   machine.session.boot();

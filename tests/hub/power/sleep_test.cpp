@@ -154,7 +154,7 @@ TEST_F(Sleep, LosesNoReportToAHostThatWakes) {
     }
 }
 
-TEST_F(Sleep, CallsRegularClientsOfTheDram) {
+TEST_F(Sleep, ClientsOfTheDramAreCalledEverySecond) {
   const auto use_dram = [&](const char* name, u32 on) {
     return Reader(machine.driver.service(name).command(kUseDram, bytes_of(on)).data).read<u32>();
   };

@@ -15,7 +15,7 @@ constexpr u32 kReportInterval = 0;
 struct Sensor {
   const char *name, *chip;
   soc::HubBoardOptions board;
-  u16 fifo;  // register
+  u16 fifo;  // address of the FIFO's register
   double (*value)(const host::HubReport& report);
 };
 

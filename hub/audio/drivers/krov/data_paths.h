@@ -5,6 +5,6 @@
 enum class KrovPath : u8 { haptic, haptic_debug, detent, audio };
 
 IoStatus enable(KrovPath path, bool on);
-// Whether the path had an underflow since it was enabled, or since the last call.
+// Returns whether the path had an underflow since it was enabled, or since the last call.
 bool has_run_dry(KrovPath path);
 IoStatus enable_haptic_control(bool on);

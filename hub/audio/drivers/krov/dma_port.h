@@ -19,7 +19,7 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
         receives_(receives) {}
 
   void flush();  // discards the data that is left in the processor's own buffer
-  // Whether there was an underflow since the port was enabled, or since the last call.
+  // Returns whether there was an underflow since the port was enabled, or since the last call.
   bool has_run_dry() { return take(underflow) != 0; }
 
   // Registers the port's only callback, and the events for which it is called.
