@@ -7,7 +7,7 @@
 #include "hub/motion/maths/altitude.h"
 
 namespace {
-struct Vertical : testing::Test {
+struct VerticalFilterTest : testing::Test {
   // Moves the device with a constant acceleration in metres a second squared, and stores the filter's last result.
   void accelerate(double seconds, double acceleration) {
     std::normal_distribution<float> noise(0, 2);
@@ -29,7 +29,7 @@ struct Vertical : testing::Test {
   VerticalMotionEntry newest{};
 };
 
-TEST_F(Vertical, FollowsALift) {
+TEST_F(VerticalFilterTest, FollowsALift) {
   filter.take_smooth_pressure(pressure_at(100));
   accelerate(5, 0);
   EXPECT_NEAR(newest.altitude, 100, 0.1);
@@ -42,7 +42,7 @@ TEST_F(Vertical, FollowsALift) {
   EXPECT_EQ(newest.covariance[1], newest.covariance[4]);
 }
 
-TEST_F(Vertical, DeliversNothingWithoutDeviceMotion) {
+TEST_F(VerticalFilterTest, DeliversNothingWithoutDeviceMotion) {
   accelerate(1, 0);
   newest.time = 0;
   for (u64 i = 0; i < 100; ++i) EXPECT_FALSE(filter.take_pressure({101'000, 25, time += 5000}));

@@ -64,9 +64,9 @@ struct Story {
 };
 void PrintTo(const Story& story, std::ostream* out) { *out << story.name; }
 
-struct Stories : Fall, testing::WithParamInterface<Story> {};
+struct FallScenarios : Fall, testing::WithParamInterface<Story> {};
 
-TEST_P(Stories, EndWithTheExpectedAlert) {
+TEST_P(FallScenarios, EndWithTheExpectedAlert) {
   const auto& [name, phases, end, reason, simulated] = GetParam();
   fall.visitConfigure(Configuration{.fall_statistics = 3, .simulates_fall = simulated, .detects_falls = 1});
   live(phases);
@@ -125,7 +125,7 @@ TEST_F(Fall, CanBeSimulatedByTheHost) {
 }
 
 INSTANTIATE_TEST_SUITE_P(
-    Fall, Stories,
+    Fall, FallScenarios,
     testing::Values(
         Story{"lies",
               {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 50}},

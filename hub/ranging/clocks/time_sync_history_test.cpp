@@ -17,7 +17,7 @@ KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) {
 }
 
 namespace {
-struct RadioAndHub : testing::Test {
+struct RadioAndHubClocks : testing::Test {
   std::optional<u64> hub(u64 ticks) const {
     u64 time;
     return history.a_to_b_time(ticks, time) ? std::optional(time) : std::nullopt;
@@ -30,7 +30,7 @@ struct RadioAndHub : testing::Test {
   TimeSyncHistory history{"RH", {1 / 38.4, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
 };
 
-TEST_F(RadioAndHub, UseTheNominalRateAfterOnePair) {
+TEST_F(RadioAndHubClocks, UseTheNominalRateAfterOnePair) {
   EXPECT_FALSE(hub(0));
   history.addTimeSyncEvent(1'000'000, 500'000);
   EXPECT_EQ(hub(1'000'384), 500'010);
@@ -40,7 +40,7 @@ TEST_F(RadioAndHub, UseTheNominalRateAfterOnePair) {
   EXPECT_FALSE(hub(1'000'001 + 115'200'000));
 }
 
-TEST_F(RadioAndHub, UseTheMeasuredRateAfterTwoPairs) {
+TEST_F(RadioAndHubClocks, UseTheMeasuredRateAfterTwoPairs) {
   history.addTimeSyncEvent(0, 100);
   history.addTimeSyncEvent(384, 200);
   EXPECT_EQ(hub(192), 150);
@@ -49,7 +49,7 @@ TEST_F(RadioAndHub, UseTheMeasuredRateAfterTwoPairs) {
   EXPECT_FALSE(radio(3'000'201));
 }
 
-TEST_F(RadioAndHub, AreSynchronisedAgainAfterAJump) {
+TEST_F(RadioAndHubClocks, AreSynchronisedAgainAfterAJump) {
   history.addTimeSyncEvent(1000, 1000);
   history.addTimeSyncEvent(2000, 1010);
   history.addTimeSyncEvent(500, 2000);  // the radio has restarted
@@ -58,7 +58,7 @@ TEST_F(RadioAndHub, AreSynchronisedAgainAfterAJump) {
   EXPECT_EQ(hub(1000 + 384), 2010 + 10'000'001);
 }
 
-TEST_F(RadioAndHub, RejectTimesBeforeZeroAndStoppedClocks) {
+TEST_F(RadioAndHubClocks, RejectTimesBeforeZeroAndStoppedClocks) {
   history.addTimeSyncEvent(1'000'000, 100);
   EXPECT_EQ(hub(1'000'000 - 3'840), 0);
   EXPECT_FALSE(hub(1'000'000 - 3'880));
@@ -67,7 +67,7 @@ TEST_F(RadioAndHub, RejectTimesBeforeZeroAndStoppedClocks) {
   EXPECT_FALSE(radio(150));
 }
 
-TEST_F(RadioAndHub, LogAFailureOnceUntilTheNextPair) {
+TEST_F(RadioAndHubClocks, LogAFailureOnceUntilTheNextPair) {
   constexpr u64 kTooFar = 115'200'001;
   lines = 0;
   EXPECT_FALSE(hub(0));

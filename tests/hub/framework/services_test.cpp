@@ -207,8 +207,8 @@ TEST_F(Hub, WakesTheHostForAnUrgentReportAndKeepsTheReport) {
   EXPECT_EQ(host::text_of(std::span(application.reports.at(0).data).subspan(1)), "scheduled wake");
 }
 
-struct Wrist : Hub {
-  Wrist() : Hub("tests/hub/framework/wrist") {}
+struct SimulatedAccelerometer : Hub {
+  SimulatedAccelerometer() : Hub("tests/hub/framework/wrist") {}
 
   static u16 number_of(const host::HubReport& report) {
     return Reader(report.data).read<HMX_motion_sample>().number;
@@ -229,7 +229,7 @@ struct Wrist : Hub {
   host::HubService& orientation = driver.service("simple_orientation");
 };
 
-TEST_F(Wrist, ReportsChangesOfItsOrientation) {
+TEST_F(SimulatedAccelerometer, ReportsChangesOfItsOrientation) {
   feel(0, 0, 1);
   feel(0.1, 0, 0.9);
   feel(-1, 0.2, 0.1);
@@ -239,7 +239,7 @@ TEST_F(Wrist, ReportsChangesOfItsOrientation) {
   EXPECT_EQ(orientations(), (std::vector<int>{kAlongZ, kAgainstX, kNoAxis, kAlongX, kAgainstZ}));
 }
 
-TEST_F(Wrist, ReportsItsOrientationWhenTheHostWakes) {
+TEST_F(SimulatedAccelerometer, ReportsItsOrientationWhenTheHostWakes) {
   feel(0, 0, 1);
   driver.stop();
   feel(1, 0, 0);
@@ -249,7 +249,7 @@ TEST_F(Wrist, ReportsItsOrientationWhenTheHostWakes) {
   EXPECT_EQ(orientations(), std::vector<int>{kAlongX});
 }
 
-TEST_F(Wrist, SamplesArriveCompletelyAndOnTime) {
+TEST_F(SimulatedAccelerometer, SamplesArriveCompletelyAndOnTime) {
   constexpr u32 kInterval = 1000;
   EXPECT_EQ(accelerometer.set(kReportInterval, kInterval), IoStatus::ok);
   accelerometer.reports.clear();
@@ -262,7 +262,7 @@ TEST_F(Wrist, SamplesArriveCompletelyAndOnTime) {
   }
 }
 
-TEST_F(Wrist, PulsesOnAPinTriggerSamples) {
+TEST_F(SimulatedAccelerometer, PulsesOnAPinTriggerSamples) {
   session.run_for(soc::kSecond);
   accelerometer.reports.clear();
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{0}), IoStatus::ok);
@@ -276,7 +276,7 @@ TEST_F(Wrist, PulsesOnAPinTriggerSamples) {
 }
 
 // The application's service waits for the accelerometer's service, which in turn waits for it, on another run loop.
-TEST_F(Wrist, ServicesCanCallEachOtherInACycle) {
+TEST_F(SimulatedAccelerometer, ServicesCanCallEachOtherInACycle) {
   constexpr u32 kCall = 2;
   const u32 request[] = {accelerometer.id, kCall, kAskBack, 12345};
   const auto answer = application.command(kAskOther, bytes_of(request));
@@ -285,7 +285,7 @@ TEST_F(Wrist, ServicesCanCallEachOtherInACycle) {
 }
 
 // Samples first wait in the image's memory, and move to the host's memory when that is nearly full.
-TEST_F(Wrist, KeepsSamplesForASleepingHost) {
+TEST_F(SimulatedAccelerometer, KeepsSamplesForASleepingHost) {
   constexpr u32 kInterval = 10'000, kSamples = 400;
   EXPECT_EQ(accelerometer.set(kKeepSamples, u32{1}), IoStatus::ok);
   EXPECT_EQ(accelerometer.set(kReportInterval, kInterval), IoStatus::ok);
@@ -303,7 +303,7 @@ TEST_F(Wrist, KeepsSamplesForASleepingHost) {
 
 // A host that has woken may leave the ring full for a while. Its urgent samples wait in the image's memory, and new
 // ones wait behind them.
-TEST_F(Wrist, UrgentSamplesWaitInOrderWhileTheRingIsFull) {
+TEST_F(SimulatedAccelerometer, UrgentSamplesWaitInOrderWhileTheRingIsFull) {
   const auto& services = driver.services();
   const auto place =
       std::ranges::find(services, accelerometer.id, [](const auto& entry) { return entry.second.id; });
@@ -328,7 +328,7 @@ TEST_F(Wrist, UrgentSamplesWaitInOrderWhileTheRingIsFull) {
     ASSERT_EQ(number_of(reports[i]), static_cast<u16>(number_of(reports[i - 1]) + 1)) << i;
 }
 
-TEST_F(Wrist, SendsSamplesOnlyWhileItsHostIsAwake) {
+TEST_F(SimulatedAccelerometer, SendsSamplesOnlyWhileItsHostIsAwake) {
   const auto count = [&] {
     accelerometer.reports.clear();
     session.run_for(soc::kSecond);

@@ -9,8 +9,8 @@
 namespace {
 using soc::Wrist;
 
-struct Battery : testing::Test {
-  Battery() { machine.session.boot(); }
+struct CoreWakeups : testing::Test {
+  CoreWakeups() { machine.session.boot(); }
 
   double wakeups_a_second() {
     constexpr u32 kSeconds = 10;
@@ -31,7 +31,7 @@ struct Battery : testing::Test {
   host::HubMachine machine;
 };
 
-TEST_F(Battery, IsSavedWhileTheWearerRests) {
+TEST_F(CoreWakeups, AreRareWhileTheWearerRests) {
   machine.board.wear({{Wrist::still, 100}});
   EXPECT_LE(wakeups_a_second(), 15);
 
@@ -41,7 +41,7 @@ TEST_F(Battery, IsSavedWhileTheWearerRests) {
   EXPECT_LE(wakeups_a_second(), 15);
 }
 
-TEST_F(Battery, IsSavedWhileTheWearerWalks) {
+TEST_F(CoreWakeups, AreRareWhileTheWearerWalks) {
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 100}});
   EXPECT_LE(wakeups_a_second(), 30);
 }

@@ -271,7 +271,7 @@ TEST_F(RangingFailures, TheEndOfABlockIsReportedToTheHost) {
 
 // Random test with jobs of all kinds, a host that keeps changing its requests, and a radio that fails in one of four
 // answers. Tickets 8 and 9 are shared jobs: they range from the next advertisement on, for as long as they exist.
-struct RangingInDisorder : RangingFailures {
+struct RandomRangingRequests : RangingFailures {
   static constexpr u16 kTickets = 10, kInitiator = 8, kResponder = 9;
 
   u32 draw(u32 choices) { return static_cast<u32>(random() % choices); }
@@ -348,7 +348,7 @@ struct RangingInDisorder : RangingFailures {
 };
 
 // With a working radio, no request has to be repeated.
-TEST_F(RangingInDisorder, AcceptedRequestsAreExecuted) {
+TEST_F(RandomRangingRequests, AreExecutedIfAccepted) {
   allow({5});
   for (u32 round = 0; round < 25; ++round) {
     for (u32 i = 0; i < 30; ++i) {
@@ -365,7 +365,7 @@ TEST_F(RangingInDisorder, AcceptedRequestsAreExecuted) {
   }
 }
 
-TEST_F(RangingInDisorder, TheRadioEndsUpInTheLastRequestedState) {
+TEST_F(RandomRangingRequests, ToAFailingRadioAreExecutedEventually) {
   allow({5});
   for (u32 round = 0; round < 25; ++round) {
     disturb();

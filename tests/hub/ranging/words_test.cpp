@@ -24,8 +24,8 @@ Words number(u64 value, u32 size) {
 Words text(std::string_view text) { return {text.begin(), text.end()}; }
 void put(Words& words, u32 at, const Words& part) { std::ranges::copy(part, words.begin() + at); }
 
-struct RangingWords : RangingTest {
-  RangingWords() {
+struct RangingMessages : RangingTest {
+  RangingMessages() {
     // Monitors everything that the radio receives and sends.
     EXPECT_EQ(set(radio, 224, {1, 0}), IoStatus::ok);
     supervisor.on_report = [this](const host::HubReport& report) {
@@ -75,7 +75,7 @@ struct RangingWords : RangingTest {
   Messages said;
 };
 
-TEST_F(RangingWords, CommandsAreForwardedToTheRadio) {
+TEST_F(RangingMessages, CommandsAreForwardedToTheRadio) {
   const Words key(32, 0xAB);
   const struct {
     const char* what;
@@ -107,7 +107,7 @@ TEST_F(RangingWords, CommandsAreForwardedToTheRadio) {
                                filled({0x02, 0x41, 5, 0}, 12, 9)}));
 }
 
-TEST_F(RangingWords, SessionsStartAndEnd) {
+TEST_F(RangingMessages, SessionsStartAndEnd) {
   constexpr u64 kPeer = 0x6655'4433'2211;
   const struct {
     const char* what;
@@ -149,7 +149,7 @@ TEST_F(RangingWords, SessionsStartAndEnd) {
 }
 
 // The messages belong to the job with ticket 7, whose session has the number 0.
-TEST_F(RangingWords, TheRadiosMessagesAreForwardedToTheHost) {
+TEST_F(RangingMessages, TheRadiosMessagesAreForwardedToTheHost) {
   EXPECT_EQ(ask(0x21, request_of(103, 24, 0x40)), IoStatus::ok);
   EXPECT_EQ(ask(0x22, filled({7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}, 29)), IoStatus::ok);
   reports();
@@ -192,7 +192,7 @@ TEST_F(RangingWords, TheRadiosMessagesAreForwardedToTheHost) {
   }
 }
 
-struct GeneralizedWords : RangingWords {
+struct GeneralizedMessages : RangingMessages {
   static constexpr u8 kAdvertised = 14;
   void begin(const Words& request) {
     EXPECT_EQ(ask(0x21, request), IoStatus::ok);
@@ -217,7 +217,7 @@ struct GeneralizedWords : RangingWords {
 };
 
 // Payload and rate can be set only for generalized jobs.
-TEST_F(GeneralizedWords, SetAPayloadAndARate) {
+TEST_F(GeneralizedMessages, SetAPayloadAndARate) {
   const auto report = [](const Words& words) { return Messages{filled(words, 143)}; };
   begin();
   const Words payload = say(1, 0xC214, 0, {1, 2, 3});
@@ -249,7 +249,7 @@ TEST_F(GeneralizedWords, SetAPayloadAndARate) {
 }
 
 // The radio does not say which job's update has failed; it can only be a job that has scheduled one.
-TEST_F(GeneralizedWords, ReportAFailedUpdateForTheJobThatScheduledIt) {
+TEST_F(GeneralizedMessages, ReportAFailedUpdateForTheJobThatScheduledIt) {
   constexpr u8 kResponse = 0, kEvent = 1, kFailure = 5;
   begin();
   say(kEvent, 0xC213, kFailure, {});
@@ -263,7 +263,7 @@ TEST_F(GeneralizedWords, ReportAFailedUpdateForTheJobThatScheduledIt) {
 }
 
 // The radio may change the rate before the first cycle has reported the interval.
-TEST_F(GeneralizedWords, CanReturnToTheFullRateAfterTheFirstCycle) {
+TEST_F(GeneralizedMessages, CanReturnToTheFullRateAfterTheFirstCycle) {
   begin();
   say(1, 0xC201, 0, {});
   EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::ok);
@@ -274,7 +274,7 @@ TEST_F(GeneralizedWords, CanReturnToTheFullRateAfterTheFirstCycle) {
   EXPECT_EQ(heard(), (Messages{{0x29, 0x40, 0, 0, 0, 0, 0}}));
 }
 
-TEST_F(GeneralizedWords, RepeatTheRemovalOfAnOldPayload) {
+TEST_F(GeneralizedMessages, RepeatTheRemovalOfAnOldPayload) {
   const auto message = [](const Words& payload) {
     return Messages{filled(Words{0x28, 0x40, 0, 0, 1, 0, 0, static_cast<u8>(payload.size())} + payload, 24)};
   };
@@ -294,7 +294,7 @@ TEST_F(GeneralizedWords, RepeatTheRemovalOfAnOldPayload) {
   for (const Words& report : reports()) EXPECT_NE(report[0], kError);
 }
 
-TEST_F(RangingWords, TheHostIsNotifiedOfItsJobs) {
+TEST_F(RangingMessages, TheHostIsNotifiedOfItsJobs) {
   const Words ones(8, 0xFF);
   const auto event = [&](u8 what, u8 reason) {
     return filled(Words{226, 0, 0, 0, 7, 0, what, reason} + ones, 143);

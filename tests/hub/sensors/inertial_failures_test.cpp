@@ -52,10 +52,10 @@ TEST_P(Silence, SamplesContinueWhenTheSensorAnswersAgain) {
 }
 INSTANTIATE_TEST_SUITE_P(Chips, Silence, testing::Values(Chip::bmi284, Chip::bmi284tc, Chip::bmi262));
 
-struct WithoutChip : Failures {
-  WithoutChip() : Failures(Chip::none) {}
+struct WithoutInertialChip : Failures {
+  WithoutInertialChip() : Failures(Chip::none) {}
 };
-TEST_F(WithoutChip, TheOtherServicesStart) {
+TEST_F(WithoutInertialChip, TheOtherServicesStart) {
   session.boot();
   for (const char* const chip : {"BMI262", "BMI284TC", "BMI284"})
     EXPECT_TRUE(session.syslog.has_line(std::string(chip) + "::probe -- Probe error=e00002c0")) << chip;

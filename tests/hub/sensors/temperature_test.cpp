@@ -105,7 +105,7 @@ TEST_F(Temperature, NeverHasAValueThatWasNotMeasured) {
 }
 
 // Temperatures are sent in batches, so that a sleeping host need not wake for each value.
-struct Batches : Temperature {
+struct TemperatureBatches : Temperature {
   enum Report : u8 { kAvailable = 1, kMode = 2, kEnabled = 3 };
   enum Source : u8 { kPackage = 0x32, kController = 0x34 };
 
@@ -120,7 +120,7 @@ struct Batches : Temperature {
   host::HubService& service = machine.driver.service("temp-service");
 };
 
-TEST_F(Batches, EndWithSixteenValuesOrOnRequest) {
+TEST_F(TemperatureBatches, EndWithSixteenValuesOrOnRequest) {
   machine.board.environment.package_temperature.temperature = 31.5;
   EXPECT_EQ(set(kMode, 2), IoStatus::bad_argument);
   EXPECT_EQ(set(kMode, 1), IoStatus::ok);
@@ -143,7 +143,7 @@ TEST_F(Batches, EndWithSixteenValuesOrOnRequest) {
   }
 }
 
-TEST_F(Batches, CanContainTemperaturesOfTheManagementController) {
+TEST_F(TemperatureBatches, CanContainTemperaturesOfTheManagementController) {
   constexpr u32 kMeasures = 0x424D'5354, kValue = 0x4230'4150;
   host::SystemController& controller = machine.controller;
   controller.keys = {{kMeasures, {std::byte{0}}}, {kValue, host::HubBytes(4, std::byte{0x12})}};
@@ -166,7 +166,7 @@ TEST_F(Batches, CanContainTemperaturesOfTheManagementController) {
   EXPECT_EQ(controller.keys[kMeasures], host::HubBytes{std::byte{0}});
 }
 
-TEST_F(Batches, IgnoreAnAnswerAfterTheirEnd) {
+TEST_F(TemperatureBatches, IgnoreAnAnswerAfterTheirEnd) {
   host::SystemController& controller = machine.controller;
   controller.delay = 100 * soc::kMillisecond;
   EXPECT_EQ(controller.connect(), IoStatus::ok);
