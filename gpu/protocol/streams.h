@@ -200,8 +200,8 @@ static_assert(offsetof(GpuVertexEnd, saves_nothing) == 0x28 && offsetof(GpuVerte
 
 struct [[gnu::packed]] GpuFragmentStart {
   u32 word;
-  GpuPointer<u32> words;       // kPixelWords
-  GpuPointer<u64> long_words;  // kPixelLongWords
+  GpuPointer<u32> words;       // number of elements: kPixelWords
+  GpuPointer<u64> long_words;  // number of elements: kPixelLongWords
   GpuPointer<GpuGeometryState> geometry;
   GpuPointer<GpuPixelInstance> instances;
   GpuPointer<u32> partial_render_requested, partial_renders, is_skipped;

@@ -43,8 +43,8 @@ struct Stream {
     entry.cursor += static_cast<u32>(bytes);
     return kGoesOn;
   }
-  // These are for commands that end work. finish(): the work is done, and its stamp is written when it retires. stop():
-  // the GPU has stopped it, and its stream continues later at the distance `resume` from this command.
+  // For commands at the end of the GPU's work. finish(): the work is done, and its stamp is written when the work
+  // retires. stop(): the GPU has stopped the work early; the stream continues later, `resume` bytes from this command.
   void finish(GpuPointer<u32> stamp_word, u32 stamp);
   Next stop(s32 resume);
   Next begin_later(s32 resume);    // like stop(), for work that has not begun

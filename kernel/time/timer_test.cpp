@@ -117,7 +117,8 @@ class Timer : public testing::TestWithParam<u32> {  // parameter: the decremente
     lines.clear();
     ASSERT_EQ(_ksq_dev_control(&KSQ_DEV_TIMEBASE, KSQ_DEV_INIT), KSQ_ST_OK);
     ASSERT_EQ(_ksq_dev_control(&KSQ_dev_decrementer, KSQ_DEV_INIT), KSQ_ST_OK);
-    now = (now / soc::kSecond + 1) * soc::kSecond;  // multiple of a tick
+    // Whole seconds are whole ticks, so rounding delays no call.
+    now = (now / soc::kSecond + 1) * soc::kSecond;
     start = _ksq_timebase_now();
     fired.clear();
   }

@@ -49,8 +49,9 @@ inline void _ksq_pulvo_transition_context(u32 kind, bool count, bool is_masked) 
   if (_ksq_pulvo_active) [[unlikely]]
     _ksq_pulvo_transition_context_slow(kind, count, is_masked);
 }
-// Report frequent transitions while a trace is active; accounts.h contains the variants for accounts only.
-// _ksq_pulvo_switched is called when another thread has become the current one.
+// These functions report frequent transitions while a trace is active. If only the time of threads and interrupts is
+// counted, the functions in accounts.h are used instead. _ksq_pulvo_switched is called when another thread has become
+// the current one.
 void _ksq_pulvo_interrupt_began();
 void _ksq_pulvo_interrupt_ended();
 void _ksq_pulvo_switched(const _ksq_thread* next);

@@ -46,7 +46,7 @@ class ZLKRootService : public ZLKService {
   void detach(ZLKService&) override {}
 };
 
-// Queues for work that may have to wait
+// Queues for work that blocks, which must not run on the caller's thread.
 ZLKDispatchQueue& getGlobalQueue();
 ZLKDispatchQueue& getTerminationQueue();
 

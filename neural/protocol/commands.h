@@ -1,5 +1,6 @@
-// The host's commands on "IO". A message contains the command's address, its length, and the room for the reply as
-// argument. The firmware replaces the command by its reply and returns the message.
+// The host's commands, which arrive on the channel "IO". A message contains the address of a buffer with the command,
+// the command's length, and the size of the buffer. The firmware overwrites the command with its reply and returns the
+// message.
 #pragma once
 #include "common/types.h"
 

@@ -1,8 +1,8 @@
 // Model of the neural engine, as its controller sees it. Networks are added to its eight queues. For each network, the
 // engine follows a chain of task descriptors in memory. It runs one task at a time, from the queue with the highest
 // priority; it changes to another queue only after tasks that allow this. It reports the events that the descriptors
-// request and records all memory accesses. A network ends early if an address has no base. `compute` calculates the
-// results of a network.
+// request and records all memory accesses. A network ends early if it uses an address whose base register is not set.
+// `compute` calculates the results of a network.
 #pragma once
 #include <deque>
 #include <functional>

@@ -156,7 +156,7 @@ TEST(GpuWork, StartsEvenIfTheMemoryOfAReachedStampIsRemoved) {
 
 // Work that was not accepted at first passes its barriers before it is accepted. From then on, the host may reuse the
 // barriers' words for other stamps.
-TEST(GpuWork, BeginsAfterTheWordsOfPassedBarriersChange) {
+TEST(GpuWork, BeginsEvenIfWordsOfPassedBarriersChange) {
   host::GpuMachine machine;
   host::GpuQueue &first = machine.driver.add_queue(kPixel), &second = machine.driver.add_queue(kCompute);
   machine.session.boot();

@@ -1,5 +1,6 @@
 // needs: images/neuralfw
-// Statistics, debug events, listings and trace points that the host gets in addition to the ends of calls.
+// The firmware notifies the host when a call ends. It can also send statistics, debug events, listings and trace
+// points.
 #include "neural/protocol/statistics.h"
 #include "tests/neural/programs.h"
 

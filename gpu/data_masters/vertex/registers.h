@@ -1,7 +1,7 @@
 #pragma once
 #include "gpu/hardware/gpu.h"
 
-// The registers of the selected instance.
+// The following registers belong to the data master's instance that `VertexSelect` has selected.
 struct VertexContext : WordRegister<0x10208> {};
 
 union VertexKick {

@@ -50,7 +50,7 @@ constexpr u32 kNoScmChannel = 0xFFFF'FFFF;
 struct SequencerSettings {
   enum Mode : u32 {
     kSerial,      // the parent, a SerialInterface, encodes each channel's settings
-    kRecovering,  // the link needs no settings; the parent calls back after a failure
+    kRecovering,  // the link needs no settings; the parent is notified of failures
     kWoken,       // the link needs no settings; reading the parent's registers wakes it up
   };
 

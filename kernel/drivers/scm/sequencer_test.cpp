@@ -177,7 +177,7 @@ TEST_F(SequencerTest, ThresholdHandlerReportsSeveralTimedRuns) {
   EXPECT_EQ(_ksq_scm_set_threshold(&scm, kChannel, 256), KSQ_ST_INVALID);
 }
 
-TEST_F(SequencerTest, ProgramContinuesAfterThePreviousRun) {
+TEST_F(SequencerTest, EachRunStartsWhereThePreviousOneEnded) {
   prepare();
   ASSERT_EQ(_ksq_scm_program_buffer(&scm, kChannel, program, 2, true), KSQ_ST_OK);
   for (int i = 0; i < 3; ++i) run();
