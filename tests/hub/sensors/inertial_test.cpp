@@ -178,7 +178,7 @@ TEST(Bmi282, EndsTheStatusLineInTheCheckText) {
   EXPECT_NE(check.find("]\0"s + end_of_line + text + "raw=["), std::string::npos);
 }
 
-TEST(AnHour, DeliversEverySampleWithItsTime) {
+TEST(SamplesOfAnHour, ArriveCompletelyWithTheirTimes) {
   constexpr u32 kInterval = 20'000, kOfChip = 10'000;
   Booted machine(Chip::bmi284);
   host::HubService& accelerometer = machine.driver.service("accel");
