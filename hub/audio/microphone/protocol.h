@@ -20,7 +20,7 @@ struct [[gnu::packed]] MicrophoneFigures {  // one value for each microphone
   std::array<u32, 5> values;
 };
 
-// Properties of chain 'dos0', which uses the first microphone
+// Properties of chain 'dos0', which uses the first microphone.
 enum ExposureChainProperty : u32 {
   kFirstTurnOnTime = 400,
   kFirstSettleTime,
