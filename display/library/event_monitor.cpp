@@ -10,7 +10,7 @@ void UPEventMonitor::cancel() {
   state_ = kIdle;
 }
 
-// Ignores a timer that expires after `cancel`.
+// Does nothing if the timer expired before `cancel` was called but this function runs only afterwards.
 void UPEventMonitor::timer_fired() {
   if (state_ != kArmed) return;
   state_ = kExpired;

@@ -1,5 +1,5 @@
 // A timer with the states idle, armed and expired. When the time is over, it calls a function of its owner inside the
-// gate, unless it was cancelled.
+// workloop's gate, unless it was cancelled.
 //
 //   frame_kick_.init<&FramePacing::kick_frame>(*this, workloop);
 //   frame_kick_.arm(25'000);
@@ -18,7 +18,7 @@ class UPEventMonitor {
     timer_.init<&UPEventMonitor::timer_fired>(*this, workloop);
   }
 
-  void arm(u32 microseconds);  // restarts the time if it is already armed
+  void arm(u32 microseconds);  // starts the timer; if it is already armed, the time begins again
   void cancel();
   State state() const { return state_; }
   bool is_armed() const { return state_ == kArmed; }

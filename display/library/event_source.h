@@ -9,12 +9,12 @@ namespace GXV {
 
 class UPEventSource : public Source {
  public:
-  // Also handles events that were signalled while it was disabled.
+  // If an event was signalled before `disable` but not handled yet, it is handled now.
   bool enable() {
     set_enabled(true);
     return true;
   }
-  // Ignores all signals until it is enabled again.
+  // Until `enable` is called, events are not handled, and new signals are lost.
   bool disable() {
     set_enabled(false);
     return true;

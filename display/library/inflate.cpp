@@ -7,7 +7,7 @@
 namespace {
 constexpr u32 kNoSymbol = ~0u;
 
-// Codes of the same length are consecutive numbers, in the order of their symbols.
+// A Huffman code. Code words of the same length are consecutive numbers, in the order of their symbols.
 struct PrefixCode {
   static constexpr u32 kLongest = 15;
 
@@ -42,7 +42,7 @@ class Inflater {
  private:
   enum Kind : u32 { kPlain, kUsualCodes, kOwnCodes };
 
-  // Returns zeros after the end of the data, and sets `failed_`.
+  // Returns the next `count` bits of the data. After the end of the data, returns zeros and sets `failed_`.
   u32 bits(u32 count) {
     for (; held_ < count; held_ += 8) {
       failed_ |= place_ >= data_.size();
@@ -67,8 +67,8 @@ class Inflater {
     return kNoSymbol;
   }
 
-  // Lengths and distances are stored as a range and an offset. After each `group` of ranges, the width of the ranges
-  // doubles.
+  // Reads the length or the distance of a repeated sequence. Both are stored as a range and an offset. After each
+  // `group` of ranges, the width of the ranges doubles.
   u32 figure(u32 range, u32 group) {
     if (range < 2 * group) return range;
     const u32 extra = range / group - 1;
@@ -168,6 +168,6 @@ class Inflater {
 }  // namespace
 
 std::vector<u8> inflate(std::span<const u8> data, std::size_t size) {
-  const auto inflater = std::make_unique<Inflater>(data, size);  // too large for the stack of a worker
+  const auto inflater = std::make_unique<Inflater>(data, size);  // too large for the stack of a worker thread
   return inflater->run() ? std::move(inflater->result) : std::vector<u8>{};
 }

@@ -6,7 +6,7 @@
 #include <string_view>
 
 namespace {
-// Compressed by an independent implementation
+// DEFLATE data that an independent implementation has compressed
 constexpr u8 kText[] = {203, 201, 76, 207, 40, 209, 81,  200, 205, 47, 74,  85, 200,
                         129, 176, 19, 243, 82, 20,  114, 75,  147, 51, 144, 4,  1};
 constexpr u8 kFigures[] = {
@@ -65,10 +65,10 @@ std::string expanded(std::span<const u8> data, std::size_t size) {
 
 TEST(Inflate, DecompressesEachKindOfBlock) {
   constexpr std::string_view kExpected = "light, more light, and much more light";
-  EXPECT_EQ(expanded(kText, kExpected.size()), kExpected);  // with the standard codes
+  EXPECT_EQ(expanded(kText, kExpected.size()), kExpected);  // compressed with the fixed codes of the standard
   std::string figures;
   for (u32 i = 0; i < 1500; ++i) figures += static_cast<char>((i * i >> 7) % 29 + (i % 7 == 0) * 100);
-  EXPECT_EQ(expanded(kFigures, figures.size()), figures);  // with its own codes
+  EXPECT_EQ(expanded(kFigures, figures.size()), figures);  // compressed with codes that the data contain
   constexpr u8 kPlain[] = {0, 2, 0, 253, 255, 'h', 'i', 1, 1, 0, 254, 255, '!'};
   EXPECT_EQ(expanded(kPlain, 3), "hi!");
 }

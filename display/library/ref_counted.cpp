@@ -9,7 +9,7 @@ struct Account {
   u32 tag;  // 0: unused
   u32 alive, most;
 };
-// The number of objects of each type, in the order in which the types first appeared. Protected by the lock.
+// The number of objects of each type, in the order in which the types first appeared. Protected by `accounts_lock`.
 Account accounts[RefCounted::kTypes];
 constinit _ksq_lock accounts_lock;
 

@@ -39,7 +39,7 @@ class UPAsynchronousScheduler : public RefCounted {
     return GXV_OK;
   }
 
-  // Returns when the action has run. Must not be called by the worker itself.
+  // Adds an action and returns after it has run. Must not be called on the worker thread itself.
   template <typename Action>
   GXVStatus startThreadWithActionSync(const Action& action) {
     bool is_done = false;
@@ -71,7 +71,7 @@ class UPAsynchronousScheduler : public RefCounted {
 
   UPWorkloop workloop_;
   GXV::UPInterruptEventSource command_;
-  _ksq_lock lock_;  // protects both lists
+  _ksq_lock lock_;  // protects `waiting_` and `free_`
   List<Entry, Entry> waiting_, free_;
   Entry pool_[kMostActions];
 };

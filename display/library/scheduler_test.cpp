@@ -25,7 +25,7 @@ TEST_F(SchedulerTest, RunsActionsInOrderOnTheWorker) {
   EXPECT_EQ(done, (std::vector<u32>{0, 1, 2, 3}));
 }
 
-TEST_F(SchedulerTest, RefusesActionsWhenItIsFull) {
+TEST_F(SchedulerTest, RefusesActionsWhenAllEntriesAreInUse) {
   const auto worker = UPAsynchronousScheduler::create("worker", 4096, 5);
   u32 runs = 0;
   const auto action = [&runs] { ++runs; };

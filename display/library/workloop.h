@@ -1,4 +1,4 @@
-// Workloops of the display library (kit/work/gate.h)
+// Workloops of the display library. They extend those of the kit (kit/work/gate.h).
 #pragma once
 #include "display/protocol/status.h"
 #include "kernel/assert.h"
@@ -8,10 +8,10 @@ namespace GXV {
 
 class Gate : public ::Gate {
  public:
-  // Sleeps inside the gate. Meanwhile others may enter the gate and change the state. The event is any address that
-  // both sides use.
+  // Releases the gate and sleeps until `commandWakeup` is called with the same event, which can be any address. Other
+  // threads may change the protected state meanwhile.
   void commandSleep(const void* event) { ignore(_ksq_workloop_sleep(this, event)); }
-  // Sleeps until the event occurs. Returns false if the deadline (in ticks) has passed before.
+  // Does the same, but returns false if the deadline (in ticks) passes first.
   bool commandSleep(const void* event, u64 deadline);
   static void commandWakeup(const void* event, bool all = true) { ignore(_ksq_workloop_wakeup(event, !all)); }
 };

@@ -1,5 +1,5 @@
-// Calls between the two sides and their answers. While a thread waits for an answer, it serves nested calls of the
-// other side on the same stream.
+// Calls between the host's display driver and this firmware, in both directions, and their answers. While a thread
+// waits for an answer, it serves nested calls of the other side on the same stream.
 #include <algorithm>
 #include <cstring>
 
@@ -14,7 +14,7 @@ bool link_calls_allowed = false, link_suspended = false, link_resumed = false;
 namespace {
 using link_region::kBufferSize;
 
-// Reserves buffer space for a call, after that of the calls that it is nested in.
+// Reserves space for a call in the stream's buffer, behind the calls that this call is nested in.
 class Reservation {
  public:
   Reservation(LinkStream& stream, u32 size)
@@ -43,7 +43,7 @@ LinkCallHeader read_header(const LinkStream& stream, LinkMessage request) {
   const u32 offset = request.offset, length = request.length;
   if (length > kBufferSize)
     KSQ_abort("ap_link: rpc_callee_gated: payload too big: %u > %u", length, kBufferSize);
-  if (request.phase == kLinkReply)  // there is no call that this could answer
+  if (request.phase == kLinkReply)  // a reply was received, but no call waits for one
     KSQ_abort("ap_link: rpc_callee_gated: message is not ok: 0x%llx",
               static_cast<unsigned long long>(request.word));
   LinkCallHeader header;

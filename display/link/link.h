@@ -33,7 +33,7 @@ Result call_host(Call<code, Result(Arguments...)> call, std::type_identity_t<Arg
 // only end after that.
 bool link_is_called_back();
 
-// Copies the state to memory that the host can read at any time.
+// Copies the display's state to memory that the host can read at any time.
 void link_share_state(const link_region::State& state);
 
 // Handles a call of the host. Returns false if the sizes of the records don't match the call.

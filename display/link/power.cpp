@@ -21,8 +21,8 @@ void link_power_callback(void*, const KSQ_power_change& change) {
   tell(local_listener);
 }
 
-// Stores whether the host is awake. Reports are kept back while `link_resumed` is false, and calls to the host wait
-// until a stream is open.
+// Stores whether the host is awake. While `link_resumed` is false, reports to the host are kept back. Calls to the host
+// wait until a stream is open.
 void set_host_awake(bool is_awake) {
   link_resumed = is_awake;
   for (LinkStream& stream : link.streams[kLinkSide]) stream.is_closed = !is_awake;
@@ -63,7 +63,7 @@ void link_unregister_power_callbacks() {
       _ksq_power_unregister_callback(link_route_power_callback) != KSQ_ST_OK)
     return;
   local_listener = remote_listener = nullptr;
-  is_host_leaving = false;  // there are no listeners left for the host's return
+  is_host_leaving = false;  // nothing must be notified of the host's return any more
 }
 
 void link_close_streams() {
@@ -107,7 +107,8 @@ PYXPowerManager& PYXPowerManager::instance() {
 }
 
 void PYXPowerManager::quiesce(bool full) {
-  // Both steps are one action, because a call in between would mean that the host stays awake.
+  // Closing the streams and opening the power gate are one action. Otherwise the host could make a call in between,
+  // which would mean that it stays awake after all.
   link.workloop.runAction([] {
     link_close_streams();
     link_set_power_gate(false);

@@ -1,17 +1,19 @@
-// Handles the sleep of both sides. Before the host sleeps, all calls must end, and the firmware starts none until the
-// host is awake again.
+// Coordinates the link between the host and the display firmware with the sleep of both. Before the host sleeps, all
+// calls must end, and the firmware starts none until the host is awake again.
 #pragma once
 #include "common/types.h"
 #include "display/library/event_source.h"
 
-// Register listeners for the sleep and wake-up of this core and of the host. They may be null.
+// Registers listeners: `local` is triggered when this core wakes up, `remote` when the host goes to sleep or wakes up.
+// They may be null.
 void link_register_power_callbacks(GXV::UPInterruptEventSource* local, GXV::UPInterruptEventSource* remote);
 void link_unregister_power_callbacks();
 
-void link_close_streams();  // waits for all calls except the one that the caller serves
-// Called when the host makes a call, because the host then stays awake and the firmware may call it as well.
+void link_close_streams();  // waits until all calls have ended, except the one that the caller is serving
+// Called when the host makes a call. If the host has announced its sleep before, it stays awake after all, so the
+// firmware may call it again.
 void link_host_calls();
-// After each wake-up, the host must have the streams closed before it may sleep again.
+// The gate is closed whenever the host wakes up. The host can only go to sleep after it has been opened.
 void link_set_power_gate(bool is_closed);
 
 namespace GXV {
@@ -21,9 +23,9 @@ class PYXPowerManager {
  public:
   static PYXPowerManager& instance();
 
-  // When this function returns, no call is active except the host's own one. The firmware starts no further calls until
-  // the host has slept and woken up, or makes another call because it stays awake. If `full` is true, it starts none at
-  // all.
+  // When this function returns, only the host's call that requested this is still active. The firmware makes no further
+  // calls until the host has slept and woken up, or until the host makes another call because it stays awake. If `full`
+  // is true, the firmware makes no further calls at all.
   void quiesce(bool full);
 };
 

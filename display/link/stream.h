@@ -8,14 +8,14 @@
 
 constexpr u32 kLinkSide = kFirmwareSide;
 
-// Carries a call and all calls that are nested in it. The record is protected by the gate of its workloop. A thread
-// that waits for a message sleeps on the record.
+// Carries a call and all calls that are nested in it. This object is protected by the gate of its workloop. A thread
+// that waits for a message sleeps on this object's address.
 struct LinkStream {
   u32 index = 0, opener = 0;
-  UPWorkloop workloop;  // for streams that the host opens; its thread serves the calls
+  UPWorkloop workloop;  // only used if the host opens the stream; its thread serves the calls
   GXV::UPInterruptEventSource opened;
   bool is_closed = false;  // no call can begin on this stream
-  // Protected by the gate of the link; a stream of the host is claimed by the interrupt handler.
+  // Protected by the gate of the link. The interrupt handler claims a stream that the host opens.
   bool in_use = false;
   _ksq_thread* owner = nullptr;  // while the stream is in use
   u32 top = 0;                   // number of buffer bytes that active calls use
@@ -23,26 +23,27 @@ struct LinkStream {
 
   u32 own_buffer() const { return link_region::buffer(kLinkSide, opener, index); }
   u32 peer_buffer() const { return link_region::buffer(!kLinkSide, opener, index); }
-  void claim(LinkMessage request);  // called for a call of the host, which the stream's thread then serves
+  // Called when the host makes a call, which the stream's thread then serves.
+  void claim(LinkMessage request);
   void link_callee_thread();
 };
 
 struct LinkState {
   void link_message_handler();
 
-  UPWorkloop workloop;  // receives messages; its gate protects the use of the streams
+  UPWorkloop workloop;  // the thread receives messages; the gate protects the use of the streams
   LinkStream streams[2][link_region::kStreams];  // indexed by the side that opens the stream
   u8* region = nullptr;                          // null until the host has opened the link
   u64 region_address = 0;
   KSQ_mc_cookie region_cookie = nullptr;
   u32 call_alignment = 0;
-  // Threads that wait for a free stream sleep on this; threads that wait for an answer sleep on the stream.
+  // Threads that wait for a free stream sleep on this address. Threads that wait for an answer sleep on their stream.
   char stream_freed = 0;
 };
 extern LinkState link;
 
-// Maps a part of the shared region while this object exists. The first bytes are read-only, the remaining ones can be
-// written.
+// Maps a part of the link's shared memory while this object exists. The first `read` bytes are read-only. The following
+// `written` bytes can be written.
 class SharedRange {
  public:
   SharedRange(u32 offset, u32 read, u32 written);

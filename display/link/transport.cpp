@@ -1,4 +1,4 @@
-// Starts the link and passes its messages to the right threads.
+// Starts the link to the host's display driver and passes each message to the thread that handles it.
 #include <algorithm>
 #include <cstring>
 
@@ -72,8 +72,8 @@ void take_region(u64 address) {
   link_init_ready_callback();
 }
 
-// Set if the host has restarted with another region. The firmware's heap and other data are in memory of the previous
-// one and can't be released, so this coprocessor must be restarted as well.
+// Set if the host has restarted with another shared region. The firmware's heap and other data are in the previous
+// region and can't be released, so this coprocessor must be restarted as well.
 bool is_refused = false;
 void judge_region(u64 address) {
   is_refused = address != link.region_address;
@@ -134,7 +134,7 @@ void link_handle_message(LinkMessage message) {
   }
 }
 
-// Runs in interrupt context. Calls that open a stream go directly to its thread.
+// Runs in interrupt context. A call that opens a stream goes directly to the thread of this stream.
 bool link_msg_int_handler(void*, u64 word) {
   const LinkMessage message{word};
   if (message.type != kLinkCall || message.phase != kLinkRequest || !message.opens) {

@@ -17,7 +17,7 @@ struct Stub {
   LinkStub answer;
 };
 
-// Targets in host_calls.inc
+// The objects that host_calls.inc names as receivers of the calls
 UnifiedPipeline& framebuffer() { return UnifiedPipeline::instance(); }
 GXV::UPPipe& pipe() { return framebuffer().pipe(); }
 GXV::PropMgr& properties() { return pipe().properties; }

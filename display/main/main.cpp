@@ -22,7 +22,7 @@ namespace {
 constexpr u64 kBackgroundStack = 2048;
 constexpr u32 kBackgroundPriority = 7, kMainPriority = 15;
 constexpr u32 kLoggedMessages = 128;
-constexpr u32 kReportedThreads = 64;  // a third of them only exist for some displays
+constexpr u32 kReportedThreads = 64;  // a third of these threads only exist for some displays
 constexpr u32 kEventStart = 0x3156'F001;
 constexpr const char* kKitVersion = "1.0";
 
@@ -63,7 +63,8 @@ void start_context_trace() {
     if (control >> flag & 1) _ksq_pulvo_set_filter_flag(flag);
 }
 
-// Selects the log messages of the kit. The host can set them for each image by its name.
+// Selects which messages the kit logs. The host can select them for each image with a boot argument that begins with
+// the image's name.
 void choose_log() {
   char name[32];
   std::snprintf(name, sizeof name, "%.16s-zlk-log", display_patch_name.value.data());

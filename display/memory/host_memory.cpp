@@ -6,7 +6,8 @@
 #include "display/link/link.h"
 #include "display/protocol/driver_calls.h"
 
-// The last piece is always shorter than the others, which shows the host that the transfer is complete.
+// Reads the memory in pieces of equal size. The last piece is always shorter (or empty), which shows the host that the
+// transfer is complete.
 u16 read_host_memory(u8* destination, u64 address, u32 length) {
   const auto piece = std::make_unique<HostPiece>();  // too large for the stack
   while (true) {

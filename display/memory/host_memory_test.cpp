@@ -12,7 +12,7 @@ TEST(HostMemory, IsReadInPieces) {
   constexpr u64 kAddress = 0x1'2345'6789;
   const struct {
     u32 length;
-    u64 unreadable;  // offset
+    u64 unreadable;  // offset of the first byte that can't be read
     std::vector<u32> pieces;
     u16 result;
   } cases[] = {{10, ~u64{0}, {10}, 1},

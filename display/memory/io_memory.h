@@ -1,4 +1,4 @@
-// A buffer that this firmware shares with the display's hardware. It is released with its object.
+// A buffer that this firmware shares with the display's hardware. It is released when the object is destroyed.
 //
 //   IoMemory table;
 //   if (iomem_alloc(table, size, kCached, kForDevice) != GXV_OK) ...
@@ -25,11 +25,11 @@ class IoMemory {
   u64 device_address() const { return device_address_; }
   u32 host_handle() const {
     return descriptor_ ? descriptor_->handle() : 0;
-  }  // 0: the host does not know the memory
+  }  // 0: the memory was not allocated by the host
   explicit operator bool() const { return !bytes_.empty(); }
 
-  void clean() const;       // makes data written here visible to others
-  void invalidate() const;  // makes data written by others visible here
+  void clean() const;       // makes data that this core has written visible to the hardware
+  void invalidate() const;  // makes data that the hardware has written visible to this core
   void clean_and_invalidate() const;
 
   void iomem_free();
@@ -45,7 +45,7 @@ class IoMemory {
 constexpr bool kCached = true, kForDevice = true;
 GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached = kCached, bool is_for_device = false);
 
-// Allocates buffers from a given block of memory, in order. They are valid as long as this object exists.
+// Allocates buffers from a given block of memory, one behind the other. They are valid as long as the allocator exists.
 class MemBlockAllocator {
  public:
   explicit MemBlockAllocator(Ref<KSQMemoryMap> block) : block_(std::move(block)) {}

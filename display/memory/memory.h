@@ -21,8 +21,8 @@ class KSQMemoryMap : public RefCounted {
   KSQMemoryMap(u64 address, u64 length, u64 options);
   KSQMemoryMap(u64 address, u64 length, u8* data, KSQ_mc_cookie cookie)
       : address_(address), length_(length), data_(data), cookie_(cookie) {}
-  // Map memory of the host, or return null if the address is not valid. Only `of_host` also manages the cache for this
-  // memory.
+  // Maps memory of the host. Returns null if the address is not valid. Only memory from `of_host` supports the cache
+  // maintenance below.
   static Ref<KSQMemoryMap> of_host(u64 address, u64 length);
   static Ref<KSQMemoryMap> of_lent(u64 address, u64 length);
   u32 type_tag() const override { return 'MMAP'; }
@@ -42,7 +42,7 @@ class KSQMemoryMap : public RefCounted {
 
   u64 address_, length_;
   u8* data_ = nullptr;
-  KSQ_mc_cookie cookie_ = nullptr;  // cookie for memory of the host
+  KSQ_mc_cookie cookie_ = nullptr;  // the kernel's handle for memory of the host
 };
 
 namespace GXV {
@@ -53,8 +53,8 @@ class MemoryDescriptor : public RefCounted {
  public:
   // Returns null if the host refuses or its display driver has not started yet.
   static Ref<MemoryDescriptor> withAddressRange(u64 address, u64 length, u32 options = kReadWrite);
-  static constexpr u32 kWithoutHost = 1u << 31;  // the host is not asked
-  // If the host refuses, the image stops.
+  static constexpr u32 kWithoutHost = 1u << 31;  // creates the descriptor without a call to the host
+  // Stops the image if the host refuses.
   static Ref<MemoryDescriptor> map_physical(u64 address, u64 length, u32 options);
 
   MemoryDescriptor(u64 address, u64 length, u32 options, u32 handle = 0)
@@ -67,7 +67,7 @@ class MemoryDescriptor : public RefCounted {
   GXVStatus complete(u32 argument = 0) const;
   u64 address() const { return address_; }
   u64 length() const { return length_; }
-  u32 handle() const { return handle_; }  // assigned by the host; 0: the host does not know the memory
+  u32 handle() const { return handle_; }  // assigned by the host; 0: the host has no record of this memory
 
  protected:
   ~MemoryDescriptor() override;
@@ -87,7 +87,7 @@ class BufferDescriptor : public MemoryDescriptor {
   u32 type_tag() const override { return 'BUFD'; }
 };
 
-// Memory of the host that is prepared by the host for the lifetime of this object. The host is notified when it ends.
+// Prepares memory of the host for access while this object exists. The host is notified when the access ends.
 class LentMemory {
  public:
   LentMemory(u64 address, u64 length);

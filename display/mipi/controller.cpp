@@ -13,7 +13,8 @@
 
 using Controller = VelkoPYXSynopsysMIPIDSIController;
 
-// A variant of the panel. Keys are first looked up with its number ("mipi-config-1"), then without ("mipi-config").
+// A variant of the panel. Each key of the settings is first looked up with the variant's number ("mipi-config-1"), then
+// without it ("mipi-config").
 struct Controller::Variant {
   explicit Variant(const Controller& controller) : controller(controller) {
     constexpr u32 kNoDisplay = ~0u;
@@ -139,7 +140,7 @@ void Controller::stop(ZLKService* provider) {
 
 void Controller::message(u32 type, u64 argument, ZLKService&) { message_all(kChildren, type, argument); }
 
-// Stops the link before the power is removed, because the caller may not have done it.
+// Stops the panel's link before the power is removed, because the caller may not have stopped it.
 void Controller::stop_display(const ZLKService& device) {
   const auto stop = [](ZLKService& service) {
     if (auto* const display = _ZLKDynamicCast<PYXAVService>(&service))

@@ -15,7 +15,7 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
   constexpr VelkoPYXSynopsysMIPIDSIController() = default;
 
   void stop(ZLKService* provider) override;
-  // Forwards messages to the services below.
+  // Forwards messages to the services that are attached to this one.
   void message(u32 type, u64 argument, ZLKService& sender) override;
 
   u32 getLocation() const override { return kAvEmbedded; }
@@ -34,7 +34,7 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
   PanelLink& link() { return link_; }
   VelkoPYXMIPIPowerController& getPowerController() const { return *power_controller_; }
   u32 getDisplayID() const;
-  void setAggressorTable(Ref<VelkoPYXMIPISACAggressorTable> table);  // null: the rate of the link is fixed
+  void setAggressorTable(Ref<VelkoPYXMIPISACAggressorTable> table);  // null if the rate of the link is fixed
   IoStatus setPLLFreq(u32 row);
 
  protected:

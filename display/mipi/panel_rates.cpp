@@ -1,5 +1,5 @@
-// The clock of the link disturbs radios, so the host selects one of several rates. There is a table of them for each
-// video mode.
+// Switches the link of the built-in panel between several data rates. The link's clock disturbs radios, so the host
+// selects the rate. There is a table of rates for each video mode.
 #include "display/expert/platform_expert.h"
 #include "display/mipi/panel_service.h"
 #include "display/panel/aggressor_table.h"
@@ -37,7 +37,7 @@ IoStatus VelkoPYXMIPIPanel::choose_rates() {
   return IoStatus::ok;
 }
 
-// The link always starts with its default rate.
+// Called when the link was started, always with its default rate. Has the host's choice applied again.
 void VelkoPYXMIPIPanel::restore_rate() {
   if (mode_ >= choices_.size()) return;
   choices_[mode_].applied = aggressor_table(*rates_, mode_).getCount();
@@ -58,7 +58,8 @@ IoStatus VelkoPYXMIPIPanel::selectSACAggressor(u32 table, u32 row) {
   return status;
 }
 
-// Only applies the choice for the active mode. Those for other modes are applied later.
+// Applies the link rate that the host has selected for the active video mode. Choices for other modes are applied when
+// the link starts in these modes.
 void VelkoPYXMIPIPanel::applyAggressorRow() {
   if (!isLinkEnabled(kAvVideo, kAvUpstream) || mode_ >= choices_.size()) return;
   Choice& choice = choices_[mode_];

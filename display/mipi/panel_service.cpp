@@ -13,7 +13,7 @@ bool VelkoPYXMIPIPanel::handleStart(ZLKService* provider) {
   auto* const device = _ZLKDynamicCast<PYXMIPIDevice>(provider);
   PYXExpert* const expert = PYXExpert::instance();
   if (!device || !expert) return false;
-  // The host can create the device while the panel has no power. Then the panel could not answer.
+  // The host can create the device while the panel has no power and can't answer.
   if (device->getPowerController().supplies().are_off()) return false;
   setPropertyByName("name", ZLKString::withCStringNoCopy("pyxav-service"));
   constexpr u64 kStack = 4096;
@@ -39,7 +39,7 @@ void VelkoPYXMIPIPanel::publish_delays() {
   setNumberProperty("sleepin-resetb-delay-ms", delays.sleep_in_to_reset);
 }
 
-// Returns false if the supplies could not be switched on, which does not show whether there is a panel.
+// Returns false if the supplies could not be switched on. In this case it is unknown whether there is a panel.
 bool VelkoPYXMIPIPanel::wake_early() {
   constexpr u32 kEarly = 1;
   const auto run = [&](const char* step, IoStatus (VelkoPYXMIPIPanel::*command)(LinkRecord*, u32, u32)) {
@@ -95,7 +95,7 @@ IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
   if (panel_->is_early()) {
     panel_->set_early(false);
     restore_rate();
-    return IoStatus::ok;  // the host's choice has not been applied yet
+    return IoStatus::ok;  // the link rate that the host has selected is applied later, by another thread
   }
   if (PYXExpert::instance()->panel() == PYXExpert::Panel::absent) return IoStatus::no_device;
   if (isLinkEnabled(kAvVideo, kAvUpstream)) {

@@ -34,7 +34,7 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   IoStatus enableSWMPR(bool enable) override;
   IoStatus setScreenVirtualTemperature(u32 temperature) override;  // signed, with 16 fractional bits
 
-  // The possible rates of the link, with a table for each video mode. Null if there is no choice.
+  // Returns the possible data rates of the link: a table for each video mode, or null if the rate is fixed.
   Ref<ZLKArray> getAggressorTables() const { return rates_; }
   IoStatus selectSACAggressor(u32 table, u32 row);
 
@@ -73,9 +73,9 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   Ref<ZLKArray> rates_;
   Ref<PYXAVAsyncEventSource> rate_changes_;
   struct Choice {
-    u32 applied, requested;  // rows; the number of rows means that none was selected
+    u32 applied, requested;  // row numbers; the number of rows means that no row was selected
   };
-  std::vector<Choice> choices_;  // one for each table; protected by the gate
+  std::vector<Choice> choices_;  // one for each table of rates; protected by the gate
 };
 
 class VelkoPYXMIPITorvin final : public VelkoPYXMIPIPanel {

@@ -51,7 +51,7 @@ IoStatus VelkoPYXMIPIPowerController::panelPowerSequence(bool on) {
   return status;
 }
 
-// The host and the framebuffer may both call this. The calls run one after the other.
+// Both the host and the framebuffer may call this. A second call waits until the first one is complete.
 IoStatus VelkoPYXMIPIPowerController::handleSetPower(bool on, u64* earliest_light) {
   const auto workloop = getWorkloop();
   return workloop->runAction([&] {
@@ -93,8 +93,8 @@ IoStatus VelkoPYXMIPIPowerController::switch_on() {
   return supplies_.refusal();
 }
 
-// Makes the panel dark if the image crashes, instead of showing an unchanging picture. At this time nothing may wait,
-// so only the link is stopped.
+// Makes the panel dark if the image crashes, because otherwise it would keep showing the last picture. During a crash
+// nothing may wait, so this only stops the link.
 void VelkoPYXMIPIPowerController::prepare_for_panic() {
   struct Line {
     u32 key, values[2];

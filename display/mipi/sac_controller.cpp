@@ -69,9 +69,11 @@ void SacController::choose_again(VelkoPYXMIPIPanel& display) {
       AV_LOG(kAvFailures, "setDisplayGated", "failed to select aggressor for index %u", i);
 }
 
-// If the host does not receive a table now, it is sent when the host is back or the panel gets power again.
+// Sends the host the tables that it has not received yet. If this fails, they are sent when the host is back or the
+// panel gets power again.
 void SacController::tell_host() {
-  const u32 host = hosts();  // another host may start meanwhile
+  // The number of the current host; another host may start while this function runs.
+  const u32 host = hosts();
   for (u32 i = 0; i < choices_.size(); ++i) {
     if (choices_[i].told_host == host) continue;
     const auto& table = aggressor_table(*tables_, i);

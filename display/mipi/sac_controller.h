@@ -1,5 +1,5 @@
-// Stores the rate that the host has selected for the link of the built-in panel. It is applied to each new panel
-// service, which is created whenever the panel gets power.
+// Stores the data rate that the host has selected for the link of the built-in panel, and applies it to each new panel
+// service. A new one is created whenever the panel gets power.
 #pragma once
 #include "display/av/sac_controller.h"
 #include "display/mipi/panel_service.h"
@@ -35,8 +35,8 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
   Ref<VelkoPYXMIPIPanel> display_;
   Ref<ZLKArray> tables_;  // null until the first panel has provided some
   struct Choice {
-    u32 row;            // selected by the host; the number of rows means none
+    u32 row;            // row number, selected by the host; the number of rows means that none was selected
     u32 told_host = 0;  // the last host that has received the table
   };
-  std::vector<Choice> choices_;  // one for each table
+  std::vector<Choice> choices_;  // one for each table of rates
 };

@@ -1,4 +1,4 @@
-// Simulates the host's display driver in unit tests. It does not exist until a test defines an answer.
+// Simulates the host's display driver in unit tests. The driver counts as not started until a test defines an answer.
 //
 //   NativeHost host;
 //   host.answer(driver_calls::has_default_framebuffer, [] { return true; });

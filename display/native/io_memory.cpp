@@ -28,6 +28,6 @@ void IoMemory::iomem_free() {
 
 std::span<u8> native_io_memory(u32 device_address) { return buffers.at(device_address); }
 
-// The rest of the memory library is not linked in unit tests.
+// Unit tests link only this file of the memory library, so the destructors are defined here.
 KSQMemoryMap::~KSQMemoryMap() {}
 GXV::MemoryDescriptor::~MemoryDescriptor() {}

@@ -6,4 +6,4 @@
 
 #include "common/types.h"
 
-std::span<u8> native_io_memory(u32 device_address);  // throws if there is none
+std::span<u8> native_io_memory(u32 device_address);  // throws if there is no buffer at this address

@@ -10,14 +10,14 @@ class VelkoPYXSynopsysMIPIDSIRootNub : public PYXAVRootNub {
 
   bool start(ZLKService* provider) override;
 
-  // Available after the start
+  // The device handles are available after `start`.
   KSQ_dev_handle& getHostDevice() const;
   KSQ_dev_handle& getWrapperDevice() const;
   KSQ_dev_handle& getSWMPRDevice() const;
 
   u32 getInterruptLine() const override;
   u32 getSWMPRInterruptLine() const;
-  u32 getHostPhysicalBase() const { return host_address_; }  // bus address
+  u32 getHostPhysicalBase() const { return host_address_; }  // bus address of the link's registers
   u32 getWrapperPhysicalBase() const { return wrapper_address_; }
   u32 getHardwareVersion() const { return 3; }
 

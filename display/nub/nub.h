@@ -1,5 +1,6 @@
-// The lowest service of a link, which provides the registers of its hardware. Some registers are hidden from debugging.
-// They are listed in properties of the node ("reg-nodebug-0", "reg-redact-0", and the same for device 1).
+// The lowest service of a display link, which provides access to the registers of its hardware. Properties of the
+// device node list registers that debugging tools must not see ("reg-nodebug-0", "reg-redact-0", and the same for
+// device 1).
 #pragma once
 #include <span>
 
@@ -16,13 +17,13 @@ class PYXAVNub : public ZLKService {
 
   bool start(ZLKService* provider) override;
   void stop(ZLKService* provider) override;
-  // Forwards messages to the services below.
+  // Forwards messages to the services that are attached to this one.
   void message(u32 type, u64 argument, ZLKService& sender) override;
 
   virtual u32 getInterruptLine() const = 0;
 
   void setDevHandle(KSQ_dev_handle* handle, u32 device);
-  void setRange(u64 start, u64 size, u32 device);  // the range that may be accessed
+  void setRange(u64 start, u64 size, u32 device);  // sets the range of registers that may be accessed
   void checkRange(u64 offset, u64 length, const char* function, u32 device) const;
   bool regIsNoDebug(u64 offset, u32 device) const;
   bool regIsRedacted(u64 offset, u32 device) const;

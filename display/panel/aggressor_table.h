@@ -1,5 +1,5 @@
-// The possible rates of the link. Each rate has the frequency at which it disturbs radios and the width of this noise.
-// There is a table for each video mode.
+// The possible data rates of the built-in panel's link in one video mode. Each rate has the frequency at which the link
+// disturbs radios and the width of this noise.
 #pragma once
 #include <vector>
 
@@ -39,5 +39,5 @@ class VelkoPYXMIPISACAggressorTable : public ZLKObject {
 
 // Reads the tables from the data of a display. Returns null if the link has a fixed rate. Invalid data stop the image.
 Ref<ZLKArray> read_aggressor_tables(const ZLKDictionary& display);
-// Returns the table of a mode.
+// Returns the table of a video mode.
 VelkoPYXMIPISACAggressorTable& aggressor_table(const ZLKArray& tables, std::size_t mode);

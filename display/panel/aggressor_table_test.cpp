@@ -29,7 +29,7 @@ TEST(AggressorTable, IsReadFromTheDisplaysData) {
   EXPECT_FALSE(tables->isEqualTo(*read(std::span(kRows).first(1))));
 }
 
-TEST(AggressorTable, InvalidDataStopTheImage) {
+TEST(AggressorTable, InvalidDataStopsTheImage) {
   constexpr Property kRows[] = {{"", kSilent}}, kNumbers[] = {{"", 7}};
   EXPECT_THROW(read({}), Stopped);
   EXPECT_THROW(read(kRows), Stopped);

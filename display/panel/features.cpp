@@ -38,7 +38,7 @@ void set_control_bit(u32 offset, bool on) {
 }
 }  // namespace
 
-// May be called from any thread. If the link is off, the level is sent when it is on again.
+// May be called from any thread. During self-refresh the link is off, so the level is sent when self-refresh ends.
 IoStatus Panel::setBrightnessLevel(u32 level) {
   __atomic_store_n(&untold_brightness_, level, __ATOMIC_SEQ_CST);
   return __atomic_load_n(&refreshes_itself_, __ATOMIC_SEQ_CST) ? IoStatus::ok : tell_brightness();

@@ -95,7 +95,7 @@ void Panel::find_colour_index() {
 IoStatus decodePanelIndex(const ZLKString& tag, u8 second, u8 first, u32* index) {
   constexpr struct {
     const char* tag;
-    u8 lowest, highest;  // range of the second byte
+    u8 lowest, highest;  // range of the identity's second byte
     u32 index;
   } kPanels[] = {
       {"DisplaySmall", 0x97, 0x97, 32}, {"DisplaySmall", 0x98, 0x98, 29}, {"DisplayLarge", 0xC2, 0xC5, 31},
@@ -114,12 +114,13 @@ IoStatus decodePanelIndex(const ZLKString& tag, u8 second, u8 first, u32* index)
   return IoStatus::unsupported;
 }
 
-// Reads the voltages that determine the brightness. Two are read from the panel, the others are part of its identity.
+// Reads the voltages that determine the panel's brightness. Two are read from panel registers, the others are part of
+// the panel's identity.
 void Panel::readDBVVP() {
   constexpr struct {
     const char *property, *complaint;
     PanelCommand address;
-    u8 place;  // position in the identity, if there is no address
+    u8 place;  // byte position in the identity, if the voltage has no register address
   } kPoints[] = {{"dbv-vpl", "DBVVPL read fail", kPanelLowVoltage, 0},
                  {"dbv-vpm", "DBVVPM read fail", kPanelMiddleVoltage, 0},
                  {"dbv-vph", "DBVVPH from panel id fail", {}, 5},
@@ -142,7 +143,7 @@ void Panel::readDBVVP() {
   }
 }
 
-// Some versions of the panel flicker at the lowest refresh rate without this setting.
+// Some versions of the panel flicker at the lowest refresh rate (1 Hz) without this setting.
 void Panel::send1HzDTXWorkAround() {
   const auto bytes = identity();
   const auto& builds = settings_.refresh_workaround_builds;

@@ -25,16 +25,18 @@ class Panel {
   // The platform expert's property "panel-current-vsh-value" is kept when the panel is destroyed.
   Panel(PanelLink& link, PanelLines& lines, ZLKService& expert, const ZLKString& tag, PanelSettings settings);
 
-  IoStatus handleStartLink();  // starts the link, then the panel; ends at the first step that fails
+  // Starts the link, then the panel; returns the status of the first step that fails.
+  IoStatus handleStartLink();
   void handleStopLink();
 
   IoStatus setBrightnessLevel(u32 level);
-  IoStatus enableBrightnessControl(bool enable);  // waits until the display has been on for long enough
+  // Waits until the display has been on for long enough to control its brightness.
+  IoStatus enableBrightnessControl(bool enable);
   IoStatus sramUpdate(const PanelWindow& window);
   IoStatus setVSHValue(u8 value);  // supply voltage in steps
   IoStatus setHIFAEnabled(bool enable);
 
-  // Self-refresh. Meanwhile the link is off.
+  // Self-refresh: the panel keeps displaying its picture while the link is off.
   bool supportsPSR() const { return settings_.power_down_offset.has_value(); }
   IoStatus enterPSR();
   IoStatus exitPSR();
@@ -61,7 +63,7 @@ class Panel {
   void readDBVVP();
   void send1HzDTXWorkAround();
 
-  IoStatus tell_brightness();  // if it has not been sent yet
+  IoStatus tell_brightness();  // sends the brightness level if it has not been sent yet
   IoStatus sendVSHValue(u8 value);
   void enableHostPwrdn(bool enable);
 
@@ -82,7 +84,7 @@ class Panel {
     return status == IoStatus::ok ? closed : status;
   }
   IoStatus write_access(const PanelRegister& access);
-  // Appends the answer, which has at most `length` bytes.
+  // Reads a register of the panel, and appends its content (at most `length` bytes) to `bytes`.
   IoStatus read(PanelCommand address, std::size_t length, std::vector<u8>& bytes);
 
   Ref<ZLKData> known(const char* key) const;
@@ -95,8 +97,9 @@ class Panel {
   const PanelSettings settings_;
   Ref<ZLKData> identity_;  // a copy, because the host may change the platform expert's property
   bool is_early_ = false;
-  u64 sleep_ended_ = 0;        // time in microseconds
-  u64 backlight_allowed_ = 0;  // time in microseconds; 0: allowed now
+  u64 sleep_ended_ = 0;  // when the panel was woken from sleep, in microseconds
+  // Time from which the brightness may be controlled, in microseconds; 0: allowed now.
+  u64 backlight_allowed_ = 0;
   u8 supply_voltage_ = 120;
   bool knows_supply_voltage_ = false, is_voltage_untold_ = false;
   bool refreshes_itself_ = false;  // also read by other threads

@@ -74,7 +74,7 @@ struct PanelTest : testing::Test, NativeLink, PanelLines {
   NativeWindow control_window{0x7000'0000, 0x1000, controls};
 };
 
-// The host can change the offset of the register.
+// The host can change the offset of the register that controls the panel's self-refresh, so the driver checks it.
 TEST_F(PanelTest, IgnoresInvalidRegisterOffsets) {
   EXPECT_TRUE(make_panel().supportsPSR());
   for (const u32 offset : {1u, 0x1000u, 0xFFFF'FFFCu}) {
@@ -83,7 +83,7 @@ TEST_F(PanelTest, IgnoresInvalidRegisterOffsets) {
   }
 }
 
-TEST_F(PanelTest, SendsCommandsInTheRequiredOrder) {
+TEST_F(PanelTest, WakesAndStopsThePanelWithTheRequiredCommands) {
   Panel driver = make_panel();
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   chip.run_for(soc::kMillisecond);
@@ -124,7 +124,7 @@ TEST_F(PanelTest, LimitsBrightnessToTheEncodingsRange) {
   }
 }
 
-TEST_F(PanelTest, ReadsItsIdentityOnce) {
+TEST_F(PanelTest, ReadsThePanelsIdentityOnlyOnce) {
   {
     Panel driver = make_panel();
     EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
@@ -147,7 +147,7 @@ TEST_F(PanelTest, ReadsItsIdentityOnce) {
   again.handleStopLink();
 }
 
-TEST_F(PanelTest, AppliesWorkaroundsOfItsVersion) {
+TEST_F(PanelTest, SendsTheWorkaroundForThePanelsVersion) {
   constexpr u32 kBuild = 1;
   set({{"target-require-1hzdtx-wa", true}, record("target-1hzdtx-build-id", kBuild)});
   Panel driver = make_panel();
@@ -190,8 +190,9 @@ TEST_F(PanelTest, KeepsItsSupplyVoltageAfterARestart) {
   {
     Panel driver = make_panel();
     EXPECT_EQ(driver.setVSHValue(121), IoStatus::bad_argument);
-    EXPECT_EQ(driver.setVSHValue(120), IoStatus::ok);  // unchanged
-    EXPECT_EQ(driver.setVSHValue(50), IoStatus::ok);   // sent later
+    EXPECT_EQ(driver.setVSHValue(120), IoStatus::ok);  // the voltage is already 120
+    // The link is off, so the voltage is sent when it starts.
+    EXPECT_EQ(driver.setVSHValue(50), IoStatus::ok);
     EXPECT_TRUE(panel.packets.empty());
   }
   Panel driver = make_panel();
@@ -199,7 +200,7 @@ TEST_F(PanelTest, KeepsItsSupplyVoltageAfterARestart) {
   EXPECT_NE(told().find("15:b05a 39:e5082132 15:b0ca 05:2900"), std::string::npos);
 }
 
-TEST_F(PanelTest, SupportsSelfRefresh) {
+TEST_F(PanelTest, KeepsThePictureDuringSelfRefreshAndThenUpdatesTheSettings) {
   Panel driver = make_panel();
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   for (int again = 0; again < 2; ++again) EXPECT_EQ(driver.enterPSR(), IoStatus::ok);
@@ -220,13 +221,13 @@ TEST_F(PanelTest, SupportsSelfRefresh) {
   released = 0;
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   EXPECT_EQ(driver.enterPSR(), IoStatus::ok);
-  driver.handleStopLink();  // directly from self-refresh
+  driver.handleStopLink();  // without ending self-refresh first
   EXPECT_FALSE(panel.is_awake() || model.is_up());
   EXPECT_EQ(controls.get(504), 0u);
   EXPECT_EQ(panel.mistakes, std::vector<std::string>());
 }
 
-TEST(PanelColours, DependOnTheIdentity) {
+TEST(PanelColours, AccuracyIndexDependsOnTheIdentity) {
   const struct {
     const char* tag;
     u8 second, first;

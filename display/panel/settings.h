@@ -1,4 +1,4 @@
-// The settings of a panel besides its timing, from the properties of its controller
+// The settings of the built-in panel besides its timing, read from the properties of the link's controller
 #pragma once
 #include <array>
 #include <optional>
@@ -15,7 +15,7 @@ struct PanelRegister {
 };
 
 struct PanelSettings {
-  struct {  // milliseconds
+  struct {  // delays in milliseconds
     u32 sleep_out_to_display_on, display_on_to_backlight, display_off_to_sleep_in, sleep_in_to_reset;
   } delays;
   u32 brightness_encoding;
@@ -26,10 +26,12 @@ struct PanelSettings {
   std::vector<u32> refresh_workaround_builds;
   // Commands that unlock and lock the manufacturer's registers. Either both are set or none.
   std::optional<PanelRegister> open_registers, close_registers;
-  std::optional<u32> power_down_offset, multiplexer_offset;  // in the panel control window
+  // Offsets of registers in the panel control window.
+  std::optional<u32> power_down_offset, multiplexer_offset;
   bool supports_deep_low_power;
 };
 
-// Returns nothing if the window is not valid. `control_window_size` is 0 if the chip has no such window.
+// Returns nothing if the property that defines the used area of the panel ("sram-addresses") is not valid.
+// `control_window_size` is 0 if the chip has no panel control window.
 std::optional<PanelSettings> read_panel_settings(const ZLKService& service, const DisplayTiming& timing,
                                                  u64 control_window_size);

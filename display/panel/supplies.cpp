@@ -28,7 +28,7 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
           .needs_remote_power = find_word(service, "requires-remote-power", 0) != 0};
 }
 
-// If the coprocessor sleeps while the panel starts or stops, the sequence continues afterwards.
+// If the coprocessor sleeps while the panel's supplies are being switched, the sequence continues when it wakes up.
 IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) {
   const auto controller = controller_();
   if (!line || !controller) return IoStatus::ok;
@@ -46,7 +46,7 @@ IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) 
   return status;
 }
 
-// Stops at the first supply that fails. Those before it stay on.
+// Stops at the first supply that fails. The supplies that were already switched on stay on.
 IoStatus PanelSupplies::switch_on() {
   IoStatus status = write(settings_.dvdd, true);
   if (status == IoStatus::ok) status = write(settings_.vdd, true);

@@ -1,5 +1,6 @@
-// The power supplies, the reset and the clock of the panel. The system management controller switches them by keys.
-// Lines without a key are not changed, nor is any line while there is no controller.
+// The power supplies, the reset and the clock of the built-in panel. They are switched by writing values to keys of the
+// system management controller. Lines without a key are not changed, and nothing is changed while that controller is
+// not available.
 #pragma once
 #include "display/panel/panel.h"
 #include "kit/system/smc.h"
@@ -9,9 +10,9 @@ struct SwitchedLine {
 };
 
 struct PanelSupplySettings {
-  std::optional<SwitchedLine> reset;  // on: the reset is released
+  std::optional<SwitchedLine> reset;  // "on" releases the reset
   std::optional<SwitchedLine> clock, vdd, dvdd, vci;
-  struct {  // microseconds
+  struct {  // delays in microseconds
     u32 vdd_to_vci, vci_to_dvdd, power_to_reset;
   } delays;
   bool needs_remote_power;
@@ -21,7 +22,8 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
 
 class PanelSupplies : public PanelLines {
  public:
-  using Controller = std::function<Ref<ZLKSMCService>()>;  // null if there is none
+  // Returns null if there is no system management controller.
+  using Controller = std::function<Ref<ZLKSMCService>()>;
 
   void start(const PanelSupplySettings& settings, Controller controller) {
     settings_ = settings;
@@ -31,9 +33,9 @@ class PanelSupplies : public PanelLines {
   IoStatus switch_panel(bool on, const std::function<IoStatus(bool on)>& switch_remote);
 
   bool are_on() const { return are_on_; }  // whether all supplies are on
-  // Returns whether the supplies are off. Without a controller, this is unknown, and they may always be on.
+  // Returns whether the supplies are known to be off. Without the system management controller they may always be on.
   bool are_off() const { return !are_on_ && controller_(); }
-  // Status of the last line that could not be switched since the supplies were switched on.
+  // Returns the status of the last line that could not be switched since the supplies were last switched on.
   IoStatus refusal() const { return refusal_; }
 
   IoStatus assertReset(bool assert) override;
@@ -50,6 +52,6 @@ class PanelSupplies : public PanelLines {
   PanelSupplySettings settings_{};
   bool are_on_ = false;
   IoStatus refusal_ = IoStatus::ok;
-  u64 reset_release_ = 0;  // microseconds
+  u64 reset_release_ = 0;  // time from which the reset may be released, in microseconds
   Controller controller_;
 };

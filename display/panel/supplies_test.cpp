@@ -56,7 +56,7 @@ struct SuppliesTest : testing::Test {
 };
 
 TEST_F(SuppliesTest, AreSwitchedInTheRequiredOrder) {
-  EXPECT_EQ(turn(true), IoStatus::ok);  // there is no controller yet
+  EXPECT_EQ(turn(true), IoStatus::ok);  // there is no management controller yet, so nothing is switched
   is_there = true;
   EXPECT_EQ(turn(true), IoStatus::ok);
   EXPECT_EQ(controller->written.substr(0, 40), "0c=3000001 K3=5020001 K2=5010001 (1500) ");
@@ -66,7 +66,7 @@ TEST_F(SuppliesTest, AreSwitchedInTheRequiredOrder) {
   EXPECT_NE(controller->written.find("K2=5010000 D5=0 (54000) K3=5020001 "), std::string::npos);
 }
 
-TEST_F(SuppliesTest, StopAtTheFirstFailure) {
+TEST_F(SuppliesTest, StopSwitchingOnAtTheFirstFailure) {
   is_there = true;
   controller->broken = kPanelVdd.key;
   EXPECT_EQ(turn(true), IoStatus::not_responding);

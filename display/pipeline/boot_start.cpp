@@ -8,7 +8,8 @@
 #include "display/platform/gxv_boot_args.h"
 #include "display/registry/runtime_properties.h"
 
-// The reasons why the display did not start. They can be read from memory if the log was not read.
+// The reasons why the display did not start. They are also stored here, so that they can be found in memory if the log
+// was not read.
 constinit std::array<char, 1024> display_boot_failures{};
 
 bool UnifiedPipeline::boot_failure(const char* reason) const {
@@ -42,7 +43,7 @@ void UnifiedPipeline::parse_RTP_boot_args() {
   }
 }
 
-// Waits for the swap that is being shown and drops all others.
+// Waits for the swap that is being shown, and drops all other swaps.
 void UnifiedPipeline::end_swaps() {
   if (!power_.may_wait()) return;  // the power change completes the swaps
   const GXV::DisplayPower::PowerSequence sequence(power_);
@@ -54,7 +55,7 @@ void UnifiedPipeline::stop() {
   workloop.runAction([this] {
     pipe_.vsh().host_left();
     end_pacing();
-    end_swaps();  // some may never be finished by the host
+    end_swaps();  // the host may never complete some of the swaps
     if (timings_enabled_) static_cast<void>(show_and_wait(kShowDefault));
     begin_stop();
     static_cast<void>(power_.set_display_state_gated({.enabled = 0, .powered = 0}));

@@ -77,7 +77,7 @@ GXVStatus ExternalDisplay::choose_mode(u32 colour_id, u32 timing_id) {
               timing_id, colour_id, mode->timing.width, mode->timing.height, 1);
     return GXV_OK;
   }
-  // If a link does not report its modes, every mode is accepted.
+  // If the link does not report the display's modes, every mode is accepted.
   const auto has = [](const auto& modes, u32 id) {
     return modes.empty() || std::ranges::any_of(modes, [=](const auto& mode) { return mode.id == id; });
   };
@@ -91,7 +91,7 @@ GXVStatus ExternalDisplay::choose_mode(u32 colour_id, u32 timing_id) {
 // Makes the display dark during the change. If the link refuses the new mode, the display returns to the old one,
 // provided that the link still supports it.
 GXVStatus ExternalDisplay::change_mode(u32 colour_id, u32 timing_id) {
-  constexpr u32 kUntilDark = 200'000;  // microseconds
+  constexpr u32 kUntilDark = 200'000;  // in microseconds
   VideoInterface& video = pipe_.video();
   const auto old_mode = video.mode();
   uses_link_ = false;

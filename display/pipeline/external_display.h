@@ -1,7 +1,7 @@
-// An external display that can be disconnected. The host is notified when it is connected, receives the modes that the
-// pipe supports, and selects one.
+// Handles an external display that can be disconnected. The host is notified when it is connected, receives the modes
+// that the pipe supports, and selects one.
 //
-// Everything runs in the gate of the framebuffer.
+// All functions must be called in the gate of the framebuffer.
 #pragma once
 #include "display/library/workloop.h"
 #include "display/video/video_interface.h"
@@ -10,12 +10,12 @@ namespace GXV {
 
 class ExternalDisplay {
  public:
-  // What an external display needs from the pipe.
+  // The functions of the pipe that an external display needs.
   class Pipe {
    public:
     virtual VideoInterface& video() = 0;  // the link to the display
-    // Called when there is no mode any more. If `changes_mode` is true, the caller has already started a change of the
-    // display's power.
+    // Called when the display has lost its mode. If `changes_mode` is true, the caller has already started a change of
+    // the display's power.
     virtual void go_dark(bool changes_mode) = 0;
     // Called when the link has a new mode; the display becomes visible again.
     virtual GXVStatus mode_changed() = 0;
@@ -31,7 +31,8 @@ class ExternalDisplay {
   void host_is_there();  // notifies the host's driver when it has started
 
   GXVStatus choose_mode(u32 colour_id, u32 timing_id);
-  void force_next_mode() { forces_mode_ = true; }  // changes the mode even if the link already has it
+  // The next change of the mode is made even if the link already has this mode.
+  void force_next_mode() { forces_mode_ = true; }
   bool is_changing_mode() const { return is_changing_mode_; }
 
   void link_ready() { uses_link_ = true; }
@@ -39,13 +40,13 @@ class ExternalDisplay {
 
  private:
   void introduce();
-  void videointerface_filter_modes();  // keeps the modes that the pipe supports
+  void videointerface_filter_modes();  // removes the modes that the pipe does not support
   GXVStatus change_mode(u32 colour_id, u32 timing_id);
 
   UPWorkloop& workloop_;
   Pipe& pipe_;
   bool is_plugged_ = false, is_changing_mode_ = false, forces_mode_ = false;
-  bool uses_link_ = false;  // whether the link has been ready since the last change of the mode
+  bool uses_link_ = false;  // whether the link has become ready since the last change of the mode
 };
 
 }  // namespace GXV

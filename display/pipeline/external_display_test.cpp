@@ -55,14 +55,14 @@ struct ExternalDisplay : testing::Test, GXV::ExternalDisplay::Pipe {
   int removed = 0;
 };
 
-TEST_F(ExternalDisplay, IsReportedToAHostThatStartsLater) {
+TEST_F(ExternalDisplay, IsReportedWhenTheHostsDriverStarts) {
   in_gate([&] { display.plugged(true); });
   NativeHost host;
   std::vector<u64> news;
   host.answer(driver_calls::publish_client_value, [&](u64 is_plugged) { news.push_back(is_plugged); });
   in_gate([&] {
     display.host_is_there();
-    display.plugged(true);  // unchanged
+    display.plugged(true);  // the display is already connected, so the host is not notified again
     EXPECT_EQ(news, std::vector<u64>{1});
     display.plugged(false);
     display.host_is_there();
@@ -72,12 +72,12 @@ TEST_F(ExternalDisplay, IsReportedToAHostThatStartsLater) {
   EXPECT_EQ(removed, 7);
 }
 
-TEST_F(ExternalDisplay, BecomesDarkWhileTheModeChanges) {
+TEST_F(ExternalDisplay, BecomesDarkDuringAModeChange) {
   EXPECT_EQ(choose(3), GXV_REFUSED);
   EXPECT_FALSE(display.has_link());
   EXPECT_EQ(choose(1), GXV_OK);
   EXPECT_TRUE(display.has_link());
-  EXPECT_EQ(choose(1), GXV_OK);  // already active
+  EXPECT_EQ(choose(1), GXV_OK);  // this mode is already active
   EXPECT_EQ(steps, "dark 1 ");
   EXPECT_EQ(choose(2), GXV_OK);
   in_gate([&] { display.force_next_mode(); });
@@ -86,7 +86,7 @@ TEST_F(ExternalDisplay, BecomesDarkWhileTheModeChanges) {
   EXPECT_FALSE(display.is_changing_mode());
 }
 
-TEST_F(ExternalDisplay, ReturnsToItsModeWhenTheLinkRefusesAnother) {
+TEST_F(ExternalDisplay, RestoresTheOldModeIfTheLinkRefusesTheNewOne) {
   link->refused_timing = 2;
   EXPECT_EQ(choose(2), GXV_REFUSED);
   EXPECT_FALSE(display.has_link()) << "there is no mode to return to";

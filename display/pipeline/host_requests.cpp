@@ -14,7 +14,7 @@ GXVStatus UnifiedPipeline::supports_external_link(u32) const {
   return pipe_.is_external_link ? GXV_OK : GXV_UNSUPPORTED;
 }
 
-// The panel may have had no timings when the display was started.
+// Reads the size of the display again. When the display was started, the panel may not have had any timings yet.
 bool UnifiedPipeline::refresh_digital_out_mode() {
   u32 width = 0, height = 0;
   if (pipe_.is_external_link || is_size_known()) return true;
@@ -28,7 +28,8 @@ void UnifiedPipeline::find_display_size() {
   if (!is_size_known() && pipe_.timing_active_size(&width, &height)) set_display_size(width, height);
 }
 
-// Returns the exact frame period of the display's controller if the board's data contains it.
+// Returns the shortest and the longest frame period. For a fixed rate, both are the exact period of the display's
+// controller if the board's data contain it.
 bool UnifiedPipeline::get_refresh_timing(FrameTiming* timing, bool fixed_rate) const {
   if (fixed_rate && timing && pipe_.run_modes().fill_frame_periods(timing)) return true;
   // Fractions of a second, with 32 fractional bits.
@@ -61,13 +62,14 @@ bool UnifiedPipeline::refresh_headless() {
 }
 
 bool UnifiedPipeline::update_display_temperature() {
-  if (is_aot_active()) return true;  // the host and its power unit are asleep
+  if (is_aot_active()) return true;  // in always-on mode, the host and its power unit are asleep
   if (!HostServices::instance().get_power_unit_service()) return false;
   if (const auto degrees = pipe_.read_temperature()) video_->set_temperature(static_cast<u32>(*degrees));
   return true;
 }
 
-// The display's controller can only return the frames while the timings run. So normal mode ends first.
+// Switches the panel's timings on or off. Normal mode must end before the timings stop, because the display's
+// controller can only return the frames while the timings run.
 bool UnifiedPipeline::set_timing_enabled(bool on) {
   if (!has_timings()) return false;
   if (!on && pipe_.run_modes().is_normal()) {
@@ -134,7 +136,7 @@ void UnifiedPipeline::host_power_changed() {
   kick_swap_begin();
 }
 
-// Switches the display off before this coprocessor stops, because nothing else controls it.
+// Switches the display off before this coprocessor stops, because nothing else could switch it off later.
 void UnifiedPipeline::quiesce(bool is_full) {
   if (is_full) workloop.runAction([this] { static_cast<void>(set_power_state_gated(0, false, {})); });
   GXV::PYXPowerManager::instance().quiesce(is_full);
@@ -175,7 +177,7 @@ GXVStatus UnifiedPipeline::set_brightness_correction(u32 factor) {
   return properties().set(RuntimeProperty::brightnessCorrectionB, factor);
 }
 
-// the colour space in which the layers are blended
+// The remap mode selects the colour space in which the layers are blended.
 namespace {
 constexpr u32 kRemapModes = 5;
 }

@@ -1,5 +1,5 @@
-// Called when the host's driver is ready. Sends the reports that were kept for it, and starts everything that needs its
-// help.
+// Called when the host's display driver is ready. Sends the reports that were kept back until then, and starts all
+// functions that need the driver.
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"

@@ -1,4 +1,4 @@
-// Adapts the pipe to the mode of the link to the display.
+// Adapts the pipe to the video mode that the link to the display uses.
 #include "display/av/link/colours.h"
 #include "display/library/log.h"
 #include "display/pipeline/unified_pipeline.h"
@@ -26,7 +26,7 @@ std::array<u32, 3> component_order(u32 encoding) {
   }
 }
 
-// Logs unknown values, which are replaced by the usual ones.
+// Logs unknown values of the link's colour mode. The pipe then uses the usual values.
 void check_colour(const VideoColour& colour) {
   constexpr const char* kFunction = "videointerface_set_color_gated";
   constexpr u32 kCoefficients = bits_of({kBt601, kBt709, kBt2020Ycc, kDolbyColorimetry});

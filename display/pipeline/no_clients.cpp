@@ -1,4 +1,5 @@
-// Called by the host's drivers to switch the display on and off and to report that it has no clients any more.
+// Calls with which the host's drivers switch the display on and off, and report that no program uses the display any
+// more.
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"
@@ -13,7 +14,7 @@ GXVStatus UnifiedPipeline::set_power_state_gated(u64 value, bool is_display_stat
   return status;
 }
 
-// Shows the default picture and waits for it. Returns whether it was shown.
+// Shows the default picture and waits for it. Returns false if the picture was submitted but not displayed.
 bool UnifiedPipeline::show_and_wait(u32 intent) {
   constexpr u32 kUntilOver = 1;
   if (submit_internal_swap(intent) != GXV_OK) return true;  // no picture to wait for
@@ -25,7 +26,7 @@ bool UnifiedPipeline::show_and_wait(u32 intent) {
 
 bool UnifiedPipeline::can_blank_display() const { return !never_blanks && has_timings() && timings_enabled_; }
 
-// Makes the display black and then shows the default picture. Returns whether both have succeeded.
+// Makes the display black and then shows the default picture. Returns whether both steps have succeeded.
 bool UnifiedPipeline::disp_has_no_clients_gated() {
   const auto set_power_level = [&](u32 level) {
     if (has_fixed_rate) static_cast<void>(power_.set_display_state_gated({.powered = level}));

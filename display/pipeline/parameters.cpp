@@ -1,4 +1,4 @@
-// The numbered parameters of the host. Some are accepted but have no effect any more.
+// Parameters that the host sets by number. Some are accepted but have no effect any more.
 #include <algorithm>
 
 #include "display/library/trace.h"
@@ -8,9 +8,10 @@ using GXV::RuntimeProperty;
 
 namespace {
 enum Parameter : u32 {
-  kPanelTemperatures = 0,  // temperatures of the four quarters, in degrees
+  kPanelTemperatures = 0,  // temperatures of the panel's four quarters, in degrees (16.16)
   kBrightness = 1,         // nits
-  kEdrScale = 6,           // scale for content that is brighter than white
+  // Part of their light that the layers emit, to leave a range for content brighter than white (16.16).
+  kEdrScale = 6,
   kSwapBegin = 9,
   kVshPhase = 10,
   kNextModeIsForced = 12,
@@ -22,7 +23,7 @@ enum Parameter : u32 {
 constexpr u32 kAnyCount = ~0u;
 struct Values {
   u32 id, count;
-  u64 most = ~u64{0};  // maximum of the first value
+  u64 most = ~u64{0};  // maximum of the parameter's first value
 };
 constexpr Values kParameters[] = {{0, 4},  {1, 1},  {2, 1},  {3, 1},           {4, 1, 100}, {5, 0},
                                   {6, 1},  {7, 1},  {9, 0},  {10, kAnyCount},  {12, 0},     {13, 0},
@@ -31,7 +32,7 @@ constexpr Values kParameters[] = {{0, 4},  {1, 1},  {2, 1},  {3, 1},           {
 u32 word(u64 value) { return static_cast<u32>(value); }
 }  // namespace
 
-// The host's calls have room for four values. Larger counts are refused.
+// The host's calls contain four values, of which the first `count` are used. Larger counts are refused.
 GXVStatus UnifiedPipeline::set_parameters(u32 id, const std::array<u64, 4>& values, u32 count) {
   return count <= values.size() ? set_parameter(id, std::span(values).first(count)) : GXV_INVALID;
 }
@@ -76,7 +77,7 @@ GXVStatus UnifiedPipeline::set_vsh_phase(std::span<const u64> values) {
   return pipe_.vsh().set_phase_gated(word(std::min<u64>(phase, ~0u)), takes_argument ? values[1] : 0);
 }
 
-// The temperatures are 16.16 numbers.
+// Sets the temperatures of the panel's four quarters, as 16.16 numbers.
 GXVStatus UnifiedPipeline::set_panel_temperatures(const std::array<s32, 4>& temperatures) {
   video_->set_temperature(static_cast<u32>(GXV::PanelTemperature::average(temperatures)));
   return pipe_.temperature().set_panel_temperatures(temperatures);
@@ -98,7 +99,7 @@ GXVStatus UnifiedPipeline::set_compensations(std::span<const u64> switches) {
   return GXV_OK;
 }
 
-// Resets the statistics that the host sees in its registry.
+// Resets a group of statistics that the host reads as properties.
 GXVStatus UnifiedPipeline::reset_statistics(u32 group) {
   constexpr const char* kCodes[] = {"CurrentCode", "TimezeroDelta", "SaturatePositiveCount",
                                     "SaturateNegativeCount"};

@@ -1,4 +1,4 @@
-// Returns those timings of a display that the pipe supports.
+// Returns the timings of a display that the pipe supports. `widest` and `highest` limit the size in pixels.
 #pragma once
 #include "kit/objects/collections.h"
 

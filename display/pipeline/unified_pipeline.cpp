@@ -51,7 +51,8 @@ void UnifiedPipeline::learn_role() {
   log_error("GXV: System Headless: %d\n", pipe_.is_headless);
 }
 
-// Creates the object that controls the panel's link. With "gxv_vistub=1", the host controls the panel itself.
+// Creates the object that controls the panel's link. With "gxv_vistub=1", which is the default on a secondary system,
+// the host controls the panel itself.
 void UnifiedPipeline::start_link() {
   const bool has_stub = gxv_boot_args_available() && gxv_boot_arg("gxv_vistub", pipe_.system_type);
   Listener& listener = *this;
@@ -85,7 +86,7 @@ bool UnifiedPipeline::start_hardware_root_ignix(bool was_on) {
 }
 
 bool UnifiedPipeline::boot_pipe() {
-  constexpr u32 kNothingIsKept = 5, kNoMethod = 0;  // no picture is cached while the display is idle
+  constexpr u32 kNothingIsKept = 5, kNoMethod = 0;  // the picture is not cached while the display is idle
   setPropertyU32("IdleState", kNothingIsKept);
   publishIdleCachingMethod(kNoMethod);
   const auto& name = display_patch_timing_tag.value;
@@ -131,7 +132,7 @@ void UnifiedPipeline::removeProperty(const char* name) {
 
 u32 UnifiedPipeline::query_host_D105() const { return call_host(driver_calls::display_figure); }
 
-// Reads a property from the image's own configuration, otherwise from the host's.
+// Reads a property from the image's own configuration. If it is not there, asks the host for it.
 bool UnifiedPipeline::read_node_u32_array(const char* name, std::span<u32> values) {
   if (read_config_u32_array(name, values) > 0) return true;
   NodeFigures figures{};

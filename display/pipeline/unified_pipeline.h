@@ -1,6 +1,6 @@
-// The complete framebuffer. It implements the functions that `Gexpo` offers the host, with the pipe and the panel's
-// link. It combines the classes that show one swap after the other (framebuffer/swap_road.h), decide when a frame
-// begins (frame_pacing.h), switch the display on and off (display_power.h, display_rest.h), and light the panel
+// The complete framebuffer of a display. It implements the functions that `Gexpo` offers the host, with the pipe and
+// the panel's link. It combines the classes that show one swap after the other (framebuffer/swap_road.h), decide when a
+// frame begins (frame_pacing.h), switch the display on and off (display_power.h, display_rest.h), and light the panel
 // (panel_lighting.h).
 #pragma once
 #include "display/framebuffer/frame_info.h"
@@ -29,9 +29,9 @@ class UnifiedPipeline final : public Gexpo,
   static UnifiedPipeline& instance();
 
   bool init_ignix();          // after this call, the host's boot loader may use the display
-  bool start_ignix();         // tries again if `init_ignix` has failed
+  bool start_ignix();         // starts the display's hardware, if `init_ignix` could not do it yet
   bool start_tarmac_gated();  // called when the host's driver has started
-  void stop();                // called when the driver stops; another one may start later
+  void stop();                // called when the host's driver stops; another driver may start later
   // Called before the host sleeps; `is_full`: this coprocessor will lose its power, too.
   void quiesce(bool is_full);
 
@@ -53,16 +53,18 @@ class UnifiedPipeline final : public Gexpo,
     find_display_size();
     return display_height();
   }
-  u32 refresh_rate() const;  // returns the refresh rate of the link's current mode in Hz
-  u64 bandwidth();           // returns how many microseconds the pipe needs for a picture; 0: unknown
+  u32 refresh_rate() const;  // returns the refresh rate of the link's current mode, in Hz
+  u64 bandwidth();  // returns how many microseconds the pipe needs for a picture; 0 if this is unknown
   bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const;
   bool setDisplayRefreshProperties();
-  bool update_display_temperature();  // reads the host's power unit; returns false if there is none
+  // Reads the temperature of the host's power unit; returns false if there is none.
+  bool update_display_temperature();
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
   bool set_timing_enabled(bool on);  // returns false if nothing has changed or the panel has no power
-  // Returns whether the always-on mode is selected: frames have times, and the core sleeps between them.
+  // Returns whether always-on mode is selected. In this mode, frames have presentation times, and the core sleeps
+  // between them.
   bool aot_enabled() const override;
-  bool is_aot_active() const;  // returns whether the host is asleep and accepts no calls
+  bool is_aot_active() const;  // returns whether the host is asleep in always-on mode and accepts no calls
   void end_pacing() override;
   GXVStatus request_backlight_modulation(u32 on);
   GXVStatus set_brightness_correction(u32 factor);  // `factor` has 16 fractional bits
@@ -88,7 +90,7 @@ class UnifiedPipeline final : public Gexpo,
   VideoInterface& video() override { return *video_; }
 
   // The following functions are called by the pipe.
-  // Called when the frame is displayed, and then repeatedly until another frame follows.
+  // `frame_done_gated` is called when a frame is displayed, and then repeatedly until another frame follows.
   void frame_done_gated(u32 frame_id);
   void request_kpe() { pacing_.request_kpe(); }  // requests a frame, even if the host sends none
   void flush_stream();                           // makes the programmed registers take effect now
@@ -102,15 +104,16 @@ class UnifiedPipeline final : public Gexpo,
   void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
   void setPropertyBool(const char* name, bool value) { figures_.set_boolean(name, value); }
   void removeProperty(const char* name) override;
-  u32 query_host_D105() const;  // returns a value from the host, whose driver must have started
+  u32 query_host_D105() const;  // asks the host for a value; its driver must have started
 
-  GXVSimpleReporter* display_reporter() {  // null while the host does not read it or is asleep
+  // Returns null while the host does not read the reports or is asleep.
+  GXVSimpleReporter* display_reporter() {
     return reporters_ && !is_aot_active() ? &reporters_->display : nullptr;
   }
   void reset_display_gated();       // resets the display and programs all registers again
   void emergency_shutdown_gated();  // called when the display's controller hangs
   bool is_swap_pending() const override { return road_.pending(); }
-  void come_back() { rest_.come_back(); }  // ends the display's rest when a frame is due
+  void come_back() { rest_.come_back(); }  // switches the display on again when a frame is due
   bool is_beside_pause(u32 swap_id) const { return pacing_.is_beside_pause(swap_id); }
   void schedule_swaps() override { pacing_.schedule_swaps(); }
 
@@ -130,8 +133,8 @@ class UnifiedPipeline final : public Gexpo,
   // --- Showing one swap after the other (swap_begin.cpp) ------------------------------------------------------------
   bool can_begin() const;
   bool next_is_ready();
-  // The display's controller keeps a frame until its time. The frame can't be withdrawn, and no other frame can
-  // overtake it.
+  // Returns whether a frame is handed over before it is due. The display's controller keeps such a frame until its
+  // time. The frame can't be withdrawn, and no other frame can overtake it.
   bool frames_have_times() const { return stays_on_ || pipe_.run_modes().is_normal(); }
   void retire_next();
   void begin_next();
@@ -147,7 +150,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus set_perf_boost(u32 level, u32 first, u32 second) {
     return pipe_.set_perf_boost(level, first, second);
   }
-  void swap_shown(const GXV::SwapRequest& request);  // shown by a frame
+  void swap_shown(const GXV::SwapRequest& request);  // called when the swap was displayed by a frame
   void turn_swap_back();
   void flush_queued_swaps_gated();
   bool verify_swap(GXV::SwapRequest& request) override { return pipe_.verify_surfaces(request); }
@@ -174,13 +177,13 @@ class UnifiedPipeline final : public Gexpo,
 
   // --- Start --------------------------------------------------------------------------------------------------------
   void learn_role();
-  bool boot_failure(const char* reason) const;  // always returns false
+  bool boot_failure(const char* reason) const;  // writes the reason to the log; always returns false
   void parse_RTP_boot_args();
   bool start_hardware();
   bool start_hardware_ignix_gated();
   bool start_hardware_root_ignix(bool was_on);
   bool boot_pipe();
-  bool give_up_start();  // called after a failed start; always returns false
+  bool give_up_start();  // switches everything off after a failed start; always returns false
   void end_swaps();
   void stop_hardware();
   void introduce_to_host();
@@ -234,7 +237,7 @@ class UnifiedPipeline final : public Gexpo,
   void link_ready() override;
   void link_refused() override { note_headless(); }
   void may_light_from(u64 time) override;
-  // This pipe has no encoder, so it cannot send compressed pictures.
+  // This pipe has no encoder, so it can't send compressed pictures over the link.
   GXVStatus compress(const VideoMode&, CompressionParameters&) override { return GXV_UNSUPPORTED; }
   void become_headless_gated();
   void panel_started_gated();
@@ -262,7 +265,7 @@ class UnifiedPipeline final : public Gexpo,
   GXV::FrameInfoBuffer frame_info_{pipe_.properties};
   std::unique_ptr<GXV::UPReporterMgr> reporters_;  // null if the host cannot read reports
   u32 not_ready_checks_ = 0;
-  u64 kicked_frames_ = 0;  // number of frames shown
+  u64 kicked_frames_ = 0;  // number of frames that the firmware has created to apply new settings
   bool boosts_performance_ = true;
   GXV::UPInterruptEventSource swap_begin_;
 
@@ -273,7 +276,7 @@ class UnifiedPipeline final : public Gexpo,
   GXV::ExternalDisplay external_{workloop, *this};
   bool watches_brightness_ = false;
 
-  bool has_booted_ = false;  // the pipe was started; this happens only once
+  bool has_booted_ = false;  // whether the pipe was started, which happens only once
   bool has_device_power_ = false, is_pipe_on_ = false;
   bool timings_enabled_ = false;
 };

@@ -6,7 +6,8 @@
 #include <string_view>
 
 namespace {
-constexpr int kTextNameLength = 16;  // maximum length of text values of names that begin with `_`
+// Maximum length of a text value, if the name of the argument begins with `_`.
+constexpr int kTextNameLength = 16;
 
 char text[608 + 1];
 int length = 0;
@@ -29,14 +30,15 @@ unsigned digit(char character) {
   return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : 16;
 }
 
-unsigned skip_prefix(const char*& at) {  // returns the base of the number that follows
+unsigned skip_prefix(const char*& at) {  // returns the base of the number that follows the prefix
   if (*at != '0') return 10;
   if (at[1] != 'x' && at[1] != 'b') return 8;
   at += 2;
   return at[-1] == 'x' ? 16 : 2;
 }
 
-unsigned skip_suffix(const char*& at) {  // returns the power of two that the suffix (K, M or G) stands for
+// Returns the number of bits by which the suffix (K, M or G) shifts the value.
+unsigned skip_suffix(const char*& at) {
   switch (*at) {
     case 'K':
     case 'k': ++at; return 10;

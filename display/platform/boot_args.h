@@ -3,19 +3,20 @@
 #pragma once
 #include "common/types.h"
 
-// The text is not copied and must stay valid. Before this call, there are no arguments.
+// Sets the text that contains the arguments. It is not copied and must stay valid. Before this call, there are no
+// arguments.
 void load_boot_args(const char* text, std::size_t capacity);
 
-// Returns whether there is an argument `name`, and stores its value in the `size` bytes of `out`. The names of flags
-// include the dash, and their value is 1. Names that begin with `_` have a text as their value, and so do values that
-// are not numbers.
+// Looks for the argument `name` and stores its value in the `size` bytes of `out`. Returns whether the argument exists.
+// The names of flags include the dash, and their value is 1. Names that begin with `_` have a text as their value, and
+// so do values that are not numbers.
 bool parse_boot_arg(const char* name, void* out, int size);
 
-// Copies at most `n` characters up to a space or the end of the text, and adds a zero.
+// Copies at most `n` characters up to a space or the end of the text, and appends a zero.
 void copy_boot_arg_token(const char* source, char* destination, int n);
 void store_boot_arg_value(u64 value, void* out, int size);
 
-// Returns the value of a numeric argument, or `otherwise`.
+// Returns the value of a numeric argument, or `otherwise` if there is no such argument.
 inline u32 boot_arg(const char* name, u32 otherwise) {
   parse_boot_arg(name, &otherwise, sizeof otherwise);
   return otherwise;

@@ -91,7 +91,7 @@ TEST(BootArgs, FirstTextCountsForNamesWithAnUnderscore) {
   EXPECT_STREQ(value, "123");
 }
 
-TEST(BootArgs, IgnoreIncompleteText) {
+TEST(BootArgs, IgnoreTextThatMayEndWithinAValue) {
   load("x=10");
   u32 value = 5;
   EXPECT_FALSE(parse_boot_arg("x", &value, 4));
@@ -103,7 +103,7 @@ TEST(BootArgs, IgnoreIncompleteText) {
   EXPECT_FALSE(parse_boot_arg("x", &value, 0));
 }
 
-TEST(BootArgs, MayFillTheWholeRecord) {
+TEST(BootArgs, MayFillTheWholeBuffer) {
   std::string text(608, ' ');
   text.replace(602, 6, "end=42");
   load_boot_args(text.data(), text.size());

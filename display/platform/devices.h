@@ -5,11 +5,11 @@
 #include "kernel/drivers/mailboxes/mailbox.h"
 #include "kernel/drivers/power/dev_pmgr.h"
 
-// Mailboxes to the system management controller (2) and to the always-on processor (3).
+// Mailboxes to the system management controller (inbox2, outbox2) and to the always-on processor (inbox3, outbox3).
 extern Mailbox KSQ_dev_wrapper_iop_inbox2, KSQ_dev_wrapper_iop_outbox2;
 extern Mailbox KSQ_dev_wrapper_iop_inbox3, KSQ_dev_wrapper_iop_outbox3;
 
-// Register windows that have no functions of their own.
+// Windows to registers that other files access directly.
 extern KSQ_dev_handle power_hook_window, power_control_window, comms_window, wake_timer_window;
 extern KSQ_dev_handle dsi_host_window, dsi_phy_window, dsi_queue_window, panel_control_window;
 extern KSQ_dev_handle display_pipe_window;

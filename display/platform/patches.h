@@ -18,7 +18,8 @@ extern Patch<std::array<char, 32>> display_patch_timing_tag;
 extern Patch<u32> display_patch_id;
 extern Patch<u32> display_patch_role;
 extern Patch<u32> display_patch_board_id, display_patch_board_revision;
-extern Patch<u32> display_patch_boot_stage;  // the stage in which the image was loaded
+// The boot stage in which the image was loaded; 1: by the boot loader.
+extern Patch<u32> display_patch_boot_stage;
 
 // Settings for users of the platform expert. If all bits are set, the loader has not provided the setting.
 extern Patch<u32> display_patch_dcoc, display_patch_dtcv, display_patch_dtcc;

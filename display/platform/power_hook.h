@@ -1,4 +1,4 @@
-// Called by the power control before the core idles and after it continues.
+// Called by the kernel's power control before the core idles and after it continues.
 #pragma once
 #include "common/types.h"
 

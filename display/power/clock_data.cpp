@@ -21,7 +21,7 @@ const ZLKDictionary& as_dictionary(const ZLKObject* element) {
   return *dictionary;
 }
 
-// Returns the clock configuration of the pipe. A timing may have several, for different pipes.
+// Returns the clock configuration that belongs to the pipe. A timing may contain several, for different pipes.
 const ZLKDictionary& configuration_of(const ZLKDictionary& timing, u32 pipe) {
   const ZLKObject* const found = timing.getObject("vid-clk-config");
   if (const auto* const only = _ZLKDynamicCast<ZLKDictionary>(found)) {

@@ -26,7 +26,7 @@ std::string clocks(Property timing, u16 pipe) {
   return text;
 }
 
-TEST(ClockData, SelectsThePipesClocksInOrder) {
+TEST(ClockData, SelectsTheClocksOfThePipeInTheirOrder) {
   static constexpr Property kThree[] = {{"", kTiming<0, 10>}, {"", kTiming<1, 20>}, {"", kTiming<0, 30>}};
   static constexpr Property kClocks[] = {{"", kClock<1, 5>}, {"", kClock<0, 6>}, {"", kClock<0, 7>}};
   static constexpr Property kChoice[] = {{"vid-clk-config", PropertyList{kClocks}}};
@@ -37,7 +37,7 @@ TEST(ClockData, SelectsThePipesClocksInOrder) {
     const char* expected;
   } cases[] = {
       {{"timing", kTiming<0, 24>}, 0, "0:24 "},
-      {{"timing", kTiming<1, 24>}, 0, "stopped"},  // belongs to another pipe
+      {{"timing", kTiming<1, 24>}, 0, "stopped"},  // the only clock belongs to another pipe
       {{"timing", PropertyList{kThree}}, 0, "0:10 0:30 "},
       {{"timing", PropertyList{kThree}}, 2, "stopped"},
       {{"timing", PropertyList{}}, 0, "stopped"},

@@ -33,7 +33,8 @@ IoStatus PMGRService::initialize_platform() {
   return IoStatus::error;
 }
 
-// Checks the device number, since it comes from the properties of a service, which the host can change.
+// Switches a device. Checks its number first, since the number comes from the properties of a service, which the host
+// can change.
 IoStatus PMGRService::pmgrSetPowerState(u32 device, u32 mode) {
   zlk_log(kLogTree, "%s devID = 0x%X, devMode = 0x%X", __func__, device, mode);
   return getWorkloop()->runAction([&] {
@@ -85,7 +86,7 @@ IoStatus PMGRService::pmgrConfigVideoClock(u16 pipe, u32* frequency, const u32* 
     if (status != IoStatus::ok) return status;
     *frequency = clock.frequency;
     if ((dry_run && *dry_run) || !clock.frequency) return IoStatus::ok;
-    // The programming of the PLL is not specified yet.
+    // This firmware can't program the PLL, so a clock that needs it can't be set.
     if (clock.flags & VideoClockEntry::kPllMayBeComputed)
       KSQ_abort("%s: PLL config failed", "KSQPMGR_config_video_clock");
     if (ksqpmgr_log_level >= 3)

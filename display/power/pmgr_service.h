@@ -15,8 +15,9 @@ class PMGRService : public ZLKService {
 
   IoStatus pmgrSetPowerState(u32 device, u32 mode);  // `mode` is a PowerMode
   IoStatus pmgrGetPowerState(u32 device, u32* mode);
-  IoStatus pmgrResetDevice(u32 number);  // `number` is one of the display's own numbers, from 0
-  // Returns the actual frequency in `frequency`. With `dry_run`, only calculates it.
+  IoStatus pmgrResetDevice(u32 number);  // `number` is an index among the display's own devices
+  // Sets the video clock of a pipe and returns the actual frequency in `frequency`. If `dry_run` is not null, only
+  // calculates the frequency.
   IoStatus pmgrConfigVideoClock(u16 pipe, u32* frequency, const u32* dry_run = nullptr);
 
  private:
@@ -25,5 +26,5 @@ class PMGRService : public ZLKService {
   IoStatus reset(u32 device);
 
   u32 boot_stage_ = 0;
-  VideoClockEntry video_clock_{};  // the configuration that was set last
+  VideoClockEntry video_clock_{};  // the clock configuration that was set last
 };

@@ -23,7 +23,7 @@ constinit PowerNode domains[8] = {
     {.id = 124, .parent = 78, .flags = kVirtualDomain},
 };
 
-// Converts a device number to the number used in logs.
+// Converts a device number to the domain number that appears in logs.
 constexpr u32 shown(u32 id) { return id ? id - 73 : 0; }
 
 [[gnu::format(printf, 2, 3)]] void log(u32 level, const char* format, ...) {
@@ -58,7 +58,8 @@ PowerNode* _ksq_pmgr_find_node(u32 id) {
   return id && found != std::ranges::end(domains) ? found : nullptr;
 }
 
-// Reads the domain's requested state from its register. Virtual domains have none.
+// Reads the requested state of a domain from its register. Virtual domains have no register, so `level` stays
+// unchanged.
 void ksqpmgr_get_manual_ps_reg(u32 id, u32* level, u32 flags) {
   if (flags & kVirtualDomain) {
     log(kDetails, "%s  Virtual device=%d, dev_flags=0x%X", __func__, shown(id), flags);

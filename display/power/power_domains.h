@@ -1,18 +1,18 @@
-// The power domains of the display. They form a tree: a domain that is on keeps all domains above it on. Only one
-// thread at a time may call these functions, see pmgr_service.h.
+// The power domains of the display. They form a tree: while a domain is on, all domains above it stay on. Only one
+// thread at a time may call these functions (see pmgr_service.h).
 #pragma once
 #include "common/types.h"
 
 enum PowerDomainFlag : u32 {
   kVirtualDomain = 0x10,      // has no registers, only a position in the tree
   kNoRetention = 0x10000,     // does not change bit 28 of the power state
-  kAuxiliaryPower = 0x20000,  // sets the auxiliary bits while the domain is off
+  kAuxiliaryPower = 0x20000,  // sets the domain's auxiliary bits while the domain is off
 };
 
 struct PowerNode {
-  u8 id, parent;  // device numbers of the power manager; parent 0: the domain has none
-  u8 users;       // number of domains below that are on, plus 1 if this one was switched on itself
-  bool is_user;   // whether the domain itself was switched on
+  u8 id, parent;  // device numbers in the power manager; parent 0: the domain has no parent
+  u8 users;       // number of child domains that are on, plus 1 if this domain was switched on itself
+  bool is_user;   // whether this domain was switched on itself
   u32 flags;
 };
 static_assert(sizeof(PowerNode) == 8);
@@ -27,7 +27,7 @@ void ksqpmgr_get_manual_ps_reg(u32 id, u32* level, u32 flags);
 void ksqpmgr_set_ps_reg(u32 id, u32 level, u32 flags);
 void ksqpmgr_enable_parent(u32 id);
 
-// These functions stop the image if the domain is unknown.
+// The following functions stop the image if the domain is unknown.
 void KSQPMGR_enable_device(u32 id);
 void KSQPMGR_disable_device(u32 id);
 u32 KSQPMGR_get_powerstate(u32 id);

@@ -36,7 +36,7 @@ class PowerDomains : public testing::Test {
   NativeWindow window{kWindow, 0x1000, model};
 };
 
-TEST_F(PowerDomains, KeepTheirParentsOn) {
+TEST_F(PowerDomains, ChildDomainKeepsItsParentsOn) {
   using Ids = std::vector<u32>;
   EXPECT_EQ(on(), Ids{});
   KSQPMGR_enable_device(123);  // a virtual domain
@@ -54,11 +54,11 @@ TEST_F(PowerDomains, KeepTheirParentsOn) {
   EXPECT_THROW(KSQPMGR_enable_device(5), Stopped);
 }
 
-TEST_F(PowerDomains, AreSwitchedOffWhenTheLastUserEnds) {
+TEST_F(PowerDomains, StayOnUntilTheLastUserSwitchesThemOff) {
   using Ids = std::vector<u32>;
   for (const auto& [first, left] : {std::pair(79u, Ids{77, 79, 80}), std::pair(80u, Ids{77, 79})}) {
     KSQPMGR_enable_device(80);
-    KSQPMGR_enable_device(79);  // already on
+    KSQPMGR_enable_device(79);  // the domain is already on, because domain 80 needs it
     KSQPMGR_disable_device(first);
     EXPECT_EQ(on(), left);
     KSQPMGR_disable_device(79 + 80 - first);
@@ -66,7 +66,7 @@ TEST_F(PowerDomains, AreSwitchedOffWhenTheLastUserEnds) {
   }
 }
 
-TEST_F(PowerDomains, ReleaseTheirAuxiliaryPowerWhenTheyAreOn) {
+TEST_F(PowerDomains, SetTheAuxiliaryBitsOnlyWhileTheyAreOff) {
   const PowerDevice panel = device(79);
   KSQPMGR_enable_device(79);
   EXPECT_EQ(model.get(panel.auxiliary) >> 28 & 3, 0u);

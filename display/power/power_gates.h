@@ -1,4 +1,4 @@
-// The power domains of the display's hardware. They are listed in the configuration of the display's service:
+// Switches the power domains of the display's hardware. They are listed in the configuration of the display's service:
 //
 //   "power-gates"                              the device of this display, then that of an external one
 //   "power-node-split"                         if not 0, there are separate lists:
@@ -9,14 +9,16 @@
 #include "common/io_status.h"
 
 void watch_power_manager();
-IoStatus set_display_power_gates(bool on);  // waits for the power manager's service
-bool had_display_power();  // returns whether the display had power before this image switched it
+// Returns an error if the power manager's service is not available yet.
+IoStatus set_display_power_gates(bool on);
+bool had_display_power();  // returns whether the display had power before this image switched it on
 
-// Returns the entry for this display in a list of the power manager's devices or clocks. The first entry is for the
-// built-in display, the second for an external one. Returns nothing if the list is too short.
+// Returns the entry for this display in a list of the configuration that contains devices or clocks of the power
+// manager. The first entry is for the built-in display, the second for an external one. Returns nothing if the list is
+// too short.
 std::optional<u32> find_own_device(const char* list_key);
 
-// Returns a key of the lists for this display's role. `kind` is 0 for the devices, 1 for their number, and 2 for the
-// devices of the second stage.
+// Writes the key of a configuration list to `key`, depending on whether this display is built in or external. `kind` is
+// 0 for the devices, 1 for their number, and 2 for the devices of the second stage.
 constexpr std::size_t kPowerGateKeySize = 32;
 void power_gate_key(u32 kind, char (&key)[kPowerGateKeySize]);

@@ -12,7 +12,8 @@ constexpr s64 kMillion = 1'000'000;
 
 constexpr s64 distance(s64 one, s64 other) { return one > other ? one - other : other - one; }
 
-// Approximates `rest` by a fraction of the reference frequency, by calculating mediants between 0 and 1.
+// Returns a fraction of the reference frequency that approximates `rest`. The search calculates mediants, starting from
+// 0 and 1.
 constexpr auto find_fraction(s64 rest, s64 tolerance) {
   decltype(PllSetting::fraction) lower{0, 1}, upper{1, 1}, best{0, 1};
   for (;;) {
@@ -51,8 +52,8 @@ constexpr PllSetting search_pll(u32 frequency) {
   return pll;
 }
 
-// Precalculated settings for 358 frequencies, spread evenly over those that displays usually use, in multiples of 5
-// kHz.
+// PLL settings that are calculated at compile time, for 358 frequencies. They are spread evenly over the range that
+// displays usually use, in multiples of 5 kHz.
 constexpr u32 kLowestPreset = 11'875'000, kHighestPreset = 718'655'000, kPresetStep = 5000;
 consteval std::array<PllSetting, 359> make_presets() {
   std::array<PllSetting, 359> presets{};  // the last element marks the end of the table

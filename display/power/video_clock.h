@@ -7,14 +7,14 @@
 
 struct PllSetting {
   u32 frequency;   // the resulting frequency in Hz; 0: no setting was found
-  u16 multiplier;  // multiplier of the reference frequency
+  u16 multiplier;  // factor for the reference frequency
   u8 reference_divider;
   u8 post_divider;  // the divider minus 1
   u8 pre_factor;
   u8 constants[2];
   struct {
     u32 numerator, denominator;
-  } fraction;  // added to the multiplier
+  } fraction;  // fraction that is added to `multiplier`
 };
 
 struct VideoClockEntry {
@@ -28,15 +28,16 @@ struct VideoClockEntry {
   PllSetting pll;
 };
 
-// The clocks of the display's pipes. They are available after the display clock manager has started.
+// The clocks that the display's pipes can use. They are available after the display clock manager has started.
 struct VideoClocks {
   std::span<const VideoClockEntry> entries;
   std::span<const PllSetting> presets;
 };
 extern VideoClocks display_video_clocks;
 
-PllSetting find_pll(u32 frequency);  // finds a setting whose frequency deviates by at most 2 ppm
+PllSetting find_pll(u32 frequency);  // finds a PLL setting whose frequency deviates by at most 2 ppm
 extern const std::span<const PllSetting> pll_presets;  // sorted by frequency; the last element is empty
 
-// Selects the clock of a pipe for a frequency.
+// Selects the clock of a pipe for a frequency. If neither a fixed clock nor the PLL provides this frequency, selects
+// another clock of the pipe.
 IoStatus choose_video_clock(const VideoClocks& clocks, u16 pipe, u32 frequency, VideoClockEntry* chosen);

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 namespace {
-TEST(VideoClock, HasADeviationOfAtMost2Ppm) {
+TEST(VideoClock, PllFrequencyDeviatesByAtMost2Ppm) {
   for (const u32 frequency :
        {11'875'000u, 25'175'000u, 74'250'000u, 74'175'824u, 148'500'000u, 533'250'000u}) {
     const PllSetting pll = find_pll(frequency);
@@ -28,7 +28,7 @@ TEST(VideoClock, PresetsAreSorted) {
   EXPECT_TRUE(std::ranges::is_sorted(pll_presets.first(358), {}, &PllSetting::frequency));
 }
 
-TEST(VideoClock, IsSelectedFromThePipesEntries) {
+TEST(VideoClock, ComesFromTheEntriesOfThePipe) {
   constexpr PllSetting kPreset{.frequency = 74'250'000, .multiplier = 99, .pre_factor = 1};
   constexpr VideoClockEntry kEntries[] = {
       {.pipe = 0, .frequency = 24'000'000, .source = 7, .divider = 2},
@@ -46,7 +46,7 @@ TEST(VideoClock, IsSelectedFromThePipesEntries) {
     u16 source;
   } cases[] = {
       {0, 24'000'000, IoStatus::ok, 24'000'000, 7},
-      {0, 25'000'000, IoStatus::ok, 24'000'000, 7},  // this pipe has no other clock
+      {0, 25'000'000, IoStatus::ok, 24'000'000, 7},  // 24 MHz is the only clock of this pipe
       {1, 25'000'000, IoStatus::error, 0, 0},
       {2, 74'250'000, IoStatus::ok, 74'250'000, 3},
       {2, 1'000'000, IoStatus::error, 0, 0},

@@ -1,5 +1,6 @@
-// Stores the display's measurements of its panel in the system management controller.
+// Stores measurements of the panel's colour accuracy in the system management controller.
 #pragma once
 #include "display/pipeline/panel/colour_accuracy.h"
 
-IoStatus save_colour_accuracy(const GXV::ColourAccuracyMemory& memory);  // waits for the controller
+// May block until the controller responds.
+IoStatus save_colour_accuracy(const GXV::ColourAccuracyMemory& memory);

@@ -10,7 +10,7 @@ BrightnessCorrectionFactor::BrightnessCorrectionFactor(PipeServices& pipe, WPMat
   white.set_scale(&factor_);
 }
 
-// The factors can only make the picture darker.
+// Limits the host's factors to 1.0, because they must not make the picture brighter.
 GXVStatus BrightnessCorrectionFactor::property_changed(RuntimeProperty, bool) {
   if (first_ > kOne) first_.reset(kOne);
   if (second_ > kOne) second_.reset(kOne);

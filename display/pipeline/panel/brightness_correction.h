@@ -1,4 +1,4 @@
-// Two factors set by the host and one set by the pipe. They make the whole picture darker.
+// Multiplies three factors that make the whole picture darker: two are set by the host and one by the pipe.
 #pragma once
 #include "display/blocks/colour/white_point_matrix.h"
 

@@ -15,7 +15,7 @@ u32 brightness_gain(const BrightnessGainParams& parameters, u32 part, u32 level)
 
 namespace GXV {
 namespace {
-// The part of a change of the scale that is applied at each brightness
+// How much of the compensation for the white point is applied at each brightness; 1: all of it
 constexpr struct {
   float nits, part;
 } kParts[] = {{0, 0.31f},   {100, 0.31f}, {126, 0.46f}, {178, 0.54f}, {213, 0.56f},
@@ -49,8 +49,8 @@ void BrightnessScale::correct() {
   correction_.set_base(is_dimmed_digitally() ? static_cast<u32>((u64{level_} << 16) / lowest) : kOne);
 }
 
-// Returns the factor of the backlight for the level that the compensator uses. If the pixels themselves are dimmed, the
-// backlight stays at its maximum.
+// Returns the factor by which the colour compensation multiplies the requested level to get the brightness of the
+// backlight. If the pixels themselves are dimmed, the backlight stays at its maximum.
 u32 BrightnessScale::backlight_factor(u32 scale) const {
   if (!pipe_.pcc_brightness_mode()) return scale;
   const u64 part = (u64{level_} << 16) / std::max(pipe_.highest_brightness, 1u);

@@ -1,13 +1,13 @@
-// Applies the brightness that the host requests, in nits. It is set on the panel. If the panel can't be as dark as
-// requested, the picture is made darker. All numbers have 16 fractional bits.
+// Sets the brightness that the host requests, in nits, on the panel. If the panel can't be as dark as requested, the
+// picture is made darker. Integers are 16.16 numbers.
 #pragma once
 #include "display/compensation/backlight.h"
 #include "display/pipeline/panel/brightness_correction.h"
 
-// Converts a part of the requested level to a brightness.
+// Multiplies the requested level (nits) by `part`. Both are 16.16 numbers. The parameters limit the result.
 struct BrightnessGainParams {
   bool is_dark = false;
-  double slope = 1, most = 2;  // above 1.0
+  double slope = 1, most = 2;  // for the amount by which `part` exceeds 1.0, and the largest factor
   double highest, lowest;      // nits
 };
 u32 brightness_gain(const BrightnessGainParams& parameters, u32 part, u32 level);
@@ -24,10 +24,11 @@ class BrightnessScale {
 
   void brightness_changed(u32 level);
   void update_brightness_scale();  // has no effect if nothing has changed
-  // A factor by which the panel must be brighter to compensate for the darker picture.
+  // Sets the factor by which the panel must be brighter to compensate for darker layers.
   void set_missing_light(float factor);
-  void set_brightness_limit(float nits);  // limits the host's requests
-  bool update_brightness_limits();  // reads the limits from the calibration; returns false if there are none
+  void set_brightness_limit(float nits);  // limits the brightness on the panel, whatever the host requests
+  // Reads the panel's limits from the calibration; returns false if the calibration contains none.
+  bool update_brightness_limits();
   bool is_dimmed_digitally() const { return level_ && level_ < static_cast<u32>(panel_.lowest * kOne); }
   void forget() { has_changed_ = level_ != 0; }  // called when the panel has lost its power and its settings
   void tell_scale() const {                      // called when the host's driver has started
@@ -52,7 +53,7 @@ class BrightnessScale {
   float limit_ = 650;  // nits
   float missing_light_ = 1, shown_nits_ = 0;
   u32 level_ = 0;  // 0: the host has not set a brightness
-  // The part of the white light that remains after its correction; the panel compensates for it.
+  // The part of the white light that remains after the white point was corrected. The panel compensates for the rest.
   u32 white_ = kOne;
   u32 published_ = 0;
   bool has_changed_ = false;

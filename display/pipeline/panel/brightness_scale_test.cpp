@@ -29,7 +29,7 @@ TEST_F(BrightnessScale, DimsThePictureBelowThePanelsMinimum) {
   }
 }
 
-TEST_F(BrightnessScale, CompensatesForTheWhiteCorrection) {
+TEST_F(BrightnessScale, CompensatesForTheLightLostByWhitePointCorrection) {
   scale.brightness_changed(100 << 16);
   pipe.white_luminance = 0x8000;
   scale.update_brightness_scale();
@@ -39,9 +39,9 @@ TEST_F(BrightnessScale, CompensatesForTheWhiteCorrection) {
   EXPECT_FLOAT_EQ(shown_nits, 100);
 }
 
-// If the pixels are dimmed, their colours are those at the highest brightness. If the backlight is dimmed, they depend
-// on the brightness.
-TEST_F(BrightnessScale, DimsPixelsOrBacklight) {
+// The colours of the panel depend on the brightness of its backlight. If the pixels are dimmed instead, the backlight
+// stays at its maximum.
+TEST_F(BrightnessScale, ColourCompensationFollowsTheBacklight) {
   EXPECT_FALSE(scale.update_brightness_limits());
   for (const bool by_pixels : {true, false}) {
     pipe.is_external_link = !by_pixels;
@@ -53,7 +53,7 @@ TEST_F(BrightnessScale, DimsPixelsOrBacklight) {
   }
 }
 
-TEST_F(BrightnessScale, IsLimitedAndRestoredWithThePower) {
+TEST_F(BrightnessScale, IsLimitedAndIsSetAgainAfterPowerLoss) {
   scale.forget();
   shown_nits = -1;
   scale.update_brightness_scale();

@@ -28,10 +28,10 @@ class PipeColour {
   // `location` is the processing stage that the matrix belongs to.
   GXVStatus get_matrix(u32 location, MatrixRecord* matrix);
   GXVStatus set_matrix(u32 location, const MatrixBytes* matrix);
-  // Returns the matrix of a processing stage. Its number is not a `location`.
+  // Returns the matrix of a processing stage. `stage` is not the same number as `location`.
   GXVStatus get_stage_matrix(MatrixRecord* matrix, u32 stage, u32);
   GXVStatus get_coefficients(u32 location, MatrixCoefficients* coefficients);
-  // Sets the matrix without offsets.
+  // Sets the coefficients of a matrix and resets its offsets.
   GXVStatus set_coefficients(u32 location, const CoefficientBytes* coefficients);
   GXVStatus set_compensation_enable(u32 index, u32 value);
 

@@ -46,7 +46,8 @@ GXVStatus PanelCharge::property_changed(RuntimeProperty, bool) {
   return GXV_OK;
 }
 
-// Runs on the worker, because the controller may respond slowly.
+// Stores the measurements in the system management controller. This is done by the worker thread, because that
+// controller may respond slowly.
 void PanelCharge::save_pmu_data(bool reset) {
   {
     const LockGuard guard(lock_);

@@ -1,5 +1,5 @@
 // The accuracy of the panel's colours and its electric charge, as measured by the display's controller with each frame.
-// The system management controller keeps the accuracy across restarts, and the host reads the charge.
+// The system management controller stores the accuracy across restarts. The host can read the charge.
 #pragma once
 #include "common/io_status.h"
 #include "display/block_base/block.h"
@@ -25,12 +25,13 @@ static_assert(sizeof(ColourAccuracyMemory) == 64);
 
 class PanelCharge final : PropertyOwner {
  public:
-  using Save = IoStatus (*)(const ColourAccuracyMemory& memory);  // may wait for the controller
+  // May block until the system management controller responds.
+  using Save = IoStatus (*)(const ColourAccuracyMemory& memory);
 
   PanelCharge(PipeServices& pipe, Save save) : pipe_(pipe), save_(save) {}
 
-  GXVStatus init_ca_pmu();  // from this call on, the controller stores the accuracy
-  // Called with measurements of the panel. This pipe measures neither value, so the host reads 0.
+  GXVStatus init_ca_pmu();  // from this call on, the accuracy is stored in the system management controller
+  // Called with measurements of the panel. The pipe of this chip measures neither value, so the host reads 0.
   void note_accuracy(const ColourAccuracy& accuracy);
   void note_charge(u32 charge);
 
@@ -46,7 +47,7 @@ class PanelCharge final : PropertyOwner {
   u32 charge_ = 0, lowest_charge_ = 0, highest_charge_ = 0;
   bool has_extremes_ = false;
 
-  // Set by the host; reset to false when the request is complete
+  // The host sets these properties to request a reset. They return to false when the request is complete.
   Property<RuntimeProperty::resetAPTCA> resets_accuracy_{pipe_.properties, *this, false};
   Property<RuntimeProperty::publishChargeValues> publishes_charge_{pipe_.properties, *this, false};
   Property<RuntimeProperty::resetChargeValues> resets_charge_{pipe_.properties, *this, false};

@@ -23,7 +23,8 @@ GXVStatus DimmingRamp::property_changed(RuntimeProperty, bool is_new) {
   return GXV_OK;
 }
 
-// The layers keep their full light if the host has converted the colours or if the picture bypasses the blocks.
+// Switches the reduction on or off. The layers keep their full light if the host has converted the colours itself or if
+// the picture bypasses the pipe's blocks.
 void DimmingRamp::update_high_gray_od() {
   const bool on =
       is_wanted_ && !pipe_.properties.get(RuntimeProperty::blendOutCSCMethod) && !pipe_.is_bypassed;

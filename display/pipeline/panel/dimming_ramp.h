@@ -1,5 +1,5 @@
-// Reduces the brightness of the layers, to leave a range for content that is brighter than white. The host sets the
-// target. If the host wants this, the target is reached in steps; meanwhile the panel compensates for the difference.
+// Reduces the brightness of the layers, so that content that is brighter than white can be shown. The host sets the
+// target, and can request that it is reached in steps. During these steps, the panel compensates for the difference.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/pipeline/panel/dimming_records.h"
@@ -10,22 +10,23 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
  public:
   static constexpr u32 kPeriod = 16'000;  // microseconds between two steps
 
-  // `changed` is called when the reduction was switched on or off and a step is due.
+  // `changed` is called when the reduction is switched on or off, because `step` must then be called.
   DimmingRamp(PipeServices& pipe, std::function<void()> changed);
 
   void did_boot();
-  void restart();  // called when the display was without power
+  void restart();  // resets the gain; called when the display was without power
   void set_target(float part);
   void set_plain_light(float part);  // the part for the layers while the reduction is off; 0: full light
   bool step();                       // returns whether the gain has changed
-  // For pipes that report the trend of the picture: the gain decreases from this trend on.
+  // Only for pipes that report the trend of the picture's brightness. The gain then decreases in steps if the trend in
+  // the host's record is at least `limit`, or if the record contains none.
   void follow_trend(s32 limit) { trend_limit_ = limit; }
 
   bool is_active() const { return is_active_; }
   float target() const { return target_; }
   float gain() const { return gain_; }
-  float missing_light() const;  // the factor by which the panel compensates
-  // The light of the layers; equal to the gain while the reduction is on.
+  float missing_light() const;  // returns the factor by which the panel must be brighter during the steps
+  // Returns the part of their light that the layers emit. While the reduction is on, this is the gain.
   const float& light() const { return light_; }
 
   GXVStatus get_record(DimmingRampRecord& record);

@@ -9,7 +9,7 @@ using GXV::RuntimeProperty;
 
 struct DimmingRamp : testing::Test {
   DimmingRamp() { ramp.did_boot(); }
-  std::vector<float> run() {  // returns all gains until they are constant
+  std::vector<float> run() {  // calls `step` until the gain stays the same, and returns all gains
     std::vector<float> gains;
     while (ramp.step()) gains.push_back(ramp.gain());
     return gains;
@@ -23,19 +23,19 @@ struct DimmingRamp : testing::Test {
 
 TEST_F(DimmingRamp, IncreasesTheGainInSteps) {
   ramp.set_target(0.5f);
-  EXPECT_EQ(run(), std::vector{0.5f});  // without steps, because the host has set none
+  EXPECT_EQ(run(), std::vector{0.5f});  // in a single step, because the host has not configured any steps
   EXPECT_EQ(ramp.set_record({.version = 1, .floor = 0x1'0000, .steps_down = 4, .steps_up = 2}), GXV_OK);
-  ramp.set_target(0);  // full light
+  ramp.set_target(0);  // 0 requests full light
   EXPECT_TRUE(ramp.step());
   EXPECT_EQ(ramp.gain(), 0.75f);
   EXPECT_EQ(ramp.light(), 0.75f);
   EXPECT_FLOAT_EQ(ramp.missing_light(), 4.0f / 3);
   EXPECT_EQ(run(), std::vector{1.0f});
   ramp.set_target(0.6f);
-  EXPECT_EQ(run(), std::vector{0.6f});  // decreases immediately
+  EXPECT_EQ(run(), std::vector{0.6f});  // a decrease takes a single step
 }
 
-TEST_F(DimmingRamp, DecreasesToItsFloorWithTheTrend) {
+TEST_F(DimmingRamp, DecreasesToTheFloorWhenTheTrendRequiresIt) {
   EXPECT_EQ(ramp.set_record({.version = 2, .floor = 0x1'0000, .steps_down = 4, .trend = 7}), GXV_OK);
   ramp.follow_trend(8);
   EXPECT_FALSE(ramp.step());
@@ -55,7 +55,7 @@ TEST_F(DimmingRamp, StoresTheHostsRecord) {
   EXPECT_EQ(back.version, 1u);
 }
 
-TEST_F(DimmingRamp, DoesNotDimConvertedPictures) {
+TEST_F(DimmingRamp, DoesNotDimPicturesThatTheHostHasConverted) {
   ramp.set_target(0.5f);
   run();
   EXPECT_EQ(ramp.light(), 0.5f);
@@ -68,7 +68,7 @@ TEST_F(DimmingRamp, DoesNotDimConvertedPictures) {
     ramp.step();
     EXPECT_EQ(ramp.light(), ramp.is_active() ? 0.5f : 1);
   }
-  ramp.set_plain_light(0.25f);  // this part is only used while the host has not set one
+  ramp.set_plain_light(0.25f);  // the part of light that is used while the reduction is off
   ramp.step();
   EXPECT_EQ(ramp.light(), 0.25f);
 }

@@ -1,26 +1,26 @@
-// Records with which the host configures the steps of the dimming, and those that report pictures brighter than white.
-// Parts and ratios are 16.16 numbers.
+// Records with which the host configures how the layers are dimmed in steps (dimming_ramp.h), and records that report
+// pictures with content brighter than white. Parts and ratios are 16.16 numbers.
 #pragma once
 #include "display/protocol/swap.h"
 
 struct DimmingRampRecord {
   u32 version;
-  // The smallest part that is reached in steps, as the amount by which 1.0 exceeds it; 0: no steps.
+  // Defines the smallest gain that is reached in steps: gain = 1 / (1 + floor). 0: no steps.
   u32 floor;
-  u32 steps_down, steps_up;  // number of steps between the floor and 1.0
-  s32 trend;                 // trend of the picture; only with version 2
+  u32 steps_down, steps_up;  // number of steps between this gain and 1.0
+  s32 trend;                 // trend from which the gain decreases in steps; only in version 2
 };
 static_assert(sizeof(DimmingRampRecord) == 20);
 
 struct HeadroomRecord {
   struct Layer {
     u8 is_shown, reserved[3];
-    s32 ratio;  // brightest content of the picture divided by its white
+    s32 ratio;  // brightest content of the picture divided by the picture's white
     u32 surface;
   };
   u32 version;
   s32 gain;        // the part of their light that the layers emit
-  s32 brightness;  // nits
+  s32 brightness;  // brightness of the panel, in nits
   Layer layers[kSwapLayers];
 };
 static_assert(sizeof(HeadroomRecord) == 60);

@@ -21,7 +21,7 @@ void LayerHeadroom::matrix_changed(u32) {
   }
 }
 
-// The layers usually reach the blender in sRGB.
+// Returns the signal that a layer sends to the blender for this light. Layers usually use the sRGB transfer function.
 float LayerHeadroom::signal_of(float light) const {
   if (curves_.is_active)
     if (const double signal = source_signal(curves_, light, 1); signal != 0)

@@ -1,5 +1,5 @@
-// Calculates the headroom of each layer: how much brighter than its brightest content the panel could be. Content can
-// be brighter than white by itself or because of the picture's colour matrix.
+// Calculates the headroom of each layer: how much brighter than the layer's brightest content the panel could be.
+// Content can be brighter than white by itself or because of the picture's colour matrix.
 #pragma once
 #include "display/colour/colour_state.h"
 #include "display/colour/matrix_handler.h"
@@ -10,12 +10,12 @@ namespace GXV {
 class LayerHeadroom final : MatrixHandler::Listener {
  public:
   struct Panel {
-    float white;  // the part of its light that is used for white
+    float white;  // the part of the panel's light that is used for white
     float nits;   // brightness of white
   };
   struct Figures {
     float headroom = 0;  // white of the panel divided by the brightest signal; 0: the layer is not visible
-    // Brightness of white in nits at which the matrix makes nothing brighter than the panel can be.
+    // The highest brightness of white, in nits, at which the matrix requests nothing brighter than the panel can be.
     float reference = 0;
     bool operator==(const Figures&) const = default;
   };

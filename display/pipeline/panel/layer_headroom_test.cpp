@@ -25,7 +25,7 @@ struct LayerHeadroom : testing::Test, GXV::LayerHeadroom::Client {
 };
 
 TEST_F(LayerHeadroom, IsTheRangeAboveTheContent) {
-  constexpr float kSignalOfTwo = 1.3532f;  // sRGB
+  constexpr float kSignalOfTwo = 1.3532f;  // the sRGB signal for twice the light of white
   const struct {
     u32 brightest, reference;
     float headroom, nits;
@@ -51,7 +51,7 @@ TEST_F(LayerHeadroom, IsTheRangeAboveTheContent) {
   EXPECT_EQ(figures(), (GXV::LayerHeadroom::Figures{0.5f, 100}));
 }
 
-// The row with the largest sum of positive or of negative coefficients counts.
+// The gain is determined by the matrix row with the largest sum of positive or of negative coefficients.
 TEST_F(LayerHeadroom, IncludesTheGainOfTheMatrix) {
   const auto expect = [&](std::array<double, 3> row, float gain) {
     MatrixRecord record{};

@@ -95,8 +95,8 @@ void PanelBrightness::show_nits(float nits) {
   tell_soon(untold_.level, {nits, static_cast<float>(picture_level_)});
 }
 
-// Stores a value and starts the worker, which sends the latest values to the panel. If the panel's service is slow,
-// only one action waits for the worker.
+// Stores a value and starts the worker, which sends the latest values to the panel. However slow the panel's service
+// is, at most one action waits for the worker.
 template <typename Value>
 void PanelBrightness::tell_soon(std::optional<Value>& what, const Value& value) {
   {
@@ -122,7 +122,8 @@ void PanelBrightness::tell_now() {
   }
 }
 
-// May be called by a thread that the framebuffer waits for, so it only triggers an event.
+// Called with a new brightness code of the panel. The framebuffer may wait for the calling thread, so this only
+// triggers an event.
 void PanelBrightness::brightness_code_changed(u16 code) {
   __atomic_store_n(&brightness_code_, code, __ATOMIC_RELAXED);
   notify_brightness_.trigger();
@@ -161,14 +162,14 @@ void PanelBrightness::frame_presented() {
   update();
 }
 
-// If the layers keep their full light, the host has dimmed the picture itself. Then the blocks after the blender
-// compensate for it.
+// If the layers keep their full light, the host has dimmed the picture itself, and the blocks after the blender
+// compensate for this.
 void PanelBrightness::dimming_changed() {
   step_dimming_ramp();
   followers_.pixel_compensation.set_gain(dimming_.is_active() ? 1 : dimming_.target());
 }
 
-// Each step requires a new frame.
+// Changes the layers' gain by one step, and prepares the next one. Each step requires a new frame.
 void PanelBrightness::step_dimming_ramp() {
   if (!dimming_.step()) return;
   write_dimming_command();
@@ -176,7 +177,7 @@ void PanelBrightness::step_dimming_ramp() {
 }
 
 void PanelBrightness::write_dimming_command() {
-  // The command is in memory of the host, which is asleep.
+  // While the host is asleep, its memory, which contains the command, is not accessible.
   if (!dimming_command_.commands && !link_resumed) return;
   u32 words = 0, runs = 0;
   UPBlock_GenPipe_v2::get_limits(&words, &runs);

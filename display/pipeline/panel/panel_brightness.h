@@ -1,5 +1,5 @@
-// Controls the brightness of the display. The host sets it in nits. The panel, the layers and the subsequent blocks
-// follow as far as they can.
+// Controls the brightness of the display, which the host sets in nits: on the panel, in the layers and in the blocks
+// that depend on the brightness.
 #pragma once
 #include <optional>
 
@@ -37,12 +37,13 @@ class PanelBrightness final : PropertyOwner {
   bool did_boot();
   void did_power_on();
   void will_power_off();
-  // Sets the brightness again after the panel was off or its values have got another meaning.
+  // Sets the brightness again, either because the panel was off or because the calibration of its values has changed.
   void tell_panel();
-  void program_frame();    // applies the current light to the layers of the frame
-  void frame_presented();  // adapts the panel to the frame that is now displayed
+  void program_frame();    // applies the current dimming to the layers of the frame that is being programmed
+  void frame_presented();  // adapts the panel's brightness to the frame that is now displayed
   void tell_scale() const { scale_.tell_scale(); }
-  bool update_limits();  // reads the limits of the panel; values that the host has set are discarded
+  // Reads the limits of the panel from its calibration; discards limits that the host has set.
+  bool update_limits();
   void picture_level_changed(double level);  // average level of the picture; 1: completely white
 
   void set_dimming_factor(float part);  // sets the part of their light that the layers emit; 0: all
@@ -72,9 +73,10 @@ class PanelBrightness final : PropertyOwner {
   BrightnessCorrectionFactor correction_;
   BrightnessScale scale_;
   DimmingRamp dimming_;
-  float missing_light_ = 1;  // the factor for the frame that was programmed last
+  // The factor by which the panel must be brighter for the frame that was programmed last.
+  float missing_light_ = 1;
   UPEventMonitor dimming_step_;
-  PinnedCommand dimming_command_;        // writes the layers' registers for the last step
+  PinnedCommand dimming_command_;  // commands that write the layers' registers for the last dimming step
   Ref<UPAsynchronousScheduler> worker_;  // necessary because the panel's service may wait for the framebuffer
   struct Level {
     float nits, picture;  // average level of the picture
@@ -92,7 +94,7 @@ class PanelBrightness final : PropertyOwner {
   static constexpr u32 kNothing = ~0u;
   Property<RuntimeProperty::brightnessLevel> level_;
   Property<RuntimeProperty::blNitsCap> cap_;
-  // Values for panels that are controlled by other quantities than a level; kNothing: not used
+  // Values for panels whose brightness is not controlled by a level in nits; kNothing: not used
   Property<RuntimeProperty::brightnessLevelMA> panel_nits_;
   Property<RuntimeProperty::brightnessLevelIDAC> panel_current_;
   Property<RuntimeProperty::ambientBrightness> surroundings_;

@@ -23,7 +23,7 @@ void PanelLighting::turn_on(u64 earliest) {
 }
 
 void PanelLighting::link_ready() {
-  constexpr u32 kUntilDark = 109'000;  // microseconds until the panel shows no old content
+  constexpr u32 kUntilDark = 109'000;  // microseconds until the panel no longer shows old content
   if (step_ <= kPowered)
     enter(kLinkReady, kUntilDark);
   else if (step_ == kMayLight || step_ == kSteady)
@@ -39,10 +39,10 @@ void PanelLighting::flash_protection_step() {
   update_display_visible();
 }
 
-// Lights the panel when all conditions are met. Some panels are kept dark first. They can be lit immediately, because
-// no frame is shown until the last step.
+// Lights the panel when all conditions are met. Panels that are protected from flashing are lit without waiting for a
+// frame, because no frame is shown until their last step.
 void PanelLighting::update_display_visible() {
-  constexpr u32 kUntilSteady = 20'000;  // microseconds
+  constexpr u32 kUntilSteady = 20'000;  // in microseconds
   waits_for_frame_ = false;
   if (!is_wanted_ || !panel_.can_be_lit()) return;
   if (!panel_.is_lit_by_host()) {

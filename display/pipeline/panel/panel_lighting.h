@@ -15,7 +15,7 @@ class PanelLighting {
    public:
     virtual bool can_be_lit() const = 0;       // whether the panel's link is ready
     virtual bool shows_something() const = 0;  // whether a frame was displayed
-    virtual bool is_lit_by_host() = 0;         // asks the host's driver each time
+    virtual bool is_lit_by_host() = 0;         // calls the host's driver each time
     virtual void set_display_visible_gated(bool on) = 0;
     virtual void became_steady() = 0;
 
@@ -28,11 +28,11 @@ class PanelLighting {
     next_step_.init<&PanelLighting::flash_protection_step>(*this, workloop);
   }
 
-  // Enables the slow steps; the boot loader may already have lit the panel.
+  // Enables the slow steps. `is_lit` is true if the boot loader has already lit the panel.
   void protect_from_flash(bool is_lit);
   bool is_steady() const { return step_ == kSteady; }
 
-  void turn_on(u64 earliest);  // the time in ticks from which the panel may be lit; 0: immediately
+  void turn_on(u64 earliest);  // `earliest`: time in ticks from which the panel may be lit; 0: immediately
   void may_light_from(u64 earliest) { earliest_ = earliest; }
   void link_ready();
   void frame_shown() {
@@ -49,7 +49,7 @@ class PanelLighting {
   void update_display_visible();
 
   Panel& panel_;
-  Step first_step_ = kSteady, step_ = kSteady;  // the step without power, and the current one
+  Step first_step_ = kSteady, step_ = kSteady;  // the step while the panel has no power, and the current step
   bool is_wanted_ = false, waits_for_frame_ = false;
   u64 earliest_ = 0;
   UPEventMonitor next_step_;

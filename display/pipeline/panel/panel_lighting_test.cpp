@@ -70,7 +70,7 @@ TEST_F(PanelLighting, WaitsForThePanelsPower) {
   EXPECT_TRUE(is_lit);
 }
 
-TEST_F(PanelLighting, StaysDarkIfTheDisplayIsSwitchedOff) {
+TEST_F(PanelLighting, StaysDarkIfSwitchedOffBeforeItMayLight) {
   turn_on(30 * kMs);
   show_frame();
   turn_off();
@@ -98,8 +98,7 @@ TEST_F(PanelLighting, LightsUpSlowlyToPreventFlashing) {
   }
 }
 
-// Switches the panel off and on again at every step.
-TEST_F(PanelLighting, CanBeSwitchedOffAtEveryStep) {
+TEST_F(PanelLighting, LightsAgainAfterBeingSwitchedOffAtAnyStep) {
   lighting.protect_from_flash(false);
   for (const soc::Time after : {1 * kMs, 108 * kMs, 110 * kMs, 128 * kMs}) {
     turn_on();

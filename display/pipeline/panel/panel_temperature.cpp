@@ -39,7 +39,8 @@ void PanelTemperature::start_feed() {
   next_reading_.arm(TemperatureFeed::kPeriod);
 }
 
-// While the host is asleep, it can't answer and must not be woken for this.
+// Reads the thermometer and schedules the next reading. While the host is asleep, it can't answer and must not be woken
+// for this, so nothing is read.
 void PanelTemperature::step() {
   if (!link_resumed) return;
   feed_.step();

@@ -1,4 +1,5 @@
-// The temperature of the panel. It is set by the host or read from a thermometer of the device.
+// Distributes the temperature of the panel to the functions that depend on it. The temperature is set by the host or
+// read from a thermometer of the device.
 #pragma once
 #include "display/blocks/swmpr.h"
 #include "display/burnin/block.h"
@@ -21,14 +22,14 @@ class PanelTemperature final : PanelTemperatures {
 
   void did_boot(KSQ_workloop& workloop);
   void start_feed();    // called when the host's driver has started
-  void host_woke_up();  // the host answers requests for the temperature again
+  void host_woke_up();  // resumes reading the temperature, which requires the host
   GXVStatus set_panel_temperatures(const Readings& degrees);
 
  private:
   void step();
 
-  // The temperature has changed. The panel wears faster when it is warm, even if its colours are not corrected by
-  // temperature.
+  // Called when the temperature has changed. Even if the correction of colours by temperature is disabled, the
+  // calculation of the panel's wear needs the temperature, because a warm panel wears faster.
   void parts_changed();
   void whole_changed();
   std::span<const u32> axis(u32) const override { return {}; }

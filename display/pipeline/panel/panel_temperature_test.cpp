@@ -12,7 +12,7 @@
 namespace {
 constexpr s32 kDegree = 1 << 16;
 
-constexpr u32 kWear = 0x92510;  // wear at the lowest temperature; a wear of 32 is the unit
+constexpr u32 kWear = 0x92510;  // register with the wear at the lowest temperature; 32 means a factor of 1
 double wear_at(double degrees) { return 32 / std::pow(0.6, (degrees - 30) / 10); }
 
 struct PanelTemperature : testing::Test {
@@ -43,8 +43,7 @@ struct PanelTemperature : testing::Test {
   const Ref<GXV::SwapRequest> request = make<GXV::SwapRequest>();
 };
 
-// Even if the host has disabled the correction of colours by temperature, the wear of the panel depends on it.
-TEST_F(PanelTemperature, InfluencesTheWearEvenWithoutColourCorrection) {
+TEST_F(PanelTemperature, AffectsTheWearEvenIfColourCorrectionIsDisabled) {
   const auto warm_up = [&](s32 degrees) {
     const s32 each = degrees * kDegree;
     EXPECT_EQ(temperature.set_panel_temperatures({each, each, each, each}), GXV_OK);

@@ -9,7 +9,7 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kSignals = 1024;  // same number as in the blender
+constexpr u32 kSignals = 1024;  // same number of entries as in the blender's tables
 constexpr CurveParams kLight{.header = 1, .type = 8, .entries = kSignals};
 constexpr float kSrgbSlope = 1.137119f;  // 1.055^2.4
 constexpr CurveParams kSrgbEncoding{
@@ -35,8 +35,8 @@ void PictureCurves::did_boot() {
   blocks_.white_point.set_reference(&state_);
 }
 
-// PQ signals represent nits. The panel's white gets its highest brightness, so that the picture becomes darker with the
-// panel like any other picture.
+// Calculates the light of each PQ signal. PQ signals represent nits, but here the highest signal means the highest
+// brightness of the panel's white, so that the picture becomes darker with the panel like any other picture.
 void PictureCurves::make_light(u32 white) {
   constexpr double kMost = 10'000 * 65536.0;
   light_.resize(kSignals);

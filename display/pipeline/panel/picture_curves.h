@@ -23,7 +23,7 @@ class PictureCurves {
 
   PictureCurves(const PipeServices& pipe, const Blocks& blocks) : pipe_(pipe), blocks_(blocks) {}
 
-  void did_boot();                                  // from then on, the blocks use the selected curve
+  void did_boot();  // from this call on, the blocks use the selected transfer function
   void program_swap(const LayerCrossbar& picture);  // called before the blocks are programmed
   const DisplayColorState& state() const { return state_; }
 
@@ -33,8 +33,8 @@ class PictureCurves {
   const PipeServices& pipe_;
   const Blocks blocks_;
   DisplayColorState state_;
-  std::vector<float> light_;  // light of each signal, as a part of the panel's white
-  u32 white_ = 0;             // nits as a 16.16 number
+  std::vector<float> light_;  // light of each PQ signal, as a part of the panel's white
+  u32 white_ = 0;             // brightness of the panel's white, in nits as a 16.16 number
 };
 
 }  // namespace GXV

@@ -21,7 +21,8 @@ void PictureLevel::restart() {
   frame_ = ~0u;
 }
 
-// The power and energy of the panel can't be measured here, so the host reads 0.
+// Updates the statistics of the pictures for the host. The power and energy of the panel can't be measured on this
+// chip, so the host reads 0.
 void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
                                              GXVSimpleReporter* reporter) {
   using Served = WordRegister<0x4'5820>;
@@ -33,7 +34,7 @@ void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
   pipe_.stream.writeDirect(Served{kStatistics});
 }
 
-// Adds the statistics of a picture for the time in which it was displayed, which may be many frames.
+// Adds the statistics of a picture once for each frame in which it was displayed.
 void PictureLevel::add_window(u64 end, u32 nits) {
   const u64 start = std::exchange(window_start_, end);
   if (!start) return;

@@ -11,7 +11,7 @@ class PictureLevel {
   PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block);
 
   void set_frame_period(u64 ticks) { frame_period_ = ticks; }
-  // `shares` are the contributions of each colour to white.
+  // `shares` are the contributions of red, green and blue to white.
   void set_colour_shares(const std::array<float, 3>& shares) { shares_ = shares; }
   void restart();                // called after the pipe was without power
   void window_ended(u64 time) {  // called in interrupt context
@@ -31,8 +31,8 @@ class PictureLevel {
     kGreen,
     kBlue,
     kFrames,
-    kThousandths,     // level of the last picture
-    kThousandthsSum,  // sum over the changes of the level
+    kThousandths,     // average level of the last picture, in thousandths
+    kThousandthsSum,  // sum of these levels, one for each change of the level
     kChanges,
     kNits,     // brightness of the panel
     kUpdates,  // changes of the panel's brightness
@@ -44,7 +44,7 @@ class PictureLevel {
 
   PipeServices& pipe_;
   const UPBlock_CDFD_v1& block_;
-  std::array<u32, PictureHistogram::kBins> light_;  // light for each signal
+  std::array<u32, PictureHistogram::kBins> light_;  // relative light of each signal
   std::array<float, 3> shares_ = bics_params(30).picture_share;
   u64 frame_period_ = 0;
   u64 window_start_ = 0, window_end_ = 0;  // in ticks, 0: none; `window_end_` is accessed atomically

@@ -1,4 +1,5 @@
-// Loads the calibration data of the factory, which may become available or change while the display is running.
+// Loads the calibration data that were measured in the factory. They may become available or change while the display
+// is running.
 #include <algorithm>
 #include <iterator>
 
@@ -8,17 +9,18 @@
 namespace GXV {
 
 namespace {
-bool is_for_other_panels(UPPipe&) { return true; }  // here such data only causes a new frame
+// Calibrations that this panel does not use only cause a new frame.
+bool is_for_other_panels(UPPipe&) { return true; }
 }  // namespace
 
-// Keys of the platform expert's properties, and what to do when they change
+// For each calibration: its key among the platform expert's properties, and the function that loads it
 const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"primary-calibration-matrix",
      [](UPPipe& pipe) {
        return pipe.colour_.load_calibration(pipe.read_product_data("primary-calibration-matrix"));
      }},
     {"backlight-calibration-parameters", [](UPPipe& pipe) { return pipe.brightness_.update_limits(); }},
-    // The meaning of the panel's values may have changed, so its brightness is set again.
+    // The new calibration may give the panel's brightness values another meaning, so the brightness is set again.
     {"display-backlight-compensation-v1",
      [](UPPipe& pipe) {
        pipe.brightness_.tell_panel();
@@ -33,7 +35,7 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"wusk-t0-data", [](UPPipe& pipe) { return pipe.vsh_.load_calibration() == GXV_OK; }, true},
     {"display-vsh-comp", [](UPPipe& pipe) { return pipe.vsh_.restore_vsh_value(); }, true},
     {"dbv-vp-lut", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},
-    // The voltages consist of three properties, of which this is published last.
+    // The calibration of the voltages consists of three properties. This one is published last.
     {"dbv-vpdig", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},
     {"bics-param-set", reload_bics_param_set, true},
     {"tembrel*", reload_bics_param_set, true},
@@ -56,7 +58,8 @@ bool UPPipe::reload_bics_param_set(UPPipe& pipe) {
   return true;
 }
 
-// May be called by a thread that the framebuffer waits for, so it only triggers an event.
+// Called when a calibration has changed. The framebuffer may wait for the calling thread, so this only triggers an
+// event.
 void UPPipe::calibration_changed(std::string_view key) {
   const auto* const found =
       std::ranges::find_if(kCalibrations, [&](const Calibration& each) { return each.has(key); });

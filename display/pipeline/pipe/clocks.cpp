@@ -45,7 +45,7 @@ void PipeClocks::updateFrequencies(const Timing* timing) {
   }
   widest_downscaled_ = kNarrowest;
   if (video_clock_) {
-    // Removing common factors of two leaves room for 16 fractional bits.
+    // Dividing both clocks by their common factors of two leaves room for 16 fractional bits.
     const int halvings = std::min(std::countr_zero(video_clock_), std::countr_zero(pixel_clock_));
     const u64 dividend = pixel_clock_ >> halvings, divisor = video_clock_ >> halvings;
     const u64 ratio = (dividend << 16) / divisor;

@@ -1,5 +1,5 @@
-// Compares the clock of the pipe with the pixel clock of the panel. Their ratio limits how far the pipe can scale down
-// a video.
+// Compares the clock of the pipe with the pixel clock of the panel. Their ratio limits how wide a video can be that the
+// pipe scales down.
 #pragma once
 #include "display/block_base/block.h"
 
@@ -7,7 +7,8 @@ namespace GXV {
 
 class PipeClocks {
  public:
-  static constexpr u32 kNarrowest = 576;  // limit in pixels if the clocks are unknown
+  // Widest video in pixels that can be scaled down if the clocks are unknown.
+  static constexpr u32 kNarrowest = 576;
 
   struct Timing {  // timing of an external display
     u32 rate;      // Hz (16.16)
@@ -20,7 +21,7 @@ class PipeClocks {
 
   u64 video_clock() const { return video_clock_; }  // Hz; 0: unknown
   u64 pixel_clock() const { return pixel_clock_; }
-  // The largest width of a video that can be scaled down.
+  // Returns the width in pixels of the widest video that can be scaled down.
   u32 widest_downscaled() const { return widest_downscaled_; }
 
  private:
@@ -29,7 +30,8 @@ class PipeClocks {
   PipeServices& pipe_;
   u64 video_clock_ = 0, pixel_clock_ = 0;
   u32 widest_downscaled_ = kNarrowest;
-  Property<RuntimeProperty::clockRatio> ratio_{pipe_.properties, 0};  // a 16.16 number
+  // Clock of the pipe divided by that of the panel, as a 16.16 number.
+  Property<RuntimeProperty::clockRatio> ratio_{pipe_.properties, 0};
 };
 
 }  // namespace GXV

@@ -5,7 +5,7 @@
 #include "display/native/pipe.h"
 
 namespace {
-TEST(PipeClocks, LimitTheWidthOfAVideo) {
+TEST(PipeClocks, LimitTheWidthOfVideosThatAreScaledDown) {
   const struct {
     const char* name;
     u64 minimum, pipe, video;

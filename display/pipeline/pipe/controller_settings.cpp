@@ -29,7 +29,8 @@ ControllerSettings::ControllerSettings(PipeServices& pipe, const Blocks& blocks,
       has_default_gray_(pipe.properties, *this, true),
       default_gray_(pipe.properties, *this, kBrightestGray) {}
 
-// The length of a frame depends on the panel; the delays of its link and of the engine depend on the board.
+// Reads the durations that the display's controller needs. That of a frame depends on the panel; the delays of the link
+// and of the engine that writes registers depend on the board.
 bool ControllerSettings::init_m3_timing_params() {
   times_.are_valid = pipe_.read_node_u32_array("swmpr-t-nclks", {&times_.link, 1}) &&
                      pipe_.read_node_u32_array("frame-duration-nclks", {&times_.frame, 1});
@@ -42,7 +43,7 @@ bool ControllerSettings::init_m3_timing_params() {
 
 bool ControllerSettings::fill_frame_periods(FrameTiming* timing) const {
   if (!times_.are_valid) return false;
-  // The fraction of a second is calculated from whole microseconds.
+  // The first value is the frame period as a fraction of a second, with 32 fractional bits.
   if (timing) *timing = {(_ksq_timer_ticks_to_us(times_.frame) << 32) / 1'000'000, times_.frame, 0, 0, 0, 0};
   return true;
 }
@@ -86,7 +87,8 @@ void ControllerSettings::write_ctrl_cmd(u8 first, bool second, u16 third, u8 fou
   pipe_.stream.writeDirect(Command{kAlways | first | u32{second} << 1 | u32{third} << 8 | u32{fourth} << 24});
 }
 
-// Without power the registers are not accessible. They are written at the next start.
+// In mode `off` the pipe has no power, so its registers are not accessible. The settings are written when the
+// controller starts.
 GXVStatus ControllerSettings::property_changed(RuntimeProperty id, bool) {
   if (id == RuntimeProperty::aptDefaultGrayValue)
     apt_default_gray_value_changed();
@@ -103,7 +105,7 @@ void ControllerSettings::apt_events_changed() {
   pipe_.stream.writeDirect(Events{kEvents | (tells_events_ ? events_ : 0)});
 }
 
-// If the default grey is used, the level of the picture is not needed.
+// While the controller uses the default grey value, the histogram of the picture is not needed.
 void ControllerSettings::apt_default_gray_changed() {
   constexpr u32 kAlways = 0x8000, kEnabled = 0x400'0000;
   UPBlock_CDFD_v1& histogram = blocks_.histogram;

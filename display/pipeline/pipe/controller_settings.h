@@ -1,5 +1,5 @@
-// The settings that the display's controller reads from its memory when it starts: delays, and what it does besides
-// showing frames. The host can change some of them later.
+// The settings that the display's own controller reads from its memory when it starts: delays, and which tasks it has
+// besides showing frames. The host can change some of them while the controller runs.
 #pragma once
 #include "display/blocks/statistics/histogram.h"
 #include "display/blocks/swmpr.h"
@@ -19,12 +19,13 @@ class ControllerSettings final : PropertyOwner {
 
   ControllerSettings(PipeServices& pipe, const Blocks& blocks, const RunMode& mode);
 
-  bool init_m3_timing_params();  // returns false if the board's data does not contain them
+  bool init_m3_timing_params();  // reads the durations; returns false if the board's data do not contain them
   bool fill_frame_periods(FrameTiming* timing) const;
   GXVStatus program_M3_SW_regs();  // called after the controller's memory was loaded
   void write_ctrl_cmd(u8 first, bool second, u16 third, u8 fourth);
 
-  static constexpr u32 kBurnInEvent = 3, kPipeEvent = 20;  // events that this core always needs
+  // Events of the controller that this core always needs.
+  static constexpr u32 kBurnInEvent = 3, kPipeEvent = 20;
   static constexpr u32 kEvents = 1 << kBurnInEvent | 1 << kPipeEvent;
 
  private:
@@ -44,7 +45,7 @@ class ControllerSettings final : PropertyOwner {
 
   Property<RuntimeProperty::enableAPTEvents> tells_events_;
   Property<RuntimeProperty::aptEventsMask> events_;
-  // The controller uses this grey value instead of the picture's statistics, if the host has enabled it.
+  // If the host has enabled it, the controller uses this grey value instead of the statistics of the picture.
   Property<RuntimeProperty::enableAPTDefaultGray> has_default_gray_;
   Property<RuntimeProperty::aptDefaultGrayValue> default_gray_;
 };

@@ -8,7 +8,7 @@ struct Switch {
   RuntimeProperty id;
   u32 value;
   const char* boot_argument = nullptr;
-  bool is_told = false;  // whether the controller must be notified
+  bool is_told = false;  // whether the controller must be notified of changes
 };
 using Id = RuntimeProperty;
 constexpr std::array kSwitches{

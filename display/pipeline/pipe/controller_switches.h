@@ -1,5 +1,5 @@
-// Settings of the display's controller that the host can read. They are set by boot arguments. Changes of which the
-// controller must be notified are not supported here.
+// Settings of the display's own controller. Boot arguments set them, and the host can read them. The host can't change
+// those settings of which the controller would have to be notified.
 #pragma once
 #include "display/registry/runtime_properties.h"
 

@@ -1,4 +1,4 @@
-// Counters of the pipe's blocks for each frame, for hosts that want to read them.
+// Counters and statistics of the pipe's blocks that the host can enable and read.
 #include <algorithm>
 
 #include "display/pipeline/pipe/pipe.h"
@@ -34,7 +34,7 @@ void UPPipe::start_picture_statistics(u64 frame_period) {
   histogram_.set_wanted(histogram_.stats_available());
 }
 
-// Picture statistics are needed while the display's controller shows the frames.
+// Called when normal mode begins or ends. In normal mode, the display's controller needs the statistics of the picture.
 void UPPipe::run_mode_changed(bool is_normal) {
   require_full_program();
   prc_.set_normal_mode(is_normal);
@@ -42,7 +42,7 @@ void UPPipe::run_mode_changed(bool is_normal) {
   if (!is_normal) histogram_.configure_hw();
 }
 
-// The registers are accessible while timings run.
+// Updates the statistics of the picture. Their registers are only accessible while the panel's timings run.
 void UPPipe::count_picture() {
   if (!framebuffer_.has_timings()) return;
   const double before = picture_level_.level();

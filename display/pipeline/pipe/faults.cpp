@@ -18,7 +18,7 @@ union UnderrunPlace {
   "SPUC [%u], DecompFail [GP0:%u] [GP1:%u], [Coord %08x]"
 }  // namespace
 
-// Later settings replace earlier ones.
+// Reads the reactions to errors from the boot arguments. If several arguments are set, the last one read here counts.
 void PipeFaults::did_boot() {
   action_ = gxv_boot_arg("gxv_fatal_irq_action", kStop);
   u32 value = 0;

@@ -18,7 +18,8 @@ class PipeFaults {
   void did_boot();
   void handle(u32 interrupts);
   void check_gp_decompression();
-  // Returns whether the image stops if data can't be decompressed. This also applies to the display's controller.
+  // Returns whether the image stops if the pipe can't decompress data. The display's controller is configured
+  // accordingly.
   bool stops_at_decompression_failures() const { return decompression_action_ == kStop; }
 
  private:

@@ -13,7 +13,7 @@ union ModeState {
   Bit32<0> is_normal;
 };
 union ModeChanged {
-  static constexpr u32 offset = 0x4'5828;  // the pipe's interrupts
+  static constexpr u32 offset = 0x4'5828;  // status of the pipe's interrupts
   u32 word = 0;
   Bit32<0> is_done;
 };
@@ -45,7 +45,8 @@ GXVStatus UPTSQManager::property_changed(RuntimeProperty, bool) {
 
 // --- The engine ------------------------------------------------------------------------------------------------------
 
-// Each frame is a single command, even at the end of the ring, because the engine must never execute only a part of it.
+// Starts the engine, which writes the registers of each frame from a command. Each command must be contiguous, even at
+// the end of the ring, because the engine must never execute only a part of it.
 bool UPTSQManager::start_engine() {
   constexpr u32 kWords = 32'768;
   if (!engine_) engine_ = GXVPIODMAManager::create({.registers = pipe_.stream.window()});
@@ -88,7 +89,8 @@ void UPTSQManager::init_mailboxes() {
   queue_.tell_offset = [this](s64 ticks) { mailboxes_->set_time_offset(ticks); };
 }
 
-// When the mailboxes are switched off, the outbox is disabled last, so that the last messages are still received.
+// Enables or disables the mailboxes that receive the controller's messages. The outbox is disabled last, so that the
+// last messages are still received.
 void UPTSQManager::listen_to_controller(bool on) {
   mailboxes_->gate.runAction([&] {
     if (on) mailboxes_->set_outbox_enabled_gated(true);
@@ -116,7 +118,7 @@ GXVStatus UPTSQManager::power_up_ctrl_cpu(ControllerSettings& settings) {
 }
 
 GXVStatus UPTSQManager::wait_for_mode_change(bool normal) {
-  constexpr u32 kTries = 600, kPause = 5000;  // microseconds
+  constexpr u32 kTries = 600, kPause = 5000;  // the pause is in microseconds
   log_error("GXV wait_for_mode_change\n");
   queue_.request_mode_change();
   GXVStatus status = GXV_OK;
@@ -136,7 +138,7 @@ GXVStatus UPTSQManager::wait_for_mode_change(bool normal) {
 }
 
 void UPTSQManager::stop_M3() {
-  constexpr u32 kTries = 100, kPause = 10'000;  // microseconds
+  constexpr u32 kTries = 100, kPause = 10'000;  // the pause is in microseconds
   StopRequest request;
   request.stops = 1;
   pipe_.stream.writeDirect(request);

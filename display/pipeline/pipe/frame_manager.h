@@ -1,6 +1,6 @@
-// Sends frames to the engine, which writes their registers, and controls the display's own controller, which starts
-// each frame at its time. The controller runs only in normal mode. Otherwise, a frame's command is executed as soon as
-// it is due.
+// Queues frames for the engine that writes their registers, and controls the display's own controller, which starts
+// each frame at its time. The controller runs only in normal mode. In streamed mode, the engine executes a frame's
+// command as soon as it is due.
 #pragma once
 #include "display/cpu/frame_controller.h"
 #include "display/cpu/timestamp_queue.h"
@@ -12,10 +12,10 @@ namespace GXV {
 
 class UPTSQManager final : PropertyOwner {
  public:
-  class Listener {  // Called on a thread that belongs to the controller
+  class Listener {  // called on a thread that belongs to the display's controller
    public:
     virtual void m3_event_callback_gated(const ControllerEvent& event) = 0;
-    // A frame is displayed; `time` on the controller's clock.
+    // Called when a frame is displayed. `time` is the time of the controller's clock.
     virtual void activeq_callback_gated(u32 frame, u64 time) = 0;
     virtual void m3_info_callback_gated(const FrameInfo& info) = 0;
 
@@ -27,17 +27,17 @@ class UPTSQManager final : PropertyOwner {
 
   void did_boot();
 
-  // The engine, through which all frames pass between `start_engine` and `release_engine`.
+  // Start and stop using the engine. In between, the registers of all frames are written by the engine.
   bool start_engine();
-  void start_timebase() { queue_.start_timebase(); }  // determines when frames are due
+  void start_timebase() { queue_.start_timebase(); }  // starts the clock that determines when frames are due
   void release_engine() { pipe_.stream.attachBackEnd(nullptr); }
-  // Called after the frame's registers were written.
+  // Queues a frame whose register values have been written to the stream.
   void queue_frame(u64 due, u32 frame, bool counts_always_on);
   void retire_frames();  // called when all queued frames are complete
 
-  // The display's controller.
+  // Functions for the display's controller.
   GXVStatus power_up_ctrl_cpu(ControllerSettings& settings);
-  GXVStatus wait_for_mode_change(bool normal);  // waits for the mode that the controller requests
+  GXVStatus wait_for_mode_change(bool normal);  // waits until the controller has entered or left normal mode
   void stop_M3();                               // stops the controller regardless of its state
   void power_down_M3();
   u64 local_time(u64 controllers) const { return controllers + static_cast<u64>(queue_.offset()); }
@@ -54,9 +54,9 @@ class UPTSQManager final : PropertyOwner {
   APTM3Hal_v1 controller_;
   UPTSQ_Hal_v1 queue_;
   Ref<CmdModeMailboxHandler> mailboxes_;
-  u32 queued_ = 0;          // frames that are not complete
+  u32 queued_ = 0;          // number of queued frames that are not complete
   bool is_normal_ = false;  // the mode that the controller has reported
-  bool gives_up_ = true;    // whether to give up if the controller does not answer
+  bool gives_up_ = true;    // whether `wait_for_mode_change` times out if the controller does not answer
   Property<RuntimeProperty::enableAPTLogs> logs_;
   ControllerSwitches switches_{pipe_.properties};
 };

@@ -11,7 +11,7 @@ template <u32 at>
 union InterruptRegister {
   static constexpr u32 offset = at;
   u32 word = 0;
-  Bit32<0> mode_changed;  // handled by the thread that waits for the change
+  Bit32<0> mode_changed;  // handled by the thread that waits for the mode change, not by an interrupt handler
   Bit32<3> underrun;
   Bit32<10> frame_done;
   Bit32<11> overflow;
@@ -21,7 +21,7 @@ union InterruptRegister {
   Bit32<30> read_error;
   Bit32<31> write_error;
 };
-using InterruptStatus = InterruptRegister<0x4'5828>;  // bits are cleared by writing 1
+using InterruptStatus = InterruptRegister<0x4'5828>;  // writing 1 clears a bit
 using InterruptEnable = InterruptRegister<0x4'582C>;
 constexpr u32 kWakeUpLine = 1;  // index among the interrupt lines of the pipe
 }  // namespace
@@ -90,9 +90,9 @@ void UPPipe::int_handler() {
 
 // --- Always-on mode: frames have times, and this core sleeps between them --------------------------------------------
 
-// Wakes this core early enough to create the frame.
+// Sets the timer that wakes this core, early enough to program the frame that is due at `time`.
 void UPPipe::set_wake_up_time(u64 time) {
-  constexpr u64 kToMakeIt = 9000;  // microseconds
+  constexpr u64 kToMakeIt = 9000;  // microseconds needed to program the frame
   PYXExpert& expert = *PYXExpert::instance();
   if (!expert.isPowerManaged()) return;
   const u64 frame = _ksq_timer_us_to_ticks(1'000'000) / 59;
@@ -106,8 +106,8 @@ void UPPipe::woke_up() {
   framebuffer_.kick_swap_begin();
 }
 
-// Returns whether the controller must capture a frame to measure the wear of the panel. This is done for frames that
-// stay visible for a while and for those that this core was woken for.
+// Returns whether the display's controller must capture this frame to measure the wear of the panel. This is done for
+// frames that stay visible for a while and for those that this core was woken for.
 bool UPPipe::counts_always_on(const SwapRequest& request) {
   if (!framebuffer_.aot_enabled() || !run_modes_.is_normal() || !burn_in_.counts_always_on()) return false;
   const u64 now = _ksq_timebase_now(), second = _ksq_timer_us_to_ticks(1'000'000);

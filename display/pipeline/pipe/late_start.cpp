@@ -16,7 +16,7 @@ bool UPPipe::late_init_tarmac() {
   return true;
 }
 
-// Selects where the history of the panel's wear is stored, and publishes this for the host's driver, which reads it
+// Selects where the history of the panel's wear is stored. The setting is published, because the host's driver reads it
 // when it starts.
 void UPPipe::choose_burn_in() {
   const bool has_help = system_type != kSecondarySystem;  // whether the host stores the history
@@ -41,7 +41,8 @@ bool UPPipe::start_burn_in() {
   }
   if (!burn_in_.alloc_early_buffers() || !burn_in_.alloc_late_buffers()) {
     log_error("GXV %s: Failed to allocate UPBlock_BICS buffers\n", __func__);
-    static_cast<void>(burn_in_.set_processor(nullptr));  // so that the host can try again
+    // So that the host can try again to start the processing of burn-in.
+    static_cast<void>(burn_in_.set_processor(nullptr));
     return false;
   }
   if (const auto image = std::exchange(first_compensation_, nullptr))

@@ -78,7 +78,7 @@ bool UPPipe::did_boot(std::string_view name) {
   publish("K62c_Blending_OK", 1);
   choose_burn_in();
   framebuffer_.setPropertyBool("VDQ is generic pipe", true);
-  tunables_.did_boot();  // makes the registers contain the size of the panel
+  tunables_.did_boot();  // writes the size of the panel to the registers
   panel = tunables_.panel();
   timing_.select(panel);
   timing_active_size(&width, &height);
@@ -109,7 +109,8 @@ bool UPPipe::did_boot(std::string_view name) {
   vsh_.did_boot(compensation_.temperature);
   burn_in_.attach(vsh_);
   panel_settings_.did_boot();
-  properties.listen(RuntimeProperty::enableAOT, *this);  // always-on mode needs an additional interrupt
+  // In always-on mode, the pipe needs an additional interrupt.
+  properties.listen(RuntimeProperty::enableAOT, *this);
   for (u32 i = 0; i < interrupts_.size(); ++i)
     interrupts_[i].init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
                                                                    display_pipe_lines[i]);
@@ -126,7 +127,7 @@ bool UPPipe::for_all_blocks(const char* caller, const char* station, bool (UPBlo
   return true;
 }
 
-// While timings run, the hardware starts frames by itself.
+// Starts or stops the panel's timings. While they run, the hardware starts a frame in each period.
 bool UPPipe::set_timing_enabled(bool on) {
   if (timing_.is_running() == on) return false;
   timing_.set_mipi_mode(on);
@@ -178,7 +179,7 @@ void UPPipe::publish_long(const char* name, u64 value) {
   publish_named_os_number(name, OSNumber::withNumber(value, 64).get());
 }
 
-// The host's power unit returns hundredths of a degree.
+// Returns the temperature of the host's power unit as a 16.16 number. The unit returns hundredths of a degree.
 std::optional<s32> UPPipe::read_temperature() {
   const auto unit = HostServices::instance().get_power_unit_service();
   const auto found = unit ? unit->read(UPIOSvcProxy::kLongWord, "Temperature") : std::nullopt;

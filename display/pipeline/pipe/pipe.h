@@ -51,41 +51,44 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void reset_hardware();  // called between power-off and power-on
   void stop_frame_output();
   void resume_frame_output() { is_stopped_ = false; }
-  bool set_timing_enabled(bool on);  // returns whether this is a change
-  bool late_init_tarmac();           // starts what needs the memory of the host's driver
+  bool set_timing_enabled(bool on);  // returns false if the timings were already on or off
+  bool late_init_tarmac();           // starts the functions that need the host's driver (late_start.cpp)
   RunModes& run_modes() { return run_modes_; }
   // The pipe always runs at its highest speed.
   GXVStatus set_perf_boost(u32 /*level*/, u32, u32) { return GXV_OK; }
   const RunModes& run_modes() const { return run_modes_; }
 
   // Programming of frames.
-  bool verify_surfaces(SwapRequest& request);  // widens sources that are too narrow to be read
+  // Refuses swaps that the pipe can't show, and widens layers whose source is too narrow to be read.
+  bool verify_surfaces(SwapRequest& request);
   GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
   void swap_flush_stream(const SwapRequest& request);  // makes the hardware show the programmed frame
-  void require_full_program();  // the next frame must not rely on registers that were written before
+  void require_full_program();                         // the next frame must write all registers again
   bool takes_frames() const { return makes_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
   void swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
-  u32 hardware_frame() const;                  // the frame that the hardware shows, or has shown last
+  u32 hardware_frame() const;  // returns the frame that the hardware is showing or has shown last
   ScreenSpace get_ideal_screen_space() const;  // returns the colour space in the format of the host's driver
-  void frame_presented(u64 time);              // `time` in ticks
+  void frame_presented(u64 time);              // called when a frame is displayed; `time` is in ticks
   bool read_limits();                          // reads the limits of the pipe and reports them to the host
   void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
   void set_mode(const std::optional<PipeClocks::Timing>& mode);  // sets the mode of an external display
   // Sets the timings of an external display while it is switched off.
   void set_frame(const DisplayTimings& timings);
-  void set_wake_up_time(u64 time);  // ticks; the time of the next frame, until which this core may sleep
-  // Adds the wear by the pictures that were displayed while this core was asleep.
+  // `time` in ticks: when the next frame is due; this core may sleep until then.
+  void set_wake_up_time(u64 time);
+  // Adds the wear that the displayed pictures have caused while this core was asleep.
   void account_aot_time() { burn_in_.frame_done(frame_index_); }
 
   // Counters and statistics for the host.
   static constexpr u32 kCounters = 11;
-  void enable_counters(const std::array<u32, kCounters>& wanted);  // words other than 0 enable a counter
+  // Each word that is not 0 enables a counter.
+  void enable_counters(const std::array<u32, kCounters>& wanted);
   UPBlock_BICS_v4& burn_in() { return burn_in_; }
   u32 counter_mask() const { return counter_mask_; }
   u32 read_block_status(u32 kind, u32 index);
   void start_picture_statistics(u64 frame_period);  // `frame_period` in ticks
-  // `rest` is the part of a frame's time that is left for the pipe after the host has done its work.
+  // Stores how much of the frame time the host has used. `rest` is the part that is left for the pipe.
   void set_host_fraction(double rest);
   u32 host_percentage() const { return host_percentage_; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
@@ -102,11 +105,12 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool timing_active_size(u32* width, u32* height) const;
   void get_largest_source(u32* width, u32* height) const;
   bool max_planes(u32* planes) const { return planes && UPBlock_GenPipe_v2::max_planes(planes); }
+  // Returns the picture that the boot loader shows.
   bool read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
-                         InOut<std::array<u32, 3>> bytes_per_row) const;  // the picture of the boot loader
+                         InOut<std::array<u32, 3>> bytes_per_row) const;
   bool has_lcd_panel() const { return is_lcd; }
-  // Set by the boot loader: memory for functions that need it before the host's driver has started, and a compensation
-  // of the panel's wear until the driver has provided its history.
+  // Resources from the boot loader: memory for functions that start before the host's driver, and a compensation of the
+  // panel's wear, which is used until the driver has provided the history of the wear.
   void set_tz_region(Ref<KSQMemoryMap> memory) { burn_in_.set_memory(std::move(memory)); }
   void set_dbic_region(Ref<KSQMemoryMap> memory) { first_compensation_ = std::move(memory); }
   UPBlock_Config& configuration() { return config_; }
@@ -147,7 +151,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool start_burn_in();
   void property_set(RuntimeProperty) override { set_interrupts_enabled(interrupts_enabled_); }
   void set_interrupts_enabled(bool on);
-  // Stops at the first block that fails.
+  // Calls a function of all blocks. Stops at the first block that fails, and returns false.
   bool for_all_blocks(const char* caller, const char* station, bool (UPBlock::*visit)());
   bool int_filter();  // called in interrupt context
   void int_handler();
@@ -162,10 +166,11 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   u32 muted_interrupts_ = 0;
   bool interrupts_enabled_ = false;
   u32 pending_interrupts_ = 0;  // accessed atomically
-  // ticks; `last_capture_` belongs to a frame that stays visible for a while.
+  // Times in ticks: when the current frame was started, and when a frame that stays visible for a while was last
+  // captured.
   u64 frame_start_ = 0, last_capture_ = 0;
   u32 counter_mask_ = 0, host_percentage_ = 0;
-  // Counts all frames in all blocks, regardless of what the host's driver requests.
+  // Counts frames in all blocks, even if the host's driver has not enabled their counters.
   bool adds_up_all_ = false;
   u32 burn_in_option_ = 0;  // selects where the history of the panel's wear is stored
   Ref<KSQMemoryMap> first_compensation_;
@@ -177,13 +182,13 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   std::optional<PipeClocks::Timing> mode_;
 
   Property<RuntimeProperty::enablePartialUpdate> updates_parts_{properties, true};
-  // Bits for each pixel of a compressed picture (16.16), reported to the host
+  // Bits per pixel of a compressed picture (average and maximum, 16.16), which the host can read
   Property<RuntimeProperty::maxAvgBpp> average_bits_{properties, 0};
   Property<RuntimeProperty::maxPeakBpp> most_bits_{properties, 0};
-  // Shortcuts of the scalers that the host has forbidden.
+  // Optimizations of the scalers that the host has forbidden.
   Property<RuntimeProperty::disableDisplayOptimize> forbidden_shortcuts_{properties, *this, 0};
 
-  // The blocks. Arrays below define the order in which they are started and programmed.
+  // The hardware blocks. The arrays below define the order in which they are started and programmed.
   UPBlock_Tunables_v1 tunables_{stream};
   UPBlock_Config config_{*this};
   UPBlock_VFTG_v1 timing_{*this};
@@ -199,8 +204,9 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   UPBlock_ABG abg_{*this};
   UPBlock_CDFD_v1 histogram_{*this};
   PictureLevel picture_level_{*this, histogram_};
-  bool counts_pictures_ = false;          // set when the host has started and requests it
-  UPInterruptEventSource count_picture_;  // runs after the events of the frames
+  // Whether the statistics of the pictures are kept; set when the host has started and requests them.
+  bool counts_pictures_ = false;
+  UPInterruptEventSource count_picture_;  // runs after the frame events have been handled
   UPBlock_CurveLUT curves_{*this};
   UPBlock_ALSS_v1 light_{*this};
   UPBlock_BICS_v4 burn_in_{*this};
@@ -235,7 +241,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   struct Calibration {
     std::string_view key;        // may end with a star, which matches any text
     bool (*load)(UPPipe& pipe);  // returns false if there is no valid data
-    bool is_announced = false;   // whether the log mentions it
+    bool is_announced = false;   // whether loading this calibration is written to the log
 
     bool has(std::string_view name) const {
       return key.ends_with('*') ? name.starts_with(key.substr(0, key.size() - 1)) : name == key;

@@ -71,7 +71,8 @@ void UPPipe::will_power_off() {
   run_modes_.did_power_off();
 }
 
-// Waits until the last frame is complete. After that, registers take effect immediately, because no frame follows.
+// Waits until the last frame is complete. From then on, register values are written immediately, because there is no
+// next frame that could apply them.
 void UPPipe::stop_frame_output() {
   is_stopped_ = true;
   stream.writeDirect(FrameOutput{0});
@@ -89,7 +90,7 @@ void UPPipe::stop_frame_output() {
 }
 
 void UPPipe::reset_hardware() {
-  constexpr u32 kTries = 10, kPause = 10'000;  // microseconds
+  constexpr u32 kTries = 10, kPause = 10'000;  // the pause is in microseconds
   auto reset = stream.read<Reset>();
   reset.resets = 1;
   stream.writeDirect(reset);

@@ -1,4 +1,5 @@
-// The modes in which frames are shown. They differ in who creates the frames and who writes their registers.
+// The modes in which the pipe shows frames. They differ in which processor creates the frames and in whether this core
+// or an engine writes the registers.
 #pragma once
 #include "common/types.h"
 
@@ -12,7 +13,7 @@ enum class RunMode : u32 {
   normal,     // the display's own controller shows the frames, and the engine writes their registers
 };
 
-// Returns the next mode on the way to the target. Only some changes are possible directly.
+// Returns the next mode on the way from `current` to `target`, because only some changes are possible directly.
 constexpr RunMode next_state(RunMode current, RunMode target) {
   using enum RunMode;
   if (current == target) return current;

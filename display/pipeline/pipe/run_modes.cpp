@@ -46,7 +46,7 @@ GXVStatus RunModes::apt_normal_mode_changed() {
     return GXV_BUSY;
   }
   const RunMode before = std::exchange(target_, wanted);
-  if (!framebuffer_.is_refreshed()) return GXV_OK;  // the mode is applied when refreshing starts
+  if (!framebuffer_.is_refreshed()) return GXV_OK;  // the mode is applied when the panel's timings start
   log_error("GXV %s: requesting transtition to %s mode\n", __func__, normal_mode_ ? "normal" : "auto");
   const GXVStatus status = set_run_mode_safe(wanted);
   if (status == GXV_OK) return status;
@@ -57,13 +57,13 @@ GXVStatus RunModes::apt_normal_mode_changed() {
 
 // --- Changes between two frames --------------------------------------------------------------------------------------
 
-// Waits for changes, but not longer than a call may take in total.
+// Limits the total time for which a call waits for changes of the mode.
 class RunModes::Patience {
  public:
   explicit Patience(RunModes& modes) : modes_(modes) {}
 
   GXVStatus sleep() {
-    constexpr u32 kFrame = 32'000, kFrames = 19;  // microseconds
+    constexpr u32 kFrame = 32'000, kFrames = 19;  // the time is in microseconds
     modes_.framebuffer_.workloop.commandSleep(&modes_.is_changing_,
                                               _ksq_timebase_now() + _ksq_timer_us_to_ticks(kFrame));
     if (++frames_ < kFrames || !modes_.gives_up_) return GXV_OK;
@@ -128,8 +128,8 @@ void RunModes::will_power_off() {
   UPWorkloop::commandWakeup(&is_changing_);
 }
 
-// Called when the controller reports that the pipe does not work correctly. The current frame may still be completed
-// before the reset.
+// Called when the display's controller reports that the pipe does not work correctly. The reset waits for a short time,
+// so that the current frame can be completed.
 void RunModes::request_reset() {
   constexpr u32 kPatience = 100;  // milliseconds
   if (!makes_frames(current_))
@@ -139,7 +139,7 @@ void RunModes::request_reset() {
   framebuffer_.swap_begin_gated();
 }
 
-// Calls that wait for a change of the mode continue to wait.
+// Resets the display if this was requested. Calls that wait for a change of the mode continue to wait.
 void RunModes::reset_display() {
   if (!std::exchange(needs_reset_, false)) return;
   patience_.cancel();
@@ -182,7 +182,7 @@ GXVStatus RunModes::enter(RunMode next) {
   return GXV_ERROR;
 }
 
-// If the controller does not work, this core creates the frames.
+// Changes the mode. If this fails, selects the mode in which this core creates the frames.
 GXVStatus RunModes::enter_or_fall_back(RunMode target) {
   const GXVStatus status = set_run_mode(target);
   if (status == GXV_OK) return status;
@@ -193,7 +193,8 @@ GXVStatus RunModes::enter_or_fall_back(RunMode target) {
 }
 
 GXVStatus RunModes::request_normal_mode() {
-  // Without the host's driver there is no memory for the engine. This is not a fault of the controller.
+  // The engine needs memory from the host's driver. If there is none, normal mode may still work later, so it is not
+  // marked as unavailable.
   if (is_unavailable_ || !frames_.start_engine()) return GXV_UNSUPPORTED;
   pipe_.stream.write_base = 0;
   GXVStatus status = frames_.power_up_ctrl_cpu(settings_);

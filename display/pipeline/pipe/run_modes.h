@@ -1,8 +1,8 @@
-// Selects who shows the frames. By default, this core writes the registers of each frame and waits for its end. In
-// normal mode, the display's own controller shows the frames (frame_manager.h): an engine writes the registers from a
-// command, which the controller starts at the time of the frame, so this core may sleep.
+// Selects which processor shows the frames. By default, this core writes the registers of each frame and waits for its
+// end. In normal mode, the display's own controller shows the frames (frame_manager.h): an engine writes the registers
+// from a command, which the controller starts at the time of the frame, so this core may sleep.
 //
-// The mode changes between two frames. Everything is protected by the gate of the framebuffer.
+// The mode changes between two frames. All functions must be called in the gate of the framebuffer.
 #pragma once
 #include <optional>
 
@@ -22,19 +22,21 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   bool is_not_normal() const { return !is_normal(); }
   bool fill_frame_periods(FrameTiming* timing) const { return settings_.fill_frame_periods(timing); }
 
-  // Changes the mode when no frame is being shown.
+  // Changes the mode as soon as no frame is being shown.
   GXVStatus set_run_mode_safe(RunMode target);
   GXVStatus leave_lost_frames(RunMode target);  // gives up frames that the controller will never complete
   bool run_mode_change_pending() const { return is_changing_; }
   GXVStatus ready_for_run_mode_change();
-  bool change_gated();  // performs a requested change; returns false if no swap may begin yet
+  bool change_gated();  // performs a requested change of the mode; returns false if no swap may begin yet
 
-  // Called when the pipe is switched on and off. The selected mode is restored with the power.
+  // These functions are called when the pipe is started, switched on and switched off. When the pipe gets power again,
+  // the selected mode is restored.
   void did_boot();
   void choose();  // called when the host's driver has started; selects normal mode if it is possible
   void will_power_on() { static_cast<void>(set_run_mode(RunMode::direct)); }
   void did_power_on() { static_cast<void>(set_run_mode(RunMode::automatic)); }
-  // The controller can only take over and return the frames while the panel is being refreshed.
+  // Enters the selected mode. The display's controller can only take over and return the frames while the panel's
+  // timings run.
   GXVStatus set_target_run_mode() { return enter_or_fall_back(target_); }
   void will_stop_timings() {
     if (is_normal()) static_cast<void>(set_run_mode(RunMode::automatic));
@@ -43,7 +45,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   void did_power_off() { static_cast<void>(set_run_mode(RunMode::off)); }
   void stop_ctrl_cpu();  // stops the controller regardless of its state
 
-  // Has no effect unless the engine writes the registers.
+  // Queues a frame for the engine. Does nothing in modes in which this core writes the registers.
   void queue_frame(u64 due, u32 frame, bool counts_always_on) {
     if (uses_engine(current_)) frames_.queue_frame(due, frame, counts_always_on);
   }
@@ -73,13 +75,13 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   RunMode current_ = RunMode::off, target_ = RunMode::automatic;
   ControllerSettings settings_;
   UPTSQManager frames_;
-  // Whether the host may request normal mode, and whether normal mode has failed.
+  // `allows_normal_`: the host may request normal mode. `is_unavailable_`: normal mode has failed.
   bool allows_normal_ = true, is_unavailable_ = false;
-  std::optional<bool> was_normal_;  // the value in the host's registry
+  std::optional<bool> was_normal_;  // the value that was last written to the host's registry
 
   bool is_changing_ = false, gives_up_ = true;
-  std::optional<RunMode> requested_;  // empty while the change is being made
-  GXVStatus status_{};                // result of the last change
+  std::optional<RunMode> requested_;  // empty while the requested change is being made
+  GXVStatus status_{};                // result of the last change of the mode
   bool needs_reset_ = false, is_resetting_ = false;
   UPTimerEventSource patience_;  // limits the time for which a reset waits for the current frame
 

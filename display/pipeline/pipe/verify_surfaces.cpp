@@ -10,7 +10,7 @@ namespace GXV {
 namespace {
 constexpr u32 kSmallest = 32, kLargest = 65535;
 
-// Widens a narrow source towards the upper left corner.
+// Widens a source that is too small for the hardware, towards the upper left corner.
 void widen(s32& start, u32& size) {
   if (size >= kSmallest) return;
   start = std::max(0, static_cast<s32>(start + size - kSmallest));
@@ -78,7 +78,8 @@ bool verify_active_regions(Layer& layer, bool may_be_wide, u32 forbidden_shortcu
   return true;
 }
 
-// The hardware has 16 bits for each value. Larger values would be shown at a wrong position.
+// Returns whether the layer's position and size fit into the hardware's fields, which have 16 bits each. Larger values
+// would be cut off, and the layer would be shown at a wrong position.
 bool verify_destination(const Layer& layer) {
   const auto fits = [](s32 start, u32 size) { return start == static_cast<s16>(start) && size <= kLargest; };
   const auto& [x, y, width, height] = layer.destination;
@@ -88,7 +89,7 @@ bool verify_destination(const Layer& layer) {
 }
 
 bool verify_scaling(const Layer& layer) {
-  constexpr float kMost = 4;  // horizontally and vertically
+  constexpr float kMost = 4;  // largest factor, horizontally and vertically
   const Rectangle &source = layer.source, &destination = layer.destination;
   if (source.is_empty() || destination.is_empty()) {
     log_error("GXV %s: error: null rectangle: src%s:%dx%d+%d,%d dst%s:%dx%d+%d,%d\n", __func__, "",
@@ -97,7 +98,7 @@ bool verify_scaling(const Layer& layer) {
     return false;
   }
   const PixelFormatDescriptor* const format = getPixelFormatDescriptor(layer.surface->format);
-  if (!format) return false;  // the format of a layer that is not visible
+  if (!format) return false;  // only possible for invisible layers; the others were checked before
   const auto whole = [](u32 size, u32 subsampling) {
     return subsampling < 2 ? size : size / subsampling * subsampling;
   };
@@ -118,7 +119,7 @@ bool verify_scaling(const Layer& layer) {
   return false;
 }
 
-// A video can only be scaled down as far as the pipe can read it fast enough.
+// Returns whether the pipe can read a video that is scaled down fast enough, which limits the width of its source.
 bool verify_downscaling(const Layer& layer, u32 widest) {
   const Rectangle &source = layer.source, &destination = layer.destination;
   const PixelFormatDescriptor* const format = getPixelFormatDescriptor(layer.surface->format);
@@ -141,7 +142,7 @@ bool verify_passthrough(std::span<Layer* const> shown, u32 forbidden_shortcuts) 
 }
 }  // namespace
 
-// The request keeps the adjusted sources even if it is refused later.
+// Adjusts the sources of the layers while checking them. The request keeps the adjusted sources even if it is refused.
 bool UPPipe::verify_surfaces(SwapRequest& request) {
   std::array<Layer*, kSwapLayers> places;
   u32 count = 0;

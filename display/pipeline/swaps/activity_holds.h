@@ -1,5 +1,5 @@
-// Reasons to keep the display active: frames that follow soon, and a brightness that the panel must still show. Each
-// reason is an object, so it also appears in the list of all living objects.
+// Reasons to keep the display active: frames that follow soon, and a new brightness that the panel does not show yet.
+// Each reason is a counted object, so the debugging table of objects (display/library/ref_counted.h) shows it.
 #pragma once
 #include "display/library/ref_counted.h"
 #include "display/library/trace.h"

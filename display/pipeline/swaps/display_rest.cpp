@@ -9,7 +9,8 @@ void DisplayRest::want(bool rest) {
   changed_.trigger();
 }
 
-// The end of the current frame is handled on the same thread, so this function must not wait for it.
+// Called while the end of a frame is being handled. Switching the display off would wait for this end, so it is done
+// later.
 void DisplayRest::swap_is_over() {
   if (is_wanted_) changed_.trigger();
 }

@@ -10,7 +10,7 @@ class DisplayRest {
    public:
     virtual bool is_host_asleep() const = 0;
     virtual bool is_swap_pending() const = 0;
-    virtual bool has_new_settings() const = 0;  // settings that need another frame
+    virtual bool has_new_settings() const = 0;  // whether there are settings that need another frame
     virtual void set_enabled(bool on) = 0;
     virtual void hold_core(bool on) = 0;  // keeps the core awake
 
@@ -21,12 +21,14 @@ class DisplayRest {
   explicit DisplayRest(Display& display) : display_(display) {}
   void init(KSQ_workloop& workloop) { changed_.init<&DisplayRest::follow>(*this, workloop); }
 
-  void rest_until_next_frame() { want(true); }  // has no effect while the host is awake
-  void come_back() { want(false); }             // called when a frame is due
+  // The display is switched off after the current frame; has no effect while the host is awake.
+  void rest_until_next_frame() { want(true); }
+  void come_back() { want(false); }  // called when a frame is due
   void swap_is_over();
   void host_woke_up();
 
-  UPInterruptEventSource& power_changes() { return changed_; }  // power changes of this core
+  // Must be triggered when this core wakes up.
+  UPInterruptEventSource& power_changes() { return changed_; }
 
  private:
   void want(bool rest);

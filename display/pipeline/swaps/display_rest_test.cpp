@@ -36,7 +36,7 @@ TEST_F(DisplayRest, WaitsForTheCurrentFrame) {
   has_frame = false;
   has_settings = true;
   run(&GXV::DisplayRest::swap_is_over);
-  EXPECT_TRUE(is_on);  // another frame follows
+  EXPECT_TRUE(is_on);  // the new settings need another frame
   has_settings = false;
   run(&GXV::DisplayRest::swap_is_over);
   EXPECT_FALSE(is_on);

@@ -6,7 +6,7 @@
 #include "display/power/power_gates.h"
 #include "display/protocol/driver_calls.h"
 
-// An external display has timings only while its link is ready.
+// Returns whether the display has timings. An external display has them only while its link is ready.
 bool UnifiedPipeline::can_use_link() const { return !pipe_.is_external_link || external_.has_link(); }
 
 void UnifiedPipeline::follow_link(bool has_turn) {
@@ -17,9 +17,10 @@ void UnifiedPipeline::follow_link(bool has_turn) {
     static_cast<void>(power_.set_display_state_gated(kAsItIs));
 }
 
-// Waits for the current swap. If the controller has lost its frame, the swap never ends, so the frame is given up.
+// Waits for the current swap. If the display's controller has lost the swap's frame, the swap would never end, so the
+// frame is given up.
 void UnifiedPipeline::await_pending_swap() {
-  constexpr u32 kPatience = 2'000'000;  // microseconds
+  constexpr u32 kPatience = 2'000'000;  // in microseconds
   const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPatience);
   while (road_.pending() && _ksq_timebase_now() < end) workloop.commandSleep(&swap_queue_, end);
   if (road_.pending() && pipe_.run_modes().is_normal())
@@ -68,12 +69,12 @@ void UnifiedPipeline::start_pipe() {
 }
 
 void UnifiedPipeline::start_frames() {
-  if (!pipe_.stream.has_power) return;  // its power domain can't be switched on
+  if (!pipe_.stream.has_power) return;  // the display's power domain could not be switched on
   update_display_temperature();
   enable_timings_gated(true);
 }
 
-// Resets the display. The next frame restores the content.
+// Resets the display. The next frame shows the previous content again.
 void UnifiedPipeline::reset_display_gated() {
   clear_up_pending_swap_gated();
   enable_timings_gated(false);
@@ -100,13 +101,13 @@ void UnifiedPipeline::did_stop_timings() {
   set_device_power(false);
 }
 
-// Releases the displayed surfaces and clears the state, so that nothing counts as displayed when the display is
-// switched on again.
+// Completes an empty swap, which releases the displayed surfaces, so that nothing counts as displayed when the display
+// is switched on again.
 void UnifiedPipeline::show_blank_frame() { swap_shown(*road_.pass(make_empty_swap(kBlankFrame), true)); }
 
-// Completes the current swap. If its frame is being shown, waits for it, provided that the pipe still works.
+// Completes the current swap. If the swap's frame is being shown, waits for the frame, unless the pipe no longer works.
 void UnifiedPipeline::clear_up_pending_swap_gated() {
-  constexpr u32 kTries = 10, kPause = 10'000;  // microseconds
+  constexpr u32 kTries = 10, kPause = 10'000;  // the pause is in microseconds
   turn_swap_back();
   for (u32 i = 0; road_.pending() && !pipe_.is_idle(); ++i) {
     if (i == kTries) {

@@ -21,7 +21,8 @@ void FramePacing::init(KSQ_workloop& workloop) {
 // --- Frames with presentation times ----------------------------------------------------------------------------------
 
 void FramePacing::delay_swap_begin(u64 time) {
-  constexpr u64 kLongest = 3'600'000;  // milliseconds; after this time, the delay is calculated again
+  // milliseconds; after this time, the remaining delay is calculated again.
+  constexpr u64 kLongest = 3'600'000;
   if (delayed_begin_.is_armed() && time >= delayed_until_) return;
   delayed_until_ = time;
   const u64 start = _ksq_timebase_now() + second() / 59;
@@ -33,7 +34,8 @@ void FramePacing::schedule_swaps() {
   if (display_.aot_enabled()) schedule_presentation_wakeup(true);
 }
 
-// Finds the first gap between the times of the queued frames, and lets the core sleep until it ends.
+// Finds the first long pause between the presentation times of the queued frames, and lets the core sleep until the
+// pause ends.
 void FramePacing::schedule_presentation_wakeup(bool keeps_timer) {
   if (!keeps_timer) delayed_begin_.cancel();
   if (queue_.is_empty()) return;
@@ -53,7 +55,7 @@ void FramePacing::schedule_presentation_wakeup(bool keeps_timer) {
   }
 }
 
-// Switches the display off if the next frame is far away or there is none.
+// Called when the host goes to sleep. Switches the display off if the next frame is due much later or there is none.
 void FramePacing::host_fell_asleep() {
   if (display_.is_host_asleep() && display_.has_timings() && (queue_.is_empty() || is_next_far()))
     display_.rest_until_next_frame();
@@ -71,8 +73,8 @@ void FramePacing::frame_shown(u32 swap_id) {
   if (is_beside_pause(swap_id)) schedule_presentation_wakeup(true);
 }
 
-// Returns the time for a frame that the firmware creates. If the frame shows a picture, it comes after all frames with
-// times. Wake-ups come before them, and so does every frame if this core does not sleep between frames.
+// Returns the presentation time for a frame that the firmware creates. In always-on mode, frames that show a picture
+// follow all queued frames. Wake-up frames, and all frames outside always-on mode, are due immediately.
 u64 FramePacing::submission_time(u32 intent, const SwapRequest* pending) const {
   u64 time = _ksq_timebase_now();
   if (!display_.aot_enabled() || !SwapQueue::is_frame(intent) || intent == kBrightnessWakeUp ||
@@ -123,13 +125,15 @@ void FramePacing::request_kpe() {
   if (!frame_kick_.is_armed()) arm_kpe_timer();
 }
 
-// Settings that change while the frame's registers are written need the next frame.
+// Called when the registers of a frame are about to be written. Settings that change from now on are applied by the
+// next frame.
 bool FramePacing::begin_frame() {
   frame_kick_.cancel();
   return std::exchange(has_settings_, false);
 }
 
-// Waits longer, because the next frames may fail as well.
+// Keeps the settings for another frame, which is created after a second instead of the usual interval, because the next
+// frames may fail as well.
 void FramePacing::frame_has_failed() {
   has_settings_ = true;
   frame_kick_.arm(kSecond);

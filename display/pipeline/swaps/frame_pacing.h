@@ -1,5 +1,6 @@
-// Decides when frames are created. The host can specify the time at which a frame is shown. The pipe and this core may
-// sleep until shortly before. If there are new settings but no frame follows, creates a frame that applies them.
+// Decides when frames are created. The host can specify the presentation time of a frame. The pipe and this core may
+// sleep until shortly before. If there are new settings but the host sends no frame, the firmware creates a frame that
+// applies the settings.
 #pragma once
 #include "display/framebuffer/swap_queue.h"
 #include "display/library/event_monitor.h"
@@ -11,7 +12,8 @@ class FramePacing {
  public:
   class Display {
    public:
-    virtual bool aot_enabled() const = 0;     // whether frames have times, and the core sleeps between them
+    // Whether always-on mode is selected: frames have presentation times, and the core sleeps between them.
+    virtual bool aot_enabled() const = 0;
     virtual bool is_host_asleep() const = 0;  // whether the host sleeps in always-on mode
     virtual bool has_timings() const = 0;
     virtual void set_wake_up_time(u64 time) = 0;  // this core may sleep until `time` (ticks)
@@ -26,7 +28,7 @@ class FramePacing {
   FramePacing(Display& display, const SwapQueue& queue) : display_(display), queue_(queue) {}
   void init(KSQ_workloop& workloop);
 
-  // Frames with times. They come in groups with pauses in between.
+  // Frames with presentation times. They come in groups with pauses in between.
   void schedule_swaps();  // called when the queue has changed
   void stop() { schedule_presentation_wakeup(false); }
   void delay_swap_begin(u64 time);
@@ -34,18 +36,19 @@ class FramePacing {
   void frame_begins();
   void frame_shown(u32 swap_id);
   bool is_beside_pause(u32 swap_id) const { return swap_id == near_swap_ || swap_id == far_swap_; }
-  // Returns the time of a frame that the firmware creates.
+  // Returns the presentation time for a frame that the firmware creates.
   u64 submission_time(u32 intent, const SwapRequest* pending) const;
 
-  // While the panel refreshes itself, a new brightness needs a frame to take effect.
+  // Called before and after the brightness changes in always-on mode. The panel refreshes itself, so a new brightness
+  // only takes effect with a frame.
   void brightness_is_coming();
   void brightness_changed();
 
   // New settings are applied with the next frame. If the host sends none, the firmware creates one.
   void request_kpe();
   bool begin_frame();       // returns whether the frame applies new settings
-  void frame_has_failed();  // keeps the settings for the next frame
-  void no_frame_begins();   // called if the frame that should apply the settings is not shown
+  void frame_has_failed();  // keeps the new settings for the next frame
+  void no_frame_begins();   // called when no frame begins; schedules one if there are new settings
   bool has_settings() const { return has_settings_; }
   void frame_done(u64 time) { last_frame_ = time; }
   u64 last_frame() const { return last_frame_; }  // ticks
@@ -64,7 +67,7 @@ class FramePacing {
   UPEventMonitor frame_kick_, delayed_begin_, wake_up_;
   u32 near_swap_ = 0, far_swap_ = 0;  // the last swap before the pause, and the first one after it
   u64 delayed_until_ = 0, last_frame_ = 0;
-  bool has_settings_ = false;  // settings that no frame has applied yet
+  bool has_settings_ = false;  // there are settings that no frame has applied yet
 };
 
 }  // namespace GXV

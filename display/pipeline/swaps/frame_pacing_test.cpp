@@ -31,7 +31,7 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   }
   void swap_begin_gated() override { ++begins; }
 
-  u32 add(u64 delay) {  // milliseconds
+  u32 add(u64 delay) {  // `delay` until the frame is due, in milliseconds
     const Ref<SwapRequest> request = queue.start(0);
     request->swap.presentation_time = _ksq_timebase_now() + delay * kTicks;
     queue.queue(*request);
@@ -55,7 +55,7 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   std::vector<u32> intents;
 };
 
-TEST_F(FramePacing, AppliesNewSettingsInStepWithTheFrames) {
+TEST_F(FramePacing, CreatesAFrameForNewSettingsInStepWithPreviousFrames) {
   const struct {
     u32 since_last, interval;  // milliseconds
   } cases[] = {{5, 20}, {12, 30}, {25, 17}, {40, 25}};
@@ -65,13 +65,13 @@ TEST_F(FramePacing, AppliesNewSettingsInStepWithTheFrames) {
     run([&] { pacing.request_kpe(); });
     intents.clear();
     chip.run_for(interval * kMs - kMs / 2);
-    run([&] { pacing.request_kpe(); });  // has no effect
+    run([&] { pacing.request_kpe(); });  // a second request does not delay the frame
     EXPECT_TRUE(intents.empty()) << since_last;
     chip.run_for(kMs);
     EXPECT_EQ(intents, std::vector<u32>{19}) << since_last;
   }
   run([&] {
-    EXPECT_TRUE(pacing.begin_frame());  // the frame applies the settings
+    EXPECT_TRUE(pacing.begin_frame());  // returns that the frame applies the settings
     EXPECT_FALSE(pacing.begin_frame());
   });
   chip.run_for(100 * kMs);
@@ -87,7 +87,7 @@ TEST_F(FramePacing, KeepsNewSettingsUntilAFrameAppliesThem) {
   run([&] {
     pacing.request_kpe();
     EXPECT_TRUE(pacing.begin_frame());
-    pacing.request_kpe();  // changed while the frame is being written
+    pacing.request_kpe();  // the settings change while the frame's registers are being written
   });
   EXPECT_EQ(kicks(100), 1u);
   run([&] { pacing.no_frame_begins(); });  // the frame was cancelled
@@ -102,7 +102,7 @@ TEST_F(FramePacing, KeepsNewSettingsUntilAFrameAppliesThem) {
   EXPECT_EQ(kicks(200), 1u);
 }
 
-TEST_F(FramePacing, DisplayRestsDuringLongPausesBetweenFrames) {
+TEST_F(FramePacing, SwitchesTheDisplayOffDuringLongPausesBetweenFrames) {
   const u32 first = add(10), last = add(30), far = add(10'000);
   const u64 due = queue.last()->swap.presentation_time;
   run([&] { pacing.schedule_swaps(); });
@@ -117,22 +117,22 @@ TEST_F(FramePacing, DisplayRestsDuringLongPausesBetweenFrames) {
   EXPECT_FALSE(pacing.is_beside_pause(first));
 }
 
-TEST_F(FramePacing, BeginsAFrameShortlyBeforeItsTime) {
+TEST_F(FramePacing, BeginsAFrameShortlyBeforeItsPresentationTime) {
   const u64 due = _ksq_timebase_now() + 100 * kTicks;
   run([&] {
-    // The earliest time counts.
+    // The earliest of the requested times counts.
     for (const u64 later : {500, 0, 700}) pacing.delay_swap_begin(due + later * kTicks);
   });
   chip.run_for(82 * kMs);
   EXPECT_EQ(begins, 0u);
   chip.run_for(3 * kMs);
   EXPECT_EQ(begins, 1u);
-  run([&] { pacing.delay_swap_begin(~u64{0}); });  // practically never
+  run([&] { pacing.delay_swap_begin(~u64{0}); });  // a time that is never reached
   chip.run_for(soc::kSecond);
   EXPECT_EQ(begins, 1u);
 }
 
-TEST_F(FramePacing, SchedulesItsOwnFramesAfterThoseOfTheHost) {
+TEST_F(FramePacing, SchedulesItsOwnPicturesAfterThoseOfTheHost) {
   add(1'000);
   add(2'000);
   const u64 last = queue.last()->swap.presentation_time;
@@ -157,7 +157,7 @@ TEST_F(FramePacing, ShowsANewBrightnessIfTheNextFrameIsFarAway) {
   EXPECT_EQ(rests, 1u);
   add(1'000);
   EXPECT_EQ(change(), std::vector<u32>{22});
-  is_asleep = false;  // now the host creates frames itself
+  is_asleep = false;  // while the host is awake, it creates the frames itself
   EXPECT_TRUE(change().empty());
 }
 }  // namespace

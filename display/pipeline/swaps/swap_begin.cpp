@@ -1,4 +1,4 @@
-// Decides when the next swap begins, and handles the end of its frame (display/framebuffer/swap_road.h).
+// Decides when the next swap begins, and handles the end of a swap's frame (display/framebuffer/swap_road.h).
 #include <algorithm>
 #include <iterator>
 
@@ -19,7 +19,7 @@ bool UnifiedPipeline::can_begin() const {
   return !missing;
 }
 
-// Only one swap is shown at a time. The next one begins when it is complete.
+// Begins the next swap if no other swap is being shown and the swap is due.
 void UnifiedPipeline::swap_begin_gated() {
   if (!pipe_.run_modes().change_gated()) return;
   refresh_digital_out_mode();
@@ -34,7 +34,7 @@ void UnifiedPipeline::swap_begin_gated() {
   swap_queue_.drop_superseded_swaps();
   swap_queue_.purge_cancelled_swaps();
   if (switches_.drops_obsolete_swaps) swap_queue_.drop_late_swaps();
-  if (road_.pending()) return;  // the host has begun another swap when it was notified of the dropped ones
+  if (road_.pending()) return;  // notified of the dropped swaps, the host has begun another one
   if (!swap_queue_.is_empty() && next_is_ready())
     begin_next();
   else
@@ -83,8 +83,8 @@ bool UnifiedPipeline::next_is_ready() {
 
 // --- Functions that the swap road needs from the pipe ----------------------------------------------------------------
 
-// Updates only a part of the panel if everything else stays the same. New settings apply to the whole panel. The same
-// is true for a frame that does not follow the one that the host expected.
+// A swap may update only a part of the panel. If new settings must be applied, or if the displayed content is not the
+// one that the host expected, the whole panel is updated instead.
 GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
   const bool has_settings = pacing_.begin_frame();
   if (request.swap.has_active_region && (has_settings || !displayed().is_followed_by(request)))
@@ -92,7 +92,8 @@ GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u
   return pipe_.program_swap(request, frame_index, planes);
 }
 
-// The end of a failed frame is never reported, so its command is released now.
+// Called when a frame could not be programmed. The end of such a frame is never reported, so its command is released
+// now.
 void UnifiedPipeline::require_full_program() {
   pipe_.run_modes().frame_done();
   pipe_.require_full_program();
@@ -114,7 +115,8 @@ void UnifiedPipeline::after_swap_complete(SwapRequest& request, bool is_shown, c
 
 // --- When a frame is displayed ---------------------------------------------------------------------------------------
 
-// While the display's controller repeats frames, a swap counts as the number of frames that have passed.
+// Measures how long the last frame was displayed. In normal mode, the display's controller repeats a frame until the
+// next one is due, so a swap counts as several frames of length `frame_period`.
 void UnifiedPipeline::count_frames(u64 now) {
   FrameTiming timing;
   const bool repeats = pipe_.run_modes().is_normal() && pipe_.run_modes().fill_frame_periods(&timing);
@@ -130,12 +132,13 @@ void UnifiedPipeline::frame_done_gated(u32 frame_id) {
   if (const Ref<SwapRequest> request = road_.frame_done(frame_id)) swap_shown(*request);
   if (!has_timings()) return;
   swap_begin_gated();
-  // Switching the display off has waited for the last frame.
+  // If the display was switched off during the last frame, the change is completed now.
   if (!road_.pending() && !power_.level())
     static_cast<void>(power_.set_display_state_gated({.only_if_changed = false}));
 }
 
-// The display's controller only accepts complete frames.
+// Makes the programmed registers take effect. In normal mode this requires a complete new frame, because the display's
+// controller accepts nothing else.
 void UnifiedPipeline::flush_stream() {
   if (pipe_.run_modes().is_normal())
     request_kpe();
@@ -156,24 +159,24 @@ void UnifiedPipeline::swap_shown(const SwapRequest& request) {
 
 // --- Swaps that are not shown ----------------------------------------------------------------------------------------
 
-// Gives up the frames of the controller, and all waiting swaps.
+// Gives up the frames that the display's controller has received, and completes all waiting swaps without showing them.
 void UnifiedPipeline::emergency_shutdown_gated() {
   if (pipe_.run_modes().is_not_normal()) return;
   pipe_.run_modes().stop_ctrl_cpu();
   road_.surface_complete(false);
   flush_queued_swaps_gated();
-  road_.restart(pipe_.hardware_frame());  // the hardware has not received the frames that were given up
+  road_.restart(pipe_.hardware_frame());  // the hardware does not have the frames that were given up
   log_error("%s: finished!\n", __func__);
 }
 
-// While the display is off, swaps are completed without being shown.
+// Completes all queued swaps without showing them, because the display is off.
 void UnifiedPipeline::flush_queued_swaps_gated() {
   turn_swap_back();
   while (SwapRequest* const next = road_.pending() ? nullptr : swap_queue_.first())
     road_.pass(swap_queue_.take(*next), false);
 }
 
-// A swap that has not reached the pipe returns to the queue.
+// Returns the current swap to the queue if it has not reached the pipe yet.
 void UnifiedPipeline::turn_swap_back() {
   if (const Ref<SwapRequest> request = road_.turn_back()) swap_queue_.prepend(request);
 }
