@@ -26,5 +26,5 @@ void accel_report_motion(const accel_motion& motion, const AccelWindow& window);
 // Report 0x45: enabled clients; 0x46: clients with requests.
 void accel_report_clients(u32 report, u32 clients);
 
-// Switched by the host through the heart-rate device.
+// The host enables these reports through the heart-rate device.
 extern u8 accel_reports_enabled_clients, accel_reports_requests;

@@ -67,7 +67,7 @@ void kls_ep_ready(u32 is_registered) {
   if (is_registered && kls_link_is_late()) kls_wake();
 }
 
-// Returns false if the other coprocessor does not answer or was restarted.
+// Returns false if the second coprocessor does not answer or was restarted.
 bool kls_send(u32 opcode, const void* data, u32 length) {
   constexpr s64 kPatience = 1'000'000;  // in microseconds
   const u32 asked = life;

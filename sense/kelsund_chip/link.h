@@ -7,15 +7,15 @@
 
 bool kls_ep_attach();
 
-// Fails while the other coprocessor is not ready. When it becomes ready, the chip's thread is woken.
+// Fails while the second coprocessor is not ready. When it becomes ready, the chip's thread is woken.
 CommStatus kls_link_enable(bool on);
 bool kls_link_is_enabled();
-bool kls_link_is_late();  // the link is on, but the other coprocessor is not ready
+bool kls_link_is_late();  // the link is on, but the second coprocessor is not ready
 
 // kls_exchange() sends the first words of the list and waits for the chip's answer, whose words are at the same
 // positions.
 std::span<u16> kls_command_words();                      // room for the list
-enum class KelsundAnswer { understood, garbled, none };  // none: the other coprocessor is not available
+enum class KelsundAnswer { understood, garbled, none };  // none: the second coprocessor is not available
 KelsundAnswer kls_exchange(u32 words);
 std::span<const u16> kls_result_words();
 

@@ -167,7 +167,7 @@ void optical_modes_begin_anew() {
   current = {};
   for (OpticalClientState& client : optical_clients)
     if (client.current) again(client, client.current);
-  // Each mode begins with an algorithm that does not need exclusive use of the lights.
+  // Each mode begins with an algorithm that does not need exclusive use of the lamps.
   optical_mode_release(1);
   optical_mode_release(14);
 }

@@ -6,7 +6,7 @@ constexpr u32 kEverything = 0x0FFF'FFFF;
 
 struct OpticalSettings {
   u32 frame_reports;      // frames to report: FrameReportBit flags, or kEverything
-  u32 algorithm_reports;  // frames as received by these algorithms
+  u32 algorithm_reports;  // a bit for each algorithm whose frames are reported
   u8 wakes_for_frames;
   u8 report_tag;
   u8 enables[4];  // frames of algorithms, movement samples, frame records, movement statistics

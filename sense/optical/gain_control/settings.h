@@ -64,8 +64,8 @@ constexpr u32 kAgcClients = 28;
 constexpr u32 kAgcMeasurements = 44, kAgcKeys = 4 * kAgcMeasurements;
 
 u32 agc_client_priority(u32 client);              // a lower value has precedence
-u64 agc_client_key(u32 client, u32 shared_rate);  // its request to the arbiter
-// null: the client does not use this measurement.
+u64 agc_client_key(u32 client, u32 shared_rate);  // the client's request to the arbiter
+// Returns null if the client does not use this measurement.
 const AgcSettings* agc_client_settings(u32 client, u32 key);
 
 bool agc_uses(u32 client, u32 measurement);

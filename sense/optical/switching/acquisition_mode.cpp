@@ -9,7 +9,7 @@ OpticalAcquisition optical_acquisition{.state = 2};
 OpticalLightStatistics optical_light_statistics;
 
 namespace {
-constexpr u32 kExclusive = 0x9'0045;  // a bit for each algorithm that needs exclusive use of the lights
+constexpr u32 kExclusive = 0x9'0045;  // a bit for each algorithm that needs exclusive use of the lamps
 u32 exclusive;
 
 struct {
