@@ -62,7 +62,8 @@ void LTQAutoService::set_nits(LTQ::RawData payload, bool is_target) {
   target_nits_ = nits;
 }
 
-// Accepts only complete curves, and none that has too many points.
+// Replaces the brightness curves by those in the payload. Ignores an incomplete curve at the end, and keeps all old
+// curves if a new one has too many points.
 void LTQAutoService::set_curves(LTQ::RawData payload) {
   if (payload.size() < sizeof(LTQ::CurveRecord))
     return report_malformed(sizeof(LTQ::CurveRecord), payload.size());

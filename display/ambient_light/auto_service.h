@@ -1,5 +1,6 @@
-// Adapts the brightness of the display to the ambient light while the host leaves this to the coprocessor. Also changes
-// the brightness when the host takes control or returns it. The current brightness is read from the display.
+// Adapts the display's brightness to the ambient light, unless the host controls the brightness itself. Also changes
+// the brightness when the host takes over this control or hands it back. The current brightness is read from the
+// display.
 #pragma once
 #include "common/brightness.h"
 #include "display/ambient_light/perception.h"
@@ -18,7 +19,8 @@ class LTQAutoService : public LTQService {
   IoStatus setLTQProperty(const ZLKObject& key, ZLKObject* value) override;
   Ref<ZLKObject> copyLTQProperty(const ZLKObject& key) override;
 
-  // Called by the root service for commands. Returns nothing if the brightness does not change.
+  // Called by the root service for each light sample. Returns the ramp to the new brightness, or nothing if the
+  // brightness does not change.
   std::optional<LTQRamp> evaluate(float lux, bool is_forced);
   LTQRamp make_transition(float seconds);
   void forget_ramp();          // stops the current ramp

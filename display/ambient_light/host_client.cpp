@@ -1,4 +1,4 @@
-// Handles the host's brightness commands. They run on a separate thread, because each may have to wait.
+// Handles the host's brightness commands. They run on a separate thread, because each of them may block.
 #include "display/ambient_light/answers.h"
 #include "display/ambient_light/root_service.h"
 #include "display/brightness/log.h"

@@ -1,10 +1,11 @@
-// Decides whether a change of the brightness is noticeable, and how fast it is made so that no steps are visible.
+// Decides whether a change of the brightness is noticeable, and how fast the brightness may change without visible
+// steps.
 #pragma once
 
 float ramp_seconds(float perceived_change);  // recommended duration of a change
 float step_rate(float nits_per_second);      // Hz
 
-// The state when a light sample arrives
+// The brightness and the ambient light when a light sample arrives
 struct BrightnessChange {
   float current_nits, target_nits;  // 0: not set yet
   float lux, previous_lux;

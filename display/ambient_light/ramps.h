@@ -1,5 +1,5 @@
-// Changes brightness values gradually. A single timer runs all ramps; its owner passes the current time. Each user can
-// have one ramp.
+// Changes brightness values gradually. All ramps are stepped by a single timer, whose owner passes the current time.
+// Each `owner` can have one ramp.
 #pragma once
 #include <functional>
 #include <vector>
@@ -20,8 +20,8 @@ struct LTQRamp {
 
 class Ramps {
  public:
-  void add(LTQRamp ramp, u64 now);  // replaces the user's previous ramp
-  void step(u64 now);               // removes the completed ramps
+  void add(LTQRamp ramp, u64 now);  // replaces the previous ramp of the same `owner`
+  void step(u64 now);               // applies the next value of each ramp, and removes completed ramps
   void clear() { ramps_.clear(); }
   bool is_empty() const { return ramps_.empty(); }
 

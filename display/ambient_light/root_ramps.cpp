@@ -42,7 +42,8 @@ void LTQRootService::step() {
     timer_frequency_ = 0;
     return timer_->disable();
   }
-  // If the host has set another brightness since the last step, the ramps end, unless the host has requested them.
+  // If another client has changed the brightness since the last step, an automatic ramp ends. A transition that the
+  // host has requested continues.
   if (display_nits() != shown_nits_ && auto_service_->follows_light()) return end_ramps();
   ramps_.step(pyx_time_now_us());
   if (ramps_.is_empty()) hold_power(false);

@@ -81,7 +81,7 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
   bool hasDevice(const PYXAVDevice& device) const;
   Ref<ZLKArray> copyDevices();
 
-  // Notify the hosts of the devices.
+  // Notify the hosts of an event of a device.
   void notifyDeviceEventA(PYXAVDevice& device) { notify(kAvDeviceEventA, device); }
   void notifyDeviceEventB(PYXAVDevice& device) { notify(kAvDeviceEventB, device); }
   void notifyDeviceStartFailed(PYXAVDevice& device) { notify(kAvDeviceStartFailed, device); }

@@ -1,4 +1,4 @@
-// Decides which links a controller accepts. Subclasses check pictures, the audio delegate checks sound.
+// Decides which links a controller accepts. Subclasses check video links, the audio delegate checks audio links.
 #include "display/av/controller.h"
 
 bool PYXAVController::supportsLinkKind(const PYXAVDevice&, u32 kind) const {

@@ -48,7 +48,7 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
   IoStatus clearInfoFrame(const InfoFrame& frame);
   IoStatus getInfoFrame(InfoFrame& frame);  // finds the frame with the type that `frame` contains
 
-  // Report that the display has changed, or the tiles that form its picture.
+  // Reports to the controller how the tiles of the display are arranged. `topology` is empty if the display was removed.
   void notifyRemoved(const SinkTopology& topology) { controller_->deviceRemoved(*this, topology); }
   IoStatus getDisplayAsleep(bool& is_asleep) { return controller_->getDisplayAsleep(is_asleep); }
   enum class Side : u32 { device = 1, controller = 2, both = 3 };

@@ -11,7 +11,7 @@ class HeldService : public ZLKService {
   bool open(ZLKService& client) override;
   void close(ZLKService& client) override;
   void message(u32 type, u64 argument, ZLKService& sender) override;
-  void begin_to_leave();  // called before the work that must be done before the service ends
+  void begin_to_leave();  // refuses new clients; to be called before any work that must precede `end`
   void end();
   bool is_leaving() const { return is_leaving_ || state() & kInactive; }
 

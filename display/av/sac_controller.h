@@ -24,7 +24,7 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
   virtual u32 getSACUnit() const { return 0; }  // number by which the host distinguishes several controllers
 
  protected:
-  // Called on the thread on which a display appears or disappears
+  // Called when the service of a display appears or disappears, on the thread that causes this.
   virtual void handleAVServicePublished(PYXAVService& service) = 0;
   virtual void handleAVServiceTerminated(PYXAVService& service) = 0;
 

@@ -48,7 +48,7 @@ struct PipeServices {
   virtual void run_mode_changed(bool /*is_normal*/) {}
   // Allows the display's own controller, which runs the frames in normal mode, to access the panel.
   virtual void let_controller_speak(bool /*on*/) {}
-  // Called with each step of the dimming, which the next frame of each layer also applies. Pipes that can dim the
+  // Receives the register writes of each dimming step, which the next frame contains too. Pipes that can dim the
   // displayed picture without a new frame override this.
   virtual void dimming_buffer_ready(const PinnedCommand&) {}
   virtual bool is_changing_mode() const { return false; }  // whether an external display is changing its mode
@@ -67,9 +67,10 @@ struct PipeServices {
   GXVBlockManager block_data;
   u32 width = 0, height = 0;                   // size of the panel
   ScreenSpace screen_space = kDisplayP3Space;  // colour space of the panel's picture
-  u32 white_luminance = 0x1'0000;              // the part that remains of white after all corrections (16.16)
-  u32 highest_brightness = 650 << 16;          // nits as a 16.16 number
-  u32 panel = 1;                               // number of the panel type in the hardware documentation
+  // Luminance of white after all corrections, relative to white without them (16.16).
+  u32 white_luminance = 0x1'0000;
+  u32 highest_brightness = 650 << 16;  // nits as a 16.16 number
+  u32 panel = 1;                       // number of the panel type in the hardware documentation
   u32 system_type = kUsualSystem;
   bool is_for_boot_loader = false;  // this image was loaded for the boot loader and will be replaced
   bool is_lcd = false;              // the panel has a backlight

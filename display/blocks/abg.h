@@ -1,5 +1,5 @@
-// A large table that only the boot loader provides. The block keeps a copy and restores it whenever the display is
-// powered on, if the host has enabled it.
+// Keeps a copy of two tables of the ABG hardware, which only the boot loader provides. The tables are written again
+// after each power-on, unless the host has disabled this hardware.
 #pragma once
 #include <memory>
 

@@ -56,7 +56,7 @@ u32& UPBlock_Dither_v3::reg_addr(u32 offset) {
   KSQ_abort("%s: Illegal offset %X", __func__, offset);
 }
 
-// While all registers are waiting to be written, only the copy is changed.
+// While all registers are waiting to be written by the next frame, only the copy is changed.
 void UPBlock_Dither_v3::write_reg(u32 offset, u32 value) {
   reg_addr(offset) = value;
   if (!needs_banks_) stream.writeWord(offset, value);
@@ -88,7 +88,7 @@ void UPBlock_Dither_v3::program_control(bool is_enabled) {
   if (is_enabled) control |= kEnabled;
   write_reg(kControl, control);
   if (!is_enabled) {
-    stream.writeWord(kControl, control);  // written immediately, even if the others are waiting
+    stream.writeWord(kControl, control);  // written immediately, even if the other registers are waiting
   } else if (!is_wide_) {
     for (u32 i = 0; i < kUnits; ++i)
       if (const u32 unit = reg_addr(kUnit + i * kUnitDistance); !(unit & kEnabled))

@@ -1,5 +1,6 @@
 // Dithering hides the steps between the panel's shades. It uses pseudo-random sequences that continue from line to
-// line. To update only a part of the panel, the block knows the state of each sequence at every fourth line.
+// line. So that a part of the panel can be updated alone, the block stores the state of each sequence at every fourth
+// line.
 #pragma once
 #include <vector>
 

@@ -38,7 +38,7 @@ class UPBlock_SWMPR final {
   CompensatorCalls<UPBlock_SWMPR, &UPBlock_SWMPR::dbvvp_changed> voltage_changes_{*this};
   u32 temperature_ = 0;  // whole degrees, with a sign bit
   bool is_enabled_ = false;
-  bool has_told_host_ = false;  // the host keeps its value until it is restarted
+  bool has_told_host_ = false;  // whether the host was notified; the host remembers this until it restarts
 };
 
 }  // namespace GXV

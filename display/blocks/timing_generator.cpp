@@ -11,7 +11,7 @@ namespace {
 union Control {
   static constexpr u32 offset = 0x48024;
   u32 word = 0;
-  Bit32<14> takes_timings;  // strobes that apply the timings
+  Bit32<14> takes_timings;  // writing 1 makes the hardware apply the timings
   Bit32<15> takes_changes;
   Bit32<17> reserved;
   Bit32<29> is_powered;
@@ -32,7 +32,7 @@ using Blue = WordRegister<0x480C0>;
 using Green = WordRegister<0x480BC>;
 using Red = WordRegister<0x480B8>;
 using ColourMode = WordRegister<0x480C4>;
-using TeLine = WordRegister<0x48050>;  // the line at which the panel sends its signal
+using TeLine = WordRegister<0x48050>;  // the line at which the panel sends its tearing-effect signal
 constexpr u32 kColourOffsets = 0x480AC;
 using Subframes = WordRegister<0x48828>;
 union TeControl {
@@ -201,12 +201,12 @@ bool UPBlock_VFTG_v1::set_running(bool on) {
 }
 
 void UPBlock_VFTG_v1::wait_until_stopped() const {
-  constexpr u32 kTries = 6, kPause = 5000;  // microseconds
+  constexpr u32 kTries = 6, kPause = 5000;  // `kPause` in microseconds
   wait_for(kTries, kPause, [this] { return !stream.read<Control>().runs; });
 }
 
 void UPBlock_VFTG_v1::set_te(bool on) {
-  constexpr u32 kTries = 17, kPause = 1000;  // microseconds
+  constexpr u32 kTries = 17, kPause = 1000;  // `kPause` in microseconds
   te_control_ = (te_control_ & ~0x33Fu) | (on ? 0x111 : 0);
   stream.writeDirect(TeControl{te_control_});
   if (!on && !wait_for(kTries, kPause, [this] { return stream.read<TeStatus>().is_idle; }))

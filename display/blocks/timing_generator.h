@@ -40,7 +40,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   const DisplayTimings& timings() const { return timings_; }
   // Returns whether the timings run. The size is available even if they do not.
   bool get_active_size(u32* width, u32* height) const;
-  void program_now();  // writes what the next frame would write
+  void program_now();  // writes immediately what the next frame would write
   void latch();
 
   static constexpr u32 active_subframes() { return 1; }  // number of subframes in a frame

@@ -40,7 +40,7 @@ TEST(Timings, AreReadFromHardwarePanelOrConfiguration) {
   EXPECT_FALSE(generator.did_power_on());
 }
 
-TEST_F(TimingTest, StartAndStop) {
+TEST_F(TimingTest, StartingAndStoppingSwitchesThePanelsSignal) {
   pipe.node["display-timing-info"] = {396, 8, 128, 8, 484, 8, 49, 1};
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());
@@ -55,7 +55,7 @@ TEST_F(TimingTest, StartAndStop) {
 }
 
 // The host controls the panel's signal after the first start.
-TEST_F(TimingTest, KeepTheHostsSettingsAfterPowerOff) {
+TEST_F(TimingTest, KeepsTheHostsSettingsAfterPowerOff) {
   constexpr u32 kModes = 0x48028, kSoftware = 0x40;
   block.select(4);
   block.did_boot();

@@ -28,7 +28,7 @@ class BrightnessOLED : public BrightnessUtil {
  private:
   void loadCalibration();
   void loadAndExportWhitepointCorrectionTable2();
-  // Removes the table if it is empty.
+  // Publishes the table for other services, or removes the published one if `table` is empty.
   static void exportWhitepointCorrectionTable2(std::span<const std::byte> table);
 
   std::optional<OledCalibration> calibration() const;

@@ -1,5 +1,5 @@
 // Base class of the service that converts a brightness in nits to the value of the panel. The display image registers
-// one of them.
+// an instance of one of its subclasses.
 #pragma once
 #include "kit/services/service.h"
 

@@ -1,4 +1,5 @@
-// Adds up the statistics of frames, each with its weight, until the processor adds the sums to the history.
+// Adds up the burn-in statistics of frames, each with its weight, until the processor (processor/processor.h) adds the
+// sums to the panel's history.
 #pragma once
 #include "display/burnin/processor/processor.h"
 

@@ -1,8 +1,9 @@
-// Compensates for the ageing of the panel. The hardware measures the load of each subpixel. The processor adds it to
-// the subpixel's history and calculates compensation maps, with which the hardware multiplies every frame.
+// Compensates for the ageing of the panel. The hardware measures the load of each subpixel. The processor
+// (processor/processor.h) adds the load to the subpixel's history and calculates compensation maps, with which the
+// hardware multiplies every frame.
 //
-// The host stores the history. Nothing is compensated until the host has sent it. After that, the block executes one
-// job at a time. Each job ends in `kRunning`, where the next one begins.
+// The host stores the history. Nothing is compensated until the host has sent the history. After that, the block
+// executes one job at a time. Each job ends in `kRunning`, where the next one begins.
 #pragma once
 // needs: display/burnin
 #include "display/block_base/block.h"
@@ -82,12 +83,12 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   // Conditions that influence the wear of the panel (program.cpp, counting.cpp)
   void set_level(u32 level);             // nits as a 16.16 number
   void set_picture_level(double level);  // average; 1: completely white
-  // Set the source of the temperatures, or null if there is none any more. The 2D source knows the parts of the panel.
-  // The 1D source knows only the whole panel and is used if there is no 2D source.
+  // Set the source of the temperatures; null: there is none any more. The 2D source provides a temperature for each
+  // part of the panel. The 1D source provides one for the whole panel and is used if there is no 2D source.
   void attach_temperature_2d(const PanelTemperatures* parts);
   void attach_temperature_1d(const PanelTemperatures* whole);
-  void request_gains_update();        // the temperatures of the parts have changed
-  void request_update_unless_held();  // the temperature of the whole panel has changed
+  void request_gains_update();        // called when the temperatures of the panel's parts have changed
+  void request_update_unless_held();  // called when the temperature of the whole panel has changed
   void set_statistics_allowed(bool allowed);
   bool statistics_enabled() const;
   bool counts_always_on() const { return statistics_enabled() && !skips_always_on_; }
@@ -102,7 +103,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
     record = screen_time_.record();
     return GXV_OK;
   }
-  u32 forward_query(u64 first, u64 second);  // sends a query to the processor, for a host that helps it
+  // Called by a host that calculates for the processor, to report whether it is ready.
+  u32 forward_query(u64 first, u64 second);
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
  private:
@@ -178,8 +180,9 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   State state_ = kAwaitHistory;
   bool has_history_ = false;
   BicExposure exposure_{*this};
-  u64 second_ = 0;                // in ticks
-  u64 accounted_until_ = 0;       // ticks; 0: no frame has been captured since then
+  u64 second_ = 0;  // a second in ticks
+  // In ticks; the wear until this time has been added; 0: no captured picture is displayed.
+  u64 accounted_until_ = 0;
   u64 changed_ = 0;               // ticks; time of the last change of the picture or its brightness
   bool skips_always_on_ = false;  // collects no statistics in always-on mode
 

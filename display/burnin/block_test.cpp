@@ -164,7 +164,7 @@ struct FailingProcessor final : BICProcessor {
   GXVStatus init_worker(const Command&) override { return GXV_OK; }
   GXVStatus update_worker(const Command& command) override {
     const auto& [memory, offsets] = *command.usage;
-    // The last sample stands for all of them.
+    // Only the last sample is checked, because all samples are treated alike.
     if (answer == GXV_OK) taken += memory.as<u32>()[offsets[2] / sizeof(u32) + kSamples - 1];
     return answer;
   }
@@ -278,7 +278,7 @@ TEST_F(BurnInBlockTest, BrightnessChangesDoNotRewriteUnchangedTables) {
 }
 
 TEST_F(BurnInBlockTest, WarmPanelsWearFaster) {
-  constexpr u32 kWear = 0x92510;  // wear at the lowest temperature; a wear of 32 is the unit
+  constexpr u32 kWear = 0x92510;  // wear factor at the lowest temperature; 32 stands for a factor of 1
   struct : PanelTemperatures {
     std::span<const u32> axis(u32) const override { return {}; }
     s32 cell_temperature(u32, u32) const override { return 50 << 16; }
@@ -513,7 +513,7 @@ TEST_F(BurnInBlockTest, ContinuesAfterAnIncompleteTransfer) {
   show_for(10);
   bic_protocol::StatusReport status;
   EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostCode());
-  EXPECT_LT(status.frames, 30u);  // the processor has received them
+  EXPECT_LT(status.frames, 30u);  // the processor has received the other frames
   EXPECT_EQ(begin(), HostCode());
   EXPECT_NE(chunk.key, key);
   EXPECT_EQ(burn_in.report(bic_protocol::kCompensation, chunk, {5, 1, 1, chunk.transfer}),
@@ -539,7 +539,7 @@ TEST_F(BurnInBlockTest, ReportsItsStateAndTheWear) {
   EXPECT_STREQ(reinterpret_cast<const char*>(id.id.data()), "glass");
 }
 
-TEST_F(BurnInBlockTest, CollectsASecondSumForTheHost) {
+TEST_F(BurnInBlockTest, CollectsSeparateSumsForTheHost) {
   burn_in.bring_history({});
   BicExposure::SbimRecord sum;
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode(GXV_TOO_LATE));

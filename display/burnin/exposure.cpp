@@ -36,7 +36,8 @@ GXVStatus BicExposure::start_bis_accum(double seconds) {
   return status;
 }
 
-// The time of lost frames is added to the next one.
+// Adds a captured frame to the sums. If frames are lost, the time for which they were displayed is added to the next
+// frame.
 void BicExposure::add_frame(double seconds, const Weights& weights) {
   const bool is_free = owner_.takes_main_frames();
   missed_ += seconds;

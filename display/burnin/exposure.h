@@ -35,7 +35,7 @@ class BicExposure {
   void offered(bool is_taken);
   bool is_busy() const { return is_busy_; }
 
-  // A second sum of the wear for the host. Reading it resets it.
+  // Separate sums of the wear for the host, which resets them when it reads them
   struct SbimRecord {
     u32 version = 1, reserved0 = 0;
     std::array<u32, 3> highest{};
@@ -61,7 +61,7 @@ class BicExposure {
   bool is_busy_ = false;  // a frame is being added, or waits for the worker
   double missed_ = 0;     // duration of frames that were lost while the processor read the sums
   u32 offered_frames_ = 0;
-  double offered_seconds_ = 0;  // duration of the sums that the processor has refused last
+  double offered_seconds_ = 0;  // total duration of the frames in the sums that the processor last refused
 
   _ksq_lock sbim_lock_;
   BicAccumulator sbim_;                           // protected by `sbim_lock_`

@@ -41,9 +41,10 @@ struct BicParams {
   // Parameters that convert the brightness level to the factors of the hardware.
   std::array<Polynomial, 3> exposure;
   Polynomial gains;
-  float slope;                         // increase of the statistics with the level
-  float level_coefficient;             // 0: the value of the curve
-  std::array<float, 2> level_factors;  // if the first one is 0: the value of the curve
+  float slope;              // increase of the statistics with the level
+  float level_coefficient;  // 0: taken from the curve `level_coefficients`
+  // Constant and slope of the dimming; if the constant is 0, the curve `level_factor` is used.
+  std::array<float, 2> level_factors;
   std::array<Band, 8> bands;
   u32 band_count;
   PerColour channel_scale;  // 0: same as 1

@@ -1,4 +1,4 @@
-// Writes the registers of a frame.
+// Programs the burn-in hardware for a frame. Only registers whose values have changed are written.
 #include <cmath>
 
 #include "display/burnin/block.h"

@@ -61,7 +61,7 @@ struct CompensationHeader {
   u16 unused1;
   std::array<u32, 3> entries_size, data_size;  // bytes
   std::array<u32, 3> gain, headroom;           // 8.24 numbers
-  double common_ageing;                        // version 1
+  double common_ageing;                        // only valid in version 1
   u32 panel_id_length;                         // length of the panel's identifier in bytes, a multiple of 4
   u32 unused2;
   std::array<double, 3> ageing;  // since version 2

@@ -156,7 +156,7 @@ bool UPBlock_BICS_v4::did_power_on() {
 
 void UPBlock_BICS_v4::did_stop() {
   account_exposure(true);
-  // In always-on mode the panel keeps its picture.
+  // In always-on mode the panel keeps its picture, which continues to wear the subpixels.
   if (!pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;
   Control control{control_};
   control.compensates = control.counts = 0;
@@ -165,7 +165,7 @@ void UPBlock_BICS_v4::did_stop() {
 
 void UPBlock_BICS_v4::will_power_off() {
   constexpr u32 kOff = 0xC;
-  // In always-on mode the panel keeps its picture.
+  // In always-on mode the panel keeps its picture, so it still counts as switched on.
   if (!pipe.properties.get(RuntimeProperty::enableAOT)) screen_time_.stop();
   pipe.publish("Time", static_cast<u32>(screen_time_.seconds() / 3600));
   control_ = kOff;

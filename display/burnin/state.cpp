@@ -100,8 +100,8 @@ u32 UPBlock_BICS_v4::forward_query(u64 first, u64) {
 
 // --- Exposure ---------------------------------------------------------------------------------------------------------
 
-// Adds the last captured frame, which was displayed until now. Because this takes long, only one frame in a second is
-// captured of moving pictures; it represents the others.
+// Adds the last captured frame, which was displayed until now, to the sums. Because this takes long, only one frame in
+// a second is added while the picture moves; this frame represents the others.
 void UPBlock_BICS_v4::account_exposure(bool is_last) {
   if (!accounted_until_) return;
   const u64 now = _ksq_timebase_now(), passed = now - accounted_until_;

@@ -6,7 +6,7 @@
 
 #include "display/burnin/levels.h"
 
-// A source that knows the temperature of parts of the panel
+// The temperatures of the parts of the panel
 struct PanelTemperatures {
   virtual std::span<const u32> axis(
       u32 which) const = 0;  // 0: columns, 1: rows; returns the end of each part in pixels
@@ -26,7 +26,7 @@ struct BicTemperatureGrid {
   std::vector<std::vector<u32>> rows;
   BicTemperatureTable tables;
 
-  // If the temperatures of the parts are unknown, the whole panel has the same temperature.
+  // Creates the grid from the temperatures of the panel's parts, or from a single temperature of the whole panel.
   static BicTemperatureGrid of(const BicTemperatureTable& table, u32 width, u32 height,
                                const PanelTemperatures& parts);
   static BicTemperatureGrid of(const BicTemperatureTable& table, u32 width, u32 height, s32 temperature);

@@ -6,7 +6,7 @@
 #include "display/colour/transfer_curve.h"
 #include "display/stream/register_stream.h"
 
-// The density of the entries can vary. Between two knots they are spread evenly.
+// Between two knots, the entries of a table are spread evenly. So the knots determine where the table is denser.
 struct LutKnot {
   u32 position;
   u32 value;  // a 12.20 number; 1.0 is 0x10'0000

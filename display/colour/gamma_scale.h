@@ -1,5 +1,5 @@
-// Gamma curves for a display whose brightness is scaled: sRGB for the part of the light that is lost, and a plain power
-// function for the rest.
+// Gamma curves for a display whose brightness is scaled: sRGB for the dark end of the range, and a plain power function
+// above it.
 #pragma once
 #include <array>
 
@@ -9,8 +9,8 @@
 struct GammaScaleState {
   const char* name = nullptr;  // the provider, if it also decides when the curve is written to the hardware
   s32 numerator = 1, denominator = 1;  // the brightness relative to the usual one
-  bool is_scaled = false;              // otherwise the ratio is ignored
-  float factor = 1;                    // the highest brightness
+  bool is_scaled = false;              // otherwise the scale is 1 / `factor`
+  float factor = 1;                    // 1 / `factor` is the highest scale
 };
 
 TransferCurve scaled_gamma(const GammaScaleState& state);

@@ -34,5 +34,5 @@ class ColourMatrix {
  private:
   std::array<std::array<s32, 4>, 3> rows_{{{kOne, 0, 0, 0}, {0, kOne, 0, 0}, {0, 0, kOne, 0}}};
   std::array<s32, 3> pre_{};
-  bool is_applied_ = false;  // further offsets are added after the matrix
+  bool is_applied_ = false;  // whether a matrix was applied; further offsets are then added after it
 };

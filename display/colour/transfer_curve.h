@@ -21,7 +21,7 @@ struct CurveDescriptor {
 };
 
 TransferCurve make_transfer_curve(const CurveDescriptor& descriptor);  // the descriptor must have parameters
-// Returns the input for which the curve returns `value`; not for the linear part.
+// Returns the input for which the curve returns `value`, which must not be in the linear part of the curve.
 double find_input(const CurveDescriptor& descriptor, double value);
 
 // Returns a curve that applies `inner`, then `outer`.
@@ -33,7 +33,7 @@ constexpr float kDisplayRoot = 0.45454547f;  // 1 / 2.2, the usual gamma for dis
 
 // Returns a gamma curve of 1 / 2.2. Below 1 / factor, `inner` replaces it, so that dark details stay visible.
 TransferCurve with_toe(TransferCurve inner, float factor);
-// Uses the dark end of sRGB; the rest of it is stretched over this end.
+// As `with_toe`, with sRGB below 1 / scale.
 TransferCurve srgb_with_toe(double scale);
 
 // Increases the contrast by cutting off a part of the range, half of it at each end.

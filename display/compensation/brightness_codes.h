@@ -17,7 +17,7 @@ static_assert(sizeof(DBSRRecord) == 168);
 
 class DBSRCompensator final : public TableCompensator {
  public:
-  explicit DBSRCompensator(GXV::PipeServices& pipe);  // returns a constant until a table is loaded
+  explicit DBSRCompensator(GXV::PipeServices& pipe);  // until a table is loaded, `value` returns a constant
 
   void load();
   u16 value() const;
@@ -35,7 +35,7 @@ class DBSRCompensator final : public TableCompensator {
 
 class DBVVPCompensator final : public TableCompensator {
  public:
-  // Returns values of a typical panel until a table is loaded.
+  // Until a table is loaded, `value` returns values of a typical panel.
   explicit DBVVPCompensator(GXV::PipeServices& pipe);
 
   void load();

@@ -14,7 +14,7 @@ class CompensatorClient {
   ~CompensatorClient() = default;
 };
 
-// For clients that use several compensators. Each compensator calls its own functions of the client.
+// Calls two functions of a client for one compensator, so that a client can distinguish several compensators.
 template <typename Owner, void (Owner::*reconfigured)(), void (Owner::*refreshed)() = reconfigured>
 class CompensatorCalls final : public CompensatorClient {
  public:

@@ -33,7 +33,8 @@ struct LeakageStatus {
   u8 is_enabled, is_configured;
   u8 reserved[2];
   Figure brightness, temperature;
-  u32 factor, figure;  // combination of both, and the value of the record
+  // `factor` combines those of brightness and temperature, `figure` is copied from the record.
+  u32 factor, figure;
 };
 static_assert(sizeof(LeakageStatus) == 64);
 

@@ -24,7 +24,8 @@ void CompensationTable::set_grid_row(u32 row, s32 key, std::span<const Entry> en
     gains_[place] = entries[i].gains;
     if (!measured_.empty()) measured_[place] = entries[i].gains;
   }
-  if (rows() > 1) row_ = find_interval(row_keys_, row_key_);  // its index may have changed
+  // The index of the selected row may have changed.
+  if (rows() > 1) row_ = find_interval(row_keys_, row_key_);
 }
 
 CompensationTable::Place CompensationTable::find_interval(std::span<const s32> keys, s32 key) {

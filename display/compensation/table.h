@@ -48,8 +48,8 @@ class CompensationTable {
 
   Gains lookup_interpolated(s32 key) const;
 
-  // The gains are measured in light of the panel, which the colour matrix changes. After the normalization, the largest
-  // gain is 1.0 again.
+  // Applies the colour matrix of the panel to the measured gains, and scales the gains of each entry so that the
+  // largest one is 1.0.
   void normalize_by_matrix(const GXV::MatrixHandler& matrix);
 
  private:
@@ -69,7 +69,7 @@ class CompensationTable {
 };
 
 // These functions read a table from a record of the host, which has room for the largest number of entries. They return
-// an empty span or null if it is not valid.
+// an empty span or null if the table is not valid.
 using HostEntries = std::span<const CompensationTable::Entry, CompensationTable::kMostEntries>;
 std::span<const CompensationTable::Entry> used_entries(HostEntries entries, u32 count);
 std::unique_ptr<CompensationTable> make_table_from_entries(

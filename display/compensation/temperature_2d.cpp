@@ -19,7 +19,8 @@ TemperatureCompensator2D::Centre TemperatureCompensator2D::centre() const {
   return {s64{known} - temperature, known};
 }
 
-// Returns the temperature with its distance from the centre reduced by the scale of the table.
+// Shifts a temperature by the centre's offset, and multiplies its difference from the centre's temperature by the scale
+// of the table.
 s32 TemperatureCompensator2D::moved(s32 temperature, const Centre& centre) const {
   const s64 here = s64{temperature} + centre.offset;
   const __int128 lost_scale = 0x1'0000 - s64{table().range().scale};
@@ -61,7 +62,7 @@ GXVStatus TemperatureCompensator2D::get_record(TempComp2DRecord& record) {
   return GXV_OK;
 }
 
-// The ends of the parts must increase, and the last one must be the edge of the panel.
+// The ends of the parts must increase, and the last end must be the edge of the panel.
 void TemperatureCompensator2D::set_bounds(Bounds& bounds, const u32 (&wanted)[kBounds], u32 size,
                                           bool warns) {
   std::ranges::copy(wanted, bounds.begin());

@@ -34,7 +34,7 @@ class TemperatureFeed final : GXV::PropertyOwner {
                   TemperatureCompensator2D& parts)
       : pipe_(pipe), thermometer_(thermometer), whole_(whole), parts_(parts) {}
 
-  void start(Mode known);  // `known`: what the thermometer measures
+  void start(Mode known);  // `known`: which temperatures the thermometer measures
   void step();             // called every second
   bool is_started() const { return known_ != kOff; }
 

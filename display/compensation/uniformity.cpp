@@ -13,7 +13,7 @@ void UniformityCompensator::set_hardware_active(bool on) {
   if (std::exchange(is_hardware_active_, on) != on) changed();
 }
 
-// The ends of the parts must increase, and the last one must be the edge of the panel.
+// The ends of the parts must increase, and the last end must be the edge of the panel.
 void UniformityCompensator::repair(Axis& axis, u32 size) const {
   auto& [bounds, steps] = axis;
   u32 last = 0;

@@ -1,5 +1,6 @@
-// The small processor that shows the frames, so that this core can sleep between them. It takes each frame from a queue
-// at its time, lets the engine write its registers, and reports when the frame is displayed.
+// The small processor that shows the frames, so that this core can sleep between them. The processor takes each frame
+// from a queue when the frame is due, lets the engine write the frame's registers, and reports when the frame is
+// displayed.
 #pragma once
 #include <functional>
 
@@ -25,7 +26,7 @@ class CmdModeMailboxHandler final : public MailboxHandler {
   u32 type_tag() const override { return 'CMBX'; }
 
   // Must be called once, before the handler is enabled. The callbacks run on a separate thread. After the outbox was
-  // disabled, only the values of earlier messages are still passed on.
+  // disabled, only the info callback may still be called for earlier messages.
   void set_event_callback(EventCallback callback);
   void set_info_callback(InfoCallback callback);
   void set_active_callback(ActiveCallback callback);

@@ -47,7 +47,7 @@ class PanelLink {
   IoStatus sendShortCommand(u8 type, u8 first, u8 second);
   IoStatus sendLongCommand(u8 type, std::span<const u8> data);
   IoStatus receiveShortCommand(u8 type, u8* buffer);
-  // `length` is the size of the buffer, and then the number of bytes received.
+  // Before the call, `*length` is the size of the buffer; afterwards, it is the number of bytes received.
   IoStatus receiveLongCommand(u8 type, u8* buffer, std::size_t* length);
 
   // The steps of starting and stopping the link. After `enableInterface`, the clock can be switched to high speed,
@@ -110,7 +110,8 @@ class PanelLink {
   template <typename Choose, typename Command, typename GiveUp>
   IoStatus run_queue(Choose choose, Command command, bool& is_done, GiveUp give_up);
   void check_queue(bool is_on) const;
-  u64 queue_events() const;  // number of the interrupt in the link's registers
+  // Offset of the queue's event registers, which depends on the version of the hardware.
+  u64 queue_events() const;
 
   Ref<ZLKWorkloop> workloop_;
   Hardware hardware_{};

@@ -1,4 +1,4 @@
-// Changes of the link's mode while it is active, and its interrupts
+// Changes the mode of the link to the panel while the link is active, and handles the interrupts of the link.
 #include "display/dsi/guards.h"
 #include "display/dsi/poll.h"
 

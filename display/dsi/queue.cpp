@@ -1,4 +1,5 @@
-// The queue can write the controller's registers instead of this core, synchronised with the frames.
+// Controls the hardware queue of the link to the panel. The queue can write the registers of the link's controller
+// instead of this core, synchronised with the frames.
 #include <cstdio>
 
 #include "display/dsi/guards.h"

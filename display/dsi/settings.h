@@ -43,6 +43,6 @@ struct LinkSettings {
 };
 static_assert(sizeof(LinkSettings) == 168);
 
-struct PhySetting {  // setting of a register behind the test pins of the lanes
+struct PhySetting {  // a register of the lanes, which is set through their test pins
   u32 address, mask, value;
 };

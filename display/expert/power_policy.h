@@ -1,5 +1,5 @@
-// Selects the idle mode of the coprocessor. While a service needs it, it uses the lightest mode. Otherwise the mode
-// depends on the time until the wake timer expires.
+// Selects the idle mode of the coprocessor. While a service needs the coprocessor, the lightest mode is used. Otherwise
+// the mode depends on the time until the wake timer expires.
 #pragma once
 #include "kit/objects/collections.h"
 #include "kit/services/service.h"
@@ -9,7 +9,7 @@ struct PowerPolicy {
   u64 sleep_threshold = 0;  // the shortest time in microseconds for which deep sleep is worthwhile
   u64 gate_threshold = 0;   // below this time, the power domain stays on
 
-  u32 idle_mode(u64 wake_deadline, u64 now) const;  // microseconds
+  u32 idle_mode(u64 wake_deadline, u64 now) const;  // both times are in microseconds
 };
 
 // The latest power events, which can be read from memory after a crash

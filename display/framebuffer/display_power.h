@@ -53,7 +53,7 @@ class DisplayPower {
   // Changes the state even if the host controls the power.
   void force_display_state(const DisplayStateRequest& request);
   void change_display_state(const DisplayStateRequest& request);  // within a PowerSequence
-  bool is_handled_here = false;  // since the start, if the host does not control the power
+  bool is_handled_here = false;  // otherwise the host controls the power
 
   // While the display is not enabled, swaps are completed immediately.
   bool is_enabled() const { return enabled_; }
@@ -88,7 +88,8 @@ class DisplayPower {
   Display& display_;
   u32 enabled_ = 0, level_ = 0;
   bool has_timings_ = false, is_visible_ = false, is_resting_ = false;
-  u32 last_ticket_ = 0, served_ticket_ = 0;  // of the sequences; equal if none is active
+  // Numbers of the last sequence that was requested, and of the last one that has ended.
+  u32 last_ticket_ = 0, served_ticket_ = 0;
   std::optional<DisplayStateRequest> kept_;  // request for the time after the current change
 };
 

@@ -1,5 +1,5 @@
-// Records what the display's controller reports about each frame, to analyse the timing. While the host's property is
-// on, records are collected. When the host switches it off, it receives them as a file.
+// Records what the display's controller reports about each frame, to analyse the timing. Records are collected while a
+// property of the host is on. When the host switches the property off, it receives the records as a file.
 #pragma once
 #include <memory>
 

@@ -74,13 +74,14 @@ class Gexpo {
   void begin_stop();  // ends all waits
 
   // Settings of the host.
-  bool resets_fraction = false;  // whenever a layer is signalled
-  bool holds_power = false;      // nothing waits for a swap while the controller is off
+  bool resets_fraction = false;  // signalling a layer of a frame resets the fraction
+  bool holds_power = false;      // waiting for a swap fails while the timings are off
   bool has_fixed_rate = false, never_blanks = false;
   u32 benchmark_flags = 0;
 
   // --- For the pipe -------------------------------------------------------------------------------------------------
-  // Returns the content of a layer after this request: the new one, or what it shows now.
+  // Returns the content of a layer after this request: that of the request, or the displayed one if the request does
+  // not change the layer.
   const GXV::Layer& layer_after(const GXV::SwapRequest& request, u32 layer) const {
     return request.has(layer) ? request.layers[layer] : displayed().layer(layer);
   }

@@ -55,8 +55,7 @@ bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode
   return false;
 }
 
-// The removed swap may have blocked the next one.
-
+// Cancels a swap. The next swap may begin now, if the cancelled one has blocked it.
 GXVStatus Gexpo::cancel_swap(u32 swap_id) {
   const GXVStatus status = swap_queue_.cancel_swap(swap_id);
   if (status == GXV_OK) kick_swap_begin();
@@ -69,7 +68,7 @@ GXVStatus Gexpo::cancel_swaps_from(u64 time) {
   return GXV_OK;
 }
 
-// Swaps that are being shown are dropped when they end.
+// Drops all swaps of a client. If one of them is being shown, it is dropped when it ends.
 GXVStatus Gexpo::drop_client_swaps_gated(const ClientContext* client) {
   if (!client) return GXV_INVALID;
   swap_queue_.drop_client_swaps(client->value);

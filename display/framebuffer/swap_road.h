@@ -1,5 +1,5 @@
-// Shows one swap at a time. The pipe receives its frame and reports when it is displayed. If this report is missing for
-// too long, the frame is given up. Then the swap is complete, and others are notified:
+// Shows one swap at a time. The pipe receives the frame of the swap and reports when the frame is displayed. If this
+// report is missing for too long, the frame is given up. Then the swap is complete, and others are notified:
 //
 //   begin -> program_pipe_gated -> frame_done -> displayed
 //        \                    \-> give_up
@@ -32,7 +32,7 @@ class SwapRoad {
     virtual void fill_swap_info(SwapInfoBlobV2& info, bool is_current) = 0;
     // Called when the swap is no longer pending, because the host may call back while it is notified.
     virtual void after_swap_complete(SwapRequest& request, bool is_shown, const SwapInfos& infos) = 0;
-    // Called when the next swap can begin or the same one can be tried again.
+    // Called when the next swap can begin, or when the pending swap can be programmed again.
     virtual void may_begin_next() = 0;
 
    protected:
@@ -53,7 +53,7 @@ class SwapRoad {
   bool is_programmed() const { return pending_ && pending_->stage == kProgrammed; }
   void program_pipe_gated();     // programs the pending swap, which must not have reached the pipe yet
   Ref<SwapRequest> turn_back();  // returns a swap that has not reached the pipe to the caller, or null
-  // Returns the swap that the frame belongs to; null if it was already reported or is too late.
+  // Returns the swap that the frame belongs to; null if the frame was already reported or given up.
   Ref<SwapRequest> frame_done(u32 frame);
   Ref<SwapRequest> surface_complete(bool is_shown);
 

@@ -93,7 +93,7 @@ TEST_F(SwapRoad, ContinuesAfterALostFrame) {
   EXPECT_EQ(over.back(), std::pair(3u, 0u));
 }
 
-TEST_F(SwapRoad, TriesAFrameThreeTimes) {
+TEST_F(SwapRoad, GivesUpAFrameAfterThreeFailures) {
   status = GXV_ERROR;
   begin(1);
   for (u32 tries = 1; tries < 3; ++tries) {

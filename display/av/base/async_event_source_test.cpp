@@ -19,7 +19,7 @@ struct AsyncEventSource : testing::Test {
   }
   void act() {
     ++begun;
-    if (work) ignore(owner->getWorkloop()->sleep(this, work));  // leaves the gate to others meanwhile
+    if (work) ignore(owner->getWorkloop()->sleep(this, work));  // releases the gate while it sleeps
     ++ended;
   }
 

@@ -20,8 +20,8 @@ enum AVSubject : u32 { kAvLinks = 0, kAvLifecycle = 3, kAvSetters = 5, kAvElemen
 u32 getLogLevel(AVClass kind);
 u32 getLogMask(AVClass kind);
 const char* log_key(AVClass kind);
-// Returns the settings of a class by its key: {"level": number, "masks": one for each level, of which only that of the
-// current level can differ from 0}.
+// Returns the log settings of a class of services: {"level": number, "masks": one mask for each level}. Only the mask
+// of the current level can differ from 0.
 Ref<ZLKDictionary> getLogSettings(const char* key);  // null if the class is unknown
 
 class AVLogSettings {

@@ -33,7 +33,7 @@ TEST(RegisterSet, ReadsTheHardwareOnlyWhenTheHostReads) {
   EXPECT_FALSE(read());
 }
 
-TEST(RegisterSet, RequiresWholeRegisters) {
+TEST(RegisterSet, RejectsRangesThatContainNoWholeRegister) {
   for (const PYXAVRegisterSet::Range& range : {PYXAVRegisterSet::Range{.offset = 2, .count = 1, .size = 4},
                                                {.offset = 0, .count = 0, .size = 4},
                                                {.offset = 0, .count = 1, .size = 0}})

@@ -15,7 +15,7 @@ struct AVTunables {
 
   u32 link_quality_delay_ms = 20'000;  // delay until errors count for the link quality
   u32 error_period_ms = 2750;          // duration of a measurement
-  // Errors that ended earlier than this before the end of the measurement are ignored.
+  // If the last error is older than this at the end of the measurement, all errors are ignored.
   u32 least_stable_ms = 1000;
   u32 most_errors = 10;  // errors per second above which the link is restarted
   bool has_no_virtual_audio = false;

@@ -2,11 +2,12 @@
 #pragma once
 #include "display/av/edid/edid.h"
 
-constexpr IoStatus kEdidInstead{0xFB47'4000};  // an EDID was found at this place
+constexpr IoStatus kEdidInstead{0xFB47'4000};  // the address contains an EDID instead of a DisplayID
 constexpr IoStatus kInvalidDisplayId{0xFB47'4001};
 constexpr IoStatus kShortVendorBlock{0xFB47'4003};
 
-enum class DisplayIdPlace : u8 { beside_edid, own };  // address on the bus to the display
+// The DisplayID is read from the EDID's I2C address or from its own one.
+enum class DisplayIdPlace : u8 { beside_edid, own };
 
 IoStatus readDisplayID(PYXAVSink& sink, DisplayIdPlace place);
 IoStatus read_display_id_block(PYXAVSink& sink, EdidBlock block);

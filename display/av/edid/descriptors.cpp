@@ -1,4 +1,4 @@
-// Parses descriptors of 18 bytes, which contain a timing or other data about the display.
+// Parses the 18-byte descriptors of an EDID, which contain a timing or other data about the display.
 #include <algorithm>
 #include <cstring>
 

@@ -7,7 +7,7 @@ namespace {
 using Timing = PYXAVVideoTimingElement;
 
 struct ListedTiming {
-  u16 width, height;  // 0: the bit is not used
+  u16 width, height;  // 0: this bit of the EDID's bit map stands for no timing
   u8 rate;            // Hz
   Blanking blanking = Blanking::usual;
 };

@@ -20,7 +20,7 @@ class PYXAVAudioElement : public PYXAVElement {
   KIT_CLASS(PYXAVAudioElement, PYXAVElement);
 
  public:
-  // The sample rate of the stream may differ from the one of the link. 0: the usual rate for the format.
+  // `stream_rate` may differ from the sample rate of the link. 0: the usual rate for the format.
   static Ref<PYXAVAudioElement> createAudioElement(const AudioLinkData& link, u32 stream_rate,
                                                    u32 max_channels, bool is_virtual);
   // Returns null if the format does not support the rate.

@@ -48,10 +48,11 @@ const char* name_of(u32 speaker) {
   return speaker < std::size(kNames) ? kNames[speaker] : "Unknown";
 }
 
-// After the pairs, single speakers use the first free one of their two channels.
+// The channels of each speaker or pair of speakers. Single speakers come after the pairs and use the first of their two
+// channels that is still free.
 constexpr struct {
   u8 bit;
-  u8 speakers[2];  // the second one belongs to a pair
+  u8 speakers[2];  // a single speaker has no second entry
   u8 channels[2];
 } kPlaces[] = {
     {0, {kFrontLeft, kFrontRight}, {0, 1}},

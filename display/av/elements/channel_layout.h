@@ -12,7 +12,7 @@ constexpr u32 kChannelAllocations = 50;  // codes defined by CTA-861
 u32 speakers_of_allocation(u32 allocation);
 
 struct ChannelLayoutRecord {
-  u32 channels;         // up to the last one with a speaker
+  u32 channels;         // number of channels, up to the last one with a speaker
   u32 active_channels;  // number of channels with a speaker
   std::array<u32, 8> speakers;
 };
@@ -23,7 +23,7 @@ class PYXAVAudioChannelLayoutElement : public PYXAVElement {
 
  public:
   static constexpr u32 kNoAllocation = ~0u;
-  // Returns null for no allocation. Codes beyond the list have no speakers.
+  // Returns null for `kNoAllocation`. Codes that CTA-861 does not define have no speakers.
   static Ref<PYXAVAudioChannelLayoutElement> createChannelLayoutElement(u32 allocation);
   explicit PYXAVAudioChannelLayoutElement(u32 allocation);
 

@@ -14,7 +14,7 @@ constexpr struct {
                     {3200, 1800, 25}, {3440, 1440, 26}, {3840, 1600, 27}, {3840, 2160, 28}, {3840, 2400, 15},
                     {4096, 2160, 29}, {4096, 2304, 29}, {5120, 2160, 30}, {5120, 2880, 30}};
 
-u32 group_of(const PYXAVVideoTimingElement& timing) {  // 0: none
+u32 group_of(const PYXAVVideoTimingElement& timing) {  // returns the resolution class, or 0 if there is none
   for (const auto& [width, height, group] : kResolutions)
     if (timing.active(0) == width && timing.active(1) == height) return group;
   return 0;

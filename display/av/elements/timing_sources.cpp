@@ -21,7 +21,7 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithDetailedTiming(std
   u32 down_blank = from[6] | high(7, 0, 4) << 8;
   down.front_porch = high(10, 4, 4) | high(11, 2, 2) << 4;
   down.sync_width = high(10, 0, 4) | high(11, 0, 2) << 4;
-  if (is_interlaced) {  // the descriptor specifies a field
+  if (is_interlaced) {  // the descriptor contains the lines of one field, which is half a frame
     down.active *= 2;
     down.sync_width *= 2;
     down_blank = down_blank * 2 + 1;

@@ -106,7 +106,7 @@ TEST(TimingSources, DownstreamTimingsKeepTheRateOrUseANewClock) {
   EXPECT_TRUE(Timing::initDownstream(*television, narrow, 0)->isCEATiming());
 }
 
-TEST(TimingSources, ComparesTimingsWithPreferredOnes) {
+TEST(TimingSources, FindsPropertiesThatPreferredTimingsShare) {
   const auto preferred = make<PYXAVElementArray>();
   preferred->setObject(ZLKNumber::withNumber(1));  // ignored, because it is not a timing
   preferred->setObject(Timing::initWithCEAShortID(16, true));

@@ -29,7 +29,8 @@ class HDMIErrorMonitor {
   };
   HDMIErrorMonitor(Owner& owner, const AVLogSettings& log) : owner_(owner), log_(log) {}
 
-  void hdmiLinkStatusErrorMonitorOccurred(u64 now);  // performs the next step when its time has come
+  // Starts or ends the measurement; called when the delay of `check_errors_after` is over.
+  void hdmiLinkStatusErrorMonitorOccurred(u64 now);
   IoStatus hdmiCharacterErrorDetectionReset(u64 now);
   void hdmiCharacterErrorDetectionUpdate(const Counts& more, u64 now);
 
@@ -62,7 +63,7 @@ class HDMIErrorInjector {
   u64 next_delay() { return draw() + 1000; }  // microseconds
 
  private:
-  u32 draw();  // the example generator of the C standard
+  u32 draw();  // returns the next number of the C standard's example random generator
 
   u64 state_ = 1;
 };

@@ -63,7 +63,8 @@ bool PYXAVEPClient::open(ZLKService& client) {
   ZLKEndpointInterfaceClientBase::close(client);
   return false;
 }
-// If the owner was terminated and only waits to be closed, this ends it, with all services below it that are not open.
+// Also closes the owner. If the owner was terminated and only waited for this, it ends now, together with all services
+// below it that are not open.
 void PYXAVEPClient::close(ZLKService& client) {
   if (!isOpen(&client)) return;
   ZLKEndpointInterfaceClientBase::close(client);
@@ -122,8 +123,8 @@ std::optional<PYXAVEPClient::Queued> PYXAVEPClient::next() {
   return first;
 }
 
-// Executes the waiting commands. The service is open for a session as long as that session has commands in the queue,
-// and so are all services above it.
+// Executes the waiting commands. While a session has commands in the queue, it keeps the service and all services above
+// the service open.
 void PYXAVEPClient::serve() {
   Ref<ZLKEndpointInterface> user;
   while (auto queued = next()) {

@@ -41,7 +41,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
  public:
   static constexpr u32 kCommonCommands = 8;  // the common commands, which precede those of the table
 
-  // Creates a client below its owner. It handles the session with this name.
+  // Creates a client below its owner, for the host's session called `name`.
   static bool createStaticClient(ZLKService& owner, Ref<PYXAVEPClient> client, const char* name,
                                  const char* endpoint, u32 unit);
 

@@ -7,6 +7,6 @@ class PYXAVAudioInterfaceEPClient final : public PYXAVEPClient {
 
  public:
   bool start(ZLKService* provider) override;
-  // Notifies a host that uses the interface when it ends.
+  // Sends a report to the host when the interface is terminated.
   void message(u32 type, u64 argument, ZLKService& sender) override;
 };

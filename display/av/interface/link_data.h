@@ -12,12 +12,13 @@ class LinkData {
   u64 given(u32 direction) const { return given_[direction]; }
   void start_from(u32 direction, const VideoLinkData& link, u64 now);
 
-  // Set the link in one direction or in all of them. The first section gets the element itself, the last one its
-  // downstream element.
+  // Set the timing or colour mode of the link in one direction or in all of them. The first section of the link gets
+  // the element itself, the last section the element's downstream element.
   IoStatus setTimingElement(const PYXAVVideoTimingElement* element, u32 direction);
   IoStatus setColorElement(const PYXAVVideoColorElement* element, u32 direction);
 
-  // Copies the fields that were not set for a later section from the first section.
+  // Copies the timing and the colour mode of the first section to a later section, unless fields of them were set for
+  // the later section. Returns what was copied.
   enum Filled : u8 { kTiming = 1, kColour = 2 };
   u8 fill_in(u32 direction);
 

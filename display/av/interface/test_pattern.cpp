@@ -56,7 +56,7 @@ void PYXAVVideoInterface::show_test_pattern(u32 mode) {
   }
 }
 
-// While it shows the pattern, the interface is its own client.
+// While it shows the test pattern, the interface is its own client, so it stops the link itself when it is terminated.
 void PYXAVVideoInterface::message(u32 type, u64 argument, ZLKService& sender) {
   if (type != kProviderTerminates || &sender != this)
     return PYXAVAbstractVideoInterface::message(type, argument, sender);

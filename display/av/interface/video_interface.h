@@ -12,7 +12,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   bool init(Ref<ZLKDictionary> properties) override;
   u32 kind() const override { return kAvVideo; }
 
-  // Select an element of the display, directly or by its identifier.
+  // Select a timing or a colour mode of the display, directly or by its identifier.
   IoStatus setTimingElement(const PYXAVVideoTimingElement* element, u32 direction);
   IoStatus setColorElement(const PYXAVVideoColorElement* element, u32 direction);
   IoStatus setTimingElement(u64 id, u32 direction);
@@ -88,8 +88,8 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   IoStatus stopLink(u32 direction) { return runLinkCommand(kAvStopLink, direction); }
   IoStatus completeLink(u32 direction) { return runLinkCommand(kAvCompleteLink, direction); }
 
-  // Run the steps of the link with complete link data from the caller. After the preparation, only a compressed link
-  // may still change.
+  // Run the steps of the link with complete link data from the caller. After `prepareLinkWithData`, the data may only
+  // change if the link is compressed.
   IoStatus prepareLinkWithData(VideoLinkData& link, u32 direction);
   IoStatus startLinkWithData(const VideoLinkData& link, u32 direction);
   IoStatus didStartLinkWithData(const VideoLinkData& link, u32 direction) {
@@ -172,7 +172,7 @@ class PYXAVVideoInterface : public PYXAVAbstractVideoInterface {
   KIT_CLASS(PYXAVVideoInterface, PYXAVAbstractVideoInterface);
 
  public:
-  // Only supported by built-in panels.
+  // Features that only built-in panels support
   bool supportsPSR() const { return service_->supportsPSR(); }
   IoStatus enterPSR() { return service_->enterPSR(); }
   IoStatus exitPSR() { return service_->exitPSR(); }

@@ -6,7 +6,7 @@ namespace {
 struct Place {
   u8 field;
   u8 offset;
-  u32 mask = ~0u;  // selects the bits of the word
+  u32 mask = ~0u;  // selects the bits of the field in the word at `offset`
 };
 
 constexpr u8 kColour = offsetof(VideoLinkData, colour), kTiming = offsetof(VideoLinkData, timing);

@@ -6,7 +6,7 @@
 #include "kit/objects/unserialize.h"
 
 namespace {
-// Slots of the fields after a link, and of those after an info frame
+// Slots of the fields that follow a link in a record, and of those that follow an info frame
 constexpr u32 kDirection = 17, kOptions = 18, kLinkStatus = 19;
 constexpr u32 kFrameFlag = 3, kFrameStatus = 4;
 
@@ -17,7 +17,7 @@ void run(PYXAVService& service, AVRecord& record) {
   record.set(kLinkStatus, status);
 }
 
-// This command is only supported by the video interface.
+// Refuses to set HDR metadata, which only the video interface supports.
 void refuse_metadata(PYXAVService&, AVRecord& record) {
   const auto object = ZLKUnserializeBinary(record.data(2, record.get<u32>(1)));
   const bool is_plausible = _ZLKDynamicCast<ZLKDictionary>(object) || object.get() == ZLKFalse();

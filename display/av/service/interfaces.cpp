@@ -142,7 +142,8 @@ IoStatus PYXAVService::sleepDisplay() {
   });
 }
 
-// Removes the interfaces, waits while the display is dark so that its users notice, and adds the interfaces again.
+// Schedules a restart of the interfaces: removes them, keeps the display dark for a while, so that users notice the
+// change, and adds them again.
 IoStatus PYXAVService::restartInterfaces(RestartReason reason) {
   return getWorkloop()->runAction([&] {
     IoStatus status = IoStatus::ok;

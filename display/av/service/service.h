@@ -1,7 +1,7 @@
 // The display at the end of a link: its abilities, and the interfaces through which the host controls it. The
 // transmitter is powered only while something uses it. Subclasses define what specific displays need for their link.
 //
-// Its state is protected by the gate.
+// The state of the service is protected by its gate.
 #pragma once
 #include "display/av/device.h"
 #include "display/av/hdmi/error_monitor.h"
@@ -84,7 +84,7 @@ class PYXAVService : public HeldService,
   bool probeSinkSupportsSCDC();
   const SinkTopology* getTileRecord() const;  // null if the picture is not tiled
 
-  // Only supported by built-in panels.
+  // Features that only built-in panels support
   virtual bool supportsPSR() const { return false; }
   virtual IoStatus enterPSR() { return IoStatus::unsupported; }
   virtual IoStatus exitPSR() { return IoStatus::unsupported; }
@@ -128,7 +128,7 @@ class PYXAVService : public HeldService,
   bool usesSliceVideoInterface() const { return getTileRecord() && device_->drives_slices(); }
   PYXAVDevice& device() const { return *device_; }
 
-  // Only supported by HDMI transmitters.
+  // Features that only HDMI transmitters support
   virtual IoStatus isHDMIScramblingEnabled(bool&) { return IoStatus::unsupported; }
   virtual IoStatus isSCDCTransactionsEnabled(bool&) { return IoStatus::unsupported; }
   virtual IoStatus isHDMILinkStatusMonitoringEnabled(bool&) { return IoStatus::unsupported; }

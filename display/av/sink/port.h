@@ -1,4 +1,4 @@
-// What a sink needs from the link to the display and from the service that it belongs to.
+// The functions of the link and of the display's service that a sink (sink.h) uses.
 #pragma once
 #include <span>
 

@@ -91,7 +91,7 @@ void PYXAVSink::process_sounds() {
   List<PYXAVAudioElement> kept, odd;
   bool has_large = false;
   for (const auto& sound : sounds) {
-    // DVI does not support audio.
+    // A display that supports audio is not a DVI display, even if it was taken for one.
     if (sound->isReal() && data.sink_type == kAvDvi) data.sink_type = data.port_type;
     const u32 size = sound->audioData().sample_size;
     (size == kOddSize ? odd : kept).push_back(sound);

@@ -41,7 +41,7 @@ struct SinkData {
   DolbyVision dolby;
   SinkLimits limits;
 
-  // The formula for other timings that the display supports, see TimingTable; 0: none.
+  // The formula for timings that the display supports without listing them, see TimingTable; 0: none.
   u32 continuous_frequencies = 0;
   struct Rates {
     u32 least = 0, most = 0;

@@ -164,7 +164,7 @@ TEST_F(Sink, KeepsTheMoreDetailedOfEquivalentTimings) {
   sink.timings = {described, code};
   judge = [](LinkRecord&) {
     return IoStatus::unsupported;
-  };  // the other colour mode does not work with the first timing
+  };  // `code` does not support the second colour mode of `described`
   sink.copyFilteredVideoTimingElements();
   EXPECT_EQ(sink.timings.size(), 2u);
 }

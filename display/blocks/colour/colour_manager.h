@@ -75,7 +75,7 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
 
   static constexpr u32 kUnknown = ~0u;
   u32 last_control_ = kUnknown;
-  bool is_bypassed_ = false;  // the block is bypassed, also in the hardware
+  bool is_bypassed_ = false;  // whether the hardware currently bypasses the block
   bool matrix_changed_ = true, signal_matrix_changed_ = true;
   bool gamma_changed_ = true, degamma_changed_ = true;
   // The block has been switched off before; since then, it is restarted whenever all registers are written.

@@ -13,8 +13,10 @@ class CurveClient {
   virtual void flush_gamma() = 0;  // writes the curve to the hardware if it has changed
 
   void set_curve_provider(const GammaScaleState* provider) { provider_ = provider; }
-  void set_reference(DisplayColorState* state) { reference_ = state; }  // used while it is active
-  // Called when the reference has changed, or was activated or deactivated. The next frame applies the change.
+  // Sets the colours of the picture, which are used while `state->is_active`.
+  void set_reference(DisplayColorState* state) { reference_ = state; }
+  // Called when the picture's colours have changed, or were activated or deactivated. The next frame applies the
+  // change.
   virtual void reference_changed() = 0;
   void set_contrast_clip(float clip) {
     contrast_clip_ = clip;

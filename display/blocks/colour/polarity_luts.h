@@ -25,7 +25,7 @@ class PolarityLuts {
   };
   static Place place(u32 set, u32 polarity, u32 channel, u32 entry);
 
-  Words words_{};  // upper parts of all sets, then the low ones
+  Words words_{};  // the upper bits of all sets, then their low bytes
 };
 
 }  // namespace GXV

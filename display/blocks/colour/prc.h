@@ -104,7 +104,8 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   bool is_normal_mode_ = false;
   bool is_configured_ = false;  // whether the host has changed settings since the last frame
   bool was_bypassed_ = false;
-  bool needs_encoding_ = true, needs_settings_ = true, needs_size_ = true;  // whether the hardware needs them
+  // Whether the next frame must write the encoding, the settings and the size.
+  bool needs_encoding_ = true, needs_settings_ = true, needs_size_ = true;
 };
 
 }  // namespace GXV

@@ -16,8 +16,8 @@ GXVStatus UPBlock_PRC_v2::check(u32 version, const char* operation) const {
   return GXV_INVALID;
 }
 
-// Checks the indices of a table. If the first one is 0, the last one selects a table of the display's own processor.
-// Otherwise, the next two are the set and the polarity.
+// Checks the host's indices of a table. If `indices[0]` is 0, `indices[4]` selects a table of the display's own
+// processor, which the host can't access. Otherwise, `indices[1]` is the set and `indices[2]` the polarity.
 GXVStatus UPBlock_PRC_v2::check(BlockParameters indices, const char* operation) const {
   const u32 count = static_cast<u32>(indices.size()), expected = indices[0] ? 3 : 5;
   if (count != expected) {

@@ -32,7 +32,8 @@ void write_axis(VelkoRegisterStream& stream, const AxisPlaces& places, std::span
 }
 
 constexpr u32 kMatrixOffsets[] = {0, 1, 2, 12, 13, 14};
-ColourMatrix::Words with_short_offsets(ColourMatrix::Words words) {  // 1.0 has 18 bits
+// The hardware represents an offset of 1.0 as 0x3FFFF.
+ColourMatrix::Words with_short_offsets(ColourMatrix::Words words) {
   for (const u32 i : kMatrixOffsets) words[i] = static_cast<u32>(u64{words[i]} * 0x3'FFFF >> 30);
   return words;
 }
@@ -125,7 +126,8 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
 }
 
 ColourMatrix::Words UPBlock_WPC_UC::matrix_words() {
-  // The flag stays set because the hardware still needs the matrix.
+  // Notes the change before `compute` clears the matrix's own flag, because the hardware has not received the matrix
+  // yet.
   if (matrix_.has_changed()) refresh_matrix();
   return matrix_.compute().words({2, 30}, {4, 12}, {2, 30});
 }
@@ -139,8 +141,8 @@ void UPBlock_WPC_UC::program_matrix() {
   has_float_matrix_ = true;
 }
 
-// The whole panel has a single position in the table, in quarters of a degree if the keys of the table are 64 degrees
-// apart.
+// Programs a single temperature for the whole panel, as a position in the table. The position is in quarters of a
+// degree if the keys of the table are 64 degrees apart.
 void UPBlock_WPC_UC::program_temperature() {
   if (take(kTemperatureTable))
     stream.write(kTemperatureLut, temperature_sampler_.sample(panel_.temperature.table()));

@@ -27,7 +27,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   void backlight_reconfigure() { note(kBacklightTable | kBacklight); }
   void backlight_refresh() { note(kBacklight); }
   void uniformity_changed() { note(kUniformity); }
-  // Format for the reciprocal of a width.
+  // Format for the reciprocal of the width of a panel's part.
   static constexpr FixedFormat uniformity_format() { return {12, 20}; }
 
   WPMatrixHandler& matrix() { return matrix_; }
@@ -43,7 +43,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   };
   GXVStatus get_record(Record& record);
 
-  // Sets a switch that only requests a new frame on this hardware.
+  // Stores the host's switch. On this hardware, a change only requests a new frame.
   GXVStatus set_host_switch(bool on);
 
  private:
@@ -106,7 +106,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   GainSampler temperature_sampler_{4 << 16}, backlight_sampler_;
   std::array<double, 9> float_matrix_{};
   TemperatureMode mode_ = TemperatureMode::none;
-  Control wanted_;  // the control word while nothing changes
+  Control wanted_;  // the control word for the current settings
   u32 last_control_ = kUnknown;
   u32 changes_ = kAll;
   bool has_float_matrix_ = false;

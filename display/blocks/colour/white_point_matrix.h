@@ -20,8 +20,9 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   }
   bool use_ilk1() const { return uses_white_; }
 
-  void set_reference(const DisplayColorState* state) { reference_ = state; }  // used while it is active
-  void reference_changed() { has_changed_ = is_noticed_ = true; }             // applied with the next frame
+  // Colours of the picture, used while `state->is_active`.
+  void set_reference(const DisplayColorState* state) { reference_ = state; }
+  void reference_changed() { has_changed_ = is_noticed_ = true; }  // applied with the next frame
 
   bool is_needed() const;  // returns false if the colours stay unchanged
   bool has_changed() const { return has_changed_; }

@@ -66,7 +66,7 @@ void UPBlock_PCC_v1::update_controls() {
   changes_.contrast = changes_.modulation = changes_.dimming = 0;
 }
 
-// Partial updates need the position of the region, which the block only knows for panels of the expected size.
+// A partial update needs the position of its region, which the block can only determine on panels of the expected size.
 bool UPBlock_PCC_v1::is_ready(ActiveRegion&) {
   constexpr struct {
     u32 width, height;

@@ -63,7 +63,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   union Changes {  // changes that the hardware has not received yet
     u32 word = 0;
     Bit32<0> registers;  // all registers
-    // The boot loader has not set up the block, so nothing must be restored before the first frame.
+    // The boot loader has not set up the block, so there is nothing to restore before the first frame.
     Bit32<1> is_unused;
     Bit32<2> modulation;
     Bit32<3> gain;
@@ -115,9 +115,9 @@ class UPBlock_PCC_v1 final : public UPBlock {
   Property<RuntimeProperty::requestPixelBacklightModulation> wants_modulation_{pipe.properties, *this, false};
   Property<RuntimeProperty::pixelBacklightModulationForceState> forced_modulation_{pipe.properties, *this, 2};
   Property<RuntimeProperty::pccNormBrightOut> shown_dim_{pipe.properties, 0};
-  // Gamma of the luma curve; 0: the curve is not changed.
+  // Gamma of the luma curve; 0: the curve stays as it is.
   Property<RuntimeProperty::pccLumaGammaFactor> luma_gamma_{pipe.properties, *this, 0};
-  // The curve is used up to this ambient light.
+  // The luma curve is used only up to this ambient light, in lux.
   Property<RuntimeProperty::pdcCutoffLux> brightest_surroundings_{pipe.properties, 0};
 };
 

@@ -46,7 +46,7 @@ bool UPBlock_PCC_v1::did_power_on() {
 }
 
 bool UPBlock_PCC_v1::soft_reset() {
-  constexpr u32 kTries = 17, kPause = 42;  // microseconds
+  constexpr u32 kTries = 17, kPause = 42;  // `kPause` in microseconds
   stream.writeDirect(Reset{1});
   for (u32 i = 0; stream.read<Reset>().is_under_way; ++i) {
     if (i == kTries) {

@@ -20,7 +20,8 @@ union ColourControl {
   Bit32<16> not_encoded;
 };
 
-constexpr u32 kConversion = 0x500E4, kConversionAfter = 0x50114;  // 3 offsets and 9 coefficients; 3 offsets
+// conversion: 3 offsets and 9 coefficients; after it: 3 offsets.
+constexpr u32 kConversion = 0x500E4, kConversionAfter = 0x50114;
 constexpr u32 kGamut = 0x50120, kGamutAfter = 0x50150;
 constexpr FixedFormat kOffsets{2, 24}, kCoefficients{4, 12}, kScaleFormat{16, 16};
 constexpr u32 kFullLight = 1 << 16;
@@ -123,7 +124,7 @@ void LayerColours::program(const LayerRegisters& registers, const HostSurface& s
                            const PixelFormatDescriptor& format) {
   programmed_part_ = part();
   if (format.packing == Format::passthrough) return registers.write(ColourControl{1});
-  // Such a surface contains linear light, which needs no decoding.
+  // Half floats that are not encoded as sRGB contain linear light, which needs no decoding.
   const bool is_light = format.is_rgb() && !isSurfaceFormatSupported(&surface);
   ColourControl control;
   control.no_conversion = !program_conversion(registers, select_csc(surface, &format));

@@ -25,7 +25,7 @@ Rectangle turned_source(const Layer& layer) {
   return is_turned(layer.rotation) ? Rectangle{y, x, height, width} : layer.source;
 }
 
-// The alpha values use the same range as colours that can be brighter than white.
+// Returns whether the alpha values use the extended range of colours that can be brighter than white.
 bool expands_alpha(const HostSurface& surface, const Format& format) {
   return format.layout == Format::rgba16 && !surface.has_panel_gamut();
 }

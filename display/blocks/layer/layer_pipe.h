@@ -26,7 +26,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   // Writes the output matrix for the displayed layer and its current brightness, to the destination of the stream. The
   // next frame writes it again.
   void program_output_matrix();
-  // `part` is the part of its light that a layer emits, which changes while layers are dimmed.
+  // `part` is the fraction of its light that a layer emits. It changes while layers are dimmed.
   void set_scale_source(const float* part) { colours_.set_scale_source(part); }
 
   bool is_enabled() const;

@@ -1,4 +1,4 @@
-// Accesses the registers of a layer pipe. They are identified by the registers of the first pipe.
+// Accesses the registers of any layer pipe. Callers specify a register by its offset in the first pipe.
 #pragma once
 #include "display/stream/register_stream.h"
 

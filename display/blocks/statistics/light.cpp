@@ -39,7 +39,6 @@ GXVStatus UPBlock_ALSS_v1::program_frame(const SwapRequest&, bool) {
     const auto& window = windows_[i];
     enabled[i] = window.is_enabled;
     starts[i] = (window.x & 0xFFFF) | window.y << 16;
-    // The hardware describes a window by its start and its size, as does the record.
     sizes[i] = (window.width & 0xFFFF) | window.height << 16;
   }
   stream.write(kEnabledWindows, enabled);
@@ -100,7 +99,8 @@ void UPBlock_ALSS_v1::send_data(u64 time, u32 frame) {
   if (status != GXV_OK) capture.is_in_use = false;
 }
 
-// Records that the worker has not delivered yet stay in use until it has delivered them.
+// Ends the capture because the worker is too slow. Records that the worker has not delivered yet stay in use until it
+// has delivered them.
 void UPBlock_ALSS_v1::abort_capture() {
   log_error("%s: capture buffer exhausted, aborting capture\n", "send_data");
   is_capturing_ = false;

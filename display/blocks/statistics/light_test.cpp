@@ -72,7 +72,7 @@ TEST_F(LightStatistics, SkipsFramesWhoseSumsCannotBeRead) {
   EXPECT_EQ(call(kLightEnable), GXV_OK);
   frame(1);
   constexpr u32 kLatches = 2;
-  pipe.registers.set(kControl, kLatches);  // permanently
+  pipe.registers.set(kControl, kLatches);  // the hardware never provides new sums
   for (const u32 index : {2, 3}) block.int_handler(block.int_mask(), index);
   pipe.registers.set(kControl, 0);
   block.int_handler(block.int_mask(), 3);

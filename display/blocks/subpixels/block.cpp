@@ -50,7 +50,7 @@ GXVStatus UPBlock_SPUC_v1::property_changed(RuntimeProperty id, bool is_new) {
   return UPBlock::property_changed(id, is_new);
 }
 
-// Receives the chunks in order. The first one starts a new upload.
+// Receives the chunks of a new data set in order. The first chunk starts a new upload.
 GXVStatus UPBlock_SPUC_v1::upload_chunk(const Chunk& chunk, BlockParameters parameters) {
   constexpr u64 kSize = spuc_protocol::kChunkSize, kLargest = 512 * 1024;
   if (building_) return GXV_BUSY;

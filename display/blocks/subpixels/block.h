@@ -1,6 +1,6 @@
 // Corrects the subpixels of the panel with individual measurements of the factory. Each data set covers a range of
-// brightness. It is stored on the device or uploaded by the host, and prepared by a worker. The block uses the one for
-// the current brightness.
+// brightness. Data sets are stored on the device or uploaded by the host, and prepared by a worker. The block uses the
+// data set for the current brightness.
 #pragma once
 // needs: display/blocks/subpixels/data.cpp display/blocks/subpixels/program.cpp
 #include <memory>
@@ -20,7 +20,7 @@ class UPBlock_SPUC_v1 final : public UPBlock {
   void will_power_off() override { background_.wait_until_idle(); }
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
-  // Writes the registers of a frame (program.cpp).
+  // Writes the correction to the hardware with a frame (program.cpp).
   GXVStatus program_frame(const SwapRequest& request, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override { return !settings_changed; }
   GXVStatus program_active_region(const ActiveRegion& region) override;

@@ -234,7 +234,7 @@ TEST_F(Subpixels, ReceivesChunksInOrder) {
   EXPECT_EQ(status().count, 1u);
 }
 
-TEST_F(Subpixels, EarlyVersionsHaveAFixedSize) {
+TEST_F(Subpixels, DataInEarlyFormatsMustFitInTheirFixedSize) {
   data.version = 2;
   data.width = 368;
   data.height = 448;

@@ -1,4 +1,4 @@
-// Checks the data before it is accepted.
+// Checks the data of a subpixel correction before the block uses it.
 #include <algorithm>
 
 #include "common/md5.h"
@@ -41,7 +41,7 @@ GXVStatus check_size(const SpucHeader& header, std::size_t size) {
   return GXV_ERROR;
 }
 
-// The first versions are made for a panel of a fixed size and contain no data for larger ones.
+// The first format versions are made for a panel of a fixed size and contain no data for larger panels.
 GXVStatus check_figures(const SpucHeader& header, u32 width, u32 height) {
   constexpr u32 kStep = SpucHeader::kStep;
   if (header.version >= 3) log_error("%s: MinLum %d, MaxLum %d\n", kCheck, header.lowest, header.highest);

@@ -14,7 +14,8 @@ struct SpucHeader {
     if (version < 3) return 216;
     return version == 3 ? 220 : 228;
   }
-  // The first versions have a fixed size. Unused space comes before the digest.
+  // Returns the total size of the first format versions, which is fixed, or 0 for later versions. Unused space comes
+  // before the digest.
   static constexpr u32 total(u32 version) {
     switch (version) {
       case 1: return 91136;

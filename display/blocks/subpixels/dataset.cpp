@@ -6,7 +6,7 @@
 #include "display/burnin/table_set.h"
 
 namespace {
-// The usual format of maps with this resolution.
+// The planes are encoded like burn-in maps with a reduced resolution.
 constexpr BicMapFormat kFormat{.sample_bits = 8, .raw_interval = 3};
 
 constexpr u32 samples(u32 size) { return size / SpucHeader::kStep + 1; }
@@ -45,7 +45,7 @@ u32 SPUCDataset::data_size() const {
   return SpucData::planes_place(version) + 3 * source_columns_ * source_rows_;
 }
 
-// The rows of the data begin with the highest brightness.
+// In the factory's data, the first row of a table belongs to the highest brightness.
 bool SPUCDataset::parse(std::span<const u8> data) {
   constexpr u32 kGreys = 2 * kPoints, kFirstTable = kGreys + kPoints;
   for (u32 i = 0; i < kPoints; ++i) brightness[kPoints - 1 - i] = big_endian(&data[2 * i]);

@@ -1,5 +1,5 @@
-// Writes the registers of a frame: tables for each colour by brightness and grey level, and the addresses of the
-// planes.
+// Writes the subpixel correction to the hardware with a frame: for each colour, tables by brightness and grey level,
+// and the address of the correction plane.
 #include <algorithm>
 
 #include "display/blocks/subpixels/block.h"
@@ -121,7 +121,7 @@ GXVStatus UPBlock_SPUC_v1::program_frame(const SwapRequest&, bool) {
   if (!std::exchange(settings_changed, false)) return GXV_OK;
   SPUCDataset* const wanted = is_wanted_ ? select_dataset() : nullptr;
   const bool has_lost_registers = std::exchange(needs_full_program, false);
-  if (!has_lost_registers) replaced_.clear();  // the previous frame no longer uses them
+  if (!has_lost_registers) replaced_.clear();  // the displayed frame no longer uses the replaced data sets
   if (std::exchange(current_, wanted) != wanted || has_lost_registers) {
     if (wanted)
       program_dataset(*wanted);

@@ -91,7 +91,7 @@ GXVStatus HostAssistedBicProcessor::init_worker(const Command& command) {
   return command.memory && *command.memory ? do_init(command) : GXV_OK;
 }
 
-// Transfers the history in either direction, with the call for its scale.
+// Transfers the history to or from the host. Full and reduced resolution need different calls.
 template <typename Call, typename CoarseCall>
 GXVStatus HostAssistedBicProcessor::pass_history(const char* caller, const Command& command, const Call& call,
                                                  const CoarseCall& coarse_call) {

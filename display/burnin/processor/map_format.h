@@ -1,5 +1,6 @@
 // The format of compensation maps. There is a map for each colour, with a value for each subpixel. The hardware decodes
-// it while it reads a row. Each row is divided into runs of 128 samples, and a table contains the position of each run.
+// the maps while it reads a row. Each row is divided into runs of 128 samples, and a table contains the position of
+// each run.
 //
 // The differences between neighbours are stored in groups of four with a common width, and long runs of zeros are
 // omitted. If this does not make a run shorter, its samples are stored directly. At regular intervals, a run must be

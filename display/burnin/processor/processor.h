@@ -1,6 +1,6 @@
-// Keeps the history of a panel's subpixels. Calculates statistics for the host and compensation maps for the hardware.
-// Each longer operation is a command. Only one command can be active; it runs on a separate thread, which finally calls
-// the completion with the result.
+// Keeps the history of the wear of a panel's subpixels. Calculates statistics for the host and compensation maps for
+// the hardware. Each longer operation is a command. Only one command can be active; it runs on a separate thread, which
+// finally calls the completion with the result.
 //
 //   if (processor.request_update({this, history_updated}, usage, 16) == GXV_OK) ...
 //
@@ -17,7 +17,8 @@
 struct BicConfig {
   u32 width, height;  // size of the panel
   std::array<u32, 3> widths, heights;
-  // Intervals of compensation maps at full and at lower resolution; 0: none.
+  // Intervals at which runs of a compensation map must be stored directly (map_format.h), at full and at lower
+  // resolution; 0: none.
   std::array<u32, 2> raw_intervals{};
   bool is_interleaved = false;
   bool may_bypass_encryption = false;  // whether the device may exchange unencrypted histories
@@ -64,8 +65,9 @@ class BICProcessor {
   bool is_initialised() const { return state_ != kNone; }
   virtual bool supports_scale(BicScale scale) = 0;
   static bool supports_depth(u32 bits) { return bits == 16 || bits == 32; }
-  virtual u32 history_bytes(BicScale scale) const = 0;       // returns the size of a saved history
-  virtual bool is_history_corrupt() const { return false; }  // the history that was sent last
+  virtual u32 history_bytes(BicScale scale) const = 0;  // returns the size of a saved history
+  // Whether the history that the host sent last is damaged.
+  virtual bool is_history_corrupt() const { return false; }
   virtual void host_ready(bool) {}
   // Called after the current command has ended; the host's next driver sends the history.
   virtual void await_history();

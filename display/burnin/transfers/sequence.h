@@ -25,7 +25,8 @@ class BicSequence {
   Answer validate_xfer(const Request& request);
   bool is_active() const { return kind != BicTransferKind::none; }
   void end() { kind = BicTransferKind::none; }
-  void repeat(u32 chunk) { next_chunk = chunk; }  // the answer is sent with another request
+  // Expects the host to request this chunk again, because the answer was not ready.
+  void repeat(u32 chunk) { next_chunk = chunk; }
   bool is_last(u32 chunk) const { return (u64{chunk} + 1) * 1000 >= total; }
 
   BicTransferKind kind = BicTransferKind::none;

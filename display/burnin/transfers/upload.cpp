@@ -117,7 +117,8 @@ GXVStatus BicTransfers::receive(std::span<const u32> words, bool is_last) {
   return is_last ? install() : GXV_OK;
 }
 
-// The image of the boot loader contains the number of words, followed by the stream.
+// Uses the compensation maps that the boot loader has left in memory. `image` contains the number of words, followed by
+// the compensation in the format of protocol.h.
 void BicTransfers::deploy_bic(std::span<const u32> image) {
   constexpr u32 kShortest = 0x68;
   if (!block_.processor_ || sequence_.is_active() || block_.state_ == UPBlock_BICS_v4::kHistoryImport ||

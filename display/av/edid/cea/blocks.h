@@ -16,7 +16,7 @@ void read_vendor_block(PYXAVSink& sink, Data data);
 void read_speakers(PYXAVSink& sink, Data data);
 void read_dolby_vision(PYXAVSink& sink, Data data);  // the data after the vendor identifier
 
-// Supplements the timings of earlier blocks.
+// Which timings of earlier blocks also support 4:2:0 colours
 struct HalvedColours {
   bool is_known = false;
   Data map;  // one bit for each timing that also supports 4:2:0; empty: all of them do

@@ -34,8 +34,7 @@ u32 own_encodings(const PYXAVSink& sink) {
 // bits.
 u8 mapping_version(u8 byte) { return static_cast<u8>(((byte >> 2 & 7) + 2) << 4); }
 
-// Returns a 16-bit coordinate. The block contains only some of its bits, above the lower eight; the upper bits are
-// constant.
+// Returns a 16-bit coordinate: constant upper bits, then the bits that the block contains, then eight zero bits.
 u32 high(u32 upper, u32 bits) { return upper | bits << 8; }
 
 bool read_version_0(PYXAVSink& sink, Data b) {

@@ -116,7 +116,7 @@ void read_blocks(PYXAVSink& sink, EdidBlock block) {
 }
 }  // namespace
 
-// Each revision extends the previous one.
+// Parses an EDID extension for televisions. Each revision of its format extends the previous one.
 void processEDIDCEA(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kCutsBorders = 1;
   SinkData& data = sink.data;

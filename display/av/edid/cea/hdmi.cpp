@@ -1,4 +1,4 @@
-// Parses the data blocks of HDMI, which contain the highest speed of the link and the latencies of the display.
+// Parses the HDMI data blocks of an EDID, which contain the highest speed of the link and the latencies of the display.
 #include <algorithm>
 
 #include "display/av/edid/cea/blocks.h"
@@ -57,7 +57,7 @@ void add_large_timings(PYXAVSink& sink, cea::Data codes) {
   }
 }
 
-// Reads optional fields. Each is present only if its flag is set, and the next one follows directly.
+// Reads the optional fields: latencies and large timings. A field whose flag is not set takes no space.
 void read_presence(PYXAVSink& sink, cea::Data data) {
   constexpr u8 kLatency = 0x80, kInterlacedLatency = 0x40, kVideo = 0x20;
   constexpr u32 kPresence = 7;
