@@ -1,4 +1,4 @@
-// Requests of the host's boot loader, which uses the display before the display driver has started. They are commands
+// Requests with which the host's boot loader uses the display before the display driver has started. They are commands
 // of the session "disp0-zorc". Each request and answer begins with its type and length. Services of this image also
 // make such requests.
 #pragma once
@@ -38,16 +38,16 @@ enum BootRequestType : u32 {
 
 struct BootRequestHeader {
   u32 type;
-  u32 length;  // length of the whole request
+  u32 length;  // length of the whole request in bytes
   u64 unused = 0;
 };
 struct BootResponseHeader {
   u32 type, length;
 };
 
-// --- Data after the header -------------------------------------------------------------------------------------------
+// --- Data of requests, after their header ----------------------------------------------------------------------------
 constexpr u32 kBootWorkMemory = 3, kBootCompensation = 11;  // indices of the resources that the pipe uses
-struct BootResource {                                       // several of them follow their number
+struct BootResource {  // a request contains the number of resources, followed by these records
   u32 is_valid, index;
   u64 address;
   u32 size;
@@ -94,7 +94,7 @@ struct BootModes {
   BootColourMode colour;
 };
 
-struct BootFigures {  // the values of a parameter
+struct BootFigures {  // the values of a numbered parameter
   u32 unused, id;
   std::array<u64, 16> values;
   u32 count, unused2;
@@ -118,7 +118,7 @@ struct BootPropertyName {
 struct BootNamedProperty : BootPropertyName {
   u32 unused2;
 };
-struct BootBlock {  // the header of a record for one of the pipe's blocks; the record follows
+struct BootBlock {  // header of a record for one of the pipe's blocks; the data of the record follow
   u32 unused, type;
   std::array<u64, 32> parameters;
   u32 parameter_count;

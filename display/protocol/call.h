@@ -45,7 +45,8 @@ T read_value(Reader& reader) {
     return reader.read<T>();
 }
 
-// Transfers an argument. The calling side uses the static functions; the called side has an object for each argument.
+// Transfers an argument of type T. The calling side uses the static functions. The called side creates an object for
+// each argument.
 struct CarriedIn {
   static constexpr std::size_t kOutput = 0;
   template <typename T>
@@ -174,7 +175,7 @@ template <u32 code, typename Result, typename... Arguments>
 struct Call<code, Result(Arguments...)> {
   static constexpr u32 selector = code;
 
-  // Records that the firmware sends are padded to whole words.
+  // Records of calls from the firmware to the host are padded to whole words.
   static constexpr std::size_t record_size(std::size_t fields) {
     return code >> 24 == 'D' ? (fields + 3) / 4 * 4 : fields;
   }
@@ -183,13 +184,14 @@ struct Call<code, Result(Arguments...)> {
   static constexpr std::size_t kOutput =
       record_size((kResultSize<Result> + ... + Carried<Arguments>::kOutput));
 
-  // Returns false and does nothing if the sizes of the records are wrong.
+  // Reads the arguments from `input`, calls `operation` and writes the results to `output`. Returns false and does
+  // nothing if the sizes of the records are wrong.
   template <typename Operation>
   static bool serve(std::span<const u8> input, std::span<u8> output, Operation&& operation) {
     if (input.size() != kInput || output.size() != kOutput) return false;
     Reader reader(std::as_bytes(input));
     Writer writer(output);
-    // The order of this list is the order in which the fields are read.
+    // The order of this list is the order in which the arguments are read.
     std::tuple<Carried<Arguments>...> carried{Carried<Arguments>(reader)...};
     const auto give = [&](const auto&... each) { (each.give(writer), ...); };
     std::apply([&](auto&... each) { (each.take_flag(reader), ...); }, carried);
@@ -207,7 +209,7 @@ struct Call<code, Result(Arguments...)> {
     return true;
   }
 
-  // `transmit` sends the input to the other side and fills the output.
+  // Makes the call. `transmit` sends the input to the other side and fills the output.
   template <typename Transmit>
   static Result make(Transmit&& transmit, Arguments... arguments) {
     RecordBuffer<kOutput> output{};

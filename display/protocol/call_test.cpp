@@ -19,7 +19,8 @@ constexpr Call<'D000', bool(u8 value)> kPadded;
 
 TEST(Call, PacksRecordsWithoutGaps) {
   Bytes sent;
-  const Bytes answer{0x11, 0x12, 0x13, 0x14, 0x21, 0x31, 0x32};  // `both`, `answer` and the result
+  // The new values of `both` and `out`, followed by the result.
+  const Bytes answer{0x11, 0x12, 0x13, 0x14, 0x21, 0x31, 0x32};
   const auto transmit = [&](std::span<const u8> input, std::span<u8> output) {
     sent.assign(input.begin(), input.end());
     ASSERT_EQ(output.size(), answer.size());
@@ -47,7 +48,7 @@ TEST(Call, ReadsArgumentsFromTheRecords) {
   EXPECT_TRUE(kEverything.serve(Bytes{1, 2, 3, 4, 5, 6, 7, 8, 2, 0, 0, 0}, output, operation));
   EXPECT_EQ(output, (Bytes{3, 3, 4, 5, 7, 7, 8}));
 
-  output.assign(7, 0xEE);  // fields of null pointers are not changed
+  output.assign(7, 0xEE);  // outputs of null pointers are not changed
   EXPECT_TRUE(kEverything.serve(Bytes{1, 2, 3, 4, 5, 6, 7, 8, 2, 1, 1, 1}, output, operation));
   EXPECT_EQ(output, (Bytes{0xEE, 0xEE, 0xEE, 0xEE, 0xEE, 0xFF, 0xFF}));
 
@@ -55,14 +56,14 @@ TEST(Call, ReadsArgumentsFromTheRecords) {
   EXPECT_FALSE(kEverything.serve(Bytes(12), std::span(output).first(6), operation));
 }
 
-TEST(Call, RecordsOfTheFirmwareArePaddedToWholeWords) {
+TEST(Call, CallsOfTheFirmwareArePaddedToWholeWords) {
   static_assert(kPadded.kInput == 4 && kPadded.kOutput == 4);
   Bytes output(4);
   EXPECT_TRUE(kPadded.serve(Bytes{5, 0, 0, 0}, output, [](u8 value) { return value == 5; }));
   EXPECT_EQ(output, (Bytes{1, 0, 0, 0}));
 }
 
-TEST(HostCalls, HaveTheSizesThatTheHostSends) {
+TEST(HostCalls, HaveTheRecordSizesThatTheHostExpects) {
   static_assert(host_calls::swap_submit_pyx.kInput == 2907 && host_calls::swap_submit_pyx.kOutput == 5);
   static_assert(host_calls::swap_start.kInput == 22 && host_calls::swap_start.kOutput == 24);
   const auto has_sizes = [](auto call, std::size_t input, std::size_t output) {

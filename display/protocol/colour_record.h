@@ -1,5 +1,5 @@
-// A colour matrix in calls of the host. It calculates M (x + pre) + post and consists of pre-offsets, coefficients by
-// row, and post-offsets, all with 32 fractional bits.
+// A colour matrix in calls of the host. The result for a colour x is M (x + pre) + post. The record consists of the
+// offsets `pre`, the coefficients of M row by row, and the offsets `post`, all with 32 fractional bits.
 #pragma once
 #include <array>
 
@@ -8,5 +8,5 @@
 using MatrixRecord = std::array<s64, 15>;
 using MatrixBytes = std::array<u8, sizeof(MatrixRecord)>;
 
-using MatrixCoefficients = std::array<s64, 9>;  // without offsets
+using MatrixCoefficients = std::array<s64, 9>;  // the coefficients of a matrix without its offsets
 using CoefficientBytes = std::array<u8, sizeof(MatrixCoefficients)>;

@@ -1,4 +1,4 @@
-// Transfers records of many frames to the host.
+// Transfers to the host what the display's controller has reported about many frames.
 #pragma once
 #include "display/protocol/call.h"
 

@@ -1,10 +1,11 @@
-// Small records in calls of the host.
+// Small records that calls of the host contain.
 #pragma once
 #include <array>
 
 #include "common/types.h"
 
 using ColourTable = std::array<u8, 3084>;  // a colour table of the panel
-// Durations of frames in units of 2^-32 seconds, each followed by the same time in ticks.
+// Shortest and longest duration of a frame. Each is given in units of 2^-32 seconds, followed by the same duration in
+// ticks. The last two values are 0.
 using FrameTiming = std::array<u64, 6>;
 using ScaledSize = std::array<float, 2>;  // height and width

@@ -17,9 +17,9 @@ union LinkMessage {
   Field64<0, 1> type;
   Field64<6, 7> phase;
   Bit64<8> opener;  // the side that has opened the stream
-  Bit64<9> opens;   // whether this call opens the stream
+  Bit64<9> opens;   // whether this call opens the stream (outermost call)
   Field64<10, 15> stream;
-  Field64<16, 31> offset;  // position of the call in its buffer
+  Field64<16, 31> offset;  // position of the call in the buffer of the calling side
   Field64<32, 47> length;  // length of the call's header, input and output together
   Field64<48, 63> tag;     // returned in the reply
 
@@ -36,21 +36,23 @@ struct LinkCallHeader {
 namespace link_region {
 constexpr u32 kSize = 0xC'0000, kStreams = 4, kBufferSize = 0x8000;
 
-// The part of the firmware's state that the host can read without a call.
+// The part of the display's state that the host can read from shared memory, without a call.
 constexpr u32 kState = 0x8'0000;
 struct State {
-  u32 has_timings;  // the panel receives pictures
-  u32 last_swap;    // the swap that is displayed
+  u32 has_timings;  // whether the panel receives pictures
+  u32 last_swap;    // identifier of the swap that is displayed
 };
 
-// Returns the offset of the buffer for the calls of a side on a stream.
+// Returns the offset of the buffer in which `side` stores its calls on a stream. `opener` is the side that has opened
+// the stream.
 constexpr u32 buffer(u32 side, u32 opener, u32 stream) {
   return side * 0x4'0000 + (side == opener ? 0 : 0x2'0000) + stream * kBufferSize;
 }
 
-struct Header {  // located at the start of the region until the firmware has answered
+// Located at the start of the shared region until the firmware has replied to the host's first message.
+struct Header {
   u64 heap_address;
-  u32 heap_size;  // 0: no additional memory for the firmware
-  u32 alignment;  // alignment of calls in a buffer; only used if it exceeds a cache line
+  u32 heap_size;  // size of the additional memory for the firmware's heap; 0: none
+  u32 alignment;  // alignment of the calls in a buffer; has no effect if it is smaller than a cache line
 };
 }  // namespace link_region

@@ -2,13 +2,14 @@
 #pragma once
 #include "display/protocol/driver_calls.h"
 
-// Objects in the compact form of registry/containers.h, or in the format of the kit, which needs the larger size.
+// Objects that the host stores in its registry. An array is in the compact form of registry/containers.h. Other objects
+// may also be in the format of the kit, which needs more space.
 using EncodedArray = std::array<u8, 1024>;
 using EncodedObject = std::array<u8, 4096>;
 using AvPropertyPiece = std::array<u8, 4096>;
 using NodeFigures = std::array<u32, 8>;
 
-// The type of a field in a call. Large fields are used without copying.
+// The type of a field as a parameter of a call. Large fields are passed by reference, so that they are not copied.
 template <typename Field>
 using InRecord = std::conditional_t<(sizeof(Field) > sizeof(HostKey)), const Field&, Field>;
 
@@ -16,18 +17,18 @@ constexpr u32 kProviderService = 'PROV', kProductService = 'PROD', kPowerUnitSer
               kFramebufferService = 'GXVQ', kMemoryService = 'NVRM';
 
 namespace driver_calls {
-// These calls return whether the host has the service.
+// These calls return whether the host has a service.
 inline constexpr Call<'D107', bool()> has_provider_service;
 inline constexpr Call<'D108', bool()> has_product_service;
 inline constexpr Call<'D109', bool()> has_power_unit_service;
 inline constexpr Call<'D110', bool()> has_framebuffer_service;
-// The host answers the same call with the default row size, too.
+// The host answers the call D110 with the default row size, too.
 inline constexpr Call<'D110', u32()> default_stride;
 inline constexpr Call<'D111', bool()> has_backlight_service;
 inline constexpr Call<'D112', bool()> has_memory_service;
 
-// Read and write properties. Data are returned with their length, numbers with a status that is not 0 if the property
-// does not exist.
+// Read and write properties of a service. Data are returned with their length, numbers with a status that is not 0 if
+// the property does not exist.
 inline constexpr Call<'D400', u32(u32 service, HostKey key, u32 room, u32, HostData& data)> read_data;
 inline constexpr Call<'D401', u32(u32 service, HostKey key, InOut<u64> value, u32 is_missing)> read_u64;
 inline constexpr Call<'D402', void(u32 service, HostKey key, u64 value)> write_u64;
@@ -36,15 +37,15 @@ inline constexpr Call<'D405', u32(u32 service, HostKey key, InOut<u32> value, u3
 inline constexpr Call<'D406', void(u32 service, HostKey key, u32 value)> write_plain;
 inline constexpr Call<'D407', void(u32 service, HostKey key, u32 value)> write_flag;
 
-// Calls of other functions that the host's services have.
+// Call other functions of the host's services.
 inline constexpr Call<'D408', u64(u32 service, u32 index)> clock_rate;
 inline constexpr Call<'D409', HostCode(u32 service, u32, u32)> request_service;
 inline constexpr Call<'D410', HostCode(u32 service, u32 selector, InOut<u32> value, u32 is_missing, u32)>
     exchange_with_service;
 inline constexpr Call<'D411', std::array<u32, 6>(u32 service, u32 selector, u32 argument, u32)> find_object;
 
-// Publish an object under a key, in the registry entry of the display or of a service. With `is_missing`, the key has
-// no value.
+// Publish an object under a key, in the registry entry of the display or of a service. If `is_missing` is set, the key
+// gets no value.
 template <u32 code, typename Field>
 inline constexpr Call<code, u32(HostKey key, Field value, u32 is_missing)> show_object{};
 template <u32 code, typename Field>
@@ -59,19 +60,19 @@ inline constexpr Call<'D569', u32(HostKey key, u32 value)> show_figure;
 inline constexpr Call<'D570', HostCode(const EncodedObject& dictionary, u32 is_missing)> show_dictionary;
 
 // The following calls report values of the display itself.
-// The scale is a 16.16 number, relative to the brightness that the host has requested.
+// D211 reports the brightness of the panel relative to the brightness that the host has requested, as a 16.16 number.
 inline constexpr Call<'D211', void(u32 scale)> brightness_scale;
 inline constexpr Call<'D102', void(HostKey key, u32 value)> set_figure;
 inline constexpr Call<'D103', void(HostKey key, u32 value)> set_boolean;
 inline constexpr Call<'D105', u32()> display_figure;
 inline constexpr Call<'D106', void(HostKey key)> remove_figure;
-// Publish a property of the display in the format of the kit: first its length plus one byte, then the data, finally
-// its key.
+// Publish a property of the display in the format of the kit. The calls transfer first the length plus 1, then the
+// data, finally the key.
 inline constexpr Call<'D123', bool(u32 length)> start_av_property;
 inline constexpr Call<'D124', bool(const AvPropertyPiece& piece, u32 offset, u32 length)> add_to_av_property;
 inline constexpr Call<'D125', bool(HostKey key)> end_av_property;
 
-// Reads a property of the display's configuration with at most eight numbers. Bit 0 of the result shows whether it
-// exists.
+// Reads a property of the display's configuration that consists of up to eight numbers. Bit 0 of the result is set if
+// the property exists.
 inline constexpr Call<'D121', u32(HostKey key, u32 count, InOut<NodeFigures> values)> read_node;
 }  // namespace driver_calls

@@ -1,4 +1,4 @@
-// The status codes of the display's operations, and the values that the host receives for them.
+// The status codes of the display's operations, and the numbers that the host receives for them.
 #pragma once
 #include <algorithm>
 #include <iterator>
@@ -24,8 +24,8 @@ enum [[nodiscard]] GXVStatus : u32{
     GXV_REFUSED = 0x8000'0104,
 };
 
-// The status codes that have a value for the host: the first one becomes 1, the next one 2, and so on. Success and all
-// other codes become 0.
+// The status codes that the host can distinguish: it receives 1 for the first one, 2 for the next one, and so on. For
+// success and all other codes it receives 0.
 constexpr u32 kHostCodes[] = {0x8000'000A, 0x8000'000B, 0x8001'0001, 0x8000'0001, 0x8000'0006, 0x8000'0104,
                               0x8000'0101, 0x8000'0007, 0x8000'0100, 0x8000'0005, 0x8000'0102, 0x8000'000F,
                               0x8000'0103, 0x8000'000C, 0x8000'0002, 0x8000'0105, 0x8000'0106, 0x8000'0015};

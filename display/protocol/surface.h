@@ -19,7 +19,7 @@ struct [[gnu::packed]] SurfacePlane {
 };
 static_assert(sizeof(SurfacePlane) == 80);
 
-// Returns whether the surface is sent to the panel without changes.
+// Returns whether surfaces of this format are sent to the panel without changes.
 constexpr bool is_passthrough(u32 format) { return format >= '===1' && format <= '===3'; }
 
 struct [[gnu::packed]] SurfaceCompression {
@@ -27,10 +27,10 @@ struct [[gnu::packed]] SurfaceCompression {
 
   u32 tile_width, tile_height;
   u32 header_offset, data_offset;  // offsets from the surface's address
-  u16 header_bytes;                // header size of a tile
+  u16 header_bytes;                // size of a tile's header
   u16 reserved;
   u32 tiles_across, tiles_down;
-  u32 header_row;  // header bytes in a row of tiles
+  u32 header_row;  // size of the headers for a row of tiles
   u8 kind;
   u8 flags, shift;
   u8 reserved2[4];
@@ -47,7 +47,7 @@ struct [[gnu::packed]] HostSurface {
   u8 is_tiled;
   u8 reserved;
   u8 alpha_mode;
-  u32 plane_count;  // 0: a single plane, which the fields below describe
+  u32 plane_count;  // 0: the surface has a single plane, which the fields below describe
   u8 reserved2[4];
   u32 format;  // four characters, the first one in the highest byte
   u8 matrix_code;
@@ -67,12 +67,12 @@ struct [[gnu::packed]] HostSurface {
   u64 has_planes;
   SurfaceCompression compression[3];
   u64 has_compression;
-  // The brightness of the brightest content and of white. Their ratio shows how much brighter than white the content
-  // can be.
+  // The brightness of the brightest content, and that of white. Their ratio shows how much brighter than white the
+  // content can be.
   u32 brightest, reference;
   u8 reserved6[7];
 
-  // Returns whether the surfaces only differ in their identifier, as is the case for alternating buffers.
+  // Returns whether two surfaces only differ in their identifier, as buffers do that are displayed alternately.
   bool is_like(const HostSurface& other) const {
     constexpr std::size_t kId = offsetof(HostSurface, id), kRest = offsetof(HostSurface, record_a);
     return std::memcmp(this, &other, kId) == 0 &&
@@ -81,10 +81,11 @@ struct [[gnu::packed]] HostSurface {
   float brightness_ratio() const {  // ratio of the brightest content to white
     return brightest && reference ? static_cast<float>(brightest) / static_cast<float>(reference) : 1;
   }
-  // The surface's colours are displayed without conversion.
+  // Returns whether the surface has the colour space of the panel, so that its colours need no conversion.
   bool has_panel_gamut() const { return colour_space == 12; }
   u32 planes_in_use() const { return has_planes && plane_count ? plane_count : 1; }
-  SurfacePlane plane(u32 index) const {  // also works for surfaces without descriptions of their planes
+  // If the surface has no descriptions of its planes, returns the surface itself as plane 0.
+  SurfacePlane plane(u32 index) const {
     if (has_planes && index < plane_count && index < std::size(planes)) return planes[index];
     if (index) return {};
     return {.width = width,
@@ -94,7 +95,7 @@ struct [[gnu::packed]] HostSurface {
             .size = size,
             .bytes_per_element = bytes_per_element};
   }
-  const SurfaceCompression* compression_of(u32 plane) const {  // null if the plane is not compressed
+  const SurfaceCompression* compression_of(u32 plane) const {  // returns null if the plane is not compressed
     return has_compression && plane < std::size(compression) ? &compression[plane] : nullptr;
   }
   u8 compression_kind(u32 plane) const {

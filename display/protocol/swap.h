@@ -1,4 +1,5 @@
-// A swap contains what the host wants to display. After it was displayed, the host receives a report.
+// A swap contains everything that the host wants to display in one frame. After the swap was displayed, the host
+// receives a report about it.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -26,24 +27,25 @@ constexpr Rectangle common_part(const Rectangle& a, const Rectangle& b) {
 constexpr u32 kSwapLayers = 4, kSwapLayerMask = (1 << kSwapLayers) - 1;
 constexpr u32 kSwapHasColour = 1u << 31;  // bit in the mask of enabled layers
 
-// The purpose of a swap. The host's frames are `kFrame`; most others are created by the firmware.
+// The purpose of a swap. Swaps with frames of the host have the purpose `kFrame`. Most others are created by the
+// firmware.
 enum SwapIntent : u32 {
   kFrame = 0,
-  kShowDefault = 6,  // the default framebuffer
+  kShowDefault = 6,  // shows the default framebuffer
   kShowSecondDefault = 7,
-  kIdleCache = 8,  // the frame is stored for idle times, and never displayed
+  kIdleCache = 8,  // the frame would be stored for times without new frames; it is never displayed
   kBlankFrame = 15,
   kFrameKick = 19,         // shows the current content with new settings
-  kBrightnessWakeUp = 21,  // applies a new brightness, because the next frame is far away
+  kBrightnessWakeUp = 21,  // applies a new brightness although the next frame is due much later
   kPresentationWakeUp = 22,
-  kNoSwap = 23,  // for entries of the history that belong to no swap
+  kNoSwap = 23,  // for entries of the swap history that belong to no swap
 };
 constexpr u32 kSwapIntents = 23;
 
 struct [[gnu::packed]] GXVSwap {
-  u64 presentation_time;  // in ticks; 0: as soon as possible
+  u64 presentation_time;  // when the frame should appear, in ticks; 0: as soon as possible
   u64 host_times[6];
-  u64 parameters;  // address of the SwapParameters
+  u64 parameters;  // address of a SwapParameters record in the host's memory
   u64 host_values[2];
   u32 swap_id;
   u32 surface_ids[kSwapLayers];
@@ -51,8 +53,9 @@ struct [[gnu::packed]] GXVSwap {
   u32 layer_options[kSwapLayers];
   float layer_values[kSwapLayers];
   Rectangle destination[kSwapLayers];
-  u32 enabled, completed;  // masks of layers
-  u32 colour;              // background colour behind all layers, as 0x00RRGGBB
+  // Masks of the layers that the swap changes, and of those whose pixels are complete.
+  u32 enabled, completed;
+  u32 colour;  // background colour behind all layers, as 0x00RRGGBB
   u32 reserved;
   u32 rotation[kSwapLayers];
   u16 edges[8];
@@ -60,7 +63,7 @@ struct [[gnu::packed]] GXVSwap {
   u32 refresh_mode, refresh_value;
   u32 region_counts[kSwapLayers];
   Rectangle regions[kSwapLayers][4];
-  Rectangle active_region;  // contains everything that has changed, in coordinates of its layer's source
+  Rectangle active_region;  // contains everything that has changed, in coordinates of the layer's source
   u8 has_active_region;
   u8 reserved2[105];
   u8 keeps_on_screen, is_change, time_is_relative;
@@ -68,7 +71,8 @@ struct [[gnu::packed]] GXVSwap {
   u8 is_droppable, has_parameters, goes_first, wants_no_report, is_immediate;
   u8 change_markers[4];
   u8 reserved4[24];
-  double preset;  // value that was stored for the display; only valid if `change_markers[3]` is set
+  // The brightness value that was stored for the display; only valid if `change_markers[3]` is set.
+  double preset;
   u8 reserved5[14];
 };
 static_assert(offsetof(GXVSwap, source) == 0x64 && offsetof(GXVSwap, enabled) == 0x104);
@@ -85,10 +89,10 @@ struct [[gnu::packed]] ClientContext {
 };
 static_assert(sizeof(ClientContext) == 16);
 
-// Describes a frame to the host. It is created when the frame is programmed.
+// Describes a displayed frame to the host. The record is created when the frame is programmed.
 struct [[gnu::packed]] FrameRecord {
   u64 submit_time, presentation_time;
-  u64 shown_time;  // when the frame appeared; only if the host has requested this
+  u64 shown_time;  // when the frame appeared; only set if the host has requested this time
   u8 reserved[16];
   u32 swap_id;
   u32 counter_mask;  // a bit for each counter that the host has enabled
@@ -111,7 +115,7 @@ struct [[gnu::packed]] SwapInfoBlobV2 {
 };
 static_assert(sizeof(SwapInfoBlobV2) == 208);
 
-using FlushRecord = std::array<u8, 24>;  // unused
+using FlushRecord = std::array<u8, 24>;  // the host ignores the content
 
 struct [[gnu::packed]] SwapReport {
   u64 completion_value;
@@ -133,7 +137,7 @@ struct [[gnu::packed]] SwapDone {
 };
 static_assert(sizeof(SwapDone) == 1692);
 
-// Reports that were delayed while the host was asleep.
+// Reports about swaps that were displayed while the host was asleep.
 struct [[gnu::packed]] SwapsDone {
   static constexpr u32 kMost = 256;
 

@@ -1,5 +1,5 @@
-// The calibrated supply voltage VSH of the panel. It changes with the age of the panel, so it is stored together with
-// the history of the panel's wear.
+// The calibrated supply voltage of the panel, VSH. The right voltage changes with the age of the panel, so it is stored
+// together with the history of the panel's wear.
 #pragma once
 #include <array>
 
@@ -11,9 +11,9 @@ struct VshRecord {
   static constexpr u8 kVersion = 1;
 
   u8 state;                    // bit 0: the record is valid; the other bits contain the version
-  u8 first;                    // value of the new panel
-  u8 current;                  // current value, in steps of the panel
-  std::array<u8, 12> history;  // results of the last calibrations, oldest first
+  u8 first;                    // voltage of the new panel
+  u8 current;                  // current voltage, in steps of the panel
+  std::array<u8, 12> history;  // voltages found by the last calibrations, oldest first
   u8 unused;
 
   u32 version() const { return state >> 1; }
@@ -24,7 +24,7 @@ static_assert(sizeof(VshRecord) == 16);
 class VshRecordOwner {
  public:
   virtual VshRecord get_vsh_record() const = 0;
-  // The record contains only zeros if the host has none.
+  // Called with the record that the host has stored. If there is none, the record contains only zeros.
   virtual void restore_vsh_record(const VshRecord& record) = 0;
 
  protected:

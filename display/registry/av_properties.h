@@ -1,4 +1,4 @@
-// Publishes a property of a display to the host's display drivers. Long properties are sent in several pieces.
+// Publishes a property of a display to the host's display drivers. Long properties are sent in several calls.
 #pragma once
 #include "kit/objects/object.h"
 

@@ -10,7 +10,7 @@ namespace GXV {
 namespace {
 struct Buffer {
   u64 address = 0;
-  u32 size = 0;  // 0: none
+  u32 size = 0;  // 0: the record refers to no buffer
 };
 Buffer buffer_of(const BlockBuffer& place, std::span<const u8> record) {
   u32 version = 0;
@@ -46,7 +46,8 @@ GXVStatus GXVBlockManager::check(const Handler* handler, BlockParameters paramet
   return fits ? GXV_OK : GXV_INVALID;
 }
 
-// Calls the handler with an aligned copy of the record, because the host may change its memory at any time.
+// Calls the handler with an aligned copy of the record. The copy is necessary because the host may change its memory at
+// any time.
 GXVStatus GXVBlockManager::run(const Handler& handler, Transfer transfer, BlockParameters parameters,
                                std::span<const u8> in, std::span<u8> out) const {
   const auto record = std::make_unique<u64[]>((in.size() + 7) / 8);
@@ -74,7 +75,7 @@ GXVStatus GXVBlockManager::set_block_data(u32 type, BlockParameters parameters,
   return status == GXV_OK ? run(*handler, handler->set, parameters, record, {}) : status;
 }
 
-// Fills only the buffer that the record refers to, not the record itself.
+// Calls the handler so that it fills the buffer that the record refers to. The record itself is not changed.
 GXVStatus GXVBlockManager::get_block_buffer(u32 type, BlockParameters parameters,
                                             std::span<const u8> record) const {
   const Handler* const handler = find_handler(type, &Handler::get);

@@ -1,5 +1,6 @@
-// Records of the pipe's blocks, such as calibrations, configurations and states. The host reads and writes them by the
-// number of their type. Each owner registers its records when it starts; either function may be missing.
+// Lets the host read and write records of the pipe's hardware blocks, such as calibrations, configurations and states.
+// The host selects a record by the number of its type. Each block registers its records when it starts. Either the
+// function for reading or the one for writing may be missing.
 //
 //   pipe.block_data.add<&UPBlock_PRC_v2::get_config, &UPBlock_PRC_v2::set_config>(3, *this);
 #pragma once
@@ -14,12 +15,13 @@
 
 namespace GXV {
 
-using BlockParameters = std::span<const u64>;  // parameters of the host that select the record
+// Numbers with which the host selects one of several records of a type.
+using BlockParameters = std::span<const u64>;
 
-// In records with this version, a field refers to additional data in the host's memory.
+// Describes records that refer to a buffer with additional data in the host's memory.
 struct BlockBuffer {
-  u32 version = 0;            // first word of the record; 0: no version has a buffer
-  u32 address = 0, size = 0;  // offsets of the fields in the record, with 64 and 32 bits
+  u32 version = 0;            // only records whose first word has this value refer to a buffer; 0: none do
+  u32 address = 0, size = 0;  // offsets in the record of the buffer's address (64 bits) and size (32 bits)
 };
 
 class GXVBlockManager {
@@ -27,18 +29,19 @@ class GXVBlockManager {
   struct ParameterCount {
     u32 least, most;
   };
-  // Selects whether the handler runs in the framebuffer's gate. kDirect is for handlers that need no gate.
+  // Selects whether the framebuffer's gate is locked while the handler runs.
   enum Place : bool { kInGate, kDirect };
   using Transfer = GXVStatus (*)(void* owner, void* record, BlockParameters parameters, std::span<u8> buffer);
   struct Handler {
     u32 type;
-    std::size_t size;  // size of the record
+    std::size_t size;  // size of the record in bytes
     ParameterCount parameters;
     void* owner;
-    Transfer get, set;  // may be null
+    Transfer get, set;  // functions that read and write the record; may be null
     Place place;
     BlockBuffer buffer;
-    bool fills_buffer;  // `get` fills the buffer, so that the host can request the buffer alone
+    // Whether `get` fills the buffer, so that the host can request the buffer without the record.
+    bool fills_buffer;
   };
 
   void add(const Handler& handler);  // if a type has several handlers, the first one is used
@@ -52,7 +55,8 @@ class GXVBlockManager {
     add(handler<get, set>(type, owner, parameters, kInGate, buffer));
   }
 
-  // These functions return GXV_UNSUPPORTED if there is no handler, and GXV_INVALID if the record has a wrong size.
+  // These functions return GXV_UNSUPPORTED if no handler is registered for the type, and GXV_INVALID if the record has
+  // a wrong size.
   GXVStatus get_block_data(u32 type, BlockParameters parameters, std::span<u8> record) const;
   GXVStatus set_block_data(u32 type, BlockParameters parameters, std::span<const u8> record) const;
   GXVStatus get_block_buffer(u32 type, BlockParameters parameters, std::span<const u8> record) const;
@@ -60,12 +64,13 @@ class GXVBlockManager {
   // Runs an action inside the gate of the framebuffer.
   using Action = std::function<GXVStatus()>;
   GXVStatus (*in_gate)(const Action& action) = [](const Action& action) { return action(); };
-  // Runs an action with a buffer of the host, if it is accessible.
+  // Runs an action with a buffer in the host's memory. Fails if the memory is not accessible.
   using BufferAction = std::function<GXVStatus(std::span<u8> buffer)>;
   GXVStatus (*with_buffer)(u64 address, u32 size, const BufferAction& action) =
       [](u64, u32, const BufferAction& action) { return action({}); };
 
-  // Handle the host's calls. The first argument and the last one of `set_block` are not used, and `reserved` is 0.
+  // These functions handle the host's calls. The first argument, and the last one of `set_block`, are not used.
+  // `reserved` must be 0.
   HostCode set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
                      const BlockRecord& record, u64 length, bool) const;
   HostCode get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters, u64 length,

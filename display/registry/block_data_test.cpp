@@ -21,7 +21,7 @@ struct Owner {
   u32 figure = 5;
 };
 
-TEST(BlockData, CallsTheHandlerIfTheSizeIsRight) {
+TEST(BlockData, ChecksSizeAndParametersBeforeCallingAHandler) {
   GXV::GXVBlockManager manager;
   Owner owner, late;
   manager.add<&Owner::get>(7, owner, {1, 2});

@@ -1,4 +1,4 @@
-// Reads the display's part of the configuration that is built into the image, and provides the display's service.
+// Reads the display's part of the configuration data that are built into the image, and provides the display's service.
 #pragma once
 #include <span>
 #include <vector>
@@ -8,7 +8,8 @@
 class ZLKService;
 ZLKService& display_service();
 
-// Returns the number of values, or 0 if there is no such key.
+// Reads a property that consists of numbers. Returns how many there are, or 0 if there is no such key.
 u32 read_config_u32_array(const char* key, std::span<u32> values);
 std::vector<u8> read_config_data(const char* key);  // returns nothing if there is no such key
-u32 read_config_number(const char* key, const char* entry, u32 otherwise);  // reads an entry of a dictionary
+// Reads a number from a property that is a dictionary.
+u32 read_config_number(const char* key, const char* entry, u32 otherwise);

@@ -13,7 +13,7 @@ void encode_text(Writer& output, std::string_view text) {
 // Encodes an element of a container. Fails if the element is null.
 void encode_member(Writer& output, const Ref<OSObject>& object) {
   if (object) object->encode(output);
-  // Always fails, because more bytes are written than there is room for.
+  // Marks the whole output as failed, by writing more bytes than there is space for.
   else
     output.write(output.rest().data(), output.left() + 1);
 }

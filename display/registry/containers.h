@@ -1,9 +1,10 @@
-// Small objects with which the display creates values for the host's registry:
+// Small objects that represent values for the host's registry:
 //
 //   const auto limits = make<OSDictionary>();
 //   limits->setObject("width", OSNumber::withNumber(396, 32));
 //
-// In their compact form, a letter identifies the type, followed by a 4-byte number with the size of the content.
+// The host receives them in a compact form. A letter identifies the type, followed by a 4-byte number with the size of
+// the content.
 #pragma once
 #include <span>
 #include <string>
@@ -64,7 +65,8 @@ class OSDictionary : public OSObject {
   u32 type_tag() const override { return 'OSDI'; }
   void encode(Writer& output) const override;
 
-  void setObject(std::string key, Ref<OSObject> object) {  // appended, even if the key already exists
+  // Appends the object, even if the key already exists.
+  void setObject(std::string key, Ref<OSObject> object) {
     entries.push_back({std::move(key), std::move(object)});
   }
 
@@ -75,7 +77,8 @@ class OSDictionary : public OSObject {
   std::vector<Entry> entries;
 };
 
-// Return the number of bytes written, or 0 if the buffer is too small. In this case, its content is not valid.
+// Encode an object in the compact form. Return the number of bytes written, or 0 if the buffer is too small. In this
+// case, the buffer's content is not valid.
 std::size_t OSEncodeObject(std::span<u8> buffer, const OSObject* object);
 std::size_t OSEncodeDictionary(std::span<u8> buffer, const OSDictionary& dictionary);
 std::size_t OSEncodeArray(std::span<u8> buffer, const OSArray& array);

@@ -10,7 +10,7 @@ Ref<OSArray> array_of(std::initializer_list<Ref<Kind>> objects) {
   return array;
 }
 
-TEST(Containers, AreEncodedWithoutGaps) {
+TEST(Containers, AreEncodedInTheCompactForm) {
   const auto dictionary = make<OSDictionary>();
   dictionary->setObject("k", OSNumber::withNumber(0x1FF, 8));
   const struct {

@@ -1,4 +1,4 @@
-// Converts values to the fields of records for the host.
+// Converts objects to the fields of the records that calls transfer to the host.
 #pragma once
 #include "display/protocol/registry_calls.h"
 #include "display/registry/containers.h"
@@ -23,7 +23,8 @@ struct HostField<ZLKNumber> {
   static void write(Type& field, const ZLKNumber& value) { field = value.getValue(); }
 };
 
-// Stops the image if the value does not fit, because the host could never read it.
+// Encodes an array in the compact form. Stops the image if the array does not fit into the field, because the host
+// could never read it.
 template <>
 struct HostField<OSArray> {
   using Type = EncodedArray;
@@ -35,7 +36,7 @@ struct HostField<OSDictionary> {
   static void write(Type& field, const OSDictionary& value);
 };
 
-// Written in the format of the kit. Values that can't be written are logged.
+// Encodes an object in the format of the kit. If this fails, an error is logged.
 template <>
 struct HostField<ZLKArray> {
   using Type = EncodedObject;

@@ -1,4 +1,5 @@
-// Provides the host's services that the display uses. The functions return null while the host does not have them.
+// Provides access to those services of the host that the display uses. The functions return null while the host does
+// not have a service.
 #pragma once
 #include "display/registry/service_proxy.h"
 
@@ -9,9 +10,9 @@ class HostServices {
   Ref<UPIOSvcProxy> getProviderService() const;
   Ref<UPIOSvcProxy> getProductService() const;
   Ref<UPIOSvcProxy> get_power_unit_service() const;
-  Ref<UPIOSvcProxy> get_memory_service() const;  // this service keeps its values across restarts
+  Ref<UPIOSvcProxy> get_memory_service() const;  // returns the service whose values survive a restart
 
-  void connect();  // called when the host's driver has started; sends it the values that were written before
+  void connect();  // called when the host's driver has started; sends the values that were written before
 
   const Ref<UPIOSvcProxy> provider, product, power_unit, framebuffer, memory;
 
@@ -19,7 +20,7 @@ class HostServices {
   HostServices();
 };
 
-// These functions return a property of the display's provider, or of the provider's product; empty if there is none.
-// Properties may already be stored in this image.
+// Return a property of the host's service for the display hardware, or of the service for product data. The result is
+// empty if there is no such property. Some properties are already stored in this image.
 std::vector<u8> read_provider_data(const char* name);
 std::vector<u8> read_product_data(const char* name);

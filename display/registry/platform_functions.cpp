@@ -31,8 +31,8 @@ PlatformFunctionRelay& PlatformFunctionRelay::instance() {
   return relay;
 }
 
-// The lock is held during the call, because the host may report the binding on another stream before its answer has
-// been read here.
+// Requests a binding from the host. The lock is held during the call, because the host may report the result on another
+// stream before this function has stored `bound`.
 GXVStatus PlatformFunctionRelay::bind(u32 service, const char* name, u32 function, UPVAFProxy::Bound bound) {
   const LockGuard lock(lock_);
   const u32 id = call_host(driver_calls::bind_function, service, name, function, true);
@@ -57,7 +57,7 @@ void PlatformFunctionRelay::allocate_record_callback(u32 id, bool is_bound, u32 
 
 GXVStatus PlatformFunctionRelay::callPlatformFunction(u32 handle, u32 function, u64 argument, u64 input,
                                                       u64* result) {
-  u64 place = 0;  // identifies the result in the host's answer
+  u64 place = 0;  // returned by the host together with the result
   if (function == kLcd) {
     lcd_result_ = result;
     input = 0;

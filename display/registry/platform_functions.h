@@ -1,5 +1,5 @@
-// Functions of the host's services that control hardware of the display. Each is bound once, by its service and name,
-// and can then be called:
+// Functions of the host's services that control hardware of the display. A function must be bound once, by its service
+// and name. Then it can be called:
 //
 //   const auto enable = UPVAFProxy::withService('PROV', "function-lcd_enable", 'LCDf');
 //   if (enable) enable->call(on, 0, nullptr);
@@ -24,7 +24,8 @@ class UPVAFProxy : public RefCounted {
   UPVAFProxy(u32 function, u32 handle) : function_(function), handle_(handle) {}
   u32 type_tag() const override { return 'VAFP'; }
 
-  // Some functions return their result later, with a call of the host. `result` must stay valid until then.
+  // Calls the function. Some functions return their result later, with a call of the host. `result` must stay valid
+  // until then.
   GXVStatus call(u64 argument, u64 input, u64* result) const;
 
  private:
@@ -33,7 +34,7 @@ class UPVAFProxy : public RefCounted {
   const u32 function_, handle_;
 };
 
-// Stores bindings and results that the host has not answered yet.
+// Stores the pending bindings and the places for results until the host answers.
 class PlatformFunctionRelay {
  public:
   static constexpr u32 kLcd = 'LCDf', kCompensation = 'PCCf';
@@ -44,14 +45,14 @@ class PlatformFunctionRelay {
   GXVStatus callPlatformFunction(u32 handle, u32 function, u64 argument, u64 input, u64* result);
   void set_lcd_completion(std::function<void(bool)> completion) { lcd_completion_ = std::move(completion); }
 
-  // Called by the host when a binding or a function has ended.
+  // Called by the host when a binding is complete or a function has returned its result.
   void allocate_record_callback(u32 id, bool is_bound, u32 function);
   void complete(u32 function, u64 value, u64 result);
 
  private:
   static constexpr u32 kBindings = 32;  // the maximum number of bindings; their IDs start at 1
 
-  _ksq_lock lock_;  // protects the bindings
+  _ksq_lock lock_;  // protects `bindings_`
   std::array<UPVAFProxy::Bound, kBindings> bindings_;
   u64 *lcd_result_ = nullptr, *compensation_result_ = nullptr;
   std::function<void(bool)> lcd_completion_;

@@ -2,8 +2,8 @@
 //
 //   publish_named_os_dictionary("GXVDisplayRefresh", limits.get());
 //
-// Null means that there is no value. Until the host's driver has started, values are stored and sent later. The
-// functions return the host's result: 0 if it could not accept the value.
+// A null pointer publishes the key without a value. Until the host's driver has started, values are stored and sent
+// later. The functions return 0 if the host could not accept the value.
 #pragma once
 #include <initializer_list>
 
@@ -17,7 +17,7 @@
 u32 publish_named_u32(const char* key, u32 value);
 GXVStatus publish_dictionary(const OSDictionary* dictionary);  // replaces all published properties
 
-// Publishes several numbers. Each has the width of its type.
+// Publishes several numbers in one dictionary. Each number has the width of its type.
 struct NamedNumber {
   template <typename Value>
   constexpr NamedNumber(const char* key, Value value)

@@ -28,8 +28,8 @@ void PublishedFigures::tell_all() {
   flush();
 }
 
-// Sends all changed values. The search starts again after each one, since the host may call back and change other
-// values.
+// Sends all changed values. After each call, the search starts again, because the host may have changed other values
+// with a nested call.
 void PublishedFigures::flush() {
   while (can_tell()) {
     const auto next = std::ranges::find(figures_, false, &Figure::is_told);

@@ -1,4 +1,5 @@
-// Numbers that the display publishes in the host's registry. A new driver receives all of them, and then every change.
+// Numbers that the display publishes in the host's registry. When the host's driver starts, it receives all of them,
+// and then every change.
 #pragma once
 #include <vector>
 
@@ -10,7 +11,7 @@ class PublishedFigures {
   void set(const char* name, u32 value) { set({name, value, false}); }
   void set_boolean(const char* name, bool value) { set({name, value, true}); }
   void remove(const char* name);
-  void tell_all();  // called when a driver has started
+  void tell_all();  // called when the host's driver has started
   void flush();     // called when the host is awake again
   // Returns whether changes are held back, because the host is asleep and must not be woken.
   bool (*holds_changes)() = [] { return false; };
@@ -26,5 +27,5 @@ class PublishedFigures {
   void forget(const char* name);
   bool can_tell() const;
 
-  std::vector<Figure> figures_;  // values in the order of their last changes
+  std::vector<Figure> figures_;  // in the order of their last changes
 };

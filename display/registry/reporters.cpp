@@ -9,7 +9,8 @@ namespace {
 constexpr u32 kCategory = 2;
 }
 
-// The host reads the values directly, so the reporter must never be destroyed.
+// Registers a reporter and its values. The reporter must never be destroyed, because the host's requests read the
+// values directly.
 bool GXVSimpleReporter::init_simple(const char* name, std::span<const Channel> channels) {
   for (const Channel& channel : channels) {
     u32 status = GXV_NO_MEMORY;
@@ -106,7 +107,8 @@ void UPReporterMgr::set_kicked_frames(u64 count) {
   static_cast<void>(scanout.report_simple_value({&value, 1}));
 }
 
-// Registered reports continue to read the manager, so it is never destroyed, even if its initialization fails.
+// Registered reports continue to read the manager's memory, so the manager is never freed, even if its initialization
+// fails.
 std::unique_ptr<UPReporterMgr> UPReporterMgr::create(u64 frame_period) {
   std::unique_ptr<UPReporterMgr> manager(new UPReporterMgr(frame_period));
   if (manager->init()) return manager;

@@ -19,7 +19,8 @@ class GXVSimpleReporter {
   };
 
   bool init_simple(const char* name, std::span<const Channel> channels);
-  GXVStatus report_simple_value(std::span<const Value> values);  // stops at the first unknown value
+  // Sets the values of channels; stops at the first unknown channel.
+  GXVStatus report_simple_value(std::span<const Value> values);
 
  private:
   std::array<Value, kMost> values_{};
@@ -30,7 +31,8 @@ namespace GXV {
 
 class IntervalHistogram {
  public:
-  // The first bucket counts intervals of one period, the last one all longer intervals.
+  // The first bucket counts intervals of one frame period, the last bucket all intervals that are too long for the
+  // others.
   static constexpr u32 kBuckets = 11;
 
   bool init_hist(u64 id, const char* name);
@@ -56,7 +58,8 @@ class UPReporterMgr {
 
   void swap_done(u64 time) { swaps_.add_to_histogram(time, frame_period_); }
   void frame_done(u64 time) { frames_.add_to_histogram(time, frame_period_); }
-  void set_kicked_frames(u64 count);  // sets the number of frames that only applied new settings
+  // Sets the number of frames that the firmware created only to apply new settings.
+  void set_kicked_frames(u64 count);
 
   GXVSimpleReporter display, scanout;
 

@@ -14,7 +14,7 @@ KSQ_status _ksq_ioreport_add_array(const KSQ_ioreport_channel*, KSQ_ioreport_arr
 }
 
 namespace {
-TEST(Reporters, CountIntervalsInFramePeriods) {
+TEST(Reporters, SortIntervalsIntoBucketsOfFramePeriods) {
   constexpr u64 kPeriod = 100;
   constexpr struct {
     u64 interval;
@@ -29,11 +29,11 @@ TEST(Reporters, CountIntervalsInFramePeriods) {
   }
 }
 
-TEST(Reporters, StopAtTheFirstUnknownValue) {
+TEST(Reporters, StopUpdatingAtTheFirstUnknownChannel) {
   const std::vector<GXVSimpleReporter::Channel> channels(17, {5, "five"});
   GXVSimpleReporter reporter;
   EXPECT_EQ(reporter.report_simple_value(std::array{GXVSimpleReporter::Value{5, 1}}), GXV_INVALID);
-  EXPECT_FALSE(reporter.init_simple("many", channels));  // there is only room for 16
+  EXPECT_FALSE(reporter.init_simple("many", channels));  // a reporter has at most 16 channels
   EXPECT_EQ(reporter.report_simple_value(std::array{GXVSimpleReporter::Value{5, 1}}), GXV_OK);
   EXPECT_EQ(reporter.report_simple_value(
                 std::array{GXVSimpleReporter::Value{5, 2}, GXVSimpleReporter::Value{6, 2}}),

@@ -16,7 +16,7 @@ constexpr RuntimePropertyRecord runtime_properties[kRuntimeProperties] = {
 };
 
 PropertyValue* PropMgr::find(u32 id) const {
-  id &= 0xFF;  // the upper bits have no meaning
+  id &= 0xFF;  // the upper bits of the number are ignored
   return id < properties_.size() ? properties_[id] : nullptr;
 }
 

@@ -1,10 +1,10 @@
-// Settings that the host reads and changes by their number while the pipe is running. The owner has the setting as a
-// member, and is notified of changes:
+// Settings that the host reads and changes by their number while the pipe is running. The object that a setting belongs
+// to has it as a member, and is notified of changes:
 //
 //   Property<RuntimeProperty::enableDither> is_enabled_{pipe.properties, *this, true};
 //   ... if (is_enabled_) ...
 //
-// Changes happen inside the gate of the framebuffer.
+// All changes are made in the gate of the framebuffer.
 #pragma once
 #include <array>
 #include <type_traits>
@@ -21,7 +21,8 @@ enum class RuntimeProperty : u8 {
 };
 constexpr u32 kRuntimeProperties = 154;
 
-enum class RuntimePropertyType : u8 { boolean, uint32, IOFixed };  // IOFixed: 16 fractional bits
+// IOFixed: a number with 16 fractional bits.
+enum class RuntimePropertyType : u8 { boolean, uint32, IOFixed };
 
 struct RuntimePropertyRecord {
   RuntimePropertyType type;
@@ -45,18 +46,18 @@ inline const char* getRuntimePropertyName(RuntimeProperty id) {
 
 class PropertyOwner {
  public:
-  // Called when the property is set, even if its value stays the same. If this returns an error, the old value is
-  // restored.
+  // Called when the property is set. `is_new` is false if the value stays the same. If this function returns an error,
+  // the old value is restored.
   virtual GXVStatus property_changed(RuntimeProperty id, bool is_new) = 0;
 
  protected:
   ~PropertyOwner() = default;
 };
 
-// Receives the changes of properties that belong to other objects.
+// An object that is notified when properties of other objects change.
 class PropertyListener {
  public:
-  // Called when the value has changed, or when its owner has refused the change.
+  // Called when the value was set, even if the property's owner has refused the change.
   virtual void property_set(RuntimeProperty id) = 0;
 
  protected:
@@ -103,7 +104,7 @@ class PropMgr {
   bool read(u32 id, u32* value) const;
   u32 get(RuntimeProperty id) const { return get(static_cast<u32>(id), getRuntimePropertyType(id)); }
 
-  // The host is notified of every change, and a new driver receives all properties.
+  // Notifies the host of a change. When the host's driver starts, `tell_all` sends it all properties.
   void propertyChanged(const PropertyValue& property);
   // Returns whether changes are held back, because the host is asleep and must not be woken.
   bool (*holds_changes)() = [] { return false; };
@@ -136,8 +137,8 @@ class Property : PropertyValue {
   Property(const Property&) = delete;
 
   operator Value() const { return static_cast<Value>(value); }
-  void reset(Value to) { value = to; }             // changes the value without notifying anyone
-  void set_by_owner(PropMgr& manager, Value to) {  // notifies the host
+  void reset(Value to) { value = to; }  // changes the value without notifying the host or any listener
+  void set_by_owner(PropMgr& manager, Value to) {  // changes the value and notifies the host
     value = to;
     manager.propertyChanged(*this);
   }

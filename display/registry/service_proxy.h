@@ -1,5 +1,5 @@
-// A service of the host and its properties. Until the host's driver has started, written values are stored here, can be
-// read back, and are sent later.
+// Represents a service of the host and its properties. Until the host's driver has started, written values are stored
+// here, can be read back, and are sent later.
 #pragma once
 #include <array>
 #include <optional>
@@ -14,13 +14,14 @@ class UPIOSvcProxy : public RefCounted {
   explicit UPIOSvcProxy(u32 service) : service(service) {}
   u32 type_tag() const override { return 'SVCP'; }
 
-  // Numbers of different kinds are independent, even if they have the same key.
+  // The kind of a number. Numbers of different kinds are independent, even if they have the same key.
   enum Kind : u32 { kPlain, kWord, kLongWord, kFlag };
   std::optional<u64> read(Kind kind, const char* key) const;
   void write(Kind kind, const char* key, u64 value);
 
-  std::vector<u8> get_property(const char* key) const;  // data of the property; empty if there is none
-  u32 set(const char* key, Ref<OSObject> object);       // returns the host's result
+  // Returns the data of a property; empty if there is none.
+  std::vector<u8> get_property(const char* key) const;
+  u32 set(const char* key, Ref<OSObject> object);  // returns the host's result
   // Replaces all stored objects. Only possible until the host's driver has started.
   GXVStatus set_all(const OSDictionary& objects);
   u32 set_figure(const char* key, u32 value);
@@ -32,7 +33,7 @@ class UPIOSvcProxy : public RefCounted {
   // Returns the host's identifier of an object, or zeros if it is unknown.
   std::array<u32, 6> find_object(u32 selector, u32 argument) const;
 
-  void replay();  // called when the driver has started
+  void replay();  // sends the stored values; called when the host's driver has started
 
   const u32 service;
 
@@ -44,7 +45,7 @@ class UPIOSvcProxy : public RefCounted {
   };
   void tell(const Figure& figure) const;
 
-  mutable _ksq_lock lock_;  // protects the stored values, which are sent in the order of the calls
+  mutable _ksq_lock lock_;  // protects the stored values
   std::vector<Figure> figures_;
   std::vector<OSDictionary::Entry> objects_;
 };

@@ -6,7 +6,7 @@
 #include "display/protocol/registry_calls.h"
 
 namespace {
-TEST(ServiceProxy, StoresValuesUntilTheHostHasStarted) {
+TEST(ServiceProxy, StoresValuesUntilTheHostsDriverHasStarted) {
   std::vector<std::string> told;
   const auto tell = [&](const char* call) {
     return [&, call](u32, const HostKey& key, auto value) {
@@ -33,12 +33,12 @@ TEST(ServiceProxy, StoresValuesUntilTheHostHasStarted) {
     return u32{0};
   });
   service->replay();
-  service->replay();  // has no effect the second time
+  service->replay();  // the values are only sent once
   EXPECT_EQ(told, (std::vector<std::string>{"word figure2", "long figure1099511627776",
                                             "plain " + long_key.substr(0, 63) + "3", "object1"}));
 }
 
-TEST(ServiceProxy, AllObjectsCanBeSetAtOnce) {
+TEST(ServiceProxy, ReplacesAllStoredObjects) {
   const auto service = make<UPIOSvcProxy>('TEST');
   const auto objects = make<OSDictionary>();
   for (const char* const key : {"first", "second"}) objects->setObject(key, make<OSBoolean>(true));
@@ -51,7 +51,8 @@ TEST(ServiceProxy, AllObjectsCanBeSetAtOnce) {
     told.push_back(key.data());
     return u32{0};
   });
-  EXPECT_EQ(service->set_all(*objects), GXV_ERROR);  // now the host stores the objects
+  // Fails because the host, which has started, stores the objects now.
+  EXPECT_EQ(service->set_all(*objects), GXV_ERROR);
   service->replay();
   EXPECT_EQ(told, (std::vector<std::string>{"first", "second"}));
 }

@@ -68,7 +68,7 @@ constinit VelkoPYXDisplayService service;
 
 ZLKService& display_service() { return service; }
 
-// Video clock of the pipe, for the power manager.
+// Numbers in the power manager: that of the pipe's video clock, and that of the display's power domain
 constexpr Property kProperties[] = {{"clock-ids", DataWord(0u)}, {"power-gates", DataWord(123u)}};
 
 TABLE_RECORD(_zlk_sys_drv)

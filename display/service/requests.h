@@ -1,11 +1,12 @@
-// Requests that other services send to the display.
+// Requests that other services of this image send to the display.
 #pragma once
 #include <cstddef>
 #include <span>
 
 #include "common/types.h"
 
-// Requests in the format of the host's boot loader. They have no effect while there is no display.
+// Sends a request in the format of the host's boot loader (display/protocol/boot_requests.h). Has no effect while there
+// is no display.
 struct DisplayBrightnessRequest {
   u32 type = 7;
   u32 length = sizeof(DisplayBrightnessRequest);
@@ -13,7 +14,8 @@ struct DisplayBrightnessRequest {
   float nits;
 };
 void ignix_request(std::span<const std::byte> request);
-float display_nits();  // the brightness that was requested last; 0: none
+float display_nits();  // returns the brightness that was requested last; 0 if there was no request
 
-// Controls the measurement of the display's light. `function` is a LightStatisticsFunction.
+// Controls the measurement of the light that the display emits, which disturbs the ambient light sensor. `function` is
+// a LightStatisticsFunction.
 u64 als_function(u64 function, u64 data, u64 context);

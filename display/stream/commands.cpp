@@ -11,8 +11,8 @@ namespace {
 union InlinePacket {
   u32 word = 0;
   Bit32<0> increments;
-  Field32<2, 17> address;  // in words, relative to the address of the window
-  Field32<18, 29> last;    // index of the last value
+  Field32<2, 17> address;  // in words, relative to the start of the window
+  Field32<18, 29> last;    // index of the last value in the packet
   Field32<30, 31> window;
 };
 union LinkPacket {
@@ -65,7 +65,7 @@ void GXVVelkoRegStmAPIODMA::reset_gated() {
 // --- Waiting for the engine ------------------------------------------------------------------------------------------
 
 bool GXVVelkoRegStmAPIODMA::sleep_gated(const void* event) {
-  constexpr u64 kPatience = 100'000;  // microseconds without progress
+  constexpr u64 kPatience = 100'000;  // longest time without progress, in microseconds
   for (u64 seen = done_;; seen = done_) {
     if (engine->gate.commandSleep(event, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPatience)))
       return true;
@@ -90,7 +90,7 @@ u32 GXVVelkoRegStmAPIODMA::end_of_room() {
 void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
   if (!pinned_ && needed > words().size()) KSQ_abort("APIODMA: Write block request too large\n");
   for (;;) {
-    // If both positions are equal, the ring is full if it contains commands, otherwise empty.
+    // `get` and `put` are equal if the ring is full or empty. It is full if it contains commands.
     const bool has_come_round = !pinned_ && (under_way() || (state_.is_open && current().wrap));
     const bool is_behind = state_.get > state_.put || (state_.get == state_.put && has_come_round);
     const u32 end = end_of_room(), limit = is_behind ? state_.get : end;
@@ -147,7 +147,8 @@ void GXVVelkoRegStmAPIODMA::open_command() {
   current() = {.start = state_.put, .first_value = state_.value_put};
 }
 
-// If no window is free for the address, waits until a command has been completed.
+// Returns the window of the engine that gives access to the address. If all windows are in use, waits until a command
+// has been completed.
 u32 GXVVelkoRegStmAPIODMA::find_base_address_gated(u64 address, GXVPIODMAManager::Window kind) {
   const bool is_generic = kind != GXVPIODMAManager::Window::registers;
   const u32 number = static_cast<u32>(address >> (is_generic ? kGenericWindowBits : kWindowBits));
@@ -206,12 +207,13 @@ void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> valu
   ensure_pack_room_gated(2 * kGenericWords);
   open_command();
   const u32 window = find_base_address_gated(address, GXVPIODMAManager::Window::generic_registers);
-  while (!values.empty()) {  // twice at the end of the ring
+  while (!values.empty()) {  // the loop runs twice if the data reach the end of the ring
     const auto room = values_.as<u32>().subspan(state_.value_put);
     const auto piece = values.first(std::min(values.size(), room.size()));
     const u64 source = values_.device_address() + u64{state_.value_put} * sizeof(u32);
     const u32 memory = find_base_address_gated(source, GXVPIODMAManager::Window::generic_memory);
-    // The first word contains the kind and the two windows. Both 36-bit addresses follow without a gap.
+    // The first word of the packet contains its kind and two window numbers. The two 36-bit addresses follow without a
+    // gap.
     append(kKind | memory << 18 | window << 21 | static_cast<u32>(source) << 24);
     append(static_cast<u32>(source >> 8 & 0xFFF'FFFF) | static_cast<u32>(address) << 28);
     append(static_cast<u32>(address >> 4));

@@ -1,11 +1,11 @@
-// Collects register writes as commands for the engine, which are stored in a ring in memory. Writes that belong
-// together form a command, which the engine executes as a whole. Up to eight commands can be active.
+// Collects register writes in commands, which are stored in a ring in memory and executed by the engine. Writes that
+// belong together form one command, which the engine executes as a whole. Up to eight commands can be active.
 //
 //   stream->write(offset, values);  // any number of times
 //   stream->flush();                // completes the command
 //
-// Values follow the word that contains their address. In a generic stream, they are stored in a separate ring, and the
-// command only refers to them.
+// In a command, the word with the address is followed by the values. In a generic stream, the values are stored in a
+// separate ring, and the command only refers to them.
 #pragma once
 #include <deque>
 #include <functional>
@@ -14,13 +14,13 @@
 #include "display/stream/engine.h"
 #include "display/stream/register_stream.h"
 
-// A command that is created once and can be executed several times.
+// A command that is created once and can then be executed any number of times.
 struct PinnedCommand {
   IoMemory commands, values;
   u32 length_word = 0;  // 0: the command is empty
 };
-// Everything that is written to the stream between these two calls becomes the command (see RegisterSink). The
-// functions return false if the stream writes registers without commands.
+// Everything that is written to the stream between these two calls becomes part of `command` (see RegisterSink). The
+// functions return false if the stream writes registers directly, without commands.
 bool begin_pinned_command(VelkoRegisterStream& stream, PinnedCommand& command, u32 values, u32 packets);
 bool end_pinned_command(VelkoRegisterStream& stream);
 
@@ -30,8 +30,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   struct Setup {
     u32 words = 8192;
     bool is_generic = false;
-    // Whether a command that reaches the end of the ring stays a single command. Otherwise it is continued as another
-    // command.
+    // Whether a command that reaches the end of the ring continues at the start of the ring. Otherwise it ends there,
+    // and the remaining writes form another command.
     bool keeps_whole = false;
   };
   static Ref<GXVVelkoRegStmAPIODMA> create(Ref<GXVPIODMAManager> engine, Setup setup);
@@ -39,15 +39,16 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   GXVVelkoRegStmAPIODMA(Ref<GXVPIODMAManager> engine, const Setup& setup);
   u32 type_tag() const override { return 'PDMA'; }
 
-  // Writes consecutive registers. `write` and `flush` enter the gate themselves.
+  // Writes consecutive registers. `write` and `flush` lock the engine's gate themselves.
   void write(u32 offset, std::span<const u32> values) override;
-  // Starts a command. By default, the engine starts it immediately; with a `Start` function, the caller starts it
-  // later.
+  // Completes the current command. By default, the engine starts the command immediately. If there is a `Start`
+  // function, it is called instead, and must start the command later.
   using Start = std::function<void(u64 address, u32 push_word)>;
   void flush(const Start& start = {}) {
     engine->gate.runAction([&] { flush_gated(nullptr, start); });
   }
-  void writeBlock_gated(u64 offset, std::span<const u32> values);  // all registers must be in the same window
+  // Writes consecutive registers, which must all be in the same window.
+  void writeBlock_gated(u64 offset, std::span<const u32> values);
 
   struct Completion {
     void (*function)(void* context, u64 argument);
@@ -60,11 +61,11 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   void reset_gated();  // discards all active commands
 
   // Between these two calls, all writes become part of the pinned command, and nothing is sent to the engine. Both
-  // functions enter the gate themselves.
+  // functions lock the engine's gate themselves.
   bool pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) override;
   PinnedCommand* pinned_buf_complete() override;
 
-  void retired(u32 count);                                         // called by the engine
+  void retired(u32 count);  // called by the engine when `count` more commands are complete
   u64 device_address() const { return buffer_.device_address(); }  // returns the address of the ring
   bool uses_generic_packets() const { return setup_.is_generic; }
   const Ref<GXVPIODMAManager> engine;
@@ -75,11 +76,11 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   static constexpr u32 kCommands = 8;
   struct Command {
     u32 start = 0;
-    u32 windows = 0;  // a bit for each window that the command uses
-    u32 wrap = 0;     // where the command reached the end of the ring; 0: it did not
+    u32 windows = 0;  // a bit for each window of the engine that the command uses
+    u32 wrap = 0;     // where the command continues at the start of the ring; 0: it does not
     u32 first_value = 0;
   };
-  // Positions in words. The space between `get` and `put` may be in use.
+  // The state of the ring. Positions are in words. The engine may still read the words between `get` and `put`.
   struct State {
     std::array<Command, kCommands> commands{};
     u32 oldest = 0, current = 0;
@@ -113,7 +114,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   PinnedCommand* pinned_ = nullptr;
 
   struct Waiting {
-    u64 due;  // number of completed commands to wait for
+    u64 due;  // the completion is called when this number of commands is complete
     Completion completion;
   };
   std::deque<Waiting> completions_;

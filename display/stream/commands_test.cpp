@@ -75,9 +75,9 @@ class Commands : public testing::TestWithParam<Case> {
   NativeChip chip;
 };
 
-// Writes random frames to a ring that only has room for a few of them. Each register must get its value, regardless of
-// the position in the ring.
-TEST_P(Commands, WriteAllRegistersAtAnyRingPosition) {
+// Writes random frames to a ring that only has space for a few of them. Each register must get its value, wherever in
+// the ring the frame begins.
+TEST_P(Commands, WriteAllRegistersWhereverTheRingWrapsAround) {
   Executor executor(GetParam().version);
   executor.engine = GXVPIODMAManager::create({.registers = {kRegisters, 0x200'0000, 1}});
   ASSERT_TRUE(executor.engine);
@@ -91,7 +91,7 @@ TEST_P(Commands, WriteAllRegistersAtAnyRingPosition) {
     const u32 window = random() % 8 << 18;
     for (u32 room = 800; room;) {
       const u32 count = std::min<u32>(1 + random() % 300, room);
-      const u32 place = window + (random() % 0x1'0000) * 4;  // some extend into the next window
+      const u32 place = window + (random() % 0x1'0000) * 4;  // some ranges extend into the next window
       std::vector<u32> values(count);
       for (u32 i = 0; i < count; ++i) expected[place + 4 * i] = values[i] = static_cast<u32>(random());
       stream->write(place, values);
@@ -108,7 +108,7 @@ INSTANTIATE_TEST_SUITE_P(, Commands,
                                          Case{"linked", 0x4'0000, true}, Case{"split_too", 0x4'0000, false}),
                          [](const auto& info) { return std::string(info.param.name); });
 
-TEST(PinnedCommand, CanBeCreatedDuringAFrameAndReplaced) {
+TEST(PinnedCommand, CanBeCreatedBetweenTheWritesOfAFrameAndReplaced) {
   native_start_threads();
   NativeChip chip;
   Executor executor(0);
@@ -116,7 +116,7 @@ TEST(PinnedCommand, CanBeCreatedDuringAFrameAndReplaced) {
   const auto stream = GXVVelkoRegStmAPIODMA::create(executor.engine, {});
   executor.buffer = static_cast<u32>(stream->device_address());
   stream->write(0x100, std::array{1u});
-  stream->flush();  // the engine has not completed it yet
+  stream->flush();  // the engine has not completed this command yet
   stream->write(0x104, std::array{2u});
   PinnedCommand command;
   for (const u32 value : {5u, 7u}) {

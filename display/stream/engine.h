@@ -1,7 +1,7 @@
-// The engine that writes the registers of the display from commands in memory. Commands access registers through eight
-// windows, whose addresses are stored in registers of the engine. All streams share these windows.
+// The engine that writes the display's registers from commands in memory. Commands access the registers through eight
+// windows, whose addresses are stored in registers of the engine. All streams of commands share these windows.
 //
-// Everything is protected by the gate of its workloop.
+// All functions must be called in the gate of this object.
 #pragma once
 #include <array>
 #include <optional>
@@ -15,13 +15,14 @@ class GXVVelkoRegStmAPIODMA;
 class GXVPIODMAManager : public RefCounted {
  public:
   struct Setup {
-    RegisterWindow registers;  // registers of the display, mapped
+    RegisterWindow registers;  // the display's registers, already mapped
     u32 engine = 0x4'0000;     // offset of the engine's own registers
     u64 bus_base = 0;          // address of the display's registers on the engine's bus
     u32 line = GXV::UPInterruptEventSource::kNoLine;
     bool has_short_bursts = true;
   };
-  static Ref<GXVPIODMAManager> create(const Setup& setup);  // null if the kind of engine is unknown
+  // Returns null if the version of the engine is unknown.
+  static Ref<GXVPIODMAManager> create(const Setup& setup);
 
   explicit GXVPIODMAManager(const Setup& setup) : setup(setup) {}
   u32 type_tag() const override { return 'PDMG'; }
@@ -32,8 +33,8 @@ class GXVPIODMAManager : public RefCounted {
   void retire_commands(u32 count);  // called when `count` more commands are complete
   u32 packet_version() const { return packet_version_; }
 
-  // Returns the window register for an address, or nothing if all are used by active commands. `used` has a bit for
-  // each window that the current command uses.
+  // Returns the number of the window for an address. Returns nothing if all windows are used by active commands. `used`
+  // has a bit for each window that the current command uses, and is updated.
   enum class Window : u8 { registers, generic_registers, generic_memory };
   std::optional<u32> find_window(u32 number, Window kind, u32& used);
   void release_windows(u32 used);
@@ -62,13 +63,14 @@ class GXVPIODMAManager : public RefCounted {
   void write_window(u32 index) const;
 
   struct WindowState {
-    // `users`: the number of commands, created or being executed, that use the window.
+    // `users`: number of commands that use the window and are being created or executed.
     u32 number = 0, users = 0;
-    bool is_generic = false;  // commands that use the window contain complete addresses
+    bool is_generic = false;  // whether the commands that use the window contain complete addresses
   };
   std::array<WindowState, kWindows> windows_{};
-  std::array<u32, 5> configuration_{};  // the boot loader's settings
+  std::array<u32, 5> configuration_{};  // settings that the boot loader has written to the engine
   GXV::UPInterruptEventSource interrupt_;
-  u32 packet_version_ = 1, pending_ = 0;  // `pending_` contains interrupts and is accessed atomically
+  // `pending_` contains the interrupts that were not handled yet; it is accessed atomically.
+  u32 packet_version_ = 1, pending_ = 0;
   bool is_running_ = false;
 };

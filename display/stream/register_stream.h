@@ -1,5 +1,5 @@
-// Writes and reads the registers of the display pipe. They are addressed by their offset in the pipe. Each register is
-// a type (common/fields.h). If there are several equal blocks, a displacement selects one of them.
+// Writes and reads the registers of the display pipe. Each register is a type (common/fields.h) that contains the
+// register's offset in the pipe. If the pipe has several equal blocks, a displacement selects one of them.
 //
 //   stream.write(LayerControl{...}, index * 0x8000);
 #pragma once
@@ -20,13 +20,14 @@ union PairRegister {
 
 struct PinnedCommand;
 
-// Receives register writes instead of the hardware, to write them together with the rest of a frame.
+// Receives register writes and collects them, so that they can be written together with the rest of a frame.
 class RegisterSink {
  public:
   virtual void write(u32 offset, std::span<const u32> values) = 0;
 
-  // Everything that is written between these two calls becomes a command that the caller owns. The command's memory is
-  // allocated once for the given number of values and packets, and used again for later versions of the command.
+  // Everything that is written between these two calls becomes part of `command`, which belongs to the caller. The
+  // command's memory is allocated once, for the given number of values and packets, and used again when the command is
+  // replaced.
   virtual bool pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) = 0;
   virtual PinnedCommand* pinned_buf_complete() = 0;
 
@@ -60,35 +61,38 @@ class VelkoRegisterStream {
     writeWordDirect(Register::offset + displacement, value.word);
   }
   void writeWordDirect(u32 offset, u32 value) { writeDirect(offset, {&value, 1}); }
-  // Writes a register that makes hardware read memory, see `hand_over` in kernel/devices/window.h.
+  // Writes a register that makes the hardware read memory. All data are in memory before (see `hand_over` in
+  // kernel/devices/window.h).
   template <typename Register>
   void hand_over(Register value, u32 displacement = 0) {
     order_memory();
     writeDirect(value, displacement);
   }
-  void read(u32 offset, std::span<u32> values) const;  // reads one register for each element
+  void read(u32 offset, std::span<u32> values) const;  // reads consecutive registers, one for each element
   template <typename Register>
   Register read(u32 displacement = 0) const {
     if (!is_reachable(Register::offset)) return {};
     return ::read<Register>(window_, displacement);
   }
 
-  void attachBackEnd(RegisterSink* sink) { back_end_ = sink; }  // null: all registers are written immediately
+  // If `sink` is null, all registers are written immediately.
+  void attachBackEnd(RegisterSink* sink) { back_end_ = sink; }
   RegisterSink* back_end() const { return back_end_; }
 
-  // While the pipe is off, reads return zeros and writes are ignored.
+  // Whether the pipe has power. Without it, reads return zeros and writes are ignored.
   bool has_power = true;
 
-  // Offset of a copy of all registers. Values written there take effect immediately instead of with the next frame.
+  // Offset at which all registers are accessible a second time. Values that are written there take effect immediately
+  // instead of with the next frame.
   static constexpr u32 kImmediate = 0x20'0000;
   u32 write_base = 0;
-  bool writes_at_once = false;  // all writes take effect immediately, because no frame follows
+  bool writes_at_once = false;  // set while all writes must take effect immediately, because no frame follows
   RegWriteObserver* observer = nullptr;
   u32 written_registers = 0;  // total number of registers written
   const RegisterWindow& window() const { return window_; }
 
  private:
-  // The registers that wake this core are accessible even without power.
+  // The interrupt registers are accessible even without power, because they wake this core.
   static constexpr u64 kInterruptStatus = 0x4'5828, kInterruptEnable = 0x4'582C;
   bool is_reachable(u64 offset) const {
     return has_power || offset % kImmediate == kInterruptStatus || offset % kImmediate == kInterruptEnable;

@@ -19,7 +19,7 @@ struct Sink : RegisterSink {
   PinnedCommand* pinned_buf_complete() override { return nullptr; }
 };
 
-TEST(RegisterStream, ObserverSeesDirectAndCollectedWrites) {
+TEST(RegisterStream, NotifiesTheObserverOfDirectAndCollectedWrites) {
   soc::Storage registers;
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};
   VelkoRegisterStream stream;
@@ -37,7 +37,7 @@ TEST(RegisterStream, ObserverSeesDirectAndCollectedWrites) {
   EXPECT_EQ(sink.taken, 1u);
 }
 
-TEST(RegisterStream, OnlyWakeUpRegistersAreAccessibleWithoutPower) {
+TEST(RegisterStream, OnlyInterruptRegistersAreAccessibleWithoutPower) {
   soc::Storage registers;
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};
   VelkoRegisterStream stream;

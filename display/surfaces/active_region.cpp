@@ -17,11 +17,12 @@ Rectangle area(const Span& across, const Span& down) {
 constexpr s32 round_down(s32 value, s32 step) { return value & -step; }
 constexpr s32 round_up(s32 value, s32 step) { return round_down(value + step - 1, step); }
 
-constexpr u32 step_of(u32 source, u32 destination) {  // 20 fractional bits
+// Returns the number of source pixels for each displayed pixel, with 20 fractional bits.
+constexpr u32 step_of(u32 source, u32 destination) {
   return static_cast<u32>(((u64{source} << 21) / destination + 1) / 2) & ~15u;
 }
 
-// Returns all positions whose filtered value depends on a changed element.
+// Returns all displayed positions whose value changes if the scaler's input changes in the range `changed`.
 Span through_scaler(const Span& changed, const Span& source, const Span& destination, u32 step) {
   constexpr float kReach = 4, kRounding = 0.515625f;
   const float scale = static_cast<float>(step) * 0x1p-20f;
@@ -31,12 +32,13 @@ Span through_scaler(const Span& changed, const Span& source, const Span& destina
           std::min(destination.start + static_cast<s32>(end / scale) + 1, destination.end)};
 }
 
-// Moves the edges outwards to multiples of `step`, but not beyond the layer.
+// Moves the edges outwards to multiples of `step`, but the end not beyond the layer.
 Span aligned(const Span& span, const Span& within, s32 step) {
   return {round_down(span.start, step), std::min(round_up(span.end, step), within.end)};
 }
 
-constexpr s32 kMargin = 3;  // margin for the filters after the blender
+// Number of pixels that the filters after the blender need around the changed region.
+constexpr s32 kMargin = 3;
 
 Span with_margin(const Span& span, const Span& within, s32 step) {
   return {std::max(round_down(span.start - kMargin, step), 0),

@@ -1,4 +1,4 @@
-// Determines the part of the panel that a frame must update, from the changed region of a layer.
+// Determines which part of the panel a frame must update. The host specifies the changed region of a layer.
 #pragma once
 #include <optional>
 
@@ -10,23 +10,23 @@ namespace GXV {
 struct ActiveRegion {
   struct Plane {
     Rectangle source{}, destination{};
-    // Distance between two displayed pixels in the source, with 20 fractional bits.
+    // number of source pixels for each displayed pixel, with 20 fractional bits
     u32 step_across = 0, step_down = 0;
     bool is_unscaled = false, is_shown = false;
   };
 
   const SwapRequest& request;
-  Rectangle wanted;     // changed region in the source of the selected plane
+  Rectangle wanted;     // changed region in the source of the changed layer
   Rectangle mapped{};   // changed region on the panel
-  Rectangle aligned{};  // extended to the alignment that the blocks need
-  Rectangle margin{};   // extended by the margin that the filters need
+  Rectangle aligned{};  // the changed region, extended to the alignment that the pipe's blocks need
+  Rectangle margin{};   // the changed region, extended by the margin that the filters need
   bool has_filter_margin = false, is_aligned_to_four = false;
   u32 alignment_shift = 0;
   u32 selected = 0;
   std::array<Plane, LayerCrossbar::kPlanes> planes{};
 };
 
-// Returns nothing if the whole panel must be updated.
+// Begins the calculation for a frame. Returns nothing if the whole panel must be updated.
 std::optional<ActiveRegion> find_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
 
 // Converts the changed region to panel coordinates, after the blocks have reported their alignment and margins. Returns

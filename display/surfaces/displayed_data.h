@@ -1,4 +1,4 @@
-// The content that is currently displayed
+// The layers and the background colour that are currently displayed
 #pragma once
 #include <optional>
 
@@ -9,15 +9,16 @@ namespace GXV {
 class DisplayedData {
  public:
   const Layer& layer(u32 index) const { return layers_[index]; }
-  // Returns the ID of the swap that has set the layer; 0: the layer is empty.
+  // Returns the ID of the swap that has set the layer, or 0 if the layer is empty.
   u32 last_swap(u32 index) const { return layers_[index].surface ? swap_ids_[index] : 0; }
-  // Returns the colour behind the layers; empty until a swap has set one.
+  // Returns the background colour behind the layers. It is empty until a swap has set it.
   std::optional<u32> colour() const { return colour_; }
 
   bool swap_changes_display(const SwapRequest& request) const;
-  // Returns whether the region that the request specifies as changed refers to this content.
+  // Returns whether the request continues the displayed content. Only then its active region contains everything that
+  // changes.
   bool is_followed_by(const SwapRequest& request) const;
-  // Keeps the request's surfaces, and releases those that were displayed before.
+  // Takes over the surfaces of a request that is now displayed, and releases the previous ones.
   void show(SwapRequest& request);
   void clear() { *this = {}; }
 

@@ -13,7 +13,8 @@ LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& di
     return PlaneInput{
         .layer = is_new ? &request.layers[index] : &displayed.layer(index), .index = index, .is_new = is_new};
   };
-  // Bit masks of the visible layers: [1] those of the swap, [0] those that stay as they are displayed.
+  // Bit masks of the visible layers. shown[1]: layers that the swap contains. shown[0]: layers that stay as they are
+  // displayed.
   u32 shown[2] = {};
   for (u32 i = 0; i < kSwapLayers; ++i) {
     const PlaneInput each = input(i);
@@ -26,8 +27,8 @@ LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& di
   }
   if (std::popcount(shown[true]) > static_cast<int>(kPlanes))
     log_error("%s: more than %d active layers!\n", "layer_crossbar", kPlanes);
-  // The layers of the swap are assigned first. Each gets a plane according to its position in the picture, from top to
-  // bottom.
+  // The layers of the swap are assigned first. Each layer gets a plane according to its position in the picture, from
+  // top to bottom.
   u32 active = 0, mask = 0;
   for (u32 rest : {shown[true], shown[false]})
     while (rest && active < kPlanes) {

@@ -1,5 +1,5 @@
-// Assigns the layers of a frame to the planes of the pipe, and stores what the planes have determined about them.
-// Layers that the swap does not change stay as they are displayed, even if a later frame was lost.
+// Assigns the visible layers of a frame to the planes of the pipe, and stores properties of each plane's input. Layers
+// that the swap does not change stay as they were last displayed, even if a frame in between was lost.
 #pragma once
 #include <algorithm>
 
@@ -8,12 +8,13 @@
 namespace GXV {
 
 struct PlaneInput {
-  const Layer* layer = nullptr;  // null: none
+  const Layer* layer = nullptr;  // null: the plane is not used
   u32 index = kSwapLayers;       // index of the layer
-  bool is_new = false;           // the layer is part of the swap; otherwise it is already displayed
+  bool is_new = false;           // whether the layer is part of the swap; otherwise it is already displayed
   bool covers_panel = false, is_passthrough = false, is_rgb = false;
   bool is_unscaled = false;  // the pixels bypass the scaler
-  bool looks_new = false;    // more than the pixels' address has changed since the last frame
+  // Whether anything except the address of the pixels has changed since the last frame.
+  bool looks_new = false;
 };
 
 struct LayerCrossbar {
@@ -22,7 +23,7 @@ struct LayerCrossbar {
   LayerCrossbar(const SwapRequest& request, const DisplayedData& displayed);
   LayerCrossbar() = default;
 
-  // Stores the plane of each layer; kPlanes: the layer is not visible.
+  // Stores the plane of each layer, or kPlanes if the layer is not visible.
   void tell_planes(u8 (&plane_of_layer)[kSwapLayers]) const;
   u32 count() const {
     return static_cast<u32>(std::ranges::count_if(planes, [](const auto& plane) { return plane.layer; }));
@@ -32,7 +33,7 @@ struct LayerCrossbar {
   }
 
   std::array<PlaneInput, kPlanes> planes;
-  std::optional<u32> colour;  // colour behind the layers; empty: the default colour
+  std::optional<u32> colour;  // background colour behind the layers; empty: the default colour
 };
 
 }  // namespace GXV

@@ -88,8 +88,8 @@ constexpr PixelFormatDescriptor kFormats[] = {
     {'===3', 0, 6, 2, 1, 12, 2},
 };
 
-// Another way to write a format's code: a mark and three characters. The mark describes the memory layout, which is
-// also stored in the surface.
+// An alternative code for a format: a mark, followed by three characters. The mark describes the memory layout, which
+// the surface's description also contains.
 struct Alias {
   u32 code, characters;
   std::string_view marks = "&-/|";

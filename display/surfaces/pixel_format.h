@@ -5,7 +5,7 @@
 namespace GXV {
 
 struct PixelFormatDescriptor {
-  enum ColourClass : u32 { rgb = 3 };  // other values mean YCbCr, from 4 on with alpha
+  enum ColourClass : u32 { rgb = 3 };  // other values mean YCbCr; values from 4 on have alpha
   enum Layout : u32 {
     rgb565 = 0,
     rgb10 = 1,
@@ -22,23 +22,24 @@ struct PixelFormatDescriptor {
   u32 code;
   u32 colour_class;
   u32 layout;
-  u32 horizontal_subsampling, vertical_subsampling;  // subsampling of chroma; values below 2: none
-  u32 size;                                          // RGB: bytes for a pixel; otherwise bits for a component
+  u32 horizontal_subsampling, vertical_subsampling;  // subsampling of chroma; 0 and 1 mean none
+  u32 size;                                          // RGB: bytes per pixel; otherwise: bits per component
   u32 packing;
-  u32 selectors = 0;  // one byte for each component; 0: the components are in their natural order
+  u32 selectors = 0;  // position of each component, with one byte for each; 0: the natural order
 
   bool is_rgb() const { return colour_class == rgb; }
 };
 
-const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code);  // null if there is no such format
-// Returns whether colours can be brighter than white, unless the surface has the panel's colour space.
+const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code);  // returns null if there is no such format
+// Returns whether the format can contain colours that are brighter than white. This does not apply to surfaces in the
+// panel's colour space.
 bool can_be_brighter(const PixelFormatDescriptor& format);
-// Returns the number of bits that the hardware reads for a pixel in one of `planes`. Chroma without its own plane is
-// interleaved with luma.
+// Returns the number of bits per pixel that the hardware reads from one plane of a surface with `planes` planes. Chroma
+// without its own plane is interleaved with luma.
 u32 bits_per_pixel(const PixelFormatDescriptor& format, u32 plane, u32 planes);
 bool hasAlpha(const PixelFormatDescriptor* format);
 bool isSurfaceFormatSupported(const HostSurface* surface);
-// Returns whether the surface contains PQ-encoded signals, which reach the blender unchanged.
+// Returns whether the surface contains PQ-encoded signals, which are sent to the blender unchanged.
 bool is_quantized(const HostSurface& surface);
 
 }  // namespace GXV

@@ -10,7 +10,7 @@ u32 base_of(u32 code) {
   return format ? format->code : 0;
 }
 
-TEST(PixelFormat, MarksCanSelectAnotherFormat) {
+TEST(PixelFormat, RecognizesAlternativeCodes) {
   for (const u32 code : {'BGRA', '&BGA', '-BGA', '/BGA', '|BGA'}) EXPECT_EQ(base_of(code), u32{'BGRA'});
   const struct {
     u32 code, base;

@@ -32,7 +32,7 @@ void place_compressed_rows(const SurfaceCompression& record, u32 element, PlaneP
 void place_twiddled(const SurfacePlane& plane, const SurfaceCompression* record, PlanePlace& place) {
   const bool is_tiled = plane.tiling == SurfacePlane::kTiled;
   const u32 tile_rows = gpu_tile_row_bits(plane.bytes_per_element);
-  if (is_tiled) place.bytes_per_row <<= tile_rows;  // size of a row of tiles
+  if (is_tiled) place.bytes_per_row <<= tile_rows;  // size of a row of tiles in bytes
   if (!record || record->kind == SurfaceCompression::kNone) return;
   u64 data = 0, headers = 0;
   if (record->kind == SurfaceCompression::kGpu) {

@@ -1,4 +1,5 @@
-// Calculates the positions of a surface's planes, as a layer pipe reads them. Positions are offsets in the surface.
+// Calculates where the planes of a surface are in memory, in the way in which the pipe reads them. Positions are
+// offsets from the surface's address.
 #pragma once
 #include "display/protocol/surface.h"
 
@@ -10,11 +11,13 @@ struct PlanePlace {
   u64 header_start = 0, header_end = 0;  // position of the headers of a compressed plane
 };
 
-// Returns false if this plane and the following ones are unknown.
+// Stores the position of a plane in `place`. Returns false if the positions of this plane and the following ones are
+// unknown.
 bool figure_pix_size(const HostSurface& surface, u32 plane, PlanePlace& place);
 
-// Returns the register for a plane that is compressed by rows.
+// Returns the register value that describes the headers of a plane that is compressed row by row.
 u32 header_control(const SurfaceCompression& record);
-u32 twiddled_sides(const HostSurface& surface, u32 plane);  // width and height, rounded up to powers of two
+// Returns a register value with the binary logarithms of width and height.
+u32 twiddled_sides(const HostSurface& surface, u32 plane);
 
 }  // namespace GXV

@@ -11,13 +11,13 @@ namespace GXV {
 union ScaleOptimizer {
   u32 word = 0;
   Bit32<0> is_unscaled;
-  Bit32<1> is_unscaled_too;  // used if `is_unscaled` is forbidden
+  Bit32<1> is_unscaled_too;  // set instead of `is_unscaled` if the host has forbidden that bit
   Bit32<2> keeps_rows;
   Bit32<3> keeps_planes;
 };
 
-// There is at most one region, which is the updated part of the panel. `forbidden` contains the optimizations that must
-// not be used.
+// Returns the optimizations that are possible for a layer. `regions` is empty or contains the updated part of the
+// panel. `forbidden` is a mask of the optimizations that must not be used.
 ScaleOptimizer can_optimize_scaling(const HostSurface& surface, const Rectangle& source,
                                     const Rectangle& destination, std::span<const Rectangle> regions,
                                     u32 forbidden = 0);

@@ -8,7 +8,7 @@
 
 namespace GXV {
 namespace {
-// Limits of width and height, and of a line's length, in pixels.
+// Limits of width and height, and of the length of a line in memory, in pixels.
 constexpr u32 kSmallest = 32, kLargest = 65535, kLongestLine = 4096;
 constexpr u32 kPackedAlignment = 128;
 constexpr u32 kPlanesRead = 2;  // the hardware ignores a third plane
@@ -29,7 +29,7 @@ struct Plane : SurfacePlane {
   const u32 index, layer_index;
 };
 
-bool verify_length(const Layer& layer) {  // checks the length in the direction of the lines in memory
+bool verify_length(const Layer& layer) {  // the length is measured in the direction of the lines in memory
   if ((is_turned(layer) ? layer.source.height : layer.source.width) <= kLongestLine) return true;
   log_error("%s: Non-linear format width limited to 4096 pixels \n", kSurfaceCheck);
   return false;
@@ -68,7 +68,7 @@ bool verify_alignment(const Plane& plane) {
   return false;
 }
 
-// The hardware reads headers of 4 or 8 bytes for each tile.
+// Checks the headers of a compressed plane, because the hardware can only read headers of 4 or 8 bytes for each tile.
 bool verify_headers(const Plane& plane) {
   if (plane.tiling != SurfacePlane::kCompressed) return true;
   const SurfaceCompression* const record = plane.layer.surface->compression_of(plane.index);
@@ -93,8 +93,8 @@ bool verify_rows(const Plane& plane) {
   return plane.tiling == SurfacePlane::kLinear ? verify_alignment(plane) : verify_headers(plane);
 }
 
-// The hardware does not check the surface's description, so this function does: each plane must contain the whole
-// picture, in rows that are long enough.
+// Checks that the plane contains the whole picture, in rows that are long enough. The hardware relies on the
+// description of the surface and does not check this itself.
 bool verify_picture(const Plane& plane) {
   const Surface& surface = *plane.layer.surface;
   const SurfacePlane picture = surface.plane(0);
@@ -117,8 +117,8 @@ bool verify_picture(const Plane& plane) {
   return false;
 }
 
-// Checks that the plane is inside its surface. Without descriptions of the planes, the surface has a single size for
-// all planes.
+// Checks that the plane is located inside its surface. If the planes have no descriptions, only the total size of the
+// surface is known.
 bool verify_place(const Plane& plane) {
   constexpr u64 kAddresses = u64{1} << 32;
   const Surface& surface = *plane.layer.surface;

@@ -1,4 +1,4 @@
-// Checks whether the hardware can read a surface as it is stored in memory. Errors are logged.
+// Checks whether the hardware can read a surface with the memory layout that the host has specified. Errors are logged.
 #pragma once
 #include "display/surfaces/swap_request.h"
 
@@ -7,13 +7,13 @@ namespace GXV {
 // Limits for the visible part of a surface, in pixels.
 constexpr u32 kWidestSource = 576, kHighestSource = 4096, kMostSourcePixels = kWidestSource * kHighestSource;
 
-constexpr u32 kLargestCompressed = 0x200'0000;  // bytes
+constexpr u32 kLargestCompressed = 0x200'0000;  // in bytes
 constexpr u32 kRowAlignment = 64;               // alignment of rows and planes
 constexpr char kSurfaceCheck[] = "bool GXV::UPPipePYX_Vx10::verify_surfaces(GXV::SwapRequest *)";
 
 constexpr bool is_turned(const Layer& layer) { return layer.rotation == 1 || layer.rotation == 3; }
 
 bool verify_surface(const Layer& layer, u32 index);  // checks the surface of a visible layer
-bool is_wide(const HostSurface& surface);            // whether a pixel has more than 32 bits
+bool is_wide(const HostSurface& surface);            // returns whether a pixel has more than 32 bits
 
 }  // namespace GXV

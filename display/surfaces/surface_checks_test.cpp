@@ -10,7 +10,7 @@
 #include "soc/display/surface_reader.h"
 
 namespace {
-// Returns a layer that is accepted: 200 x 100 pixels of 4 bytes, in rows of 832 bytes.
+// Returns a layer that the checks accept: 200 x 100 pixels of 4 bytes, in rows of 832 bytes.
 GXV::Layer good_layer(u32 format = 'BGRA') {
   HostSurface surface{.plane_count = 1, .format = format, .width = 200, .height = 100, .has_planes = 1};
   surface.planes[0] = {
@@ -19,7 +19,7 @@ GXV::Layer good_layer(u32 format = 'BGRA') {
       .surface = make<GXV::Surface>(surface), .source = {0, 0, 200, 100}, .destination = {0, 0, 200, 100}};
 }
 
-TEST(SurfaceChecks, RejectUnreadableSurfaces) {
+TEST(SurfaceChecks, RejectSurfacesThatTheHardwareCannotRead) {
   using Change = void (*)(GXV::Layer & layer, GXV::Surface & surface, SurfacePlane & plane);
   const struct {
     const char* name;
@@ -100,8 +100,8 @@ TEST(SurfaceChecks, RejectUnreadableSurfaces) {
   }
 }
 
-// Creates random surfaces. For those that are accepted, the hardware must only read inside the surface.
-TEST(SurfaceChecks, KeepTheHardwareInsideTheSurface) {
+// Creates random surfaces. If the checks accept a surface, the hardware must not read outside of it.
+TEST(SurfaceChecks, AcceptedSurfacesAreNeverReadBeyondTheirEnd) {
   constexpr u32 kFormats[] = {'BGRA', 'L565', 'k62c', 'b3a8', '420v', 'yuvs', 'p444', 'tv22'};
   std::minstd_rand random(1);
   u32 accepted = 0;
@@ -124,7 +124,7 @@ TEST(SurfaceChecks, KeepTheHardwareInsideTheSurface) {
                .tiling = tiling};
       surface.size += plane.size;
     }
-    if (random() % 2) {  // sometimes one value is wrong
+    if (random() % 2) {  // sometimes, one bit of a plane's description is wrong
       auto* const bytes = reinterpret_cast<u8*>(&surface.planes[random() % planes]);
       bytes[random() % offsetof(SurfacePlane, reserved2)] ^= 1 << random() % 8;
     }

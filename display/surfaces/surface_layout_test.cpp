@@ -48,7 +48,7 @@ TEST(SurfaceLayout, RequiresEnoughMemoryForTiledPlanes) {
     EXPECT_EQ(verify_kpw_surface(surface('BGRA', plane, compression), 0), is_good) << name;
 }
 
-TEST(SurfaceLayout, RequiresTheSizeOfEachTileClass) {
+TEST(SurfaceLayout, RequiresEnoughMemoryForCompressedTiles) {
   SurfaceCompression tiles{.tile_width = 32,
                            .tile_height = 32,
                            .header_bytes = 64,

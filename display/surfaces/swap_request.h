@@ -11,8 +11,8 @@
 namespace GXV {
 
 struct Surface : RefCounted, HostSurface {
-  // A host marks an existing record with its address, which differs between buffers. So only the presence of the
-  // records is stored.
+  // Stores only whether the host's description contains each additional record. The host marks an existing record with
+  // its address, which would differ between buffers that are otherwise equal.
   explicit Surface(const HostSurface& description) : HostSurface(description) {
     has_record_a = has_record_a != 0;
     has_planes = has_planes != 0;
@@ -21,12 +21,12 @@ struct Surface : RefCounted, HostSurface {
   u32 type_tag() const override { return 'SURF'; }
 };
 
-// The content of a layer, in a request or as it is displayed
+// The content of a layer, either requested by a swap or already displayed
 struct Layer {
   enum Kind : u32 { kEmpty, kNormal, kPassthrough };
 
   Ref<Surface> surface;
-  u64 address = 0;  // address as seen by the display
+  u64 address = 0;  // address of the pixels, as seen by the display
   Rectangle source{}, destination{};
   u32 rotation = 0;  // odd: rotated by a quarter turn
   u32 option = 0;
@@ -40,7 +40,8 @@ struct Layer {
     return is_passthrough(surface->format) ? kPassthrough : kNormal;
   }
   bool is_shown() const { return kind() != kEmpty; }
-  bool looks_like(const Layer& other) const {  // ignores the content and the address of the pixels
+  // Returns whether two layers are equal except for the content and the address of their pixels.
+  bool looks_like(const Layer& other) const {
     return source == other.source && destination == other.destination && rotation == other.rotation &&
            region_count == other.region_count && regions == other.regions && edges == other.edges &&
            (surface.get() == other.surface.get() || surface->is_like(*other.surface));
@@ -72,19 +73,19 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
   bool has_colour() const { return swap.enabled & kSwapHasColour; }
   bool is_ready() const { return (swap.enabled & ~swap.completed & kSwapLayerMask) == 0; }
 
-  GXVSwap swap{};  // as submitted by the host; only `completed` changes
+  GXVSwap swap{};  // the swap as the host has submitted it; only `completed` changes
   Layers layers;
   u64 submit_time = 0;
   u64 client = 0;  // the host's identifier of the client
-  // For each layer, the ID of the previous swap that contained it. The active region describes the difference from that
-  // swap.
+  // For each layer, the ID of the previous swap that contained it. The swap's active region describes the difference
+  // from the content of that previous swap.
   std::array<u32, kSwapLayers> follows{};
   SwapStage stage = kStarted;
   enum : u8 { kIsNew, kIsSubmitted, kIsRefused } submission = kIsNew;
-  bool is_cancelled = false;  // the next function that handles the swap must discard it
+  bool is_cancelled = false;  // whether the next function that handles the swap must discard it
   u32 frame_index = 0, failures = 0;
   u32 written_registers = 0;
-  std::unique_ptr<SwapParameters> parameters;  // null if the host has sent none
+  std::unique_ptr<SwapParameters> parameters;  // null if the host has sent no parameters
 };
 
 inline bool layer_is_shown(const SwapRequest& request, u32 index) {

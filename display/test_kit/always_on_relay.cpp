@@ -1,4 +1,4 @@
-// Passes commands of the host to the always-on processor, and logs the answers.
+// Test service that passes commands of the host to the always-on processor, and logs the answers.
 #include <algorithm>
 
 #include "kit/endpoints/client.h"
@@ -6,7 +6,7 @@
 #include "kit/services/driver.h"
 
 namespace {
-constexpr const char* kSession = "pyx-control";  // offered by the always-on processor
+constexpr const char* kSession = "pyx-control";  // name of the session that the always-on processor offers
 
 std::size_t shown(Bytes data) {
   constexpr std::size_t kMost = 256;
@@ -26,7 +26,7 @@ class ZLKBEVTest : public ZLKService {
     return true;
   }
 
-  // The session with the always-on processor; null while there is no connection
+  // The session with the always-on processor. It is null while there is no connection.
   void set_session(Ref<ZLKEndpointInterface> session) {
     const LockGuard lock(lock_);
     std::swap(session_, session);
@@ -94,7 +94,7 @@ class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
   void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
     constexpr const char* kNames[] = {"kSetup",         "kConnect",   "kWillDisconnect",
                                       "kDidDisconnect", "kTerminate", "kQuiesce"};
-    constexpr void* kArgument = nullptr;  // always null
+    constexpr void* kArgument = nullptr;  // the notification's argument, which is always null
     const u32 type = static_cast<u32>(event);
     void* const from = &session;
     if (type < std::size(kNames))
@@ -103,7 +103,7 @@ class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
       zlk_log(kLogStart, "%s: %p %x %p", __func__, from, type, kArgument);
     if (event == SessionEvent::connected) test.set_session(&session);
     if (event == SessionEvent::will_disconnect) test.set_session(nullptr);
-    // Releases a session that has ended.
+    // The base class releases a session that has ended.
     ZLKEndpointInterfaceClientBase::handleNotification(session, event);
   }
 

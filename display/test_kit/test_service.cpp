@@ -57,7 +57,7 @@ class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
     return IoStatus::ok;
   }
 
-  // The depth is limited, because functions that visit all services are recursive.
+  // Limits how deeply services can be nested, because functions that visit all services are recursive.
   static bool is_too_deep(const ZLKService& service) {
     constexpr u32 kDeepest = 16;
     u32 depth = 0;

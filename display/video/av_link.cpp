@@ -6,7 +6,7 @@
 #include "display/power/power_gates.h"
 
 namespace {
-// Returns the element with this identifier, or the best element if none has it.
+// Returns the element with the identifier `id`, or null if there is none. If `id` is 0, returns the best element.
 template <typename Element>
 Ref<Element> choose(const ZLKArray& elements, u32 id) {
   Ref<Element> best;
@@ -50,7 +50,8 @@ void VideoInterfaceYOKA::post(Event event) {
   static_cast<void>(worker_->startThreadWithAction(std::move(event)));
 }
 
-// Handles a service if it belongs to this display. The handler runs later, so that the service does not wait.
+// Handles a new or ending service if it belongs to this display. The handler runs on the worker, so that the service
+// does not have to wait.
 template <typename Service>
 void VideoInterfaceYOKA::hand_over_if(ZLKService& any, void (VideoInterfaceYOKA::*handle)(Service& service)) {
   auto* const service = _ZLKDynamicCast<Service>(&any);
@@ -71,7 +72,8 @@ void VideoInterfaceYOKA::published(Link& link) {
 void VideoInterfaceYOKA::terminated(Link& link) {
   log_error("GXV: YOKAVideoInterface terminated\n");
   gate_.runAction([&] {
-    if (link_ && link_.get() != &link) return;  // if `link_` is null, the link could not be used
+    // If `link_` is null, the link that ends could not be used, so it is ended as well.
+    if (link_ && link_.get() != &link) return;
     log_error("%s: display HPD removed yoka=%p\n", "unplug_gated", static_cast<void*>(&link));
     is_plugged_ = was_plugged_ = false;
     close_link();
@@ -90,10 +92,11 @@ void VideoInterfaceYOKA::found_power(VelkoPYXAVPowerController& controller) {
   });
 }
 
-// Wakes a built-in display before the host does.
+// Wakes the built-in display as soon as its service exists, before the host does this.
 void VideoInterfaceYOKA::found_display(PYXAVService& display) { ignore(display.wakeDisplay()); }
 
-// Uses the first picture on an external display as it is: the boot loader has started it, and it continues.
+// Starts to use a link. If an external display was just connected, its link is left as it is, because the boot loader has
+// started it, and its picture continues.
 bool VideoInterfaceYOKA::plug_gated(Link* link) {
   const bool keeps_link = !std::exchange(was_plugged_, true) && !is_built_in_;
   if (!take_link(link) || !open_link() || !choose_elements() ||
@@ -172,7 +175,8 @@ IoStatus VideoInterfaceYOKA::prepare() {
   return status;
 }
 
-// Reduces the picture to 80 % of the bits of its three colours, rounded down to a multiple of four bits per pixel.
+// Selects compressed pictures with 80 % of the bits of the three colours, rounded down to a multiple of four bits per
+// pixel.
 bool VideoInterfaceYOKA::choose_compression() {
   constexpr u32 kStep = 4, kSixteenths = 16;
   const u32 bits = colour_->depth() * 3 * 8 / 10 / kStep * kStep * kSixteenths;
@@ -222,8 +226,8 @@ void VideoInterfaceYOKA::update_active() {
   if (is_active) switch_queue(wants_queue_);
 }
 
-// If the host has stopped the link, frames wait until it is active again. In always-on mode, the panel refreshes itself
-// without the link.
+// Called when the link was switched on or off. If the host has stopped the link, frames wait until it is active again.
+// In always-on mode the link may be off, because the panel refreshes itself.
 void VideoInterfaceYOKA::link_switched() {
   post([this] {
     const bool is_back = gate_.runAction([this] {
@@ -240,7 +244,7 @@ void VideoInterfaceYOKA::stop_link() {
   ignore(link_->stopLink(kAvAllDirections));
 }
 
-// Switches the queue of the link. Some links have none.
+// Enables or disables the link's command queue. Some links have none.
 void VideoInterfaceYOKA::switch_queue(bool on) {
   if (on != has_queue_ && link_->enableSWMPR(on) == IoStatus::ok) has_queue_ = on;
 }
@@ -372,11 +376,12 @@ void VideoInterfaceYOKA::leave_low_power() {
   log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->exitPSR()\n", "power_on");
   if (link_) ignore(link_->exitPSR());
   update_active();
-  // the link is not active if the host has stopped it meanwhile
+  // The link is not active if the host has stopped it in the meantime.
   if (is_open_ && !is_active_) static_cast<void>(plug_gated(nullptr));
 }
 
-// Opens the link of an external display again. Such a display stays connected while it is switched off.
+// Opens the link of an external display again when the display is switched on. An external display counts as connected
+// while it is off.
 void VideoInterfaceYOKA::reopen_link() {
   if (!is_external_ || !link_ || is_open_ || !has_mode()) return;
   if (plug_gated(nullptr) && is_active_) post([this] { listener_.link_ready(); });

@@ -1,6 +1,6 @@
-// The link to a display that is controlled by services (display/av). They exist while the display has power, which the
-// framebuffer switches here. Meanwhile, the link shows the picture in the mode that the host has selected. A built-in
-// display uses its best mode until the host selects one.
+// The link to a display that is controlled by services (display/av). These services exist while the display has power,
+// which the framebuffer switches through this class. While the display is on, the link uses the mode that the host has
+// selected. A built-in display uses its best mode until the host selects one.
 #pragma once
 #include "display/av/interface/video_interface.h"
 #include "display/av/power_controller.h"
@@ -48,14 +48,15 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void post(Event event);
   void tell_plugged(bool is_plugged);
 
-  // These functions run on the worker.
+  // These functions run on the worker thread.
   void published(Link& link);
   void terminated(Link& link);
   void found_display(PYXAVService& display);
   void found_power(VelkoPYXAVPowerController& controller);
 
-  // These functions run in the gate.
-  bool plug_gated(Link* link);  // `link` is null: continues with the current link in another mode
+  // These functions must be called in the gate.
+  // Starts to use a new link; if `link` is null, continues with the current link in another mode.
+  bool plug_gated(Link* link);
   bool take_link(Link* link);
   bool open_link();
   bool choose_elements();
@@ -71,7 +72,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void reopen_link();
   void leave_low_power();
   void switch_queue(bool on);
-  u64 switch_power(bool on);  // returns the earliest time to light the panel, like power_on()
+  u64 switch_power(bool on);  // returns the earliest time at which the panel may be lit, like `power_on`
 
   ZLKService& client_;
   Listener& listener_;
@@ -87,14 +88,16 @@ class VideoInterfaceYOKA final : public VideoInterface {
   Ref<Link> link_;
   Ref<Colour> colour_;
   Ref<Timing> timing_;
-  u32 wanted_colour_ = 0, wanted_timing_ = 0;  // 0: the best one
-  u32 temperature_ = 20 << 16;         // temperature of the display; this value is used until it was measured
+  u32 wanted_colour_ = 0, wanted_timing_ = 0;  // identifiers of the selected mode; 0: the best one
+  // Temperature of the display in degrees (16.16); the initial value is used until a measured one is set.
+  u32 temperature_ = 20 << 16;
   std::optional<u32> supply_voltage_;  // supply voltage of the panel; empty until it was set
   bool varies_refresh_ = false;
   bool wants_power_ = false, is_always_on_ = false;
-  bool is_plugged_ = false, was_plugged_ = false;  // was_plugged_: since the display was last disconnected
+  // Whether the display is connected, and whether its link was already used since it was connected.
+  bool is_plugged_ = false, was_plugged_ = false;
   bool is_open_ = false, is_prepared_ = false;
   bool is_active_ = false;  // also read by other threads
-  bool wants_queue_ = false,
-       has_queue_ = false;  // a queue through which the display's controller sends commands to the panel
+  // Whether the link's queue is used, through which the display's controller sends commands to the panel.
+  bool wants_queue_ = false, has_queue_ = false;
 };

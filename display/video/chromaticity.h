@@ -1,4 +1,4 @@
-// The primary colours of a display, if the display reports them.
+// Reads the primary colours and the white point of a display, if the display reports them.
 #pragma once
 #include <array>
 #include <optional>

@@ -10,7 +10,7 @@ Ref<ZLKDictionary> place(double x, double y) {
   return point;
 }
 
-TEST(Chromaticity, RequiresAllPrimaries) {
+TEST(Chromaticity, IsOnlyReadIfAllPrimariesAreReported) {
   const auto attributes = ZLKDictionary::create(), colours = ZLKDictionary::create();
   attributes->setObject("Chromaticity", colours);
   attributes->setObject("DefaultWhitePoint", place(0.3125, 0.328125));

@@ -9,7 +9,7 @@ namespace {
 using Figure = VshCalibration::Figure;
 constexpr float kFraction = 1 / 256.0f;
 
-// Returns the index of the last key that is not less than the value, or -1.
+// Finds the smallest key that is not less than `figure`. The keys are in descending order. Returns -1 if there is none.
 template <s32 count>
 s32 find(const Figure (&keys)[count], float figure, float unit) {
   s32 index = count - 1;
@@ -40,7 +40,7 @@ std::optional<s32> expected_reading(const VshCalibration& calibration, const Vsh
   if (bright < 0) return refuse("VSH: Brightness out of range!\n");
   const s32 dark = std::min<s32>(bright + 1, VshCalibration::kBrightnesses - 1);
 
-  // Outside of the measured temperatures, the nearest measured one is used.
+  // Outside of the calibrated temperature range, the nearest calibrated temperature is used.
   const s32 found = find(calibration.temperatures, temperature, kFraction);
   const s32 warm = std::max(found, 0);
   const s32 cold = found < 0 ? 0 : std::min<s32>(found + 1, VshCalibration::kTemperatures - 1);

@@ -1,5 +1,5 @@
-// The factory's measurements of a new panel: the reading of its supply voltage for three pictures, depending on
-// temperature and brightness
+// Calibration data for the panel's supply voltage VSH, measured in the factory with a new panel. They contain the
+// measured value for three pictures at different temperatures and brightnesses.
 #pragma once
 #include <optional>
 
@@ -11,7 +11,7 @@ struct VshCalibration {
   static constexpr u32 kVersion = 2, kKey = 'Wusk', kLength = 3207;
   static constexpr u32 kTemperatures = 3, kBrightnesses = 11, kPictures = 3;
 
-  struct Figure {  // a 16-bit number that is not aligned
+  struct Figure {  // a 16-bit number without alignment
     u8 low, high;
     constexpr Figure(u32 value = 0) : low(value & 0xFF), high(value >> 8 & 0xFF) {}
     constexpr operator u32() const { return low | high << 8; }
@@ -19,15 +19,15 @@ struct VshCalibration {
 
   u32 version, key;
   u8 unused0[10];
-  u16 length;                          // size up to the digest
-  Figure temperatures[kTemperatures];  // in descending order (8.8)
+  u16 length;                          // size of the data that precede the digest
+  Figure temperatures[kTemperatures];  // in descending order, in degrees (8.8)
   Figure brightnesses[kBrightnesses];  // in descending order, in nits
   u8 unused1[11];
   Figure readings[kTemperatures][kBrightnesses][kPictures];
   u8 unused2[2178];
   Figure scales[kBrightnesses][kPictures];  // 8.8 numbers
   u8 unused3[726];
-  Md5Digest digest;  // digest of all data before it
+  Md5Digest digest;  // MD5 digest of all preceding data
   u8 unused4;
 };
 static_assert(sizeof(VshCalibration) == 3244 && offsetof(VshCalibration, readings) == 0x3B &&
@@ -35,8 +35,8 @@ static_assert(sizeof(VshCalibration) == 3244 && offsetof(VshCalibration, reading
 
 struct VshConditions {
   u32 picture;
-  float brightness, temperature;  // nits and degrees
-  float level;                    // average level of the picture; 1: white
+  float brightness, temperature;  // in nits and degrees
+  float level;                    // average level of the picture; 1: completely white
 };
 std::optional<s32> expected_reading(const VshCalibration& calibration, const VshConditions& conditions);
 

@@ -1,4 +1,5 @@
-// Measures the panel's supply voltage in several phases, and adjusts it according to the results.
+// Measures the panel's supply voltage VSH in several phases, which the host requests, and adjusts the voltage according
+// to the result.
 #include <algorithm>
 #include <cmath>
 
@@ -21,7 +22,7 @@ GXVStatus host_query_D003() {
   return host_error_to_gxv_status(call_host(driver_calls::prepare_vsh_measurement).code);
 }
 
-// Returns the average of the measurements between the two times, if they are known.
+// Asks the host for the average of its measurements between two times. Either time may be unknown.
 GXVStatus host_query_D004(std::optional<u64> begin, std::optional<u64> end, u32* average) {
   if (!link_calls_allowed) return GXV_NOT_READY;
   return host_error_to_gxv_status(call_host(driver_calls::measure_vsh, begin.value_or(0), end.value_or(0),
@@ -126,7 +127,7 @@ void VSHProcessor::prepare() {
   phase_ = kCancel;
 }
 
-// The colour correction of the panel is disabled during the measurement.
+// Starts the measurement. Until it ends, the colour correction of the panel is disabled.
 void VSHProcessor::start() {
   restores_white_ = white_point_.use_ilk1();
   if (restores_white_) white_point_.set_use_ilk1(false);
@@ -163,7 +164,7 @@ void VSHProcessor::give_up() {
   level_.reset();
 }
 
-// The host's driver can no longer finish its measurement, and the next driver starts a new one.
+// Ends a measurement when the host's driver stops, because only the same driver could complete it.
 void VSHProcessor::host_left() {
   if (phase_ < kStop) give_up();
   phase_ = kCancel;
@@ -213,7 +214,7 @@ void VSHProcessor::update(float level) {
 }
 
 namespace {
-constexpr s32 kRange = 100;  // maximum difference of the adjusted value from that of a new panel
+constexpr s32 kRange = 100;  // largest difference between the adjusted voltage and that of a new panel
 
 u8 read_first_value() {
   constexpr const char* kKey = "vsh-t0-value";
@@ -228,7 +229,8 @@ u8 read_first_value() {
 }
 }  // namespace
 
-// Replaces the record by the value of a new panel if it contains a value that cannot result from calibrations.
+// Resets the record to the voltage of a new panel if the record contains values that can't be the result of
+// calibrations.
 void VSHProcessor::check_record() {
   const bool is_valid = record_.is_valid();
   if (!is_valid || !record_.first) record_.first = read_first_value();

@@ -30,7 +30,7 @@ void VSHProcessor::attached(TemperatureCompensator1D& compensator) {
   compensator.attach(*this);
 }
 
-// --- The factory's data -----------------------------------------------------------------------------------------------
+// --- Calibration data from the factory --------------------------------------------------------------------------------
 
 GXVStatus VSHProcessor::load_calibration() {
   const std::vector<u8> data = read_config_data(kCalibration);
@@ -63,7 +63,7 @@ GXVStatus VSHProcessor::check_vsh_data(std::span<const u8> data) {
   return GXV_OK;
 }
 
-// Takes the factory's data from a single record; more than one chunk is refused.
+// Receives the calibration data from the host. They must be in a single record.
 GXVStatus VSHProcessor::set_vsh_data(const bic_protocol::Chunk& record, BlockParameters parameters) {
   const u64 chunk = parameters[0], size = parameters[1];
   if (loads_at_start_) {
@@ -85,8 +85,8 @@ void VSHProcessor::set_vsh_value(u8 value) {
   send_vsh_value(value);
 }
 
-// The host is notified on this thread. It may answer with a call that needs the gate, which would be blocked if a
-// worker notified it while this thread waits.
+// Sends the voltage to the panel and to the host. The host is notified by this thread, because its answer may need a
+// call that locks the gate. If a worker notified it while this thread waits in the gate, that call would be blocked.
 void VSHProcessor::send_vsh_value(u8 value) {
   constexpr u32 kLowest = 1, kHighest = 126;
   const u32 sent = std::clamp<u32>(value, kLowest, kHighest);

@@ -1,5 +1,5 @@
-// The built-in display as the host's boot loader uses it: without the display driver, one command after the other.
-// Everything runs inside the gate of the framebuffer, unless stated otherwise.
+// Carries out the requests of the host's boot loader to the built-in display, before the host's display driver has
+// started. Requests run one after the other in the gate of the framebuffer, unless stated otherwise.
 #pragma once
 #include "display/pipeline/unified_pipeline.h"
 #include "display/registry/host_services.h"
@@ -25,7 +25,8 @@ class BootDisplay {
   BootModeLists get_mode_lists();
   GXVStatus mode_set(const BootModes& modes);
 
-  // Stores memory that the boot loader provides (resources.cpp). Each kind is accepted once, if it can be mapped.
+  // Stores memory that the boot loader provides for a purpose (resources.cpp). The first memory for each purpose that
+  // can be mapped is kept.
   void save_resource(const BootResource& resource);
 
   // --- Settings (settings.cpp) --------------------------------------------------------------------------------------
@@ -43,16 +44,19 @@ class BootDisplay {
   GXVStatus pyx_swap_layer_set(const BootLayer& layer);
   GXVStatus pyx_swap_timestamp_set(const BootSwapTime& time);
   GXVStatus pyx_swap_end_set(const BootSwapEnd&);
-  GXVStatus pyx_swap_wait_set(const BootWait& wait);  // leaves the gate while it waits
+  // Other threads may enter the gate while this function waits.
+  GXVStatus pyx_swap_wait_set(const BootWait& wait);
 
  private:
   bool has_modes();  // returns whether the link reports its modes
   GXVStatus set_panel_mode(u32 colour, u32 timing);
-  std::optional<DisplayPreset> preset() {  // returns the last settings of the built-in display
+  // Returns the settings with which the built-in display was used last.
+  std::optional<DisplayPreset> preset() {
     if (framebuffer_.pipe().is_external_link) return std::nullopt;
     return DisplayPreset::read(read_product_data(DisplayPreset::kKey));
   }
-  bool has_pictures(const GXVSwap& swap) const;  // returns whether all layers of the swap have pictures
+  // Returns whether the pixels of all layers of the swap are available.
+  bool has_pictures(const GXVSwap& swap) const;
   GXVStatus submit(GXVSwap& swap);
   void forget_layer(u32 slot);
 
@@ -61,5 +65,5 @@ class BootDisplay {
   static constexpr u32 kResources = 14;  // the number of resources; their IDs start at 1
   std::array<bool, kResources> has_resource_{};
   GXVSwap swap_{};
-  bool has_swap_ = false;  // a swap has begun and not ended
+  bool has_swap_ = false;  // whether a swap has begun but not ended
 };

@@ -1,5 +1,5 @@
-// The session for the requests of the host's boot loader. Requests may wait for the display, so none of them runs on
-// the endpoint's thread.
+// The session that receives the requests of the host's boot loader. A request may have to wait for the display, so it
+// never runs on the thread that receives messages.
 #include "kit/endpoints/client.h"
 
 #include <algorithm>
@@ -44,7 +44,8 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
  private:
   using Work = std::function<void()>;
 
-  // Runs the request on a new thread, which ends with the request. Returns false if too many such threads are running.
+  // Runs the request on a new thread, which ends with the request. Returns false if too many of these threads are
+  // running.
   bool run_beside(Work work) {
     constexpr u32 kMost = 8;
     if (__atomic_add_fetch(&waiting_, 1, __ATOMIC_RELAXED) <= kMost) {
@@ -67,7 +68,7 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
     Work work;
   };
 
-  u32 waiting_ = 0;  // number of threads that run requests
+  u32 waiting_ = 0;  // number of threads that are running requests
 };
 
 namespace {

@@ -8,7 +8,7 @@
 
 class CommandRecordQueue {
  public:
-  Ref<GXV::Surface> create();  // creates a surface of which only the identifier is known
+  Ref<GXV::Surface> create();  // creates a surface that has only an identifier so far
   Ref<GXV::Surface> find(u32 id) const;
   bool remove(const GXV::Surface& surface);
 

@@ -49,15 +49,15 @@ bool is_wanted(const BootTimingMode& mode, const BootTimingMode& wanted) {
   return mode.width == wanted.width && mode.height == wanted.height && mode.rate == wanted.rate;
 }
 
-// Moves the mode that was used last to the first position.
+// Moves the mode that was used last to the start of the list.
 template <typename Mode>
 void put_first(std::vector<Mode>& modes, const Mode& wanted) {
   const auto found = std::ranges::find_if(modes, [&](const Mode& mode) { return is_wanted(mode, wanted); });
   if (found != modes.end()) std::swap(*found, modes.front());
 }
 
-// Stores the identifier of the wanted mode in `id`, or 0 if no mode is specified. Returns false if there is no such
-// mode.
+// Stores the identifier of the wanted mode in `id`, or 0 if the boot loader has not specified a mode. Returns false if
+// the display does not have the wanted mode.
 template <typename Element, typename Mode>
 bool find_mode(const std::vector<Element>& elements, const Mode& wanted, u32& id, const char* what) {
   id = 0;
@@ -106,7 +106,8 @@ bool BootDisplay::has_modes() {
   return false;
 }
 
-// If the link does not report its modes, the lists contain the default ones. Without a link they are empty.
+// Returns the modes of the display. If the link does not report its modes, the lists contain the default ones. Before
+// the display has started, they are empty.
 BootModeLists BootDisplay::get_mode_lists() {
   constexpr u32 kUsualRate = 60 * kOne;
   if (!framebuffer_.is_started()) return {};

@@ -7,13 +7,14 @@
 namespace {
 using Payload = std::span<const std::byte>;
 
-// Handles a request. Most handlers read a record and write a record.
+// Describes how a request is handled. Most handlers read one record and write another one.
 template <typename In, typename Out>
 using Exchange = GXVStatus (BootDisplay::*)(const In&, Out&);
 
 struct Request {
-  std::size_t shortest = 0, answer = 0;  // sizes without the headers
-  const char* name = nullptr;            // for log messages
+  // Minimum size of the request and size of the answer, without their headers.
+  std::size_t shortest = 0, answer = 0;
+  const char* name = nullptr;  // for log messages
   bool (*is_complete)(Payload payload) = [](Payload) { return true; };
   GXVStatus (*perform)(BootDisplay& display, Payload payload, Writer& answer);
 };

@@ -1,5 +1,5 @@
-// Checks, executes and answers the requests of the boot loader. Services of this image also send requests in this
-// format.
+// Checks, carries out and answers the requests of the host's boot loader. Services of this image also send requests in
+// this format.
 #pragma once
 #include "common/bytes.h"
 #include "common/io_status.h"
@@ -15,7 +15,8 @@ class PYXIgnixInterface {
   // Returns whether the request may have to wait for the end of a swap.
   static bool waits(std::span<const std::byte> request);
 
-  // `length` receives the size of the answer, which is 0 for most requests.
+  // Carries out a request and writes the answer to `response`. `length` receives the size of the answer, which is 0 for
+  // most requests.
   IoStatus dispatch(std::span<const std::byte> request, std::span<u8> response, std::size_t& length);
 
  private:

@@ -7,7 +7,7 @@
 #include "kernel/time/timer.h"
 
 namespace {
-// Tables that convert codes of the boot loader to those of the host's driver. The first code is 0.
+// Tables that convert the boot loader's codes, which start at 0, to those of the host's display driver.
 constexpr u8 kNone = 0xFF;
 constexpr u32 kFormats[] = {0,      'BGRA', 'BGRA', 'RGBA', 'w18p',     0,
                             '444v', '422v', '420v', 'w30r', 0x7734'3061};

@@ -1,4 +1,4 @@
-// Converts the boot loader's description of a layer to that of the framebuffer.
+// Converts the boot loader's description of a layer to the one that the framebuffer uses.
 #pragma once
 #include "display/protocol/boot_requests.h"
 #include "display/protocol/status.h"
@@ -7,6 +7,6 @@
 constexpr u32 kBootLayers = 3;
 u32 boot_layer_slot(u32 layer);  // returns the layer's index in a swap
 
-// Adds the layer to the swap. Stores the description in the surface and its address in the queue.
+// Adds the layer to the swap. Stores the layer's properties in `surface` and the address of its pixels in `queue`.
 GXVStatus fill_swap_layer(CommandRecordQueue& queue, const BootLayer& layer, GXVSwap& swap,
                           GXV::Surface& surface);

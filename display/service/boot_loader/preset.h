@@ -1,4 +1,4 @@
-// The settings with which the display was used last. The host stores them together with the factory's data.
+// The settings with which the display was used last. The host stores them together with the calibration data.
 #pragma once
 #include <array>
 #include <optional>
@@ -17,9 +17,9 @@ struct DisplayPreset {
     u32 width, height, rate;
   };
   std::optional<Mode> mode;
-  std::optional<float> value;  // the brightness value of the first picture
+  std::optional<float> value;  // the brightness value for the first picture
 
-  struct Block {  // a record for one of the pipe's blocks
+  struct Block {  // a settings record for one of the pipe's hardware blocks
     u32 type;
     std::vector<u64> parameters;
     std::array<u8, 64> record;

@@ -5,7 +5,7 @@
 #include "host/display/display_preset.h"
 
 namespace {
-TEST(DisplayPreset, IsReadIfItIsValid) {
+TEST(DisplayPreset, RejectsIncompleteAndDamagedData) {
   constexpr u32 kMode = 1 << 0, kFirst = 1 << 2, kValue = 1 << 4;
   const auto stored = [](u32 version, u32 flags) {
     return host::display_preset({.width = 396}, 1.5f, flags, version);

@@ -2,7 +2,7 @@
 #include "display/service/boot_loader/boot_display.h"
 
 namespace {
-// The purposes for which the boot loader provides memory, by their numbers. This pipe only uses some of them.
+// The purposes for which the boot loader can provide memory. If `take` is null, this pipe does not use the memory.
 struct Use {
   u32 index;
   const char *name, *refusal;

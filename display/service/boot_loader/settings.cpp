@@ -39,7 +39,8 @@ GXVStatus BootDisplay::pyx_named_property_get(const BootPropertyName& name, Boot
   return status == GXV_OK ? framebuffer_.getProp(id, &answer.value) : status;
 }
 
-// Always fails: the controller of this display does not support such requests.
+// Checks the request but always fails, because the panel's controller in this display does not support access to its
+// registers.
 GXVStatus BootDisplay::pyx_bcon_regs_rw(const BootPanelRegister& wanted, BootRegisterAnswer&) {
   constexpr u32 kOperations = 4;
   if (wanted.operation >= kOperations)

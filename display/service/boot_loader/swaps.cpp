@@ -9,7 +9,8 @@ bool BootDisplay::has_pictures(const GXVSwap& swap) const {
   return true;
 }
 
-// Submits a swap. The framebuffer keeps the surfaces as long as necessary. A refused swap uses up its identifier, too.
+// Submits a swap. From then on, the framebuffer keeps the surfaces as long as necessary. If the swap is refused, its
+// identifier is cancelled and can't be used again.
 GXVStatus BootDisplay::submit(GXVSwap& swap) {
   GXV::Surfaces surfaces;
   Gexpo::Submission more;
@@ -76,7 +77,7 @@ GXVStatus BootDisplay::pyx_swap_layer_set(const BootLayer& layer) {
   const auto surface = records_.create();
   if (fill_swap_layer(records_, layer, swap_, *surface) == GXV_OK) return GXV_OK;
   records_.remove(*surface);
-  // Without its surface, the layer prevents the end of the swap until the layer is sent again.
+  // The layer has no surface now. Marking it as enabled prevents that the swap ends before the layer is sent again.
   swap_.enabled |= 1 << slot;
   return GXV_ERROR;
 }
