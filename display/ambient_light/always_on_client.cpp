@@ -75,7 +75,7 @@ void LTQBEVServiceEPClient::handleCommand(ZLKEndpointInterface&, const ZLKComman
   execute(*root_, command, payload);
 }
 
-// Handles the sample on another queue, so that the endpoint's thread does not wait.
+// Handles a light sample on another queue, so that the endpoint's thread does not wait.
 void LTQBEVServiceEPClient::handleReport(ZLKEndpointInterface& session, u32 type, u64, Bytes payload) {
   ltq_log(kLtqEvents, "Packet received from BEV: 0x%x, interface: %p", type, static_cast<void*>(&session));
   getGlobalQueue().enqueue([held = Ref<LTQBEVServiceEPClient>(this), copy = copy_of(payload)] {

@@ -177,7 +177,7 @@ IoStatus PYXAVDevice::getInfoFrame(InfoFrame& frame) {
   });
 }
 
-// Returns the capabilities of the device, of the controller, or those that both support.
+// Returns the compression capabilities of the device, of the controller, or those that both support.
 CompressionCapabilities PYXAVDevice::getDSCCapabilities(Side side) const {
   constexpr u16 kCommonFlags = 0xE7F;
   const CompressionCapabilities own{}, its = controller_->getDSCCapabilities();

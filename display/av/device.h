@@ -1,6 +1,6 @@
-// The transmitter of a link, as the services of the display use it. It takes links through their steps and notifies
-// others, reads the memory of the display, and stores the info frames that are sent between pictures. The hardware
-// belongs to the controller.
+// The transmitter of a link, as the services of the display use it. It takes links through their steps and notifies the
+// other services, reads the memory of the display, and stores the info frames that are sent between pictures. The
+// hardware belongs to the controller.
 #pragma once
 #include "display/av/controller.h"
 #include "display/av/held_service.h"
@@ -42,7 +42,7 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
   IoStatus writeI2CByte(u32 address, u32 offset, std::byte value) {
     return writeI2C(address, offset, {&value, 1});
   }
-  IoStatus readEDIDBlock(u32 index, Ref<ZLKData>& data);  // a block of the display's EDID
+  IoStatus readEDIDBlock(u32 index, Ref<ZLKData>& data);  // reads a block of the display's EDID
 
   IoStatus setInfoFrame(const InfoFrame& frame);
   IoStatus clearInfoFrame(const InfoFrame& frame);

@@ -9,7 +9,7 @@ class PYXAVPowerControllerEPClient final : public PYXAVEPClient {
  public:
   bool start(ZLKService* provider) override;
 
-  // If the host is not connected yet, waits until it is.
+  // Sends a power request to the host and returns the host's answer. Waits until the host is connected.
   IoStatus sendPowerRequest(u32 first, u32 second) {
     const auto workloop = getWorkloop();
     return workloop->runAction([&] {

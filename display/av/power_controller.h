@@ -1,6 +1,6 @@
 // Switches the power of a display for the host and the display pipe. The system management controller controls the
-// supplies. This service searches for the controller's service and registers itself after it has found it. Some
-// displays also have a supply that the host controls.
+// supplies. This service registers itself once the service of that controller exists. Some displays also have a supply
+// that the host controls.
 #pragma once
 #include "display/av/base/log.h"
 #include "display/av/base/names.h"

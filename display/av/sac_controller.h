@@ -1,4 +1,4 @@
-// Lets the host select the rate of a link, so that it does not disturb the radios. After the host has started, it
+// Lets the host select the rate of a link, so that the link does not disturb the radios. When the host has started, it
 // receives a table of the possible rates and selects one. The classes for specific displays apply the selection.
 #pragma once
 #include "display/av/base/log.h"

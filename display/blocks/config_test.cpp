@@ -75,7 +75,7 @@ TEST_F(ConfigurationBlock, SetsTheProcessedSize) {
   EXPECT_EQ(at(kActiveSize), 100u << 16 | 50);
 }
 
-TEST_F(ConfigurationBlock, StopsAtTheSelectedInterrupts) {
+TEST_F(ConfigurationBlock, StopsThePipeAtTheSelectedInterrupts) {
   arguments = {{"gxv_gate_on_underrun", 1}, {"gxv_gate_on_intr", 0x400}};
   block.did_boot();
   block.did_power_on();

@@ -1,5 +1,5 @@
-// The white-point corrections of the panel, a table by brightness. The factory uses the panel's values for the
-// brightness, all others use nits.
+// The white-point corrections of the panel for each brightness. In the factory's table, the brightness is a value of
+// the panel; in all other tables, it is in nits.
 #pragma once
 #include <span>
 

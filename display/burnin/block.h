@@ -16,7 +16,7 @@
 
 namespace GXV {
 
-// Returns a completion that runs in the gate. The processor calls it on its own thread.
+// Returns a completion that runs `function` in the gate. The processor calls the completion on its own thread.
 template <auto function, typename Owner>
 BicCompletion in_gate(Owner& owner) {
   return {&owner, [](void* object, const BicResult& result) {
@@ -59,7 +59,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void set_config(const BicParams& params);
   void attach(VshRecordOwner& vsh) { vsh_ = &vsh; }  // the VSH record is stored together with the history
 
-  // The compensation of the boot loader
+  // Uses the compensation maps that the boot loader has left in memory.
   void deploy_bic(std::span<const u32> image) { transfers_.deploy_bic(image); }
 
   // Power

@@ -19,9 +19,9 @@ enum Type : u32 {
   kScreenTime = 41,  // see display/burnin/screen_time.h
 };
 
-// Parameters: the number of the chunk, the columns and rows for each sample (1, 2 or 4), and the identifier of the
-// transfer, which the firmware returns with the first chunk (0 at the start). For writing compensation, only the number
-// is needed; for writing a history, no identifier.
+// A part of a transfer. Parameters of the host's request: the number of the chunk, the columns and rows for each sample
+// (1, 2 or 4), and the identifier of the transfer, which the firmware returns with the first chunk (0 at the start).
+// For writing compensation, only the number is needed; for writing a history, no identifier.
 struct Chunk {
   static constexpr u32 kWords = 1000;
 
@@ -80,8 +80,8 @@ struct ConfigurationReport {
   float slope;
   std::array<float, 3> channel_scale;
   float level_coefficient, common_time, unused;
-  std::array<u16, 2> history_scale;  // the lowest resolution at which the host can read it
-  u32 history_words;                 // size of a record at that resolution
+  std::array<u16, 2> history_scale;  // the lowest resolution at which the host can read the history
+  u32 history_words;                 // size of the history at this resolution
 };
 static_assert(sizeof(ConfigurationReport) == 220 && offsetof(ConfigurationReport, slope) == 0xB8);
 

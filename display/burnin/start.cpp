@@ -46,7 +46,7 @@ bool UPBlock_BICS_v4::read_tunables() {
   return false;
 }
 
-// Continues to use the tables of the boot loader if they are in our memory.
+// Continues to use the tables of the boot loader if they are in the firmware's memory.
 bool UPBlock_BICS_v4::adopt_tables() {
   const auto fits = [&](const IoMemory& memory, u32 address, u32 size) {
     return memory && size <= memory.size() && address == static_cast<u32>(memory.device_address());

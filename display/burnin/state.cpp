@@ -1,4 +1,4 @@
-// The sequence of the block's jobs
+// The sequence of the burn-in block's jobs: updates of the history and of the compensation maps
 #include "display/burnin/block.h"
 #include "display/burnin/trace_ring.h"
 #include "display/library/log.h"

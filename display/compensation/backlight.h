@@ -10,7 +10,7 @@ class BacklightCompensator final : public TableCompensator {
   void set_factor(u32 factor);      // a 16.16 number
   bool load();
 
-  s32 key() const;  // within the range of the table
+  s32 key() const;  // the brightness to look up, limited to the range of the table
   Gains lookup() const { return table().lookup_interpolated(key()); }
   GXVStatus get_record(BacklightCompRecord& record);
 

@@ -14,7 +14,7 @@ u16 read_half(NestedReader& stream) {
 }
 }  // namespace
 
-// Reads pieces with ascending starts, and stores them in descending order.
+// Reads the pieces of a curve, whose starts are ascending, and stores them in descending order.
 bool LeakageConfiguration::read_curve(NestedReader& descriptor, Curve& curve) {
   constexpr u32 kHighestOrder = 3, kRationalSize = 8;
   double start = 0;

@@ -6,7 +6,7 @@
 #include "display/block_base/block.h"
 #include "display/colour/leakage_curve.h"
 
-// The host's configuration. More data is in a stream in the host's memory.
+// The host's configuration of the compensation. Its curves and further tables are in a stream in the host's memory.
 struct LeakageRecord {
   static constexpr u32 kMost = 20;
 

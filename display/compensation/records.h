@@ -72,7 +72,8 @@ struct UniformityRecord {
 };
 static_assert(sizeof(UniformityRecord) == 4048);
 
-// Version 2 of the record. The grid may be larger. It is stored in the host's memory, ordered by colour and row.
+// Version 2 of `UniformityRecord`. Its grid may be larger, and is stored in the host's memory, ordered by colour and
+// row.
 struct UniformityGridRecord {
   static constexpr u32 kVersion = 2, kMostCells = 64, kBounds = kMostCells - 1;
   enum Flags : u8 { kEnabled = 1, kSecondOrder = 2, kHasAxes = 4 };

@@ -107,7 +107,7 @@ union DsiCommandSettings {
   Bit32<19> is_slow_for_pictures;
 };
 
-// Test pins of the lanes
+// Test pins of the lanes, through which the registers of the lanes are set
 union DsiTestControl {
   static constexpr u32 offset = 0xB4;
   u32 word = 0;

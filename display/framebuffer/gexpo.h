@@ -37,7 +37,7 @@ class Gexpo {
   struct Submission {
     GXV::Addresses addresses{};
     std::optional<double> fraction{};  // the part of a frame's time that the host does not use
-    bool is_full_screen = false;       // whether it sets every layer
+    bool is_full_screen = false;       // whether the swap sets every layer
   };
   GXVStatus swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& more,
                         bool* completed);
@@ -113,7 +113,7 @@ class Gexpo {
   GXVStatus flush_swaps();  // completes all waiting swaps, even if the host has not finished them
   // `has_times`: whether frames have presentation times.
   GXVStatus submit_internal_swap(u32 intent, u64 time, bool has_times);
-  Ref<GXV::SwapRequest> make_empty_swap(u32 intent);  // it changes every layer and is in no queue
+  Ref<GXV::SwapRequest> make_empty_swap(u32 intent);  // the swap changes every layer and is in no queue
   GXVStatus reset_default_swaps();
 
   void set_display_size(u32 width, u32 height) {
@@ -147,7 +147,7 @@ class Gexpo {
   GXVStatus verifyKeepOnScreen_gated(GXV::SwapRequest& request);
   GXVStatus check_blending_gated(const GXV::SwapRequest& request) const;
   const GXV::Layer& layer_after_queue(const GXV::SwapRequest& request, u32 layer) const;
-  GXV::SwapRequest* find_swap(u32 swap_id) const;  // accepted or pending
+  GXV::SwapRequest* find_swap(u32 swap_id) const;  // finds a swap that waits in the queue or is being shown
   bool can_wait() const;                           // returns whether the caller may wait for a swap
   bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
   // Runs on `low_scheduler_`

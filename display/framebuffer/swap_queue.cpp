@@ -144,7 +144,7 @@ void SwapQueue::drop_superseded_swaps() {
 }
 
 void SwapQueue::drop_late_swaps() {
-  constexpr u64 kMargin = 8000;  // microseconds
+  constexpr u64 kMargin = 8000;  // a swap may be this late, in microseconds
   const u64 latest = _ksq_timebase_now() - _ksq_timer_us_to_ticks(kMargin);
   bool is_in_time = false;
   drop_swaps(kDropped, [&](const SwapRequest& request) {
@@ -155,7 +155,7 @@ void SwapQueue::drop_late_swaps() {
 }
 
 SwapRequest* SwapQueue::find_obsolete_swap(u32& frame) const {
-  constexpr u64 kTwoFrames = 33'333;  // microseconds
+  constexpr u64 kTwoFrames = 33'333;  // the next frame must be due within this time, in microseconds
   constexpr u32 kKeptIntent = 2;
   SwapRequest* obsolete = nullptr;
   for (SwapRequest& request : *this) {

@@ -25,7 +25,8 @@ class SwapQueue : public SwapList {
   void queue(SwapRequest& request);
 
   const Layer* last_layer(u32 index) const;  // null if no queued swap changes the layer
-  // Returns whether the next swap is due and its layers are ready. Without times, every swap is due.
+  // Returns whether the next swap is due and its layers are ready. If frames have no presentation times, every swap is
+  // due.
   bool is_next_due(bool has_times) const;
   static bool is_due(const SwapRequest& request, bool has_times);
   static bool is_frame(u32 intent);  // whether such a swap shows a frame

@@ -15,7 +15,7 @@ class PYXAVAsyncEventSource : public ZLKObject {
  public:
   using Action = std::function<void()>;
   static Ref<PYXAVAsyncEventSource> create(Action action, ZLKService& owner,
-                                           const char* name);  // null if there is no memory
+                                           const char* name);  // null if memory is exhausted
 
   PYXAVAsyncEventSource(Action action, Ref<ZLKWorkloop> workloop, const char* name);
   ~PYXAVAsyncEventSource() override;

@@ -1,4 +1,4 @@
-// Reads and verifies sections from any source, and passes the content of their blocks to a delegate.
+// Reads and verifies the sections of a DisplayID, and passes the content of their blocks to a delegate.
 #pragma once
 #include <array>
 #include <span>

@@ -1,4 +1,4 @@
-// Stores what a DisplayID says about a display in a sink.
+// Stores the content of a DisplayID in a sink, which collects all data about a display.
 #pragma once
 #include "display/av/display_id/parser.h"
 #include "display/av/sink/sink.h"

@@ -9,7 +9,8 @@ class PYXAVElementArray : public ZLKArray {
   bool hasSameRefreshRate(const PYXAVVideoTimingElement& timing) const;
   bool hasSameAspectRatio(const PYXAVVideoTimingElement& timing) const;
   bool hasSameActiveSize(const PYXAVVideoTimingElement& timing) const;
-  bool hasSameResolutionClass(const PYXAVVideoTimingElement& timing) const;  // a similar number of pixels
+  // Whether a timing has a similar number of pixels.
+  bool hasSameResolutionClass(const PYXAVVideoTimingElement& timing) const;
   bool hasSlowerElement(const PYXAVVideoTimingElement& timing) const;
 
  private:

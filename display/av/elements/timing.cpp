@@ -89,7 +89,7 @@ namespace {
 bool has_id(const ZLKArray& ids, const ZLKObject& element) {
   return ids.containsObject(ZLKNumber(static_cast<const PYXAVVideoColorElement&>(element).id()));
 }
-// Returns the identifiers of those colours that are in `ids`.
+// Returns the identifiers of those colour modes in `colours` whose identifiers are also in `ids`.
 Ref<ZLKArray> ids_among(const ZLKArray& colours, const ZLKArray& ids) {
   const auto kept = ZLKArray::create();
   for (const auto& colour : colours)

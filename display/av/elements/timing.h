@@ -11,7 +11,7 @@ struct TimingOrigin {
   Source source = Source::descriptor;
   u32 standard_type = 1;  // 1: VESA, 2: CEA
   Standard standard = Standard::none;
-  u32 short_code = 0;  // defined by CEA
+  u32 short_code = 0;  // number of the timing in the standard for televisions; 0: none
 };
 
 class PYXAVVideoTimingElement : public PYXAVElement {

@@ -39,7 +39,8 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   KIT_CLASS(PYXAVEPClient, ZLKEndpointInterfaceClientBase);
 
  public:
-  static constexpr u32 kCommonCommands = 8;  // the common commands, which precede those of the table
+  // Number of common commands, which come before those of the table.
+  static constexpr u32 kCommonCommands = 8;
 
   // Creates a client below its owner, for the host's session called `name`.
   static bool createStaticClient(ZLKService& owner, Ref<PYXAVEPClient> client, const char* name,

@@ -1,5 +1,5 @@
-// Controls the video link: selects its timing and colour mode and takes it through its steps, for one section of the
-// link or for all of them, beginning at the display.
+// Controls the video link: selects its timing and colour mode, and prepares, starts and stops the link, in one section
+// or in all of them, beginning at the display.
 #pragma once
 #include "display/av/interface/interface.h"
 #include "display/av/interface/link_data.h"

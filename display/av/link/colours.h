@@ -42,7 +42,7 @@ enum AVColorimetry : u32 {
 
 enum AVTransferFunction : u32 { kSdr = 0, kHdrGamma = 1, kPq = 2, kHlg = 3, kTransferFunctions = 4 };
 
-// A set contains the index of a depth, not the depth itself.
+// A set of depths has a bit for the index of each depth, not for its number of bits.
 enum AVDepth : u32 { kDepth6 = 0, kDepth8 = 1, kDepth10 = 2, kDepth12 = 3, kDepth16 = 4, kDepths = 5 };
 constexpr u8 kDepthBits[kDepths] = {6, 8, 10, 12, 16};
 

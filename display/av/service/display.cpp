@@ -92,7 +92,7 @@ IoStatus PYXAVService::setHDRStaticMetadata(Ref<ZLKObject> metadata) {
   });
 }
 
-// While there is no link, only stores the metadata.
+// Replaces the metadata of HDR pictures. While there is no link, the metadata is only stored.
 IoStatus PYXAVService::replace_hdr_metadata(const Ref<ZLKObject>& metadata) {
   const bool has_link = isLinkEnabled(kAvVideo, kAvUpstream);
   IoStatus status = IoStatus::ok;

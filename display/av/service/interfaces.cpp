@@ -14,7 +14,7 @@ void PYXAVService::wait_for_changes() {
   while (are_changing_) ignore(workloop->sleep(&are_changing_));
 }
 
-// Runs a change in the gate. Other changes wait until it has ended.
+// Runs a change of the interfaces in the gate. Other changes wait until this one has ended.
 template <typename Change>
 IoStatus PYXAVService::change_interfaces(Change change) {
   wait_for_changes();

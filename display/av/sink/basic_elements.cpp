@@ -1,4 +1,4 @@
-// The basic elements that every display is assumed to support.
+// The basic timings, colour modes and audio formats that every display is assumed to support.
 #include "display/av/sink/sink.h"
 
 namespace {

@@ -1,4 +1,4 @@
-// Creates elements from the data of a display.
+// Creates elements (timings, colour modes and audio formats) from the data that a display reports.
 #include "display/av/base/dictionary.h"
 #include "display/av/base/tunables.h"
 #include "display/av/edid/edid.h"
@@ -205,7 +205,7 @@ void PYXAVSink::enumerate_dolby_vision() {
       add(encoding, kDepth12, kRangeLimited, kBt2020Ycc);
 }
 
-// Adds all layouts whose speakers exist. The front speakers always do.
+// Adds all channel layouts for which the display has the speakers. The front speakers always exist.
 void PYXAVSink::enumerate_channel_layouts() {
   const u32 speakers = data.speakers | speakers_of_allocation(0);
   for (u32 allocation = 0; allocation < kChannelAllocations; ++allocation)

@@ -70,7 +70,7 @@ TEST_F(Sink, CombinesOnlySuitableColourProperties) {
   EXPECT_EQ(sink.channel_layouts.size(), 1u);
 }
 
-TEST_F(Sink, RanksTimingsByThePreferredOne) {
+TEST_F(Sink, RanksTimingsBySimilarityToThePreferredOne) {
   const auto preferred = Timing::initWithCEAShortID(16, true);
   preferred->setPreferred(true, 5);
   add_timing(preferred);

@@ -1,4 +1,5 @@
-// Timings of two standards, ordered by their numbers. The numbers begin with 1.
+// Timings of the standards for monitors and televisions, ordered by their numbers in these standards, which begin with
+// 1.
 #pragma once
 #include <span>
 

@@ -1,4 +1,4 @@
-// The host's access to the tables and settings of the PRC block.
+// The host's access to the settings of the last colour block (prc.h) and to the panel's own curves.
 #include <algorithm>
 
 #include "display/blocks/colour/prc.h"

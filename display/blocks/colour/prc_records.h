@@ -1,4 +1,4 @@
-// Records with which the host accesses the PRC block.
+// Records with which the host accesses the last colour block (prc.h).
 #pragma once
 #include "display/blocks/colour/calibration_stream.h"
 

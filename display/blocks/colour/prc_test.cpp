@@ -67,7 +67,7 @@ TEST_F(Prc, UsesThePicturesOwnCurve) {
   expect(9, srgb_encode(0.5));
 }
 
-TEST_F(Prc, WritesOnlyTheControlWhileItIsBypassed) {
+TEST_F(Prc, WritesOnlyTheControlRegisterWhileBypassed) {
   pipe.registers.logs = true;
   frame();
   EXPECT_TRUE(pipe.registers.writes.empty());

@@ -50,7 +50,7 @@ const ColourMatrix& WPMatrixHandler::compute() {
   return matrix_;
 }
 
-// Measures the remaining light of white. The loss by the panel's own calibration does not count.
+// Calculates how much light of white remains. The loss caused by the panel's own calibration does not count.
 void WPMatrixHandler::measure_white() {
   ColourMatrix light = matrix_;
   if (has_primary()) {

@@ -112,7 +112,7 @@ TEST_F(PixelCompensation, CompensatesForDimming) {
   EXPECT_EQ(at(kGain), 65535u);
 }
 
-TEST_F(PixelCompensation, FollowsTheBacklightAndReportsIt) {
+TEST_F(PixelCompensation, AdaptsToTheBacklightAndPublishesItsLevel) {
   start();
   for (int i = 0; i < 2; ++i) EXPECT_EQ(show(), GXV_OK);
   block.set_dim(pipe.highest_brightness / 4);

@@ -13,14 +13,14 @@ using Format = PixelFormatDescriptor;
 union ColourControl {
   static constexpr u32 offset = 0x500E0;
   u32 word = 0;
-  Bit32<0> is_bypassed;  // the whole conversion
+  Bit32<0> is_bypassed;  // bypasses the whole conversion
   Bit32<4> no_conversion;
   Bit32<8> not_decoded;
   Bit32<12> same_gamut;
   Bit32<16> not_encoded;
 };
 
-// conversion: 3 offsets and 9 coefficients; after it: 3 offsets.
+// `kConversion`: 3 offsets and 9 coefficients; `kConversionAfter`: 3 offsets
 constexpr u32 kConversion = 0x500E4, kConversionAfter = 0x50114;
 constexpr u32 kGamut = 0x50120, kGamutAfter = 0x50150;
 constexpr FixedFormat kOffsets{2, 24}, kCoefficients{4, 12}, kScaleFormat{16, 16};

@@ -1,4 +1,4 @@
-// The register that describes the format of a layer in memory, and how it is rotated.
+// The register that describes the pixel format of a layer in memory and the rotation of the layer.
 #pragma once
 #include "common/fields.h"
 #include "display/surfaces/pixel_format.h"

@@ -1,4 +1,4 @@
-// Converts the compressed data of a data set to the format of the hardware, on a separate thread.
+// Converts the compressed data of a subpixel correction to the format of the hardware, on a separate thread.
 #pragma once
 #include <functional>
 #include <vector>

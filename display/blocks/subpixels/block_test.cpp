@@ -135,7 +135,7 @@ TEST_F(Subpixels, TablesStartWithTheLowestBrightness) {
   EXPECT_EQ(words(kIndex, 3), (Words{0, 0, 20 * 16383 / 255}));
 }
 
-TEST_F(Subpixels, FollowsTheBrightnessAndTheHostsSetting) {
+TEST_F(Subpixels, UsesTheDataForTheBrightnessUnlessTheHostDisablesIt) {
   EXPECT_EQ(pipe.properties.set(kProperty, true), GXV_ERROR);  // no data yet
   EXPECT_EQ(upload(0, 100), GXV_OK);
   data.brightness.back() = 3;

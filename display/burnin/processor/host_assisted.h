@@ -1,5 +1,5 @@
-// The variant in which the host stores the history and performs the calculations. This class passes buffers to the host
-// and keeps the latest statistics from the host.
+// The variant of the burn-in processor in which the host stores the history and performs the calculations. This class
+// passes buffers to the host and keeps the latest statistics from the host.
 #pragma once
 #include "display/burnin/processor/host_protocol.h"
 #include "display/burnin/processor/processor.h"

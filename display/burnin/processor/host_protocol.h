@@ -1,4 +1,4 @@
-// Requests of the processor to a host that stores the history of the panel and performs the calculations.
+// Requests of the burn-in processor to a host that stores the history of the panel and performs the calculations.
 #pragma once
 #include "display/burnin/processor/statistics.h"
 #include "display/protocol/call.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 namespace {
-// Returns zeros after the end of the data, and sets `failed`.
+// Reads the bits of a map. Returns zeros after the end of the data, and sets `failed`.
 class BitReader {
  public:
   explicit BitReader(std::span<const u8> bytes) : bytes_(bytes) {}

@@ -1,5 +1,5 @@
-// The variant that stores the history in the firmware's memory and performs all calculations itself. A saved history
-// has one word for each sample or block of samples, ordered by colour and row.
+// The variant of the burn-in processor that stores the history in the firmware's memory and performs all calculations
+// itself. A saved history has one word for each sample or block of samples, ordered by colour and row.
 #pragma once
 #include <vector>
 

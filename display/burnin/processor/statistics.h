@@ -12,7 +12,7 @@ struct BimStatistics {
   using Profile = std::array<BicLosses, kPercentiles>;
 
   BicLosses lowest, median, highest;
-  // The values of all columns are sorted, and some of them are selected.
+  // Percentiles (see `bim_percentile`) of the highest and of the lowest losses of all columns
   Profile column_maxima, column_minima;
 };
 struct BimRecord {

@@ -1,5 +1,5 @@
-// Transfers the history, which the host stores while the firmware is not running. It also contains the time for which
-// the panel was on.
+// Transfers the burn-in history, which the host stores while the firmware is not running. The history also contains the
+// time for which the panel was on.
 #include <cstring>
 
 #include "display/burnin/block.h"

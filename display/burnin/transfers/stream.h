@@ -1,5 +1,5 @@
-// Reads and writes compensation as a sequence of words. The parts are stored at different places, and a checksum
-// follows them.
+// Reads and writes burn-in compensation as a sequence of words, whose parts are stored at different places. A checksum
+// follows the last part.
 #pragma once
 #include <span>
 #include <vector>

@@ -14,7 +14,7 @@ constexpr u32 kHdmi = 0x00'0C03, kHdmiForum = 0xC4'5DD8, kDolby = 0x00'D046;
 void read_audio(PYXAVSink& sink, Data data);
 void read_vendor_block(PYXAVSink& sink, Data data);
 void read_speakers(PYXAVSink& sink, Data data);
-void read_dolby_vision(PYXAVSink& sink, Data data);  // the data after the vendor identifier
+void read_dolby_vision(PYXAVSink& sink, Data data);  // `data` begins after the vendor identifier
 
 // Which timings of earlier blocks also support 4:2:0 colours
 struct HalvedColours {
@@ -26,5 +26,5 @@ void read_extended_block(PYXAVSink& sink, Data data, HalvedColours& halved);
 // Adds timings by their codes, the most preferred one first. If `only_halved` is true, they support no other encoding
 // than 4:2:0.
 void processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_halved, const HalvedColours& halved = {});
-void processEDIDCEA3HFVSDB(PYXAVSink& sink, Data data);  // data beginning with the version
+void processEDIDCEA3HFVSDB(PYXAVSink& sink, Data data);  // `data` begins with the version
 }  // namespace cea

@@ -1,4 +1,4 @@
-// Parses the Dolby Vision block. It has three versions with different layouts.
+// Parses the Dolby Vision block of an EDID. The block has three versions with different layouts.
 #include <algorithm>
 
 #include "display/av/base/dictionary.h"

@@ -1,4 +1,4 @@
-// Parses the data blocks with an extended tag, which is in their first byte.
+// Parses the data blocks of an EDID whose type is an extended tag in their first byte.
 #include <cmath>
 
 #include "display/av/base/dictionary.h"
