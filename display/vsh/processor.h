@@ -1,8 +1,9 @@
-// Adjusts the supply voltage VSH while the panel ages. The host displays a known picture and measures the supply. The
-// result is compared with the factory's measurements. If twelve measurements agree, the voltage is changed by one step.
+// Adjusts the panel's supply voltage VSH while the panel ages. The host displays a known picture and measures the
+// supply. The result is compared with the calibration data from the factory. If twelve measurements agree, the voltage
+// is changed by one step.
 //
-// The host controls the phases of a measurement in the gate of the framebuffer. A measurement is only valid if
-// temperature and brightness of the panel did not change.
+// The host controls the phases of a measurement by calls, which are made in the gate of the framebuffer. A measurement
+// is only valid if the temperature and the brightness of the panel did not change.
 #pragma once
 // needs: display/vsh/cycle.cpp
 #include <memory>
@@ -18,7 +19,7 @@ struct Chunk;
 
 namespace GXV {
 
-// What the VSH processor needs from the display.
+// The functions of the display that the VSH processor needs.
 class VshDisplay {
  public:
   virtual bool is_panel_ready() const = 0;
@@ -42,16 +43,16 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   void did_boot(TemperatureCompensator1D& compensator);
   void attached(TemperatureCompensator1D& compensator);
 
-  // Calibration data of the factory.
+  // Functions for the calibration data from the factory.
   GXVStatus load_calibration();
   GXVStatus check_vsh_data(std::span<const u8> data);  // stores the data if they are valid
   GXVStatus set_vsh_data(const bic_protocol::Chunk& record, BlockParameters parameters);
 
-  // The supply voltage.
+  // Functions for the supply voltage.
   void set_vsh_value(u8 value);  // sets the voltage and resets the history to this value
   void send_vsh_value(u8 value);
-  bool restore_vsh_value();  // restores the value that the host has stored
-  void panel_found();        // called when a panel was found; restores a stored value if there is one
+  bool restore_vsh_value();  // sets the voltage that the host has stored
+  void panel_found();        // called when a panel was found; sets the stored voltage if there is one
   VshRecord get_vsh_record() const override { return record_.is_valid() ? record_ : VshRecord{}; }
   void restore_vsh_record(const VshRecord& record) override;
   struct Report {
@@ -60,13 +61,13 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   };
   GXVStatus get_aot_record_a(Report& report);
 
-  // A measurement of the supply voltage (cycle.cpp).
-  GXVStatus set_phase_gated(u32 phase, u64 value);  // `value` is the number of the picture
+  // Functions for measuring the supply voltage (cycle.cpp).
+  GXVStatus set_phase_gated(u32 phase, u64 value);  // `value` is the number of the displayed picture
   void host_left();  // called when the host's driver stops, possibly during a measurement
   GXVStatus measure_adc();
   void restore_white_point();
   bool wants_picture_level() const { return phase_ < kStop; }
-  void set_picture_level(float level);  // NaN: unknown
+  void set_picture_level(float level);  // NaN: the level is unknown
   void on_brightness_change(u32 nits);  // `nits` is a 16.16 number
   void temperature_changed();
 

@@ -19,7 +19,7 @@ namespace {
 using Processor = GXV::VSHProcessor;
 constexpr u32 kNits = 100, kDegrees = 25, kExpected = ::host::vsh_reading(kDegrees, kNits, 0);
 
-TEST(VshCalibration, InterpolatesTheFactorysMeasurements) {
+TEST(VshCalibration, InterpolatesBetweenTheMeasurementsOfTheFactory) {
   const struct {
     GXV::VshConditions conditions;
     std::optional<s32> expected;
@@ -91,21 +91,21 @@ struct Vsh : testing::Test, GXV::VshDisplay {
   bool is_ready = true, has_history = false, is_measurable = false;
 };
 
-TEST_F(Vsh, ChangesTheVoltageAfterTwelveMeasurements) {
+TEST_F(Vsh, LowersTheVoltageAfterTwelveEqualMeasurements) {
   reading = kExpected - 50;
   for (int i = 0; i < 11; ++i) measure();
-  EXPECT_EQ(voltage, 120u);  // the value of a new panel
+  EXPECT_EQ(voltage, 120u);  // the voltage of a new panel
   measure();
   EXPECT_EQ(voltage, 119u);
   EXPECT_EQ(stored, "119");
   EXPECT_EQ(pipe.published["CurrentCode"], 119u);
   EXPECT_EQ(pipe.published["TimezeroDelta"], 0xFFu);
-  reading = kExpected + 5;  // within the tolerance
+  reading = kExpected + 5;  // within the tolerance, so the voltage stays the same
   for (int i = 0; i < 13; ++i) measure();
   EXPECT_EQ(voltage, 119u);
 }
 
-TEST_F(Vsh, LimitsTheVoltageToThatOfANewPanel) {
+TEST_F(Vsh, NeverKeepsAVoltageAboveThatOfANewPanel) {
   reading = kExpected + 50;
   for (int i = 0; i < 12; ++i) measure();
   EXPECT_EQ(voltage, 121u);
@@ -115,7 +115,7 @@ TEST_F(Vsh, LimitsTheVoltageToThatOfANewPanel) {
   EXPECT_EQ(pipe.published["SaturatePositiveCount"], 0u);
 }
 
-TEST_F(Vsh, IgnoresDisturbedMeasurements) {
+TEST_F(Vsh, IgnoresMeasurementsDuringWhichConditionsChange) {
   const struct {
     const char* name;
     std::function<void()> disturbance;
@@ -154,7 +154,7 @@ TEST_F(Vsh, AcceptsPhasesInTheirOrder) {
   EXPECT_EQ(enter(Processor::kPrepare), GXV_UNSUPPORTED);
 }
 
-TEST_F(Vsh, NeedsThePanelHistoryBeforeMeasuring) {
+TEST_F(Vsh, NeedsThePanelsStoredHistoryBeforeMeasuring) {
   has_history = true;
   EXPECT_EQ(enter(Processor::kPrepare), GXV_NOT_READY);
   GXV::VshRecord record{.state = 3, .first = 110, .current = 90, .history = {}, .unused = 0};
@@ -163,7 +163,7 @@ TEST_F(Vsh, NeedsThePanelHistoryBeforeMeasuring) {
   reading = kExpected / 2;
   measure();
   EXPECT_EQ(newest(), 89);
-  processor.restore_vsh_record(record);  // ignored, since a newer value exists
+  processor.restore_vsh_record(record);  // the record is ignored, because the processor has a newer value
   EXPECT_EQ(newest(), 89);
 }
 

@@ -10,7 +10,7 @@
 #include "host/display/panel_driver.h"
 
 namespace {
-TEST(AlwaysOnProcessor, ReceivesTheHostsCommandsAfterEveryRestart) {
+TEST(AlwaysOnProcessor, ReceivesCommandsOfTheHostAfterEveryRestart) {
   host::DisplayMachine display;
   host::AlwaysOnPeer peer(display);
   display.session.boot();
@@ -29,7 +29,7 @@ TEST(AlwaysOnProcessor, ReceivesTheHostsCommandsAfterEveryRestart) {
     display.system.connect();
     for (const auto& record : display.system["system"].property("ZLKDiagnostics").members)
       if (record["name"].text == "ZLKMailboxSharedMemoryEndpointInterface") {
-        // Three sessions with the host, two with the always-on processor.
+        // three sessions with the host and two with the always-on processor
         EXPECT_EQ(record["count"].number, 5u);
       }
   }
@@ -37,7 +37,7 @@ TEST(AlwaysOnProcessor, ReceivesTheHostsCommandsAfterEveryRestart) {
 
 // The always-on processor uses these brightness curves to decide whether a change of the ambient light is worth a
 // report.
-TEST(AlwaysOnProcessor, GetsTheHostsCurvesAfterEveryRestart) {
+TEST(AlwaysOnProcessor, ReceivesTheHostsBrightnessCurvesAfterEveryRestart) {
   host::DisplayMachine display;
   host::AlwaysOnPeer peer(display);
   display.session.boot();
@@ -71,7 +71,7 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
   display.driver.wait(display.driver.show({}, 0xFFFFFF));
   constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
   EXPECT_EQ(display.driver.link.call(host_calls::set_boolean, kAlwaysOn, true), HostCode());
-  for (const u64 seconds : {1, 60}) {  // the frames are due after so many seconds
+  for (const u64 seconds : {1, 60}) {  // the next frame is due after this time
     display.driver.due = display.chip.ticks() + seconds * 24'000'000;
     display.driver.show({}, 0xFFFF00 + static_cast<u32>(seconds));
   }
@@ -95,7 +95,7 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
 
 // The panel refreshes itself while its display is disabled. The host may stop and restart the panel's link in this
 // state.
-TEST(SelfRefreshingPanel, WorksAgainAfterTheHostRestartsItsLink) {
+TEST(SelfRefreshingPanel, StillWorksAfterTheHostHasRestartedItsLink) {
   host::DisplayMachine display;
   display.boot();
   display.session.run_until([&] { return display.panel.is_on(); });
@@ -103,9 +103,11 @@ TEST(SelfRefreshingPanel, WorksAgainAfterTheHostRestartsItsLink) {
   driver.connect();
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
   host::PanelDriver panel(display);
-  EXPECT_EQ(panel.start(), IoStatus::ok);  // the panel is already on; the host is notified of its mode
+  // The panel is already on, so this only notifies the host of the panel's mode.
+  EXPECT_EQ(panel.start(), IoStatus::ok);
   display.sessions(38).connect();
-  host::AvSession(display.sessions(38), "pyxav-sac-zorc").ask(1, 0x10);  // the service has started
+  // The answer shows that the service has started.
+  host::AvSession(display.sessions(38), "pyxav-sac-zorc").ask(1, 0x10);
   constexpr double kSecondRate = 907.2e6;
   const auto has_rate = [&] { return display.link.lane_rate() == kSecondRate; };
   EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);
@@ -124,7 +126,7 @@ TEST(SelfRefreshingPanel, WorksAgainAfterTheHostRestartsItsLink) {
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFF00)).is_shown);
 }
 
-TEST(SelfRefreshingPanel, TurnsOffWhenThePowerOrTheDriverStops) {
+TEST(SelfRefreshingPanel, TurnsOffWhenItsPowerOrTheHostsDriverStops) {
   host::DisplayMachine display;
   display.boot();
   display.session.run_until([&] { return display.panel.is_on(); });

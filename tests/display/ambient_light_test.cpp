@@ -88,14 +88,15 @@ TEST_F(Watch, IgnoresTheDisplaysOwnLight) {
     return Reader(hub.driver.service("als").reports.back().data).read<HMX_light_sample>().lux;
   };
   EXPECT_NEAR(lux_while_showing(0), 230, 1);
-  // The sensor's share of a white picture: weight 10, 200 pixels.
+  // Part of the measured light that comes from a white picture: weight 10, 200 pixels.
   const double white = 10 * 200 * nits() / 1000;
   EXPECT_NEAR(lux_while_showing(0xFF'FFFF), 230 - white, 1);
 
-  // The factory's panel calibration may arrive later. According to this one, the panel was darker when the weights were
+  // The factory's panel calibration may arrive later. With this calibration, the panel was darker when the weights were
   // measured.
   display.sessions(34).connect();
-  const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);  // 600 nits
+  // The panel's highest level means 600 nits.
+  const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);
   EXPECT_EQ(display.sessions(34)["pyxexpert-service"].set("OLED-backlight-calibration",
                                                           host::display_bytes(measured)),
             IoStatus::ok);

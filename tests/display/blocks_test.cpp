@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The display pipe's hardware blocks as the host sees them: registers, statistics and the time they take per frame.
+// The hardware blocks of the display pipe as the host sees them: registers, statistics and processing times.
 #include <gtest/gtest.h>
 
 #include <set>
@@ -72,7 +72,7 @@ TEST_F(PipeBlocks, ReportEqualChecksumsForEqualPictures) {
   std::array<u32, 11> wanted{};
   std::fill_n(wanted.begin(), 6, 1);
   driver.link.call(host_calls::enable_counters, wanted);
-  set(RuntimeProperty::blendOutCSCMethod, kInversion);  // without this the colour manager is off
+  set(RuntimeProperty::blendOutCSCMethod, kInversion);  // enables the colour manager, which is off by default
   const host::Surface surface = driver.allocate(64, 64);
   const auto sums_of = [&](u32 pixel, u32 background) {
     surface.pixel(63, 63) = pixel;
@@ -85,7 +85,7 @@ TEST_F(PipeBlocks, ReportEqualChecksumsForEqualPictures) {
   const auto first = sums_of(0xFF00'0000, 1), other_pixel = sums_of(0xFF00'0100, 1),
              other_background = sums_of(0xFF00'0000, 2), same = sums_of(0xFF00'0000, 1);
   EXPECT_EQ(first, same);
-  EXPECT_EQ(first[0], other_background[0]);  // checksum of the layer alone
+  EXPECT_EQ(first[0], other_background[0]);  // the layer's own checksum does not depend on the background
   for (u32 i = 0; i < first.size(); ++i) {
     EXPECT_NE(first[i], 0u);
     EXPECT_NE(first[i], other_pixel[i]) << i;
@@ -94,7 +94,7 @@ TEST_F(PipeBlocks, ReportEqualChecksumsForEqualPictures) {
 }
 
 // The host uses this call to find the picture that the boot loader has left on the panel.
-TEST_F(PipeBlocks, ReportTheShownSurface) {
+TEST_F(PipeBlocks, ReportTheDisplayedSurface) {
   boot();
   const host::Surface surface = driver.allocate(64, 32);
   driver.wait(driver.show({{surface}}));
@@ -113,7 +113,7 @@ TEST_F(PipeBlocks, ReportTheShownSurface) {
   EXPECT_EQ(reg(0x48000), 5u);
 }
 
-// These boot arguments help to find the cause of late frames.
+// These boot arguments help to find out why frames are late.
 TEST_F(PipeBlocks, StopOnTheEventsThatBootArgumentsSelect) {
   constexpr u64 kStops = 0x46138, kInterrupts = 0x45834, kTrigger = 0x2'1871'8000;
   soc::Storage trigger;
@@ -131,9 +131,9 @@ TEST_F(PipeBlocks, StopOnTheEventsThatBootArgumentsSelect) {
     EXPECT_TRUE(machine.session.syslog.has_line(line)) << line;
 }
 
-TEST_F(PipeBlocks, ComputeChecksumsOfEveryFrameIfRequestedAtBoot) {
+TEST_F(PipeBlocks, ComputeChecksumsOfEveryFrameIfABootArgumentRequestsIt) {
   boot("gxv_force_crcs=1");
-  // A driver that disables all counters does not change that.
+  // The checksums are computed even if the host's driver disables all counters.
   driver.link.call(host_calls::enable_counters, {});
   const host::Surface surface = driver.allocate(396, 484);
   for (u32 i = 0; i < 3; ++i) driver.wait(driver.show({{surface}}, i));
@@ -144,7 +144,7 @@ TEST_F(PipeBlocks, ComputeChecksumsOfEveryFrameIfRequestedAtBoot) {
   EXPECT_EQ(machine.pipe.updated_pixels, 396u * 484);  // the whole panel, not only the changed pixels
 }
 
-TEST_F(PipeBlocks, KeepTheBootLoadersEncodingIfRequested) {
+TEST_F(PipeBlocks, KeepTheBootLoadersGammaEncodingIfABootArgumentRequestsIt) {
   constexpr u64 kEncoding = 0x7D000, kLast = kEncoding + 4 * 1250;
   const auto expect_its_own = [&] {
     EXPECT_EQ(reg(kEncoding + 4 * 300), 7u);
@@ -163,7 +163,7 @@ TEST_F(PipeBlocks, KeepTheBootLoadersEncodingIfRequested) {
 }
 
 // In a secondary system, the pipe's timing generator starts the frames by itself.
-TEST_F(PipeBlocks, AlsoWorkInASecondarySystem) {
+TEST_F(PipeBlocks, ShowFramesInASecondarySystem) {
   constexpr u64 kFrames = 0x48024;
   boot("gxv_system_type=2");
   show(1);
@@ -175,7 +175,7 @@ TEST_F(PipeBlocks, AlsoWorkInASecondarySystem) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 2u);
 }
 
-TEST_F(PipeBlocks, TakeOverARunningDisplay) {
+TEST_F(PipeBlocks, KeepThePanelSignalsOfARunningDisplay) {
   constexpr u64 kPanelSignal = 0x4882C, kSize = 0x4802C, kSignalLine = 0x48050;
   constexpr u32 kLine = 7;
   for (const auto& [offset, value] :
@@ -194,8 +194,8 @@ TEST_F(PipeBlocks, TakeOverARunningDisplay) {
   EXPECT_EQ(reg(kSignalLine), kLine);
 }
 
-// These settings of the boot loader do not depend on the type of the panel.
-TEST_F(PipeBlocks, KeepTheBootLoadersSettings) {
+// The settings that the boot loader has written to the pipe are restored whenever the pipe gets power.
+TEST_F(PipeBlocks, RestoreTheBootLoadersSettingsAfterPowerOff) {
   constexpr u64 kPattern = 0x7C010, kSettings[] = {kPattern + 4 * 63, 0x7FBEC, 0x7FEF8 + 4 * 32};
   constexpr u32 kValue = 5;
   for (const u64 offset : kSettings) machine.pipe.set(offset, kValue);
@@ -209,7 +209,7 @@ TEST_F(PipeBlocks, KeepTheBootLoadersSettings) {
 }
 
 // The boot loader has enabled a filter, so more pixels than the changed ones are processed.
-TEST_F(PipeBlocks, ProcessThePixelsThatAFilterNeedsAroundAChange) {
+TEST_F(PipeBlocks, AlsoProcessThePixelsThatAFilterNeedsAroundAChange) {
   constexpr u64 kFilter = 0x8C004, kProcessed = 0x458B4, kUpdated = 0x462BC;
   machine.pipe.set(kFilter, 1);
   boot();
@@ -218,7 +218,7 @@ TEST_F(PipeBlocks, ProcessThePixelsThatAFilterNeedsAroundAChange) {
   const auto show_changed = [&](const Rectangle& part) {
     EXPECT_TRUE(driver.wait(driver.show({{changed, {}, {10, 20, 200, 200}}}, 0, part)).is_shown);
   };
-  for (const u32 colour : {2, 1, 0})  // until all blocks are powered up
+  for (const u32 colour : {2, 1, 0})  // until all blocks have been used and are powered
     driver.wait(driver.show({{surface, {}, {10, 20, 200, 200}}}, colour));
   show_changed({40, 60, 16, 8});
   const auto top = [&](u64 offset) { return reg(offset) & 0xFFFF; };
@@ -247,7 +247,7 @@ TEST_F(PipeBlocks, ApplyTheHostsSettings) {
   };
   for (const auto& [name, change, offset, value] : changes) {
     change();
-    machine.session.run_for(3 * soc::DisplayPipe::kFrame);  // the change itself triggers a frame
+    machine.session.run_for(3 * soc::DisplayPipe::kFrame);  // changing a setting triggers a frame
     EXPECT_EQ(reg(offset), value) << name;
   }
   driver.link.call(host_calls::set_active_size, 100, 200);
@@ -256,7 +256,7 @@ TEST_F(PipeBlocks, ApplyTheHostsSettings) {
   EXPECT_EQ(reg(kHistogram) & 0x10, 0x10u);
 }
 
-TEST_F(PipeBlocks, MeasureTheLightInTheHostsWindows) {
+TEST_F(PipeBlocks, MeasureTheLightInWindowsThatTheHostDefines) {
   constexpr u32 kRecord = 24, kWhite = 4095;
   boot();
   const auto record = std::make_unique<GXVALSSConfig>();

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The host's boot loader, which uses the display before the driver starts.
+// Requests of the host's boot loader, which uses the display before the host's driver starts.
 #include "host/display/boot_loader.h"
 
 #include <gtest/gtest.h>
@@ -41,7 +41,7 @@ TEST(BootLoader, StartsTheDisplayForTheDriver) {
   EXPECT_TRUE(machine.driver.wait(machine.driver.show({}, 0xFFFFFF)).is_shown);
 }
 
-TEST(BootLoader, LearnsWhyTheDisplayDoesNotStart) {
+TEST(BootLoader, CanReadWhyTheDisplayDidNotStart) {
   host::DisplayMachine machine;
   machine.session.image.patches().set('bArg', "gxv_disable_display=1 ");
   machine.session.boot();
@@ -51,7 +51,7 @@ TEST(BootLoader, LearnsWhyTheDisplayDoesNotStart) {
                "Display disabled using boot-arg gxv_disable_display\n");
 }
 
-TEST_F(BootLoaderInterface, ShowsAPictureImmediately) {
+TEST_F(BootLoaderInterface, DisplaysASingleSurfaceImmediately) {
   EXPECT_EQ(loader.request(kBootSetSurface, loader.describe(picture(kWidth, kHeight, 0xFFFFFF))),
             IoStatus::ok);
   machine.session.run_for(soc::kSecond / 10);
@@ -59,7 +59,7 @@ TEST_F(BootLoaderInterface, ShowsAPictureImmediately) {
   EXPECT_EQ(shown(kWidth - 1, kHeight - 1), 0xFFFFFFu);
 }
 
-TEST_F(BootLoaderInterface, BuildsSwapsFromLayers) {
+TEST_F(BootLoaderInterface, BuildsASwapLayerByLayer) {
   const host::Surface below = picture(kWidth, kHeight, 0), above = picture(100, 50, 0xFFFFFF),
                       replaced = picture(200, 200, 0xFFFFFF);
   EXPECT_EQ(loader.set_layer(0, below), IoStatus::error);  // no swap has been started
@@ -77,21 +77,22 @@ TEST_F(BootLoaderInterface, BuildsSwapsFromLayers) {
   EXPECT_EQ(shown(110, 20), 0u);
 }
 
-TEST_F(BootLoaderInterface, RefusesASwapWithARefusedLayer) {
+TEST_F(BootLoaderInterface, CanReplaceARefusedLayerBeforeEndingTheSwap) {
   const host::Surface below = picture(kWidth, kHeight, 0), above = picture(100, 50, 0xFFFFFF);
   EXPECT_NE(loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
   EXPECT_EQ(loader.set_layer(0, below), IoStatus::ok);
   BootLayer refused{.index = 1, .surface = loader.describe(above)};
-  refused.surface.encoding = 5;  // unsupported
+  refused.surface.encoding = 5;  // an unsupported encoding
   EXPECT_EQ(loader.request(kBootSetLayer, refused), IoStatus::error);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::error);
   EXPECT_EQ(loader.set_layer(1, above), IoStatus::ok);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
 }
 
-TEST_F(BootLoaderInterface, ShowsTheNextPictureAfterARefusedOne) {
+TEST_F(BootLoaderInterface, DisplaysTheNextSwapAfterARefusedOne) {
   EXPECT_NE(loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
-  EXPECT_EQ(loader.set_layer(0, picture(8000, 10, 0)), IoStatus::ok);  // longer lines than the pipe supports
+  // The lines are longer than the pipe supports.
+  EXPECT_EQ(loader.set_layer(0, picture(8000, 10, 0)), IoStatus::ok);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::error);
   const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
   EXPECT_NE(swap, 0u);
@@ -101,7 +102,7 @@ TEST_F(BootLoaderInterface, ShowsTheNextPictureAfterARefusedOne) {
   EXPECT_EQ(shown(0, 0), 0xFFFFFFu);
 }
 
-// The boot loader waits until the current picture has left the panel, for at most 100 milliseconds.
+// A request that waits until the displayed picture is replaced. The wait ends after at most 100 milliseconds.
 struct BootLoaderWait : BootLoaderInterface {
   BootLoaderWait() {
     const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
@@ -128,7 +129,7 @@ TEST_F(BootLoaderWait, TimesOutWithoutBlockingOtherRequests) {
   EXPECT_NEAR(static_cast<double>(machine.chip.now() - start) / soc::kMillisecond, 100, 5);
 }
 
-TEST_F(BootLoaderWait, IsCancelledWhenTheHostReconnects) {
+TEST_F(BootLoaderWait, IsCancelledWhenTheHostReconnectsItsSession) {
   machine.session.run_for(10 * soc::kMillisecond);
   endpoint.connect();
   machine.session.run_for(200 * soc::kMillisecond);
@@ -136,7 +137,7 @@ TEST_F(BootLoaderWait, IsCancelledWhenTheHostReconnects) {
   EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
 }
 
-TEST_F(BootLoaderWait, EndsSilentlyIfTheHostHasStoppedTheEndpoint) {
+TEST_F(BootLoaderWait, IsAnsweredSilentlyIfTheHostHasStoppedTheEndpoint) {
   machine.session.run_for(10 * soc::kMillisecond);
   static_cast<void>(endpoint.link.stop());
   u32 flags = ~0u;
@@ -153,7 +154,7 @@ TEST_F(BootLoaderWait, EndsSilentlyIfTheHostHasStoppedTheEndpoint) {
   EXPECT_EQ(flags, kAnswer | kSilently);
 }
 
-// Properties of the service name the power gates that it switches.
+// The service that controls the display has a property with the power gates that it switches.
 TEST_F(BootLoaderInterface, IgnoresAnUnknownPowerGate) {
   EXPECT_EQ(machine.sessions(35)["disp0-service"].set("power-gates", bytes_of(4711u)), IoStatus::ok);
   for (const bool on : {false, true}) EXPECT_EQ(loader.request(kBootSetPower, BootPower{on}), IoStatus::ok);
@@ -175,7 +176,7 @@ TEST_F(BootLoaderInterface, SwitchesTheConfiguredNumberOfPowerGates) {
   }
 }
 
-TEST_F(BootLoaderInterface, FindsTheDisplayAgainAfterReconnecting) {
+TEST_F(BootLoaderInterface, FindsTheDisplayServiceAgainAfterReconnecting) {
   host::DisplaySessions& endpoint = machine.sessions(35);
   for (u32 i = 0; i < 3; ++i) {
     endpoint.connect();
@@ -184,8 +185,8 @@ TEST_F(BootLoaderInterface, FindsTheDisplayAgainAfterReconnecting) {
   }
 }
 
-TEST_F(BootLoaderInterface, ReadsAndSetsTheDisplaysModes) {
-  machine.session.run_for(soc::kSecond);  // until the panel's link is up
+TEST_F(BootLoaderInterface, ReadsAndSelectsTheModesOfTheDisplay) {
+  machine.session.run_for(soc::kSecond);  // the panel's link starts during this time
   const auto detected = loader.ask<BootDetection>(kBootDetect);
   EXPECT_TRUE(detected.is_connected);
   const auto timings = loader.modes<BootTimingMode>(kBootGetTimingModes);
@@ -208,7 +209,8 @@ TEST_F(BootLoaderInterface, ReadsAndChangesSettings) {
   BootPropertyName name{.name = {"QoS"}};
   EXPECT_EQ(loader.send(kBootGetNamedProperty, bytes_of(name)).status, IoStatus::error);
 
-  BootFigures parameter{.id = 6, .values = {0x18000}, .count = 1};  // the headroom for highlights
+  // The part of their light that the layers emit, as 16.16 number.
+  BootFigures parameter{.id = 6, .values = {0x18000}, .count = 1};
   EXPECT_EQ(loader.request(kBootSetParameter, parameter), IoStatus::ok);
   parameter.count = 17;
   EXPECT_EQ(loader.request(kBootSetParameter, parameter), IoStatus::error);
@@ -224,7 +226,7 @@ BlockAndRecord<Record> of_block(u32 type, const Record& record) {
   return {{.type = type, .length = sizeof record}, record};
 }
 
-TEST_F(BootLoaderInterface, ReadsAndWritesBlockRecords) {
+TEST_F(BootLoaderInterface, ReadsAndWritesRecordsOfThePipesBlocks) {
   constexpr u32 kUniformity = 19, kRamp = 37, kCells = 2;
   EXPECT_EQ(loader.request(kBootSetBlock, of_block(kRamp, DimmingRampRecord{.version = 1, .steps_up = 7})),
             IoStatus::ok);
@@ -232,7 +234,7 @@ TEST_F(BootLoaderInterface, ReadsAndWritesBlockRecords) {
       kBootGetBlock, BootBlock{.type = kRamp, .length = sizeof(DimmingRampRecord)});
   EXPECT_EQ(ramp.record.steps_up, 7u);
 
-  machine.driver.connect();  // the driver provides the memory
+  machine.driver.connect();  // the host's driver provides the memory for the record
   const host::Buffer grid = machine.session.memory.allocate(3 * kCells * kCells * sizeof(u32));
   const UniformityGridRecord record{.version = UniformityGridRecord::kVersion,
                                     .flags = UniformityGridRecord::kEnabled,
@@ -249,7 +251,7 @@ TEST_F(BootLoaderInterface, ReadsAndWritesBlockRecords) {
   EXPECT_EQ(loader.request(kBootGetBlockBuffer, of_block(kRamp, ramp.record)), IoStatus::error);
 }
 
-TEST_F(BootLoaderInterface, GetsAnErrorForInvalidRequests) {
+TEST_F(BootLoaderInterface, RefusesInvalidRequests) {
   const BootSurface good = loader.describe(picture(kWidth, kHeight, 0));
   const auto show = [&](auto change) {
     BootSurface surface = good;
@@ -261,7 +263,8 @@ TEST_F(BootLoaderInterface, GetsAnErrorForInvalidRequests) {
   EXPECT_EQ(show([](auto& surface) { surface.transform = 6; }), IoStatus::error);
   EXPECT_EQ(show([](auto& surface) { surface.planes[0].address_format = 0; }), IoStatus::error);
 
-  EXPECT_EQ(loader.request(kBootSetPower), IoStatus::bad_argument);  // without the flag that says on or off
+  // The request lacks the flag that means on or off.
+  EXPECT_EQ(loader.request(kBootSetPower), IoStatus::bad_argument);
   EXPECT_EQ(loader.request(kBootRequests), IoStatus::error);
   struct {
     u32 count = 3;
@@ -270,12 +273,12 @@ TEST_F(BootLoaderInterface, GetsAnErrorForInvalidRequests) {
   EXPECT_EQ(loader.request(kBootSetResources, too_short), IoStatus::bad_argument);
 }
 
-// Sends records of random length and content; most of their words are small.
+// Sends requests with random length and content. Most words are small numbers.
 void send_nonsense(host::BootLoader& loader, bool switches_power) {
   std::mt19937 random(6);
   for (u32 i = 0; i < 1000; ++i) {
     const auto type = static_cast<BootRequestType>(random() % (kBootRequests + 1));
-    if (type == kBootWaitForSwap) continue;  // nothing would end the wait
+    if (type == kBootWaitForSwap) continue;  // nothing would end the wait, because no swap is displayed
     if (type == kBootSetPower && !switches_power) continue;
     std::vector<u32> words(random() % 80);
     for (u32& word : words) word = random() % 8 ? random() % 4 : static_cast<u32>(random());
@@ -285,7 +288,8 @@ void send_nonsense(host::BootLoader& loader, bool switches_power) {
 
 TEST_F(BootLoaderInterface, SurvivesRandomRequests) {
   send_nonsense(loader, true);
-  ignore(loader.request(kBootSetPower, BootPower{true}));  // unless a random request has already done it
+  // In case that no random request has switched the display on.
+  ignore(loader.request(kBootSetPower, BootPower{true}));
   EXPECT_EQ(loader.request(kBootSetSurface, loader.describe(picture(kWidth, kHeight, 0xFFFFFF))),
             IoStatus::ok);
 }

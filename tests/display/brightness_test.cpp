@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Brightness of the display: automatic by the ambient light, or set by the host.
+// Brightness control of the display: automatic by the ambient light, or by the host.
 #include <gtest/gtest.h>
 
 #include "display/ambient_light/commands.h"
@@ -32,7 +32,7 @@ struct Display : host::DisplayMachine {
 TEST(Brightness, FollowsTheAmbientLight) {
   Display display;
   display.tell(kLTQCommandHostALSSample, HostLightSample{fixed(530), false});
-  EXPECT_EQ(display.nits(), 0);  // the host still controls the brightness
+  EXPECT_EQ(display.nits(), 0);  // automatic control is off, so the host still controls the brightness
   display.tell(kLTQCommandAOTState, 1);
   display.tell(kLTQCommandHostALSSample, HostLightSample{fixed(530), false});
   display.session.run_for(soc::kSecond / 10);
@@ -67,8 +67,9 @@ TEST(Brightness, RampsToTheHostsTarget) {
   EXPECT_EQ(display.nits(), stopped);
 }
 
-// The host may request the next ramp just when the previous one ends. The new ramp must then count as unfinished.
-TEST(Brightness, DoesNotReportANewRampAsFinished) {
+// The host may request another ramp at the moment when the previous one ends. The new ramp must then count as
+// unfinished.
+TEST(Brightness, DoesNotReportANewRampAsFinishedWhenTheOldOneEnds) {
   constexpr u32 kPanels = 492;
   Display display;
   soc::Time duration = 0;
@@ -91,9 +92,9 @@ TEST(Brightness, DoesNotReportANewRampAsFinished) {
   }
 }
 
-// The host and the ambient light sensor take turns in controlling the brightness. Each continues from the current
-// brightness. A value that the host has set stays until the room is dark or bright enough.
-TEST(Brightness, HasNoStepWhenHostOrSensorTakesOver) {
+// The host and the automatic control by ambient light take turns. Each continues from the current brightness. A value
+// that the host has set stays until the room is dark or bright enough.
+TEST(Brightness, ChangesSmoothlyWhenHostOrSensorTakesOver) {
   constexpr u32 kHosts = 675, kRooms = 278,
                 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   Display display;
@@ -125,7 +126,7 @@ TEST(Brightness, HasNoStepWhenHostOrSensorTakesOver) {
     follow(530);
     expect_way(kRooms, 6 * soc::kSecond);
 
-    // The host takes over in the middle of an automatic ramp.
+    // The host takes over in the middle of a ramp of the automatic control.
     follow(30);
     display.session.run_for(soc::kSecond / 2);
     display.tell(kLTQCommandSetTargetNits, fixed(600));
@@ -139,7 +140,7 @@ TEST(Brightness, HasNoStepWhenHostOrSensorTakesOver) {
   EXPECT_EQ(display.panel.brightness(), kHosts);
 }
 
-// The host's value must stay even if the coprocessor is about to change the brightness.
+// The brightness that the host has set must stay, even if the coprocessor was about to change it.
 TEST(Brightness, KeepsTheValueThatTheHostSetLast) {
   constexpr u32 kHosts = 675, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   Display display;
@@ -174,7 +175,7 @@ TEST(Brightness, IgnoresInvalidCommands) {
     EXPECT_EQ(send(command, "").status, IoStatus::ok) << command;
   }
   CurveRecord curves[3] = {};
-  curves[1].count = 7;  // one more point than the record has room for
+  curves[1].count = 7;  // one point more than the record can contain
   display.tell(kLTQCommandCurveParams, curves);
   display.tell(kLTQCommandTransitionRamp, fixed(-3));
   display.session.run_for(soc::kSecond / 10);
@@ -182,7 +183,8 @@ TEST(Brightness, IgnoresInvalidCommands) {
   EXPECT_EQ(display.nits(), 0);
 }
 
-// The factory's white point table is indexed by the panel's brightness value; readers get it in nits.
+// The factory's white point table is indexed by the level that is sent to the panel. Readers of the property receive
+// the index in nits.
 TEST(Brightness, UsesThePanelsFactoryCalibration) {
   Display display;
   display.sessions(34).connect();
@@ -191,10 +193,11 @@ TEST(Brightness, UsesThePanelsFactoryCalibration) {
     const auto table = expert.property("display-backlight-compensation-v1").text;
     return table.substr(4, 4);
   };
-  const std::string_view by_value("\0\0\0\3\3\x53\0\0aaaabbbbcccc", 20);  // 851, the panel's highest value
+  // The entries are for levels up to 851, the panel's highest level.
+  const std::string_view by_value("\0\0\0\3\3\x53\0\0aaaabbbbcccc", 20);
   EXPECT_EQ(expert.set("display-backlight-compensation", display_bytes(by_value)), IoStatus::ok);
   EXPECT_EQ(white_point(), std::string("\x03\xE8\0\0", 4));             // 1000 nits
-  const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);  // 600 nits
+  const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);  // the highest level means 600 nits
   EXPECT_EQ(expert.set("OLED-backlight-calibration", display_bytes(measured)), IoStatus::ok);
   EXPECT_EQ(white_point(), std::string("\x02\x58\0\0", 4));
   EXPECT_EQ(expert.property("backlight-calibration-parameters")["lMaxPanel"].number, 65'536'000u);
@@ -207,7 +210,8 @@ TEST(Brightness, UsesThePanelsFactoryCalibration) {
                            100u << 16);
   display.session.run_for(soc::kSecond / 10);
   EXPECT_EQ(display.panel.brightness(), 377u);
-  const std::string_view measured_again("\0\0\0\1\3\xE8\0\0\3\x53\0\0", 12);  // 1000 nits
+  // The highest level means 1000 nits.
+  const std::string_view measured_again("\0\0\0\1\3\xE8\0\0\3\x53\0\0", 12);
   EXPECT_EQ(expert.set("OLED-backlight-calibration", display_bytes(measured_again)), IoStatus::ok);
   display.session.run_for(soc::kSecond / 10);
   EXPECT_EQ(display.panel.brightness(), 299u);

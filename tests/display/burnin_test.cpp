@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// An aged panel shows an even picture, also after a restart.
+// Burn-in compensation: an aged panel must still show an even picture, also after a restart.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -17,7 +17,8 @@ constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLev
               kOwnSum = static_cast<u32>(GXV::RuntimeProperty::enableSBIM);
 constexpr u32 kGrey = 0x80'8080;
 
-// The parameter is the boot argument: either the firmware or the host stores the panel's history.
+// The parameter contains the boot arguments. They select whether the firmware or the host stores the history of the
+// panel's wear.
 struct PanelAgeing : testing::TestWithParam<const char*> {
   struct Run {
     explicit Run(bool controller_runs_frames = false, std::span<const u32> first_compensation = {}) {
@@ -32,7 +33,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
       driver.link.call(host_calls::set_fixed, kBrightness, 650 << 16);
       machine.pipe.panel.ages = true;
     }
-    // Provides the memory for the tables and their first content, as the boot loader does.
+    // Provides the memory for the compensation tables, and the last compensation, as the boot loader does.
     void lend(std::span<const u32> compensation) {
       const host::Buffer image = machine.session.memory.allocate((compensation.size() + 1) * sizeof(u32));
       image.at<u32>(0) = static_cast<u32>(compensation.size());
@@ -47,7 +48,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
     host::Buffer tables;
   };
 
-  // Shows a watch face for an hour: white figures that never move, and a hand.
+  // Shows a watch face for an hour: white digits that never move, and a moving hand.
   static void show_an_hour(Run& run, const host::Surface& face) {
     for (u32 i = 0; i < 30; ++i) {
       run.driver.wait(run.driver.show({{face}}, i % 2));
@@ -77,7 +78,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
       }
     return highest / lowest - 1;
   }
-  // Returns the history that the host would have saved for this panel.
+  // Returns the history of the panel's wear as the host would have stored it.
   static std::vector<u32> history_of(const soc::Image<soc::Light>& age) {
     std::vector<u32> history;
     for (u32 colour = 0; colour < 3; ++colour)
@@ -99,7 +100,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
       EXPECT_NEAR(wear.statistics.highest[colour], lost * 10'000, 1);
       EXPECT_GT(parts.losses[colour][7].highest, 0);
     }
-    BicExposure::SbimRecord own_sum{};  // wear since the host last read this record, here of one hour
+    BicExposure::SbimRecord own_sum{};  // wear since the host last read this record, which was an hour ago
     EXPECT_EQ(burn_in.report(bic_protocol::kSbim, own_sum), HostCode());
     EXPECT_GT(own_sum.highest[0], 0u);
     EXPECT_NEAR(static_cast<double>(own_sum.duration) / 1e6, 3600, 130);
@@ -112,12 +113,12 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
     EXPECT_EQ(burn_in.report(bic_protocol::kConfiguration, configuration), HostCode());
     EXPECT_EQ(burn_in.history(configuration.history_scale[0]).words.size(), configuration.history_words);
   }
-  // A history that the host stores begins with a seal of 8 words.
+  // If the host stores the history, it begins with a seal of 8 words.
   static bool is_at_host() { return std::string_view(GetParam()).empty(); }
   static u32 first_sample() { return is_at_host() ? 8 : 0; }
 };
 
-TEST_P(PanelAgeing, IsCompensatedOnceTheHistoryIsLoaded) {
+TEST_P(PanelAgeing, IsCompensatedAfterTheHistoryWasLoaded) {
   Run run;
   run.driver.wait(run.driver.show({}, 1));
   auto& age = run.machine.pipe.panel.age;
@@ -138,8 +139,8 @@ TEST_P(PanelAgeing, IsCompensatedOnceTheHistoryIsLoaded) {
   EXPECT_LT(run.machine.pipe.updated_pixels, kSamples);
   EXPECT_LT(present_unevenness(run), 0.002f);
 
-  // If the firmware stores the history, the boot loader provides the last compensation after a restart. The picture is
-  // then even before the history is loaded.
+  // If the firmware stores the history, the boot loader provides the last compensation after a restart. So the picture
+  // is even before the history is loaded.
   if (is_at_host()) return;
   const auto compensation = run.driver.burn_in.compensation().words;
   Run next(false, compensation);
@@ -165,7 +166,7 @@ TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
     show_an_hour(run, picture);
     history = run.driver.burn_in.history().words;
     const std::vector<u32> age = history_of(run.machine.pipe.panel.age);
-    // The samples are followed by the panel's voltage and its operating time.
+    // The samples are followed by the record of the panel's supply voltage and by its operating time.
     ASSERT_EQ(history.size(), first_sample() + age.size() + 4 + 2);
     for (u32 i = 0; i < age.size(); i += 997)
       EXPECT_NEAR(history[first_sample() + i], age[i], 0.03 * age[i] + 200) << i;
@@ -178,7 +179,7 @@ TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
 }
 
 // At night, the host sleeps and the panel rarely changes its picture. By day, the wearer looks at it briefly.
-TEST_P(PanelAgeing, IsRecordedAtNightAndDuringShortUse) {
+TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringShortUse) {
   constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT), kPictures = 8, kLooks = 12;
   constexpr u64 kHalfHour = 1800;
   Run run(true);
@@ -216,7 +217,7 @@ TEST_P(PanelAgeing, IsRecordedAtNightAndDuringShortUse) {
   run.driver.link.call(host_calls::set_boolean, kAlwaysOn, false);
   run.driver.wait(run.driver.show({}));
   run.machine.session.run_for(soc::kSecond);
-  // Less exact: the wear by a grey picture is only a few steps of the hardware's counters.
+  // The tolerance is larger, because a grey picture only causes a wear of a few steps of the hardware's counters.
   expect_counted(0.08);
 
   const auto look_away = [&] {
@@ -239,7 +240,7 @@ TEST_P(PanelAgeing, IsRecordedAtNightAndDuringShortUse) {
   expect_counted(0.001);
 }
 
-TEST_P(PanelAgeing, ContinuesWithTheHistoryOfARestartedDriver) {
+TEST_P(PanelAgeing, ContinuesFromTheHistoryWhenTheDriverRestarts) {
   Run run;
   run.driver.start_burn_in();
   const host::Surface picture = face(run.driver);
@@ -260,10 +261,10 @@ TEST_P(PanelAgeing, IgnoresADamagedHistory) {
   Run run;
   auto history = host::PanelHistory::seal(std::vector<u32>(3 * kSamples, 5'000'000));
   history[1000] ^= 1;
-  if (!is_at_host()) history.erase(history.begin());  // without a seal, only the size can be checked
+  if (!is_at_host()) history.erase(history.begin());  // without a seal, the firmware can only check the size
   try {
     run.driver.start_burn_in(history);
-  } catch (const std::runtime_error&) {  // may be reported immediately
+  } catch (const std::runtime_error&) {  // the driver may report the damaged history immediately
     run.driver.start_burn_in();
   }
   const auto words = run.driver.burn_in.history().words;
@@ -271,7 +272,7 @@ TEST_P(PanelAgeing, IgnoresADamagedHistory) {
       std::all_of(words.begin() + first_sample(), words.end() - 2, [](u32 word) { return word == 0; }));
 }
 
-TEST(PanelAgeing, IsCompensatedIfTheDriverStartsWithTheDisplayOff) {
+TEST(PanelAgeing, IsCompensatedIfTheDriverStartsWhileTheDisplayIsOff) {
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.session.boot();
@@ -285,7 +286,8 @@ TEST(PanelAgeing, IsCompensatedIfTheDriverStartsWithTheDisplayOff) {
 }
 
 TEST(PanelAgeing, IsFasterAtHighTemperatures) {
-  constexpr u64 kWear = 0x92510;  // wear of red at the lowest temperature; 32 means 1.0
+  // Register with the wear of red at the lowest temperature; 32 means a factor of 1.
+  constexpr u64 kWear = 0x92510;
   host::DisplayMachine machine;
   machine.session.boot();
   machine.driver.connect();
@@ -297,7 +299,7 @@ TEST(PanelAgeing, IsFasterAtHighTemperatures) {
   warm.parts = 2;
   for (auto& each : warm.plain.temperatures) each = 50 << 16;
   EXPECT_EQ(machine.driver.set_record(0, warm), HostCode());
-  machine.session.run_for(soc::kSecond);  // the change itself triggers a frame
+  machine.session.run_for(soc::kSecond);  // changing the temperature triggers a frame
   EXPECT_NEAR(static_cast<double>(machine.pipe.get(kWear)), 32 / std::pow(0.6, 2), 1);
 }
 

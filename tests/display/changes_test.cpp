@@ -1,5 +1,6 @@
 // needs: images/dispfw
-// Whatever the host has changed reaches the panel in the end, even if the frames that should have shown it are lost.
+// Everything that the host changes must finally reach the panel, even if the frames that should have applied it are
+// lost.
 #include <gtest/gtest.h>
 
 #include <bit>
@@ -28,13 +29,14 @@ struct PictureChanges : testing::TestWithParam<bool> {
   HostCode set(RuntimeProperty id, u32 value) {
     return driver.link.call(host_calls::setProp, static_cast<u32>(id), value);
   }
-  void settle() { machine.session.run_for(4 * soc::kSecond); }  // long enough for two lost frames in a row
+  // Long enough for two consecutive frames to get lost.
+  void settle() { machine.session.run_for(4 * soc::kSecond); }
 
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
 };
 
-// A host that draws only the difference to the previous picture, in any of its buffers.
+// A host that draws only the difference to the previous picture, and uses several buffers in turn.
 class Painter {
  public:
   Painter(host::DisplayDriver& driver, u32 seed) : driver_(driver), random_(seed) {
@@ -64,7 +66,7 @@ class Painter {
     if (!is_ready) unready_.push_back(swap.swap_id);
   }
   void draw_nothing() { driver_.show({}); }
-  void cancel() {  // cancels one of the last swaps
+  void cancel() {  // cancels one of the swaps that were submitted last
     if (pictures_.empty()) return;
     const u32 swap = pictures_.rbegin()->first - pick(3);
     driver_.link.call(host_calls::cancel_swap, swap);
@@ -72,7 +74,7 @@ class Painter {
   void finish() {
     for (const u32 swap : std::exchange(unready_, {})) driver_.link.call(host_calls::swap_signal, swap, 0);
   }
-  // Draws the complete picture that the panel shows according to the firmware's reports. The host's next changes are
+  // Draws the complete picture that the panel shows according to the firmware's reports. The following changes are
   // based on this picture.
   void repeat() {
     u32 shown = 0;
@@ -93,7 +95,7 @@ class Painter {
   std::vector<host::Surface> buffers_;
   u32 last_ = 0;
   Rectangle place_{10, 20, kSide, kSide};
-  std::map<u32, host::DisplayDriver::Layer> pictures_;  // by swap ID
+  std::map<u32, host::DisplayDriver::Layer> pictures_;  // the picture of each swap, by swap ID
   std::vector<u32> unready_;
 };
 
@@ -107,7 +109,7 @@ constexpr struct {
                  {contrastEnhancerStrength, {0x4000, 0x1'0000}},
                  {blendOutCSCMethod, {0, 1}}};
 
-TEST_P(PictureChanges, LeaveNoOldPixels) {
+TEST_P(PictureChanges, LeaveNoPixelsOfOldPictures) {
   constexpr u32 kRounds = 25;
   EXPECT_EQ(set(enableNormalMode, GetParam()), HostCode());
   Painter painter(driver, 1 + GetParam());
@@ -145,7 +147,7 @@ TEST_P(PictureChanges, LeaveNoOldPixels) {
 }
 
 // When a frame is lost, the previous picture stays on the panel unchanged.
-TEST_P(PictureChanges, AreDroppedWithALostFrame) {
+TEST_P(PictureChanges, AreDroppedIfTheFrameIsLost) {
   constexpr u64 kEdges = 0x5'0084;
   EXPECT_EQ(set(enableNormalMode, GetParam()), HostCode());
   const host::Surface surface = driver.allocate(200, 200);
@@ -165,7 +167,8 @@ TEST_P(PictureChanges, AreDroppedWithALostFrame) {
 INSTANTIATE_TEST_SUITE_P(, PictureChanges, testing::Bool(),
                          [](const auto& info) { return info.param ? "OfTheController" : "OfThePipe"; });
 
-// A block writes a setting when it has changed. In these cases the hardware does not receive the setting, or loses it.
+// The firmware writes a setting to the hardware only when the setting has changed. Here the hardware loses a setting or
+// never receives it.
 struct Mishap {
   const char* name;
   void (*happen)(host::DisplayMachine& machine);
@@ -188,7 +191,7 @@ struct Settings : testing::TestWithParam<Mishap> {
   }
   u32 pick(u32 count) { return static_cast<u32>(random()) % count; }
 
-  // Each setting has two values; a round ends with the second one.
+  // Sets a setting to its first or second value. Each round of the test ends with the second value.
   using Setting = std::function<HostCode(u32 which)>;
   Setting property(RuntimeProperty id, u32 first, u32 second) {
     return [=, this](u32 which) {
@@ -213,7 +216,7 @@ struct Settings : testing::TestWithParam<Mishap> {
     for (s32& each : record.plain.temperatures) each = static_cast<s32>(20 + 10 * which) << 16;
     return driver.set_record(0, record);
   }
-  // Sets the temperature of each region and how much light it emits.
+  // Sets the temperatures of the panel's regions, and the correction of brightness for each temperature.
   HostCode set_parts_temperatures(u32 which) {
     constexpr u32 kByParts = 1;
     const auto record = std::make_unique<TempComp2DRecord>();
@@ -300,7 +303,8 @@ struct Settings : testing::TestWithParam<Mishap> {
     return driver.show({{.surface = surface, .destination = {5, 5, width, 100}}}, colour);
   }
 
-  // Returns the registers by offset, without frame counters and the brightness of the previous picture.
+  // Returns the content of the registers by offset, except for frame counters and the brightness of the previous
+  // picture.
   std::map<u32, u32> registers() const {
     constexpr u32 kFirst = 0x4'5880, kEnd = 0xC'0000;
     constexpr u32 kOthers[] = {0x4'602C, 0x4'6030, 0x9'0824, 0x9'44D8};
@@ -316,7 +320,7 @@ struct Settings : testing::TestWithParam<Mishap> {
   std::mt19937 random{1};
 };
 
-TEST_P(Settings, ReachTheHardwareDespiteDisturbances) {
+TEST_P(Settings, ReachTheHardwareDespiteFaults) {
   constexpr u32 kRounds = 4, kChanges = 12;
   EXPECT_EQ(property(enableNormalMode, 0, 1)(1), HostCode());
   GetParam().happen(machine);

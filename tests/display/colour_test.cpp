@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Compares displayed pictures with what the host's colour settings should make of them.
+// Sets colour corrections as the host does, and compares the displayed pictures with the calculated ones.
 #include <bit>
 
 #include "display/blocks/colour/prc_records.h"
@@ -15,7 +15,7 @@ Colour through(const Matrix3& matrix, const Colour& colour) {
   return result;
 }
 
-TEST_F(Colours, AMatrixIsAppliedToLinearSrgb) {
+TEST_F(Colours, MatrixIsAppliedToLinearSrgb) {
   EXPECT_LT(difference(unchanged), 0.01);
   // This matrix darkens the picture and mixes a little of each colour into another one.
   constexpr Matrix3 kTint{0.5, 0.25, 0, 0, 0.75, 0, 0.125, 0, 0.5};
@@ -35,12 +35,13 @@ TEST_F(Colours, AMatrixIsAppliedToLinearSrgb) {
     for (double& value : light) value = std::max(value, 0.0);
     return each<encode>(light);
   };
-  EXPECT_LT(difference(tinted), 1.5);  // coefficients have 12 fractional bits
+  // The difference is larger, because the hardware's coefficients have only 12 fractional bits.
+  EXPECT_LT(difference(tinted), 1.5);
 
   EXPECT_EQ(driver.link.call(host_calls::set_matrix, 7, &bytes), HostCode(GXV_INVALID));
 }
 
-TEST_F(Colours, TheHostCanSelectASignalConversion) {
+TEST_F(Colours, CanBeInvertedOrConvertedToGrey) {
   constexpr u32 kProperty = static_cast<u32>(GXV::RuntimeProperty::blendOutCSCMethod);
   EXPECT_EQ(driver.link.call(host_calls::set_uint32, kProperty, kInversion), HostCode());
   EXPECT_LT(difference([](const Colour& signal, u32, u32) {
@@ -57,7 +58,7 @@ TEST_F(Colours, TheHostCanSelectASignalConversion) {
   EXPECT_LT(difference(unchanged), 0.01);
 }
 
-TEST_F(Colours, AreConvertedToEachTelevisionsGamut) {
+TEST_F(Colours, AreConvertedToTheGamutOfEachTelevision) {
   constexpr u32 kSignalConversion = static_cast<u32>(GXV::RuntimeProperty::blendOutCSCMethod);
   EXPECT_EQ(driver.link.call(host_calls::set_uint32, kSignalConversion, 28), HostCode());
   const std::array white{0.3127f, 0.3290f};
@@ -73,7 +74,7 @@ TEST_F(Colours, AreConvertedToEachTelevisionsGamut) {
   }
 }
 
-TEST_F(Colours, ThePixelPatternSelectsBetweenPanelCurves) {
+TEST_F(Colours, PixelPatternSelectsOneOfTwoPanelCurves) {
   const auto record = std::make_unique<PrcCurves>();
   constexpr u32 kCurves = 2, kSettings = 3;
   EXPECT_EQ(driver.get_record(kCurves, *record, {1, 0, 1}), HostCode());
@@ -90,8 +91,8 @@ TEST_F(Colours, ThePixelPatternSelectsBetweenPanelCurves) {
   EXPECT_EQ(driver.set_record(kSettings, *record), HostCode(GXV_INVALID));
 }
 
-// The factory's calibration can arrive at any time, as a property of the platform expert.
-TEST_F(Colours, TheFactorysPanelCalibrationIsApplied) {
+// The calibration data from the factory can arrive at any time, as a property of the platform expert.
+TEST_F(Colours, AreCorrectedWithTheCalibrationOfTheFactory) {
   machine.sessions(34).connect();
   const auto publish = [&](std::string_view key, std::span<const u8> data) {
     EXPECT_EQ(machine.sessions(34)["pyxexpert-service"].set(key, std::as_bytes(data)), IoStatus::ok);
@@ -110,7 +111,7 @@ TEST_F(Colours, TheFactorysPanelCalibrationIsApplied) {
   };
   EXPECT_LT(difference(corrected), kRounding);
 
-  publish("gamma-calibration-lut", std::vector<u8>{0, 2, 0, 0, 1});  // invalid data removes the correction
+  publish("gamma-calibration-lut", std::vector<u8>{0, 2, 0, 0, 1});  // invalid data remove the correction
   EXPECT_LT(difference(unchanged), 0.01);
 }
 }  // namespace

@@ -1,4 +1,4 @@
-// Shows a photo and measures how far the panel's picture differs from the expected one.
+// Displays a photo and measures how much the panel's picture differs from the expected one.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include "display/registry/runtime_properties.h"
 #include "host/display/machine.h"
 
-constexpr u32 kWidth = 128, kHeight = 64;  // size of the photo, in a corner of the panel
+constexpr u32 kWidth = 128, kHeight = 64;  // size of the photo, which is shown in a corner of the panel
 using Colour = std::array<double, 3>;      // red, green, blue
 
 inline double decode(double x) { return x <= 0.04045 ? x / 12.92 : std::pow((x + 0.055) / 1.055, 2.4); }
@@ -27,8 +27,8 @@ struct Colours : testing::Test {
       for (u32 x = 0; x < kWidth; ++x) photo.pixel(x, y) = 0xFF00'0000 | static_cast<u32>(random());
   }
 
-  // Shows the photo and returns the largest difference of any colour component from the expected one, in 1/255.
-  // `expected` calculates the panel's colour from the photo's.
+  // Displays the photo and returns the largest difference between a displayed colour component and the expected one, in
+  // units of 1/255. `expected` calculates the expected colour from the photo's.
   template <typename Expected>
   double difference(Expected expected) {
     driver.wait(driver.show({{photo}}, ++swaps_));

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Invalid data in the memory that the host shares with the display image may only affect the host's own connection.
+// Corrupts the memory that the host shares with the display image. This may only affect the host's own connection.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -8,13 +8,13 @@
 #include "kit/endpoints/packet_types.h"
 
 namespace {
-// The host's side of an endpoint; the test can write to its shared memory.
+// The host's side of an endpoint. The test can write to its shared memory.
 class Endpoint : public host::LinkEndpoint {
  public:
   Endpoint(host::Session& session, u32 number)
       : LinkEndpoint(session, number, {}, {.tag = kDisplayTag}), memory_(session.memory) {}
   std::span<std::byte> shared;
-  u64 wrong_by = 0;  // is added to the buffer's address before the image receives it
+  u64 wrong_by = 0;  // is added to the address of the buffer that the image receives
 
  private:
   LinkMemory provide_memory(u64 size) override {
@@ -25,7 +25,7 @@ class Endpoint : public host::LinkEndpoint {
   host::SharedMemory& memory_;
 };
 
-TEST(CorruptedData, AffectsOneConnectionAtMost) {
+TEST(CorruptedData, AffectsOnlyTheConnectionWhoseMemoryIsCorrupted) {
   host::DisplayMachine display;
   display.session.boot();
   Endpoint endpoint(display.session, 40);
@@ -56,7 +56,7 @@ TEST(CorruptedData, AffectsOneConnectionAtMost) {
   EXPECT_EQ(display.system["system"].property("name").text, "system");
 }
 
-// Generates packets whose parts are each valid or nearly so, in random combinations.
+// Generates random packets. Each part is valid or nearly valid, but the combination is random.
 class Nonsense {
  public:
   explicit Nonsense(const host::Buffer& memory) : memory_(memory) {}
@@ -101,7 +101,7 @@ class Nonsense {
   std::vector<std::byte> payload_;
 };
 
-TEST(CorruptedData, InPacketsIsRejected) {
+TEST(CorruptedData, PacketsWithRandomContentAreRejected) {
   host::DisplayMachine display;
   display.session.boot();
   display.system.connect();

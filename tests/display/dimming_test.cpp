@@ -1,5 +1,6 @@
 // needs: images/dispfw
-// For a dark video the backlight is dimmed and the pixels are brightened, so that the picture looks the same.
+// While a dark video is shown, the backlight is dimmed and the pixels are made brighter, so that the picture looks the
+// same.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -24,7 +25,7 @@ struct Dimming : testing::Test {
                                650u << 15),
               HostCode());
   }
-  // Returns how much light a grey pixel transmits, from 0 to 1.
+  // Shows a grey picture and returns how much light its pixels transmit, from 0 to 1.
   double show(u32 format) {
     const auto grey = [](u32, u32) { return host::Colour{0.4f, 0.4f, 0.4f}; };
     const host::Surface surface = host::paint(driver, {.format = format, .width = 396, .height = 484}, grey);
@@ -55,7 +56,7 @@ TEST_F(Dimming, DimsTheBacklightBehindDarkVideos) {
   EXPECT_NEAR(stronger * behind(), light * usual, 0.02 * light * usual);
 }
 
-TEST_F(Dimming, UsesTheHostsCurve) {
+TEST_F(Dimming, UsesTheBrightnessCurveOfTheHost) {
   constexpr u32 kSettings = 20;
   const double light = show('BGRA');
   PCCConfigRecord record;
@@ -70,15 +71,16 @@ TEST_F(Dimming, UsesTheHostsCurve) {
   EXPECT_NEAR(show('BGRA'), 2 * light, 0.01);
 }
 
-TEST_F(Dimming, UsesASeparateCurveInDarkSurroundings) {
-  // IDs of runtime properties. The surroundings count as dark if the ambient light is at most `kDarkUpTo`.
+TEST_F(Dimming, AppliesTheGammaFactorOnlyInDarkSurroundings) {
+  // IDs of runtime properties. The surroundings are dark if the ambient light is at most `kDarkUpTo`.
   constexpr u32 kAmbientLight = 34, kGamma = 124, kDarkUpTo = 125;
   const double light = show('BGRA');
   const auto set = [&](u32 property, u32 value) {
     EXPECT_EQ(driver.link.call(host_calls::set_fixed, property, value), HostCode());
   };
   set(kGamma, 0x2'0000);
-  EXPECT_NEAR(show('BGRA'), light, 0.01);  // no limit for dark surroundings is set yet
+  // No surroundings count as dark, because `kDarkUpTo` is not set yet.
+  EXPECT_NEAR(show('BGRA'), light, 0.01);
   set(kAmbientLight, 500 << 16);
   set(kDarkUpTo, 1'000 << 16);
   set(kGamma, 0x1'0000);

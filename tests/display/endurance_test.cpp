@@ -16,7 +16,7 @@ using host::RestlessHost, host::Surroundings;
 struct Endurance : testing::TestWithParam<Surroundings> {
   static void run(u32 rounds) {
     constexpr u32 kActions = 50;
-    // Bytes that may stay in use: the last swap, and the event logs of the display link's services.
+    // Bytes that may stay allocated: the last swap, and the event logs of the display link's services.
     constexpr u64 kKept = 12 << 10;
     const u32 seed = GTEST_FLAG_GET(shuffle)
                          ? static_cast<u32>(testing::UnitTest::GetInstance()->random_seed())

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The display's platform expert, as the host uses it.
+// The platform expert of the display, which publishes data about the board and the panel.
 #include <gtest/gtest.h>
 
 #include "display/expert/commands.h"
@@ -17,7 +17,7 @@ struct Display : host::DisplayMachine {
   const host::DisplaySession& expert() { return sessions(34)["pyxexpert-service"]; }
 };
 
-TEST(DisplayExpert, PublishesItsRole) {
+TEST(DisplayExpert, PublishesTheRoleOfTheDisplay) {
   Display display(0x1100'0002);
   EXPECT_EQ(display.expert().property("PYXIndex").number, 2u);
   EXPECT_EQ(display.expert().property("PYXPort").number, 1u);
@@ -34,7 +34,7 @@ TEST(DisplayExpert, LogsBootStages) {
       display.session.run_until([&] { return display.session.syslog.has_line("transition 0 -> 2"); }));
 }
 
-TEST(DisplayExpert, DistributesThePanelsFactoryData) {
+TEST(DisplayExpert, SplitsThePanelsFactoryDataIntoProperties) {
   Display display;
   std::string record(66, 0);
   record[3] = 2;

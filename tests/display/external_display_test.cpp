@@ -1,5 +1,5 @@
-// An external display, which can be unplugged, connected to the display pipe. The host is notified when it is plugged
-// in, selects a mode, and shows pictures.
+// An external display that is connected to the display pipe and can be unplugged. The host is notified when it is
+// plugged in, selects a mode, and shows pictures.
 #include <gtest/gtest.h>
 
 #include "host/display/av_session.h"
@@ -46,7 +46,7 @@ struct ExternalDisplay : testing::Test, host::DisplayMachine {
   }
 };
 
-TEST_F(ExternalDisplay, ReportsTheModesThatThePipeSupports) {
+TEST_F(ExternalDisplay, ReportsOnlyTheModesThatThePipeSupports) {
   plug(true);
   driver.connect();
   EXPECT_EQ(driver.plug_news, std::vector{true});
@@ -73,7 +73,7 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheSelectedMode) {
     EXPECT_EQ(driver.figures["DisplayWidth"], 396u);
     EXPECT_EQ(driver.figures["DPTimingModeId"], kTiming);
     EXPECT_EQ(host::AvSession(sessions(39), "pyxav-device-zorc", 1).property("Link")["Video"]["Mode"].text,
-              "Slave");  // the pipe provides the clock
+              "Slave");  // the display follows the clock of the pipe
     EXPECT_TRUE(shows_pictures());
     const soc::Time before = chip.now();
     EXPECT_EQ(set_mode(kTiming), HostCode());
@@ -83,7 +83,7 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheSelectedMode) {
     EXPECT_EQ(set_mode(kTiming), HostCode());
     EXPECT_GT(chip.now() - before, 200 * soc::kMillisecond);
     EXPECT_TRUE(shows_pictures());
-    EXPECT_EQ(set_mode(7).code, 6u);  // an unsupported mode: the current one stays
+    EXPECT_EQ(set_mode(7).code, 6u);  // an unsupported mode is refused, and the current one stays
     EXPECT_TRUE(shows_pictures());
 
     driver.switch_power(false);
@@ -96,8 +96,8 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheSelectedMode) {
   }
 }
 
-// If a mode fails, the display counts as unplugged until it is plugged in again. Then it works normally.
-TEST_F(ExternalDisplay, WorksAfterAFailedModeAndReplugging) {
+// If a mode fails, the display counts as unplugged until it is plugged in again.
+TEST_F(ExternalDisplay, WorksAgainAfterAFailedModeAndReplugging) {
   constexpr u32 kLost = 1000 + 400;
   plug(true);
   driver.connect();
@@ -125,7 +125,7 @@ TEST_F(ExternalDisplay, DoesNotSupportSelfRefresh) {
   EXPECT_TRUE(shows_pictures());
 }
 
-TEST_F(ExternalDisplay, CanSwitchBetweenSizes) {
+TEST_F(ExternalDisplay, SwitchesBetweenModesOfDifferentSizes) {
   constexpr u32 kLarge = 1000 + 576;
   plug(true);
   driver.connect();
@@ -138,8 +138,8 @@ TEST_F(ExternalDisplay, CanSwitchBetweenSizes) {
     }
 }
 
-// The boot loader gets all modes that the display supports.
-TEST_F(ExternalDisplay, CanHaveItsModeSetByTheBootLoader) {
+// The boot loader receives all modes that the display supports.
+TEST_F(ExternalDisplay, UsesTheModeThatTheBootLoaderHasSelected) {
   EXPECT_EQ(boot_loader.start_display(), IoStatus::ok);
   plug(true);
   const auto timings = boot_loader.modes<BootTimingMode>(kBootGetTimingModes);
@@ -156,7 +156,7 @@ TEST_F(ExternalDisplay, CanHaveItsModeSetByTheBootLoader) {
   EXPECT_TRUE(shows_pictures(wanted->width, wanted->height));
 }
 
-TEST_F(ExternalDisplay, IgnoresTheBuiltInDisplaysLastMode) {
+TEST_F(ExternalDisplay, DoesNotUseTheLastModeOfTheBuiltInDisplay) {
   plug(true);
   driver.connect();
   const auto widths = [&] {

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// While the firmware handles the end of a frame, the host sends a request. The tests try many moments and requests.
+// The host sends a request while the firmware handles the end of a frame. The tests try many requests at many moments.
 #include <gtest/gtest.h>
 
 #include "display/registry/runtime_properties.h"
@@ -8,7 +8,8 @@
 namespace {
 struct Wish {
   const char* name;
-  void (*say)(host::DisplayDriver& driver, u32 swap);  // `swap` is the swap whose frame ends
+  // Sends the request; `swap` is the swap whose frame ends.
+  void (*say)(host::DisplayDriver& driver, u32 swap);
 };
 void set_normal(host::DisplayDriver& driver, bool on) {
   driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableNormalMode), on);
@@ -16,8 +17,9 @@ void set_normal(host::DisplayDriver& driver, bool on) {
 void PrintTo(const Wish& wish, std::ostream* to) { *to << wish.name; }
 
 struct FrameEnd : testing::TestWithParam<Wish> {};
-TEST_P(FrameEnd, ToleratesAnyRequestMeanwhile) {
-  constexpr soc::Time kWork = 30 * soc::kMicrosecond, kStep = 1999;  // an instruction takes one nanosecond
+TEST_P(FrameEnd, ToleratesAnyRequestOfTheHost) {
+  // A simulated instruction takes one nanosecond.
+  constexpr soc::Time kWork = 30 * soc::kMicrosecond, kStep = 1999;
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");

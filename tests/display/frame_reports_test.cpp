@@ -1,6 +1,6 @@
 // needs: images/dispfw
-// The host gets one report per frame in every situation. Records are read and written byte by byte, to check their
-// layout.
+// The host must receive exactly one report about each frame, in every situation. The test reads and writes the records
+// byte by byte, to check their layout.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -13,7 +13,7 @@ using Bytes = std::array<u8, size>;
 constexpr Call<'D589', void(Bytes<1692>)> kSwapDone;
 constexpr Call<'D590', Bytes<1024>(Bytes<5896>)> kSwapsDone;
 constexpr Call<'D592', void(Bytes<4>)> kSwapDropped;
-constexpr u32 kStaysOn = 128;  // runtime property: the panel stays on while the host sleeps
+constexpr u32 kStaysOn = 128;  // runtime property that selects always-on mode
 
 u32 word(std::span<const u8> record, std::size_t offset) {
   u32 value;
@@ -41,7 +41,7 @@ struct FrameReports : testing::Test {
   }
   void hear(u32 swap, Fate fate) { EXPECT_TRUE(fates.try_emplace(swap, fate).second) << swap; }
 
-  // Submits a swap that fills the panel with a colour, `delay` milliseconds from now.
+  // Submits a swap that fills the panel with a colour and is due in `delay` milliseconds.
   u32 show(u32 colour, s64 delay, bool is_droppable = false) {
     const u32 id = driver.start_swap();
     const u64 time = machine.chip.ticks() + static_cast<u64>(delay * 24'000);
@@ -78,7 +78,7 @@ struct FrameReports : testing::Test {
   std::vector<u32> batches;
 };
 
-TEST_F(FrameReports, WaitUntilASleepingHostWakes) {
+TEST_F(FrameReports, AreSentWhenTheHostWakesUp) {
   boot();
   stay_on(true);
   constexpr u32 kFrames = 258;
@@ -92,7 +92,7 @@ TEST_F(FrameReports, WaitUntilASleepingHostWakes) {
   EXPECT_EQ(batches, (std::vector<u32>{256, 2}));
 }
 
-TEST_F(FrameReports, ArriveWhenTheHostLeavesAlwaysOnModeOnWakingUp) {
+TEST_F(FrameReports, AreSentIfTheHostEndsAlwaysOnModeAfterWakingUp) {
   boot();
   stay_on(true);
   for (u32 i = 1; i <= 3; ++i) show(i, 500 * i);
@@ -106,12 +106,12 @@ TEST_F(FrameReports, ArriveWhenTheHostLeavesAlwaysOnModeOnWakingUp) {
 }
 
 struct LateFrames : FrameReports, testing::WithParamInterface<bool> {};
-TEST_P(LateFrames, AreDroppedOnlyIfTheHostAllowsIt) {
+TEST_P(LateFrames, AreDroppedOnlyIfABootArgumentAllowsIt) {
   const bool drops = GetParam();
   boot(drops ? "gxv_drop_obsolete_swap=1" : "");
   const u32 first = show(1, 0);
   EXPECT_TRUE(machine.session.run_until([&] { return fates.contains(first); }));
-  show(5, 0);  // the other swaps wait for this one, for a whole frame
+  show(5, 0);  // the following swaps wait until this one was shown for a whole frame
   const u32 late = show(2, -50, true), needed = show(3, -40), due = show(4, 0, true);
   EXPECT_TRUE(machine.session.run_until([&] { return fates.size() == 5; }));
   EXPECT_EQ(fates[late], drops ? kDropped : kShown);
@@ -120,7 +120,7 @@ TEST_P(LateFrames, AreDroppedOnlyIfTheHostAllowsIt) {
 }
 INSTANTIATE_TEST_SUITE_P(, LateFrames, testing::Bool());
 
-TEST_F(FrameReports, OfALaterSwapDoNotDelaySettings) {
+TEST_F(FrameReports, SettingsDoNotWaitForASwapThatIsDueLater) {
   constexpr u32 kSetting = 63;
   constexpr u64 kRegister = 0x46140;
   boot();
@@ -147,7 +147,7 @@ TEST_F(FrameReports, CountThePanelsOnTimeWhileTheHostSleeps) {
   EXPECT_NEAR(static_cast<double>(screen_seconds() - before), 61, 1);
 }
 
-TEST_F(FrameReports, IncludePicturesShownWhileTheHostSleeps) {
+TEST_F(FrameReports, IncludeTheBrightnessOfPicturesShownWhileTheHostSleeps) {
   boot();
   stay_on(true);
   const auto report = [&](const char* id) {

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// All calls of the host's driver to the framebuffer, in any order.
+// All calls that the host's driver can make to the framebuffer, in any order.
 #include <gtest/gtest.h>
 
 #include <map>
@@ -89,7 +89,7 @@ TEST_F(HostCalls, PublishValuesInTheHostsRegistry) {
   const auto& refresh = driver.registry.shown["GXVDisplayRefresh"];
   EXPECT_EQ(refresh["displayMinRefreshInterval"].number, 0x444'4444u);
   EXPECT_EQ(refresh["displayMaxRefreshInterval"].number, 0xAAA'AAAAu);
-  EXPECT_EQ(refresh["displayMinRefreshIntervalMachTime"].number, 399'999u);  // ticks of 24 MHz
+  EXPECT_EQ(refresh["displayMinRefreshIntervalMachTime"].number, 399'999u);  // in ticks of 24 MHz
   EXPECT_EQ(refresh["displayMaxRefreshIntervalMachTime"].number, 999'999u);
 
   driver.registry.figures[{kPowerUnitService, "Temperature"}] = 2500;
@@ -122,10 +122,10 @@ TEST_F(HostCalls, SetTemperatureAndBrightnessOfThePipe) {
   EXPECT_EQ(set(kCompensations, {temperature, nobodys, temperature | 1}, 3), HostCode(GXV_UNSUPPORTED));
   EXPECT_FALSE(link.call(host_calls::get_boolean, kCompensationProperty));
   EXPECT_EQ(set(kTemperatureCompensation, {1}, 1),
-            HostCode(GXV_UNSUPPORTED));  // the pipe has no block that could be switched this way
+            HostCode(GXV_UNSUPPORTED));  // the pipe has no such correction that could be disabled
 }
 
-// When a function has ended, some hosts report its result with 32 bits, others with 64.
+// When a function of the host's services is complete, some hosts report its result with 32 bits, others with 64.
 TEST_F(HostCalls, AcceptBothSizesOfAFunctionsResult) {
   for (const std::size_t size : {16, 20}) {
     const std::vector<u8> record(size);
@@ -134,8 +134,8 @@ TEST_F(HostCalls, AcceptBothSizesOfAFunctionsResult) {
   }
 }
 
-// The firmware continues to use the memory that the first driver has provided, so a driver that opens the link again
-// gets no answer.
+// A driver that opens the link again provides new memory. The firmware continues to use that of the first driver, so
+// the new driver gets no answer.
 TEST_F(HostCalls, RestartedDriverGetsNoAnswer) {
   std::vector<u64> answers;
   host::Endpoint& endpoint = machine.session.mailbox[55];
@@ -162,8 +162,8 @@ TEST(PropertyChanges, ReachADriverThatStartsLater) {
   EXPECT_EQ(told, (std::multimap<u32, u32>{{15, 2}, {20, 1}, {63, 4}}));
 }
 
-// The firmware notifies the host of every property that changes, regardless of who changes it.
-TEST_F(HostCalls, TheHostIsNotifiedOfAllProperties) {
+// The firmware notifies the host of every change of a property, including the host's own changes.
+TEST_F(HostCalls, ChangesOfAllPropertiesAreReportedToTheHost) {
   using Type = GXV::RuntimePropertyType;
   driver.registry.node["swmpr-t-nclks"] = {1000};
   driver.registry.node["frame-duration-nclks"] = {400'000};
@@ -186,7 +186,7 @@ TEST_F(HostCalls, ReadTheFramePeriodOfTheDisplaysController) {
   EXPECT_EQ(timing, (FrameTiming{(u64{16'666} << 32) / 1'000'000, 400'000}));
 }
 
-TEST_F(HostCalls, AreTraced) {
+TEST_F(HostCalls, ReadingABlocksRecordIsTraced) {
   constexpr u32 kNobodys = 77;
   machine.session.kdebug.start();
   machine.session.run_for(soc::kMillisecond);
@@ -203,8 +203,8 @@ TEST_F(HostCalls, AreTraced) {
             events.end());
 }
 
-// The host binds the function asynchronously, and then reports whether it has succeeded.
-TEST_F(HostCalls, BindAPlatformFunction) {
+// The firmware requests access to the function asynchronously. The host reports later whether this has succeeded.
+TEST_F(HostCalls, ReportWhetherAPlatformFunctionIsAvailable) {
   constexpr u32 kBinding = 5;
   std::vector<u32> released;
   link.answer(driver_calls::bind_function, [](u32, const HostKey& name, u32, u32) {
@@ -215,14 +215,14 @@ TEST_F(HostCalls, BindAPlatformFunction) {
     EXPECT_TRUE(link.call(host_calls::start_tarmac_gated));
     link.call(host_calls::allocate_record_callback, kBinding, is_bound, u32{'LCDf'});
   }
-  // The binding that has failed, and the previous one.
+  // The firmware has released the failed binding and the previous one.
   EXPECT_EQ(released, (std::vector{kBinding, kBinding}));
 }
 
-TEST_F(HostCalls, WriteADescriptionOfTheFramebuffer) {
+TEST_F(HostCalls, RequestADescriptionOfTheFramebuffersState) {
   constexpr u64 kArgument = 0x1234'5678'9ABC;
   const host::Surface surface = driver.allocate(64, 32);
-  machine.session.run_for(soc::kSecond / 10);  // until no frame follows from the start
+  machine.session.run_for(soc::kSecond / 10);  // the firmware still creates frames after the start
   const u32 shown = driver.show({{surface}});
   driver.wait(shown);
   EXPECT_EQ(link.state().last_swap, shown);
@@ -254,9 +254,9 @@ TEST_F(HostCalls, WriteADescriptionOfTheFramebuffer) {
   EXPECT_FALSE(link.call(host_calls::writeDebugInfo, kArgument));
 }
 
-// The description needs the framebuffer's gate (its lock). The firmware already holds it while it waits for the host to
-// handle a frame report.
-TEST_F(HostCalls, DescribeTheFramebufferDuringAFrameReport) {
+// Creating the description requires the framebuffer's gate (its lock). While the firmware waits for the host to handle
+// a frame report, it already holds the gate.
+TEST_F(HostCalls, CanRequestADescriptionDuringAFrameReport) {
   link.answer(driver_calls::debug_information, [](u64, u64, u32, bool) { return true; });
   std::vector<bool> answers;
   link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
@@ -267,8 +267,7 @@ TEST_F(HostCalls, DescribeTheFramebufferDuringAFrameReport) {
   EXPECT_EQ(answers, std::vector{true});
 }
 
-// While the host handles the first description, it may request another one, or make a call that needs the framebuffer's
-// gate.
+// While the host handles a description, it may request another one, or make a call that needs the framebuffer's gate.
 TEST_F(HostCalls, CanBeMadeWhileHandlingADescription) {
   u32 descriptions = 0, height = 0;
   std::vector<u64> addresses;
@@ -291,8 +290,8 @@ TEST_F(HostCalls, CanBeMadeWhileHandlingADescription) {
   EXPECT_EQ(height, 484u);
 }
 
-// The firmware needs a surface from the submission of its swap until another swap replaces it.
-TEST_F(HostCalls, ReleaseASurfaceOnceAnotherReplacesIt) {
+// The firmware needs a surface from the submission of its swap until another swap has replaced the surface.
+TEST_F(HostCalls, ReportASurfaceAsReleasableAfterItWasReplaced) {
   const host::Surface first = driver.allocate(64, 64), second = driver.allocate(64, 64);
   const auto is_releasable = [&](const host::Surface& surface) {
     bool answer = false;
@@ -316,8 +315,8 @@ TEST_F(HostCalls, ReleaseASurfaceOnceAnotherReplacesIt) {
   EXPECT_TRUE(is_releasable(first));
 }
 
-TEST_F(HostCalls, CountSwapsInTheReports) {
-  // The intervals between swaps are counted only with this counter enabled.
+TEST_F(HostCalls, SwapsAreCountedInTheReports) {
+  // The intervals between swaps are only counted while this counter is enabled.
   link.call(host_calls::enable_counters, std::array<u32, 11>{1});
   for (u32 colour = 1; colour <= 5; ++colour) driver.wait(driver.show({}, colour));
   ASSERT_TRUE(machine.session.refresh_reports());
@@ -331,18 +330,18 @@ TEST_F(HostCalls, CountSwapsInTheReports) {
     EXPECT_TRUE(machine.session.refresh_reports());
     return machine.session.io_reports.channel("GEXPOAMB").value().elements.at(0).value;
   };
-  constexpr u32 kQosDebug = 63;  // a property whose change triggers a frame
+  constexpr u32 kQosDebug = 63;  // a property whose changes trigger a frame
   const u64 before = kicked_frames();
   EXPECT_EQ(link.call(host_calls::set_uint32, kQosDebug, 1), HostCode());
   EXPECT_EQ(kicked_frames(), before + 1);
-  // The first call changes the switch and triggers a frame, the second one has no effect.
+  // The first call changes the switch and triggers a frame. The second call changes nothing.
   for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(link.call(host_calls::set_host_switch, true), HostCode());
     EXPECT_EQ(kicked_frames(), before + 2);
   }
 }
 
-TEST_F(HostCalls, TheNextDriverWorksAfterAStop) {
+TEST_F(HostCalls, NextDriverCanShowPicturesAfterTheFirstHasStopped) {
   for (const u32 selector : {u32{'A400'}, u32{'A402'}}) {
     transmit(selector, {});
     EXPECT_FALSE(link.state().has_timings);
@@ -352,9 +351,9 @@ TEST_F(HostCalls, TheNextDriverWorksAfterAStop) {
   }
 }
 
-// When the host stops its driver, waiting swaps are dropped. The host receives `swap_flushed` for each of them, and for
-// the empty swap with which the firmware marks their end.
-TEST_F(HostCalls, CompleteAllSwapsWhenTheDriverStops) {
+// When the host stops its driver, waiting swaps are dropped. The host receives a call `swap_flushed` for each of them,
+// and for the empty swap with which the firmware marks their end.
+TEST_F(HostCalls, StoppingTheDriverCompletesAllSwaps) {
   static_assert(driver_calls::swap_flushed.selector == 0x4435'3835 &&
                 driver_calls::swap_flushed.kInput == 24);
   u32 steps = 0;
@@ -373,14 +372,14 @@ TEST_F(HostCalls, CompleteAllSwapsWhenTheDriverStops) {
   for (const auto& [swap, end] : driver.completions) EXPECT_EQ(end.is_shown, swap <= under_way);
 }
 
-// The next driver does not have the IDs of these swaps, so it could never end them.
-TEST_F(HostCalls, DiscardStartedSwapsOfAPreviousDriver) {
+// The next driver does not have the IDs of swaps that the previous driver has started, so it could never end them.
+TEST_F(HostCalls, SwapsStartedByAPreviousDriverAreDiscarded) {
   const u32 started = driver.start_swap();
   driver.hand_over();
   EXPECT_EQ(driver.submit(started, {}), HostCode(GXV_ERROR));
 }
 
-TEST_F(HostCalls, PublishAllValuesAgainForTheNextDriver) {
+TEST_F(HostCalls, NextDriverReceivesAllPublishedValues) {
   constexpr u32 kBrightness = 15, kNits = 100;
   EXPECT_EQ(link.call(host_calls::set_fixed, kBrightness, kNits << 16), HostCode());
   EXPECT_TRUE(driver.figures.contains("Brightness_Scale"));
@@ -404,25 +403,26 @@ TEST_F(HostCalls, FirmwareMakesNoCallsWhileTheHostSleeps) {
     const u32 swap = driver.show({}, i);
     link.call(host_calls::quiesce, false);
     machine.session.run_for(soc::kSecond / 10);
-    EXPECT_FALSE(driver.completions.contains(swap));  // the report would be a call to the sleeping host
+    // Reporting the swap would require a call to the host, which is about to sleep.
+    EXPECT_FALSE(driver.completions.contains(swap));
     EXPECT_TRUE(sleep_and_wake(KSQ_POWER_SLEEP));
     EXPECT_TRUE(sleep_and_wake(KSQ_POWER_ON));
     EXPECT_TRUE(driver.wait(swap).is_shown);
   }
-  // The host has been awake since, so it must call `quiesce` again before it can sleep.
+  // The host has been awake since the last `quiesce`, so it must call `quiesce` again before it can sleep.
   EXPECT_FALSE(sleep_and_wake(KSQ_POWER_SLEEP));
   link.call(host_calls::quiesce, false);
   EXPECT_TRUE(machine.session.run_until([&] { return management.host_power() == KSQ_POWER_SLEEP; }));
 }
 
-TEST_F(HostCalls, ShowTheDefaultPictureWithoutClients) {
+TEST_F(HostCalls, DefaultPictureIsShownWhenThereAreNoClients) {
   const host::Surface white = driver.allocate(396, 484);
   for (u32 y = 0; y < 484; ++y)
     for (u32 x = 0; x < 396; ++x) white.pixel(x, y) = ~0u;
   const auto corner = [&] { return machine.pipe.picture.at(395, 483); };
   u32 handled = 0, level = 0, colour_when_blanked = 1;
   link.answer(driver_calls::has_default_framebuffer, [&] {
-    driver.start_swap();  // a client starts to use the display meanwhile
+    driver.start_swap();  // a client starts to use the display in the meantime
     return true;
   });
   link.answer(driver_calls::blanked, [&] { colour_when_blanked = corner(); });
@@ -439,20 +439,20 @@ TEST_F(HostCalls, ShowTheDefaultPictureWithoutClients) {
   EXPECT_EQ(handled, 1u);
 }
 
-TEST_F(HostCalls, StopTheDriverInAnyDisplayState) {
+TEST_F(HostCalls, CanStopTheDriverInAnyStateOfTheDisplay) {
   link.answer(driver_calls::has_default_framebuffer, [] { return true; });
   constexpr u32 kStaysOn = 128;
   for (const bool on : {false, true}) {
     driver.switch_power(on);
     link.call(host_calls::set_boolean, kStaysOn, on);
-    // Due in an hour; the host does not wait for this swap.
+    // This swap is due in an hour. The host does not wait for it.
     driver.due = machine.chip.ticks() + u64{3600} * 24'000'000;
     driver.show({}, 1);
     link.call(host_calls::stop);
   }
 }
 
-TEST_F(HostCalls, SignalAndDropWaitingSwaps) {
+TEST_F(HostCalls, CompleteOrDropSwapsThatWaitForTheirPixels) {
   constexpr HostCode kFailed(GXV_UNSUPPORTED);
   const host::Surface surface = driver.allocate(64, 64);
   const auto submit = [&] { return driver.show({{.surface = surface, .is_ready = false}}); };
@@ -464,12 +464,13 @@ TEST_F(HostCalls, SignalAndDropWaitingSwaps) {
   EXPECT_TRUE(driver.wait(signalled).is_shown);
 }
 
-// During the submission, the firmware asks the host for the address of the swap's parameters, and handles other host
-// calls meanwhile.
-TEST_F(HostCalls, CancelASwapWhileItIsSubmitted) {
+// During the submission of a swap, the firmware asks the host for the address of the swap's parameters. While it waits
+// for the answer, it handles other calls of the host.
+TEST_F(HostCalls, CanCancelASwapDuringItsSubmission) {
   const host::Surface surface = driver.allocate(64, 64);
   const auto parameters = machine.session.memory.allocate(sizeof(SwapParameters));
-  for (const u32 width : {64, 65}) {  // 65: wider than the surface, so the swap is refused anyway
+  // With 65, the source is wider than the surface, so the swap would be refused anyway.
+  for (const u32 width : {64, 65}) {
     const u32 id = driver.start_swap();
     link.answer(driver_calls::with_address_range, [&, id](u64 address, u64 length, u32, u32, u64) {
       EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostCode());
@@ -478,14 +479,14 @@ TEST_F(HostCalls, CancelASwapWhileItIsSubmitted) {
     const GXVSwap swap{.parameters = parameters.address, .swap_id = id, .has_parameters = 1};
     const Rectangle area{0, 0, width, 64};
     EXPECT_NE(driver.submit(swap, {{.surface = surface, .source = area}}), HostCode());
-    // The swap no longer exists.
+    // The cancelled swap no longer exists.
     EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostCode(GXV_INVALID)) << width;
   }
 }
 
-// The firmware checks and uses a copy of the host's record, so a change during the submission has no effect after the
-// check.
-TEST_F(HostCalls, CannotChangeAnAcceptedSwap) {
+// The firmware checks a copy of the host's record and uses the same copy. So a change during the submission has no
+// effect after the check.
+TEST_F(HostCalls, CannotChangeASwapAfterItWasChecked) {
   constexpr u32 kSide = 64, kWhite = 0xFF'FFFF;
   const host::Surface surface = driver.allocate(kSide, kSide);
   for (u32 i = 0; i < kSide * kSide; ++i) surface.pixel(i % kSide, i / kSide) = ~0u;
@@ -510,10 +511,10 @@ TEST_F(HostCalls, CannotChangeAnAcceptedSwap) {
   EXPECT_GT(refused, 5u);
 }
 
-// Before the driver has started, some calls need answers that the host cannot give yet.
-TEST(EarlyHostCalls, DoNotPreventTheStart) {
-  // Not called: the answer to a request of the firmware, the driver's start, the wait for a swap, and the announcement
-  // of the host's sleep.
+// Before the host's driver has started, some calls of the host need answers that only the driver can give.
+TEST(EarlyHostCalls, DoNotPreventTheDriverFromStarting) {
+  // These calls are not made: the answer to a request of the firmware, the start of the driver, waiting for a swap, and
+  // the announcement of the host's sleep.
   constexpr u32 kLeftOut[] = {'A300', 'A401', 'A459', 'A500'};
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
@@ -535,7 +536,7 @@ TEST(EarlyHostCalls, DoNotPreventTheStart) {
 }
 
 TEST_F(HostCalls, AreAcceptedInAnyOrder) {
-  // Not called: the answer to a request of the firmware, and the announcement of the host's sleep.
+  // These calls are not made: the answer to a request of the firmware, and the announcement of the host's sleep.
   constexpr u32 kLeftOut[] = {'A300', 'A500'};
   driver.registry.node["swmpr-t-nclks"] = {12'000};  // so that the display's controller can run the frames
   driver.registry.node["frame-duration-nclks"] = {400'000};
@@ -546,7 +547,8 @@ TEST_F(HostCalls, AreAcceptedInAnyOrder) {
     std::vector<u8> input(next.input);
     const u32 largest = random() % 3 ? 4 : 256;
     for (u8& byte : input) byte = random() % 4 ? 0 : static_cast<u8>(random() % largest);
-    if (next.selector == 'A459') input[8] |= 0x80;  // sets a flag without which nothing would end the wait
+    // Sets the flag "do not wait", because nothing would end the wait.
+    if (next.selector == 'A459') input[8] |= 0x80;
     SCOPED_TRACE(host::characters(next.selector, 4));
     transmit(next.selector, input);
   }

@@ -1,5 +1,5 @@
-// Commands of the test session "keys". Each payload begins with a key of the management controller, and the answer is
-// the controller's.
+// Commands of the test session "keys", which gives the host access to the keys of the system management controller.
+// Each payload begins with a key. The answer is the controller's answer.
 #pragma once
 #include "common/types.h"
 

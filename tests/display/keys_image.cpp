@@ -16,7 +16,7 @@ class Keys : public ZLKEndpointInterfaceClientBase {
     if (command.type < kReadKey)
       return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
     const auto data = ZLKData::withBytes(payload);
-    // Uses two queues, so that one command has to wait for the other.
+    // Distributes the commands over two queues, so that one command has to wait for the other.
     ZLKDispatchQueue& queue = ++commands_ % 2 ? getGlobalQueue() : getTerminationQueue();
     queue.enqueue([this, command, data] { execute(command, data->bytes()); });
   }

@@ -1,4 +1,4 @@
-// The display image with a system management controller that may be slow or not answer.
+// Access of the display image to a system management controller that may be slow or not answer.
 #include "tests/display/keys.h"
 
 #include <gtest/gtest.h>
@@ -16,7 +16,8 @@ std::vector<std::byte> bytes(std::string_view text) {
 class Keys : public testing::Test {
  protected:
   Keys() {
-    display.session.image.patches().set('bArg', "gxv_vistub=1");  // nothing else accesses the controller
+    // With this argument, nothing else in the image accesses the controller.
+    display.session.image.patches().set('bArg', "gxv_vistub=1");
     display.session.boot();
     sessions.connect();
     sessions["zlksmc-service"];
@@ -40,7 +41,7 @@ class Keys : public testing::Test {
   host::DisplaySessions& sessions = display.sessions(33);
 };
 
-TEST_F(Keys, CanBeReadAndWritten) {
+TEST_F(Keys, CanBeReadWrittenAndExchanged) {
   EXPECT_EQ(ask(kReadKey, 'FAN0', "", 4).data, bytes("ab"));
   EXPECT_EQ(ask(kReadKey, 'LONG', "", 20).data, bytes("a value of 20 bytes."));
   EXPECT_EQ(ask(kReadKey, 'LONG', "", 16).status, IoStatus::bad_argument);
@@ -64,12 +65,13 @@ TEST_F(Keys, SilentControllerDoesNotBlockOtherSessions) {
   const u16 first = send(kReadKey, 'FAN0', "", 4), second = send(kReadKey, 'LONG', "", 20);
   display.session.run_for(soc::kSecond);
   EXPECT_TRUE(sessions.answers.empty());
-  // The controller has received one command from the start-up and one of these two: commands are sent one at a time.
+  // Commands are sent one at a time. So the controller has received one command from the start-up and one of the two
+  // above.
   EXPECT_EQ(display.controller.commands.size(), 2u);
   display.system.connect();
   EXPECT_EQ(display.system["system"].property("name").text, "system");
 
-  // The image does not sleep before it has received the answer.
+  // The image does not sleep before the controller has answered.
   display.session.management.request_power(KSQ_POWER_SLEEP);
   display.session.run_for(100 * soc::kMillisecond);
   EXPECT_FALSE(display.chip.core.is_off());

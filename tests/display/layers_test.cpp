@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Layers of surfaces in all formats: rotated, scaled and blended.
+// Layers with surfaces in all pixel formats: rotated, scaled and blended.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -37,8 +37,8 @@ struct Layers : testing::Test {
     EXPECT_TRUE(driver.wait(driver.show(layers, kBackground)).is_shown);
     return machine.pipe.picture;
   }
-  // Returns the largest difference of any colour component between the panel and the expected picture. Outside of
-  // `place`, the panel must show only the background.
+  // Returns the largest difference between a displayed colour component and the expected one. Outside of `place`, the
+  // panel must show only the background.
   template <typename Expected>
   int difference(const soc::Picture& picture, const Rectangle& place, Expected expected) {
     int most = 0;
@@ -56,7 +56,8 @@ struct Layers : testing::Test {
   std::mt19937 random{1};
 };
 
-// All colours change slowly, because the chroma of a video has a lower resolution than its luma.
+// Returns the colour of a test picture. All colours change slowly, because the chroma of a video has a lower resolution
+// than its luma.
 Colour slope(u32 x, u32 y) {
   return {0.1f + static_cast<float>(x) / 160, 0.9f - static_cast<float>(y) / 160,
           0.2f + static_cast<float>(x + y) / 320};
@@ -66,7 +67,7 @@ TEST_F(Layers, AreShownCorrectlyInEveryFormat) {
   constexpr u32 kSize = 128;
   const struct {
     Canvas canvas;
-    int tolerance;  // in 1/255
+    int tolerance;  // largest allowed difference, in 1/255
   } cases[] = {
       {{.format = 'BGRA'}, 0},
       {{.format = 'RGBA'}, 0},
@@ -99,7 +100,7 @@ TEST_F(Layers, AreShownCorrectlyInEveryFormat) {
   }
 }
 
-TEST_F(Layers, CanBeCroppedAndRotated) {
+TEST_F(Layers, ShowTheRightPixelsWhenCroppedAndRotated) {
   std::map<std::pair<u32, u32>, u32> noise;
   const host::Painting painting = [&](u32 x, u32 y) {
     const u32 pixel = noise.try_emplace({x, y}, random() & 0xFF'FFFF).first->second;
@@ -149,8 +150,9 @@ TEST_F(Layers, CanBeCroppedAndRotated) {
   }
 }
 
-// A linear gradient stays linear when it is scaled, with any filter. At the edges the filter has no pixels to read.
-TEST_F(Layers, CanBeScaled) {
+// When a linear gradient is scaled, it stays linear with any filter. The edges are excluded, because the filter has no
+// pixels to read beyond them.
+TEST_F(Layers, ShowASmoothGradientWhenScaled) {
   constexpr u32 kSize = 192, kEdge = 8;
   const auto value = [](float x, float y) { return Colour{x / 200, y / 200, 1 - (x + y) / 400}; };
   const auto painting = [&](u32 x, u32 y) { return value(static_cast<float>(x), static_cast<float>(y)); };
@@ -203,14 +205,15 @@ TEST_F(Layers, AreConvertedFromSrgbToThePanelsGamut) {
     Colour shown;
     u32 expected;
     u8 transfer_function = Canvas::kSrgbSignal;
-  } cases[] = {{'BGRA', {1, 0, 0}, 0xEA3323},  // reference values of common colour converters
+    // The expected colours are reference values of common colour converters.
+  } cases[] = {{'BGRA', {1, 0, 0}, 0xEA3323},
                {'BGRA', {0, 1, 0}, 0x75FB4C},
                {'BGRA', {0, 0, 1}, 0x0000F5},
                {'BGRA', {0.5, 0.5, 0.5}, 0x808080},
                {'w30r', {1, 0, 0}, 0xEA3323},
                {'k62c', {0, 1, 0}, 0x75FB4C},
                {'444v', {0.5, 0.5, 0.5}, 0x808080},
-               {'RGhA', {0.21404, 0.21404, 0.21404}, 0x808080, 0}};  // linear light
+               {'RGhA', {0.21404, 0.21404, 0.21404}, 0x808080, 0}};  // this surface contains linear light
   for (const auto& [format, shown, expected, transfer_function] : cases) {
     SCOPED_TRACE(host::print("%08x -> %06x", format, expected));
     const Canvas canvas{.format = format,
@@ -223,13 +226,13 @@ TEST_F(Layers, AreConvertedFromSrgbToThePanelsGamut) {
   }
 }
 
-// Returns the luminance in nits that a signal of the perceptual quantizer (SMPTE ST 2084) encodes.
+// Returns the luminance in nits for a signal of the perceptual quantizer PQ (SMPTE ST 2084).
 double nits_of(double signal) {
   const double v = std::pow(signal, 1 / 78.84375);
   return 10'000 * std::pow(std::max(v - 0.8359375, 0.0) / (18.8515625 - 18.6875 * v), 1 / 0.1593017578125);
 }
 
-// The panel's brightest white is 1,000 nits.
+// Signals above 1,000 nits are shown as white, because that is the panel's highest brightness.
 TEST_F(Layers, ConvertPerceptualQuantizerSignalsToNits) {
   constexpr u32 kSize = 128;
   const Rectangle place{40, 60, kSize, kSize};
@@ -260,12 +263,12 @@ TEST_F(Layers, ConvertPerceptualQuantizerSignalsToNits) {
   expect_shown(1);
   const host::Surface srgb = paint(driver, {.width = kSize, .height = kSize}, slope);
   EXPECT_EQ(difference(show({{srgb, {}, place}}), place, usual), 0);
-  // Blended over an sRGB picture, the quantizer's signal is treated like an sRGB signal.
+  // If an sRGB layer is visible as well, PQ signals are treated like sRGB signals.
   EXPECT_LE(difference(show({{srgb, {}, place}, {}, {surface, {}, place}}), place, usual), 2);
 }
 
-// Blending uses linear light: half of white over black is 188, not 128.
-TEST_F(Layers, AreBlended) {
+// Colours are blended in linear light, so half of white over black gives the pixel value 188, not 128.
+TEST_F(Layers, AreBlendedInLinearLight) {
   const Canvas canvas{.width = 64, .height = 64};
   const auto filled = [&](Colour colour, u8 alpha_mode) {
     host::Surface surface = paint(driver, canvas, [&](u32, u32) { return colour; });
@@ -293,7 +296,7 @@ TEST_F(Layers, UpdateOnlyTheChangedArea) {
     const char* name;
     u32 width, height;
     Rectangle place;
-    bool has_another = false;  // whether there is a second layer below, which does not change
+    bool has_another = false;  // whether there is another layer below, which does not change
   } cases[] = {{"whole", kWidth, kHeight, {0, 0, kWidth, kHeight}},
                {"somewhere", 200, 100, {41, 53, 200, 100}},
                {"larger", 132, 121, {0, 0, 396, 484}},
@@ -312,7 +315,8 @@ TEST_F(Layers, UpdateOnlyTheChangedArea) {
     for (u32 y = 0; y < height; ++y)
       for (u32 x = 0; x < width; ++x) surface.pixel(x, y) = 0x8000'0000 | static_cast<u32>(random());
     show(layers(surface));
-    surface.description.id = 0;  // shown twice: the pixel compensation starts with the second frame
+    // The surface is shown twice, because the pixel compensation starts with the second frame.
+    surface.description.id = 0;
     show(layers(surface));
     for (u32 i = 0; i < 8; ++i) {
       const u32 x = random() % width, y = random() % height;
@@ -326,7 +330,7 @@ TEST_F(Layers, UpdateOnlyTheChangedArea) {
       EXPECT_TRUE(driver.wait(driver.show(layers(next), kBackground, changed)).is_shown);
       const soc::Picture partial = machine.pipe.picture;
       EXPECT_LT(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
-      next.description.id = 0;  // shown again, this time completely
+      next.description.id = 0;  // the surface is shown again, now with an update of the whole panel
       EXPECT_TRUE(partial == show(layers(next)));
       EXPECT_EQ(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
       surface = next;
@@ -334,8 +338,8 @@ TEST_F(Layers, UpdateOnlyTheChangedArea) {
   }
 }
 
-// Each frame programs only the changed registers. After a power cycle all are programmed, and the result must look the
-// same.
+// Each frame only programs registers that have changed. After a power cycle, all registers are programmed, and the
+// panel must show the same picture.
 TEST_F(Layers, LookTheSameAfterAnyPreviousPicture) {
   constexpr u32 kSide = 96;
   std::vector<host::Surface> surfaces;

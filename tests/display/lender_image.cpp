@@ -1,9 +1,9 @@
 // image: dispfw/devices.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
-// The display image with an endpoint for which the image provides the shared memory.
+// The display image with an additional endpoint, for which the image provides the shared memory.
 //
 // The session "lender" forwards each command to the host and returns the host's answer. A second session, the guest,
-// starts when it is notified of the host, and sends a report about it. A command ends the guest, which then still tries
-// to send two reports.
+// starts when "lender" is notified that the host has connected, and sends a report about the host. A command ends the
+// guest, which then still tries to send two reports.
 #include "kit/endpoints/client.h"
 #include "kit/endpoints/endpoint.h"
 #include "kit/services/driver.h"

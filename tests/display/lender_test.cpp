@@ -1,4 +1,4 @@
-// Long commands in both directions, through memory that the image provides.
+// Sends long commands in both directions, through shared memory that the image provides (lender_image.cpp).
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
@@ -19,7 +19,7 @@ class Lender : public testing::Test {
   host::DisplaySessions& sessions = display.sessions(43);
 };
 
-TEST_F(Lender, ReusesReturnedMemory) {
+TEST_F(Lender, UsesReturnedMemoryAgain) {
   const host::DisplaySession& session = sessions["system"];
   const auto use_memory = [&] {
     const u32 size = 5000;
@@ -47,7 +47,7 @@ TEST_F(Lender, ReusesReturnedMemory) {
   EXPECT_EQ(display.objects(), before);
 }
 
-TEST_F(Lender, RefusesFurtherLoansWhenMemoryRunsOut) {
+TEST_F(Lender, RefusesToProvideMemoryWhenNoneIsLeft) {
   const host::DisplaySession& session = sessions["system"];
   const u32 size = 1;
   std::vector<MemoryLoan> loans;
@@ -61,7 +61,7 @@ TEST_F(Lender, RefusesFurtherLoansWhenMemoryRunsOut) {
   EXPECT_EQ(session.command(kPacketLendMemory, bytes_of(size)).status, IoStatus::ok);
 }
 
-TEST_F(Lender, ReportsThatAnAnswerDoesNotFit) {
+TEST_F(Lender, ReturnsAnErrorIfThereIsNoMemoryForTheAnswer) {
   const host::DisplaySession& session = sessions["system"];
   for (const auto& [size, status] : {std::pair(100u, IoStatus::ok), {1u << 30, IoStatus::no_memory}}) {
     std::vector<std::byte> payload(sizeof(u32));
@@ -77,7 +77,7 @@ TEST_F(Lender, ReportsThatAnAnswerDoesNotFit) {
   }
 }
 
-TEST_F(Lender, SendsLongCommands) {
+TEST_F(Lender, SendsCommandsToTheHostAndReceivesTheAnswers) {
   sessions.on_command = [](u32, const Packet& packet) {
     return host::DisplayAnswer{IoStatus::ok, {packet.payload.rbegin(), packet.payload.rend()}};
   };
@@ -88,8 +88,9 @@ TEST_F(Lender, SendsLongCommands) {
   EXPECT_EQ(display.objects(), before);
 }
 
-// A session that starts while the others are being notified of the host is notified once, like them.
-TEST_F(Lender, NotifiesANewSessionOfTheHostOnce) {
+// Sessions are notified that the host has connected. A session that starts during these notifications must also be
+// notified once.
+TEST_F(Lender, NotifiesASessionThatStartsMeanwhileOnce) {
   const host::DisplaySession& guest = sessions["lender-zorc"];
   display.session.run_for(10 * soc::kMillisecond);
   ASSERT_EQ(guest.reports.size(), 1u);

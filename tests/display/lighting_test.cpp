@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Start of the display, its failures, and when the panel lights up.
+// Starts of the display, also failed ones, and the moment at which the panel lights up.
 #include <gtest/gtest.h>
 
 #include "display/registry/runtime_properties.h"
@@ -14,7 +14,7 @@ struct Display : host::DisplayMachine {
     session.image.patches().set('bArg', boot_arguments);
   }
   void start() { driver.connect(); }
-  void configure(const char* key, u32 value) {  // must be called before the start
+  void configure(const char* key, u32 value) {  // must be called before `start`
     if (!sessions(34).is_connected()) sessions(34).connect();
     EXPECT_EQ(sessions(34)["pyxexpert-service"].set(key, bytes_of(value)), IoStatus::ok);
   }
@@ -23,7 +23,7 @@ struct Display : host::DisplayMachine {
   bool is_white() const { return pipe.picture.at(395, 483) == 0xFFFFFF; }
 };
 
-TEST(Lighting, IsDelayedOnPanelsThatWouldFlash) {
+TEST(Lighting, IsDelayedOnPanelsThatWouldOtherwiseFlash) {
   soc::Time waited[2];
   for (const u32 version : {0, 1}) {
     Display display;
@@ -41,7 +41,8 @@ TEST(Lighting, IsDelayedOnPanelsThatWouldFlash) {
   EXPECT_GE(waited[1], 129 * soc::kMillisecond);
 }
 
-// The panel loses its picture when it is switched off, whether the host or the firmware lights it up again.
+// A panel loses its picture when it is switched off. It must show the picture again, whether the host or the firmware
+// lights the panel.
 TEST(Lighting, ShowsThePictureAgainAfterPowerOff) {
   for (const bool by_host : {false, true}) {
     Display display;
@@ -64,7 +65,7 @@ TEST(Lighting, ShowsThePictureAgainAfterPowerOff) {
   }
 }
 
-TEST(Lighting, KeepsTheBrightnessWhoeverLightsThePanel) {
+TEST(Lighting, KeepsTheBrightnessIfHostOrFirmwareLightsThePanel) {
   constexpr u32 k300Nits = 492, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   for (const bool by_host : {false, true}) {
     Display display;
@@ -82,7 +83,7 @@ TEST(Lighting, KeepsTheBrightnessWhoeverLightsThePanel) {
 }
 
 // The host may change the brightness faster than the panel can follow.
-TEST(Lighting, EndsAtTheHostsLastBrightness) {
+TEST(Lighting, ReachesTheLastBrightnessAfterFastChanges) {
   constexpr u32 kChanges = 600;
   Display display("", "tests/display/slow_light");
   display.session.boot();
@@ -101,9 +102,9 @@ TEST(Lighting, EndsAtTheHostsLastBrightness) {
   for (const char* const level : {"nits 600", "current 600"}) EXPECT_TRUE(display.has_logged(level)) << level;
 }
 
-// If the coprocessor sleeps while the panel is being switched, the power supplies are still switched in the right
-// order.
-TEST(Lighting, SurvivesCoprocessorSleepAtAnyMoment) {
+// The coprocessor may go to sleep while the panel is being switched. The panel's supplies must still be switched in the
+// right order.
+TEST(Lighting, WorksIfTheCoprocessorSleepsWhileThePanelIsSwitched) {
   Display display;
   display.session.boot();
   display.start();
@@ -128,7 +129,7 @@ TEST(Lighting, SurvivesCoprocessorSleepAtAnyMoment) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-// While the panel's supply starts, pictures are already processed.
+// Pictures are already processed while the panel's supply starts, but the panel is only lit afterwards.
 TEST(Lighting, WaitsForThePanelsSupply) {
   Display display("", "tests/display/television");
   display.session.boot();
@@ -142,7 +143,7 @@ TEST(Lighting, WaitsForThePanelsSupply) {
   EXPECT_GE(display.chip.now(), 300 * soc::kMillisecond);
 }
 
-TEST(DisplayStartup, ReportsTheConfiguredLimits) {
+TEST(DisplayStartup, ReportsTheConfiguredBitsPerPixel) {
   constexpr u32 kAverage = 36, kMost = 37;
   Display display;
   display.session.boot();
@@ -153,7 +154,7 @@ TEST(DisplayStartup, ReportsTheConfiguredLimits) {
   EXPECT_EQ(display.driver.link.call(host_calls::get_fixed, kMost), 12u << 16);
 }
 
-// After a failed start, the host can start the display again.
+// After a failed start, everything must be switched off, so that the host can start the display again.
 TEST(DisplayStartup, SwitchesEverythingOffIfItFails) {
   Display display;
   display.session.boot();
@@ -195,7 +196,7 @@ TEST(DisplayStartup, CompletesSwapsEvenWithoutADisplay) {
   EXPECT_EQ(pictures, 0u);
 }
 
-TEST(DisplayStartup, LeavesThePowerToTheHostIfRequested) {
+TEST(DisplayStartup, LeavesThePowerToTheHostIfABootArgumentRequestsIt) {
   Display display("gxv_handle_power=0 gxv_vistub=1");
   display.session.boot();
   display.start();

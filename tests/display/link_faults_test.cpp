@@ -1,5 +1,6 @@
 // needs: images/dispfw
-// If the host breaks the rules of the display link, the firmware stops and names the violated rule.
+// If the host violates the protocol of the display link, the firmware stops with a message that names the violated
+// rule.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Functions that all services of a display link provide, tested on those of the built-in panel.
+// Functions that the services of every display link provide. They are tested with the services of the built-in panel.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -19,7 +19,7 @@ enum ServiceCommand : u32 {
 
 struct Display : host::DisplayMachine {
   Display() {
-    session.image.patches().set('bArg', "gxv_vistub=1");  // the host controls the panel
+    session.image.patches().set('bArg', "gxv_vistub=1");  // with this argument, the host controls the panel
     session.boot();
     driver.emplace(*this);
     for (const u32 endpoint : {kDevice, kService}) sessions(endpoint).connect();
@@ -37,7 +37,7 @@ std::vector<std::string> commands_of(const host::Property& log) {
   return names;
 }
 
-TEST(AVLink, ServicesLogTheirEvents) {
+TEST(AVLink, ServicesKeepALogOfTheirEvents) {
   Display display;
   EXPECT_EQ(display.driver->start(), IoStatus::ok);
   EXPECT_EQ(display.driver->stop(), IoStatus::ok);
@@ -61,7 +61,7 @@ TEST(AVLink, InvalidRecordsAreRefused) {
   empty.index = 13;
   for (const auto& header : {magic, index, size, empty})
     EXPECT_EQ(service.send(header).status, IoStatus::unknown);
-  // The answer has room for 16 bytes, so a request for 17 is refused.
+  // The answer has space for 16 bytes, so a request for 17 bytes is refused.
   const auto read = service.ask_with_data(kReadI2C, 64, 16, [](AVRecord& fields) { fields.set(2, u32{17}); });
   EXPECT_EQ(read.get<IoStatus>(3), IoStatus::bad_argument);
   service.ask(kSetVirtualEdidMode, 32, [](AVRecord& fields) {
@@ -73,7 +73,7 @@ TEST(AVLink, InvalidRecordsAreRefused) {
     fields.set(2, u32{8});
   });
   EXPECT_EQ(description.get<IoStatus>(3), IoStatus::unsupported);  // the panel does not describe itself
-  // The panel has one video link, from the pipe, and no audio.
+  // The panel has one video link, which comes from the pipe, and no audio link.
   const auto get_link = [&](u32 kind, u8 direction) {
     const auto choose = [=](AVRecord& fields) { fields.set(18, kind), fields.set(19, direction); };
     return service.ask(kGetLinkData, 320, choose).get<IoStatus>(17);
@@ -84,7 +84,7 @@ TEST(AVLink, InvalidRecordsAreRefused) {
 }
 
 // Displays on other links describe their modes themselves. The host can simulate such a display.
-TEST(AVLink, SupportsAVirtualDisplay) {
+TEST(AVLink, HostCanSimulateADisplayThatDescribesItself) {
   Display display;
   auto service = display.service();
   EXPECT_THROW(service.copy(kCopyEdid), std::runtime_error);
@@ -103,19 +103,19 @@ TEST(AVLink, SupportsAVirtualDisplay) {
   EXPECT_EQ(display.driver->start(), IoStatus::ok);  // the built-in panel still works
 }
 
-// The session keeps the interface open while it executes a command.
-TEST(AVLink, ACommandNeedsNoOpenInterface) {
+// A session opens the interface while it executes a command, and closes it afterwards.
+TEST(AVLink, CommandsWorkWithoutOpeningTheInterface) {
   Display display;
   display.driver->wake();
   host::AvSession interface(display.sessions(41), "pyxav-video-interface-zorc");
   const auto prepare = interface.ask(14, 0x120, [](AVRecord& fields) { fields.set(16, u8{0}); });
   EXPECT_EQ(prepare.get<IoStatus>(17), IoStatus::ok);
   const auto before = display.chip.now();
-  display.driver->sleep();  // the interface is closed now
+  display.driver->sleep();  // the interface is closed now, so this does not have to wait
   EXPECT_LT(display.chip.now() - before, soc::kSecond);
 }
 
-// After a host disconnects, the next host finds the same state as the first host.
+// After the host has disconnected, the services must be in the same state as before its first connection.
 TEST(AVLink, IsReusableAfterEveryDisconnect) {
   Display display;
   const auto use = [&](soc::Time stay) {
@@ -134,14 +134,15 @@ TEST(AVLink, IsReusableAfterEveryDisconnect) {
   u64 before = 0;
   for (u32 i = 0; i < 80; ++i) {
     use(i % 40 * 5 * soc::kMicrosecond);
-    if (i == 39) before = display.objects();  // now the event logs are full
+    // By now the event logs are full, so memory use should stay constant.
+    if (i == 39) before = display.objects();
   }
   EXPECT_EQ(display.objects(), before);
   EXPECT_EQ(display.driver->start(), IoStatus::ok);
 }
 
-// Each command is answered exactly once, also if there is no memory for it.
-TEST(AVLink, AnswersManyCommandsAtOnce) {
+// Each command must be answered exactly once, even if there is no memory for the command.
+TEST(AVLink, AnswersEachOfManySimultaneousCommands) {
   constexpr u32 kCommands = 60;
   Display display;
   auto& sessions = display.sessions(kController);

@@ -1,4 +1,5 @@
-// An additional command of the management controller's session; the payload is a GXV::RunMode.
+// An additional command of the management controller's session. It selects the run mode of the display pipe. The
+// payload is a GXV::RunMode.
 #pragma once
 #include "common/types.h"
 

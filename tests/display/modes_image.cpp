@@ -1,6 +1,6 @@
 // image: dispfw/devices.cpp dispfw/endpoints.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
 // The display image with an additional session, through which the host selects whether the firmware or the display's
-// controller runs the frames.
+// own controller shows the frames.
 #include "common/reader.h"
 #include "display/pipeline/unified_pipeline.h"
 #include "kit/endpoints/client.h"

@@ -1,4 +1,5 @@
-// The panel must show the same in every run mode, whether the firmware or the display's controller runs the frames.
+// The panel must show the same pictures in every run mode, whether the firmware or the display's own controller shows
+// the frames.
 #include "tests/display/modes.h"
 
 #include <gtest/gtest.h>
@@ -20,7 +21,8 @@ TEST(RunModes, CanBeSelectedInAnyOrder) {
   driver.registry.node["frame-duration-nclks"] = {400'000};
   driver.connect();
   driver.wait(driver.show({}, 0));
-  machine.session.run_for(soc::kSecond / 10);  // until no frame is left from the start-up
+  // Until the frames that the firmware created at the start are complete.
+  machine.session.run_for(soc::kSecond / 10);
   host::DisplaySessions& sessions = machine.sessions(33);
   sessions.connect();
   const host::DisplaySession& modes = sessions["zlksmc-service"];

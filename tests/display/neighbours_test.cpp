@@ -1,5 +1,6 @@
 // needs: images/dispfw images/tests/hub/links/display
-// The display image and the always-on image run on a chip each and set up the link between them.
+// The display image and the image of the always-on processor run on two simulated chips and start the link between
+// them.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"
@@ -14,7 +15,7 @@ TEST(Coprocessors, ExchangePacketsOverTheirLink) {
   host::HubMachine hub("tests/hub/links/display");
   host::Joint joint{display.session, hub.session};
   joint.to(hub.session).connect(display.chip.link(3).peer, hub.chip.link(3).peer);
-  display.session.memory.allocate(16 << 20);  // the always-on image uses the first 16 MB
+  display.session.memory.allocate(16 << 20);  // the image of the always-on processor uses the first 16 MB
   const host::Buffer memory = display.session.memory.allocate(kDisplayMemory);
   joint.to(hub.session).share(memory.address, kDisplayMemory);
   display.session.image.patches().set('bevA', memory.address);
@@ -28,14 +29,15 @@ TEST(Coprocessors, ExchangePacketsOverTheirLink) {
   for (u32 i = 0; i < 3; ++i) EXPECT_EQ(control.command(kTellDisplay, bytes_of(i)).status, IoStatus::ok);
   joint.run_for(100 * soc::kMillisecond);
 
-  // The always-on service has not offered a session, so the display image logs its reports as unexpected.
+  // The display image has no session for the service of the always-on processor, so it logs the service's reports as
+  // unexpected.
   const auto is_heard = [](const host::LogLine& line) {
     return line.text.find("no wrapper for packet") != line.text.npos;
   };
   EXPECT_EQ(std::ranges::count_if(display.session.syslog.lines, is_heard), 3);
 
-  // The always-on processor has offered the session `alsxtalk`, which subtracts the display's own light from the light
-  // sensor's values.
+  // The always-on processor has offered the session `alsxtalk`, which removes the display's own light from the values
+  // of the light sensor.
   display.system.connect();
   EXPECT_NE(to_text(display.system["system"].ask(kGetServices)).find("name: alsxtalk"), std::string::npos);
 }

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Frames with display times; the coprocessor sleeps between them.
+// Frames with presentation times, between which the coprocessor sleeps.
 #include <gtest/gtest.h>
 
 #include "display/burnin/protocol.h"
@@ -8,7 +8,7 @@
 #include "host/display/machine.h"
 
 namespace {
-constexpr u64 kTicks = 24'000'000;  // per second
+constexpr u64 kTicks = 24'000'000;  // ticks in a second
 
 struct Pacing : testing::Test {
   explicit Pacing(std::string_view boot_arguments = "", bool counts_wear = false) {
@@ -28,7 +28,7 @@ struct Pacing : testing::Test {
     EXPECT_EQ(driver.link.call(host_calls::set_boolean, static_cast<u32>(id), on), HostCode());
   }
 
-  // Shows frames two seconds apart.
+  // Submits frames that are due at intervals of two seconds, and runs until they were shown.
   void show_frames(u32 frames) {
     const u64 start = machine.chip.ticks();
     for (u32 i = 1; i <= frames; ++i) {
@@ -42,7 +42,7 @@ struct Pacing : testing::Test {
   host::DisplayDriver& driver = machine.driver;
 };
 
-TEST_F(Pacing, TheCoreWakesShortlyBeforeAFrameIsDue) {
+TEST_F(Pacing, CoreWakesShortlyBeforeAFrameIsDue) {
   struct Shown {
     u32 colour;
     u64 time;
@@ -63,7 +63,7 @@ TEST_F(Pacing, TheCoreWakesShortlyBeforeAFrameIsDue) {
   EXPECT_EQ(machine.wake_timer.wake_ups, kFrames);
 }
 
-TEST_F(Pacing, TheHostCanReadThePanelsOnTime) {
+TEST_F(Pacing, HostCanReadHowLongThePanelWasOn) {
   ScreenTimeRecord before{}, after{};
   EXPECT_EQ(driver.get_record(bic_protocol::kScreenTime, before), HostCode());
   machine.session.run_for(5 * soc::kSecond);
@@ -72,11 +72,11 @@ TEST_F(Pacing, TheHostCanReadThePanelsOnTime) {
   EXPECT_EQ(after.seconds, before.seconds + 5);
 }
 
-// The display's controller records the panel's wear, unless a boot argument disables that.
+// The display's controller records the panel's wear, unless a boot argument disables this.
 struct PanelWear : Pacing, testing::WithParamInterface<const char*> {
   PanelWear() : Pacing(GetParam(), true) {}
 };
-TEST_P(PanelWear, IsRecordedForScheduledFrames) {
+TEST_P(PanelWear, IsRecordedForFramesWithPresentationTimes) {
   constexpr u32 kFrames = 4;
   show_frames(kFrames);
   EXPECT_EQ(machine.pipe.controller.counted_frames, *GetParam() ? 0 : kFrames);

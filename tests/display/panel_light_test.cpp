@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Brightness of the panel, and the corrections that keep its light right.
+// The brightness of the panel, and the corrections that keep its colours and brightness right.
 #include <bit>
 
 #include "display/blocks/dimming/record.h"
@@ -11,7 +11,8 @@
 namespace {
 using Id = GXV::RuntimeProperty;
 constexpr u32 kOne = 0x1'0000;
-enum Compensation : u32 { kTemperature = 1, kBacklight = 2 };  // compensations that the host can switch
+// Numbers of compensations that the host can switch.
+enum Compensation : u32 { kTemperature = 1, kBacklight = 2 };
 
 struct PanelLight : Colours {
   HostCode set(Id id, u32 value) {
@@ -24,7 +25,7 @@ struct PanelLight : Colours {
     machine.session.run_for(50 * soc::kMillisecond);
     return machine.panel.brightness();
   }
-  // Sets the colour gains at 0 and 50 degrees.
+  // Sets the gain of each colour at 0 and at 50 degrees.
   void teach_temperatures(const Gains& hot) {
     TempCompRecord record{.version = 1, .parts = kHasTable};
     record.plain.count = 2;
@@ -43,9 +44,9 @@ struct PanelLight : Colours {
   }
 };
 
-TEST_F(PanelLight, IsCorrectedByTemperatureAndCanBeDimmed) {
+TEST_F(PanelLight, IsCorrectedByTemperatureAndReducedByTheHostsFactor) {
   teach_temperatures({kOne / 2, kOne, kOne * 3 / 4});
-  constexpr u32 kOfThePanel = 0;  // a parameter: the temperature of each quarter of the panel
+  constexpr u32 kOfThePanel = 0;  // parameter for the temperatures of the panel's four quarters
   constexpr u64 kDegrees = 25 << 16;
   EXPECT_EQ(driver.link.call(host_calls::set_parameters, kOfThePanel,
                              {kDegrees - 9, kDegrees + 9, kDegrees, kDegrees}, 4),
@@ -60,7 +61,7 @@ TEST_F(PanelLight, IsCorrectedByTemperatureAndCanBeDimmed) {
   EXPECT_LT(difference(unchanged), 0.01);
 }
 
-// The pixel compensation can restore the light that a correction removes.
+// If a correction makes the picture darker, the pixel compensation can make it brighter again.
 TEST_F(PanelLight, CanBeRestoredByThePixelCompensation) {
   constexpr u32 kCompensation = 20, kGainOne = PCCConfigRecord::kGainOne;
   for (u32 i = 0; i < 3; ++i) EXPECT_LT(difference(unchanged), 0.01);
@@ -78,9 +79,9 @@ TEST_F(PanelLight, CanBeRestoredByThePixelCompensation) {
   EXPECT_LT(difference(unchanged), kRounding);
 }
 
-// Layers are dimmed to leave headroom for highlights. If the host requests a gradual change, the panel becomes brighter
-// by the same factor.
-TEST_F(PanelLight, LayersAreDimmedAsTheHostRequests) {
+// Layers are dimmed to leave a range for content that is brighter than white. If the host requests this in steps, the
+// panel becomes brighter by the same factor.
+TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
   constexpr u32 kRamp = 37, kHeadroom = 38, kNits = 100;
   const auto darkened = [](const Colour& signal, u32, u32) {
     return Colour{signal[0] / 2, signal[1] / 2, signal[2] / 2};
@@ -98,7 +99,7 @@ TEST_F(PanelLight, LayersAreDimmedAsTheHostRequests) {
   EXPECT_EQ(headroom.layers[0].surface, photo.description.id);
   EXPECT_EQ(static_cast<u32>(headroom.layers[0].ratio), kOne);
 
-  constexpr u32 kSteps = 60;  // almost a second
+  constexpr u32 kSteps = 60;  // all steps together take almost a second
   EXPECT_EQ(driver.set_record(kRamp, DimmingRampRecord{.version = 1, .floor = 0x1'0000, .steps_up = kSteps}),
             HostCode());
   driver.link.call(host_calls::set_dimming_factor, 0.0f);
@@ -108,13 +109,13 @@ TEST_F(PanelLight, LayersAreDimmedAsTheHostRequests) {
   EXPECT_EQ(brightness(), usual);
   EXPECT_LT(difference(unchanged), 0.01);
 
-  // Alternatively the host dims the picture itself, and the pipe restores the light behind the blender.
+  // The host can also dim the picture itself. Then the pipe makes it brighter again after the blender.
   EXPECT_EQ(set(Id::enableHighGrayOD, false), HostCode());
   driver.link.call(host_calls::set_dimming_factor, 0.5f);
   EXPECT_LT(difference(weakened(2, 2, 2)), kRounding);
 }
 
-TEST_F(PanelLight, ThePanelCompensatesDimmedLayersInTheSameFrame) {
+TEST_F(PanelLight, PanelAndLayersChangeTheirBrightnessInTheSameFrame) {
   constexpr u32 kRamp = 37, kSteps = 4;
   const host::Surface white = driver.allocate(kWidth, kHeight);
   std::ranges::fill(std::span(&white.pixel(0, 0), kWidth * kHeight), ~0u);
@@ -141,9 +142,9 @@ TEST_F(PanelLight, ThePanelCompensatesDimmedLayersInTheSameFrame) {
             soc::DisplayPipe::kFrame);
 }
 
-// The host sets the brightness of normal white, here to half, which leaves headroom for highlights. Without
-// `enableHighGrayOD`, the pipe restores the light behind the blender.
-TEST_F(PanelLight, PicturesCanHaveHighlightsAboveWhite) {
+// The host sets the brightness of normal white, here to one half, which leaves a range for content that is brighter.
+// Without `enableHighGrayOD`, the pipe makes the picture brighter again after the blender.
+TEST_F(PanelLight, NormalWhiteIsDimmedToLeaveRoomForHighlights) {
   constexpr u32 kScale = 6;
   const auto darkened = [](const Colour& signal, u32, u32) {
     return Colour{signal[0] / 2, signal[1] / 2, signal[2] / 2};
@@ -160,8 +161,8 @@ TEST_F(PanelLight, PicturesCanHaveHighlightsAboveWhite) {
   }
 }
 
-// A uniformity grid that is too large for the record is stored in the host's memory.
-TEST_F(PanelLight, ALargeGridEqualizesThePanel) {
+// A uniformity grid that is too large for the host's record is stored in separate memory of the host.
+TEST_F(PanelLight, UniformityGridIsReadFromTheHostsMemory) {
   constexpr u32 kUniformity = 19, kCells = 9, kColumn = 50;
   using Record = UniformityGridRecord;
   const host::Buffer grid = machine.session.memory.allocate(3 * kCells * kCells * sizeof(u32));
@@ -193,8 +194,8 @@ TEST_F(PanelLight, ALargeGridEqualizesThePanel) {
   EXPECT_EQ(driver.get_buffer(kUniformity, *record), HostCode(GXV_INVALID));
   EXPECT_EQ(driver.set_record(kUniformity, *record), HostCode(GXV_INVALID));
 
-  // Before the firmware reads the grid, the host prepares the memory, which it may refuse. Afterwards the host is
-  // notified.
+  // The host prepares the memory before the firmware reads the grid, and may refuse this. The host is notified when the
+  // firmware has read the grid.
   constexpr Call<'D453', std::array<u8, 20>(std::array<u8, 32>)> kLend;
   constexpr Call<'D454', u32(u32, u32)> kPrepare;
   constexpr Call<'D455', u32(u32, u32)> kComplete;
@@ -215,14 +216,14 @@ TEST_F(PanelLight, ALargeGridEqualizesThePanel) {
   EXPECT_EQ(driver.set_record(kUniformity, *record).code, kNoResources);
   EXPECT_TRUE(prepared == 2 && completed == 1);
   refusal = 0;
-  record->grid_size = 0xFFFF'FFFF;  // more than the address space
+  record->grid_size = 0xFFFF'FFFF;  // exceeds the address space
   EXPECT_EQ(driver.get_buffer(kUniformity, *record).code, kNoResources);
   record->grid_size = static_cast<u32>(grid.bytes.size());
   driver.link.answer(kLend, [](const auto&) { return std::array<u8, 20>{}; });
   EXPECT_EQ(driver.get_buffer(kUniformity, *record).code, kNoResources);
 }
 
-TEST_F(PanelLight, RegionsOfThePanelAreEqualized) {
+TEST_F(PanelLight, EachRegionHasItsOwnCorrection) {
   constexpr u32 kUniformity = 19, kTemperatures = 1;
   constexpr s32 kDegree = 1 << 16;
   const auto grid = std::make_unique<UniformityRecord>();
@@ -240,8 +241,9 @@ TEST_F(PanelLight, RegionsOfThePanelAreEqualized) {
   for (u32 row = 0; row < UniformityRecord::kCells; ++row)
     for (u32 column = 0; column < UniformityRecord::kCells; ++column) {
       for (auto& plane : grid->grid) plane[row][column] = 1 << 28;
-      grid->grid[0][row][column] -= column << 23;                               // red fades to the right
-      warmth->temperatures[row][column] = static_cast<s32>(2 * row) * kDegree;  // and blue fades downwards
+      grid->grid[0][row][column] -= column << 23;  // red gets darker towards the right
+      // Blue gets darker towards the bottom.
+      warmth->temperatures[row][column] = static_cast<s32>(2 * row) * kDegree;
     }
   EXPECT_EQ(driver.set_record(kUniformity, *grid), HostCode());
   EXPECT_EQ(driver.set_record(kTemperatures, *warmth), HostCode());
@@ -263,7 +265,7 @@ TEST_F(PanelLight, FollowsTheHostsBrightness) {
     EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
     return brightness();
   };
-  std::vector<u32> seen;  // the first brightness is set while the panel is still dark
+  std::vector<u32> seen;  // when the first brightness is set, the panel is still dark
   for (const u32 nits : {5, 50, 200, 600}) seen.push_back(brightness_at(nits));
   EXPECT_TRUE(std::ranges::is_sorted(seen, std::less_equal()));
   EXPECT_EQ(driver.figures["Brightness_Scale"], kOne);
@@ -275,21 +277,21 @@ TEST_F(PanelLight, FollowsTheHostsBrightness) {
   EXPECT_EQ(set(Id::blNitsCap, 200 << 16), HostCode());
   EXPECT_LT(difference(unchanged), 0.01);
   EXPECT_EQ(brightness(), seen[2]);
-  // Below the panel's lowest brightness the picture is dimmed instead.
+  // The panel can't be this dark, so the picture is dimmed instead.
   EXPECT_EQ(set(Id::brightnessLevel, 5 * kOne / 2), HostCode());
   EXPECT_LT(difference(weakened(0.5, 0.5, 0.5)), kRounding);
   EXPECT_EQ(brightness(), seen[0]);
 }
 
-// A white point correction removes light; the panel becomes brighter to compensate.
-TEST_F(PanelLight, CompensatesTheWhitePointCorrection) {
+// Correcting the white point removes light, so the panel must become brighter.
+TEST_F(PanelLight, CompensatesForTheLightLostByWhitePointCorrection) {
   constexpr u32 kWhite = 9, kWhitePoint = 5;
   EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   EXPECT_EQ(set(Id::brightnessLevel, 200 << 16), HostCode());
   const u32 before = brightness();
   MatrixRecord dim{};
   for (const u32 diagonal : {3, 7, 11}) dim[diagonal] = s64{1} << 32;
-  dim[7] /= 2;  // halves green
+  dim[7] /= 2;  // halves the green light
   const auto bytes = std::bit_cast<MatrixBytes>(dim);
   EXPECT_EQ(driver.link.call(host_calls::set_matrix, kWhite, &bytes), HostCode());
   machine.session.run_for(200 * soc::kMillisecond);
@@ -299,8 +301,8 @@ TEST_F(PanelLight, CompensatesTheWhitePointCorrection) {
   EXPECT_EQ(brightness(), before);
 }
 
-// The host's driver may provide the factory's table of colour gains for each brightness.
-TEST_F(PanelLight, ColoursAreCorrectedForTheBrightness) {
+// The host's driver may provide a table from the factory with the gain of each colour at each brightness.
+TEST_F(PanelLight, ColoursAreCorrectedForEachBrightness) {
   constexpr u32 kHighest = 650 << 16;
   const u32 table[] = {1, 0, kOne, kOne, kOne, kHighest, kOne / 2, kOne, kOne / 4};
   const auto bytes = std::as_bytes(std::span(table));
@@ -314,22 +316,23 @@ TEST_F(PanelLight, ColoursAreCorrectedForTheBrightness) {
   }
 }
 
-TEST_F(PanelLight, IsCorrectedByTheDevicesTemperature) {
+TEST_F(PanelLight, IsCorrectedByTheTemperatureOfTheDevice) {
   teach_temperatures({0, kOne, kOne});
   set_device_temperature(10);
   EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
   EXPECT_LT(difference(weakened(0.8)), 1);
-  set_device_temperature(40);  // ignored, because from now on the host sets the panel's temperature itself
+  // This temperature is ignored, because from now on only the host sets the panel's temperature.
+  set_device_temperature(40);
   EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
   EXPECT_LT(difference(weakened(0.8)), 1);
 }
 
-// The parameter selects whether the host reports the temperature of the whole panel, of its regions, or both. Regions
-// without a sensor all have the panel's temperature.
+// The parameter selects whether the host reports the temperature of the whole panel, of the panel's regions, or both. A
+// region without a sensor has the temperature of the whole panel.
 struct HostTemperatures : PanelLight, testing::WithParamInterface<u32> {};
 TEST_P(HostTemperatures, AreReadEverySecond) {
-  enum : u32 { kWhole = 1, kParts = 2 };  // flags, may be combined
-  constexpr u32 kByParts = 1;             // ID of a record
+  enum : u32 { kWhole = 1, kParts = 2 };  // flags that may be combined
+  constexpr u32 kByParts = 1;             // number of a settings record
   const bool has_whole = GetParam() & kWhole, has_parts = GetParam() & kParts;
   teach_temperatures({0, kOne, kOne});
   const auto parts = std::make_unique<TempComp2DRecord>();
@@ -358,18 +361,20 @@ TEST_P(HostTemperatures, AreReadEverySecond) {
     EXPECT_LT(after_seconds(2, 0.6, 1), 1);
   }
   EXPECT_EQ(set(Id::disableTempComp, false), HostCode());
-  // Assumes 30 degrees without a temperature from the host.
+  // If the host reports no temperature, 30 degrees are assumed.
   EXPECT_EQ(set(Id::enableDefaultTemperatureCorrection, true), HostCode());
   EXPECT_EQ(set(Id::enable2DTemperatureCorrection, has_parts), HostCode());
   EXPECT_LT(has_parts ? after_seconds(7, 1, 0.5) : after_seconds(2, 0.4, 1), 1);
 }
 INSTANTIATE_TEST_SUITE_P(, HostTemperatures, testing::Values(1, 2, 3));
 
-TEST_F(PanelLight, ThePanelsWearCanBeReset) {
+TEST_F(PanelLight, StoredColourAccuracyCanBeReset) {
   EXPECT_EQ(driver.link.call(host_calls::init_ca_pmu), HostCode());
-  machine.session.run_for(100 * soc::kMillisecond);  // the controller's service starts late
+  // The service of the management controller needs this time to start.
+  machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(set(Id::resetAPTCA, true), HostCode());
-  EXPECT_TRUE(machine.session.run_until(  // fails, because the controller does not have this key yet
+  // Fails, because the management controller does not have the key yet.
+  EXPECT_TRUE(machine.session.run_until(
       [&] { return machine.session.syslog.has_line("save_pmu_data failed with 0x"); }));
   std::vector<std::size_t> saved;
   machine.controller.actions['DCAL'] = [&](std::span<const std::byte> record) {

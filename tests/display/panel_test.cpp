@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The host switches the built-in panel's power, starts its link and changes its brightness.
+// The host controls the built-in panel: it switches the power, starts the link and changes the brightness.
 #include <gtest/gtest.h>
 
 #include "host/display/av_session.h"
@@ -14,7 +14,7 @@ struct Display : host::DisplayMachine {
   bool has_device() { return host::AvSession::find(sessions(39), "pyxav-device-zorc"); }
 };
 
-TEST(Panel, HasServicesOnlyWhilePowered) {
+TEST(Panel, HasServicesOnlyWhileItHasPower) {
   Display display;
   host::PanelDriver panel(display);
   display.sessions(39).connect();
@@ -29,13 +29,13 @@ TEST(Panel, HasServicesOnlyWhilePowered) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-TEST(Panel, NotifiesAReturningHostOfItsRemoval) {
+TEST(Panel, HostLearnsOfTheRemovalAfterReturning) {
   Display display;
   host::PanelDriver panel(display);
   display.sessions(39).connect();
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_TRUE(display.session.run_until([&] { return display.has_device(); }));
-  EXPECT_EQ(panel.start(), IoStatus::ok);  // leaves the interface open
+  EXPECT_EQ(panel.start(), IoStatus::ok);  // the interface stays open
   for (const u32 endpoint : {39, 41}) static_cast<void>(display.sessions(endpoint).link.stop());
   display.session.run_for(soc::kMillisecond);
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);
@@ -44,8 +44,8 @@ TEST(Panel, NotifiesAReturningHostOfItsRemoval) {
   EXPECT_TRUE(display.session.run_until([&] { return !display.has_device(); }));
 }
 
-// The services disappear even if the host has not closed them, or if a test pattern uses them.
-TEST(Panel, RemovesItsServicesWhenItLosesPower) {
+// The panel's services must end even if the host has not closed them, or if they show a test pattern.
+TEST(Panel, EndsItsServicesWhenItLosesPower) {
   for (const char* const arguments : {"", "pyxav_bist_mode=1"}) {
     Display display(arguments);
     host::PanelDriver panel(display);
@@ -61,7 +61,7 @@ TEST(Panel, RemovesItsServicesWhenItLosesPower) {
   }
 }
 
-// The panel wakes once without a request, and after that only when the host requests it.
+// The panel wakes once when it gets power. After that, it only starts and stops when the host requests it.
 TEST(Panel, StartsAndStopsItsLinkOnRequest) {
   Display display("av_log_level=6");
   host::PanelDriver panel(display);
@@ -69,7 +69,7 @@ TEST(Panel, StartsAndStopsItsLinkOnRequest) {
   EXPECT_TRUE(display.panel.is_on());
   const std::size_t told = display.panel.packets.size();
   EXPECT_EQ(panel.start(), IoStatus::ok);
-  EXPECT_EQ(display.panel.packets.size(), told);  // the host takes over the running link
+  EXPECT_EQ(display.panel.packets.size(), told);  // no packet was sent, because the link was already running
   for (int again = 0; again < 2; ++again) {
     EXPECT_EQ(panel.stop(), IoStatus::ok);
     EXPECT_FALSE(display.panel.is_on() || display.link.is_up());
@@ -82,7 +82,7 @@ TEST(Panel, StartsAndStopsItsLinkOnRequest) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-TEST(Panel, KeepsRunningIfPoweredOnTwice) {
+TEST(Panel, KeepsRunningIfItIsPoweredOnTwice) {
   Display display;
   host::PanelDriver panel(display);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
@@ -94,8 +94,8 @@ TEST(Panel, KeepsRunningIfPoweredOnTwice) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-// If a supply or a GPIO fails once, the panel still counts as present.
-TEST(Panel, StartsLaterIfItsSuppliesFailedBefore) {
+// If switching a supply or a control line fails, the panel still counts as present.
+TEST(Panel, StartsAfterASupplyHasFailedOnce) {
   Display display("av_log_level=3");
   host::PanelDriver panel(display);
   for (const u32 key : {'rBK2', 'rLD5', 'gP08'}) {
@@ -108,8 +108,8 @@ TEST(Panel, StartsLaterIfItsSuppliesFailedBefore) {
   EXPECT_TRUE(display.panel.is_on());
 }
 
-// The controller's command "SetPower" creates the link's device without switching any supply.
-TEST(Panel, StartsIfItsDeviceWasCreatedWithoutPower) {
+// The command "SetPower" of the link's controller creates the link's device, but switches no supply.
+TEST(Panel, StartsEvenIfItsDeviceWasCreatedWithoutPower) {
   constexpr u32 kSetPower = 8;
   Display display;
   host::PanelDriver panel(display);
@@ -127,8 +127,9 @@ TEST(Panel, StartsIfItsDeviceWasCreatedWithoutPower) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-// The controller's command "SetPower" creates the link's device before the framebuffer powers the panel.
-TEST(Panel, ShowsPicturesIfItsDeviceWasCreatedEarlier) {
+// The command "SetPower" of the link's controller creates the link's device, here before the framebuffer switches the
+// panel's power on.
+TEST(Panel, ShowsPicturesEvenIfItsDeviceWasCreatedEarlier) {
   constexpr u32 kSetPower = 8;
   host::DisplayMachine display;
   display.session.boot();
@@ -148,8 +149,8 @@ TEST(Panel, ShowsPicturesIfItsDeviceWasCreatedEarlier) {
   }
 }
 
-// The panel's brightness value is 299 for 100 nits, and 492 for 300 nits.
-TEST(Panel, ChangesItsBrightnessGradually) {
+// The level that is sent to the panel is 299 for 100 nits, and 492 for 300 nits.
+TEST(Panel, ChangesItsBrightnessInSmallSteps) {
   Display display;
   host::PanelDriver panel(display);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
@@ -170,8 +171,8 @@ TEST(Panel, ChangesItsBrightnessGradually) {
   }
 }
 
-// The panel loses its brightness with each start of the link.
-TEST(Panel, KeepsItsBrightnessOverALinkRestart) {
+// The panel loses its brightness whenever its link starts, so the firmware must set it again.
+TEST(Panel, HasTheSameBrightnessAfterALinkRestart) {
   constexpr u32 k300Nits = 492;
   Display display;
   host::PanelDriver panel(display);
@@ -205,7 +206,7 @@ TEST(Panel, IsReportedMissingIfItDoesNotAnswer) {
 }
 
 // The host receives the possible rates of the panel's link and selects one that does not disturb its radio. The
-// selection stays valid whenever the panel is powered on.
+// selection must be applied whenever the panel gets power.
 TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
   struct Row {
     u64 aggressor;
@@ -225,18 +226,19 @@ TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
   };
   display.sessions(38).connect();
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
-  // The host has not reported yet that its service has started.
+  // The host has not reported yet that its service for link rates has started.
   EXPECT_EQ(panel.choose_rate(1), IoStatus::unsupported);
   EXPECT_EQ(host::AvSession(display.sessions(38), "pyxav-sac-zorc").ask(1, 0x10).result(), IoStatus::ok);
   ASSERT_TRUE(display.session.run_until([&] { return rows.size() == 6; }));
   EXPECT_EQ(rows[1].aggressor, 113'400'000u);
-  EXPECT_EQ(flags, std::vector<u16>{1});  // the record is longer than usual
+  EXPECT_EQ(flags, std::vector<u16>{1});  // 1 means that the record is longer than usual
   EXPECT_EQ(panel.choose_rate(6), IoStatus::bad_argument);
 
   const auto has_rate = [&](double rate) {
     return display.session.run_until([&] { return display.link.lane_rate() == rate; });
   };
-  EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);  // the panel is awake although the host has not requested it
+  // The panel wakes when it gets power, so the rate can be selected before the host starts the link.
+  EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);
   EXPECT_EQ(panel.start(), IoStatus::ok);
   EXPECT_TRUE(has_rate(907.2e6));
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);
@@ -245,8 +247,8 @@ TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
   EXPECT_TRUE(has_rate(907.2e6));
 }
 
-// The host stops the endpoint before it has read the command with the link rates, and answers it later.
-TEST(Panel, AcceptsALateAnswerOfAReturningHost) {
+// The host stops the endpoint before it has read the command with the link rates. It answers the command later.
+TEST(Panel, AcceptsAnAnswerThatAReturningHostSendsLate) {
   constexpr u32 kHasStarted = 1;
   Display display("av_log_level=3");
   host::PanelDriver panel(display);
@@ -272,8 +274,8 @@ TEST(Panel, AcceptsALateAnswerOfAReturningHost) {
   EXPECT_FALSE(display.session.syslog.has_line("Failed create aggressor for index 0! ret = 0xe00002d7"));
 }
 
-// An answer of the previous host does not count for the new host.
-TEST(Panel, ReportsItsRatesToEveryNewHost) {
+// Each host that connects must receive the link rates, even if the previous host has answered.
+TEST(Panel, ReportsItsLinkRatesToEveryNewHost) {
   Display display;
   host::PanelDriver panel(display);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
@@ -292,8 +294,8 @@ TEST(Panel, ReportsItsRatesToEveryNewHost) {
   }
 }
 
-// While the host has stopped the endpoint, the rates cannot be reported.
-TEST(Panel, ReportsItsRatesToAReturningHost) {
+// The link rates can't be reported while the host has stopped the endpoint.
+TEST(Panel, ReportsItsLinkRatesWhenTheHostReturns) {
   Display display;
   host::PanelDriver panel(display);
   host::DisplaySessions& rates = display.sessions(38);
@@ -331,8 +333,8 @@ TEST(Panel, StaysOnWhileTheCoprocessorSleeps) {
   EXPECT_TRUE(display.session.run_until([&] { return display.panel.brightness() == 621; }));
 }
 
-// A service that waits for the management controller must not block the others.
-TEST(Panel, WaitsForItsSuppliesWithoutBlockingOthers) {
+// The service of the panel's supplies waits for the management controller. This must not block other services.
+TEST(Panel, OtherServicesRespondWhileItWaitsForItsSupplies) {
   Display display;
   host::PanelDriver panel(display);
   display.system.connect();
@@ -349,15 +351,15 @@ TEST(Panel, WaitsForItsSuppliesWithoutBlockingOthers) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-TEST(Panel, LeaksNoMemory) {
-  Display display("av_controller_log_size=4");  // a small log that soon is full
+TEST(Panel, LeaksNoMemoryWhenTheHostDisconnects) {
+  Display display("av_controller_log_size=4");  // limits the event log, which would otherwise keep growing
   host::PanelDriver panel(display);
   display.system.connect();
   const auto use = [&](soc::Time patience) {
     EXPECT_EQ(panel.set_power(true), IoStatus::ok);
     EXPECT_EQ(panel.start(), IoStatus::ok);
     EXPECT_EQ(panel.move_to(500, 0.01), IoStatus::ok);
-    display.session.run_for(patience);  // the host disconnects in the middle of the change
+    display.session.run_for(patience);  // then the host disconnects while the brightness is changing
     for (const u32 endpoint : {41, 37}) display.sessions(endpoint).disconnect();
     for (const u32 endpoint : {37, 41}) display.sessions(endpoint).connect();
     EXPECT_EQ(panel.set_power(false), IoStatus::ok);

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Swaps on their complete path: from the host's surfaces to the panel, and back as completion reports.
+// The complete path of a swap: from the host's surfaces to the panel, and back to the host as a report.
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -33,7 +33,7 @@ struct DisplayOutput : testing::Test {
       for (u32 x = 0; x < width; ++x) surface.pixel(x, y) = static_cast<u32>(random());
     return surface;
   }
-  // Returns the message with which the image stops when the host makes this call.
+  // Makes a call that stops the image, and returns the image's last message.
   std::string reason_to_stop(u32 selector, u32 input_size) {
     try {
       driver.link.transmit(selector, std::vector<u8>(input_size), {});
@@ -68,7 +68,7 @@ TEST_F(DisplayOutput, EverySwapIsReportedOnceAndInOrder) {
   for (u32 i = 0; i < colours.size(); ++i) EXPECT_EQ(colours[i], i + 1);
 }
 
-TEST_F(DisplayOutput, AnUnchangedPictureNeedsNoFrame) {
+TEST_F(DisplayOutput, UnchangedPictureNeedsNoFrame) {
   driver.wait(driver.show({}, 5));
   u32 pictures = 0;
   machine.pipe.on_picture = [&](const soc::Picture&) { ++pictures; };
@@ -77,14 +77,14 @@ TEST_F(DisplayOutput, AnUnchangedPictureNeedsNoFrame) {
   EXPECT_EQ(pictures, 0u);
 }
 
-// For tests with a thousand power changes, which take too long with a panel.
+// Without a panel, tests with a thousand power changes take less time.
 struct DisplayOutputWithoutPanel : DisplayOutput {
   DisplayOutputWithoutPanel() : DisplayOutput("gxv_vistub=1") {}
 };
 
 TEST_F(DisplayOutputWithoutPanel, NoSwapIsLostWhenThePowerChanges) {
   driver.link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
-    if (random() % 4 == 0) driver.show({});  // also while a change of power waits for this frame
+    if (random() % 4 == 0) driver.show({});  // new swaps may arrive while a power change waits for this frame
     driver.complete(done.swap_id, done.is_shown);
   });
   u32 shown = 0;
@@ -104,7 +104,7 @@ TEST_F(DisplayOutputWithoutPanel, NoSwapIsLostWhenThePowerChanges) {
   EXPECT_GT(shown, 100u);
 }
 
-TEST_F(DisplayOutput, APowerChangeWaitsOnlyForTheCurrentFrame) {
+TEST_F(DisplayOutput, PowerChangeWaitsOnlyForTheCurrentFrame) {
   const u32 under_way = driver.show({}, 1), waiting = driver.show({}, 2);
   driver.switch_power(false);
   EXPECT_TRUE(driver.completions.at(under_way).is_shown);
@@ -116,9 +116,9 @@ TEST_F(DisplayOutput, APowerChangeWaitsOnlyForTheCurrentFrame) {
   EXPECT_TRUE(driver.wait(last).is_shown);
 }
 
-// The framebuffer switches the panel, and swaps wait until it is awake. The host may also put the display to sleep,
-// switch its power off, or stop its link.
-TEST_F(DisplayOutput, ThePanelIsSwitchedWithTheDisplay) {
+// The framebuffer switches the panel, and swaps wait until the panel is awake. The host may also put the display to
+// sleep, switch its power off, or stop its link.
+TEST_F(DisplayOutput, PanelIsSwitchedWithTheDisplay) {
   const auto is_on = [&] { return machine.panel.is_on(); };
   for (int again = 0; again < 3; ++again) {
     driver.switch_power(false);
@@ -136,11 +136,11 @@ TEST_F(DisplayOutput, ThePanelIsSwitchedWithTheDisplay) {
   const auto by_power = [&](bool on) { EXPECT_EQ(panel.set_power(on), IoStatus::ok); };
   const auto by_link = [&](bool on) {
     if (!on) {
-      EXPECT_EQ(panel.start(), IoStatus::ok);  // the host takes over the running link
+      EXPECT_EQ(panel.start(), IoStatus::ok);  // the link is already running, and the host takes it over
     }
     EXPECT_EQ(on ? panel.start() : panel.stop(), IoStatus::ok);
   };
-  const host::Surface picture = noise(100, 100);  // without a visible layer the panel would stay dark
+  const host::Surface picture = noise(100, 100);  // the panel would stay dark if there were no visible layer
   u32 colour = 5;
   for (const auto& enable : std::vector<std::function<void(bool)>>{by_sleep, by_power, by_link}) {
     enable(false);
@@ -158,8 +158,8 @@ TEST_F(DisplayOutput, ThePanelIsSwitchedWithTheDisplay) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-// In self-refresh, the panel keeps showing its picture while its link and the pipe are off.
-TEST_F(DisplayOutput, ThePanelCanRefreshItself) {
+// During self-refresh, the panel keeps showing its picture while its link and the pipe are off.
+TEST_F(DisplayOutput, PanelKeepsItsPictureDuringSelfRefresh) {
   const u32 always_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
   EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
   for (int again = 0; again < 2; ++again) {
@@ -175,7 +175,7 @@ TEST_F(DisplayOutput, ThePanelCanRefreshItself) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-TEST_F(DisplayOutput, TheHostMayMakeCallsWhileItAnswers) {
+TEST_F(DisplayOutput, HostCanMakeCallsWhileItHandlesAReport) {
   std::vector<u32> widths;
   driver.link.answer(driver_calls::swap_done, [&](const SwapDone&) {
     widths.push_back(driver.link.call(host_calls::display_width));
@@ -187,7 +187,7 @@ TEST_F(DisplayOutput, TheHostMayMakeCallsWhileItAnswers) {
   EXPECT_EQ(widths, std::vector<u32>(6, kWidth));
 }
 
-TEST_F(DisplayOutput, AChangedPropertyNeedsNoSwapToTakeEffect) {
+TEST_F(DisplayOutput, ChangedPropertyTakesEffectWithoutASwap) {
   constexpr u32 kQosDebug = 63;
   constexpr u64 kRegister = 0x46140;
   driver.wait(driver.show({}, 0x123456));
@@ -199,7 +199,8 @@ TEST_F(DisplayOutput, AChangedPropertyNeedsNoSwapToTakeEffect) {
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(machine.pipe.get(kRegister), 1u);
   EXPECT_EQ(frames, 1u);
-  EXPECT_EQ(driver.completions.size(), 1u);  // the frame was not a swap of the host
+  // The host receives no report about the frame that applies the property.
+  EXPECT_EQ(driver.completions.size(), 1u);
 }
 
 TEST_F(DisplayOutput, InvalidLayersAreRefused) {
@@ -219,14 +220,14 @@ TEST_F(DisplayOutput, InvalidLayersAreRefused) {
   EXPECT_EQ(submit([](auto& layer) { layer.destination.width = 257; }), kInvalid);
   EXPECT_EQ(driver.submit(12345, {}), kUnknown);
   const u32 swap = driver.show({});
-  EXPECT_EQ(driver.submit(swap, {}), kUnknown);  // submitted a second time
+  EXPECT_EQ(driver.submit(swap, {}), kUnknown);  // the same swap is submitted a second time
   driver.wait(swap);
   EXPECT_EQ(driver.completions.size(), 2u);
 }
 
-// The surface's size exceeds the host's memory, but the pipe reads only the pixels. An invalid address of the swap's
-// parameters is ignored.
-TEST_F(DisplayOutput, MissingMemoryBehindThePixelsIsIgnored) {
+// The specified size of the surface exceeds the host's memory, but the pipe only reads the pixels. An invalid address
+// of the swap's parameters is ignored.
+TEST_F(DisplayOutput, SurfaceMayExceedTheHostsMemoryBehindItsPixels) {
   host::Surface surface = driver.allocate(64, 64);
   surface.description.size = 0x7000'0000;
   const u32 id = driver.start_swap();
@@ -235,15 +236,16 @@ TEST_F(DisplayOutput, MissingMemoryBehindThePixelsIsIgnored) {
   EXPECT_TRUE(driver.wait(id).is_shown);
 }
 
-TEST_F(DisplayOutput, AMalformedRecordStopsTheImage) {
+TEST_F(DisplayOutput, MalformedRecordStopsTheImage) {
   EXPECT_NE(reason_to_stop('A409', 7).find("ap_link: callback failed with: 0x5"), std::string::npos);
 }
-TEST_F(DisplayOutput, AnUnknownCallStopsTheImage) {
+TEST_F(DisplayOutput, UnknownCallStopsTheImage) {
   EXPECT_NE(reason_to_stop('A044', 0).find("link_rpc_lookup callback not found: 'A044'"), std::string::npos);
 }
 
-// While a display is brought up, a late frame stops the image; a boot argument turns that into a log line.
-TEST(PipeFaults, StopTheImageOrAreLogged) {
+// If the pipe reports a frame as too late, the image stops, which helps during bring-up. With a boot argument, the
+// error is only logged.
+TEST(PipeFaults, StopTheImageUnlessABootArgumentPreventsIt) {
   constexpr u32 kUnderrun = 1 << 3;
   constexpr std::string_view kText = "GXV: display underrun [frame:5] [line:77]";
   for (const bool is_logged : {false, true}) {

@@ -1,6 +1,6 @@
 // needs: images/dispfw
-// While the host answers a power report or a swap report, it may request another power state. Selectors and records are
-// written as plain numbers, to check their layout.
+// While the host handles a report about power or swaps, it may request another power state. The test writes the codes
+// and records of the calls byte by byte, to check their layout.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"
@@ -8,7 +8,7 @@
 namespace {
 using Bytes = std::vector<u8>;
 
-struct Told {  // a call that the firmware makes
+struct Told {  // a call that the firmware makes to the host
   const char* name;
   u32 selector;
   std::size_t input, output;  // sizes in bytes
@@ -21,7 +21,7 @@ struct Told {  // a call that the firmware makes
   }
 };
 
-TEST(PowerReports, HostMayRequestAnotherPowerStateMeanwhile) {
+TEST(PowerReports, HostCanRequestAnotherPowerStateWhileHandlingThem) {
   constexpr Told kCalls[] = {
       {"D574", 0x4435'3734, 4, 4}, {"D577", 0x4435'3737, 4, 0}, {"D589", 0x4435'3839, 1692, 0}};
   host::DisplayMachine machine;
@@ -29,7 +29,7 @@ TEST(PowerReports, HostMayRequestAnotherPowerStateMeanwhile) {
   machine.session.boot();
   driver.connect();
   const host::Surface surface = driver.allocate(64, 64);
-  const auto ask_for_power = [&](bool on) {  // returns the power level that will be reached
+  const auto ask_for_power = [&](bool on) {  // returns the power level that the display will reach
     const Bytes request{on, 0, 0, 0, 0, 0, 0, 0, 0, 0};
     Bytes answer(8, 0xFF);
     driver.link.transmit(0x4134'3638, request, answer);

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The host gets an event for every brightness of the panel, also for those before it connected.
+// The host receives an event for every brightness that the panel had, even for those from before the host connected.
 #include <gtest/gtest.h>
 
 #include "display/ambient_light/commands.h"
@@ -10,13 +10,14 @@ constexpr s32 fixed(double value) { return static_cast<s32>(value * 65536); }
 
 struct Display : host::DisplayMachine {
   Display() {
-    session.image.patches().set('bArg', "gxv_vistub=1");  // without a panel, so no frames are shown
+    // With this argument, no panel is used, so the firmware shows no frames.
+    session.image.patches().set('bArg', "gxv_vistub=1");
     session.boot();
     system.connect();
     sessions(42).connect();
   }
 
-  void brighten(double seconds) {  // ramps from 100 to 300 nits
+  void brighten(double seconds) {  // changes the brightness from 100 to 300 nits within this time
     const auto tell = [this](u16 command, s32 value) {
       EXPECT_EQ(sessions(42)["ltqroot-service"].command(command, bytes_of(value)).status, IoStatus::ok);
     };
@@ -26,7 +27,7 @@ struct Display : host::DisplayMachine {
     session.run_for(static_cast<soc::Time>((seconds + 0.1) * soc::kSecond));
   }
 
-  std::vector<u64> events() {  // returns the logged brightness values in 1/1000 nit
+  std::vector<u64> events() {  // returns the brightness of each logged event, in 1/1000 nit
     std::vector<u64> nits;
     for (const auto& report : system["powerlog-service"].reports) {
       EXPECT_EQ(report.type, 0xC0);
@@ -41,7 +42,7 @@ struct Display : host::DisplayMachine {
   }
 };
 
-TEST(PowerLog, RecordsEveryBrightness) {
+TEST(PowerLog, RecordsEveryBrightnessOfAChange) {
   Display display;
   display.brighten(0.2);
   const auto nits = display.events();
@@ -57,12 +58,12 @@ TEST(PowerLog, KeepsTheFirstEventsUntilTheHostConnects) {
   display.system["powerlog-service"];
   display.session.run_for(soc::kMillisecond);
   const auto nits = display.events();
-  ASSERT_EQ(nits.size(), 4u);  // an event takes 120 bytes and 4 for its length; the buffer has 512 bytes
+  ASSERT_EQ(nits.size(), 4u);  // each event takes 124 bytes, and the buffer has 512 bytes
   EXPECT_LT(nits.back(), 200'000u);
 }
 
-// The service sends further events whenever the ring has room.
-TEST(PowerLog, WaitsForASlowHost) {
+// While the host reads nothing, the ring is full. The service sends the remaining events when there is space again.
+TEST(PowerLog, SendsAllEventsToAHostThatReadsSlowly) {
   Display display;
   display.system["powerlog-service"];
   display.system.link.set_reading(false);

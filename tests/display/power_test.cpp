@@ -1,6 +1,6 @@
 // needs: images/dispfw
-// The pipe and the panel's link lose their registers when their power is off, and the simulated chip stops if they are
-// used in that state.
+// The pipe and the panel's link lose the content of their registers when they have no power. The simulated chip stops
+// with an error if the registers are used in that state.
 #include <gtest/gtest.h>
 
 #include "display/registry/runtime_properties.h"
@@ -11,7 +11,8 @@ namespace {
 using GXV::RuntimeProperty;
 using GXV::RuntimePropertyType;
 
-// Properties that this test does not change: they select the run mode and self-refresh, or are reset by a power cycle.
+// This test does not change these properties. They select the run mode and self-refresh, or are reset when the display
+// is switched off.
 constexpr RuntimeProperty kOthers[] = {RuntimeProperty::enableNormalMode, RuntimeProperty::enableAOT,
                                        RuntimeProperty::brightnessCorrection,
                                        RuntimeProperty::brightnessCorrectionB};
@@ -29,7 +30,7 @@ class Power : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(, Power, testing::Bool(),
                          [](const auto& test) { return test.param ? "OfTheController" : "OfThePipe"; });
 
-TEST_P(Power, KeepsTheHostsSettings) {
+TEST_P(Power, RestoresTheHostsSettingsAfterPowerOff) {
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.session.boot();
@@ -40,9 +41,9 @@ TEST_P(Power, KeepsTheHostsSettings) {
   EXPECT_EQ(set(static_cast<u32>(RuntimeProperty::enableNormalMode), GetParam()), HostCode());
 
   const host::Surface surface = filled(driver, 396, 484, 0x405060);
-  u32 hidden = 0;  // different in each swap, so that none is skipped as unchanged
+  u32 hidden = 0;  // is different in each swap, so that no swap is skipped as unchanged
   const auto show = [&] {
-    for (int again = 0; again < 2; ++again)  // some settings take effect with the second frame
+    for (int again = 0; again < 2; ++again)  // some settings only take effect with the second frame
       EXPECT_TRUE(driver.wait(driver.show({{surface}}, ++hidden)).is_shown);
     return machine.pipe.picture;
   };
@@ -53,8 +54,9 @@ TEST_P(Power, KeepsTheHostsSettings) {
   for (std::size_t first = 0; first < properties.size(); first += kAtOnce) {
     const auto some = std::span(properties).subspan(first, std::min(kAtOnce, properties.size() - first));
     SCOPED_TRACE(some[0].first);
+    // Some values are refused.
     for (const auto& [id, value] : some)
-      static_cast<void>(set(id, other_value(static_cast<RuntimeProperty>(id), value)));  // some are refused
+      static_cast<void>(set(id, other_value(static_cast<RuntimeProperty>(id), value)));
     const soc::Picture before = show();
     driver.switch_power(false);
     EXPECT_FALSE(machine.chip.power_manager.is_on(chip::kDisplayPipePower) ||
@@ -66,8 +68,8 @@ TEST_P(Power, KeepsTheHostsSettings) {
   }
 }
 
-// The host can change the power domain that the image switches.
-TEST(PowerDomain, CanBeChangedByTheHost) {
+// The host can change the property that selects which power domain the image switches.
+TEST(PowerDomain, HostCanSelectAnotherPowerDomain) {
   host::DisplayMachine machine;
   machine.session.boot();
   machine.driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
