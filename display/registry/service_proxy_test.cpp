@@ -51,7 +51,7 @@ TEST(ServiceProxy, ReplacesAllStoredObjects) {
     told.push_back(key.data());
     return u32{0};
   });
-  // Fails because the host, which has started, stores the objects now.
+  // This fails, because the host has started and now stores the objects itself.
   EXPECT_EQ(service->set_all(*objects), GXV_ERROR);
   service->replay();
   EXPECT_EQ(told, (std::vector<std::string>{"first", "second"}));

@@ -1,5 +1,5 @@
-// Plays the always-on processor for the display's coprocessor: offers sessions, answers commands and reports the
-// ambient light.
+// Simulates the always-on processor for tests of the display image. It offers sessions, answers commands and reports
+// the ambient light.
 //
 //   host::AlwaysOnPeer processor(machine);  // before the image boots
 //   machine.boot();
@@ -25,7 +25,7 @@ class AlwaysOnPeer {
   void send(const Packet& packet, u32 interface);
 
   Session& session_;
-  const Buffer memory_;  // holds the rings
+  const Buffer memory_;  // contains the rings of the link
   Mailbox mailbox_;
   LinkEndpoint link_;
   bool has_light_ = false;

@@ -32,7 +32,7 @@ AvSession::Answer AvSession::ask_with_data(u32 index, u32 size, u32 more,
   return send({.flags = AVRecordHeader::kVariable, .index = index, .size = size + more}, fill);
 }
 
-// Objects can be large, so they are transferred through host memory.
+// Sends a command that returns an object. Objects can be large, so they are transferred through the host's memory.
 Property AvSession::copy(u32 index) {
   constexpr u32 kFields = 48, kRoom = 256 << 10;
   std::vector<std::byte> record(sizeof(AVRecordHeader) + kFields + kRoom);

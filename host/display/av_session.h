@@ -1,4 +1,4 @@
-// A service of a display's link, as the host's driver uses it: the driver sends a record of fields, and the service
+// Access of the host's driver to a service of a display's link. The driver sends a record of fields, and the service
 // returns the record with the answer in it.
 //
 //   host::AvSession power(machine.sessions(37), "pyxav-power-zorc");
@@ -11,7 +11,7 @@ namespace host {
 
 class AvSession {
  public:
-  // Waits until the image offers a session with this name.
+  // Waits until the image offers a session with the name `name`.
   AvSession(DisplaySessions& sessions, std::string_view name, u32 unit = 0);
 
   class Answer {
@@ -26,19 +26,19 @@ class AvSession {
     }
     IoStatus result() const { return status == IoStatus::ok ? get<IoStatus>(0) : status; }
 
-    const IoStatus status;  // status of the transfer, not of the command
+    const IoStatus status;  // whether the command was transferred; the command's own result is in the fields
 
    private:
     mutable std::vector<std::byte> bytes_;
   };
   Answer ask(u32 index, u32 size, const std::function<void(AVRecord&)>& fill = {});
-  // Sends a command with `more` bytes behind its usual fields.
+  // Sends a command with `more` bytes after its usual fields.
   Answer ask_with_data(u32 index, u32 size, u32 more, const std::function<void(AVRecord&)>& fill);
   // Sends any header, even an invalid one.
   Answer send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {});
-  // Sends a command and returns its number, with which DisplaySessions::await() gets the answer.
+  // Sends a command without waiting for its answer. Returns the command's number, for DisplaySessions::await().
   u16 begin(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {}) const;
-  Property copy(u32 index);  // sends a command that returns an object; throws if it returns none
+  Property copy(u32 index);  // sends a command that returns an object; throws if there is none
 
   // Reads a property of the service.
   Property property(std::string_view name) const { return session_->property(name); }

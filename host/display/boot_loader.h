@@ -1,4 +1,4 @@
-// Plays the host's boot loader, which starts the display and can show pictures before a driver runs.
+// Simulates the host's boot loader, which starts the display and can show pictures before the host's driver runs.
 //
 //   machine.boot_loader.start_display();
 //   machine.boot_loader.request(kBootSetSurface, BootLoader::describe(surface));
@@ -15,7 +15,8 @@ class BootLoader {
   explicit BootLoader(DisplaySessions& sessions) : sessions_(sessions) {}
 
   IoStatus start_display() { return request(kBootSetPower, BootPower{true}); }
-  IoStatus lend(u32 resource, const Buffer& memory);  // call it before start_display()
+  // Provides memory for a purpose; must be called before `start_display`.
+  IoStatus lend(u32 resource, const Buffer& memory);
 
   IoStatus request(BootRequestType type) { return send(type, {}).status; }
   template <typename Payload>
@@ -37,7 +38,8 @@ class BootLoader {
   }
   DisplayAnswer send(BootRequestType type, DisplayBytes payload = {});
 
-  static BootSurface describe(const Surface& surface);  // describes a surface with the format 'BGRA'
+  // Describes a surface in the format 'BGRA' for a request.
+  static BootSurface describe(const Surface& surface);
   // Adds a layer to the swap that has been started.
   IoStatus set_layer(u32 index, const Surface& surface, s32 x = 0, s32 y = 0);
 

@@ -1,5 +1,5 @@
-// The host's side of burn-in compensation: stores the wear history of the subpixels while the firmware does not run,
-// and can read and provide compensation.
+// Simulates the host's tasks in burn-in compensation. The host stores the history of the subpixels' wear while the
+// firmware does not run, and can read and provide the compensation.
 //
 //   BurnInHost burn_in = driver.burn_in();
 //   burn_in.bring_history({});             // a new panel
@@ -16,7 +16,7 @@ namespace host {
 
 class BurnInHost {
  public:
-  struct Way {  // transfers records to and from the firmware
+  struct Way {  // functions that transfer records to and from the firmware
     using Transfer = std::function<HostCode(u32 type, std::span<const u64> parameters, std::span<u8> record)>;
     Transfer get, set;
     std::function<void()> pause;  // called before a request is repeated
@@ -34,7 +34,7 @@ class BurnInHost {
 
   bool wait_until_idle();  // returns false if the firmware stays busy
 
-  // Repeats the request until the record is available.
+  // Reads a record. Repeats the request until the record is available.
   template <typename Record>
   HostCode report(u32 type, Record& record, std::vector<u64> parameters = {}) {
     return patiently([&] {

@@ -1,4 +1,4 @@
-// Makes the data in which the host stores the last settings of the built-in display
+// Creates the data in which the host stores the settings with which the built-in display was used last
 // (display/service/boot_loader/preset.h).
 #pragma once
 #include <vector>

@@ -16,7 +16,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
                               std::bind_front(&DisplayDriver::set_block, this),
                               [this] { this->session.run_for(soc::kMillisecond); }}),
       boot_loader_(boot_loader) {
-  // Start-up
+  // Answers to calls while the display starts
   link.answer(driver_calls::connected, [] {});
   link.answer(driver_calls::services_known, [] {});
   link.answer(driver_calls::may_start, [] { return true; });
@@ -53,7 +53,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
 
   link.answer(driver_calls::takes_burn_in_statistics, [] { return true; });
 
-  // Memory
+  // Memory for the firmware
   link.answer(driver_calls::allocate_buffer, [this](u32, u64 capacity, u32, u32) {
     const u32 handle = lent_.empty() ? 1 : lent_.rbegin()->first + 1;
     const Buffer buffer = this->session.memory.allocate(capacity);
@@ -62,7 +62,8 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   });
   link.answer(driver_calls::prepare_memory, [](u32, u32) { return HostCode(); });
   link.answer(driver_calls::complete_memory, [](u32, u32) { return HostCode(); });
-  constexpr u32 kOwnMemory = ~0u;  // handle of memory that the host only shows and does not lend
+  // Handle of memory that was not allocated for the firmware, so releasing it has no effect.
+  constexpr u32 kOwnMemory = ~0u;
   link.answer(driver_calls::with_address_range, [this](u64 address, u64 length, u32, u32, u64) {
     const bool is_memory = !this->session.memory.at(address, length).bytes.empty();
     return is_memory ? HostMemory{address, length, kOwnMemory} : HostMemory{};
@@ -89,7 +90,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
 
   link.answer(driver_calls::debug_information, [](u64, u64, u32, bool) { return true; });
 
-  // Swaps
+  // Reports about swaps
   link.answer(driver_calls::swap_done,
               [this](const SwapDone& done) { complete(done.swap_id, done.is_shown); });
   link.answer(driver_calls::swaps_done, [this](const SwapsDone& done) {
@@ -102,11 +103,11 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   link.answer(driver_calls::completion_value, [](u32, bool, u32, bool) {});
   link.answer(driver_calls::keeps_on_screen, [](bool) {});
 
-  // Default framebuffer: this host has none
+  // This host has no default framebuffer.
   link.answer(driver_calls::alloc_default_framebuffer, [](u32, u32) { return false; });
   link.answer(driver_calls::has_default_framebuffer, [] { return false; });
 
-  // Clients and power
+  // Reports about clients and power
   link.answer(driver_calls::notify_host_value, [](u32) { return u32{0}; });
   link.answer(driver_calls::publish_two_flags, [this](bool has_timings, bool visible) {
     is_on = has_timings;
@@ -178,7 +179,8 @@ HostCode DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std
 void DisplayDriver::start_burn_in(std::span<const u32> history) {
   if (!link.call(host_calls::late_init_tarmac))
     throw std::runtime_error("burn-in compensation does not start");
-  link.call(host_calls::forward_query, 1, 0);  // the panel's processor may use the history in this call
+  // Reports that the host is ready; the firmware may read the panel's history during this call.
+  link.call(host_calls::forward_query, 1, 0);
   if (burn_in.bring_history(history) != HostCode() || !burn_in.wait_until_idle())
     throw std::runtime_error("the panel's history is refused");
 }

@@ -1,4 +1,4 @@
-// The host's display driver.
+// Simulates the host's display driver.
 //
 //   driver.connect();
 //   const Surface photo = driver.allocate(396, 484);
@@ -22,7 +22,7 @@ struct Surface {
   Buffer memory;
   HostSurface description;
 
-  u32& pixel(u32 x, u32 y) const {  // as 0xAARRGGBB
+  u32& pixel(u32 x, u32 y) const {  // returns a pixel as 0xAARRGGBB
     return memory.at<u32>(y * description.bytes_per_row + 4 * x);
   }
 };
@@ -30,11 +30,11 @@ struct Surface {
 class DisplayDriver {
  public:
   struct Layer {
-    Surface surface;                    // if its format is 0, the layer keeps its current surface
-    Rectangle source{}, destination{};  // if empty: the whole surface, in the upper left corner
+    Surface surface;                    // if the surface's format is 0, the layer keeps its current surface
+    Rectangle source{}, destination{};  // if empty, the whole surface is shown in the upper left corner
     u32 rotation = 0;                   // number of clockwise quarter turns; 4: mirrored, 5: upside down
-    bool is_removed = false;            // without a surface: removes the current one
-    // If false, the surface is still being drawn; swap_signal announces when it is complete.
+    bool is_removed = false;            // if true and `surface` is empty, the layer becomes empty
+    // If false, the surface is still being drawn. The call `swap_signal` reports later that it is complete.
     bool is_ready = true;
   };
   struct Completion {
@@ -45,27 +45,28 @@ class DisplayDriver {
   DisplayDriver(Session& session, BootLoader& boot_loader);
 
   void connect();     // starts the driver; the boot loader must have started the display
-  void begin_anew();  // connects to a firmware that has restarted
+  void begin_anew();  // discards the state of the connection, because the firmware has restarted
   void hand_over();   // stops this driver and starts another one, while the firmware keeps running
   void take_over();   // starts this driver after another one has stopped
-  // Starts compensation with the history from an earlier run.
+  // Starts burn-in compensation with the history of the panel's wear from an earlier run.
   void start_burn_in(std::span<const u32> history = {});
-  void renew_compensation();  // recalculates compensation from the current wear
+  void renew_compensation();  // recalculates the burn-in compensation from the current wear
   void switch_power(bool on);
   void enable(bool on);  // the panel may keep showing a picture while the display is disabled
   Surface allocate(u32 width, u32 height);  // creates a surface with the format 'BGRA'
 
   u32 start_swap();
-  // `changed`: the only part of the layer's source that differs from the previous picture. Empty: anything may differ.
+  // `changed` is the only part of the layer's source that differs from the previous picture. If it is empty, anything
+  // may differ.
   HostCode submit(u32 swap_id, const std::vector<Layer>& layers, u32 background = 0,
                   const Rectangle& changed = {});
-  // Submits a swap with any other fields set.
+  // Submits a swap whose fields can be set freely.
   HostCode submit(GXVSwap swap, const std::vector<Layer>& layers);
   // Starts and submits a swap. Throws if the display refuses it.
   u32 show(const std::vector<Layer>& layers, u32 background = 0, const Rectangle& changed = {});
   const Completion& wait(u32 swap_id, soc::Time patience = soc::kSecond);
 
-  // Records of the display pipe's blocks (display/registry/block_data.h)
+  // Access to records of the display pipe's blocks (display/registry/block_data.h)
   template <typename Record>
   HostCode set_record(u32 type, const Record& record, std::initializer_list<u64> parameters = {}) {
     return set_block(type, std::span(parameters.begin(), parameters.size()),
@@ -76,7 +77,7 @@ class DisplayDriver {
     return get_block(type, std::span(parameters.begin(), parameters.size()),
                      {reinterpret_cast<u8*>(&record), sizeof record});
   }
-  // The firmware fills the buffer that the record refers to, not the record.
+  // Has the firmware fill the buffer that the record refers to, without changing the record.
   template <typename Record>
   HostCode get_buffer(u32 type, const Record& record, std::initializer_list<u64> parameters = {}) {
     return send_block(host_calls::get_buf_block, type, std::span(parameters.begin(), parameters.size()),
@@ -88,17 +89,18 @@ class DisplayDriver {
 
   Session& session;
   DisplayLink link{session};
-  PanelHistory panel_history;  // used if the firmware leaves the history to the host
+  // Stores the history of the panel's wear if the firmware leaves this to the host.
+  PanelHistory panel_history;
   BurnInHost burn_in;
   DisplayRegistry registry{link};
   u32 started_swaps = 0;
   std::map<u32, Completion> completions;  // by swap ID
   u64 due = 0;                    // presentation time of the next swaps in ticks; 0: as soon as possible
   std::map<u32, u32> properties;  // runtime properties that the firmware has reported, by number
-  // Factory data for the display, as two services of the host provide it
+  // Data from the factory for the display. They are provided by two of the host's services.
   std::map<std::string, std::vector<u8>> product, provider;
   std::map<std::string, u32> figures;  // numbers that the firmware has published in the registry
-  // Each time an external display was connected or disconnected: whether there is one.
+  // For each time that an external display was connected or disconnected: whether it is connected.
   std::vector<bool> plug_news;
   bool is_on = true, is_visible = true;  // the display's state as reported by the firmware
   u32 lightings = 0;                     // how many times the firmware has switched on the panel's light
@@ -120,7 +122,7 @@ class DisplayDriver {
 
   BootLoader& boot_loader_;
   u32 surfaces_ = 0;
-  std::map<u32, Buffer> lent_;  // memory lent to the firmware, by handle
+  std::map<u32, Buffer> lent_;  // memory that the host has provided to the firmware, by handle
 };
 
 }  // namespace host

@@ -9,7 +9,7 @@
 namespace host {
 namespace {
 
-// Returns the name of the operation with this selector. Operations with a constant answer have no name.
+// Returns the name of the operation for a call. Calls that always return the same value have no operation.
 const char* name_of(u32 selector) {
   switch (selector) {
 #define HOST_CALL(selector, target, operation, ...) \
@@ -72,8 +72,8 @@ std::string describe_input(u32 selector, std::span<const u8> input) {
 
 }  // namespace
 
-// Reports a call together with its answer when the call has ended. If the image stops during the call, there is no
-// answer.
+// Reports a call and its answer to the observer when the call has ended. If the image stops during the call, there is
+// no answer.
 void DisplayLink::tell(bool from_host, u32 selector, std::span<const u8> input,
                        std::optional<std::span<const u8>> output) const {
   if (!session_.on_statement) return;
@@ -146,7 +146,7 @@ void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8
   stream.top += (length + alignment_ - 1) / alignment_ * alignment_;
   ++stream.depth;
   session_.mailbox[kDisplayLinkEndpoint].send(request.word);
-  // Longer than the firmware's own timeouts for its hardware.
+  // This limit is longer than the firmware's own time limits for its hardware.
   constexpr soc::Time kPatience = 5 * soc::kSecond;
   bool is_answered = false;
   const std::span<const u8> answer = place.last(output.size());

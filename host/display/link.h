@@ -1,11 +1,12 @@
-// The host's end of the display link: calls the firmware and answers its calls, which may be nested.
+// Simulates the host's side of the display link. It calls the firmware and answers the firmware's calls. Calls can be
+// nested.
 //
 //   DisplayLink link(session);
 //   link.answer(driver_calls::may_start, [] { return true; });
 //   link.open();
 //   const u32 width = link.call(host_calls::display_width);
 //
-// An operation that answers a call may itself call the firmware, which serves that call while it waits for the answer.
+// A function that answers a call may call the firmware, which serves this call while it waits for the answer.
 #pragma once
 #include "display/protocol/call.h"
 #include "display/protocol/link_message.h"
@@ -17,15 +18,15 @@ class DisplayLink {
  public:
   explicit DisplayLink(Session& session);
 
-  void open();        // waits for the firmware's request
-  void begin_anew();  // opens the link to a firmware that has restarted
+  void open();        // waits until the firmware requests the link, and opens it
+  void begin_anew();  // discards the state of the link, because the firmware has restarted
 
   template <u32 code, typename Result, typename... Arguments>
   Result call(Call<code, Result(Arguments...)> call, std::type_identity_t<Arguments>... arguments) {
     return call.make([this](auto input, auto output) { transmit(code, input, output); }, arguments...);
   }
   const link_region::State& state() const { return region_.at<link_region::State>(link_region::kState); }
-  // Sends any record, even an invalid one.
+  // Makes a call with any record, even an invalid one.
   void transmit(u32 selector, std::span<const u8> input, std::span<u8> output);
 
   template <typename Declared, typename Operation>
@@ -39,9 +40,9 @@ class DisplayLink {
   using Answer = std::function<bool(std::span<const u8> input, std::span<u8> output)>;
   struct Stream {
     u32 opener, index;
-    u32 top = 0;      // used bytes of the host's buffer
-    u32 depth = 0;    // open calls from either side
-    u32 replies = 0;  // answers received for the innermost call that waits
+    u32 top = 0;      // number of bytes in the host's buffer that active calls use
+    u32 depth = 0;    // number of active calls from both sides
+    u32 replies = 0;  // number of answers received for the innermost call
   };
 
   void receive(LinkMessage message);
@@ -56,7 +57,8 @@ class DisplayLink {
   u32 alignment_ = 0;  // alignment of calls in the buffer; 0 until the firmware is ready
   std::map<u32, Answer> answers_;
   Stream streams_[2][link_region::kStreams];
-  std::vector<Stream*> serving_;  // the firmware's calls that are being answered, innermost last
+  // Streams on which this host is answering a call of the firmware, innermost last.
+  std::vector<Stream*> serving_;
 };
 
 }  // namespace host

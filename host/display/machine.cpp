@@ -10,8 +10,8 @@ extern const MachineKind display_machine = machine_for<DisplayMachine>("dispfw")
 DisplayMachine::DisplayMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, {.host_ram = chip::kDisplayHostRam}) {
   session.image.patches().set('dspT', "DispTargetWx72");
-  session.image.patches().set('role', 1);     // selects the built-in display
-  session.image.patches().set('dspI', 0x2A);  // selects the larger panel
+  session.image.patches().set('role', 1);     // the built-in display
+  session.image.patches().set('dspI', 0x2A);  // the larger panel
   connect_panel();
 }
 

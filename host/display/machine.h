@@ -1,5 +1,5 @@
-// The display's coprocessor with its pipe and a panel, its host with the display driver, and the system management
-// controller, which the image needs to start.
+// A simulated machine for tests of the display image. It consists of the display's coprocessor with its pipe and a
+// panel, the host with its display driver, and the system management controller, which the image needs to start.
 #pragma once
 #include "host/display/boot_loader.h"
 #include "host/display/driver.h"

@@ -1,5 +1,5 @@
-// Plays the system management controller for the display coprocessor: stores values by keys of four characters, which
-// the image reads and writes over a link. It can be slow or silent.
+// Simulates the system management controller for the display image. It stores values under keys of four characters,
+// which the image reads and writes over a link. It can be slow or not answer.
 //
 //   controller.keys['TDBP'] = {std::byte{20}};
 //   controller.delay = soc::kMillisecond;
@@ -21,11 +21,12 @@ class ManagementController {
   explicit ManagementController(soc::Chip& chip);
 
   std::map<u32, std::vector<std::byte>> keys;
-  // Functions that are called when their key is written, and that return the answer. They replace the stored value.
+  // Functions by key. When the image writes the key, the function is called and returns the answer. The value is not
+  // stored in `keys`.
   std::map<u32, std::function<std::vector<std::byte>(std::span<const std::byte> input)>> actions;
   soc::Time delay = 20 * soc::kMicrosecond;
-  std::vector<SmcWord> commands;  // all commands received
-  void set_silent(bool on);       // while on, answers are held back
+  std::vector<SmcWord> commands;  // all commands that the image has sent
+  void set_silent(bool on);       // while true, answers are held back
 
  private:
   void answer();

@@ -11,9 +11,9 @@ enum What : u8 { kRed, kGreen, kBlue, kAlpha, kLuma, kBlueDifference, kRedDiffer
 struct Component {
   What what;
   u8 shift, bits;
-  u8 right = 0;  // number of the pixel in the element that it belongs to
+  u8 right = 0;  // number of the pixel that the component belongs to, if the element contains several pixels
 };
-struct Element {  // smallest unit of a plane
+struct Element {  // the smallest unit of a plane; it contains one or more pixels
   u8 plane, bits;
   u8 across = 1, down = 1;  // size in pixels
   std::vector<Component> components;
@@ -66,7 +66,7 @@ const Format& format_of(u32 code) {
   return *found;
 }
 
-// Returns a value between 0 and 1, or between -0.5 and 0.5 for colour differences.
+// Returns a component of the colour: from -0.5 to 0.5 for colour differences, otherwise from 0 to 1.
 float value_of(What what, const Colour& colour, u8 matrix) {
   const auto& [red, green, blue, alpha] = colour;
   if (what < kLuma) return std::array{red, green, blue, alpha}[what];
@@ -142,10 +142,11 @@ SurfacePlane plane_of(const Canvas& canvas, const Element& element) {
           .tiling = canvas.tiling};
 }
 
-// Stores the plane's tiles uncompressed, which their headers mark with 0. All headers precede all tiles.
+// Arranges the plane in tiles that are stored uncompressed, which is marked by headers of 0. All headers precede all
+// tiles.
 SurfaceCompression compress(SurfacePlane& plane) {
-  constexpr u32 kSide = 8, kHeader = 8;         // compression of rows
-  constexpr u32 kGpuSide = 16, kGpuHeader = 2;  // compression by the GPU
+  constexpr u32 kSide = 8, kHeader = 8;         // sizes for surfaces that are compressed row by row
+  constexpr u32 kGpuSide = 16, kGpuHeader = 2;  // sizes for surfaces that are compressed by the GPU
   const bool has_rows = plane.tiling == SurfacePlane::kCompressed;
   const u32 side = has_rows ? kSide : kGpuSide, header = has_rows ? kHeader : kGpuHeader;
   const u32 across = plane.width / side, down = plane.height / side, headers = across * down * header;

@@ -1,4 +1,5 @@
-// Paints surfaces in all formats that the display pipe supports, like a camera, a video decoder or the GPU.
+// Paints test pictures into surfaces, in all formats that the display pipe supports, as a camera, a video decoder or
+// the GPU would do.
 //
 //   const Surface video = paint(driver, {.format = '420v', .width = 320, .height = 240}, [](u32 x, u32 y) { ... });
 #pragma once
@@ -18,10 +19,10 @@ struct Canvas {
   u32 format = 'BGRA';
   u32 width, height;
   u8 tiling = SurfacePlane::kLinear;  // only for formats with one plane
-  bool is_compressed = false;         // uses a compressed format in which every tile is stored uncompressed
+  bool is_compressed = false;         // the format is compressed, but every tile is stored uncompressed
   u8 colour_space = kPanelColours;    // 0: sRGB
   u8 transfer_function = kSrgbSignal;
-  u8 matrix = kRec709;  // for video formats
+  u8 matrix = kRec709;  // conversion between RGB and YCbCr, for video formats
 
   static constexpr u8 kPanelColours = 12, kSrgbSignal = 13, kQuantizerSignal = 16;
   static constexpr u8 kRec709 = 1, kRec601 = 6, kRec2020 = 9;

@@ -33,7 +33,7 @@ std::vector<u8> pack_curves(const PanelCurves& curves, std::span<const StepCode,
       for (const char bit : codes[static_cast<u32>(is_near ? step + 3 : 7)].bits) stream.add(bit == '1', 1);
       if (!is_near) stream.add(curve[row], kValueBits);
     }
-  stream.add(0, 64);  // the reader may read up to 64 bits ahead
+  stream.add(0, 64);  // padding, because the reader may read 64 bits beyond the end
   return stream.bytes;
 }
 

@@ -1,4 +1,4 @@
-// Packs the panel's measured curves like the factory (display/blocks/colour/calibration_stream.h).
+// Creates calibration data for the panel in the format of the factory (display/blocks/colour/calibration_stream.h).
 #pragma once
 #include <string_view>
 #include <vector>
@@ -7,8 +7,8 @@
 
 namespace host {
 
-// The codes for steps from -3 to 3, followed by the code that announces a complete value. `bits` begins with the first
-// bit in the stream.
+// A code for the difference between two values. There are codes for -3 to 3, and one that announces a complete value.
+// `bits` begins with the first bit in the stream.
 struct StepCode {
   u32 length;
   std::string_view bits;
@@ -19,6 +19,7 @@ inline constexpr StepCode kEvenCodes[] = {{3, "011"}, {3, "010"}, {3, "000"}, {3
                                           {3, "101"}, {3, "100"}, {3, "110"}, {3, "111"}};
 
 std::vector<u8> pack_curves(const PanelCurves& curves, std::span<const StepCode, 8> codes = kEvenCodes);
-std::vector<u8> panel_calibration(const PanelCurves& curves);  // adds the header of the property
+// Packs the curves and adds the header of the property.
+std::vector<u8> panel_calibration(const PanelCurves& curves);
 
 }  // namespace host

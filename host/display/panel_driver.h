@@ -1,4 +1,5 @@
-// The host's driver for the built-in panel: switches its power, starts and stops its link, and changes its brightness.
+// Simulates the host's driver for the built-in panel, which switches the panel's power, starts and stops its link, and
+// changes its brightness.
 //
 //   host::PanelDriver panel(machine);
 //   panel.set_power(true);
@@ -17,9 +18,9 @@ class PanelDriver {
   IoStatus set_power(bool on);
   IoStatus start();  // starts the link with the timing that has the highest score
   IoStatus stop();
-  // Selects a rate of the link in normal mode, to avoid interference with radios.
+  // Selects a data rate of the link that does not disturb radios.
   IoStatus choose_rate(u32 row);
-  void sleep();  // the display's interfaces disappear until wake()
+  void sleep();  // the services of the panel's link end, until `wake` is called
   void wake();
 
   IoStatus move_to(double nits, double seconds);

@@ -10,7 +10,7 @@
 namespace host {
 namespace {
 
-constexpr u32 kColumns = 3, kRows = 5;  // regions for which the wear is reported
+constexpr u32 kColumns = 3, kRows = 5;  // number of regions for which the wear is reported
 constexpr u32 kFailed = 1;
 constexpr std::size_t kSealWords = 8;
 

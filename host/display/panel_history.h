@@ -1,6 +1,6 @@
-// Plays a host that keeps the wear history of the panel's subpixels for the firmware: adds the usage that the firmware
-// has counted, and returns gains and losses. Saved data carry a digest, so that only a complete history is accepted
-// again.
+// Simulates a host that stores the history of the subpixels' wear for the firmware. It adds the wear that the firmware
+// has counted, and returns the gains that compensate for it, and statistics. Stored data contain a digest, so that the
+// host only accepts a complete history.
 #pragma once
 #include <functional>
 
@@ -16,7 +16,8 @@ class PanelHistory {
 
   static std::vector<u32> seal(std::span<const u32> samples);
 
-  // Colour by colour, row by row; 32 correspond to a second at the highest brightness.
+  // Wear of each subpixel: first all red ones, row by row, then green and blue. 32 means a second at the highest
+  // brightness.
   std::vector<u32> samples;
 
  private:

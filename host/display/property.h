@@ -1,4 +1,4 @@
-// Objects that the display image exchanges with its host (kit/objects/property_format.h).
+// Reads objects that the display image sends to its host (kit/objects/property_format.h).
 #pragma once
 #include <span>
 #include <string>
@@ -10,15 +10,15 @@ namespace host {
 
 struct Property {
   PropertyType type;
-  u64 number = 0;                 // booleans: 0 or 1
-  std::string text;               // also holds the bytes of data objects
-  std::vector<Property> members;  // dictionaries: keys and values alternate
+  u64 number = 0;                 // 1 for `true`, 0 for `false`
+  std::string text;               // also contains the bytes of data objects
+  std::vector<Property> members;  // a dictionary contains keys and values alternately
 
   const Property* find(std::string_view key) const;
   const Property& operator[](std::string_view key) const;  // throws if the key is missing
 };
 
-// Throws if the object is malformed, or if more bytes follow it and `may_go_on` is false.
+// Throws if the object is malformed, or if `may_go_on` is false and more bytes follow.
 Property read_property(std::span<const std::byte> bytes, bool may_go_on = false);
 std::string to_text(const Property& property);
 

@@ -81,7 +81,8 @@ void DisplayRegistry::take_objects(DisplayLink& link) {
 }
 
 DisplayRegistry::DisplayRegistry(DisplayLink& link) {
-  // The first selectors of each list are the display's own calls, the others those of its services.
+  // Registers answers for all calls that publish an object. In each list, the calls for properties of the display come
+  // first, then the calls for properties of services.
   const auto take = [&]<u32... codes, typename Field>(std::integer_sequence<u32, codes...>, Field) {
     (take_objects<codes, Field>(link), ...);
   };

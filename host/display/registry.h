@@ -1,4 +1,4 @@
-// The host's registry, which the display firmware reads and writes.
+// Simulates the host's registry, which the display firmware reads and writes.
 //
 //   registry.shown["GXVDisplayRefresh"]["displayRefreshStep"].number
 //   registry.figures[{'PMUS', "Temperature"}] = 2500;
@@ -14,9 +14,10 @@ class DisplayRegistry {
  public:
   explicit DisplayRegistry(DisplayLink& link);
 
-  std::map<std::string, Property> shown;               // objects published by the display or its services
+  // Objects that the firmware has published for the display or for services.
+  std::map<std::string, Property> shown;
   std::map<std::pair<u32, std::string>, u64> figures;  // numbers by service and key
-  // In Hz: clock of the display pipe, and the panel's pixel clock.
+  // Clock of the display pipe and pixel clock of the panel, in Hz.
   std::array<u64, 2> clocks{200'000'000, 17'500'000};
   std::map<std::string, std::vector<u32>> node;  // the display's configuration
 
@@ -29,7 +30,7 @@ class DisplayRegistry {
   std::vector<std::byte> av_property_;  // the property that is being received piece by piece
 };
 
-// Reads an object in the compact format (display/registry/containers.h).
+// Reads an object in the compact form of display/registry/containers.h.
 Property read_compact_object(std::span<const std::byte> bytes);
 
 }  // namespace host

@@ -8,7 +8,7 @@
 
 namespace host {
 namespace {
-// Describes a packet's type. The first word of a command's payload is unused.
+// Returns a description of the packet's type for logs. The first word of a command's payload is unused.
 std::string name_type(const Packet& packet) {
   if (packet.category == PacketCategory::report) switch (packet.type) {
       case kPacketPublished: return "there is a session";
@@ -88,8 +88,8 @@ void DisplaySessions::receive(u32 interface, const Packet& packet) {
   }
 }
 
-// Answers a command of the image. If it has buffers, the image has written the data to one of them and reads the answer
-// from the other.
+// Answers a command of the image. If the command has buffers, its data are in one buffer, and the answer is written to
+// the other one.
 void DisplaySessions::answer(u32 interface, const Packet& packet) {
   Packet command = packet;
   command.payload = packet.payload.subspan(sizeof(u32));

@@ -1,5 +1,5 @@
-// The host's driver for the services of the display image: finds the sessions of an endpoint by name, and accesses the
-// properties of their services.
+// Simulates the host's driver for the services of the display image. It finds the sessions of an endpoint by name, and
+// accesses the properties of the services.
 //
 //   machine.system.connect();
 //   machine.system["system"].property("name").text
@@ -43,12 +43,12 @@ class DisplaySession {
   Property property(std::string_view name) const;  // throws if there is no such property or it cannot be read
   Property ask(u16 type, DisplayBytes data = {}) const;  // sends a command that returns an object
   IoStatus set(std::string_view name, DisplayBytes data) const;
-  // Sends a command and returns its number, with which DisplaySessions::await() gets the answer.
+  // Sends a command without waiting for its answer. Returns the command's number, for DisplaySessions::await().
   u16 begin_command(u16 type, DisplayBytes data = {}, u32 response_size = 0) const;
   void report(u16 type, DisplayBytes data) const;
 
   const std::string name;
-  const Property properties;  // properties of the session, not of its service
+  const Property properties;  // the properties with which the session was announced, not those of its service
   const u32 interface;
   mutable std::vector<DisplayReport> reports;
 
@@ -66,16 +66,16 @@ class DisplaySessions {
   bool is_connected() const { return link.state() == LinkConversation::started; }
   const DisplaySession& operator[](std::string_view name);  // waits until the image offers the session
   bool has(std::string_view name) const { return find(name); }
-  const std::map<u32, DisplaySession>& all() const { return sessions_; }  // by interface
+  const std::map<u32, DisplaySession>& all() const { return sessions_; }  // sessions by interface number
 
-  u16 send(u32 interface, Packet packet);  // returns the packet's number
+  u16 send(u32 interface, Packet packet);  // returns the number of the packet, for `await`
   DisplayAnswer await(u16 number);
 
   Session& session;
   LinkEndpoint link;
-  std::map<u16, DisplayAnswer> answers;  // answers that await() has not returned yet, by number
+  std::map<u16, DisplayAnswer> answers;  // answers that `await` has not returned yet, by packet number
   std::function<void(const Packet&)> on_answer;
-  // Answers a command from the image.
+  // Called to answer a command of the image.
   std::function<DisplayAnswer(u32 interface, const Packet&)> on_command;
 
  private:

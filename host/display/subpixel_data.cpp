@@ -15,7 +15,7 @@ void append(std::vector<u8>& bytes, Values... values) {
 }
 void append_big_endian(std::vector<u8>& bytes, u16 value) { append(bytes, __builtin_bswap16(value)); }
 
-// Compresses only runs of equal bytes.
+// Compresses data in the DEFLATE format. To keep this simple, only runs of equal bytes become shorter.
 std::vector<u8> deflate(std::span<const u8> data) {
   std::vector<u8> result;
   u32 size = 0;  // size of the result in bits
@@ -26,14 +26,15 @@ std::vector<u8> deflate(std::span<const u8> data) {
       ++size;
     }
   };
-  const auto repeat = [&](u32 code, u32 bits) { put(code << 5, bits + 5); };  // repeats the previous byte
+  // The code repeats the previous byte.
+  const auto repeat = [&](u32 code, u32 bits) { put(code << 5, bits + 5); };
   const auto put_byte = [&](u8 value) {
     if (value < 144)
       put(0x30 + value, 8);
     else
       put(0x100 + value, 9);
   };
-  put(0b110, 3);  // a single block with fixed codes
+  put(0b110, 3);  // the data form a single block, which uses the fixed codes of the standard
   while (!data.empty()) {
     const u8 value = data[0];
     put_byte(value);

@@ -1,5 +1,5 @@
-// Packs the corrections of the panel's subpixels like the factory (display/blocks/subpixels/data_format.h), and splits
-// them into the pieces that the host sends.
+// Creates correction data for the panel's subpixels in the format of the factory
+// (display/blocks/subpixels/data_format.h), and splits them into the pieces that the host sends.
 #pragma once
 #include <functional>
 #include <span>
@@ -15,12 +15,12 @@ struct SubpixelData {
 
   u32 version = 4;
   u16 width = 396, height = 484;  // size of the panel; versions other than 4 only support 368 x 448
-  u16 lowest = 0, highest = 650;  // in nits
+  u16 lowest = 0, highest = 650;  // range of brightness, in nits
   std::array<u8, SpucHeader::kIdSize> panel_id{};
   std::array<u16, kPoints> brightness{1000, 800, 600, 500, 400, 300, 200, 100, 50, 20, 2};
   std::array<u8, kPoints> greys{0, 20, 40, 60, 80, 100, 130, 160, 190, 220, 255};
-  // The drive value for each grey; indices refer to the arrays above. Versions 3 and 4 have a second table that
-  // converts values back to greys.
+  // Returns the drive value for each grey value. `brightness` and `grey` are indices in the arrays above. Data of
+  // version 3 and 4 have a second table, which converts drive values back to grey values.
   std::function<u16(u32 table, u32 colour, u32 brightness, u32 grey)> value = [](auto...) { return 0; };
   std::function<s32(u32 colour, u32 x, u32 y)> sample = [](auto...) { return 0; };  // returns -127 to 127
 

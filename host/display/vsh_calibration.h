@@ -1,5 +1,5 @@
-// Makes factory data for an imaginary panel, whose supply voltage reads 20 per degree, 2 per nit and 1000 per picture
-// number.
+// Creates calibration data of the factory for the supply voltage VSH of a simulated panel. They contain the measured
+// value for each temperature, brightness and picture, which is calculated by `vsh_reading`.
 #pragma once
 #include <vector>
 
@@ -12,6 +12,6 @@ constexpr u32 vsh_reading(u32 degrees, u32 nits, u32 picture) {
 }
 
 GXV::VshCalibration make_vsh_calibration();
-std::vector<u8> seal(GXV::VshCalibration calibration);  // adds the digest
+std::vector<u8> seal(GXV::VshCalibration calibration);  // returns the calibration data with their digest
 
 }  // namespace host

@@ -30,9 +30,9 @@ void Blender::lay(const PlacedLayer& layer, Mode mode, Image<Light>& onto) const
   for (u32 y = 0; y < image.height; ++y)
     for (u32 x = 0; x < image.width; ++x) {
       const u32 right = static_cast<u32>(layer.left) + x, below = static_cast<u32>(layer.top) + y;
-      if (right >= onto.width || below >= onto.height) continue;  // outside the panel
+      if (right >= onto.width || below >= onto.height) continue;  // the layer's pixel is outside of the panel
       const Pixel& pixel = image.at(x, y);
-      // Adjacent pixels often have the same colour.
+      // Decoding is skipped if the colour is that of the previous pixel, which is often the case.
       if (pixel.colour != colour) {
         colour = pixel.colour;
         light = decode(colour);

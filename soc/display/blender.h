@@ -1,4 +1,5 @@
-// The blender puts the layers on a background colour, with the first layer on top, and returns linear light.
+// Model of the display pipe's blender, which puts the layers on a background colour, with the first layer on top. The
+// result is linear light.
 #pragma once
 #include <span>
 
@@ -18,13 +19,14 @@ class Blender {
   explicit Blender(const Storage& registers);
 
   bool has(u32 input) const { return modes_[input] != kOff; }
-  bool gives_light() const { return decodes_; }  // otherwise, colours are not converted to light
-  // Skips layers without an image.
+  // Returns whether the blender converts colours to linear light.
+  bool gives_light() const { return decodes_; }
+  // Blends the layers. Those without an image are skipped.
   Image<Light> blend(u32 width, u32 height, std::span<const PlacedLayer, kInputs> layers) const;
 
  private:
-  // How an input is blended: not at all, with colours that are already multiplied by alpha, with plain colours, or
-  // without alpha.
+  // How an input is blended: kWeighted: the colours are already multiplied by alpha; kPlain: they are not; kOpaque:
+  // alpha is ignored.
   enum Mode : u32 { kOff = 0, kWeighted = 1, kPlain = 2, kOpaque = 3 };
 
   Light decode(const Light& colour) const { return decodes_ ? decoding_(colour) : colour; }

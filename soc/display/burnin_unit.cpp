@@ -13,7 +13,7 @@ constexpr PanelMap::Places kMap{.format = 0x9'011C,
                                 .data_size = 0x9'017C,
                                 .part = 0x9'0ED0};
 
-// Interpolates linearly between two entries of a table.
+// Returns the value of a table at the position `place`, which may be between two entries.
 float between(const auto& value_of, float place, u32 last) {
   const u32 index = std::min(static_cast<u32>(place), last - 1);
   const float low = static_cast<float>(value_of(index)), high = static_cast<float>(value_of(index + 1));
@@ -54,7 +54,7 @@ void BurnInUnit::count(u32 colour, const Image<Light>& picture) const {
   std::array<float, 65> table;
   for (u32 i = 0; i < table.size(); ++i)
     table[i] = static_cast<float>(word(0x9'269C + 0x104 * colour + 4 * i));
-  // The model uses the temperature of the first corner for the whole panel.
+  // The hardware has a temperature for each corner. The model uses that of the first corner for the whole panel.
   const auto heat_at = [&](u32 k) { return word(0x9'2510 + 0x84 * colour + 4 * k); };
   const float heat = between(heat_at, static_cast<float>(word(0x9'2000)) / 8, 32);
   const auto to = core_.memory(word(0x9'0830 + 4 * colour), word(0x9'083C + 4 * colour));

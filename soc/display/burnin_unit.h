@@ -1,5 +1,5 @@
-// The last unit of the display pipe: multiplies each subpixel by a gain from maps in memory, and writes the wear of
-// each subpixel in this frame to memory.
+// Model of the display pipe's last unit, which compensates for burn-in. It multiplies each subpixel by a gain from maps
+// in memory, and writes to memory how much each subpixel wears in this frame.
 #pragma once
 #include "soc/display/light.h"
 #include "soc/display/panel_map.h"
@@ -11,7 +11,8 @@ class BurnInUnit {
   BurnInUnit(const Storage& registers, const Core& core) : registers_(registers), core_(core) {}
 
   bool is_on() const { return control() != 0; }
-  // Processes the part of the picture that is sent to the panel. The rest remains from earlier frames.
+  // Processes the part of the picture that is sent to the panel. The rest of the panel keeps the result of earlier
+  // frames.
   void pass(Image<Light>& picture, const PanelPart& part, bool is_partial) const;
 
  private:

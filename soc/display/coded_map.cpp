@@ -45,7 +45,7 @@ void read_run(Bits bits, bool is_coded, u32 sample_bits, std::span<u32, kRun> va
   }
   u32 value = 1u << (sample_bits - 1);
   for (u32 i = 0; i < kRun;
-       ++i) {  // a code is twice the difference to the value before; odd codes are negative
+       ++i) {  // a code is twice the difference from the previous value; odd codes mean negative differences
     const u32 difference = codes[i] / 2;
     value += codes[i] & 1 ? -difference : difference;
     values[i] = value;

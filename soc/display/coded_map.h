@@ -1,5 +1,5 @@
-// Decodes maps of numbers in memory like the display's units: runs of 128 samples, most of them compressed, and a table
-// with the position of each run.
+// Decodes maps of numbers that the display pipe reads from memory. A map consists of runs of 128 samples, most of which
+// are compressed, and of a table with the position of each run.
 #pragma once
 #include <span>
 #include <vector>

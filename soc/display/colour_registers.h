@@ -1,4 +1,4 @@
-// The register contents of the pipe's colour stages: curves, and matrices with offsets.
+// Reads curves and colour matrices from the registers of the display pipe.
 #pragma once
 #include <span>
 #include <vector>
@@ -8,13 +8,13 @@
 
 namespace soc {
 
-// The entries of a curve are evenly spaced between its knots.
+// A curve has a fixed number of entries between two knots. The inputs of these entries are evenly spaced.
 struct CurveKnot {
   u32 entry;
   float input;
 };
 
-class CurveTables {  // three curves, one for each colour, stored one after the other
+class CurveTables {  // three curves (red, green and blue), which are stored one after the other
  public:
   CurveTables() = default;
   CurveTables(const Storage& registers, u64 place, std::span<const CurveKnot> knots, float one);
@@ -31,7 +31,8 @@ class CurveTables {  // three curves, one for each colour, stored one after the 
 };
 
 struct MatrixPlaces {
-  // Addresses of the offsets before the matrix, of the matrix, and of the offsets after it.
+  // Register offsets of the offsets that are added before the matrix, of the matrix coefficients, and of the offsets
+  // that are added after the matrix.
   u64 before, coefficients, after;
 
   static constexpr MatrixPlaces from(u64 place) { return {place, place + 12, place + 48}; }

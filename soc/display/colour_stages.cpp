@@ -42,7 +42,8 @@ void ColourStages::read_white_point(const Storage& registers) {
     for (u32 i = 0; i < 3; ++i) gains_[i] *= gains[i];
   };
   if (has(registers, kControl, 3)) {
-    constexpr float kPlace = 16;  // the index has 4 fraction bits, which interpolate between two entries
+    // The index has 4 fractional bits, which select a position between two entries.
+    constexpr float kPlace = 16;
     const u64 whole = registers.get(0x7804C);
     temperature_gains_ = {registers, 0x78160, kGains, 0x1p19f};
     if (whole & 1)
@@ -71,7 +72,7 @@ Light ColourStages::gains_at(u32 x, u32 y) const {
 void ColourStages::read_panel_curves(const Storage& registers) {
   constexpr float kOne = 0x1p14f;
   for (u32 i = 0; i < pattern_.size(); ++i) pattern_[i] = registers.get(0x7C010 + 4 * i) & 7;
-  // Two entries share a word; the last entries of all tables are behind the tables.
+  // A register contains two entries. The last entry of each table is stored separately, behind all tables.
   if (has(registers, 0x7C004, 3)) {
     std::vector<float> entries;
     for (u32 colour = 0; colour < 3; ++colour)
@@ -81,7 +82,7 @@ void ColourStages::read_panel_curves(const Storage& registers) {
       }
     encoding_.emplace(std::move(entries), kEncoding);
   }
-  // The upper and lower bytes of the values are in separate tables.
+  // The upper and the lower bytes of the entries are stored in separate tables.
   for (u32 polarity = 0; polarity < 2; ++polarity) {
     std::vector<float> entries;
     for (u32 colour = 0; colour < 3; ++colour)

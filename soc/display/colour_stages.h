@@ -1,6 +1,6 @@
-// The blocks behind the blender convert its light for the panel: the colour manager converts it to the panel's colours,
-// the white point block corrects these by the panel's calibration, and the PRC block encodes them and applies the
-// panel's own curves, which can differ between adjacent pixels.
+// Model of the display pipe's blocks that convert the blender's light for the panel. The colour manager converts it to
+// the panel's colours, the white point block corrects it with the panel's calibration, and the PRC block encodes it and
+// applies the panel's own curves, which can differ between adjacent pixels.
 #pragma once
 #include <optional>
 
@@ -13,7 +13,8 @@ class ColourStages {
  public:
   explicit ColourStages(const Storage& registers);
 
-  u32 polarities(u32 x, u32 y) const { return pattern_[y % 8 * 8 + x % 8]; }  // bit n: the curve for colour n
+  // Returns the curves of a pixel; bit n selects the curve of colour n.
+  u32 polarities(u32 x, u32 y) const { return pattern_[y % 8 * 8 + x % 8]; }
   bool differs_by_place() const { return temperatures_ || !uniformity_.empty(); }
   u32 show(const Light& light, u32 x, u32 y) const;  // returns the panel's pixel as 0x00RRGGBB
 
@@ -26,12 +27,12 @@ class ColourStages {
   std::optional<MatrixStage> matrix_, signal_matrix_;
   std::optional<CurveTables> gamma_, degamma_;
   std::optional<MatrixStage> white_matrix_;
-  Light gains_{1, 1, 1};  // gains for temperature and backlight
+  Light gains_{1, 1, 1};  // gains of each colour for temperature and backlight
   CurveTables temperature_gains_;
-  std::optional<PanelGrid> temperatures_;  // indices into temperature_gains_
-  std::vector<PanelGrid> uniformity_;      // gains for each colour
+  std::optional<PanelGrid> temperatures_;  // gives the index into `temperature_gains_` at each position
+  std::vector<PanelGrid> uniformity_;      // gains at each position, for each colour
   std::optional<CurveTables> encoding_;
-  CurveTables panel_[2];  // by polarity
+  CurveTables panel_[2];  // the panel's curves, by polarity
   std::array<u32, 64> pattern_{};
 };
 

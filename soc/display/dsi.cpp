@@ -37,7 +37,7 @@ enum QueueRegister : u64 {
 
 constexpr u32 kPhyOn = 0xF, kAnswerTimeout = 1 << 1;
 constexpr Time kLockTime = 20 * kMicrosecond,
-               kPatience = 10 * kMillisecond;  // timeout for a panel that does not answer
+               kPatience = 10 * kMillisecond;  // time limit for the panel's answer
 
 constexpr bool is_long(u8 type) { return (type & 0xF) == 9; }
 constexpr bool is_read(u8 type) { return type == 0x04 || type == 0x06 || type == 0x14 || type == 0x24; }
@@ -92,7 +92,7 @@ u64 DsiLink::Host::read(u64 offset, int width) {
     }
     case kCommandStatus: return link.command_status();
     case kPhyStatus: {
-      constexpr u32 kReady[] = {0x14, 0x94, 0x294, 0xA94};  // by number of lanes
+      constexpr u32 kReady[] = {0x14, 0x94, 0x294, 0xA94};  // the expected status, by number of lanes
       return link.is_clock_locked() ? kReady[get(kLanes) & 3] | 1 : 0;
     }
     case kStatus0:
@@ -125,7 +125,8 @@ void DsiLink::Host::write(u64 offset, int width, u64 value) {
 u64 DsiLink::Phy::read(u64 offset, int width) {
   const u64 value = Storage::read(offset, width);
   if (offset == kLocked) return value | (link.is_clock_locked() ? 1 << 4 : 0);
-  if (offset == kRetune) return value & ~u64{1 << 3};  // finishes immediately
+  // This bit is 0, because the model finishes the operation immediately.
+  if (offset == kRetune) return value & ~u64{1 << 3};
   if (offset == kStart) return value & ~u64{1 << 2};
   return value;
 }
@@ -182,8 +183,9 @@ void DsiLink::update_line() {
   chip_.set_line(chip::kDsiHostLine, wanted != 0);
 }
 
-// The PHY takes an address on the falling edge of the test clock while the enable pin is high, and data on the rising
-// edge while it is low. Address 0 means that the next data select the page.
+// Drives the test interface of the PHY, the circuit that drives the lanes. The PHY accepts an address on the falling
+// edge of the clock while the enable pin is high, and data on the rising edge while the pin is low. After address 0,
+// the data select the page.
 void DsiLink::drive_test_pins(u32 offset, u32 value) {
   constexpr u32 kClock = 1 << 1, kEnable = 1 << 16, kOut = 0xFF00;
   const u32 before = static_cast<u32>(host.get(offset));

@@ -1,5 +1,5 @@
-// The link to the panel: a host controller that sends packets and receives answers, the clocks and lanes below it, and
-// a queue of writes to the controller's registers, which the hardware executes by itself.
+// Model of the MIPI DSI link to the panel. It has a host controller that sends packets and receives answers, the clock
+// and the lanes, and a queue of writes to the controller's registers, which the hardware executes by itself.
 #pragma once
 #include <deque>
 #include <map>
@@ -15,15 +15,15 @@ class DsiLink {
   DsiLink(Surroundings& chip, MipiPanel& panel) : chip_(chip), panel_(panel) {}
   DsiLink(const DsiLink&) = delete;
 
-  bool locks = true;        // whether the clock locks; if not, the link does not come up
-  u32 errors = 0;           // errors in the next answer, as bits of interrupt status 1
+  bool locks = true;        // whether the link's clock becomes stable; otherwise the link does not start
+  u32 errors = 0;           // errors to report for the panel's next answer, as bits of interrupt status 1
   Time byte = 800;          // duration of a byte in nanoseconds
-  std::map<u32, u8> phy{};  // settings of the lanes, by address
+  std::map<u32, u8> phy{};  // settings of the clock and the lanes, by address
 
   void lose_power();
 
-  bool is_up() const;        // the clock runs and the lanes are ready
-  bool is_fast() const;      // the clock also runs between packets
+  bool is_up() const;        // returns whether the clock runs and the lanes are ready
+  bool is_fast() const;      // returns whether the clock also runs between packets
   double lane_rate() const;  // in bits per second
 
  private:
@@ -58,14 +58,14 @@ class DsiLink {
 
   Surroundings& chip_;
   MipiPanel& panel_;
-  Time idle_ = 0;  // time at which the last packet has been sent
+  Time idle_ = 0;  // time at which the last packet is completely sent
   Time clock_started_ = ~Time{0};
   std::vector<u8> payload_;  // data of the next long packet
-  std::deque<u32> answer_;   // words that have not been read yet
+  std::deque<u32> answer_;   // words of the panel's answer that the firmware has not read yet
   std::vector<u8> arriving_;
   Alarm answered_{chip_, [this] { finish_read(); }};
   Alarm replayed_{chip_, [this] { replay(); }}, left_{chip_, [this] { raise_queue(1 << 6); }};
-  std::deque<u32> queued_;  // addresses and values alternate
+  std::deque<u32> queued_;  // register writes in the queue, alternately an address and a value
   struct {
     u8 page = 0, address = 0;
     bool expects_page = false;

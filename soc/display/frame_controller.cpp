@@ -46,7 +46,7 @@ constexpr u32 kRuns = 1, kPanelSignalRuns = 0xF;
 constexpr u32 kHasRoom = 1, kNotEmpty = 1 << 3, kIsEmpty = 1 << 17;
 constexpr u32 kStopped = 1 << 3, kDone = 1 << 3, kEvent = 0, kShown = 1, kFigures = 2, kLogLine = 3,
               kFatal = 4;
-constexpr u32 kBurnIn = 3, kCounted = 15;  // kind and code of the event that wear has been counted
+constexpr u32 kBurnIn = 3, kCounted = 15;  // kind and code of the event "the wear of a frame was counted"
 }  // namespace
 
 FrameController::FrameController(Chip& chip, Storage& registers, std::function<void(u64, u32)> write)
@@ -70,7 +70,7 @@ void FrameController::lose_power() {
   update_line();
 }
 
-// Returns the processor's own time, which is half a second behind the core's.
+// Returns the time on the processor's own clock, which is half a second behind the clock of the display's coprocessor.
 u64 FrameController::now() const {
   constexpr u64 kBehind = 12'345'678;
   const u64 ticks = chip_.core.now() * 24 / kMicrosecond;
@@ -111,19 +111,19 @@ void FrameController::write(u64 offset, u32 value) {
       if (value != kRuns) forget_frames();
       return;
     case kInterruptEnable: registers_.set(offset, value); return update_line();
-    case kInterrupts: return update_line();  // interrupts remain as long as their cause
-    case kInboxWrite:                        // the firmware returns a slot
+    case kInterrupts: return update_line();  // an interrupt stays active as long as its cause exists
+    case kInboxWrite:                        // the firmware has handled the message in this slot
       if (!(word(kSlots + 4 * value) & kDone)) throw std::runtime_error("a slot comes back unserved");
       return;
     case kQueueEntry: return take_frame(value);
     case kModeRequest:
-      // The mode changes between two frames.
+      // The mode only changes between two frames, so the panel's signal must be running.
       if (is_stuck || !(word(kPanelSignal) & kPanelSignalRuns)) return;
       is_normal_ = !is_normal_;
       registers_.set(kMode, is_normal_);
       registers_.set(kPipeInterrupts, registers_.get(kPipeInterrupts) | 1);
       return;
-    default: return;  // control registers of the mailboxes
+    default: return;  // the model ignores the control registers of the mailboxes
   }
 }
 
@@ -140,7 +140,7 @@ void FrameController::take_frame(u32 entry) {
   });
 }
 
-// Executes a command: packets of values, each with the address of its first register.
+// Executes a command. It consists of packets, each with the address of the first register and the values to write.
 void FrameController::run_command(u64 address, u32 words) {
   ++frames;
   const auto take = [&] {
@@ -152,7 +152,7 @@ void FrameController::run_command(u64 address, u32 words) {
   };
   while (words) {
     const u32 header = take();
-    if ((header & 3) == 3) {  // jump to another address
+    if ((header & 3) == 3) {  // the command continues at another address
       const u32 low = take();
       address = u64{header >> 28} << 32 | low;
       words = header >> 4 & 0x3F'FFFF;
@@ -160,7 +160,7 @@ void FrameController::run_command(u64 address, u32 words) {
     }
     const u64 window = u64{word(kEngineWindows + 4 * (header >> 30))} >> 14 << 18;
     u64 place = window | (header & 0x3'FFFC);
-    const u32 step = header & 1 ? 4 : 0;  // 0: all values are for the same register
+    const u32 step = header & 1 ? 4 : 0;  // 0: all values are written to the same register
     for (u32 count = (header >> 18 & 0xFFF) + 1; count; --count) {
       write_(place, take());
       place += step;

@@ -15,8 +15,8 @@ constexpr u32 kBypassed = 1, kNoConversion = 1 << 4, kNotDecoded = 1 << 8, kSame
               kNotEncoded = 1 << 16;
 
 constexpr CurveKnot kDecodingKnots[] = {{0, 0}, {0x200, 1}, {0x201, 1.125}};
-// The knots of the encoding curve are one octave apart. 1.0 is in the middle of the range, since light can be brighter
-// than white.
+// The knots of the encoding curve are one octave apart. An input of 1.0 is in the middle of the curve, because light
+// can be brighter than white.
 constexpr auto kEncodingKnots = [] {
   std::array<CurveKnot, 24> knots{{{0, 0}, {0x40, 0x1p-14}}};
   for (u32 k = 3; k <= 21; ++k) knots[k - 1] = {0x20 * k, static_cast<float>(1u << (k + 4)) * 0x1p-20f};
@@ -28,12 +28,13 @@ constexpr auto kEncodingKnots = [] {
 
 u32 word(const Storage& registers, u64 offset) { return static_cast<u32>(registers.get(offset)); }
 
-// Returns the existing part of a plane's memory. The host can describe a surface as larger than it is, which does not
-// matter unless the pipe reads the missing part.
+// Returns the part of a plane's memory that exists. The host may describe a surface that is larger than its memory,
+// which is only an error if the pipe reads the missing part.
 std::span<const std::byte> existing_memory(const Core& core, u64 start, u64 size) {
   const auto whole = core.memory(start, size);
   if (!whole.empty()) return whole;
-  u64 existing = 0, missing = size;  // both are offsets from the start
+  // Offsets up to which the memory is known to exist, and from which it is known to be missing.
+  u64 existing = 0, missing = size;
   while (missing - existing > 1) {
     const u64 middle = std::midpoint(existing, missing);
     (core.memory(start, middle).empty() ? missing : existing) = middle;
@@ -112,12 +113,12 @@ void LayerPipe::take_part(const Storage& registers, u64 place) {
   }
 }
 
-// Returns the source after rotation and mirroring.
+// Reads a plane of the layer's surface, and rotates and mirrors it.
 Image<Pixel> LayerPipe::read(const Core& core, u32 index) const {
   const Plane& plane = planes_[index];
   const bool shares = index && !format_.has_two_planes;
   const Plane& where = planes_[shares ? 0 : index];
-  // The end address of a compressed plane is that of its last unit.
+  // For a compressed plane, the end address is that of the last unit, not the address behind it.
   constexpr u32 kUnit = 0x40, kHeaderUnit = 0x80;
   const auto [size, headers] =
       format_.is_compressed
@@ -148,7 +149,8 @@ bool LayerPipe::Axis::keeps() const {
 }
 
 Image<Pixel> LayerPipe::scale(const Image<Pixel>& source, const Plane& plane) const {
-  // Scales along one axis. The middle tap belongs to the nearest element, and the phase is the distance to it.
+  // Scales an image along one axis. The filter's middle tap is applied to the nearest source pixel. The phase is the
+  // distance from this pixel.
   const auto resample = [](const Image<Pixel>& from, u32 length, const Axis& axis, bool is_down) {
     if (axis.keeps() && length == (is_down ? from.height : from.width)) return from;
     Image<Pixel> to(is_down ? from.width : length, is_down ? length : from.height);
@@ -205,7 +207,8 @@ Image<Pixel> LayerPipe::fetch(const Core& core) const {
   }
   if (!colours_.converts && !colours_.decodes && !colours_.changes_gamut && !colours_.encodes) return image;
   Light before = image.pixels.at(0).colour, after = convert(before);
-  for (Pixel& pixel : image.pixels) {  // adjacent pixels often have the same colour
+  // Conversion is skipped if the colour is that of the previous pixel, which is often the case.
+  for (Pixel& pixel : image.pixels) {
     if (pixel.colour != before) {
       before = pixel.colour;
       after = convert(before);

@@ -1,5 +1,5 @@
-// One of the pipes that each fetch a layer from memory, rotate it, scale it and convert its colours. Copies the
-// registers when the frame begins. `place` is the offset of the pipe's registers.
+// Model of one of the display pipe's planes, which fetch a layer from memory, rotate and scale it, and convert its
+// colours. The constructor copies the plane's registers when the frame begins. `place` is their offset.
 #pragma once
 #include "soc/core/core.h"
 #include "soc/display/colour_registers.h"
@@ -9,7 +9,7 @@ namespace soc {
 
 class LayerPipe {
  public:
-  // `is_partial`: the frame only updates a part of the panel.
+  // `is_partial` is true if the frame only updates a part of the panel.
   LayerPipe(const Storage& registers, u64 place, bool is_partial);
 
   bool is_on() const { return is_on_; }
@@ -18,24 +18,24 @@ class LayerPipe {
   u32 width() const { return destination_.width; }
   u32 height() const { return destination_.height; }
 
-  Image<Pixel> fetch(const Core& core) const;  // returns the layer in the size that it has on the panel
+  Image<Pixel> fetch(const Core& core) const;  // returns the layer as it appears on the panel
 
  private:
   struct Area {
     u32 x, y, width, height;
   };
-  // Weights of the surrounding elements, by distance, then by phase.
+  // Weights of the source pixels around a displayed pixel. The index is tap * phases + phase.
   using Weights = std::array<float, 32 * 9>;
   struct Axis {
-    u32 step;  // step in the source, with 20 fraction bits
+    u32 step;  // number of source pixels for each displayed pixel, with 20 fractional bits
     Weights weights, alpha;
-    bool expands_alpha;  // alpha is expanded from a constant that replaces the first element
-    s64 start = 0;       // offset in the part of the source that is read
+    bool expands_alpha;  // whether the filter for alpha uses a constant instead of the first source pixel
+    s64 start = 0;       // start position within the part of the source that is read
     bool keeps() const;
   };
   struct Plane {
     u32 start, end;
-    u32 header_start, header_end;  // only for compressed planes
+    u32 header_start, header_end;  // only used for compressed planes
     SurfacePlaneReader::Layout layout;
     Area source;
     Axis across, down;

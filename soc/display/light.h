@@ -1,4 +1,4 @@
-// Pixels in the display pipe.
+// Colours and images in the model of the display pipe.
 #pragma once
 #include <array>
 #include <vector>
@@ -10,7 +10,7 @@ namespace soc {
 using Light = std::array<float, 3>;  // red, green and blue; 1.0 is full brightness
 
 struct Pixel {
-  Light colour;  // luma and colour differences until the colours have been converted
+  Light colour;  // contains luma and colour differences until they are converted to red, green and blue
   float alpha;
   bool operator==(const Pixel&) const = default;
 };
@@ -30,7 +30,7 @@ struct Image {
   bool operator==(const Image&) const = default;
 
   u32 width = 0, height = 0;
-  std::vector<Value> pixels{};  // row by row
+  std::vector<Value> pixels{};  // pixels row by row
 };
 
 }  // namespace soc

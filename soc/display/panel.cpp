@@ -6,7 +6,7 @@
 
 namespace soc {
 namespace {
-// Commands of the standard display command set.
+// Commands of the standard MIPI display command set
 enum Code : u8 {
   kEnterSleep = 0x10,
   kExitSleep = 0x11,
@@ -16,7 +16,7 @@ enum Code : u8 {
   kRows = 0x2B,
   kBrightness = 0x51,
   kControl = 0x53,
-  kAccess = 0xB0,  // commands from here on are defined by the panel's maker
+  kAccess = 0xB0,  // from here on, the panel's manufacturer has defined the commands
   kIdentity = 0xB1,
   kLowVoltage = 0xC4,
   kMiddleVoltage = 0xC5,

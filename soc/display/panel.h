@@ -1,9 +1,9 @@
-// The built-in panel: an OLED display with its own controller, which accepts commands when its supplies and clock are
-// on and its reset has ended. It records all packets with their times, and mistakes that a real panel would not
-// tolerate.
+// Model of the built-in OLED panel with its own controller. The controller accepts commands when the supplies and the
+// clock are on and the reset was released. The model records all packets with their times, and all mistakes that a real
+// panel would not tolerate.
 //
-//   panel.identity[0] = 2;   // another build
-//   panel.is_silent = true;  // receives commands, but does not answer
+//   panel.identity[0] = 2;   // another version of the panel
+//   panel.is_silent = true;  // the panel receives commands, but does not answer
 #pragma once
 #include <array>
 #include <string>
@@ -15,7 +15,7 @@ namespace soc {
 
 class MipiPanel {
  public:
-  enum Line : u8 { vdd, dvdd, vci, clock, reset };  // reset: on while it is asserted
+  enum Line : u8 { vdd, dvdd, vci, clock, reset };  // `reset` is on while the reset is asserted
 
   struct Packet {
     Time time;
@@ -32,16 +32,17 @@ class MipiPanel {
 
   bool is_powered() const { return lines_[vdd] && lines_[dvdd] && lines_[vci]; }
   bool is_awake() const { return is_awake_; }
-  bool is_on() const { return is_on_; }                           // it shows the received picture
-  u32 brightness() const { return is_controlled_ ? level_ : 0; }  // the panel's own 10-bit value
-  u32 supply_voltage() const { return supply_voltage_; }          // in the panel's own steps
-  bool is_measurable() const { return is_measurable_; }  // whether the supply voltage can be measured
+  bool is_on() const { return is_on_; }  // returns whether the panel shows the received picture
+  // Returns the 10-bit level that the panel uses.
+  u32 brightness() const { return is_controlled_ ? level_ : 0; }
+  u32 supply_voltage() const { return supply_voltage_; }  // returns the supply voltage in steps of the panel
+  bool is_measurable() const { return is_measurable_; }   // whether the supply voltage can be measured
   struct Window {
     u32 first_column, last_column, first_row, last_row;
     bool operator==(const Window&) const = default;
   } window{};
 
-  // The panel's answers.
+  // Content of the panel's registers that the firmware reads.
   std::vector<u8> identity = {1, 0x97, 0, 0, 0x21, 0x43, 0, 0, 0, 0, 0, 0, 0, 0, 0};
   std::vector<u8> more_identity = {'P', 'A', 'N', 'E', 'L', '0', '0', '0', '0', '1'};
   std::vector<u8> voltages[2] = {{0x12, 0}, {0x34, 0}};
@@ -56,7 +57,7 @@ class MipiPanel {
   };
 
   std::vector<Switch> switches;
-  std::vector<Packet> packets;  // all packets received
+  std::vector<Packet> packets;  // all packets that the panel has received
   std::vector<std::string> mistakes;
 
  private:

@@ -1,4 +1,5 @@
-// A value that differs across the panel: stored for 18 by 18 points, and interpolated linearly between them.
+// A value that varies across the panel. The display pipe's registers contain it for 18 x 18 points. Between the points,
+// it is interpolated linearly.
 #pragma once
 #include <vector>
 
@@ -10,14 +11,14 @@ class PanelGrid {
  public:
   static constexpr u32 kPoints = 18;
 
-  // `columns` and `rows`: registers with the positions of the points, except the first one, which is 0. `figures`:
-  // registers with the values, row by row.
+  // `columns` and `rows` are the offsets of the registers with the positions of the points, except for the first point,
+  // which is at 0. `figures` is the offset of the registers with the values, row by row.
   PanelGrid(const Storage& registers, u64 columns, u64 rows, u64 figures, float one);
 
   float at(u32 x, u32 y) const;
 
  private:
-  struct Place {  // position between two points
+  struct Place {  // a position between two points
     u32 point;
     float part;
   };

@@ -1,6 +1,6 @@
-// A value for each subpixel of a colour, from a map in memory (coded_map.h). The map has a sample for every subpixel,
-// or for every second or fourth one, between which it interpolates. A frame that updates a part of the panel only reads
-// the rows selected by registers.
+// A value for each subpixel of one colour, which the display pipe reads from a map in memory (coded_map.h). The map has
+// a sample for every subpixel, or for every second or fourth one. In this case, the values in between are interpolated.
+// If a frame only updates a part of the panel, registers select which rows of the map are read.
 #pragma once
 #include "soc/core/core.h"
 #include "soc/storage.h"
@@ -9,7 +9,7 @@ namespace soc {
 
 class PanelMap {
  public:
-  struct Places {  // registers of the first colour; those of the other colours follow
+  struct Places {  // register offsets for the first colour; the registers for the other colours follow
     u64 format, geometry, entries, entries_size, data, data_size, part;
   };
   struct Source {
@@ -37,7 +37,7 @@ class PanelMap {
   float sample(u32 column, u32 row) const { return static_cast<float>(samples_.at(row * columns_ + column)); }
 
   u32 x_shift_, y_shift_, columns_;
-  std::vector<u32> samples_;  // row by row; 0 for rows that have not been read
+  std::vector<u32> samples_;  // row by row; 0 in rows that were not read
 };
 
 }  // namespace soc

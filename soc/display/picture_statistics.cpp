@@ -43,7 +43,8 @@ void PictureStatistics::count_colours(const Image<u32>& picture) {
   }
 }
 
-// The sums of each window include those of all windows before it. Channel 0 is the total light, weighted by colour.
+// Measures the light in the windows that the firmware has set. The sum for each window includes the sums of all
+// previous windows. Channel 0 is the total light, weighted by colour.
 void PictureStatistics::measure_light(const Image<u32>& picture) {
   const auto pair = [&](u64 offset) {
     const u64 word = registers_.get(offset);
@@ -53,7 +54,7 @@ void PictureStatistics::measure_light(const Image<u32>& picture) {
   for (u32 window = 0; window < kWindows; ++window) {
     if (registers_.get(kWindowEnabled + 4 * window)) {
       const auto [left, top] = pair(kWindowStart + 4 * window);
-      // Excludes the last row and column, contrary to the register's name.
+      // The window ends before the row and the column at start + size, although the register's name suggests otherwise.
       const auto [width, height] = pair(kWindowSize + 4 * window);
       std::array<u64, 3> light{};
       for (u32 y = top; y < top + height; ++y)

@@ -1,4 +1,5 @@
-// The display pipe's statistics of each picture: a histogram of its colours, and the light in parts of the picture.
+// Model of the display pipe's statistics: a histogram of each picture's colours, and the amount of light in parts of
+// the picture.
 #pragma once
 #include "soc/display/light.h"
 #include "soc/storage.h"
@@ -9,8 +10,9 @@ class PictureStatistics {
  public:
   explicit PictureStatistics(Storage& registers) : registers_(registers) {}
 
-  bool count(const Image<u32>& picture);  // pixels are 0x00RRGGBB; returns whether there is a new histogram
-  void written(u64 offset);               // call it after a register was written
+  // Measures a picture, whose pixels are 0x00RRGGBB; returns whether there is a new histogram.
+  bool count(const Image<u32>& picture);
+  void written(u64 offset);  // must be called after a register was written
 
  private:
   static constexpr u32 kWindows = 16, kChannels = 4;
@@ -19,7 +21,7 @@ class PictureStatistics {
   void measure_light(const Image<u32>& picture);
 
   Storage& registers_;
-  // Sums of the last picture, which are copied to the registers on request.
+  // The sums for the last picture. They are copied to the registers when the firmware requests this.
   std::array<std::array<u64, kWindows>, kChannels> sums_{};
   u32 frames_ = 0;
 };

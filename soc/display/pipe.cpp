@@ -17,8 +17,8 @@ constexpr u64 kInterrupts = 0x45828, kInterruptMask = 0x4582C;
 constexpr u32 kTriggered = 1 << 12, kFrameIndex = 0xF00;
 constexpr u32 kFrameDone = 1 << 10, kStatistics = 1 << 19, kFrameStarted = 1 << 20, kDimmed = 1 << 17;
 
-// Blocks that can calculate a checksum of their output. The checksum is in the register behind the one that requests
-// it.
+// Control registers of the blocks that can calculate a checksum of their output. The checksum is in the following
+// register.
 constexpr u64 kLayers[] = {0x5015C, 0x5815C}, kBlender = 0x63034,
               kBehindBlender[] = {0x46130, 0x65424, 0x78418, 0x7C124, 0x80018};
 
@@ -31,7 +31,7 @@ DisplayPipe::DisplayPipe(Chip& chip) : chip_(chip) {
   chip.core.add_device(chip::kDisplayPipe, chip::kDisplayPipeSize, *this);
 }
 
-// Checks that the pipe has power. The wake-up interrupts do not need it.
+// Throws if the pipe has no power. The interrupt registers are accessible without power, because they wake the core.
 void DisplayPipe::expect_power(u64 offset) const {
   if (offset != kInterrupts && offset != kInterruptMask)
     chip_.power_manager.expect_on(chip::kDisplayPipePower);
@@ -93,7 +93,8 @@ void DisplayPipe::start_frame() {
   if (!(word(kFrameOutput) & 1)) return;
   set(kHardwareFrame, word(kTrigger) & kFrameIndex);
   raise(kFrameStarted);
-  // The pipe reads memory until the end of the frame, so a surface that is released too early becomes visible.
+  // The pipe reads the layers shortly before the frame ends. So if the firmware releases a surface too early, the panel
+  // shows this.
   const u32 index = word(kHardwareFrame) >> 8 & 0xF;
   chip_.core.after(kFrame * 9 / 10, [this, frame = frame(), index, power_up = power_ups_] {
     if (power_up != power_ups_) return;
@@ -135,8 +136,8 @@ void DisplayPipe::show(const Frame& frame) {
     for (u32 x = shown.left; x < shown.left + shown.width; ++x) {
       const Light& light = blended.at(x - processed.left, y - processed.top);
       const u32 here = colours.polarities(x, y);
-      if (light != before || here != polarities ||
-          colours.differs_by_place()) {  // adjacent pixels often have the same colour
+      // Conversion is skipped if the result would be that of the previous pixel.
+      if (light != before || here != polarities || colours.differs_by_place()) {
         pixel = colours.show(light, x, y);
         before = light;
         polarities = here;

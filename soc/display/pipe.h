@@ -1,6 +1,6 @@
-// The display pipe. After a frame has been triggered, the panel's next tick copies the registers, fetches the layers
-// from memory (layer_pipe.h), blends them (blender.h), converts the result for the panel (colour_stages.h) and shows
-// it.
+// Model of the display pipe. When a frame was triggered, the pipe copies the registers at the panel's next tick,
+// fetches the layers from memory (layer_pipe.h), blends them (blender.h), converts the result for the panel
+// (colour_stages.h) and shows it.
 //
 //   soc::DisplayPipe pipe(chip);
 //   pipe.on_picture = [&](const soc::Picture& picture) { ... picture.at(x, y) ... };
@@ -32,10 +32,10 @@ class DisplayPipe : public Storage {
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
-  void lose_power();  // the panel keeps its picture
+  void lose_power();  // clears the registers; the panel keeps its picture
 
   Picture picture;         // the panel's current picture
-  u64 updated_pixels = 0;  // number of pixels in the last frame
+  u64 updated_pixels = 0;  // number of pixels that the last frame has updated
   u32 resets = 0;
   std::function<void(const Picture&)> on_picture;
   Oled panel;
@@ -43,15 +43,16 @@ class DisplayPipe : public Storage {
   FrameController controller{chip_, *this, [this](u64 offset, u32 value) { write(offset, 4, value); }};
 
   static constexpr u32 kWakeUp = 1 << 28;
-  // Raises any interrupts, also those for faults, which the model does not cause by itself.
+  // Raises interrupts, also those for faults, which never occur in the model otherwise.
   void raise(u32 interrupts);
 
  private:
-  static constexpr u64 kRegisters = chip::kDisplayPipeSize / 2;  // the registers appear twice in the window
+  static constexpr u64 kRegisters = chip::kDisplayPipeSize / 2;  // the window contains all registers twice
 
   struct Frame {
     bool is_partial;
-    PanelPart processed, shown;  // the filters may need a larger part than the one that is shown
+    // `processed` can be larger than `shown`, because filters need the surrounding pixels.
+    PanelPart processed, shown;
     Blender blender;
     ColourStages colours;
     LayerPipe layers[Blender::kInputs];
@@ -62,12 +63,14 @@ class DisplayPipe : public Storage {
   void start_frame();
   Frame frame() const;
   void show(const Frame& frame);
+  // Calculates the checksum of a block's output, if the firmware has requested it.
   template <typename Value>
-  void add_up(u64 block, const Image<Value>& image);  // calculates a checksum for hosts that compare pictures
+  void add_up(u64 block, const Image<Value>& image);
   void give_to_panel(const Frame& frame);
   void update_line();
 
-  u32 power_ups_ = 0;  // frames from before a power-down are discarded
+  // Number of times that the pipe got power; frames from before the last time are discarded.
+  u32 power_ups_ = 0;
   const BurnInUnit burn_in_{*this, chip_.core};
   Image<Light> light_;  // the light that the panel emits
   PictureStatistics statistics_{*this};

@@ -25,7 +25,7 @@ float strongest(const Light& light) { return std::ranges::max(light); }
 }  // namespace
 
 void PixelCompensation::written(u64 offset) {
-  if (offset == kReset && !is_stuck) registers_.set(kReset, 0);  // a reset finishes immediately
+  if (offset == kReset && !is_stuck) registers_.set(kReset, 0);  // the model finishes a reset immediately
 }
 
 void PixelCompensation::pass(Image<Light>& picture, bool is_partial) {
@@ -53,9 +53,9 @@ void PixelCompensation::dim(Image<Light>& picture, bool is_partial) {
 
 void PixelCompensation::follow_curve(Image<Light>& picture) const {
   std::vector<float> entries;
-  for (u32 i = 0; i < 3 * kCurveEntries; ++i)  // all colours use the same curve
+  for (u32 i = 0; i < 3 * kCurveEntries; ++i)  // all three colours use the same curve
     entries.push_back(static_cast<float>(registers_.get(kCurve + 4 * (i % kCurveEntries))) / kCurveOne);
-  if (entries.back() == 0) return;  // the curve has not been set up
+  if (entries.back() == 0) return;  // the firmware has not written the curve yet
   const CurveTables curve(std::move(entries), kOctaves);
   for (Light& light : picture.pixels) {
     const float peak = std::min(strongest(light), 1.0f);

@@ -1,5 +1,5 @@
-// Compensates for missing light: makes the picture brighter by a gain, and by an additional factor when the backlight
-// is dimmed for a dark picture. The host chooses the brightness curve.
+// Model of the display pipe's pixel compensation. It makes the picture brighter by a gain that the firmware sets, and
+// by another factor if the backlight is dimmed because the picture is dark. The host can set the brightness curve.
 #pragma once
 #include "soc/display/light.h"
 #include "soc/storage.h"
@@ -10,10 +10,10 @@ class PixelCompensation {
  public:
   explicit PixelCompensation(Storage& registers) : registers_(registers) {}
 
-  void written(u64 offset);  // call it after a register was written
+  void written(u64 offset);  // must be called after a register was written
   void pass(Image<Light>& picture, bool is_partial);
   bool end_frame();       // returns whether the backlight has changed
-  bool is_stuck = false;  // resets never finish
+  bool is_stuck = false;  // if true, resets never finish
 
  private:
   bool is_on() const { return registers_.get(kControl) & 1; }
@@ -22,7 +22,7 @@ class PixelCompensation {
 
   static constexpr u64 kControl = 0xB0004;
   Storage& registers_;
-  float saved_ = 1;  // factor by which the backlight is reduced
+  float saved_ = 1;  // factor by which the backlight is dimmed
 };
 
 float pixel_gain(const Storage& registers);

@@ -32,7 +32,7 @@ SubpixelCorrection::Colour SubpixelCorrection::colour(const Storage& registers, 
   };
   const auto inner = [](std::array<float, kNodes>& nodes) { return std::span(nodes).subspan(1, kNodes - 2); };
   Curve drive{}, grey{};
-  drive.inputs.back() = grey.inputs.back() = kFull;  // the first inputs are 0
+  drive.inputs.back() = grey.inputs.back() = kFull;  // the first input of both curves is 0
   read(inner(drive.inputs), 0x9A000 + 60 * table);
   read(drive.slopes, 0x9B080 + 64 * table);
   read(std::span(drive.outputs).first(kNodes - 1), 0x9A7BC + 64 * table);

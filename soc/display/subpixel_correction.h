@@ -1,5 +1,6 @@
-// Corrects each subpixel by factory measurements. Curves convert its grey value to a drive value and back; in between,
-// the deviation of this subpixel from a map is added. The curves depend on the panel's brightness.
+// Model of the display pipe's correction of subpixels, which is based on measurements of the panel. A curve converts
+// the grey value of a subpixel to a drive value. Then the deviation of this subpixel is added, which comes from a map,
+// and another curve converts the result back. The curves depend on the panel's brightness.
 #pragma once
 #include <array>
 #include <vector>
@@ -23,14 +24,15 @@ class SubpixelCorrection {
     float operator()(float input) const;
   };
   struct Colour {
-    std::array<float, 256> drive;  // by grey value
-    Curve grey;                    // by drive value
+    std::array<float, 256> drive;  // drive value for each grey value
+    Curve grey;                    // converts drive values back to grey values
   };
   static Colour colour(const Storage& registers, u32 brightness, u32 index);
 
-  std::array<Colour, 3> dark_, bright_;  // curves for the measured brightnesses below and above the panel's
-  float place_ = 0;                      // position of the panel's brightness between them
-  std::vector<PanelMap> deviations_;     // by colour
+  // Curves for the next lower and the next higher brightness that was measured.
+  std::array<Colour, 3> dark_, bright_;
+  float place_ = 0;  // position of the panel's brightness between these two brightnesses, from 0 to 1
+  std::vector<PanelMap> deviations_;  // one map for each colour
 };
 
 }  // namespace soc

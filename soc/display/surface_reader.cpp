@@ -8,7 +8,7 @@
 
 namespace soc {
 namespace {
-enum Rgb : u32 {  // combines element size and definition
+enum Rgb : u32 {  // combinations of element size and definition, which identify an RGB format
   k565 = 0 << 2 | 2,
   k10Bits = 1 << 2 | 0,
   k8Bits = 1 << 2 | 1,
@@ -26,7 +26,8 @@ float half_float(u32 bits) {
   return bits >> 15 ? -value : value;
 }
 
-// Interleaves the bits of both coordinates, beginning with x. The remaining bits of the longer side are the highest.
+// Returns the position of an element in a twiddled surface. The bits of both coordinates alternate, beginning with x.
+// The remaining bits of the longer side are the highest.
 u64 twiddled(u32 x, u32 y, u32 width_bits, u32 height_bits) {
   u64 index = 0;
   u32 to = 0;
@@ -69,8 +70,8 @@ u64 SurfacePlaneReader::place_of(u32 x, u32 y) const {
   if (format_.tiling == kTwiddled)
     return twiddled(x, y, layout_.width_bits, layout_.height_bits) * element_bytes_;
   const u32 bits = static_cast<u32>(std::bit_width(kTileBytes / element_bytes_ - 1)), width_bits = bits / 2,
-            // Size of a tile; the layout contains the size of a row of tiles.
-      height_bits = bits - width_bits;
+            height_bits = bits - width_bits;
+  // In a tiled surface, `bytes_per_row` is the size of a row of tiles.
   const u64 tile = u64{y >> height_bits} * layout_.bytes_per_row + u64{x >> width_bits} * kTileBytes;
   return tile + twiddled(x, y, width_bits, height_bits) * element_bytes_;
 }
@@ -114,7 +115,8 @@ Pixel SurfacePlaneReader::read_rgb(u64 place) const {
   return {{parts[sources_[2]], parts[sources_[1]], parts[sources_[0]]}, parts[sources_[3]]};
 }
 
-// Returns a component as a number from 0 to 1. If its container has more bits, the component is in the upper ones.
+// Returns a component as a number from 0 to 1. Some components are stored in 16 bits although they have fewer. They are
+// in the upper bits.
 float SurfacePlaneReader::component(u64 row, u64 index) const {
   constexpr u32 kBits[] = {8, 10, 0, 12};
   const u32 size = kBits[format_.element_size];

@@ -1,4 +1,5 @@
-// Reads the pixels of a surface's plane as described by the display pipe's format word.
+// Reads the pixels of a surface's plane in the way in which the display pipe does it. The format is a word from the
+// pipe's registers.
 #pragma once
 #include <cstddef>
 #include <span>
@@ -11,10 +12,10 @@ namespace soc {
 union SurfaceFormat {
   u32 word = 0;
   Field32<0, 1> tiling;  // 0: rows, 2: twiddled, 3: twiddled tiles
-  Bit32<2> is_turned;    // counter-clockwise, before mirroring
+  Bit32<2> is_turned;    // rotated counter-clockwise by a quarter turn, before mirroring
   Bit32<3> is_mirrored;
   Bit32<4> is_upside_down;
-  Field32<13, 20> selectors;  // sources of blue, green, red and alpha
+  Field32<13, 20> selectors;  // which component of the surface is used for blue, green, red and alpha
   Bit32<21> is_rgb;
   Bit32<23> has_two_planes;
   Field32<24, 25> element_size;
@@ -26,20 +27,23 @@ union SurfaceFormat {
 class SurfacePlaneReader {
  public:
   struct Layout {
-    u32 bytes_per_row;            // for surfaces that are compressed row by row: bytes of headers
-    u32 width_bits, height_bits;  // side lengths of a twiddled surface
-    u32 header_bytes;             // per compressed tile
+    // For surfaces that are compressed row by row, this is the size of the headers for a row of tiles.
+    u32 bytes_per_row;
+    u32 width_bits, height_bits;  // binary logarithms of the size of a twiddled surface
+    u32 header_bytes;             // size of the header of a compressed tile
   };
-  // The compression format is unknown. Only tiles that are stored uncompressed, which have headers of 0, can be read.
+  // The compressed format is unknown, so this model can only read tiles that are stored uncompressed. Their headers are
+  // 0.
   SurfacePlaneReader(SurfaceFormat format, bool is_second, Layout layout, std::span<const std::byte> memory,
                      std::span<const std::byte> headers);
 
-  // RGB formats: a pixel; otherwise luma in the first component, or the colour differences.
+  // Returns a pixel of an RGB plane. For other planes, returns luma in the first component, or the colour differences.
   Pixel read(u32 x, u32 y) const;
 
  private:
   Pixel read_rgb(u64 place) const;
-  float component(u64 row, u64 index) const;  // components are packed without gaps
+  // Reads a component; the components of a row follow each other without gaps.
+  float component(u64 row, u64 index) const;
   u64 place_in_tiles(u32 x, u32 y) const;
   u64 place_of(u32 x, u32 y) const;
   std::span<const std::byte> bytes(u64 place, u64 size) const;

@@ -6,8 +6,8 @@
 #include <vector>
 
 namespace {
-// The host can place the headers of a compressed plane where there is no memory.
-TEST(SurfacePlaneReader, ReportsMissingHeaders) {
+// The host can specify an address for the headers of a compressed plane where there is no memory.
+TEST(SurfacePlaneReader, ThrowsIfTheHeadersAreMissing) {
   constexpr u32 kRowsOfTiles = 1, kRgb = 1;
   soc::SurfaceFormat format;
   format.tiling = kRowsOfTiles;

@@ -1,4 +1,4 @@
-// Wakes the display's coprocessor when its counter reaches the given time.
+// Model of the timer that wakes the display's coprocessor at a given time.
 #pragma once
 #include "soc/alarm.h"
 #include "soc/storage.h"

@@ -288,7 +288,7 @@ void send_nonsense(host::BootLoader& loader, bool switches_power) {
 
 TEST_F(BootLoaderInterface, SurvivesRandomRequests) {
   send_nonsense(loader, true);
-  // In case that no random request has switched the display on.
+  // Switches the display on, unless a random request has already done this.
   ignore(loader.request(kBootSetPower, BootPower{true}));
   EXPECT_EQ(loader.request(kBootSetSurface, loader.describe(picture(kWidth, kHeight, 0xFFFFFF))),
             IoStatus::ok);

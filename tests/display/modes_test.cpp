@@ -21,7 +21,7 @@ TEST(RunModes, CanBeSelectedInAnyOrder) {
   driver.registry.node["frame-duration-nclks"] = {400'000};
   driver.connect();
   driver.wait(driver.show({}, 0));
-  // Until the frames that the firmware created at the start are complete.
+  // Waits until the frames that the firmware created at the start are complete.
   machine.session.run_for(soc::kSecond / 10);
   host::DisplaySessions& sessions = machine.sessions(33);
   sessions.connect();

@@ -373,7 +373,7 @@ TEST_F(PanelLight, StoredColourAccuracyCanBeReset) {
   // The service of the management controller needs this time to start.
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(set(Id::resetAPTCA, true), HostCode());
-  // Fails, because the management controller does not have the key yet.
+  // Storing fails, because the management controller does not have the key yet.
   EXPECT_TRUE(machine.session.run_until(
       [&] { return machine.session.syslog.has_line("save_pmu_data failed with 0x"); }));
   std::vector<std::size_t> saved;

@@ -59,7 +59,7 @@ class RestlessHost : public DisplayMachine {
       rest -= action.weight;
     }
   }
-  void do_everything() {  // performs each action once, to create the objects that are created on first use
+  void do_everything() {  // performs each action once, because some objects are only created on first use
     for (const bool is_normal : {true, false}) {
       set(GXV::RuntimeProperty::enableNormalMode, is_normal);
       for (const Action& action : kActions) perform(action);
@@ -205,19 +205,19 @@ class RestlessHost : public DisplayMachine {
   }
   void switch_display() { driver.enable(!chance(3)); }
   void change_mode() { set(GXV::RuntimeProperty::enableNormalMode, chance(2)); }
-  void switch_always_on() {  // lets a panel refresh itself, if it supports this
+  void switch_always_on() {  // the panel refreshes itself while it is in always-on mode, if it supports this
     if (!is_external_) set(GXV::RuntimeProperty::enableAOT, chance(2));
   }
   void change_brightness() {
     if (!panel_) panel_.emplace(*this);
     static_cast<void>(panel_->move_to(2 + pick(1000), pick(3000) / 1000.0));
   }
-  // Controls the panel directly, without the framebuffer. What the host opens stays open, so it must be closed before
-  // the display sleeps.
+  // Controls the panel directly, without the framebuffer. Interfaces that the host opens here stay open, so they must
+  // be closed before the display sleeps.
   void drive_panel() {
     if (is_external_) return;
     if (!panel_) panel_.emplace(*this);
-    // Without power, the link disappears soon.
+    // The panel's link disappears soon after the panel has lost its power.
     const bool has_link = has_panel_power_ && AvSession::find(sessions(41), "pyxav-video-interface-zorc");
     const u32 step = pick(has_link ? 7 : 4);
     note(print("  step %u", step));
@@ -290,7 +290,8 @@ class RestlessHost : public DisplayMachine {
 
   const bool is_external_;
   std::mt19937 random_;
-  bool is_restless_ = true;  // false: only answers the firmware's calls
+  // Whether the host also sends requests; otherwise it only answers the firmware's calls.
+  bool is_restless_ = true;
   std::vector<Surface> surfaces_;
   std::set<u32> started_, submitted_, unready_;
   std::optional<PanelDriver> panel_;

@@ -1,5 +1,6 @@
 // needs: images/dispfw
-// Normal mode: the display's own controller runs the frames while the coprocessor sleeps.
+// Run modes of the display pipe. In normal mode, the display's own controller shows the frames while the coprocessor
+// sleeps.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -24,7 +25,7 @@ struct RunModes : testing::Test {
                             on);
   }
 
-  void let_all_come_up() {  // the pixel compensation starts with the second frame
+  void let_all_come_up() {  // shows two frames, because the pixel compensation starts with the second one
     EXPECT_TRUE(driver.wait(driver.show({}, 0xFF'FFFF)).is_shown);
     machine.session.run_for(soc::kSecond / 10);
   }
@@ -34,7 +35,7 @@ struct RunModes : testing::Test {
   soc::FrameController& controller = machine.pipe.controller;
 };
 
-TEST_F(RunModes, ArePublishedInTheHostsRegistry) {
+TEST_F(RunModes, CurrentModeIsPublishedInTheHostsRegistry) {
   EXPECT_TRUE(driver.figures.contains("NormalModeActive"));
   EXPECT_EQ(driver.figures["NormalModeActive"], 0u);
 }
@@ -56,8 +57,8 @@ TEST_F(RunModes, ShowIdenticalPictures) {
   EXPECT_EQ(controller.frames, 1u);
 }
 
-// The gradual change of the dimming writes its registers in a separate command.
-TEST_F(RunModes, DimLayersEqually) {
+// When dimming changes in steps, each step writes its registers with a separate command.
+TEST_F(RunModes, DimLayersEquallyInEachMode) {
   constexpr u32 kRamp = 37, kSteps = 6;
   const host::Surface white = driver.allocate(396, 484);
   std::ranges::fill(std::span(&white.pixel(0, 0), 396 * 484), ~0u);
@@ -93,7 +94,7 @@ TEST_F(RunModes, CanChangeAtAnyMoment) {
   EXPECT_GT(controller.frames, 30u);
 }
 
-TEST_F(RunModes, CanChangeAfterTheCoprocessorSlept) {
+TEST_F(RunModes, CanChangeAfterTheCoprocessorHasSlept) {
   for (const bool normal : {true, false, true}) {
     machine.session.management.request_power(KSQ_POWER_SLEEP);
     ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
@@ -104,7 +105,7 @@ TEST_F(RunModes, CanChangeAfterTheCoprocessorSlept) {
   }
 }
 
-// The expected mode when the host's driver starts, and whether the host can enable normal mode later.
+// Whether normal mode is active when the host's driver starts, and whether the host can enable it later.
 struct Choice {
   const char *name, *boot_arguments;
   bool is_normal, may_be_normal;
@@ -112,7 +113,7 @@ struct Choice {
 struct RunModeSelection : RunModes, testing::WithParamInterface<Choice> {
   RunModeSelection() : RunModes(GetParam().boot_arguments) {}
 };
-TEST_P(RunModeSelection, DependsOnBootArgumentsAndTheHost) {
+TEST_P(RunModeSelection, DependsOnBootArgumentsAndRequestsOfTheHost) {
   EXPECT_TRUE(driver.link.call(host_calls::late_init_tarmac));
   EXPECT_EQ(controller.is_normal(), GetParam().is_normal);
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
@@ -129,8 +130,8 @@ INSTANTIATE_TEST_SUITE_P(
                     Choice{"forbidden", "gxv_vistub=1 gxv_disallow_normal_mode=1", false, false}),
     [](const auto& info) { return std::string(info.param.name); });
 
-// Normal mode needs memory that the host's driver provides, so an earlier request takes effect with the driver.
-TEST(EarlyNormalMode, WaitsForTheHostsDriver) {
+// Normal mode needs memory from the host's driver, so an earlier request takes effect when the driver has started.
+TEST(EarlyNormalMode, IsEnteredWhenTheHostsDriverHasStarted) {
   host::DisplayMachine machine;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");
   machine.session.boot();
@@ -146,11 +147,11 @@ TEST(EarlyNormalMode, WaitsForTheHostsDriver) {
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
 }
 
-// With a panel, the display's controller also sends commands to the panel while the panel's link is up.
+// If there is a panel, the display's controller also sends commands to the panel while the panel's link is up.
 struct RunModesWithPanel : RunModes {
   RunModesWithPanel() : RunModes("") {}
 };
-TEST_F(RunModesWithPanel, TheControllerGetsThePanelsSettings) {
+TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
   constexpr u64 kBrightnessCode = 0x8034;
   constexpr u32 kFunction = 3;
   u32 calls = 0;
@@ -183,7 +184,7 @@ TEST_F(RunModesWithPanel, TheControllerGetsThePanelsSettings) {
   EXPECT_EQ(machine.panel.brightness(), 492u);
   EXPECT_EQ(machine.pipe.get(kBrightnessCode), 492u);
 
-  // The factory's table uses levels of the panel's voltage; the panel has reported the value of each level.
+  // The factory's table refers to levels of the panel's voltage. The panel has reported the value of each level.
   constexpr u64 kVoltage = 0x8040;
   constexpr u32 kLow = 3, kHigh = 1, kTable[] = {1, 0, kLow, 1000, kHigh};
   machine.sessions(34).connect();
@@ -193,8 +194,8 @@ TEST_F(RunModesWithPanel, TheControllerGetsThePanelsSettings) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-// The host may also control the panel's link itself, without the framebuffer.
-TEST_F(RunModesWithPanel, TheHostCanStopTheLinkWhileTheControllerUsesIt) {
+// The host may also control the panel's link directly, without the framebuffer.
+TEST_F(RunModesWithPanel, HostCanStopTheLinkWhileTheControllerUsesIt) {
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   machine.session.run_for(3 * soc::DisplayPipe::kFrame);
   EXPECT_EQ(set_normal(true), HostCode());
@@ -218,7 +219,7 @@ TEST_F(RunModesWithPanel, TheHostCanStopTheLinkWhileTheControllerUsesIt) {
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-TEST_F(RunModes, ThePipeIsResetOnTheControllersRequest) {
+TEST_F(RunModes, PipeIsResetWhenTheControllerRequestsIt) {
   constexpr u32 kPipe = 20, kNeedsReset = 16;
   const host::Surface surface = driver.allocate(396, 484);
   for (u32 y = 0; y < 484; ++y)
@@ -227,7 +228,8 @@ TEST_F(RunModes, ThePipeIsResetOnTheControllersRequest) {
   EXPECT_TRUE(driver.wait(driver.show({{surface}})).is_shown);
   const soc::Picture before = machine.pipe.picture;
   for (const bool loses_frame : {false, true}) {
-    machine.session.run_for(soc::kSecond / 10);  // until no frame is left from the last change
+    // Waits until the frames that the previous changes have triggered are complete.
+    machine.session.run_for(soc::kSecond / 10);
     controller.loses_frame = loses_frame;
     const u32 swap = driver.show({}, 1), resets = machine.pipe.resets;
     machine.session.run_for(soc::kMillisecond);
@@ -241,8 +243,8 @@ TEST_F(RunModes, ThePipeIsResetOnTheControllersRequest) {
   }
 }
 
-// The controller changes modes between two frames; while the timings are stopped there are no frames.
-TEST_F(RunModes, SurviveStoppedTimings) {
+// The controller only changes the mode between two frames. While the panel's timings are stopped, there are no frames.
+TEST_F(RunModes, CanChangeWhileThePanelsTimingsAreStopped) {
   EXPECT_EQ(set_normal(true), HostCode());
   for (const bool comes_back : {true, false}) {
     const u32 swap = driver.show({}, 1);
@@ -256,7 +258,7 @@ TEST_F(RunModes, SurviveStoppedTimings) {
   EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
 }
 
-TEST_F(RunModes, TheHostCanTraceTheControllersFrames) {
+TEST_F(RunModes, HostCanTraceTheFramesOfTheController) {
   std::vector<FrameInfo> records;
   std::string path;
   const auto trace = [&](bool on) {
@@ -265,7 +267,8 @@ TEST_F(RunModes, TheHostCanTraceTheControllersFrames) {
   };
   driver.link.answer(driver_calls::frame_info_start, [&](u64, u32, u32) {
     EXPECT_EQ(trace(false), HostCode());
-    EXPECT_EQ(trace(true), HostCode(GXV_ERROR));  // the end of the previous trace is still being reported
+    // The trace can't be started again yet, because the records of the previous one are still being sent.
+    EXPECT_EQ(trace(true), HostCode(GXV_ERROR));
     return 1u;
   });
   driver.link.answer(driver_calls::frame_info_chunk, [&](const FrameInfoChunk& chunk) {
@@ -293,7 +296,7 @@ TEST_F(RunModes, TheHostCanTraceTheControllersFrames) {
   EXPECT_EQ(path, "/var/log/display-frames.bin");
 }
 
-TEST_F(RunModes, TheHostCanReadTheBrightnessOfPictures) {
+TEST_F(RunModes, HostCanReadTheAverageBrightnessOfPictures) {
   const auto report = [&](const char* id) {
     return machine.session.io_reports.channel(id).value().elements.at(0).value;
   };
@@ -302,8 +305,9 @@ TEST_F(RunModes, TheHostCanReadTheBrightnessOfPictures) {
                              kNits << 16),
             HostCode());
   EXPECT_EQ(set_normal(true), HostCode());
-  driver.wait(driver.show({{filled(driver, 396, 484, 0)}}));  // the panel lights up
-  machine.session.run_for(soc::kSecond / 10);                 // until no frame is left from the panel's start
+  driver.wait(driver.show({{filled(driver, 396, 484, 0)}}));  // the panel lights up with this picture
+  // Waits until the frames that the panel's start has triggered are complete.
+  machine.session.run_for(soc::kSecond / 10);
   const auto show = [&](u32 colour) {
     driver.wait(driver.show({{filled(driver, 396, 484, colour)}}));
     machine.session.run_for(soc::kMillisecond);
@@ -326,7 +330,7 @@ TEST_F(RunModes, TheHostCanReadTheBrightnessOfPictures) {
   EXPECT_EQ(report("GEXPOAPS"), 1000 + report("GEXPOAPL"));
 }
 
-TEST_F(RunModes, TheControllerGetsTheHostsSettings) {
+TEST_F(RunModes, ControllerReceivesTheHostsSettings) {
   using Id = GXV::RuntimeProperty;
   constexpr u64 kDefaultGray = 0x80DC, kEvents = 0x8680, kStatistics = 0x8'4004;
   const auto flag = [&](Id id, bool on) {
@@ -350,7 +354,7 @@ TEST_F(RunModes, TheControllerGetsTheHostsSettings) {
   EXPECT_EQ(flag(Id::enableAPTCDFD, true), HostCode(GXV_UNSUPPORTED));
 }
 
-TEST_F(RunModes, TheControllersMessagesAreLogged) {
+TEST_F(RunModes, MessagesOfTheControllerAreLoggedOnRequest) {
   const auto is_logged = [&](std::string_view line) {
     machine.session.run_for(soc::kMillisecond);
     return machine.session.syslog.has_line(line);
@@ -373,12 +377,12 @@ TEST_F(RunModes, TheControllersMessagesAreLogged) {
   }
 }
 
-// The lost frame is dropped, and the firmware runs the next frames itself.
-TEST_F(RunModes, CanLeaveAControllerThatLosesFrames) {
+// If the controller has lost a frame, this frame is dropped, and the firmware shows the following frames itself.
+TEST_F(RunModes, CanLeaveNormalModeIfTheControllerHasLostAFrame) {
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   controller.loses_frame = true;
-  // The lost frame, the waiting ones and the next one together use all 16 frame numbers of the hardware.
+  // Together, the lost frame, the waiting frames and the next frame need all 16 frame numbers of the hardware.
   constexpr u32 kWaiting = 14;
   const u32 lost = driver.show({}, 2);
   for (u32 i = 0; i < kWaiting; ++i) driver.show({}, 5 + i);
@@ -391,7 +395,7 @@ TEST_F(RunModes, CanLeaveAControllerThatLosesFrames) {
   EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
 }
 
-TEST_F(RunModes, ShowAFrameAtItsScheduledTime) {
+TEST_F(RunModes, ShowAFrameAtItsPresentationTime) {
   EXPECT_EQ(set_normal(true), HostCode());
   for (const u32 milliseconds : {30, 300, 1500}) {
     const soc::Time due = machine.chip.now() + milliseconds * soc::kMillisecond;
@@ -404,10 +408,10 @@ TEST_F(RunModes, ShowAFrameAtItsScheduledTime) {
   }
 }
 
-TEST_F(RunModes, ALostFrameDoesNotStopThePicture) {
+TEST_F(RunModes, NextFrameIsShownAfterALostOne) {
   EXPECT_EQ(set_normal(true), HostCode());
   let_all_come_up();
-  constexpr u32 kUnderWay = 8;  // maximum number of commands in progress
+  constexpr u32 kUnderWay = 8;  // maximum number of commands that can be active
   for (u32 i = 0; i < kUnderWay; ++i) {
     controller.loses_frame = true;
     EXPECT_FALSE(driver.wait(driver.show({}, 10 + i)).is_shown);
@@ -421,8 +425,8 @@ TEST_F(RunModes, ALostFrameDoesNotStopThePicture) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
 }
 
-// The firmware has reported the lost frame as not shown, so the panel must keep the previous picture.
-TEST_F(RunModes, TheNextFrameShowsNothingOfALostFrame) {
+// The firmware reports a lost frame as not shown, so the panel must keep the previous picture.
+TEST_F(RunModes, PanelKeepsThePreviousPictureAfterALostFrame) {
   EXPECT_EQ(set_normal(true), HostCode());
   const host::Surface surface = driver.allocate(200, 100);
   EXPECT_TRUE(driver.wait(driver.show({{surface}}, 1)).is_shown);
@@ -431,13 +435,14 @@ TEST_F(RunModes, TheNextFrameShowsNothingOfALostFrame) {
   controller.loses_frame = true;
   const u32 frames = controller.frames;
   EXPECT_FALSE(driver.wait(driver.show({}, 2)).is_shown);
-  machine.session.run_for(2 * soc::kSecond);  // the firmware creates a frame without a request from the host
+  // During this time, the firmware creates a frame without a request from the host.
+  machine.session.run_for(2 * soc::kSecond);
   EXPECT_GT(controller.frames, frames);
   EXPECT_TRUE(machine.pipe.picture == before);
 }
 
-// The host marks only the area that differs from its previous picture, even if that picture was lost.
-TEST_F(RunModes, ChangesOfALostFrameAreShownLater) {
+// The host marks only the area that differs from its previous picture, even if that previous picture was lost.
+TEST_F(RunModes, ChangesOfALostFrameAppearWithALaterFrame) {
   constexpr u32 kFirst = 0xFF11'1111, kSecond = 0xFF22'2222;
   EXPECT_EQ(set_normal(true), HostCode());
   const host::Surface surfaces[] = {driver.allocate(200, 100), driver.allocate(200, 100),
@@ -454,7 +459,7 @@ TEST_F(RunModes, ChangesOfALostFrameAreShownLater) {
   EXPECT_EQ(machine.pipe.picture.at(20, 20), kFirst & 0xFF'FFFF);
 }
 
-TEST_F(RunModes, ALostFrameDoesNotKeepTheDisplayOn) {
+TEST_F(RunModes, DisplayCanBeSwitchedOffAfterALostFrame) {
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   controller.loses_frame = true;
@@ -469,7 +474,7 @@ TEST_F(RunModes, ALostFrameDoesNotKeepTheDisplayOn) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
 }
 
-TEST_F(RunModes, AControllerThatDoesNotAnswerIsAbandoned) {
+TEST_F(RunModes, NormalModeIsUnavailableAfterTheControllerDidNotAnswer) {
   controller.is_stuck = true;
   EXPECT_NE(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);

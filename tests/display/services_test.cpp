@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Services are created and ended at run time; the host reads their properties and their log.
+// Services of the display image that are created and ended at run time. The host reads their properties and logs.
 #include <gtest/gtest.h>
 
 #include "display/test_kit/commands.h"
@@ -33,7 +33,8 @@ TEST(Services, CanBeCreatedAndEndedByTheHost) {
     EXPECT_EQ(display.test("test-service", kTestCreate, "outer\0"sv), IoStatus::ok);
     EXPECT_EQ(display.test("outer", kTestCreate, "inner\0"sv), IoStatus::ok);
     EXPECT_EQ(display.test("inner", kTestEcho), IoStatus::ok);
-    EXPECT_EQ(display.test("outer", kTestTerminate), IoStatus::ok);  // also ends the services below it
+    // Also ends the services that are attached to it.
+    EXPECT_EQ(display.test("outer", kTestTerminate), IoStatus::ok);
     EXPECT_TRUE(display.session.run_until(
         [&] { return !display.system.has("outer") && !display.system.has("inner"); }));
     display.session.run_for(soc::kMillisecond);
@@ -57,7 +58,7 @@ TEST(Services, EchoTheWholePayload) {
       << "which is all the room that the host's buffer has";
 }
 
-// The services are traversed recursively, so their depth is limited.
+// Some functions visit all services recursively, so the depth to which services can be nested is limited.
 TEST(Services, CannotBeNestedTooDeeply) {
   Display display("ZLQS_enable=1");
   std::string name = "test-service";
@@ -75,8 +76,8 @@ TEST(Services, CannotBeNestedTooDeeply) {
   EXPECT_TRUE(display.session.run_until([&] { return !display.system.has(name); }));
 }
 
-// The host has not read the ring for a while, which has room for about 250 answers.
-TEST(Services, AreAnnouncedEvenIfTheRingWasFull) {
+// The ring has space for about 250 answers. The host does not read them until a new service has been announced.
+TEST(Services, AreAnnouncedEvenIfTheHostsRingWasFull) {
   for (int answers = 240; answers < 256; answers += 3) {
     Display display("ZLQS_enable=1");
     const u32 service = display.system["test-service"].interface;
@@ -96,7 +97,7 @@ TEST(Services, AreAnnouncedEvenIfTheRingWasFull) {
   }
 }
 
-// The service and its connection end at the same time.
+// A service ends at the same time as the connection to the host.
 TEST(Services, CanEndWhileTheHostDisconnects) {
   using std::string_view_literals::operator""sv;
   Display display("ZLQS_enable=1");
@@ -116,11 +117,11 @@ TEST(Services, CanEndWhileTheHostDisconnects) {
     ASSERT_EQ(end_and_go(delay), objects) << delay;
 }
 
-// A request may name a service that does not exist yet. Such a request expires after a second.
-TEST(Services, LogAPropertyOnRequest) {
+// The host may request the property of a service that does not exist yet. Such a request expires after a second.
+TEST(Services, LogAPropertyThatTheHostRequests) {
   using std::string_view_literals::operator""sv;
   Display display("ZLQS_enable=1");
-  const auto ask = [&] {  // requests {key: name, name: late}
+  const auto ask = [&] {  // requests the property "name" of the service "late"
     constexpr std::string_view kRequest =
         "\xD3\0\0\0\2\0\0\x81\3\0\0\x09key\3\4\0\0\x09name\4\0\0\x09name\4\0\0\x89late"sv;
     display.system["system"].report(kLogProperty, display_bytes(kRequest));
@@ -144,7 +145,7 @@ TEST(Services, LogAPropertyOnRequest) {
   EXPECT_TRUE(display.session.run_until(has_told, 10 * soc::kMillisecond));
 }
 
-TEST(Services, LogTheirLifeCycle) {
+TEST(Services, LogWhenTheyStartAndAreOpened) {
   Display display("pyx-zlk-log=0x32");
   EXPECT_TRUE(display.session.syslog.has_line("] start"));
   display.session.syslog.lines.clear();

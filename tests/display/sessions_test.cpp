@@ -1,5 +1,6 @@
 // needs: images/dispfw
-// The host finds the display image's services and reads their properties; it may disconnect and reconnect at any time.
+// Sessions between the host and the display image's services, through which the host reads their properties. The host
+// may disconnect and reconnect at any time.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"
@@ -13,14 +14,14 @@ using host::DisplaySession;
 
 struct Display : host::DisplayMachine {
   Display() {
-    // Without a panel, so that the image is otherwise idle.
+    // Without a panel, the image is idle.
     session.image.patches().set('bArg', "gxv_vistub=1");
     session.boot();
     system.connect();
   }
 };
 
-TEST(Sessions, ReturnTheirServicesProperties) {
+TEST(Sessions, ReturnThePropertiesOfTheirServices) {
   Display display;
   const DisplaySession& system = display.system["system"];
   EXPECT_EQ(to_text(system.properties), "{reg-chunk: no}");
@@ -30,7 +31,7 @@ TEST(Sessions, ReturnTheirServicesProperties) {
   EXPECT_EQ(system.set("gain", display_bytes("\1\2")), IoStatus::ok);
   EXPECT_EQ(system.property("gain").text, "\1\2");
 
-  // The answer is cut off, or refused, if there is not enough room for it.
+  // If there is not enough space for an answer, the answer is cut off or an error is returned.
   EXPECT_EQ(host::text_of(system.long_command(kGetProperty, display_bytes("name"), 3).data), "sys");
   EXPECT_EQ(static_cast<u32>(system.long_command(kGetServices, {}, 1000).status), 0xE000'02BC);
   const auto root = system.ask(kGetServices);
@@ -40,7 +41,7 @@ TEST(Sessions, ReturnTheirServicesProperties) {
   EXPECT_EQ(names.substr(0, 7), "system ");
 }
 
-// The announcement has both headers, a name of 32 bytes, and one boolean property with the value false.
+// The announcement of a session has 100 bytes. They contain both headers, a name of 32 bytes, and a boolean property.
 TEST(Sessions, AreAnnouncedInTheExpectedFormat) {
   Display display;
   std::vector<std::size_t> sizes;
@@ -55,8 +56,8 @@ TEST(Sessions, AreAnnouncedInTheExpectedFormat) {
   EXPECT_EQ(sizes, std::vector<std::size_t>{100});
 }
 
-// Some hosts send their write index in a message instead of ringing the doorbell.
-TEST(Sessions, AcceptAWriteIndexInsteadOfADoorbell) {
+// Instead of ringing the doorbell, some hosts send a message that contains the write index of their ring.
+TEST(Sessions, AcceptAWriteIndexInsteadOfTheDoorbell) {
   Display display;
   const DisplaySession& system = display.system["system"];
   display.session.run_for(10 * soc::kMillisecond);
@@ -71,7 +72,7 @@ TEST(Sessions, AcceptAWriteIndexInsteadOfADoorbell) {
   EXPECT_EQ(flags, 0u);
   display.session.mailbox[32].send(0x00A6'0000'0000'0080);
   display.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(flags, 4u);  // flag of an answer, which is sent immediately
+  EXPECT_EQ(flags, 4u);  // this flag marks an answer; the answer was sent immediately
 }
 
 TEST(Sessions, StopTheImageOnAnUnsupportedPacketVersion) {
@@ -88,7 +89,7 @@ TEST(Sessions, AcceptSeveralPacketsInOneMessage) {
   const DisplaySession& system = display.system["system"];
   std::vector<u16> answered;
   display.system.on_answer = [&](const Packet& packet) { answered.push_back(packet.sequence); };
-  // One transport header is followed by all packets of the message.
+  // A single transport header precedes all packets of the message.
   const auto command = [](u16 number, u64 told_size) {
     const PacketHeaders headers({.category = PacketCategory::command, .type = 999, .sequence = number},
                                 told_size, 1, 0, PacketVersion::display);
@@ -107,8 +108,8 @@ TEST(Sessions, AcceptSeveralPacketsInOneMessage) {
   EXPECT_TRUE(logs_an_error(command(3, 1000))) << "for a packet that is longer than the rest of the message";
 }
 
-// A record without a payload is ignored, and the following ones are handled. The test empties a record in the ring,
-// where it takes 64 bytes.
+// A record without a payload must be ignored, and the following records must be handled. The test empties a record in
+// the ring, where the record takes 64 bytes.
 TEST(Sessions, IgnoreAnEmptyRecord) {
   Display display;
   const DisplaySession& system = display.system["system"];
@@ -119,7 +120,8 @@ TEST(Sessions, IgnoreAnEmptyRecord) {
                                              .payload = display_bytes(std::string(4, 0).append(marker))});
   const auto memory = display.session.memory.at(chip::kDisplayHostRam, 1 << 20).bytes;
   const std::string_view text(reinterpret_cast<const char*>(memory.data()), memory.size());
-  const std::size_t payload = text.find(marker) - 4 - 24 - 16;  // the payload begins behind these headers
+  // Position of the payload, which follows these headers.
+  const std::size_t payload = text.find(marker) - 4 - 24 - 16;
   ASSERT_LT(payload, text.size());
   ASSERT_EQ(text.substr(payload - 16, 4), "IOP ");
   std::ranges::fill(memory.subspan(payload - 12, 4), std::byte{});
@@ -155,11 +157,11 @@ TEST(Sessions, RefuseInvalidCommands) {
   EXPECT_EQ(nobody.command(kGetProperty, display_bytes("name")).status, IoStatus::no_device);
 }
 
-TEST(Sessions, RefuseUnreachableBuffers) {
+TEST(Sessions, RefuseBuffersThatCannotBeMapped) {
   Display display;
   const DisplaySession& system = display.system["system"];
   const u64 memory = display.session.memory.allocate(0x4000).address;
-  // The address space is large enough, but there are not enough page tables.
+  // The address space would be large enough, but there are not enough page tables.
   constexpr u32 kTooMuch = 140'000'000;
   const OutOfLinePlaces cases[] = {
       {.output = memory, .output_size = kTooMuch},
@@ -168,7 +170,7 @@ TEST(Sessions, RefuseUnreachableBuffers) {
       {.input = memory + 64, .input_size = 4},
       {.input = memory, .input_size = 4, .input_is_cookie = 1},  // the image has not issued this cookie
       {.input = 0, .input_size = 4},
-      {.output = 0, .output_size = 64},  // this endpoint cannot lend memory
+      {.output = 0, .output_size = 64},  // this endpoint can't provide memory itself
   };
   for (const OutOfLinePlaces& places : cases) {
     std::string payload(4, 0);
@@ -192,15 +194,17 @@ TEST(Sessions, CanBeReopenedWithoutLeaks) {
   const u64 objects = reconnect_and_count(true);
   for (int i = 0; i < 20; ++i) ASSERT_EQ(reconnect_and_count(i % 2), objects) << i;
 
-  // The host has overwritten the service's name, so the session gets the name of its class.
+  // The session is named after the service. If the host has overwritten that name, the session is named after the
+  // service's class.
   EXPECT_EQ(display.system["system"].set("name", display_bytes("?")), IoStatus::ok);
   display.system.disconnect();
   display.system.connect();
   EXPECT_EQ(display.system["ZLKSystemService"].property("name").text, "?");
 }
 
-// Here the host offers a session that the always-on processor normally offers. A client in the image uses it.
-TEST(Sessions, EndWhenTheHostWithdrawsThem) {
+// Here the host offers a session that the always-on processor offers in the product. A client in the image uses the
+// session.
+TEST(Sessions, EndWhenTheHostWithdrawsItsOffer) {
   Display display;
   host::DisplaySessions& sessions = display.sessions(33);
   sessions.connect();
@@ -223,13 +227,13 @@ TEST(Sessions, EndWhenTheHostWithdrawsThem) {
   display.session.run_for(soc::kMillisecond);
   const u64 objects = display.objects();
   offer_and_withdraw();
-  offer_and_withdraw();  // this time the offer is withdrawn immediately
+  offer_and_withdraw();  // in this round, the offer is withdrawn immediately
   display.session.run_for(soc::kMillisecond);
   EXPECT_EQ(display.objects(), objects);
 }
 
-// The host can use up the memory for properties, but not the memory that the image itself needs.
-TEST(Sessions, ReportThatThereIsNoMemoryForAProperty) {
+// The host can use up the memory for properties, but this must not affect the memory that the image itself needs.
+TEST(Sessions, ReturnAnErrorIfThereIsNoMemoryForAProperty) {
   Display display;
   const DisplaySession& system = display.system["system"];
   constexpr u32 kSize = 1 << 20;
@@ -251,7 +255,7 @@ TEST(Sessions, ReportThatThereIsNoMemoryForAProperty) {
   for (u32 size = kSize / 2; size >= 256; size /= 2)
     for (u32 i = 0; i < 4; ++i)
       if (set(kSetProperty, "q" + std::to_string(size + i), large.substr(0, size)) != 0) break;
-  // Many small objects need more memory than their serialized form: here an array of empty strings.
+  // Many small objects need more memory than their serialized form. Here they are an array of empty strings.
   std::string objects("\xD3\0\0\0", 4);
   const u32 count = 100'000, array = 0x8200'0000 | count;
   objects.append(reinterpret_cast<const char*>(&array), 4);
@@ -262,8 +266,8 @@ TEST(Sessions, ReportThatThereIsNoMemoryForAProperty) {
   EXPECT_EQ(host::text_of(system.command(kGetProperty, display_bytes("name")).data), "system");
 }
 
-// The clients on these endpoints queue a copy of each command.
-TEST(Sessions, ReportThatThereIsNoMemoryForACommand) {
+// The clients on these endpoints need memory for a copy of each command.
+TEST(Sessions, ReturnAnErrorIfThereIsNoMemoryForACommand) {
   Display display;
   const std::string data(20 << 20, 'x');
   for (const u32 endpoint : {35, 36}) {
@@ -275,7 +279,7 @@ TEST(Sessions, ReportThatThereIsNoMemoryForACommand) {
   }
 }
 
-TEST(Sessions, SurviveTheImagesSleep) {
+TEST(Sessions, ContinueAfterTheImageHasSlept) {
   Display display;
   const DisplaySession& system = display.system["system"];
   for (int i = 0; i < 3; ++i) {
@@ -288,7 +292,7 @@ TEST(Sessions, SurviveTheImagesSleep) {
   }
 }
 
-// The host's driver may start the endpoint after the host has woken, without sending anything itself.
+// After it has woken up, the host's driver may start the endpoint without sending anything itself.
 TEST(Sessions, AnswerWhenTheHostRestartsTheirEndpoint) {
   Display display;
   const u32 system = display.system["system"].interface;
@@ -305,9 +309,9 @@ TEST(Sessions, AnswerWhenTheHostRestartsTheirEndpoint) {
   }
 }
 
-// The host stops an endpoint before it has received its answers. The other endpoints continue, and the answers arrive
-// after the restart.
-TEST(Sessions, AreNotBlockedByAnotherStoppedEndpoint) {
+// The host stops an endpoint before it has received all answers. The other endpoints must continue, and the answers
+// must arrive after the endpoint's restart.
+TEST(Sessions, AreNotBlockedIfAnotherEndpointIsStopped) {
   for (const u64 word : {0x00C0'0000'0000'0000, 0x00A8'0000'0000'0100, 0x0080'0000'0000'0008}) {
     SCOPED_TRACE(word);
     Display display;
@@ -328,8 +332,8 @@ TEST(Sessions, AreNotBlockedByAnotherStoppedEndpoint) {
   }
 }
 
-// The image is still starting its services when the host connects.
-TEST(Sessions, OpenWheneverTheHostConnects) {
+// The host connects while the image is still starting its services.
+TEST(Sessions, CanBeOpenedWhileTheImageStarts) {
   for (soc::Time delay = 0; delay < 400 * soc::kMicrosecond; delay += 37 * soc::kMicrosecond) {
     host::DisplayMachine display;
     display.session.boot();
@@ -351,7 +355,7 @@ class SilentHost : public testing::Test {
     const Packet command{.category = PacketCategory::command, .type = 999, .payload = bytes_of(kNothing)};
     try {
       while (sent < 2000) sent = display.system.send(0, command);
-    } catch (const std::runtime_error&) {  // the ring is full
+    } catch (const std::runtime_error&) {  // thrown when the ring is full
     }
     EXPECT_GT(sent, 200);
     EXPECT_LT(sent, 2000);
@@ -363,8 +367,8 @@ class SilentHost : public testing::Test {
   std::vector<u16> answered;
 };
 
-TEST_F(SilentHost, GetsEveryAnswerOnceItReadsAgain) {
-  display.sessions(33).disconnect();  // works although the other endpoint's rings are full
+TEST_F(SilentHost, ReceivesEveryAnswerWhenItReadsAgain) {
+  display.sessions(33).disconnect();  // this works although the rings of the other endpoint are full
   display.system.link.set_reading(true);
   display.session.run_until([&] { return answered.size() == sent; });
   ASSERT_EQ(answered.size(), sent);
@@ -378,7 +382,7 @@ void set_property(const DisplaySession& session, const std::string& name, std::s
             IoStatus::ok);
 }
 
-TEST(Sessions, AnswerWithAnErrorIfTheAnswerIsTooLong) {
+TEST(Sessions, ReturnAnErrorIfTheAnswerIsTooLongForTheRing) {
   Display display;
   const DisplaySession& system = display.system["system"];
   set_property(system, "endless", 20'000);
@@ -396,15 +400,15 @@ TEST(Sessions, AnswerWithAnErrorIfTheAnswerIsTooLong) {
   EXPECT_EQ(display.system.await(number).status, IoStatus::no_space);
 }
 
-// The ring has room for only one of three long answers at a time. The last one fits neither behind the second one nor
-// before it. On endpoint 36, the client answers later, so that two answers wait.
+// The ring only has space for one of three long answers at a time. The last answer fits neither behind the second one
+// nor before it. On endpoint 36, the client answers later, so that two answers have to wait.
 TEST(Sessions, SendLongAnswersOneAfterAnother) {
   for (const u32 endpoint : {32, 36}) {
     SCOPED_TRACE(endpoint);
     Display display;
     host::DisplaySessions& sessions = display.sessions(endpoint);
     const auto connect = [&]() -> const DisplaySession& {
-      sessions.connect();  // resets both rings to their start
+      sessions.connect();  // moves the positions in both rings back to the start
       display.session.run_for(10 * soc::kMillisecond);
       return sessions.all().begin()->second;
     };
@@ -428,7 +432,7 @@ TEST(Sessions, SendLongAnswersOneAfterAnother) {
   }
 }
 
-TEST(Sessions, WaitForAHostThatDoesNotReadItsMailbox) {
+TEST(Sessions, DeliverAllAnswersAfterTheHostsMailboxWasFull) {
   Display display;
   const u32 system = display.system["system"].interface;
   std::vector<u16> answered;
@@ -444,7 +448,7 @@ TEST(Sessions, WaitForAHostThatDoesNotReadItsMailbox) {
   EXPECT_TRUE(display.session.run_until([&] { return answered.size() == 100; })) << answered.size();
 }
 
-TEST_F(SilentHost, CanReconnect) {
+TEST_F(SilentHost, CanReconnectWhileAnswersAreWaiting) {
   display.system.on_answer = nullptr;
   display.system.link.set_reading(true);
   display.system.connect();

@@ -1,5 +1,6 @@
 // needs: images/dispfw
-// Before it sleeps, the host may submit frames for later, each with a display time.
+// Frames that the host submits before it sleeps. They are displayed at their presentation times while the host is
+// asleep.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -42,7 +43,7 @@ struct SleepingHost : testing::Test {
   host::DisplayDriver& driver = machine.driver;
 };
 
-TEST_F(SleepingHost, HasItsFramesShownOnTime) {
+TEST_F(SleepingHost, FramesAreDisplayedAtTheirPresentationTimes) {
   const soc::Time start = machine.chip.now();
   for (u32 i = 1; i <= 3; ++i) leave_frame(i, i * soc::kSecond);
   std::map<u32, soc::Time> shown;
@@ -51,7 +52,7 @@ TEST_F(SleepingHost, HasItsFramesShownOnTime) {
   };
   driver.link.call(host_calls::quiesce, false);
   set_host_power(KSQ_POWER_SLEEP);
-  // Between the frames the panel refreshes itself.
+  // Between the frames, the panel refreshes itself, and its link is off.
   for (u32 i = 1; i <= 3; ++i) {
     machine.session.run_for(i == 1 ? 3 * soc::kSecond / 2 : soc::kSecond);
     EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up()) << i;
@@ -62,15 +63,15 @@ TEST_F(SleepingHost, HasItsFramesShownOnTime) {
     ASSERT_TRUE(shown.contains(i)) << i;
     EXPECT_NEAR(static_cast<double>(shown[i]) / soc::kSecond, i, 0.06);
   }
-  EXPECT_TRUE(driver.completions.empty());  // the host is not woken for the reports
+  EXPECT_TRUE(driver.completions.empty());  // the firmware does not wake the host to send reports
   set_host_power(KSQ_POWER_ON);
   EXPECT_TRUE(machine.session.run_until([&] { return driver.completions.size() == 3; }));
   EXPECT_TRUE(driver.wait(driver.show({}, 4)).is_shown);
   EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
 }
 
-// The display turns its link off immediately, whether the next frame is due much later or there is none.
-TEST_F(SleepingHost, LetsThePanelRefreshItselfImmediately) {
+// The display must switch its link off immediately, whether the next frame is due much later or there is none.
+TEST_F(SleepingHost, PanelRefreshesItselfImmediately) {
   for (const bool leaves_frame : {true, false}) {
     EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
     const soc::Time due = machine.chip.now() + 5 * soc::kSecond;
@@ -91,10 +92,11 @@ TEST_F(SleepingHost, LetsThePanelRefreshItselfImmediately) {
   EXPECT_TRUE(driver.wait(driver.show({}, 3)).is_shown);
 }
 
-// A client other than the driver may change the brightness. The panel applies it without waiting for the next frame.
-TEST_F(SleepingHost, HasANewBrightnessAppliedImmediately) {
+// Another client than the host's driver may change the brightness. The panel must not wait for the next frame to apply
+// it.
+TEST_F(SleepingHost, NewBrightnessIsAppliedImmediately) {
   constexpr u32 kBrightness = 1;
-  // Trace arguments of a request to keep the display awake, and of its end.
+  // Arguments of the trace event when the display must stay awake, and when it may sleep again.
   constexpr u64 kTaken = 0x3000'0AE5, kGivenBack = 0x3000'0AF0;
   const soc::Time start = machine.chip.now();
   machine.session.kdebug.start();
@@ -126,8 +128,8 @@ TEST_F(SleepingHost, HasANewBrightnessAppliedImmediately) {
   EXPECT_EQ(count(kTaken), count(kGivenBack));
 }
 
-// A frame may be due before the display has turned its link off after the previous frame.
-TEST_F(SleepingHost, HasFramesShownAtAnyInterval) {
+// The next frame may be due before the display has switched its link off after the previous frame.
+TEST_F(SleepingHost, FramesAreDisplayedAtAnyInterval) {
   constexpr u32 kFrames = 30;
   std::mt19937 random(1);
   std::map<u32, soc::Time> due, shown;
@@ -150,8 +152,8 @@ TEST_F(SleepingHost, HasFramesShownAtAnyInterval) {
   EXPECT_FALSE(driver.link.state().has_timings);
 }
 
-// The host announces its sleep while a frame is in progress, and then stays awake.
-TEST(WakefulHost, CanCancelItsSleep) {
+// The host announces that it will sleep while a frame is being shown, but then stays awake.
+TEST(WakefulHost, CanStayAwakeAfterAnnouncingItsSleep) {
   host::DisplayMachine machine;
   machine.session.boot();
   host::DisplayDriver& driver = machine.driver;
@@ -172,9 +174,9 @@ TEST(WakefulHost, CanCancelItsSleep) {
   EXPECT_TRUE(driver.wait(driver.show({}, 7)).is_shown);
 }
 
-// The host announces its sleep with frames queued for later, and then stays awake. It gets the reports of these frames,
-// and is asked for the temperature again.
-TEST_F(SleepingHost, CanCancelItsSleepWithQueuedFrames) {
+// The host announces that it will sleep while frames are queued for later, but then stays awake. The firmware must send
+// the reports about these frames and request the temperature again.
+TEST_F(SleepingHost, CanStayAwakeAlthoughFramesWereQueuedForLater) {
   u32 questions = 0;
   driver.link.answer(driver_calls::read_u64, [&](u32, const HostKey&, InOut<u64>, u32) {
     ++questions;
@@ -195,16 +197,16 @@ TEST_F(SleepingHost, CanCancelItsSleepWithQueuedFrames) {
   EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());  // the panel refreshes itself again
 }
 
-// Reports wait until the host wakes, and frames do not wait for reports.
-TEST_F(SleepingHost, GetsNoCalls) {
+// Reports must wait until the host wakes up, but frames must not wait for reports.
+TEST_F(SleepingHost, ReceivesNoCallsUntilItWakesUp) {
   constexpr u32 kFrames = 4;
   u32 changes = 0, questions = 0;
-  driver.start_burn_in();  // the display's controller runs the frames
+  driver.start_burn_in();  // also makes the display's own controller show the frames
   driver.link.answer(driver_calls::keeps_on_screen, [&](bool) { ++changes; });
   for (u32 i = 1; i <= kFrames; ++i) leave_frame(i, i * soc::kSecond * 5 / 4, i != 2);
   const u32 cancelled = leave_frame(0, 8 * soc::kSecond);
   EXPECT_EQ(driver.link.call(host_calls::cancel_swap, cancelled), HostCode());
-  // During the second after that, the layers become brighter again, and the panel compensates for it.
+  // During the second after `quiesce`, the layers become brighter in steps, and the panel compensates for this.
   constexpr u32 kBrightness = 1;
   EXPECT_EQ(driver.link.call(host_calls::set_parameters, kBrightness, {300u << 16}, 1), HostCode());
   constexpr DimmingRampRecord kRamp{.version = 1, .floor = 1 << 16, .steps_down = 60, .steps_up = 60};
@@ -224,12 +226,12 @@ TEST_F(SleepingHost, GetsNoCalls) {
     return u32{1};
   });
   machine.session.run_for(5 * soc::kSecond / 2);
-  EXPECT_EQ(questions, 2u);  // requests for the temperature
+  EXPECT_EQ(questions, 2u);  // number of requests for the temperature
 }
 
-// When the host only sleeps itself, it leaves the display on. Before it switches off the display's coprocessor, it
-// requests that the panel be dark.
-TEST_F(SleepingHost, LeavesNoPanelOnWithoutItsCoprocessor) {
+// When only the host itself sleeps, the display stays on. Before the host also switches off the display's coprocessor,
+// it requests that the panel be switched off.
+TEST_F(SleepingHost, PanelIsOffWhileItsCoprocessorHasNoPower) {
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   leave_frame(2, soc::kSecond);
   driver.link.call(host_calls::quiesce, true);

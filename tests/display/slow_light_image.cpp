@@ -1,5 +1,5 @@
 // image: dispfw/devices.cpp dispfw/endpoints.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
-// The display image with a backlight that takes a tenth of a second for each command. Its brightness value is in nits.
+// The display image with a backlight that needs 100 ms for each command. Its brightness level is in nits.
 #include "display/brightness/brightness_util.h"
 #include "display/panel/pause.h"
 #include "kit/log.h"
@@ -24,7 +24,7 @@ class SlowLight final : public BrightnessUtil {
 };
 constinit SlowLight light;
 
-// Returns twice the normal driver's score, so that this driver is selected.
+// Returns twice the score of the normal driver, so that this driver is selected.
 u32 match(ZLKService& provider, const ZLKDriverRecord& record) { return 2 * _driver_match(provider, record); }
 }  // namespace
 

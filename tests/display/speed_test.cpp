@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Number of instructions that a frame costs the coprocessor, from the host's swap to the completion report. An
+// The number of instructions that the coprocessor executes for a frame, from the host's swap to the report. A simulated
 // instruction takes one nanosecond.
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// Effects of the host's boot arguments and boot records on the start-up of the display image.
+// How the host's boot arguments and boot records affect the start of the display image.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"
@@ -24,7 +24,7 @@ Memory memory_after_start(std::string_view boot_arguments, u32 added = 16 << 20)
   return {value("KQHPALL"), value("KQHPFREE")};
 }
 
-TEST(DisplayStart, KeepsTheOrderOfItsBootRecords) {
+TEST(DisplayStart, KeepsTheOrderOfTheImagesBootRecords) {
   host::Image image("dispfw");
   std::string tags;
   for (const auto& [tag, value] : image.patches().all()) tags += host::characters(tag, 4);
@@ -37,7 +37,8 @@ TEST(DisplayStart, KeepsTheOrderOfItsBootRecords) {
 }
 
 TEST(DisplayStart, AllocatesTheRequestedTraceBuffers) {
-  constexpr u64 kBlockHeaders = 512;  // gaps before the page-aligned stacks are blocks as well
+  // Allowance for block headers, because gaps before page-aligned stacks are blocks as well.
+  constexpr u64 kBlockHeaders = 512;
   const u64 usual = memory_after_start("").free;
   EXPECT_NEAR(usual - memory_after_start("pyx_pulvo_buffer_kb=64").free, (64 - 16) << 10, kBlockHeaders);
   EXPECT_GE(memory_after_start("-v pyx_pulvo_buffer_kb=0").free - usual, (16 << 10) - kBlockHeaders);

@@ -1,5 +1,6 @@
 // needs: images/dispfw
-// The panel corrects each subpixel with the data that the host has provided, also in partial updates and after a sleep.
+// Correction of the panel's subpixels with data from the host. It must also work with partial updates and after the
+// display was off.
 #include <gtest/gtest.h>
 
 #include "display/registry/runtime_properties.h"
@@ -12,14 +13,15 @@ struct Subpixels : testing::Test {
   static constexpr u32 kWidth = 396, kHeight = 484;
 
   Subpixels() {
-    machine.session.image.patches().set('bArg', "gxv_vistub=1");  // otherwise the panel provides its own ID
+    // With a panel, the panel's own ID would replace the one below.
+    machine.session.image.patches().set('bArg', "gxv_vistub=1");
     machine.session.boot();
     driver.product["extended-panel-id"] = std::vector<u8>(SpucHeader::kIdSize, 'p');
     driver.connect();
     constexpr u32 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
     EXPECT_EQ(driver.link.call(host_calls::set_fixed, kBrightness, 300 << 16), HostCode());
 
-    // Four steps of a subpixel's drive value correspond to one grey level.
+    // Test data in which a difference of 4 between drive values corresponds to one grey level.
     data.panel_id.fill('p');
     data.value = [greys = data.greys](u32, u32, u32, u32 grey) {
       return static_cast<u16>(grey ? 1000 + 4 * greys[grey] : 0);
@@ -37,7 +39,7 @@ struct Subpixels : testing::Test {
     machine.session.run_for(soc::kSecond);
   }
   host::Surface all_grey(u8 level) { return filled(driver, kWidth, kHeight, level * 0x01'0101u); }
-  // Returns by how much a subpixel differs from the expected value.
+  // Returns by how much the displayed subpixel differs from the expected value, in units of the drive value.
   s32 error(u32 colour, u32 x, u32 y, u32 grey) const {
     const s32 shown = machine.pipe.picture.at(x, y) >> (16 - 8 * colour) & 0xFF;
     return std::abs(4 * (shown - static_cast<s32>(grey)) - data.sample(colour, x / 2, y / 2));
@@ -55,7 +57,7 @@ struct Subpixels : testing::Test {
   host::SubpixelData data;
 };
 
-TEST_F(Subpixels, AreCorrectedWithTheHostsData) {
+TEST_F(Subpixels, AreCorrectedWithDataFromTheHost) {
   constexpr u32 kSwitch = static_cast<u32>(GXV::RuntimeProperty::enableSPUC);
   driver.wait(driver.show({{all_grey(120)}}));
   EXPECT_EQ(machine.pipe.picture.at(7, 8), 0x78'7878u);
@@ -87,10 +89,10 @@ TEST_F(Subpixels, AreCorrectedWithTheHostsData) {
   EXPECT_EQ(machine.pipe.picture.at(7, 8), 0x78'7878u);
 }
 
-TEST_F(Subpixels, AreCorrectedWithTheFactorysData) {
+TEST_F(Subpixels, AreCorrectedWithDataFromTheFactory) {
   data.sample = [](u32 colour, u32, u32) { return 30 * static_cast<s32>(colour) - 40; };
   driver.provider["spuc-data"] = data.pack();
-  driver.start_burn_in();  // from then on the host's memory can be used
+  driver.start_burn_in();  // from then on, the firmware can use the host's memory
   machine.session.run_for(soc::kSecond);
   EXPECT_TRUE(machine.session.syslog.has_line("set_background_state_gated(get_data)"));
   driver.wait(driver.show({{all_grey(120)}}));

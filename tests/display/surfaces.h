@@ -1,4 +1,4 @@
-// Surfaces for the display's tests.
+// Creates surfaces for tests of the display.
 #pragma once
 #include "host/display/driver.h"
 

@@ -1,8 +1,8 @@
 // image: dispfw/devices.cpp dispfw/endpoints.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
-// The display image with a second display: a television connected by HDMI, with audio.
+// The display image with a second display: a simulated television with audio, which is connected by HDMI.
 //
-// Its transmitter is unit 1. The command "ForceHotPlugDetect" makes its service remove the interfaces and add them
-// again. The supply of the built-in display's backlight needs some time to start.
+// The transmitter for its cable is unit 1. The command "ForceHotPlugDetect" makes the transmitter's service remove the
+// interfaces and add them again. The supply of the built-in display's backlight needs some time to start.
 #include <algorithm>
 
 #include "display/av/edid/edid.h"
@@ -44,7 +44,7 @@ class Cable : public PYXAVDevice {
   bool handleStart(ZLKService*) override { return true; }
 };
 
-constexpr u32 kLostWidth = 400;  // pictures of this width are lost on the cable
+constexpr u32 kLostWidth = 400;  // pictures of this width are lost on the cable, to simulate a failing mode
 
 class Transmitter : public PYXAVController {
  public:
@@ -97,7 +97,8 @@ class Transmitter : public PYXAVController {
   LinkRecord link_{.video = {}};
 };
 
-// Small pictures; the display pipe supports all but the widest. Their IDs do not overlap with the television's own.
+// Adds timings for small pictures. The display pipe supports all except the widest. The IDs differ from those of the
+// television's own timings.
 void add_small_timings(ZLKArray& to) {
   constexpr u32 kBlank = 64, kRate = 60, kFirstId = 1000;
   for (const auto& [width, height] : {std::pair{396u, 484u}, {576, 640}, {577, 484}, {kLostWidth, 484}}) {
@@ -177,7 +178,8 @@ class LightSupply final : public VelkoPYXAVPowerController {
   constexpr LightSupply() = default;
 
   bool start(ZLKService* provider) override {
-    // Only the service that registers last is asked for the power.
+    // The firmware only asks the service that registers last to switch the power, so this service waits for the usual
+    // one.
     panel_.watch([this] { registerService(); });
     return ZLKService::start(provider);
   }
@@ -185,7 +187,7 @@ class LightSupply final : public VelkoPYXAVPowerController {
 
  private:
   IoStatus handleSetPower(bool on, u64* earliest_light) override {
-    constexpr u64 kUntilThere = 300'000;  // time until the supply has started, in microseconds
+    constexpr u64 kUntilThere = 300'000;  // microseconds until the supply has started
     const auto panel = panel_.get();
     const IoStatus status = panel ? panel->setPower(on) : IoStatus::not_ready;
     if (on && earliest_light) *earliest_light = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUntilThere);

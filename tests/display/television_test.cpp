@@ -1,4 +1,5 @@
-// A television, which describes its own modes and plays audio: what the host reads from it, and how the host uses it.
+// A television that describes its own modes and plays audio. The host reads the description and controls the
+// television's video and audio links.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -43,7 +44,7 @@ struct Television : testing::Test, host::DisplayMachine {
   AvSession controller() { return open(kController, "pyxav-controller-zorc"); }
   AvSession video() { return open(kInterface, "pyxav-video-interface-zorc"); }
   AvSession audio() { return open(kInterface, "pyxav-audio-interface-zorc"); }
-  // Starts the video in the first colour mode of the timing.
+  // Starts the video with the given timing and the first colour mode that the timing supports.
   void start(u64 width, u64 height) {
     auto its = video();
     const host::Property timings = its.copy(kCopyTimings);
@@ -69,7 +70,7 @@ struct Television : testing::Test, host::DisplayMachine {
   bool has_interfaces() { return AvSession::find(sessions(kInterface), "pyxav-video-interface-zorc", 1); }
 };
 
-TEST_F(Television, UsesItsOwnTimings) {
+TEST_F(Television, UsesTheTimingsThatItDescribes) {
   controller().ask(kWake, 16);
   start(1920, 1080);
   constexpr u32 kCopyAttributes = 33;
@@ -79,7 +80,7 @@ TEST_F(Television, UsesItsOwnTimings) {
   const auto link = open(kDevice, "pyxav-device-zorc").property("Link");
   EXPECT_EQ(link["Video"]["Timing"]["HorizontalAttributes"]["Active"].number, 1920u);
 
-  // All services above the transmitter are notified and forward it to their hosts.
+  // All services above the transmitter are notified of the link's start, and forward the notification to the host.
   std::set<u32> messages;
   for (const auto& report : AvSession::find(sessions(kService), "pyxav-service-zorc", 1)->reports)
     messages.insert(Reader(std::span(report.data).subspan(sizeof(AVRecordHeader) + 16)).read<u32>());
@@ -99,7 +100,8 @@ TEST_F(Television, PlaysOnlyThePreparedAudioFormat) {
              })
         .get<IoStatus>(3);
   };
-  EXPECT_EQ(run(kPrepareSound, 44'100), IoStatus::unsupported);  // not supported by the transmitter
+  // The transmitter does not support this sample rate.
+  EXPECT_EQ(run(kPrepareSound, 44'100), IoStatus::unsupported);
   EXPECT_EQ(run(kPrepareSound, 48'000), IoStatus::ok);
   EXPECT_EQ(run(kStartSound, 44'100), IoStatus::bad_argument);
   EXPECT_EQ(run(kStartSound, 48'000), IoStatus::ok);
@@ -107,7 +109,7 @@ TEST_F(Television, PlaysOnlyThePreparedAudioFormat) {
   EXPECT_EQ(open(kDevice, "pyxav-device-zorc").property("Link")["Audio"]["LinkSampleRate"].number, 48'000u);
 }
 
-TEST_F(Television, GetsInfoFrames) {
+TEST_F(Television, ReceivesInfoFramesFromTheHost) {
   auto service = open(kService, "pyxav-service-zorc");
   const auto run = [&](u32 command, u32 type, bool flag) {
     return service
@@ -130,7 +132,8 @@ TEST_F(Television, GetsInfoFrames) {
   EXPECT_TRUE(frames().members.empty());
 }
 
-// A restart removes the interfaces for two seconds, a sleep permanently; after that the transmitter is switched off.
+// When the transmitter restarts, the interfaces disappear for two seconds. When it sleeps, they disappear until it
+// wakes up, and its power is switched off.
 TEST_F(Television, HasPowerWhileItIsUsed) {
   const auto has_power = [&] { return controller().ask(kGetPower, 32).get<u64>(1); };
   controller().ask(kWake, 16);
@@ -152,8 +155,8 @@ TEST_F(Television, HasPowerWhileItIsUsed) {
   EXPECT_EQ(log.members.back()["EventPayload"]["Reason"].text, "Idle Power Off");
 }
 
-// The host uses the video and the audio interface, and closes them when it is notified of their end.
-TEST_F(Television, SleepsImmediatelyAndLeaksNothing) {
+// The host uses the video and the audio interface, and closes them when it is notified that they end.
+TEST_F(Television, SleepsImmediatelyWithoutLeakingMemory) {
   constexpr u32 kOpen = 6, kClose = 7, kMessage = 0, kSoundEnds = 1;
   system.connect();
   const auto begin_sleep = [&] {
@@ -167,7 +170,7 @@ TEST_F(Television, SleepsImmediatelyAndLeaksNothing) {
              });
     });
   };
-  // Counts sessions and their threads, but not the services' event logs.
+  // Counts the sessions and their threads, but not the event logs of the services.
   const auto count_sessions = [&] {
     u64 count = 0;
     for (const auto& record : system["system"].property("ZLKDiagnostics").members)
@@ -214,7 +217,7 @@ struct TestPattern : Television {
   TestPattern() : Television("pyxav_bist_mode=1") {}
 };
 
-TEST_F(TestPattern, NeedsNoHost) {
+TEST_F(TestPattern, IsShownWithoutADriver) {
   controller().ask(kWake, 16);
   session.run_for(100 * soc::kMillisecond);
   const auto link = open(kDevice, "pyxav-device-zorc").property("Link")["Video"];

@@ -1,5 +1,5 @@
 // needs: images/dispfw
-// The host calibrates the panel's supply voltage; the result is kept over a restart.
+// The host calibrates the panel's supply voltage VSH. The result must survive a restart.
 #include <gtest/gtest.h>
 
 #include <bit>
@@ -30,7 +30,8 @@ struct Display {
         machine.sessions(34)["pyxexpert-service"].set("wusk-t0-data", std::as_bytes(std::span(calibration))),
         IoStatus::ok);
     machine.session.run_for(soc::kMillisecond);
-    EXPECT_EQ(enter(0), HostCode(GXV_NOT_READY));  // the panel's history is not loaded yet
+    // The calibration is refused, because the history of the panel's wear is not loaded yet.
+    EXPECT_EQ(enter(0), HostCode(GXV_NOT_READY));
     driver.start_burn_in(history);
     driver.link.call(host_calls::set_fixed, kBrightness, kNits << 16);
     TempCompRecord temperature{};
@@ -40,7 +41,7 @@ struct Display {
     EXPECT_EQ(driver.set_record(0, temperature), HostCode());
   }
 
-  // Returns the host's simulated measurement of the supply. A higher voltage code gives a lower value.
+  // Returns what the host would measure at the panel's supply. A higher voltage setting results in a lower value.
   u32 read_supply() {
     u64 sum = 0;
     for (const u32 pixel : machine.pipe.picture.pixels)
@@ -72,7 +73,7 @@ struct Display {
   host::DisplayDriver& driver = machine.driver;
 };
 
-TEST(Vsh, FindsTheRightVoltageAfterADozenCalibrations) {
+TEST(Vsh, FindsTheRightVoltageAfterTwelveCalibrations) {
   std::vector<u32> history;
   {
     Display display;
@@ -90,7 +91,7 @@ TEST(Vsh, FindsTheRightVoltageAfterADozenCalibrations) {
   EXPECT_EQ(next.record().first, 120);
 }
 
-TEST(Vsh, KeepsTheHistogramEnabled) {
+TEST(Vsh, CalibrationKeepsTheHistogramEnabled) {
   constexpr u32 kHistogram = 0x84004, kEnabled = 2;
   Display display;
   const auto is_counted = [&] {
@@ -102,11 +103,11 @@ TEST(Vsh, KeepsTheHistogramEnabled) {
   EXPECT_TRUE(is_counted());
 }
 
-TEST(Vsh, ACalibrationEndsWithItsDriver) {
+TEST(Vsh, CalibrationEndsWhenTheDriverStops) {
   Display display;
   const auto show = [&] {
     display.driver.wait(display.driver.show({}, 0xFF'FFFF));
-    display.machine.session.run_for(50 * soc::kMillisecond);  // a new setting triggers another frame
+    display.machine.session.run_for(50 * soc::kMillisecond);  // changing a setting triggers another frame
     return display.machine.pipe.picture.pixels.front();
   };
   constexpr u32 kWhiteMatrix = 9;
@@ -124,7 +125,7 @@ TEST(Vsh, ACalibrationEndsWithItsDriver) {
   EXPECT_EQ(display.enter(0), HostCode());
 }
 
-TEST(Vsh, AVoltageSetBeforeTheStartIsApplied) {
+TEST(Vsh, VoltageSetBeforeTheDisplayStartsIsApplied) {
   host::DisplayMachine machine;
   machine.session.boot();
   machine.sessions(34).connect();
