@@ -10,7 +10,7 @@ namespace GXV {
 struct ActiveRegion {
   struct Plane {
     Rectangle source{}, destination{};
-    // number of source pixels for each displayed pixel, with 20 fractional bits
+    // Number of source pixels for each displayed pixel, with 20 fractional bits.
     u32 step_across = 0, step_down = 0;
     bool is_unscaled = false, is_shown = false;
   };

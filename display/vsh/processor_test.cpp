@@ -137,7 +137,7 @@ TEST_F(Vsh, IgnoresMeasurementsDuringWhichConditionsChange) {
   }
 }
 
-TEST_F(Vsh, AcceptsPhasesInTheirOrder) {
+TEST_F(Vsh, AcceptsPhasesOnlyInTheirOrder) {
   const struct {
     u32 phase;
     GXVStatus status;

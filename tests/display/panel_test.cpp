@@ -29,7 +29,7 @@ TEST(Panel, HasServicesOnlyWhileItHasPower) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-TEST(Panel, HostLearnsOfTheRemovalAfterReturning) {
+TEST(Panel, ReportsItsRemovalWhenTheHostReturns) {
   Display display;
   host::PanelDriver panel(display);
   display.sessions(39).connect();
