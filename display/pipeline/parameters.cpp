@@ -9,7 +9,7 @@ using GXV::RuntimeProperty;
 namespace {
 enum Parameter : u32 {
   kPanelTemperatures = 0,  // temperatures of the panel's four quarters, in degrees (16.16)
-  kBrightness = 1,         // nits
+  kBrightness = 1,         // in nits (16.16)
   // Part of their light that the layers emit, to leave a range for content brighter than white (16.16).
   kEdrScale = 6,
   kSwapBegin = 9,
