@@ -27,7 +27,7 @@
     if constexpr (kDebug) KSQ_CHECK(holds, text __VA_OPT__(, ) __VA_ARGS__); \
   } while (false)
 
-// Stops the image unless a call has succeeded that can only fail in a faulty image.
+// Stops the image if `status` is an error. For calls that can only fail if the image itself is faulty.
 inline void KSQ_require(KSQ_status status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE()) {
   if (status == KSQ_ST_OK) [[likely]]
     return;

@@ -16,13 +16,14 @@ GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance);
 void release_slot(GpuParameterBuffer& buffer);  // releases the buffer's slot until work uses the buffer again
 // Forgets a buffer that is no longer used; null: releases all slots.
 void KPQParameterBufferCleanup(GpuParameterBuffer* buffer);
-// Call after a GPU restart: marks all buffers that hold unrendered data to be rebuilt once they are empty.
+// Call after a GPU restart: marks all buffers that contain unrendered data, so that they are rebuilt once they are
+// empty.
 void lose_buffers();
 void forget_all_buffers();  // call when the host has given up all work and may reuse the buffers' memory
 void kpqBufferStateSync(GpuParameterBuffer& buffer);  // reads the buffer's state from the buffer manager
 
-// Change the buffer's list of pages, which is mapped in this translation context: Rebuild fills it again, starting with
-// a given block of the host's; Grow appends the blocks that the host has added since. Grow returns the number of new
-// pages.
+// Change the buffer's list of pages, which is mapped in the translation context `context`: kpqParameterBufferRebuild
+// fills the list again, starting with the host's block `first_block`; kpqParameterBufferGrow appends the blocks that
+// the host has added since, and returns the number of new pages.
 void kpqParameterBufferRebuild(GpuParameterBuffer& buffer, u32 first_block, u32 context);
 u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context);

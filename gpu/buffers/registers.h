@@ -10,8 +10,9 @@ union BufferRequest {
 };
 using HoldBuffer = WordRegister<0x14448>;  // keeps the slot's state from changing
 using BufferHeld = WordRegister<0x14450>;  // bit 0: the slot is held
-using SyncBuffer = WordRegister<0x14458>;  // writes the slot's state to the window described below
-using LoadBuffer = WordRegister<0x14460>;  // reads the slot's state from that window
+// Writes the slot's state to the window of slot states (see kBufferStateSize).
+using SyncBuffer = WordRegister<0x14458>;
+using LoadBuffer = WordRegister<0x14460>;  // reads the slot's state from the window of slot states
 
 // The buffer slot that the selected instance uses.
 using VertexBuffer = WordRegister<0x14438>;

@@ -1,5 +1,5 @@
-// The regular checks while the GPU is on. They run on the background thread, mainly to detect work that makes no
-// progress.
+// Checks the GPU regularly while it is on, mainly to detect work that makes no progress. The checks run on the
+// background thread.
 #pragma once
 #include "common/types.h"
 

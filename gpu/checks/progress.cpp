@@ -12,7 +12,8 @@
 #include "gpu/work/state.h"
 
 namespace {
-// A range of 64-bit registers, from the first to the last offset. Registers that exist once per unit need a selection.
+// A range of 64-bit registers, from the first to the last offset. `selection` selects the unit for registers that exist
+// once per unit.
 struct Registers64 {
   u32 first, last;
   u64 selection = 0;
@@ -106,7 +107,7 @@ u32 period_of(const DataMaster& master) {
   }
 }
 
-// The registers restart when the GPU is switched on, so older values cannot be compared with them.
+// The GPU's registers count from 0 again when the GPU is switched on, so older values cannot be compared with them.
 void forget_signs_of_last_time(const DataMaster& master) {
   const u32 power_ups = kpqShared.power->power_ups;
   if (seen_power_ups[master.number] == power_ups) return;

@@ -10,8 +10,9 @@
 #include "gpu/work/channel.h"
 
 namespace {
-using Target = WordRegister<0x1FA20, u64>;    // counter set and translation context
-using HostWord = WordRegister<0x1FA28, u64>;  // followed by a second register of this kind
+using Target = WordRegister<0x1FA20, u64>;  // counter set and translation context
+// Address of a word of the host's; a second register of this kind follows.
+using HostWord = WordRegister<0x1FA28, u64>;
 using Position = WordRegister<0x1FA38, u64>;
 using Start = WordRegister<0x1FA40, u64>;
 using LastSlot = WordRegister<0x1FA48, u64>;
@@ -48,7 +49,7 @@ void kpqPerfCollectStart() {
   refresh_translation(context);
   write(kpqGpu, Target{collection.counter_set | u64{context} << 8});
   for (u32 i = 0; i < 2; ++i) {
-    constexpr u64 kFlags = kIsWanted | 0xF;  // the bits that hold no address
+    constexpr u64 kFlags = kIsWanted | 0xF;  // bits of `host_words` that are not part of the address
     const u64 address = collection.host_words[i] & ~kFlags;
     write(kpqGpu, HostWord{address | kIsWanted}, i * sizeof(u64));
   }

@@ -1,5 +1,5 @@
-// The GPU writes counters into a buffer of the host's by itself. This stops whenever the GPU is switched off, and
-// continues later at the same position.
+// Performance counters that the GPU itself writes into a buffer of the host. This collection stops whenever the GPU is
+// switched off, and continues later at the same position.
 #pragma once
 
 void kpqPerfCollectStart();

@@ -6,6 +6,6 @@
 void restore_counters();  // call after the GPU was switched on
 void rest_counters();     // call before the GPU is switched off
 
-// For recoveries: the counters stop, and the host has to start them again.
+// For recoveries: both functions stop the counters, and the host has to start them again.
 void postpone_collection();
 void drop_counters();

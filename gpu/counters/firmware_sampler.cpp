@@ -62,7 +62,7 @@ class Reader {
   }
 
   const GpuPixelWork* const work_;
-  // Whether use and snapshot have already been read for this sample.
+  // Whether the data masters' use of the GPU has been updated, and a snapshot requested, for this sample.
   bool has_use_ = false, has_snapshot_ = false;
   bool is_counting_ = false;  // whether the snapshot has succeeded
 };
@@ -72,7 +72,7 @@ bool is_due(const GpuCounterSource& source, u64 time, u64 cycles) {
   return (by_time ? time - last_sample.time : cycles - last_sample.cycles) >= source.period;
 }
 
-// Updates the write position, also in the separate word in which the host reads it.
+// Updates the buffer's write position, and its copy in a separate word that the host reads.
 void publish(GpuCounterBuffer& buffer, u64 place) {
   order_memory();
   buffer.write = place;

@@ -11,7 +11,7 @@ using Period = WordRegister<0x4300>;  // in ticks
 using First = WordRegister<0x4310>;
 using Enable = WordRegister<0x4324>;
 using Control = WordRegister<0x4328>;
-// The periods are in microseconds; kTicks is the number of ticks in one.
+// The periods are in microseconds; kTicks is the number of ticks per microsecond.
 constexpr u32 kMost = 0xFFFF, kUsual = 125, kTicks = 24;
 
 u32 period() {

@@ -1,4 +1,5 @@
-// The registers that the host has listed: some are written once, the others are sampled regularly.
+// Performance counters: the host's list of GPU registers. Some of them are written once, the others are sampled
+// regularly.
 #pragma once
 #include "gpu/protocol/state_area.h"
 

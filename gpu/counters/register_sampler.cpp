@@ -58,7 +58,7 @@ class Sample {
   const GpuPixelWork* const work_;
   u64 gains_ = 0;
   bool is_worth_it_ = false;
-  bool has_use_ = false;  // whether the use has already been read for this sample
+  bool has_use_ = false;  // whether the data masters' use of the GPU has been updated for this sample
 };
 
 u64 Sample::firmware_counter(u32 number) {

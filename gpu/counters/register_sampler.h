@@ -12,7 +12,8 @@ inline bool samples_work() {
 }
 
 enum SampleSource : u32 { kWorkBegins = 1, kWorkEnds };
-constexpr u32 kPeriodic = 3;  // the mode of regular samples; the mode of all others is a data master
+// `mode` of regular samples; for other samples, `mode` is the number of a data master.
+constexpr u32 kPeriodic = 3;
 void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 identifier, const void* work);
 
 void take_unit_sample(u32 sequence);  // contains only the counters of the GPU's units

@@ -44,10 +44,11 @@ using IsPrepared = WordRegister<0x1FA00>;
 // A bit of GpuSharedTable::counter_groups; its other bits are those of GpuCounterSource::flags.
 constexpr u32 kWithPower = 1 << 2;
 
-// Sets when the GPU samples its counters by itself. `counters` is their number.
+// Selects the events on which the GPU samples its counters by itself. `counters` is the number of counters.
 void set_up_triggers(u32 counters, u32 groups);
 void clear_triggers();  // stops all sampling by the GPU
 
-// Marks where the values of other counters begin. Any constant value works.
+// Written when the counters are set up, so that the buffer shows where their values begin. The firmware may write any
+// constant value.
 using CounterMarker = WordRegister<0x108A8, u64>;
 constexpr u64 kCounterMark = 0x636F'756E'7465'7273;

@@ -14,7 +14,8 @@ struct SampleHead {
   u32 cycles, argument, tag;
 
   static constexpr u32 kWords = sizeof(GpuSample) / sizeof(u64);
-  // Keeps those bits of the host's old word that have no meaning here.
+  // Returns the packed header. `old` is the word that the host's memory contained: its bits that have no meaning here
+  // are kept.
   std::array<u64, kWords> words(u64 old = 0) const {
     GpuSampleHeader header{old};
     header.reason = reason;

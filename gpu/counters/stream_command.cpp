@@ -1,4 +1,5 @@
-// The command of a work's stream that starts its counters, or samples them at its end.
+// The command in the command stream of GPU work that starts the performance counters for this work, or samples them at
+// its end.
 #include <algorithm>
 
 #include "gpu/counters/firmware_sampler.h"

@@ -1,5 +1,5 @@
-// The state of the geometry that vertex work has produced so far. It is in a few registers of the GPU, and between
-// pieces of work in the host's memory. Pixel work continues with it.
+// The state of the geometry that vertex work has produced so far. While work runs, this state is in a few registers of
+// the GPU; otherwise it is in the host's memory. Pixel work continues with this state.
 #pragma once
 #include "gpu/protocol/memory.h"
 

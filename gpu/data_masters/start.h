@@ -16,7 +16,7 @@ void write_registers(const Stream& stream, GpuPointer<Word> values, const u32 (&
   }
 }
 
-// Returns the instance, the host's trace value and flags as events about the start of work contain them.
+// Packs the instance, the host's trace value and flags into one argument of the events that report the start of work.
 inline u32 start_details(const Stream& stream, u32 trace, u32 flags) {
   return stream.instance << 4 | trace << 8 | flags;
 }

@@ -12,7 +12,8 @@
 #include "kernel/memory/order.h"
 
 namespace {
-// Ends the demotion of the most urgent remaining level once only work is left that is less urgent than the channel's.
+// Once all work in flight is less urgent than this channel's work, ends the demotion of the most urgent level in
+// flight.
 void end_demotion(const Channel& channel) {
   const u64 left = levels_in_flight(channel.data_master);
   if (!is_all_outranked(left, channel.context->outranked)) return;

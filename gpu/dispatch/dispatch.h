@@ -1,4 +1,5 @@
-// The operations that move work from state to state, in the order in which they are applied to a piece of work.
+// Dispatches the GPU's work: the operations that move a piece of work from state to state, in the order in which they
+// are applied.
 #pragma once
 #include "gpu/work/channel.h"
 

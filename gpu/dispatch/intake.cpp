@@ -20,7 +20,8 @@ bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_a
   if (!channel.context || channel.context == context) return true;
   has_accepted |= kpqChannelComplete(channel.level, channel.data_master);
   if (channel.context && channel.made == channel.completed) {
-    channel.context->scanned = channel.ring.control->read;  // reads the barriers before its next work again
+    // The barriers in front of its next work must be read again.
+    channel.context->scanned = channel.ring.control->read;
     kpqSchedulerUnbind(channel);
   }
   kpqChannelIsAwaited |= channel.context != nullptr;
@@ -118,8 +119,8 @@ bool accept_and_complete() {
   return has_accepted;
 }
 
-// Checks the barriers that only the host can pass, by writing to a word. The host rings a doorbell after it has written
-// one.
+// Checks the barriers that end when the host writes a certain value to a word. The host rings a doorbell after it has
+// written such a word.
 bool look_at_the_hosts_words() {
   if (kpqChannelSets.waiting_for[kGpuNoChannel].is_empty()) return false;
   const LockGuard lock(kpqWorkStateLock);
@@ -127,7 +128,7 @@ bool look_at_the_hosts_words() {
   return true;
 }
 
-// While second_idle[0] is set, the host need not ring when it writes a word that unaccepted work waits for.
+// While second_idle[0] is set, the host need not ring a doorbell when it writes a word that unaccepted work waits for.
 bool has_to_look_again() { return !kpqChannelSets.to_accept.is_empty() && kpqStateArea->second_idle[0]; }
 }  // namespace
 

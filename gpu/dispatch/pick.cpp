@@ -52,7 +52,7 @@ Entry* begin(Channel& channel, DataMaster& master) {
     return nullptr;
   }
   entry.state = Entry::kDispatched;
-  if (entry.partial_render) {  // the same entry runs again later, for the rest
+  if (entry.partial_render) {  // the entry runs again later, to render the rest
     kpqChannelSets.to_dispatch.remove(number);
     return &entry;
   }

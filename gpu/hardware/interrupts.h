@@ -9,6 +9,6 @@ extern u32 kpqIrqEnableMask;  // interrupts that the GPU may raise
 
 // Clears interrupts after the interrupt thread has read them, and enables the interrupt line again.
 void clear_interrupts(u32 interrupts);
-bool has_fault(u32 interrupts);  // returns whether one of them requires a recovery
+bool has_fault(u32 interrupts);  // returns whether any of these interrupts requires a recovery
 
 extern u32 kpqRecoveryCause;  // interrupts that have reported a fault; read by the recovery thread

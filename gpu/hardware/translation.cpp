@@ -18,8 +18,8 @@ void forget(u32 request) {
   poll([=] { return !(read<Forget>(kpqGpu).word & request); });
 }
 
-// Makes the GPU discard its cached entries of the tables from this level on. `word` is the host's word, which the
-// caller must have read before.
+// Makes the GPU discard its cached entries of the context's page tables, from table level `level` on. `word` is the
+// host's selector word of the context; the caller must have read it before.
 void forget(u32 context, u32 level, u32 word) {
   report(GpuEvent::kSelectorProgrammed, context, 0, level);
   const u32 level_bit = 8 >> level;  // 4 for level 1, 1 for level 3
@@ -27,7 +27,7 @@ void forget(u32 context, u32 level, u32 word) {
   kpqShared.known_selector_words[context] = word;
 }
 
-// Returns the first table level whose part of the host's word has changed.
+// Returns the first table level whose part of the host's selector word has changed.
 u32 first_changed_level(u32 changed) {
   if (changed >> 22) return 1;
   return changed >> 12 ? 2 : 3;

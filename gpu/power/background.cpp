@@ -28,7 +28,8 @@ void sleep() {
   kpqPowerState = kOffToSleep;
   report(GpuEvent::kLowPowerReached, now() - sleep_asked);
   have_done(kLowPowerDown);
-  // The GPU is still on, and is first switched off for a part of the control period.
+  // If the GPU is still on, the coprocessor does not sleep yet: the GPU is first switched off for a part of the control
+  // period.
   if (kpqPerformanceState) return;
   ignore(KSQ_semaphore_signal(&kpqPowerDownAck));
   ignore(KSQ_semaphore_wait(&kpqPowerDownResume));

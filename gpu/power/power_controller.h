@@ -1,4 +1,4 @@
-// The power controller of the GPU. It loses its settings while the coprocessor sleeps.
+// The GPU's power controller. The controller loses its settings while the coprocessor sleeps.
 #pragma once
 
 void begin_power_control();  // enables its answers to the firmware

@@ -18,7 +18,8 @@ enum class GpuEvent : u32 {
   kVertexNotified = 0x0A,  // stamp, channel, stamp word, target's tag; also for the next two events
   kPixelNotified = 0x0C,
   kComputeNotified = 0x0E,
-  kBufferRebuilding = 0x0F,  // the 32-bit argument is 1 before and 2 after; also for the next event
+  // The 32-bit argument is 1 when the change begins and 2 when it is done; also for the next event.
+  kBufferRebuilding = 0x0F,
   kBufferGrowing = 0x10,
   kVertexStopping = 0x11,  // instance, reason, -, context
   kVertexContext = 0x12,   // 1: restored, 0: saved; also for the other contexts

@@ -84,7 +84,8 @@ struct [[gnu::packed]] GpuSharedTable {
   GpuPointer<GpuUsage> usage;
   Gap<0x1A0, 0x1A8> gap_1a0;
   GpuPointer<GpuConfiguration> configuration;
-  // For each translation context, the value that the GPU's cached entries belong to.
+  // For each translation context, the value of the host's selector word for which the GPU has cached page-table
+  // entries.
   GpuPointer<u32> selector_words;
   GpuPointer<GpuLogText> log_texts;
   Gap<0x1C0, 0x1D8> gap_1c0;

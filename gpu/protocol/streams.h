@@ -1,5 +1,6 @@
-// The commands of the streams in which work describes how the firmware has to run it. Commands have different lengths.
-// Each begins with a word that contains its type and small operands; larger operands follow.
+// Command streams. Each piece of GPU work contains a stream of commands that describe how the firmware has to run this
+// work. Commands have different lengths. Each begins with a word that contains its type and small operands; larger
+// operands follow.
 #pragma once
 #include "gpu/protocol/channel.h"
 #include "gpu/protocol/commands.h"
@@ -157,8 +158,8 @@ static_assert(offsetof(GpuProgressWord, value) == 0x10 && sizeof(GpuProgressWord
 
 struct [[gnu::packed]] GpuVertexStart {
   u32 word;
-  GpuPointer<u32> words;       // kVertexWords
-  GpuPointer<u64> long_words;  // kVertexLongWords
+  GpuPointer<u32> words;       // values of the registers kVertexWords
+  GpuPointer<u64> long_words;  // values of the registers kVertexLongWords
   GpuPointer<GpuParameterBuffer> buffer;
   GpuPointer<GpuGeometryState> geometry;
   GpuPointer<GpuVertexInstance> instances;
@@ -200,8 +201,8 @@ static_assert(offsetof(GpuVertexEnd, saves_nothing) == 0x28 && offsetof(GpuVerte
 
 struct [[gnu::packed]] GpuFragmentStart {
   u32 word;
-  GpuPointer<u32> words;       // number of elements: kPixelWords
-  GpuPointer<u64> long_words;  // number of elements: kPixelLongWords
+  GpuPointer<u32> words;       // values of the registers kPixelWords
+  GpuPointer<u64> long_words;  // values of the registers kPixelLongWords
   GpuPointer<GpuGeometryState> geometry;
   GpuPointer<GpuPixelInstance> instances;
   GpuPointer<u32> partial_render_requested, partial_renders, is_skipped;
@@ -246,8 +247,8 @@ static_assert(offsetof(GpuFragmentEnd, stamp_word) == 0xC && offsetof(GpuFragmen
 
 struct [[gnu::packed]] GpuFragmentStart2 {
   u32 word;
-  GpuPointer<u32> words;       // kPlainPixelWords
-  GpuPointer<u64> long_words;  // kPlainPixelLongWords
+  GpuPointer<u32> words;       // values of the registers kPlainPixelWords
+  GpuPointer<u64> long_words;  // values of the registers kPlainPixelLongWords
   Gap<0x14, 0x1C> gap_14;
   GpuPointer<GpuPixelInstance> instances;
   GpuPointer<GpuChannelContext> context;
@@ -287,7 +288,7 @@ static_assert(offsetof(GpuFragmentEnd2, is_finished) == 0x18 &&
 struct [[gnu::packed]] GpuComputeStart {
   u32 word;
   Gap<0x4, 0xC> gap_4;
-  GpuPointer<u64> long_words;  // kComputeLongWords
+  GpuPointer<u64> long_words;  // values of the registers kComputeLongWords
   GpuPointer<GpuComputeInstance> instances;
   GpuPointer<GpuChannelContext> context;
   u32 context_high;

@@ -37,6 +37,6 @@ void kpqInterruptPostRecovery() {
     lose_stopped(*master);
   }
   lose_buffers();
-  kpqHoldFlag = 0;  // only now, since work that began earlier would count as lost
+  kpqHoldFlag = 0;  // allows new work only now, since work that began earlier would count as lost
   kpqRunWork();
 }

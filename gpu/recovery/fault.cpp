@@ -68,7 +68,8 @@ void blame(GpuRecovery& info, u32 data_master) {
   info.data_master = data_master;
 }
 
-// Returns whether work with this context was found. The last match is reported to the host.
+// Finds the data master's running work in this translation context, and stores the last match for the report to the
+// host. Returns whether there is such work.
 bool find_work(GpuRecovery& info, u32 data_master, u32 context) {
   info.matches = 0;
   for (u32 i = 0; i < kGpuInstances[data_master]; ++i) {

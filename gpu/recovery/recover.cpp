@@ -160,7 +160,8 @@ void recover(GpuRecovery& info) {
   }
   if (kpqPerformanceState) say_how_little_it_waits();
   if (!host_asked) {
-    // May be left from an earlier recovery; must be cleared before the report, which the host can answer at once.
+    // The host's answer may be left from an earlier recovery. Clear it before the report, since the host can answer at
+    // once.
     kpqMapRequestBlock->host_is_done = 0;
     report_recovery(info);
   }

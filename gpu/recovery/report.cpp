@@ -63,7 +63,7 @@ void list_work(GpuInFlightReport& report, const GpuRecovery& info, const Culprit
                  culprit.channel != kNone && channel_of(*entry).context->group == culprit.group);
 }
 
-// Returns a byte for each data master.
+// Returns the states of all data masters, with one byte for each.
 u32 describe_data_masters() {
   u32 word = 0;
   for (const DataMaster* const master : kpqDataMasters) {

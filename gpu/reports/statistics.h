@@ -1,4 +1,4 @@
-// Statistics for the host.
+// Reports statistics about the GPU's energy and use to the host.
 #pragma once
 #include "gpu/protocol/rings.h"
 

@@ -8,7 +8,7 @@
 volatile u8 kpqKicks[kGpuLevels];
 
 namespace {
-// Doorbells that arrived while they are held. Any number of them is combined into these values.
+// Doorbells that arrived during a recovery, combined into these values until they are delivered.
 struct {
   bool are_held;
   u32 events;

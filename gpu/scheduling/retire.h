@@ -2,7 +2,7 @@
 #pragma once
 #include "gpu/work/data_master.h"
 
-// The stream of the instance's entry has ended, or has stopped at a command from which it can continue later.
+// Call when the stream of the instance's entry has ended, or has stopped at a command from which it can continue later.
 enum class Retire { kWritesStamp, kStops };
 void kpqStampRetire(DataMaster& master, u32 instance, Retire mode);
 void kpqEntryRequeue(Entry& entry);

@@ -81,7 +81,8 @@ TEST_F(HeldWorker, DiscardsEventsIfRequested) {
   EXPECT_EQ(served, (std::vector{kKept, kC}));
 }
 
-// The recovery thread holds several threads, and one of them may wait until another has handled such an event.
+// The recovery thread holds several threads. One of them may be waiting until another held thread has handled an urgent
+// event.
 TEST_F(HeldWorker, HandlesUrgentEventsWhileHeld) {
   kpqPostEvent(worker, kHold | kAlways | kA);
   worker.wait_for_answer();

@@ -30,6 +30,6 @@ inline KSQ_status _ksq_dev_control(KSQ_dev_handle* device, u32 selector, u64 arg
 
 enum KSQ_transfer_direction : u32 { KSQ_XFER_DEV_TO_MEM = 1, KSQ_XFER_MEM_TO_DEV = 2 };
 inline KSQ_status KSQ_dev_transfer(KSQ_dev_handle* device, u32 direction, void* buffer, u64* size) {
-  // `size`: requested bytes, then transferred bytes.
+  // `size` contains the number of requested bytes, and receives the number of transferred bytes.
   return _ksq_dev_call(device, 1, direction, buffer, size);
 }

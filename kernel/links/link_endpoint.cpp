@@ -193,7 +193,7 @@ std::span<std::byte> LinkEndpoint::map(u64 address, u64 size) {
 void LinkEndpoint::drop_memory() {
   {
     const LockGuard lock(speaking_);
-    unsaid_count_ = 0;  // the words referred to the memory
+    unsaid_count_ = 0;  // the stored words refer to the memory that is dropped here
   }
   const LockGuard receiving(receiving_), sending(sending_);
   transmit_ = {};

@@ -37,7 +37,7 @@ class Pixel : public DataMaster {
   };
   PartialRender wanted_[kGpuInstances[kVertex]]{};
   GpuPointer<GpuParameterBuffer> last_buffer_{};  // the buffer of the last completed work
-  u32 partial_renders_ = 0;                       // since the last report
+  u32 partial_renders_ = 0;                       // number of partial renders since the last report
 };
 extern Pixel kpqPixel;
 

@@ -8,7 +8,7 @@ union VertexKick {
   static constexpr u32 offset = 0x10100;
   u32 word = 0;
   Bit32<0> start;
-  Bit32<1> look;         // requests whether the work has begun
+  Bit32<1> look;         // asks the GPU to report in `busy` whether the work has begun
   Field32<16, 18> busy;  // the answer: not 0 if the work has begun
 };
 union VertexBufferTaken {  // where the GPU stores which buffer is used

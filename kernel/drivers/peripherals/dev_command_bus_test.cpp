@@ -107,7 +107,7 @@ TEST_P(CommandBusTest, SendsTheBytesOfEachTransfer) {
   EXPECT_EQ(size, 2u);
 }
 
-TEST_P(CommandBusTest, ChecksTransfersWithTheirCode) {
+TEST_P(CommandBusTest, VerifiesTheCheckCodeOfTransfers) {
   CommandBus bus({kBase, 0x1000}, settings(true));
   ASSERT_EQ(bus.start(), KSQ_ST_OK);
   constexpr u8 kWrite = kAddress << 1, kRead = kWrite | 1;
@@ -218,7 +218,7 @@ TEST_P(CommandBusTest, WritesBlocksInTheBackground) {
   EXPECT_EQ(told.statuses.size(), 3u);
 }
 
-TEST_P(CommandBusTest, ReportsItsState) {
+TEST_P(CommandBusTest, WritesItsCrashLogSectionAndReportsHeldLines) {
   CommandBusSettings wanted = settings();
   wanted.name = "power meters";
   CommandBus bus({kBase, 0x1000}, wanted);

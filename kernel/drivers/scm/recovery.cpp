@@ -1,6 +1,6 @@
-// Recovers a sequencer whose serial link has failed during a run. First, the channel at which the sequencer has stalled
-// is removed from it. If this does not help, all running channels are halted, their ring positions are saved, and they
-// are restarted.
+// Recovers a sequencer whose serial link has failed during a run. First, the driver removes the channel at which the
+// sequencer has stalled. If this does not help, all running channels are halted, their ring positions are saved, and
+// they are restarted.
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/drivers/scm/driver.h"
 
