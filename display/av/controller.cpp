@@ -137,7 +137,8 @@ bool PYXAVController::synchronize() {
 
 // --- Devices of the link ---------------------------------------------------------------------------------------------
 
-// The message's argument is the address of the device. The host knows the device by a name that contains this address.
+// Notifies the hosts of an event of a device. The message's argument is the address of the device, which is also a part
+// of the name by which the host identifies the device.
 void PYXAVController::notify(AVMessage message, PYXAVDevice& device) {
   message_all(kChildren, message, reinterpret_cast<u64>(&device));
 }

@@ -29,8 +29,8 @@ using QosDebug = WordRegister<0x46140>;  // this setting also uses the next regi
 // The part of the panel that is updated: position and size, with and without the margin for the filters
 constexpr u32 kMarginOrigin = 0x462B4;
 
-// Current position of the pipe
-using Columns = WordRegister<0x460B4>;  // the next three registers belong to it
+// Current position of the pipe, in this register and the next three
+using Columns = WordRegister<0x460B4>;
 }  // namespace
 
 bool UPBlock_Config::did_boot() {
@@ -131,7 +131,7 @@ void UPBlock_Config::trace_interrupt() const {
   trace(0x3180'0194, half(0x46180));
 }
 
-// This bit is part of a setting that only depends on the panel.
+// Returns a bit of a setting that only depends on the panel.
 bool UPBlock_Config::default_bit9() const { return kConfigurationTunable >> 9 & 1; }
 
 void UPBlock_Config::set_active_size(u32 width, u32 height) {

@@ -53,7 +53,7 @@ void UPBlock_SWMPR::call_platform_enable() {
     log_error("GXV SWMPR %s: no platform function\n", "operator()");
 }
 
-// The controller reads these registers with each frame.
+// Writes the settings to registers that the controller reads with each frame.
 void UPBlock_SWMPR::program() {
   program_dbsr();
   program_temperature();

@@ -159,7 +159,7 @@ void UPBlock_VFTG_v1::set_timings(const DisplayTimings& timings) {
   pipe.request_kpe();
 }
 
-// The timings of a built-in panel are already set by the tunables.
+// Writes the timings, except those of a built-in panel, which are already set by the tunables.
 void UPBlock_VFTG_v1::program_timings() {
   if (!std::exchange(needs_timings_, false)) return;
   const auto& [h, v, origin] = timings_;
@@ -251,7 +251,8 @@ GXVStatus UPBlock_VFTG_v1::program_frame(const SwapRequest&, bool) {
   return GXV_OK;
 }
 
-// The lines keep their length. The columns beside the region become part of the blanking.
+// Restricts the timings to a part of the panel. The lines keep their length. The columns beside the region become part
+// of the blanking.
 GXVStatus UPBlock_VFTG_v1::program_active_region(const ActiveRegion& region) {
   const Rectangle &margin = region.margin, &mapped = region.mapped;
   const u32 after = stream.read<BlankAfter>().word, before = stream.read<BlankBefore>().word;

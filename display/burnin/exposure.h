@@ -24,8 +24,8 @@ class BicExposure {
   bool alloc_captures(const std::array<u32, 3>& widths, u32 height, MemBlockAllocator* block);
   GXVStatus alloc_main(bool is_wide);
 
-  // Adds the captured frame for this duration. Returns GXV_NOT_READY if the previous frame is still being added or
-  // there is no processor yet.
+  // Adds the captured frame to the sums; it was displayed for `seconds`. Returns GXV_NOT_READY if the previous frame is
+  // still being added or there is no processor yet.
   GXVStatus start_bis_accum(double seconds);
   void set_weights(const Weights& weights) { weights_ = weights; }
   void set_max_frame_increment(double increment) { max_frame_increment_ = increment; }

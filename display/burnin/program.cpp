@@ -134,8 +134,8 @@ void UPBlock_BICS_v4::level_registers(double level) {
   dirty_ |= kLight;
 }
 
-// The gains make subpixels brighter. To leave room for this, the whole picture is dimmed by the gain of the most worn
-// subpixel.
+// Calculates the gains, which make subpixels brighter. To leave room for this, the whole picture is dimmed by the gain
+// of the most worn subpixel.
 void UPBlock_BICS_v4::update_gains() {
   level_registers(level_ / 65536.0);
   BicExposure::Weights weights;
@@ -165,7 +165,8 @@ void UPBlock_BICS_v4::set_level(u32 level) {
   update_gains();
 }
 
-// The panel reduces the light of each pixel for a bright picture. The next frame applies this.
+// Sets the average level of the picture. For bright pictures, the panel reduces the light of each pixel. The next frame
+// applies the change.
 void UPBlock_BICS_v4::set_picture_level(double level) {
   if (!is_powered_ || std::exchange(picture_level_, level) == level) return;
   level_registers(level_ / 65536.0);

@@ -33,7 +33,8 @@ struct Chunk {
   std::array<u32, kWords> words;
 };
 static_assert(sizeof(Chunk) == 4028);
-constexpr u32 kMigration = 1u << 30;  // combined with the number of the chunk: a history from another device
+// Flag in the number of the chunk: the history comes from another device.
+constexpr u32 kMigration = 1u << 30;
 
 // Compensation is a stream of words: `kMagic`, this header, the identifier of the panel, the entries of each colour's
 // map, the data of the maps, and a `checksum` of everything before it.

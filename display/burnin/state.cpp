@@ -12,7 +12,8 @@ void UPBlock_BICS_v4::set_state(State state) {
   if (state == kRunning && !transfers_.is_active()) begin_next_job();
 }
 
-// Statistics that were collected since the history was saved are kept until the new history arrives.
+// Prepares for the history from the host's next driver. Statistics that were collected since the history was saved are
+// kept until the new history arrives.
 void UPBlock_BICS_v4::await_history() {
   has_history_ = false;
   if (processor_) processor_->await_history();
@@ -42,7 +43,8 @@ void UPBlock_BICS_v4::history_updated(const BicResult& result) {
   set_state(kRunning);
 }
 
-// While the hardware still reads the previous tables, there is no memory for new ones.
+// Starts to calculate new compensation maps. While the hardware still reads the previous maps, there is no memory for
+// new ones.
 void UPBlock_BICS_v4::update_tables() {
   next_ = parked_ ? nullptr : pool_.take();
   if (!next_) return;

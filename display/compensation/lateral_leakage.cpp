@@ -135,7 +135,8 @@ void LateralLeakageHandler::choose_ranges() {
   choose_range(brightness_);
 }
 
-// Beyond the ends of the table, the first or last range is used.
+// Selects the range of a table that contains the current value. Beyond the ends of the table, the first or last range
+// is used.
 void LateralLeakageHandler::choose_range(Axis& axis) {
   const LeakageRecord& record = configuration_->record;
   const std::span keys((record.*axis.keys), record.*axis.count);

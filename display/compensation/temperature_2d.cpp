@@ -62,7 +62,7 @@ GXVStatus TemperatureCompensator2D::get_record(TempComp2DRecord& record) {
   return GXV_OK;
 }
 
-// The ends of the parts must increase, and the last end must be the edge of the panel.
+// Sets the ends of the parts, which must increase. The last end must be the edge of the panel.
 void TemperatureCompensator2D::set_bounds(Bounds& bounds, const u32 (&wanted)[kBounds], u32 size,
                                           bool warns) {
   std::ranges::copy(wanted, bounds.begin());

@@ -13,7 +13,7 @@ void UniformityCompensator::set_hardware_active(bool on) {
   if (std::exchange(is_hardware_active_, on) != on) changed();
 }
 
-// The ends of the parts must increase, and the last end must be the edge of the panel.
+// Corrects the ends of the parts: they must increase, and the last end must be the edge of the panel.
 void UniformityCompensator::repair(Axis& axis, u32 size) const {
   auto& [bounds, steps] = axis;
   u32 last = 0;
@@ -145,7 +145,7 @@ GXVStatus UniformityCompensator::get_v2(UniformityGridRecord& record, std::span<
   return GXV_OK;
 }
 
-// The hardware only supports linear interpolation.
+// Handles version 2 of the host's record. Refuses second-order interpolation, which the hardware does not support.
 GXVStatus UniformityCompensator::set_v2(const UniformityGridRecord& record, std::span<const u8> buffer) {
   using Record = UniformityGridRecord;
   const bool on = record.flags & Record::kEnabled;

@@ -36,7 +36,8 @@ void UPTSQ_Hal_v1::start_timebase() {
   log_error("GXV: timebase_offset = %lld\n", static_cast<long long>(offset_));
 }
 
-// The smallest difference has the shortest delay between reading the two clocks, so it is the most precise one.
+// Measures the difference between the clocks several times. The smallest difference has the shortest delay between
+// reading the two clocks, so it is the most precise one.
 void UPTSQ_Hal_v1::detect_timebase_offset_fast() {
   constexpr int kSamples = 8;
   if (!measures_offset_) return;

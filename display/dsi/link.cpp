@@ -90,8 +90,8 @@ void PanelLink::program() {
               kDsiSlowWriteTimeout, kDsiTurnaroundTimeout});
 }
 
-// The test pins accept an address at the falling edge of the clock and data at the rising edge. Address 0 selects the
-// page.
+// Sets a register of the lanes through their test pins, which accept an address at the falling edge of the clock and
+// data at the rising edge. Address 0 selects the page.
 void PanelLink::set_lane(const PhySetting& setting) {
   const auto set_clock = [this](bool on) {
     modify<DsiTestControl>(hardware_.host, [on](DsiTestControl& control) { control.clock = on; });

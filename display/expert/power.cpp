@@ -90,7 +90,7 @@ void PYXExpert::choose_mode() {
   trace_.record(PowerTrace::kMode, power_clients_.size(), mode, _ksq_power_get_platform_mode());
 }
 
-// While the host is awake, it may need the coprocessor at any time.
+// Holds a power assertion while the host is awake, because the host may need the coprocessor at any time.
 void PYXExpert::follow_host(const KSQ_power_change& change) {
   const bool is_on = change.reaches_on();
   if ((!is_on && !change.begins_sleep) || is_on == holds_for_host_) return;

@@ -100,8 +100,9 @@ Ref<ZLKDictionary> describe_history(const SwapHistory& history) {
 
 }  // namespace GXV
 
-// The host may call this while it answers a call of the firmware. The thread of that call then waits here for the
-// worker. So the worker must not enter the gate, which that thread may hold, and must not call the host.
+// Sends the state of the framebuffer to the host. The host may call this while it answers a call of the firmware. The
+// thread of that call then waits here for the worker. So the worker must not enter the gate, which that thread may
+// hold, and must not call the host.
 bool Gexpo::writeDebugInfo(u64 argument) {
   constexpr u64 kStack = 16384;
   constexpr u32 kPriority = 8;
@@ -146,8 +147,8 @@ bool Gexpo::add_swap_state(ZLKDictionary& to) const {
   return true;
 }
 
-// The memory is kept for the next request if it is large enough. A request that arrives while the host still reads the
-// memory gets its own.
+// Copies the information to memory that the host can read. The memory is kept for the next request if it is large
+// enough. A request that arrives while the host still reads the memory gets its own.
 bool Gexpo::show_debug_information(u64 argument, std::span<const std::byte> information) {
   constexpr u64 kPage = 4096;
   constexpr u32 kAlignment = 16384;

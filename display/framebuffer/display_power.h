@@ -52,8 +52,8 @@ class DisplayPower {
   GXVStatus set_display_state_gated(const DisplayStateRequest& request);
   // Changes the state even if the host controls the power.
   void force_display_state(const DisplayStateRequest& request);
-  void change_display_state(const DisplayStateRequest& request);  // within a PowerSequence
-  bool is_handled_here = false;  // otherwise the host controls the power
+  void change_display_state(const DisplayStateRequest& request);  // must be called within a PowerSequence
+  bool is_handled_here = false;                                   // otherwise the host controls the power
 
   // While the display is not enabled, swaps are completed immediately.
   bool is_enabled() const { return enabled_; }

@@ -16,7 +16,8 @@ GXVStatus FrameInfoBuffer::property_changed(RuntimeProperty, bool) {
   return upload_trace(is_wanted_, kFile) == IoStatus::ok ? GXV_OK : GXV_ERROR;
 }
 
-// The host may call this again while it receives the records.
+// Starts the trace, or ends it and sends the records to the host. The host may call this again while it receives the
+// records.
 IoStatus FrameInfoBuffer::upload_trace(bool on, const char* name) {
   if (is_uploading_) return on ? IoStatus::not_ready : IoStatus::ok;
   if (on == static_cast<bool>(ring_)) return IoStatus::ok;
@@ -33,7 +34,8 @@ IoStatus FrameInfoBuffer::upload_trace(bool on, const char* name) {
   return IoStatus::ok;
 }
 
-// The last chunk is always shorter than the others, and may be empty. This tells the host that the trace is complete.
+// Sends the records in chunks. The last chunk is always shorter than the others, and may be empty. This tells the host
+// that the trace is complete.
 bool FrameInfoBuffer::upload(const char* name) const {
   constexpr u32 kTogether = 74;
   const u64 first = written_ - std::min<u64>(written_, kMostRecords);

@@ -28,7 +28,7 @@ void SwapQueue::leave(SwapRequest& request) {
 }
 
 void SwapQueue::queue(SwapRequest& request) {
-  // Swaps with other intents are moved to the front.
+  // Swaps with these intents are appended to the queue. All others are moved to its front.
   constexpr u32 kWaitingIntents = 1 << 0 | 1 << 2 | 1 << 9 | 1 << 12 | 1 << 13;
   const GXVSwap& swap = request.swap;
   const Ref<SwapRequest> taken = started_.take(request);

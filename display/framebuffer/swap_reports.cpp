@@ -49,7 +49,7 @@ void SwapReports::dropped(const SwapRequest& request) {
   waiting_.push_back({request.swap.swap_id, true, {}});
 }
 
-// The host may drop further swaps while it is notified.
+// Sends the stored reports. The host may drop further swaps while it is notified.
 void SwapReports::send() {
   if (waiting_.empty() || is_host_asleep_()) return;
   const std::vector<Waiting> all = std::exchange(waiting_, {});

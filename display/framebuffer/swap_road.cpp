@@ -40,8 +40,8 @@ FrameRecord& SwapRoad::note_frame() {
   return frame;
 }
 
-// If a frame can't be programmed, it is tried again. After several failures it is given up, so that other frames can
-// follow.
+// Programs the frame of the pending swap. If this fails, it is tried again. After several failures the frame is given
+// up, so that other frames can follow.
 void SwapRoad::program_pipe_gated() {
   constexpr u32 kMostFailures = 3;
   SwapRequest& request = *pending_;
@@ -61,7 +61,8 @@ void SwapRoad::program_pipe_gated() {
   lost_frame_.arm(kPatience);
 }
 
-// The end of a frame is reported repeatedly until another frame follows. Frames that were given up are ignored.
+// Completes the swap whose frame was displayed. The end of a frame is reported repeatedly until another frame follows.
+// Frames that were given up are ignored.
 Ref<SwapRequest> SwapRoad::frame_done(u32 frame) {
   const bool is_new = std::exchange(last_frame_, frame) != frame;
   return is_new && is_programmed() && pending_->frame_index == frame ? surface_complete(true) : nullptr;

@@ -3,7 +3,8 @@
 
 #include "display/av/edid/edid.h"
 
-// Reads a list of descriptors and two lists of codes. Stops at the first list that does not fit in the block.
+// Reads the timings of an extension block: a list of descriptors and two lists of codes. Stops at the first list that
+// does not fit in the block.
 void process_timing_extension(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kMonitor = 1, kLastDescriptor = 104;
   SINK_DETAIL(sink, kAvElements, "processEDID", "Processing VTB Extension");

@@ -32,8 +32,8 @@ PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 s
   set_score(colour_score(record) * kStep + kLeast);
 }
 
-// The score depends on the colours that the display receives. The colours of earlier sections of the link only decide
-// between equal scores.
+// Sets the colour mode that the display receives, and recalculates the score. The score depends mainly on this mode.
+// The colours of earlier sections of the link only decide between equal scores.
 void PYXAVVideoColorElement::setDownstream(Ref<PYXAVVideoColorElement> element) {
   downstream_ = element.get() == this ? nullptr : std::move(element);
   const u32 own = colour_score(record_);

@@ -113,7 +113,8 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initDownstream(const PYXAV
   return element;
 }
 
-// The first television format is also a monitor format, so it does not count.
+// Returns whether this is a timing for televisions. The first television format is also a monitor format, so it does
+// not count.
 bool PYXAVVideoTimingElement::isCEATiming() const {
   if (origin_.short_code) return origin_.short_code > 1;
   for (u32 code = 1; code <= television_timings().size(); ++code) {

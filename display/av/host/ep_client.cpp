@@ -219,7 +219,8 @@ void PYXAVEPClient::handleResponse(ZLKEndpointInterface&, u64 id, IoStatus statu
   });
 }
 
-// Runs in the gate. Ignores answers to questions that were cancelled with their session.
+// Stores the host's answer to a question of the firmware. Runs in the gate. Questions that were cancelled with their
+// session are ignored.
 void PYXAVEPClient::answer(const Question* asked, IoStatus status, std::span<const std::byte> fields) {
   const auto found = std::ranges::find(questions_, asked);
   if (found == questions_.end()) return;

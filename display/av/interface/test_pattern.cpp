@@ -11,7 +11,7 @@ bool PYXAVVideoInterface::handleStart() {
                                            "pyxav-video-interface-zorc", "pyxav-interface-ep", getUnit());
 }
 
-// The interface is not registered while it shows the pattern, so nothing else can use it.
+// Registers the interface, unless it shows the test pattern, so that nothing else can use the interface then.
 void PYXAVVideoInterface::register_itself() {
   u32 mode = 0;
   if (parse_boot_arg("pyxav_bist_mode", &mode, sizeof mode)) show_test_pattern(mode);

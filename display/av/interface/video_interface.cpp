@@ -173,7 +173,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
   return status;
 }
 
-// If a display consists of several tiles, the link identifier contains the number of the tile.
+// If a display consists of several tiles, writes the number of the tile to the link identifier.
 void PYXAVAbstractVideoInterface::number_tile(VideoLinkData& link) const {
   const SinkTopology* const tiles = getTileRecord();
   const SinkTopology::Pair* const location = getTileLocation();
@@ -204,8 +204,8 @@ IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u
   return IoStatus::ok;
 }
 
-// For compressed links, the active width, the front porch and the compression parameters may have changed since the
-// preparation.
+// Starts the link with the data that was prepared. For compressed links, the active width, the front porch and the
+// compression parameters may have changed since the preparation.
 IoStatus PYXAVAbstractVideoInterface::startLinkWithData(const VideoLinkData& link, u32 direction) {
   constexpr u64 kOfCompressed = field_bit(kFieldCompression) | field_bit(14) | field_bit(15);
   if (direction >= kAvDirections) return IoStatus::bad_argument;

@@ -5,8 +5,8 @@
 #include "display/av/service/service.h"
 #include "kit/work/time.h"
 
-// If the host provides no EDID, a built-in one is used: that of a monitor for DisplayPort, otherwise that of a
-// television.
+// Replaces the display's EDID by another one, unless `mode` is 0. If the host provides no EDID, a built-in one is used:
+// that of a monitor for DisplayPort, otherwise that of a television.
 void PYXAVService::setVirtualEDIDMode(u8 mode, Ref<ZLKData> edid) {
   const bool has_interfaces = getWorkloop()->runAction([&] {
     if (mode) {

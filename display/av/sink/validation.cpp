@@ -87,7 +87,7 @@ bool PYXAVSink::validateColorFormatConversion(const ColourRecord& from, const Co
   return !(PYXAV::compareVideoLinkData({.colour = from}, {.colour = to}) & kColourFields);
 }
 
-// Standard Dolby Vision is defined only for a few timings.
+// Removes the encodings of standard Dolby Vision from timings for which it is not defined.
 void PYXAVSink::limit_dolby_vision(PYXAVVideoTimingElement& timing) {
   constexpr u32 kSlow = 297'000'000, kFast = 594'000'000, kSmall = 1280;
   const PYXAVVideoTimingElement& last = timing.downstreamOrSelf();

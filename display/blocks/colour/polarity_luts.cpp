@@ -8,7 +8,8 @@ constexpr u32 kLowTables = PolarityLuts::kSets * PolarityLuts::kTable;
 constexpr u32 high_mask(u32 entry) { return entry == kLast ? 0x7F : 0x3F; }
 }  // namespace
 
-// Four entries share a word. The last entries of all curves are stored after the table.
+// Returns the position of an entry. Four entries share a word. The last entries of all curves are stored after the
+// table.
 PolarityLuts::Place PolarityLuts::place(u32 set, u32 polarity, u32 channel, u32 entry) {
   constexpr u32 kCurve = 64, kCurves = 3, kLastEntries = kPolarities * kCurves * kCurve;
   const u32 curve = polarity * kCurves + channel;

@@ -182,8 +182,8 @@ void UPBlock_WPC_UC::program_backlight() {
   stream.write(BacklightGain{static_cast<u32>(std::min(part * kMost >> 16, kMost))});
 }
 
-// A grid with more cells than the hardware supports is disabled. Otherwise the hardware would use its old content,
-// which may be completely black.
+// Disables a grid with more cells than the hardware supports. Otherwise the hardware would use its old content, which
+// may be completely black.
 void UPBlock_WPC_UC::refuse_large_grid() {
   const u32 size = panel_.uniformity.grid().size;
   if (!panel_.uniformity.is_active() || size <= kCells) return;

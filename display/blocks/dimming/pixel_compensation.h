@@ -1,5 +1,5 @@
 // Makes the pixels brighter to compensate for a dimmed backlight or a dimmed picture. A small processor analyses the
-// picture. It only has power while the host has enabled the compensation.
+// picture. This processor only has power while the host has enabled the compensation.
 #pragma once
 // needs: display/blocks/dimming/start.cpp
 #include <memory>

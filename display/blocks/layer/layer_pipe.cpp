@@ -160,7 +160,7 @@ GXVStatus UPBlock_GenPipe_v2::program_plane(const HostSurface& surface, u32 inde
   return GXV_OK;
 }
 
-// Outside its active regions, a layer is transparent and is not read.
+// Programs the active regions of a layer. Outside these regions, the layer is transparent and is not read.
 void UPBlock_GenPipe_v2::program_regions(const Layer& layer, LayerFormat word) {
   constexpr u32 kUsesRegions = 0x100;
   const Rectangle& source = layer.source;

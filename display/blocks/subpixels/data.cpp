@@ -10,7 +10,7 @@ namespace GXV {
 namespace {
 constexpr const char* kCheck = "check_spuc_data";
 
-// Fields that the version of the data does not contain keep their defaults.
+// Reads the header. Fields that the version of the data does not contain keep their defaults.
 SpucHeader read_header(std::span<const u8> data) {
   const auto bytes = std::as_bytes(data);
   SpucHeader header;
@@ -41,7 +41,8 @@ GXVStatus check_size(const SpucHeader& header, std::size_t size) {
   return GXV_ERROR;
 }
 
-// The first format versions are made for a panel of a fixed size and contain no data for larger panels.
+// Checks whether the data fits the panel. The first format versions are made for a panel of a fixed size and contain no
+// data for larger panels.
 GXVStatus check_figures(const SpucHeader& header, u32 width, u32 height) {
   constexpr u32 kStep = SpucHeader::kStep;
   if (header.version >= 3) log_error("%s: MinLum %d, MaxLum %d\n", kCheck, header.lowest, header.highest);
@@ -83,7 +84,7 @@ GXVStatus check_digest(const SpucHeader& header, std::span<const u8> data) {
 }
 }  // namespace
 
-// Existing data is released only after the new data has been verified.
+// Verifies new data and starts to prepare it. Existing data is released only after the new data has been verified.
 GXVStatus UPBlock_SPUC_v1::check_spuc_data(std::span<const u8> data) {
   constexpr u32 kLatest = 4;
   constexpr const char* kPanelId = "extended-panel-id";

@@ -110,7 +110,7 @@ void UPBlock_SPUC_v1::set_brightness(u32 nits) {
   pipe.request_kpe();
 }
 
-// If there is no data for the current brightness, the previous set stays in use.
+// Returns the data set for the current brightness. If there is none, the previous data set stays in use.
 SPUCDataset* UPBlock_SPUC_v1::select_dataset() const {
   if (current_ && current_->covers(brightness_)) return current_;
   const auto found = std::ranges::find_if(

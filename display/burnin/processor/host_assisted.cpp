@@ -11,7 +11,7 @@ constexpr BicScale kCoarse{2, 2};
 
 GXVStatus status_of(u32 host_status) { return host_status ? GXV_ERROR : GXV_OK; }
 
-// The host uses other numbers for the gain parameters of a panel.
+// Converts the number of a panel's gain parameters to the number that the host uses.
 u32 gain_parameter_id(u32 set) {
   constexpr u32 kUnknown = 5;
   constexpr u8 kIds[60] = {1, 6, 8,  7,  5,  9,  10, 3, 3, 18, 19, 20, 21, 15, 16, 17, 0, 0, 0,  0,
@@ -54,7 +54,7 @@ void HostAssistedBicProcessor::host_ready(bool is_ready) {
   });
 }
 
-// The next host driver has no data about the panel yet.
+// Forgets what the host has received, because the next host driver has no data about the panel yet.
 void HostAssistedBicProcessor::await_history() {
   BICProcessor::await_history();
   host_ready(false);
@@ -117,7 +117,8 @@ BicResult HostAssistedBicProcessor::export_worker(const Command& command) {
   return {.status = do_export(command), .size = history_bytes(command.scale)};
 }
 
-// While the host is asleep, frames continue to be shown. Their statistics remain in the buffer.
+// Sends the statistics to the host. While the host is asleep, frames continue to be shown, and their statistics remain
+// in the buffer.
 GXVStatus HostAssistedBicProcessor::update_worker(const Command& command) {
   if (!is_host_ready_ || !link_takes_calls()) return GXV_NOT_READY;
   const auto& [memory, offsets] = *command.usage;

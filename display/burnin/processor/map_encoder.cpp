@@ -18,7 +18,7 @@ u32 BitWriter::finish() {
   return size_;
 }
 
-// The last sample of a row is repeated until the end of its run.
+// Adds a sample. The last sample of a row is repeated until the end of its run.
 void BicMapEncoder::add(u32 value) {
   add_to_run(value);
   if (column_ < width_) return;

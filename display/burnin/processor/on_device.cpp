@@ -54,7 +54,8 @@ GXVStatus OnDeviceBicProcessor::init_worker(const Command& command) {
   return GXV_OK;
 }
 
-// A driver that has been restarted may send an older history. So the larger value of each sample counts.
+// Combines a saved history with the current one. A driver that has been restarted may send an older history, so the
+// larger value of each sample counts.
 void OnDeviceBicProcessor::import_channel(u32 channel, BicScale scale, std::span<const u32> saved) {
   const u32 width = config_.widths[channel], across = blocks(channel, scale).width;
   u32* sample = history_[channel].get();

@@ -139,7 +139,8 @@ void BICProcessor::set_background_state_gated(State state) {
   state_ = state;
 }
 
-// The completion may start the next command, so the state is changed first.
+// Executes the active command. The state is changed before the completion is called, because the completion may start
+// the next command.
 void BICProcessor::background() {
   const BicResult result = perform();
   const BicCompletion completion = command_.completion;
