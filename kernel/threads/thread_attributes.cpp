@@ -23,7 +23,8 @@ KSQ_status resume(_ksq_thread* thread, const InterruptsBrieflyOff& guard) {
   }
 }
 
-// The new state is suspended or ended. A waiting thread cannot be suspended, since it would miss its wake-up.
+// Suspends or ends the thread: `state` is the new state. A waiting thread cannot be suspended, since it would miss its
+// wake-up.
 KSQ_status stop(_ksq_thread* thread, KSQ_thread_state state, const InterruptsBrieflyOff& guard) {
   if (thread == _ksq_current_threads[0]) {
     wait_for_turn(stop_running(state, 0, guard));

@@ -180,7 +180,7 @@ TEST_F(Workloop, AnActionMayRunTheWorkloop) {
 }
 
 // The workloop's own thread has a lower priority than the test and never gets to run the source.
-TEST_F(Workloop, AnyThreadMayRunItFromWithinTheGate) {
+TEST_F(Workloop, AnyThreadInTheGateMayRunTheSources) {
   KSQ_workloop loop;
   ASSERT_EQ(KSQ_workloop_create(&loop, "lower", nullptr, 256, kTestPriority - 2), KSQ_ST_OK);
   Source source(note('a'));
