@@ -171,7 +171,7 @@ TEST(Conversation, StopsAndStartsFromEitherSide) {
   }
 }
 
-TEST(Conversation, RemembersStopsThatComeTooEarly) {
+TEST(Conversation, RemembersStopsBeforeTheLinkHasStarted) {
   Pair pair(greets, by_turns, false);
   pair.owner.begin();
   pair.client.begin();
@@ -183,7 +183,7 @@ TEST(Conversation, RemembersStopsThatComeTooEarly) {
   EXPECT_EQ(pair.owner.activity(), LinkActivity::stopped);
 }
 
-TEST(Conversation, StartsLaterIfOneSideDelaysIt) {
+TEST(Conversation, WaitsUntilTheStoppedSideStarts) {
   Pair pair(greets, by_turns, false);
   EXPECT_TRUE(pair.owner.stop());
   pair.begin();

@@ -2,7 +2,7 @@
 // the host can read and write the properties of the service. Subclasses add commands.
 //
 //   "endpoint"           the node whose endpoint is used, or
-//   "endpoint-name"      its name; both are searched here and at the providers
+//   "endpoint-name"      its name; both are searched at the client and at its providers
 //   "ep-if-properties"   properties of the session that are sent to the host, in addition to its name
 //
 // Commands and reports are handled on the endpoint's workloop, usually `main`. Commands that take long are answered

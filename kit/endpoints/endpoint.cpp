@@ -64,7 +64,7 @@ Ref<ZLKEndpointInterface> ZLKEndpointImplBase::find(u32 interface) const {
 }
 
 void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
-  // Set first, for services that open a session while others are notified.
+  // The property is set before the notifications, for services that open a session while others are notified.
   if (event == SessionEvent::connected) setPropertyByName("ep-connected", ZLKTrue());
   if (event == SessionEvent::will_disconnect || event == SessionEvent::terminated)
     setPropertyByName("ep-connected", ZLKFalse());

@@ -68,7 +68,8 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
  protected:
   // If the report offers a session, returns its properties, otherwise null.
   virtual Ref<ZLKDictionary> read_offer(const Packet& report) const = 0;
-  static Ref<ZLKString> published_name(Bytes report);  // at the beginning of the report
+  // Returns the session's name, with which the report begins.
+  static Ref<ZLKString> published_name(Bytes report);
   // Returns whether commands to unknown sessions are answered.
   virtual bool answers_strangers() const { return true; }
 
@@ -94,7 +95,7 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
   u32 messages_ = 0;
 };
 
-// An endpoint for the host, in memory of the host
+// An endpoint to the host whose rings are in the host's memory
 class ZLKMailboxRemoteSharedMemoryEndpoint : public ZLKEndpointImplBase {
   KIT_CLASS(ZLKMailboxRemoteSharedMemoryEndpoint, ZLKEndpointImplBase);
 
@@ -109,7 +110,7 @@ class ZLKMailboxRemoteSharedMemoryEndpoint : public ZLKEndpointImplBase {
   Ref<ZLKDictionary> read_offer(const Packet& report) const override;
 };
 
-// An endpoint that uses memory of the image
+// An endpoint to the host whose rings are in the image's memory
 class ZLKMailboxLocalSharedMemoryEndpoint : public ZLKMailboxRemoteSharedMemoryEndpoint {
   KIT_CLASS(ZLKMailboxLocalSharedMemoryEndpoint, ZLKMailboxRemoteSharedMemoryEndpoint);
 

@@ -21,7 +21,7 @@ bool ZLKEndpointInterface::start(ZLKService* provider) {
   is_remote_ = getPropertyByName("interface-remote").get() == ZLKTrue();
   if (const auto role = provider->getPropertyByName("role")) setPropertyByName("role", role);
   setPropertyByName("remote-open", ZLKFalse());
-  // The property does not hold a reference to the session, because it is removed with it.
+  // The property holds no reference to the session, because the property is removed together with the session.
   setPropertyByName("DebugState", ZLKSerializer::withCallback(
                                       [this](ZLKSerialize& output) { return write_debug_state(output); }));
   return true;

@@ -40,7 +40,8 @@ bool ZLKSerialize::write_tag(PropertyType type, std::size_t size, std::span<cons
   tag.is_last = std::exchange(is_last_, false);
   if (!append(bytes_of(tag)) || !append(data)) return false;
   const std::size_t odd = length_ % sizeof tag;
-  const auto told = std::byte(odd);  // the first padding byte contains this number
+  // The first padding byte contains the number of data bytes in the last word.
+  const auto told = std::byte(odd);
   return odd == 0 || (append({&told, 1}) && append(std::span(kPadding).first(3 - odd)));
 }
 

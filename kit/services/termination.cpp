@@ -4,7 +4,7 @@
 #include "kit/services/registry.h"
 
 struct ZLKService::Termination {
-  // A service that is opened by others than its provider stays, with all services below it.
+  // A service that clients other than its provider have opened is not terminated, nor are the services below it.
   static void collect(ZLKService& service, ZLKArray& set) {
     {
       const LockGuard lock(service.lock_);

@@ -52,7 +52,7 @@ enum class Node : u32 {
   always_on_endpoint = 45,
   always_on_test = 46,
   always_on_test_control = 47,
-  // Created for services that they find:
+  // Created by drivers for services that they find:
   panel = 48,
   always_on_test_client = 49,
 };

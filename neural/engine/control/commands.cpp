@@ -140,7 +140,7 @@ Acknowledgement CQTXController::tell_statistics_size(StatisticsSize& record) {
   return record.size ? kDone : kFailed;
 }
 
-// The programs were loaded together with the stream.
+// Only allowed before the first program is loaded.
 Acknowledgement CQTXController::set_data_stream(const DataStream& record) {
   if (isProgramLoaded) return REFUSE_COMMAND("!isProgramLoaded");
   tell("[%s] CMD = %#04x [%s], dsid=%d\n", record.id);

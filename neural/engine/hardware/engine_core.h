@@ -7,7 +7,7 @@ class CVrbNEDrv : public CDeviceDriver {
   CVrbNEDrv(Registers engine, Registers block);
 
   int Reset() override;  // discards the current work
-  // Whether the core keeps the previous network's kernel, which an abort invalidates.
+  // Returns whether the core keeps the previous network's kernel, which an abort invalidates.
   bool isRewindMode() const;
 
  private:

@@ -42,7 +42,8 @@ class EngineEvents {
     Field32<0, last> count;
   };
   using EventCount = Count<0x1D014, 6>;
-  using Event = WordRegister<0x1D018>;  // reading this register removes the event; the same applies below
+  // Reading this register removes the event; also for the event registers below.
+  using Event = WordRegister<0x1D018>;
   using DebugCount = Count<0x1D024, 11>;
   using Debug = WordRegister<0x1D028>;
   using DebugTime = WordRegister<0x1D02C>;

@@ -128,7 +128,8 @@ bool CPowerControlServiceQtxY59::PowerDown() {
   return switch_all(false);
 }
 
-// The registers that were saved before the power loss are restored.
+// Powers the engine off again. If it was already off before the chip lost its power, PowerUp() later restores the
+// registers that were saved then.
 void CPowerControlServiceQtxY59::Reset() {
   const bool has_saved = !is_on();
   for (bool& domain : is_on_) domain = true;

@@ -37,7 +37,7 @@ class CVrbTMDrvY59 : public CDeviceDriver {
   void AbortTQ(u32 queue) const;
   void GetLastCommittedTDInfo(u32* network, u32* task) const;
 
-  // For the longer descriptors of this generation.
+  // Parse and generate task descriptors in this generation's longer format.
   bool ParseTD(const void* text, u64 size, QTXRegs_t& image, qtx_TD_HEADER_t& header, bool) const;
   bool GenerateTD(void* text, u64& size, const QTXRegs_t& image, const qtx_TD_HEADER_t& header, bool) const;
   void PrintTD(const qtx_TD_HEADER_t&, bool) const {}

@@ -18,8 +18,8 @@ class CQtxProgram : public CObject {
   CQtxProgram(const char* name, CObject* parent);
   ~CQtxProgram() override;
 
-  // These settings apply to programs that are set afterwards.
-  // Every task reports its debug events, not only the first and the last one.
+  // These settings apply to programs that are set afterwards. enableFullEvent() makes every task report its debug
+  // events, not only the first and the last one.
   void enableFullEvent(bool on) { fullEvent = on; }
   void enableTDReadOnly(bool on, bool is_checked) {
     is_read_only_ = on;

@@ -14,7 +14,7 @@
 #include "neural/protocol/statistics.h"
 
 namespace {
-constexpr u64 kAlignment = 1024;  // of first descriptors
+constexpr u64 kAlignment = 1024;  // alignment of the first task descriptors, in bytes
 constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
 constexpr u32 kNetworkSummary = 5;  // the listing with the fewest debug events
 constexpr u32 kWorkId = 0x5072676D, kWorkDepth = 20, kWorkPriority = 100;  // "Prgm"

@@ -26,7 +26,8 @@ class CRPCClient : public CFilter {
   void ErrorNotification(u32 stream, u64 value, _ksq_semaphore* answered = nullptr);
   void wait_for_host();  // called before a call begins; waits while too many messages are queued
 
-  // Entries of 0xFFFF are omitted; null: all are. Does not wait for the answer, since the host may want to abort calls
+  // Notifies the host of an engine reset and of the programs that the engine was running. Entries of 0xFFFF in
+  // `programs` are omitted; null: there are none. Does not wait for the answer, since the host may want to abort calls
   // first.
   void signalResetNotification(bool begins, bool has_ended, const u16* programs);
 

@@ -33,7 +33,7 @@ class CSharedMemory : public CObject {
   // Returns the address of the memory, or 0. `word` is the encoded purpose.
   u64 Malloc(u64 size, u32 word) { return allocate(size, word, kSleeps); }
   void Free(u64 address) { release(address, kSleeps); }
-  // For callers that cannot wait for a signal.
+  // Poll for the host's answer, for callers that cannot wait for a signal.
   static u64 MallocSynchronous(u64 size, u32 word) { return instance->allocate(size, word, kPolls); }
   static void FreeSynchronous(u64 address) { instance->release(address, kPolls); }
   void Info(Outputter out) const override;

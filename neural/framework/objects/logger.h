@@ -78,7 +78,7 @@ class CLogger {
   } while (false)
 #define ZQM_MESSAGE(...) ZQM_TELL("MSG: ", __VA_ARGS__)
 
-// For conditions that would not explain the problem to the reader.
+// Logs `text` instead of the condition, for conditions that would not explain the problem.
 #define ZQM_ASSERT_TEXT(holds, text)                       \
   do {                                                     \
     if (!(holds)) [[unlikely]]                             \

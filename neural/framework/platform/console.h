@@ -1,5 +1,5 @@
-// The C library's console. Its output is discarded until devices are added. The framework's log reaches the host on
-// another way (neural/framework/host/host_logger.h).
+// The C library's console. Its output is discarded until devices are added. The framework's log does not use this
+// console: neural/framework/host/host_logger.h sends the log to the host.
 #pragma once
 #include <cstdarg>
 
