@@ -1,4 +1,4 @@
-// Registers for the crash dump.
+// Writes error registers and power registers to the crash dump.
 #include "dmashim/dump.h"
 #include "dmashim/shim_registers.h"
 #include "dmashim/shims.h"

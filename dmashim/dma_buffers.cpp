@@ -1,5 +1,5 @@
-// How a buffer is processed: the endpoint cuts it into pieces and the channel transfers them. When all pieces have come
-// back, the endpoint notifies the host.
+// Processes the buffers of a DMA endpoint: the endpoint cuts each buffer into pieces and the channel transfers them.
+// When all pieces have come back, the endpoint notifies the host.
 #include "dmashim/dma_endpoint.h"
 #include "dmashim/work.h"
 #include "kernel/core/interrupts.h"

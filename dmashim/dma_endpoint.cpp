@@ -1,4 +1,4 @@
-// The host's requests to a DMA endpoint.
+// Handles the host's requests to a DMA endpoint.
 #include "dmashim/dma_endpoint.h"
 
 #include <algorithm>

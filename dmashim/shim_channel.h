@@ -50,7 +50,7 @@ struct ShimChannel {
   PageRecord* current = nullptr;
   PageRecord* finished = nullptr;  // transferred completely, but not yet returned to the endpoint
 
-  // Only read with a debugger.
+  // Statistics of the channel's interrupt service, which are only read with a debugger.
   struct Service {
     u64 start, duration, bytes;
   };

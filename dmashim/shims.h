@@ -42,7 +42,7 @@ extern HostMemory wrapper_tunables, fabric_tunables;
 void tunables_apply(const RegisterWindow& device, const HostMemory& record);
 void apply_saved_tunables();
 
-// For the crash dump.
+// For the crash dump: the host's list of power registers, their window, and functions that write registers to the dump.
 extern HostMemory power_registers;
 extern RegisterWindow power_manager;
 void shim_dump_axi_errors();

@@ -40,7 +40,7 @@ void read_time(CrashLog& log, Reader data) { log.time = data.read<u64>(); }
 void read_registers(CrashLog& log, Reader data) {
   const auto head = data.read<CrashRegisters>();
   if (head.frame_length != sizeof(_ksq_thread_context)) return;
-  // Shorter if the log was truncated.
+  // The register frame is shorter if the log was truncated.
   const auto frame = data.take(std::min(data.left(), sizeof(_ksq_thread_context)));
   std::memcpy(&log.registers.emplace(), frame.data(), frame.size());
 }

@@ -99,7 +99,7 @@ bool Session::run_until(const std::function<bool()>& done, soc::Time patience) {
     throw;
   }
   if (stop_code()) {
-    chip.core.run_for(2 * Mailbox::kLatency);  // its last messages
+    chip.core.run_for(2 * Mailbox::kLatency);  // the host still reads the image's last messages
     throw ImageStopped(stop_code(), describe_stop());
   }
   if (!is_done && is_lost())

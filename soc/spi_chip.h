@@ -1,4 +1,4 @@
-// Interface of a chip that is connected by SPI. Each word sent to it returns one.
+// Interface of a chip that is connected by SPI. For each word that the chip receives, it returns a word.
 #pragma once
 #include "common/types.h"
 

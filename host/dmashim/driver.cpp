@@ -132,7 +132,7 @@ void ShimDriver::place(const Shims& shims) {
 }
 
 void ShimDriver::share_memory() {
-  // The firmware fills it when it writes a crash log.
+  // The firmware writes its dump text to this buffer when it writes a crash log.
   const Buffer dump_text = session.memory.allocate(32 << 10);
   set(kDumpTextPage, dump_text, static_cast<u32>(dump_text.bytes.size()));
   segments_ = session.memory.allocate(u64{kSegmentUnits} * kSegmentUnit);

@@ -43,7 +43,8 @@ class GpuDriver {
 
   Placed<GpuRing> control_ring() const { return work_rings_[kGpuDeviceControlRing].control; }
 
-  void collect();  // reads everything that the firmware has written; called automatically when it rings
+  // Reads everything that the firmware has written; called automatically when the firmware rings the host's doorbell.
+  void collect();
   std::vector<GpuEventRecord> events;
   std::vector<std::string> log;
   std::vector<GpuMessage> messages;

@@ -1,4 +1,4 @@
-// Allocates records in memory shared with the firmware, and knows their firmware addresses.
+// Allocates records in memory that host and GPU firmware share, and determines their firmware addresses.
 #pragma once
 #include <algorithm>
 #include <functional>

@@ -1,4 +1,4 @@
-// Shared by the descriptions of all kinds of work.
+// Describes GPU work for the firmware: the parts that all kinds of work share.
 #pragma once
 #include <cstring>
 

@@ -90,7 +90,7 @@ TEST(DataCache, ShowsChangesByOthersAfterInvalidation) {
   EXPECT_EQ(machine.probe.values(0), (std::vector<u64>{0, 7}));
 }
 
-TEST(DataCache, UncachedMappingsBypassIt) {
+TEST(DataCache, UncachedMappingsBypassTheCache) {
   Machine machine(R"(
     mov x2, #0x40000000
     add x2, x2, x10

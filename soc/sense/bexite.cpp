@@ -74,8 +74,8 @@ bool Bexite::is_due(u32 resource) const {
 
 void Bexite::has_measured() { ++frames_; }
 
-// Measures with our light on and then off, for each half of the photodiodes. Modulated light does not need the second
-// measurement.
+// Measures with the chip's LEDs on and then off, for each half of the photodiodes. Modulated light does not need the
+// second measurement.
 void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples) {
   const u32 settings = get(0, kResources[resource].settings);
   const u32 halves = (settings >> 12 & 3) == kBothHalves ? 2 : 1;

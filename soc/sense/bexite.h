@@ -1,5 +1,5 @@
 // Model of the optical front end in the second generation. Two resources measure in parallel, each at its own rate. In
-// each slot, the two halves of the photodiodes measure the light with our light sources on and then off.
+// each slot, the two halves of the photodiodes measure the light with the chip's LEDs on and then off.
 #pragma once
 #include "soc/sense/front_end_chip.h"
 

@@ -10,7 +10,7 @@ constexpr u32 kStatus = 0x00, kSecondStatus = 0x01, kPeriod = 0x12, kTailPort = 
 constexpr double kFullLight = 1 << 22;
 constexpr u64 kLevelMask = 0xFF'FFFF;
 
-// Returns a sample, which contains the measurements with our light and without it.
+// Returns a sample, which contains the measurements with the chip's LEDs on and off.
 u64 value_of(double lit, double dark) {
   const auto counts = [](double share) { return static_cast<u64>(share * kFullLight) & kLevelMask; };
   return counts(lit) | counts(dark) << 24;

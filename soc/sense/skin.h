@@ -12,9 +12,10 @@ struct Skin {
   std::function<double(double seconds)> pulse = [](double) { return 60.0; };
   double reflectance = 0.5;   // share of the light that is reflected; 0: the device is not worn
   double pulse_depth = 0.01;  // share of the reflected light that varies with the pulse
-  double daylight = 0.02;     // light that reaches the photodiodes from outside, as a share of our full light
+  // Light that reaches the photodiodes from outside, as a share of the front end's full light.
+  double daylight = 0.02;
 
-  // Returns the share of our light that is reflected now. The phase of the pulse advances with each call.
+  // Returns the share of the front end's light that is reflected now. The phase of the pulse advances with each call.
   double returned(double seconds) {
     phase_ += (seconds - last_) * pulse(seconds) / 60;
     last_ = seconds;

@@ -54,7 +54,7 @@ std::optional<TouchController::Bytes> TouchController::answer(bool is_get, std::
   return bytes;
 }
 
-// Each word sent returns one.
+// Returns a word for each word that it receives.
 SequencerLink::Outcome TouchController::execute(u32 word, const SerialSettings& settings,
                                                 std::vector<u32>& received) {
   u32 answer = word;

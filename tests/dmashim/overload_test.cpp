@@ -74,7 +74,7 @@ TEST_F(Overload, AHostThatDoesNotReadLosesNoAnswer) {
   EXPECT_EQ(pings, kPings);
 }
 
-// The peripheral must get its data in spite of that.
+// While the host has stopped the endpoint, the peripheral must still get its data.
 TEST_F(Overload, AHostThatStopsTheEndpointLosesNothing) {
   constexpr u32 kBuffers = 20, kSize = 1000;
   Bytes sent;

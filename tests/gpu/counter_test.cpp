@@ -327,7 +327,7 @@ TEST_F(GpuRegularSamples, StopAtARecovery) {
   EXPECT_TRUE(is_core_idle());
 }
 
-// The host may request this just when the first work enables the samples.
+// The host may request the stop just when the first work enables the samples.
 TEST_F(GpuRegularSamples, StopWhenTheHostRequestsIt) {
   machine.session.boot();
   for (soc::Time delay = 0; delay < 20 * soc::kMicrosecond; delay += 250) {

@@ -63,7 +63,7 @@ TEST_F(GpuPower, AccumulatesItsEnergy) {
   EXPECT_FLOAT_EQ(record.total_energy, static_cast<float>(record.energy) / kJoules);
 }
 
-// The GPU was off until then, so the time before must not count for its first performance state.
+// The GPU was off until its first power-up, so the time before must not count for its first performance state.
 TEST_F(GpuPower, CountsEnergyFromTheFirstPowerUp) {
   constexpr u64 kTicksPerSecond = 24'000'000, kMicrojoules = 100'000;
   GpuPowerRecord& record = *machine.driver.power.record;

@@ -29,7 +29,7 @@ TEST(GpuSharing, ReportsWhenWorkRanAndForHowLong) {
               1);
 }
 
-// Independent of how often the firmware checks.
+// The measured time must not depend on how often the firmware checks the running work.
 TEST(GpuSharing, MeasuresTheRunTimeOfEachContext) {
   for (const u32 period : {9'000, 24'000, 35'000}) {
     host::GpuMachine machine;

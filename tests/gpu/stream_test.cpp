@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// Commands of the streams that the firmware executes for the host.
+// GPU command streams: the commands that the firmware executes for each piece of work.
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -310,7 +310,7 @@ TEST(GpuWork, KeepsItsBarriersWhileAnotherContextUsesItsChannel) {
   EXPECT_TRUE(awaited.is_reached());
 }
 
-TEST(GpuWork, UnknownCommandsAtTheRingsEndAreTaken) {
+TEST(GpuWork, UnknownCommandsAtTheRingsEndAreRemoved) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   const auto unknown = machine.pool.add<u64>(4);
