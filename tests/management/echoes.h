@@ -1,5 +1,5 @@
-// A request of the host on endpoint 32: the image sends a value on endpoint 33, and answers on endpoint 32 with the
-// status of that.
+// A request of the host on endpoint 32. The image sends the requested value on endpoint 33, and then the status of this
+// send operation on endpoint 32.
 #pragma once
 #include "common/fields.h"
 

@@ -37,7 +37,7 @@ TEST_F(NeuralBuffers, AreReturnedAfterUse) {
 }
 
 // The buffers name an unknown pool, invalid memory, or too many planes.
-TEST_F(NeuralBuffers, InvalidOnesAreReturnedImmediately) {
+TEST_F(NeuralBuffers, AreReturnedImmediatelyIfInvalid) {
   lend(3, 1);
   lend(1000, 2);
   host.lend_buffer(kPool, {.address = 0x4000, .bytes = {}}, 3);
@@ -63,7 +63,7 @@ TEST_F(NeuralBuffers, AreAllReturnedToASlowHost) {
   for (u32 tag = 0; tag < kLent; ++tag) EXPECT_EQ(host.returned_buffers[tag].message.buffers[0].tag, tag);
 }
 
-// Otherwise the channel would soon be full.
+// If the firmware did not accept the buffers, the channel from the host would soon be full.
 TEST(NeuralBuffersWithoutMessages, AreStillAccepted) {
   host::NeuralMachine machine("tests/neural/buffers");
   machine.host.to_lend = 768 * 128;  // only enough for log texts

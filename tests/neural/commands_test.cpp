@@ -62,7 +62,8 @@ TEST_F(NeuralCommands, AreLoggedWhileTheHostRequestsIt) {
   EXPECT_EQ(hear([&] { EXPECT_EQ(host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{0}).record.on, 1u); }), "");
 }
 
-// Length of the command, room for the reply, acknowledgement, and length of the reply.
+// The columns of the table: the command, its length, the room for the reply, the acknowledgement, and the length of the
+// reply.
 TEST_F(NeuralCommands, HaveTheExpectedReplies) {
   constexpr u64 kRoom = 200;
   const struct {

@@ -159,7 +159,7 @@ TEST_F(NeuralEngine, AnAbortWaitsForALongNetwork) {
   EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallFailed}));
 }
 
-// Either alone in its queue, or with another call that must not be affected.
+// The hung network is either alone in its queue, or shares the queue with another call, which must not be affected.
 TEST_F(NeuralEngine, HungNetworksCanBeAborted) {
   for (const bool has_neighbour : {false, true}) {
     SCOPED_TRACE(has_neighbour);

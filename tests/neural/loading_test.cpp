@@ -282,7 +282,7 @@ TEST_F(Loading, OperationsShareAllTheirTasksOrNone) {
   }
 }
 
-// Their tables would not fit into the firmware's own memory.
+// The programs' tables would not fit into the firmware's own memory.
 TEST_F(SmallMemory, CanHoldAllProgramsWithManyTasks) {
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1500)}}}));
   for (u32 i = 0; i < 64; ++i) ASSERT_EQ(load(program), i);

@@ -153,7 +153,7 @@ TEST_F(NeuralReports, AHungNetworkIsReported) {
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallFailed}));
 }
 
-// There are seven messages at a time.
+// The firmware has seven messages, and can reuse each one only after the host has returned it.
 TEST_F(NeuralReports, MessagesWaitForASlowHost) {
   constexpr u64 kMost = 7, kCalls = 30;
   host.keep_messages(true);
@@ -187,7 +187,7 @@ TEST_F(NeuralReports, TracePointsWaitForAFullGroupOrTheFlushTime) {
   EXPECT_EQ(host.trace_points.size(), 2 * first_group);
 }
 
-// Once for each full group, not for every following point.
+// The firmware logs this once for each full group of trace points, not for every further trace point.
 TEST_F(NeuralReports, WaitingTracePointsAreLoggedRarely) {
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
   host.keep_messages(true);

@@ -67,7 +67,7 @@ TEST(LocalSleep, ThreadsContinueAfterwards) {
   }
 }
 
-TEST(LocalSleep, WithoutPowerDownTheHostsNextWordWakes) {
+TEST(LocalSleep, WithoutPowerDownEndsWithTheHostsNextWord) {
   for (const bool retention : {true, false}) {
     Machine machine(retention);
     machine.boot(0, 2);
@@ -84,7 +84,7 @@ TEST(LocalSleep, WithoutPowerDownTheHostsNextWordWakes) {
 }
 
 // The host cancels the sleep at every moment of the transition.
-TEST(LocalSleep, WithoutPowerDownAWordWakesAtAnyMoment) {
+TEST(LocalSleep, WithoutPowerDownCanEndAtAnyMoment) {
   Machine machine;
   machine.boot(0, 2);
   for (soc::Time delay = 0; delay < 40 * soc::kMicrosecond; delay += 170) {
@@ -96,7 +96,7 @@ TEST(LocalSleep, WithoutPowerDownAWordWakesAtAnyMoment) {
   }
 }
 
-TEST(LocalSleep, CanBeSwitchedOffPermanently) {
+TEST(LocalSleep, CanBecomeAPermanentPowerOff) {
   Machine machine;
   machine.boot();
   machine.management.request_power(KSQ_POWER_OFF);
