@@ -90,7 +90,7 @@ struct BurnInBlockTest : testing::Test {
                             [] { KSQ_thread_yield(); }}};
 };
 
-TEST_F(BurnInBlockTest, AcceptsTheHistoryOnce) {
+TEST_F(BurnInBlockTest, AcceptsTheHistoryOnlyOnce) {
   EXPECT_EQ(block.state(), Block::kAwaitHistory);
   EXPECT_EQ(burn_in.bring_history(std::vector<u32>(5)), HostCode(GXV_INVALID));
   EXPECT_EQ(burn_in.bring_history({}), HostCode());
@@ -552,7 +552,7 @@ TEST_F(BurnInBlockTest, CollectsSeparateSumsForTheHost) {
 }
 
 // Runs the steps in random order. Afterwards, an update and a transfer must still succeed.
-TEST_F(BurnInBlockTest, NeverStaysBlocked) {
+TEST_F(BurnInBlockTest, NeverStaysBlockedAfterRandomSteps) {
   std::mt19937 random{5};
   bool is_on = true;
   bic_protocol::Chunk chunk{};

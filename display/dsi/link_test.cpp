@@ -86,7 +86,7 @@ TEST_F(LinkTest, UsesTheQueueAgainAfterARestart) {
   EXPECT_EQ(link.enableSWMPR(false), IoStatus::ok);
 }
 
-TEST_F(LinkTest, ReadsAnswers) {
+TEST_F(LinkTest, ReadsShortAndLongAnswers) {
   bring_up();
   EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);  // the queue is disabled during each answer
   u8 pair[2] = {0xB1};

@@ -65,13 +65,13 @@ struct SwapQueue : testing::Test {
   GXV::SwapQueue queue{history, reports};
 };
 
-TEST_F(SwapQueue, KeepsTheOrderOfTheFrames) {
+TEST_F(SwapQueue, MovesUrgentSwapsToTheFront) {
   const u32 first = add(), second = add(), urgent = add([](GXVSwap&swap) { swap.goes_first = 1; }),
             kick = add([](GXVSwap&swap) { swap.intent = kFrameKick; });
   EXPECT_EQ(waiting(), (Ids{kick, urgent, first, second}));
 }
 
-TEST_F(SwapQueue, CancelsSwaps) {
+TEST_F(SwapQueue, CancelsWaitingAndStartedSwaps) {
   const Ids ids = add_several(2);
   const u32 early = add([](GXVSwap&swap) { swap.presentation_time = 100; }),
             late = add([](GXVSwap&swap) { swap.presentation_time = 200; });

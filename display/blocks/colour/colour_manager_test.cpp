@@ -84,7 +84,7 @@ TEST_F(ColourManager, AppliesTheSignalMatrixToEncodedSignals) {
   EXPECT_EQ(pipe.registers.get(kGamma + 4 * 740), 0x20'0000u);  // 0.89 is encoded as 0.95
 }
 
-TEST_F(ColourManager, DecodesWithTheCalibration) {
+TEST_F(ColourManager, DecodesWithTheCalibrationIfItIsKnown) {
   set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
   set(GXV::RuntimeProperty::cmDegammaMethod, 1);
   frame(kControl);

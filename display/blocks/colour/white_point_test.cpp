@@ -64,7 +64,7 @@ TEST_F(WhitePoint, ReturnsTheCurrentMatrix) {
   EXPECT_EQ(diagonal(), (std::array{kOne32, kOne32, kOne32}));
 }
 
-TEST_F(WhitePoint, ScalesWhiteToTheHighestBrightness) {
+TEST_F(WhitePoint, AppliesTheBrightnessAndReportsTheRemainingWhite) {
   MatrixRecord warm{};
   warm[3] = kOne32;
   warm[7] = kOne32 * 3 / 4;

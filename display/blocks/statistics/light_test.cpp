@@ -45,7 +45,7 @@ struct LightStatistics : testing::Test {
   bool is_busy = false;  // whether the receiver of the frames is slow
 };
 
-TEST_F(LightStatistics, MeasuresTheSensorsWindows) {
+TEST_F(LightStatistics, MeasuresWindowsThatTheSensorServiceSelects) {
   EXPECT_EQ(configure(17), GXV_INVALID);
   EXPECT_EQ(configure(1), GXV_OK);
   EXPECT_EQ(call(kLightCall, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);

@@ -86,7 +86,7 @@ TEST_F(EdidExtension, KeepsTimingsBeforeAnOversizedBlock) {
   EXPECT_EQ(sink.all.size(), before);
 }
 
-TEST_F(EdidExtension, ReadsThreeVersionsOfDolbyVision) {
+TEST_F(EdidExtension, ReadsAllVersionsOfTheDolbyVisionBlock) {
   constexpr std::array<u8, 3> kVendor = {0x46, 0xD0, 0x00};
   const struct {
     std::vector<u8> data;
