@@ -9,7 +9,7 @@ bool gxv_boot_args_available() { return false; }
 namespace {
 constexpr u32 kActive = 0x4802C, kControl = 0x48024, kTe = 0x4882C, kTeStatus = 0x48830;
 
-struct TimingTest : testing::Test {
+struct TimingGenerator : testing::Test {
   u32 at(u32 offset) const {
     return static_cast<u32>(pipe.registers.get(offset + VelkoRegisterStream::kImmediate));
   }
@@ -40,7 +40,7 @@ TEST(Timings, AreReadFromHardwarePanelOrConfiguration) {
   EXPECT_FALSE(generator.did_power_on());
 }
 
-TEST_F(TimingTest, StartingAndStoppingSwitchesThePanelsSignal) {
+TEST_F(TimingGenerator, StartingAndStoppingSwitchesThePanelsSignal) {
   pipe.node["display-timing-info"] = {396, 8, 128, 8, 484, 8, 49, 1};
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());
@@ -55,7 +55,7 @@ TEST_F(TimingTest, StartingAndStoppingSwitchesThePanelsSignal) {
 }
 
 // The host controls the panel's signal after the first start.
-TEST_F(TimingTest, KeepsTheHostsSettingsAfterPowerOff) {
+TEST_F(TimingGenerator, KeepsTheHostsSettingsAfterPowerOff) {
   constexpr u32 kModes = 0x48028, kSoftware = 0x40;
   block.select(4);
   block.did_boot();
@@ -73,7 +73,7 @@ TEST_F(TimingTest, KeepsTheHostsSettingsAfterPowerOff) {
   EXPECT_EQ(at(kTe), 0x111u | kSoftware);
 }
 
-TEST_F(TimingTest, LinksCanHaveLongerLines) {
+TEST_F(TimingGenerator, LinksCanHaveLongerLines) {
   constexpr GXV::DisplayTimings kTimings{{100, 8, 50, 8}, {80, 8, 9, 1}, GXV::DisplayTimings::kLink};
   block.did_boot();
   block.set_h_offset(4);
@@ -84,7 +84,7 @@ TEST_F(TimingTest, LinksCanHaveLongerLines) {
   EXPECT_EQ(at(0x48030), 9u << 16 | 46);
 }
 
-TEST_F(TimingTest, SecondarySystemsStartFramesInSoftware) {
+TEST_F(TimingGenerator, SecondarySystemsStartFramesInSoftware) {
   pipe.system_type = GXV::kSecondarySystem;
   block.select(4);
   block.did_boot();
@@ -93,7 +93,7 @@ TEST_F(TimingTest, SecondarySystemsStartFramesInSoftware) {
   EXPECT_EQ(at(kControl) >> 31, 1u);
 }
 
-TEST_F(TimingTest, PartialUpdatesKeepTheLengthOfTheLines) {
+TEST_F(TimingGenerator, PartialUpdatesKeepTheLengthOfTheLines) {
   block.select(4);
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());

@@ -8,8 +8,8 @@
 namespace {
 using namespace GXV;
 
-struct Processor : testing::Test {
-  Processor() { stream.init({window.base, window.size, 1}); }
+struct DisplayProcessor : testing::Test {
+  DisplayProcessor() { stream.init({window.base, window.size, 1}); }
   u64 loaded(u64 place) const { return registers.get(VelkoRegisterStream::kImmediate + place); }
 
   soc::Storage registers;
@@ -21,7 +21,7 @@ struct Processor : testing::Test {
   M3Hal_v1 processor{settings, stream};
 };
 
-TEST_F(Processor, LoadsAllPartsOfItsProgram) {
+TEST_F(DisplayProcessor, LoadsAllPartsOfItsProgram) {
   registers.set(0x1'0000, 7);
   for (u64 place = 0; place < 0x1000; place += 4)
     registers.set(VelkoRegisterStream::kImmediate + place, 0xFF);
@@ -34,7 +34,7 @@ TEST_F(Processor, LoadsAllPartsOfItsProgram) {
   EXPECT_EQ(loaded(0x8000), 3u);
 }
 
-TEST_F(Processor, IsNotLoadedIfItHasAnotherVersion) {
+TEST_F(DisplayProcessor, IsNotLoadedIfItHasAnotherVersion) {
   registers.set(0x1'0000, 8);
   EXPECT_EQ(processor.program_mems(true), GXV_ERROR);
   EXPECT_EQ(loaded(0), 0u);

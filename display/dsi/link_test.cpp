@@ -6,8 +6,8 @@
 #include "kernel/native/stopped.h"
 
 namespace {
-struct LinkTest : testing::Test, NativeLink {
-  LinkTest() {
+struct PanelLinkTest : testing::Test, NativeLink {
+  PanelLinkTest() {
     power_panel();
     panel.set(soc::MipiPanel::clock, true);
     panel.set(soc::MipiPanel::reset, false);
@@ -19,7 +19,7 @@ struct LinkTest : testing::Test, NativeLink {
   }
 };
 
-TEST_F(LinkTest, StartsAndStops) {
+TEST_F(PanelLinkTest, StartsAndStops) {
   EXPECT_EQ(link.enableInterface(true), IoStatus::ok);
   EXPECT_TRUE(is_powered && model.is_up());
   EXPECT_FALSE(model.is_fast());
@@ -33,7 +33,7 @@ TEST_F(LinkTest, StartsAndStops) {
   EXPECT_THROW(ignore(link.enableInterface(false)), Stopped);
 }
 
-TEST_F(LinkTest, UsesAnotherTimingInLowPowerMode) {
+TEST_F(PanelLinkTest, UsesAnotherTimingInLowPowerMode) {
   constexpr u32 kColumns = 0x3C;
   for (const bool is_low_power : {true, false}) {
     EXPECT_EQ(link.enableLPM(is_low_power), IoStatus::ok);
@@ -44,12 +44,12 @@ TEST_F(LinkTest, UsesAnotherTimingInLowPowerMode) {
   }
 }
 
-TEST_F(LinkTest, StopsTheImageIfTheClockFails) {
+TEST_F(PanelLinkTest, StopsTheImageIfTheClockFails) {
   model.locks = false;
   EXPECT_THROW(ignore(link.enableInterface(true)), Stopped);
 }
 
-TEST_F(LinkTest, TransfersPacketsWithAndWithoutTheQueue) {
+TEST_F(PanelLinkTest, TransfersPacketsWithAndWithoutTheQueue) {
   EXPECT_EQ(link.sendShortCommand(0x05, 0x11, 0), IoStatus::not_running);
   u8 answer[2] = {0xB1};
   EXPECT_EQ(link.receiveShortCommand(0x14, answer), IoStatus::not_running);
@@ -76,7 +76,7 @@ TEST_F(LinkTest, TransfersPacketsWithAndWithoutTheQueue) {
 }
 
 // The queue loses its registers when the link is switched off.
-TEST_F(LinkTest, UsesTheQueueAgainAfterARestart) {
+TEST_F(PanelLinkTest, UsesTheQueueAgainAfterARestart) {
   bring_up();
   EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);
   EXPECT_EQ(link.enableInterface(false), IoStatus::ok);
@@ -86,7 +86,7 @@ TEST_F(LinkTest, UsesTheQueueAgainAfterARestart) {
   EXPECT_EQ(link.enableSWMPR(false), IoStatus::ok);
 }
 
-TEST_F(LinkTest, ReadsShortAndLongAnswers) {
+TEST_F(PanelLinkTest, ReadsShortAndLongAnswers) {
   bring_up();
   EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);  // the queue is disabled during each answer
   u8 pair[2] = {0xB1};
@@ -110,7 +110,7 @@ TEST_F(LinkTest, ReadsShortAndLongAnswers) {
   EXPECT_EQ(link.enableSWMPR(false), IoStatus::ok);
 }
 
-TEST_F(LinkTest, ReportsWhyAnAnswerIsMissing) {
+TEST_F(PanelLinkTest, ReportsWhyAnAnswerIsMissing) {
   bring_up();
   u8 buffer[2] = {0xB1};
   model.errors = 1 << 5;
@@ -123,7 +123,7 @@ TEST_F(LinkTest, ReportsWhyAnAnswerIsMissing) {
 }
 
 // An answer that is late or damaged must not be returned for a later request.
-TEST_F(LinkTest, NeverReturnsAnAnswerToAnEarlierRequest) {
+TEST_F(PanelLinkTest, NeverReturnsAnAnswerToAnEarlierRequest) {
   bring_up();
   EXPECT_EQ(link.sendShortCommand(0x37, 4, 0), IoStatus::ok);
   const auto ask = [&](u8 address, std::vector<u8>& answer) {
@@ -144,7 +144,7 @@ TEST_F(LinkTest, NeverReturnsAnAnswerToAnEarlierRequest) {
   EXPECT_EQ(answer, (std::vector<u8>{1, 0x97, 0, 0}));
 }
 
-TEST_F(LinkTest, WaitsLongerForShortAnswers) {
+TEST_F(PanelLinkTest, WaitsLongerForShortAnswers) {
   bring_up();
   EXPECT_EQ(link.sendShortCommand(0x37, 4, 0), IoStatus::ok);
   panel.answer_delay = 200 * soc::kMillisecond;
@@ -156,7 +156,7 @@ TEST_F(LinkTest, WaitsLongerForShortAnswers) {
   EXPECT_EQ(link.receiveLongCommand(0x14, buffer, &length), IoStatus::timed_out);
 }
 
-TEST_F(LinkTest, CanChangeItsClockWhileItIsActive) {
+TEST_F(PanelLinkTest, CanChangeItsClockWhileItIsActive) {
   native_register_accesses = 0;
   EXPECT_EQ(link.pulseClockLane(), IoStatus::error);
   EXPECT_EQ(native_register_accesses, 0u);  // the registers have no power yet

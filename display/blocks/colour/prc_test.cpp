@@ -12,8 +12,8 @@ constexpr u32 kControl = 0x7C004, kPattern = 0x7C010, kPair = 0x7C110, kSelector
 constexpr u32 kEncoding = 0x7D000, kHighSet0 = 0x7E38C, kLowSet0 = 0x7EFBC, kLowSet1 = 0x7F5D4,
               kTableY = 0x7FEF8;
 
-struct Prc : testing::Test {
-  Prc() {
+struct PanelEncoder : testing::Test {
+  PanelEncoder() {
     block.did_boot();
     block.did_power_on();
     block.did_program_static();
@@ -35,7 +35,7 @@ struct Prc : testing::Test {
   GXV::UPBlock_PRC_v2 block{pipe};
 };
 
-TEST_F(Prc, EncodesLightForThePanel) {
+TEST_F(PanelEncoder, EncodesLightForThePanel) {
   EXPECT_EQ(at(kControl), 9u);
   const struct {
     u32 entry;
@@ -49,7 +49,7 @@ TEST_F(Prc, EncodesLightForThePanel) {
   EXPECT_EQ(at(kEncoding + 4 * 1250), 0x4000u);
 }
 
-TEST_F(Prc, UsesThePicturesOwnCurve) {
+TEST_F(PanelEncoder, UsesThePicturesOwnCurve) {
   constexpr u32 kHalf = kEncoding + 4 * 384;
   const CurveParams square{.type = 1, .g = 2};
   DisplayColorState state{.is_active = true, .output = {.params = &square}};
@@ -67,7 +67,7 @@ TEST_F(Prc, UsesThePicturesOwnCurve) {
   expect(9, srgb_encode(0.5));
 }
 
-TEST_F(Prc, WritesOnlyTheControlRegisterWhileBypassed) {
+TEST_F(PanelEncoder, WritesOnlyTheControlRegisterWhileBypassed) {
   pipe.registers.logs = true;
   frame();
   EXPECT_TRUE(pipe.registers.writes.empty());
@@ -78,7 +78,7 @@ TEST_F(Prc, WritesOnlyTheControlRegisterWhileBypassed) {
   EXPECT_EQ(pipe.registers.writes.size(), 2u);
 }
 
-TEST_F(Prc, HostCanAccessEachTableOfThePanel) {
+TEST_F(PanelEncoder, HostCanAccessEachTableOfThePanel) {
   PrcCurves curves{};
   EXPECT_EQ(get(2, curves, {1, 0, 1}), GXV_OK);
   for (u32 i = 0; i < kPanelCurveEntries; ++i) ASSERT_EQ(curves.curves[2][i], 64 * i);
@@ -105,7 +105,7 @@ TEST_F(Prc, HostCanAccessEachTableOfThePanel) {
   EXPECT_EQ(get(2, curves, {1, 0, 1}), GXV_ERROR);
 }
 
-TEST_F(Prc, HostSetsOnlyTheSelectedParts) {
+TEST_F(PanelEncoder, HostSetsOnlyTheSelectedParts) {
   PrcSettings settings{
       .version = 2, .parts = PrcSettings::kPattern | PrcSettings::kTableY, .a = 0x13, .b = 4};
   settings.pattern[9][0] = settings.pattern[9][2] = 1;
@@ -134,7 +134,7 @@ TEST_F(Prc, HostSetsOnlyTheSelectedParts) {
   EXPECT_EQ(settings.y[32], 7);
 }
 
-TEST_F(Prc, AllowsPartialUpdatesIfItsCurvesAreOff) {
+TEST_F(PanelEncoder, AllowsPartialUpdatesIfItsCurvesAreOff) {
   const GXV::SwapRequest request;
   GXV::ActiveRegion region{.request = request, .wanted = {}};
   PrcSettings settings{
@@ -150,7 +150,7 @@ TEST_F(Prc, AllowsPartialUpdatesIfItsCurvesAreOff) {
   EXPECT_EQ(at(0x7C118), 5u);
 }
 
-TEST_F(Prc, RestoresEverythingAfterPowerOff) {
+TEST_F(PanelEncoder, RestoresEverythingAfterPowerOff) {
   pipe.registers.set(kTableY, 6);  // written by the boot loader
   block.did_stop();
   EXPECT_EQ(at(kControl), 8u);
