@@ -16,8 +16,8 @@ enum class [[nodiscard]] IoStatus : u32{
     wrong_magic = 0xE000'02C6,
     unsupported = 0xE000'02C7,
     no_mapping = 0xE000'02C9,
-    incomplete = no_mapping,    // of an incomplete transfer
-    inconsistent = no_mapping,  // of a packet with an inconsistent header
+    incomplete = no_mapping,    // result of an incomplete transfer
+    inconsistent = no_mapping,  // result for a packet with an inconsistent header
     io_error = 0xE000'02CA,
     not_writable = 0xE000'02CF,
     misaligned = 0xE000'02D0,

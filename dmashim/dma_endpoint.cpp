@@ -142,7 +142,7 @@ void DmaEndpoint::resume(HostMessage request) {
 const BufferRecord* DmaEndpoint::buffer_in_progress() const {
   for (u32 i = 0; i < segmented_.count(); ++i)
     if (!segmented_[i]->is_done()) return segmented_[i];
-  return segmenting_;  // not completely cut into pieces yet
+  return segmenting_;  // the buffer that is not completely cut into pieces yet
 }
 
 void DmaEndpoint::query(HostMessage request) {

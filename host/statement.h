@@ -19,6 +19,6 @@ std::string to_text(const Statement& statement);
 
 // Returns the packet's number, kind and content. `type` is the meaning of its type in words, and may be empty.
 std::string describe(const Packet& packet, const std::string& type);
-std::string digits(std::span<const std::byte> bytes);  // of the first 32 bytes
+std::string digits(std::span<const std::byte> bytes);  // returns the first 32 bytes in hexadecimal
 
 }  // namespace host

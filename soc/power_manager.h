@@ -43,7 +43,7 @@ class PowerManager : public Storage {
  private:
   std::vector<Range> power_states_, configurations_;
   std::set<u64> held_;
-  std::map<u64, std::vector<std::function<void()>>> blocks_;  // by power-state register
+  std::map<u64, std::vector<std::function<void()>>> blocks_;  // indexed by the power-state register's offset
 };
 
 // Wraps the registers of a device. Accesses without power throw.

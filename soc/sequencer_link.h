@@ -9,7 +9,7 @@ namespace soc {
 
 // Settings of the channel that is running
 struct SerialSettings {
-  u32 bits = 8;  // of a word
+  u32 bits = 8;  // number of bits in a word
   Time bit = 0;  // duration of a bit
 };
 

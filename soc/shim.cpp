@@ -11,7 +11,7 @@ namespace {
 
 constexpr u64 kChannelSize = 0x4000;
 constexpr u64 kTransfer[] = {0x800, 0}, kRegisters[] = {0x1800, 0x1000},
-              kData[] = {0x3000, 0x2000};  // by direction
+              kData[] = {0x3000, 0x2000};  // offsets for each direction
 constexpr u64 kRegistersSize = 0x20, kDataSize = 0x10;
 enum ChannelRegister : u64 {
   kAddressLow = 0x00,

@@ -76,7 +76,7 @@ class Shim : public Device {
 
   struct Channel {
     std::deque<u8> fifo;
-    u64 address = 0;          // of the peripheral
+    u64 address = 0;          // address of the peripheral
     u32 start = 0, size = 0;  // in the FIFO memory
     u32 threshold = 0;
     bool enabled = false, interrupts = false;

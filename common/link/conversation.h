@@ -56,9 +56,9 @@ struct LinkManner {
 };
 
 struct LinkMemory {
-  u64 address = 0;             // as the other side addresses it; 0: no memory
+  u64 address = 0;             // the address that the other side uses; 0: no memory
   std::span<std::byte> bytes;  // the complete memory, which several links may share
-  u64 offset = 0;              // of this link's part in `bytes`
+  u64 offset = 0;              // offset of this link's part in `bytes`
 };
 
 // The state of the packet flow that the other side has requested.

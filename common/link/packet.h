@@ -90,7 +90,7 @@ class PacketReader {
 
   bool has_headers() const { return has_headers_; }  // false: the message is too short for any packet
   u8 transport_version() const { return transport_version_; }  // only version 2 exists
-  u8 version() const { return version_; }                      // of the first packet: 2, 3 or 4
+  u8 version() const { return version_; }                      // version of the first packet: 2, 3 or 4
 
   // Returns nothing after the last packet, for unknown versions, and for packets longer than the remaining message.
   std::optional<Packet> next();

@@ -15,7 +15,7 @@ constexpr u32 kUnusedLines[] = {0x1'0001, 0x1'0002, 0x1'0003, 0x1'0006};
 u32 fault_mask;
 
 void kpqGpuInterruptHandler(void*) {
-  ignore(KSQ_interrupt_disable(kGpuLine));  // until the interrupt thread has read the causes
+  ignore(KSQ_interrupt_disable(kGpuLine));  // the interrupt thread enables it again after reading the causes
   if (read<InterruptStatus>(kpqGpu).word & fault_mask) kpqPostEvent(kpqRecovery, kGpuFault);
   kpqPostEvent(kpqInterrupt, kGpuInterrupted);
 }

@@ -43,7 +43,7 @@ void begin_arbitration() {
   constexpr u32 kArbitration = 0x10918;
   if (kpqSettings.arbitration == kByHost) return set64(kArbitration, kpqSettings.arbitration_word);
   change32(kpqGpu, 0x11200, 7, 2);
-  constexpr u64 kShares = 4 << 10 | 9 << 5 | 3;  // for vertex, pixel and compute work
+  constexpr u64 kShares = 4 << 10 | 9 << 5 | 3;  // shares of vertex, pixel and compute work
   set64(kArbitration, 0x7F1F'8000 | kShares);
 }
 

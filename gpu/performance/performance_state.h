@@ -9,7 +9,7 @@ inline u32 performance_states() {  // returns the number of the highest state
 }
 
 extern u32 kpqPerformanceState;     // the current state, which the host can also read
-extern u32 kpqFrequency;            // of the current state, in the host's unit
+extern u32 kpqFrequency;            // frequency of the current state, in the host's unit
 void set_current_state(u32 state);  // records the state that the power controller reports
 bool is_switched_off();  // whether the firmware has switched the GPU off, and has to switch it on again
 

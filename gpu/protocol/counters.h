@@ -68,7 +68,7 @@ struct [[gnu::packed]] GpuSample {
   static constexpr u64 kMark = 0xFEED;
 
   u64 header, time;
-  u32 cycles;  // since the previous sample
+  u32 cycles;  // number of GPU cycles since the previous sample
   u32 argument;
   u64 tag;
 };

@@ -41,7 +41,7 @@ struct [[gnu::packed]] GpuMemory {
   u64 address;        // firmware address
   u32 physical_page;  // in units of 4 KB
   u32 unused;
-  u16 pages;  // of 16 KB
+  u16 pages;  // number of pages of 16 KB
   u16 flags;
 };
 static_assert(sizeof(GpuMemory) == 20);

@@ -40,7 +40,7 @@ struct [[gnu::packed]] GpuCounterCollection {
 static_assert(sizeof(GpuCounterCollection) == 0x438);
 
 struct [[gnu::packed]] GpuWorkCounts {
-  u16 in_flight[4];  // by level
+  u16 in_flight[4];  // for each level: amount of work that is accepted and not yet completed
   Gap<0x8, 0x18> gap_8;
 };
 static_assert(sizeof(GpuWorkCounts) == 0x18);

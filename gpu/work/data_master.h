@@ -14,13 +14,13 @@ class DataMaster {
   // The number of a channel's entries that were completed together, and the last of them.
   struct Completion {
     u32 count = 0, last_command = 0;
-    u32 tag = 0;  // of the last entry that has a target
+    u32 tag = 0;  // tag of the last entry that has a target
   };
 
   constexpr explicit DataMaster(GpuDataMaster number) : number(number) {}
 
   const GpuDataMaster number;
-  u32 record() const { return number == kCompute ? 2 : 1 - number; }  // its number in events
+  u32 record() const { return number == kCompute ? 2 : 1 - number; }  // the data master's number in events
 
   // A group of instances that work together. A channel uses only one group at a time, and the progress of each group is
   // checked separately.

@@ -6,7 +6,7 @@ using namespace neural_debug;
 
 namespace host {
 namespace {
-constexpr u32 kRoom = 64 << 10;  // for the text in an answer
+constexpr u32 kRoom = 64 << 10;  // size of the buffer for the text in an answer
 
 NeuralDebugger::Object described(const neural_debug::Object& object) {
   return {object.handle, object.name, object.level, object.children};

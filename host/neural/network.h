@@ -20,7 +20,7 @@ constexpr u32 kNeuralText = 1, kNeuralKernel = 2, kNeuralInput = 10, kNeuralOutp
 constexpr u64 kNeuralBufferSize = 256;
 
 struct NeuralTask {
-  std::vector<soc::EngineTransfer> transfers;  // by number
+  std::vector<soc::EngineTransfer> transfers;  // indexed by the transfer's number
   u32 cores = 1;                               // 1 or 2
   bool has_long_header = false;
   bool may_switch = false;  // the engine may switch to another network after this task

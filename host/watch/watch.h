@@ -46,7 +46,7 @@ class Watch {
   void put_on() { sensing->skin.reflectance = soc::Skin{}.reflectance; }
   double pulse = 60;  // in beats per minute
 
-  u32 detents_felt();    // since the start of the always-on image
+  u32 detents_felt();    // number of detents since the start of the always-on image
   double last_detent();  // in seconds of the sensing image's clock
   double brightness();   // in nits
   // The latest values that the images have reported to their hosts.
@@ -54,7 +54,7 @@ class Watch {
     HeartRate heart_rate{};
     std::optional<bool> is_worn;
     u32 touches = 0;  // total number
-    u32 steps = 0;    // since the start of the always-on image
+    u32 steps = 0;    // number of footsteps since the start of the always-on image
     double time = 0;  // in seconds of the always-on image's clock
   } heard;
 

@@ -45,7 +45,7 @@ struct SyslogDevice : KSQ_dev_handle {
     return syslog_entry_size(KSQ_syslog_settings.text_size) * KSQ_syslog_settings.host_entries;
   }
 
-  _ksq_lock lock;  // for writers; the receive handler and interrupt handlers do not use it
+  _ksq_lock lock;  // taken by writers; the receive handler and interrupt handlers do not use it
   SyslogRing local, host;
   void* local_buffer = nullptr;
   u64 local_size = 0;

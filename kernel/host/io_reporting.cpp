@@ -24,7 +24,7 @@ struct Channel {
   IoReportChannel head;
   KSQ_ioreport_channel::Provider read;
   void* context;
-  u64 offset;  // of the record in the buffer
+  u64 offset;  // offset of the channel's record in the buffer
   Channel* next;
   u64 element_names[];
 };

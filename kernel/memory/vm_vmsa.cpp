@@ -22,7 +22,7 @@ constexpr bool has_leaves(u32 shift) { return kPageSize == 4096 || shift <= kPag
 struct Change {
   VirtualPage page;
   u64 count;
-  Descriptor leaf;  // with the first page's physical address, unless the entries keep theirs
+  Descriptor leaf;  // contains the first page's physical address, unless the entries keep theirs
   bool keeps_output;
 
   bool fills_entry(u32 shift) const {

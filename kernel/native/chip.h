@@ -41,6 +41,6 @@ class NativeChip : public soc::Surroundings {
   bool is_interrupted() const;
   u64 next_step() const;
 
-  std::multimap<u64, std::function<void()>> events_;  // by time in ticks
-  bool line_ = false;                                 // from the interrupt controller to the core
+  std::multimap<u64, std::function<void()>> events_;  // ordered by time in ticks
+  bool line_ = false;                                 // level of the interrupt controller's line to the core
 };

@@ -43,7 +43,8 @@ Thread* make_record(const char* name, u8 priority) {
 }
 
 bool is_valid_stack(void* base, u64 size) {
-  if (size == 0) return _ksq_current_threads[0] == KSQ_THREAD_INIT_THREAD;  // which becomes the thread
+  // Size 0 selects the start-up stack, because the start-up context itself becomes this thread.
+  if (size == 0) return _ksq_current_threads[0] == KSQ_THREAD_INIT_THREAD;
   return (reinterpret_cast<u64>(base) | size) % kStackAlignment == 0;
 }
 

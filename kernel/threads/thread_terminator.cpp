@@ -15,7 +15,8 @@ const void* join_object(const _ksq_thread* joiner) { return &joiner->exit_callba
 
 void reclaim(void*, void*) {
   _ksq_thread* const thread = ended;
-  while (thread->kq_state == KSQ_THRSTATE_RUNNABLE) KSQ_scheduler_pause(1000);  // not suspended yet
+  // Waits until the ended thread is suspended.
+  while (thread->kq_state == KSQ_THRSTATE_RUNNABLE) KSQ_scheduler_pause(1000);
   if (_ksq_thread_reclaim_hook) _ksq_thread_reclaim_hook(thread);
   const _ksq_thread* joiner;
   {

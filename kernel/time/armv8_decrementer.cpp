@@ -88,7 +88,7 @@ void Decrementer::pass_on() {
   settle_timer();
 }
 
-// The next step starts at the end of the previous one, regardless of the time since then.
+// Starts the timer's next step at the end of the previous one, regardless of the time since then.
 void Decrementer::count_on() {
   const u64 step = std::min(progress_ - kLastStep, kLongestStep);
   progress_ -= step;

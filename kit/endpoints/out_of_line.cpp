@@ -75,7 +75,7 @@ OutOfLineAnswer OutOfLineBuffers::finish(std::span<const std::byte> answer, bool
   std::copy(answer.begin(), answer.end(), output_.bytes.begin());
   if (output_.lent) {
     told.places.output = output_.lent->address();
-    lender_->lend(output_.lent);  // until the sender returns it
+    lender_->lend(output_.lent);  // the sender returns this memory later
     told.cookie = reinterpret_cast<u64>(output_.lent->cookie);
   }
   close();

@@ -27,7 +27,7 @@ constexpr std::size_t kOldOutOfLinePlaces = 24;  // without the last two fields
 
 struct [[gnu::packed]] OutOfLineAnswer {
   OutOfLinePlaces places;
-  u64 cookie = 0;  // of an output buffer that the image has provided; otherwise omitted
+  u64 cookie = 0;  // cookie of an output buffer that the image has provided; otherwise omitted
 };
 
 struct MemoryLoan {

@@ -19,7 +19,7 @@ enum class SessionEvent : u32 {
   will_disconnect = 2,
   did_disconnect = 3,
   terminated = 4,
-  opened = 7,  // by a client of the other side
+  opened = 7,  // a client of the other side has opened the session
   closed = 8,
   has_room = 9,  // after a report could not be sent because the ring was full
 };

@@ -56,7 +56,7 @@ struct Property {
 
   const char* key;
   Kind kind;
-  u8 size = 0;  // of a number that is stored as data
+  u8 size = 0;  // size in bytes of a number that is stored as data
   u64 value = 0;
   const char* text = nullptr;
   std::span<const std::byte> data{};

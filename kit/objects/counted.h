@@ -24,7 +24,7 @@ class Counted {
   void count_as_alive() { account(true); }  // called by `make`
 
  protected:
-  // The initial count is larger than the number of possible releases.
+  // Makes the object permanent: the count becomes larger than the number of possible releases.
   constexpr void keep_for_ever() { holders_ = 1u << 31; }
 
  private:

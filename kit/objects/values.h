@@ -65,7 +65,7 @@ class ZLKData : public ZLKObject {
  protected:
   const std::byte* bytes_;
   u32 length_;
-  u32 capacity_ = 0;  // of the memory that belongs to the object
+  u32 capacity_ = 0;  // size of the memory that belongs to the object
 };
 
 // Data that can grow

@@ -12,7 +12,7 @@ extern "C" ZLKDriverRecord __start__zlk_sys_drv[], __stop__zlk_sys_drv[];
 namespace {
 // Returns all drivers, sorted by their place. The linker collects them in arbitrary order.
 std::span<const ZLKDriverRecord> drivers() {
-  // Set when the root service registers, before there are other threads.
+  // The table is sorted when the root service registers, before there are other threads.
   static constinit bool are_in_order = false;
   const std::span<ZLKDriverRecord> all(__start__zlk_sys_drv, __stop__zlk_sys_drv);
   if (!std::exchange(are_in_order, true)) {

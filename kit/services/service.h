@@ -25,7 +25,7 @@ enum ZLKMessage : u32 {
 // A power change of the coprocessor, or one that is requested by the other side of a route
 struct ZLKPowerSource {
   enum Kind : u32 { local, remote } kind;
-  u32 route;  // for `remote`
+  u32 route;  // number of the route, if `kind` is `remote`
 };
 struct ZLKPowerStates {  // see kernel/protocol/power_state.h
   u32 current, next;

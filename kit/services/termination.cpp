@@ -17,7 +17,7 @@ struct ZLKService::Termination {
   }
 
   static bool is_free_to_go(const ZLKService& service) {
-    bool is_free = true;  // for services without parents
+    bool is_free = true;  // a service without parents is free
     const auto check = [&](ZLKService& parent) {
       is_free = service.isExclusiveOpen(parent);
       return is_free;  // one parent that uses the service exclusively is sufficient

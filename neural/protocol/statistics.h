@@ -8,7 +8,7 @@ struct CallStatistics {
   u16 unused;
   u32 program, process, procedure;
   u64 uuid;
-  u32 priority;  // of the call
+  u32 priority;  // priority of the call
   u32 one;
   u32 events, events_size;  // offset of the debug events, and their size: the rest of the buffer
 };

@@ -18,7 +18,7 @@ union EngineEvent {
   Field32<0, 15> task;
   Field32<16, 23> network;
   Field32<24, 27> type;
-  Field32<28, 31> previous_queue;  // for kSwitched
+  Field32<28, 31> previous_queue;  // number of the previous queue, for kSwitched
 };
 
 // The descriptors of an operation form a chain.

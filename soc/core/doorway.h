@@ -48,10 +48,10 @@ struct Doorway {
   u32 serror;    // raises an asynchronous abort
   u32 restart;   // restarts the core at `entry`
   Question question;
-  volatile u32 pc_sleeps;  // until the monitor rings the bell
+  volatile u32 pc_sleeps;  // set until the monitor rings the bell
 
   alignas(64) u64 entry, argument, identification, counter_frequency;
-  volatile u64 monitor_sleeps;  // until the PC rings the bell
+  volatile u64 monitor_sleeps;  // set until the PC rings the bell
 
   u64 pc, status, esr, elr, far;  // the last three describe the firmware's own last exception
   u64 vectors;                    // address of the firmware's exception vectors
@@ -60,7 +60,7 @@ struct Doorway {
 
   // Only used if the core has a cache
   u64 has_cache, translation_is_stale;
-  u64 virtual_address;  // of the page
+  u64 virtual_address;  // virtual address of the page
   u64 system_control, translation_control, memory_attributes, lower_table, upper_table;
 
   u64 page_count, pages[kRenewedPages];  // offsets of pages with stale translations

@@ -33,7 +33,7 @@ TEST_F(Playing, ThePositionFollowsThePeripheral) {
     if (tag) {
       EXPECT_GE(starts[tag] + bytes, before);
       EXPECT_LE(starts[tag] + bytes, taken());
-    } else {  // while the FIFO still contains the end of an earlier segment
+    } else {  // the FIFO still contains the end of an earlier segment
       EXPECT_EQ(bytes, 0u);
       ++unknown;
     }
@@ -152,7 +152,7 @@ TEST_F(Playing, StatisticsShowHowTheTimeIsSpent) {
   for (u64 k = 0; k < std::size(statistics.channels); ++k)
     EXPECT_EQ(statistics.channels[k] != 0, k == kTransmits) << k;
   EXPECT_LT(statistics.channels[kTransmits], statistics.interrupts);
-  EXPECT_GE(statistics.passes, 5u);  // one per segment
+  EXPECT_GE(statistics.passes, 5u);  // at least one for each segment
   EXPECT_LE(statistics.sleeps, statistics.passes);
 
   machine.driver.reset_statistics();

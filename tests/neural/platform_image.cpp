@@ -1,6 +1,6 @@
 // image: neuralfw/devices.cpp neuralfw/endpoints.cpp neuralfw/memory.cpp APPLICATION neural/framework
 // image: KERNEL release PAGE_SIZE 16384 TTBR_SELECT 1 ADDRESS_SPACE_LOG2 34 PAGE_TABLES 64 INIT_STACK 8192 HEAP 1048576
-// The framework without a neural engine.
+// Runs the neural firmware's framework without a neural engine.
 #include "neural/framework/platform/early_panic.h"
 #include "neural/framework/platform/platform_environment.h"
 #include "tests/neural/platform.h"

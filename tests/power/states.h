@@ -4,7 +4,7 @@
 
 enum Report : u32 {
   kLocalChange = 0x0,  // old state << 8 | new state
-  kHostChange = 0x8,   // the same values for the host's power state
+  kHostChange = 0x8,   // old and new power state of the host, in the same format
   kCount = 0x10,
   kDutyCycle = 0x18,
   kBusError = 0x20,  // a thread runs that the bus error handler has woken

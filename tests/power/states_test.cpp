@@ -96,7 +96,7 @@ TEST(LocalSleep, WithoutPowerDownCanEndAtAnyMoment) {
   }
 }
 
-TEST(LocalSleep, CanBecomeAPermanentPowerOff) {
+TEST(LocalSleep, APoweredOffCoreStaysOff) {
   Machine machine;
   machine.boot();
   machine.management.request_power(KSQ_POWER_OFF);

@@ -10,6 +10,6 @@ enum Activity : u32 {
   kHandler = 0x18,    // an interrupt handler starts or ends
 };
 constexpr u32 kWorkTime = 150, kMaskedTime = 40;   // microseconds
-constexpr u32 kStackSize = 4096, kStackUse = 800;  // of the worker
+constexpr u32 kStackSize = 4096, kStackUse = 800;  // size of the worker's stack, and the part that it uses
 constexpr u32 kTraceWords = 1 << 18;
 constexpr u64 kAddChannel = 0;  // any other request allocates this number of bytes from the heap

@@ -93,7 +93,7 @@ TEST(Transfers, TheUartReturnsAllBytes) {
   machine.uart.send(rising(50));
   machine.chip.core.run_for(soc::kMillisecond);
   EXPECT_EQ(answer, rising(50));
-  EXPECT_LT(machine.instructions(), 300u);  // for eight bytes
+  EXPECT_LT(machine.instructions(), 300u);  // limit for one transfer of eight bytes
 }
 
 TEST(Transfers, TheDmaControllerCopies) {
@@ -113,7 +113,7 @@ TEST(Transfers, TheUartWorksThroughADmaShim) {
   machine.uart.send(rising(150));
   machine.chip.core.run_for(5 * soc::kMillisecond);
   EXPECT_EQ(answer, rising(150));
-  EXPECT_LT(machine.instructions(), 200u);  // for 32 bytes in both directions
+  EXPECT_LT(machine.instructions(), 200u);  // limit for one transfer of 32 bytes in both directions
 }
 
 TEST(Transfers, TheDockReturnsAllData) {

@@ -16,7 +16,7 @@ struct Part {
   Wrist::Movement movement;
   double seconds;
   double pulse, lux;
-  double degrees;  // of the crown
+  double degrees;  // angle by which the crown is turned
   u32 touches;
   bool is_worn = true;
 };

@@ -42,7 +42,7 @@ class DmaShim : public KSQ_dev_handle {
   const u32 id_;
   const Lines lines_;
   const u64 group_;                        // offset of the bank's interrupt registers
-  Channel* channels_[2][kMostChannels]{};  // by direction and number
+  Channel* channels_[2][kMostChannels]{};  // indexed by direction and number
 };
 
 // Settings of a channel, which the image defines.

@@ -37,11 +37,11 @@ constexpr u32 kLargestFifo = decltype(FifoLevel::bytes)::mask & ~3u;
 
 // The interrupt registers have a bit for each channel. The word for transmit channels is followed by the one for
 // receive channels.
-constexpr u64 kInterruptWord[] = {4, 0};  // by direction
+constexpr u64 kInterruptWord[] = {4, 0};  // offset of the word for each direction
 
 using PendingClear = WordRegister<0x00>;
-using RawStatus = WordRegister<0x08>;    // for reading
-using ChannelMask = WordRegister<0x08>;  // for writing
+using RawStatus = WordRegister<0x08>;    // raw interrupt status when read
+using ChannelMask = WordRegister<0x08>;  // masks channels when written
 using ChannelUnmask = WordRegister<0x10>;
 using ServiceStatus = WordRegister<0x18>;
 using MaskState = WordRegister<0x40>;

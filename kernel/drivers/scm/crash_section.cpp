@@ -9,7 +9,7 @@ using namespace sequencer;
 u32 _ksq_scm_write_crashlog(void* context, u8* output, u32 room) {
   const Sequencer& scm = *static_cast<const Sequencer*>(context);
   if (!scm.rdi_mapped || scm.stopped || (scm.on_demand_power && !scm.users))
-    return 0;  // its registers have no power
+    return 0;  // the sequencer's registers have no power
   const Registers registers(scm);
   const CrashSequencer section{.address = scm.base,
                                .block = read<Block>(registers).word,

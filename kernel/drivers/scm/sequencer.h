@@ -79,7 +79,7 @@ struct scm_channel {
   u64 ring_address;  // physical address
   u32 sequence_bytes;
   u32 word_width;               // in bits
-  u32 capacity;                 // of the ring, in words
+  u32 capacity;                 // size of the ring in words
   u32 index;                    // the word before the next unread entry
   u32 entry_words, unit_words;  // sizes of an entry with and without its time
   Event events[KSQ_SCM_EVENTS];
@@ -105,7 +105,7 @@ struct Sequencer : KSQ_dev_handle, SequencerSettings {
 enum KSQ_scm_selector : u32 {  // in addition to start, reset, idle and wake
   KSQ_SCM_CONFIGURE = 20,      // configures a channel from an scm_channel_config
   KSQ_SCM_ENABLE = 21,         // enables the block
-  KSQ_SCM_RELEASE_ABORT = 22,  // releases an abort; with argument 0, aborts
+  KSQ_SCM_RELEASE_ABORT = 22,  // argument 0: aborts the sequence; otherwise, ends the abort
 };
 KSQ_status _ksq_scm_control(Sequencer* scm, u32 selector, u64 argument, void* result);
 // Sent to the parent in mode `kRecovering`: sets the scm_recovery to call after a failure of the link, and its

@@ -145,7 +145,7 @@ class CQTXController : public CController {
   CDebugUtility files_;
   CQtxDebugEventsManager debug_events_;
   CQtxHWState hardware_{"hwState", nullptr, 2, 1};
-  const struct SystemServices {  // for work tasks
+  const struct SystemServices {  // initializes the services that work tasks use
     SystemServices() { oxluZqmInit(); }
     ~SystemServices() { oxluZqmDeInit(); }
   } services_;
@@ -156,7 +156,7 @@ class CQTXController : public CController {
   CQtxServer* const pServer = nullptr;  // this firmware has no server for packages
 
   bool prints_ = false, dummy_mode_ = false;
-  bool isProgramLoaded = false;          // since the last start
+  bool isProgramLoaded = false;          // whether a program was loaded since the last start
   std::optional<HostMemory> QFPPLoaded;  // a package of programs
   const bool ipcEndpointSetDone = false;
   alignas(8) u8 record_[Command::kLargestRecord];

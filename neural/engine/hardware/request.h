@@ -11,7 +11,7 @@ class HostMemory;
 // The parameters for the engine's task manager.
 struct sQtxEngineRequest {
   u64 tdAddress;      // address of the first task descriptor, a copy that only this request uses
-  u32 tdSectionSize;  // from the first descriptor to the end of the readable memory
+  u32 tdSectionSize;  // number of bytes from the first descriptor to the end of the readable memory
   u32 tdSize;         // size of the first descriptor
   u32 totTdNbr;
   u32 bar[Operation::kMostBars];  // base addresses

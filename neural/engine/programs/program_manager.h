@@ -64,7 +64,8 @@ class CQtxProgramManager : public CObject, CWorkTask {
   };
   struct Process : FromHeap {
     Process(u32 program, CSharedMemory& host, u32 operations, u32 descriptor_room);
-    u64 descriptor(u32 request, u32 operation) const;  // its address
+    // Returns the address of the first task descriptor of this operation.
+    u64 descriptor(u32 request, u32 operation) const;
     void copy_descriptors(const CQtxProgram& from) const;
 
     const u32 program, operation_count, descriptor_room;

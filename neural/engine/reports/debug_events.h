@@ -79,7 +79,7 @@ class CQtxDebugEventsManager : public CObject {
   void add_to_statistics(Statistics& statistics, const EngineDebugEvent& told);
 
   CSharedMemory& host_;
-  _ksq_lock lock_;  // for the pool
+  _ksq_lock lock_;  // protects the pool `free_`
   CIndexPool free_{mNumOfEntries};
   std::unique_ptr<const LentMemory> mpDbgEventBufBase;
   u64 entry_size_ = 0;

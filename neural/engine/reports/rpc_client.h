@@ -87,7 +87,7 @@ class CRPCClient : public CFilter {
   Channel& channel_;
   const LentMemory memory_, trace_memory_;
   const PooledSignal cmdSemaT2H, traceFlushSema;
-  _ksq_lock file_lock_, power_lock_;  // for callers that wait for an answer
+  _ksq_lock file_lock_, power_lock_;  // held by callers that wait for an answer
 
   _ksq_lock sending_;  // protects the following members
   Answer answers_[kMessages] = {};

@@ -18,7 +18,7 @@ class CQtxSwEngineJob : public CJob {
   struct Config {
     u32 id;  // number of the job
     Operation operation;
-    const void* parameters;  // for the operation
+    const void* parameters;  // the operation's parameters
     u32 numTensors;
     CVrbTensor tensors[2];                         // input and output
     void (*callback)(void* argument, int status);  // status -1: the job was not run; null: no callback
@@ -36,7 +36,7 @@ class CQtxSwEngineMaster {
   static constexpr u32 kWorkers = 8, kJobs = 128;
   struct Config {
     u32 numWorkers;
-    u64 pipe_depth, queue_depth;  // of each worker
+    u64 pipe_depth, queue_depth;  // queue sizes of each worker
   };
 
   explicit CQtxSwEngineMaster(const Config& cfg);
@@ -52,7 +52,7 @@ class CQtxSwEngineMaster {
 
   static inline CQtxSwEngineMaster* pInstance_ = nullptr;
   CProfileUtility pProfiler_;
-  _ksq_lock mutex_;  // for the pool
+  _ksq_lock mutex_;  // protects the pool `free_jobs_`
   CIndexPool free_jobs_{kJobs};
   std::array<std::optional<CQtxSwEngineJob>, kJobs> jobs_;
   std::array<std::optional<CJobTask>, kWorkers> workers_;

@@ -61,5 +61,5 @@ class CBufferPoolDynamic : public CBufferPool {
   static constexpr u32 kMostListeners = 8;
   Listener listeners_[kMostListeners];
   u32 listener_count_ = 0;
-  _zqm_mutex mutex_;  // for the listeners
+  _zqm_mutex mutex_;  // protects the listeners
 };

@@ -25,7 +25,7 @@ class CLoggerInterProcessor : public CLogger {
   static int send(TextKind kind, const char* text, int length);
 
   static ::Channel* channel;
-  static u64 texts;                 // their address; 0: none
+  static u64 texts;                 // address of the texts; 0: none
   static u32 next;                  // protected by masking interrupts
   const Methods parked_ = methods;  // the log's methods before the redirection
 };

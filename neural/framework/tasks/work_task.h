@@ -61,7 +61,7 @@ class CWorkTask {
   CWorkTask(u32 id, u32 depth, u32 priority);
   virtual ~CWorkTask();
 
-  bool sendMsg(_sMessage& message, bool = false);  // waits for room
+  bool sendMsg(_sMessage& message, bool = false);  // waits until the task's queue has room
   int threadMe() const { return 0; }
   u32 id() const { return id_; }
 

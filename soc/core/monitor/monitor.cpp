@@ -114,7 +114,7 @@ union AccessSyndrome {
   u64 word;
   Bit64<6> is_write;
   Bit64<15> has_wide_register;
-  Field64<16, 20> number;  // of the general register
+  Field64<16, 20> number;  // number of the general register
   Bit64<21> is_signed;
   Field64<22, 23> width_log2;  // in bytes
   Bit64<24> is_complete;       // unset for pairs, vectors and instructions that update the address register

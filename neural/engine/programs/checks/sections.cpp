@@ -20,7 +20,7 @@ bool verify_ranges(const Table& ranges, const char* name) {
   const u64 limit = ranges.size(), needed = Table::size_for(count);
   if (limit < needed)
     return REFUSED_BY_CHECK("%s section (%lu) is smaller than actual (%lu)!", name, limit, needed);
-  u64 offset = 0, size = 0;  // of the previous range
+  u64 offset = 0, size = 0;  // offset and size of the previous range
   for (u32 i = 0; i < count; ++i) {
     const auto range = ranges[i];
     if (range.offset < offset || range.offset - offset < size)
