@@ -28,5 +28,5 @@ class HmacDrbg {
 
   Sha256::State inner_{}, outer_{};  // hash states after the key's blocks, reused for all texts
   Digest value_{};
-  u64 requests_ = 0;  // since the last seed; 0: not seeded yet
+  u64 requests_ = 0;  // number of requests since the last seed; 0: not seeded yet
 };

@@ -9,10 +9,10 @@
 extern HostMemory segment_list, response_buffer;
 
 struct BufferRecord {
-  const PageEntry* pages = nullptr;  // in the segment list
+  const PageEntry* pages = nullptr;  // the buffer's pages, described in the segment list
   u32 page_count = 0;
   BufferTimes* response = nullptr;
-  u32 completed = 0;  // in bytes
+  u32 completed = 0;  // number of bytes transferred
   u32 length = 0;     // calculated when cutting begins
   BufferTimes times{};
   u8 tag = 0;

@@ -52,7 +52,7 @@ class Syslog {
   SharedMemory& memory_;
   Buffer ring_, loan_;
   u32 entry_count_ = 0, text_size_ = 0;
-  std::map<std::string, std::string> paths_;  // results of find_path by the end of the path
+  std::map<std::string, std::string> paths_;  // maps the end of a path to the result of find_path
 };
 
 // Returns the last lines of all images since the previous call. For reports of failures, when the machine may already

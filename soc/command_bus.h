@@ -46,11 +46,11 @@ class CommandBus : public Storage, public SequencerLink {
   std::deque<u32> commands_;
   std::deque<u8> received_;
   Alarm word_done_;
-  bool acknowledged_ = false;  // the current word
+  bool acknowledged_ = false;  // whether a chip has acknowledged the current word
   std::vector<u8> arriving_;
   bool clock_held_ = false, is_waiting_ = false;
   bool is_busy_ = false;     // between start and stop condition
-  bool has_failed_ = false;  // until the command FIFO is reset
+  bool has_failed_ = false;  // set until the command FIFO is reset
   u32 events_ = 0;
   u32 sequencer_error_ = 0;  // caused by the sequencer's last word
 };

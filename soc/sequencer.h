@@ -86,7 +86,7 @@ class Sequencer : public Storage {
   u64 time_ = 0;           // time stamp of the current results, in ticks
   std::vector<u32> received_;
   Failure failure_ = Failure::none;
-  bool stalled_ = false;  // until the driver of the link has recovered the sequencer
+  bool stalled_ = false;  // set until the driver of the link has recovered the sequencer
   u32 trigger_levels_ = 0;
 };
 

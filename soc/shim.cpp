@@ -23,7 +23,7 @@ enum ChannelRegister : u64 {
   kLevel = 0x1C
 };
 
-union Placement {  // in the shim's FIFO memory, in words
+union Placement {  // position in the shim's FIFO memory, in words
   u32 word = 0;
   Field32<0, 15> start;
   Field32<16, 31> size;

@@ -39,7 +39,7 @@ class Shim : public Device {
     u32 unavailable, timeout, service;
   };
   static constexpr u64 kSize = 0x10'0000;
-  static constexpr u32 kFifoMemory = 0x4000;  // for each direction
+  static constexpr u32 kFifoMemory = 0x4000;  // number of bytes for each direction
 
   // The offset of the interrupt registers differs between the shims.
   static constexpr u64 kGroup = 0xFD100, kAlwaysOnGroup = 0xFD200, kFirstBank = 0x1100;
@@ -77,7 +77,7 @@ class Shim : public Device {
   struct Channel {
     std::deque<u8> fifo;
     u64 address = 0;          // address of the peripheral
-    u32 start = 0, size = 0;  // in the FIFO memory
+    u32 start = 0, size = 0;  // position in the FIFO memory
     u32 threshold = 0;
     bool enabled = false, interrupts = false;
     Peripheral* peripheral = nullptr;

@@ -46,12 +46,14 @@ struct iop_ringbuffer_callbacks {
   // Called when the other side has violated a rule; `line` is the rule's number. If it returns, the read or write
   // fails.
   void (*abort)(void* context, const char* source, u32 line);
-  void (*publish_read)(void* context, u32 index) = nullptr;  // for rings whose indices are sent in messages
+  // Only for rings whose indices are sent in messages.
+  void (*publish_read)(void* context, u32 index) = nullptr;
 };
 
 struct RingGeometry {
-  u8 alignment = 64;  // of the indices: 64 puts each into its own cache line, 4 is for uncached memory
-  u8 granule = 64;    // record sizes are multiples of this
+  // Alignment of the indices: 64 puts each into its own cache line, 4 is for uncached memory.
+  u8 alignment = 64;
+  u8 granule = 64;  // record sizes are multiples of this
 };
 
 enum RingLayout : u32 { kTagLast = 6, kTagFirst = 7 };  // order of the fields in record headers

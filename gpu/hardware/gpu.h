@@ -37,7 +37,7 @@ union WorkContext {
   u32 word = 0;
   Field32<0, 5> low;
   Field32<8, 31> high;
-  Field32<8, 13> translation_context;  // the part of `high` that contains it
+  Field32<8, 13> translation_context;  // translation context: the lowest bits of `high`
 };
 
 // Reads a register of a single instance or unit. The selector contains the register, the instance and the unit.

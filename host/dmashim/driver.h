@@ -117,7 +117,8 @@ class ShimDriver {
   std::map<u32, ShimStream> streams_;
   std::optional<HostMessage> answer_;
   Buffer segments_, responses_, statistics_;
-  std::map<u32, u32> used_units_;  // in the segment list: their number by the first one
+  // Used units of the segment list: maps the first unit of each range to the number of units.
+  std::map<u32, u32> used_units_;
 };
 
 }  // namespace host

@@ -18,7 +18,7 @@ class Symbols {
   void add_function(std::string_view name, u64 address);
   void add_code_end(u64 address);
 
-  std::optional<u64> address(std::string_view name) const;  // of a mangled name
+  std::optional<u64> address(std::string_view name) const;  // expects a mangled name
   std::string function_at(u64 address) const;               // for example "Queue::push + 0x1c"
 
   std::string program;  // path of the file with debug information, or empty

@@ -23,7 +23,7 @@ class Watch {
 
   void boot();                         // starts all images at the same time
   void start_again(Machine& machine);  // starts one image again from its file
-  void restart(Machine& machine);      // the same, but returns when the image is up
+  void restart(Machine& machine);      // like start_again(), but returns when the image is up
   void run_for(soc::Time duration) { joint.run_for(duration); }
 
   // Enables everything that the watch does without its host's help: haptic detents of the crown, heart rate, and

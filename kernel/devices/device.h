@@ -24,8 +24,8 @@ enum KSQ_dev_selector : u32 {
   KSQ_DEV_INIT = 1,
   KSQ_DEV_STOP = 2,
   KSQ_DEV_RESET = 3,
-  KSQ_DEV_IDLE = 4,  // before a low-power state, which is the argument
-  KSQ_DEV_WAKE = 5,  // after the low-power state
+  KSQ_DEV_IDLE = 4,  // called before a low-power state; the argument is that state
+  KSQ_DEV_WAKE = 5,  // called after the low-power state
   KSQ_DEV_GET_METHOD = 8,
 };
 

@@ -22,8 +22,8 @@ KSQ_status _ksq_mmu_map_descriptor(PhysicalPage physical, VirtualPage page, u64 
 bool _ksq_mmu_has_tables(PhysicalPage physical, VirtualPage page, u64 count);
 KSQ_status KSQ_mmu_unmap(VirtualPage page, u64 count);
 KSQ_status _ksq_mmu_protect(VirtualPage page, u64 count, u32 attributes);  // keeps the physical addresses
-u64 KSQ_mmu_virt_to_phys(VirtualPage page);                                // or kNotMapped
-u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical = nullptr);    // 0 if not mapped
+u64 KSQ_mmu_virt_to_phys(VirtualPage page);  // returns kNotMapped if there is no mapping
+u32 _ksq_mmu_get_attributes(VirtualPage page, u64* physical = nullptr);  // returns 0 if there is no mapping
 
 // For the start-up code: takes over its tables, and adds the upper space if there is one. `data_slide` is the offset
 // from virtual to physical addresses of the data segment.

@@ -34,7 +34,7 @@ constexpr u32 KSQ_VM_STILL_USED = 4;
 u32 _ksq_vm_unmap_memory(u64 address, u64 size);
 
 KSQ_status KSQ_vm_virt_to_phys(const void* address, u64* physical);
-u64 KSQ_vm_virt_to_phys(const void* address);  // or kNotMapped
+u64 KSQ_vm_virt_to_phys(const void* address);  // returns kNotMapped if there is no mapping
 bool _ksq_vm_is_readable(u64 address);         // true for normal write-back memory
 bool _ksq_vm_is_executable(u64 address);
 

@@ -4,7 +4,7 @@
 #include "common/types.h"
 
 // Set while there is a simulated chip (chip.h).
-extern void (*native_pass_time)(u64 ticks);  // for a register access or a delay
+extern void (*native_pass_time)(u64 ticks);  // called for each register access and each delay
 extern void (*native_when_unmasked)();       // handles pending interrupts
 // Called while no thread can run; returns false if no interrupt will occur.
 extern bool (*native_await_interrupt)();

@@ -35,8 +35,8 @@ struct KSQ_event_source : Link<KSQ_event_source> {
   u32 (*action)(void* context);  // returns non-zero to run again
   KSQ_workloop* owner;
   KSQ_event_timing* timing;
-  u64 order;                       // among the owner's sources: the lowest runs first
-  KSQ_event_source* next_pending;  // in the owner's list of pending sources
+  u64 order;                       // position among the owner's sources: the lowest runs first
+  KSQ_event_source* next_pending;  // next source in the owner's list of pending sources
 };
 
 struct KSQ_interrupt_event_source : KSQ_event_source {
@@ -106,7 +106,7 @@ void _ksq_timer_event_source_init(KSQ_timer_event_source* source, u32 (*action)(
 KSQ_status _ksq_queue_event_source_init(KSQ_queue_event_source* source, u32 capacity, void* destination,
                                         void (*handler)(void* entry, void* argument), void* argument);
 void _ksq_event_source_detach(KSQ_event_source* source);
-KSQ_status _ksq_event_source_signal(KSQ_event_source* source);  // also from interrupt handlers
+KSQ_status _ksq_event_source_signal(KSQ_event_source* source);  // interrupt handlers may also call it
 void _ksq_event_source_clear(KSQ_event_source* source);
 void _ksq_event_source_set_pending(KSQ_event_source* source, bool on);  // does not wake the workloop
 void _ksq_event_source_set_enabled(KSQ_event_source* source, bool on);

@@ -85,8 +85,9 @@ class ZLKService : public ZLKObject {
   // it.
   virtual bool open(ZLKService& client);
   virtual void close(ZLKService& client);
-  bool isOpen(const ZLKService* client = nullptr) const;  // by this client, or by any if null
-  bool isExclusiveOpen(const ZLKService& client) const;   // only by this client
+  // Whether this client has opened the service; null: whether any client has.
+  bool isOpen(const ZLKService* client = nullptr) const;
+  bool isExclusiveOpen(const ZLKService& client) const;  // whether only this client has opened the service
   virtual bool handleOpen(ZLKService& client);  // handleOpen and handleClose are called with the lock held
   virtual void handleClose(ZLKService& client);
 

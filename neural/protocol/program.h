@@ -6,7 +6,7 @@
 #include "neural/protocol/task_descriptor.h"
 
 struct ProgramBuffer {
-  u8 valid;  // bit 0
+  u8 valid;  // only bit 0 is used
   u8 unused[3];
   u32 index;  // number of the buffer in the program
   u32 type;

@@ -57,7 +57,7 @@ int take_idle() {
 
 }  // namespace
 
-thread_local int slots_held = 0;  // by this thread
+thread_local int slots_held = 0;  // number of slots that this thread holds
 
 // Only one of all waiting processes polls frequently. The others regularly check whether they can take its place, or
 // whether their own process has an idle slot.

@@ -87,7 +87,7 @@ TEST(AllStreams, WorkSimultaneouslyOnAllDevices) {
     std::vector<u32> tags;
   };
   std::deque<Stream> sending, receiving;
-  std::map<u32, u32> used_channels;  // number by shim
+  std::map<u32, u32> used_channels;  // number of used channels of each shim
   for (const auto& [type, count] : devices)
     for (u32 device = 0; device < count; ++device) {
       const u32 endpoint = endpoint_of_device(type, device), shim = kDevices[type].shim;

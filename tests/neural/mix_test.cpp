@@ -145,7 +145,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   const host::Buffer statistics = machine.session.memory.allocate(1000);
   std::vector<u32> programs;
   std::vector<Process> processes;
-  std::vector<Outcome> outcomes;  // of each call, by its uuid
+  std::vector<Outcome> outcomes;  // outcome of each call, indexed by its uuid
   std::vector<Period> terminations;
   bool hangs = false, has_hung = false, wakes = false;
   u32 patience = 0;  // number of requests until the host returns the firmware's messages

@@ -11,7 +11,7 @@ TEST(NeuralStart, DescribesItsChannels) {
   const struct {
     const char* name;
     u32 direction;
-    u64 entries, first;  // entries, and offset in the table
+    u64 entries, first;  // number of entries, and offset of the first one from the start of the table
   } channels[] = {{"TERMINAL", 2, 768, 1792}, {"IO", 0, 8, 50944},       {"DEBUG", 0, 8, 51456},
                   {"BUF_H2T", 0, 64, 51968},  {"BUF_T2H", 1, 64, 56064}, {"SHAREDMALLOC", 1, 8, 60160},
                   {"IO_T2H", 1, 8, 60672}};

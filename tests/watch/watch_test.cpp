@@ -112,7 +112,8 @@ struct WatchTest : testing::Test {
 // If nothing else is sent, the sensing image detects the other side's restart only when it reports this detent.
 TEST_F(WatchTest, TheFirstDetentAfterARestartIsReported) {
   host::SensingHost& host = watch.sensing->host;
-  for (const CommInterface device : {kTelurix, kFerrane})  // as soon as the sensor has started to measure
+  // Succeeds as soon as the sensor has started to measure.
+  for (const CommInterface device : {kTelurix, kFerrane})
     ASSERT_TRUE(comes_true(2, [&] { return host.set(device, 0, {0}).status == IoStatus::ok; }));
   const auto told = [&] {
     constexpr u8 kMessages = 0x65, kOfDetents = 2;

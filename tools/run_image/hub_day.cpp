@@ -96,7 +96,7 @@ void show_day(host::HubMachine& machine) {
                       bytes_of(Configuration{.activity_reports = 1, .step_reports = 1, .log_level = 1}))
              .status);
   ignore(motion.command(kMotionCommand, bytes_of(GyroBiasFit{}))
-             .status);  // a gyroscope without bias at any temperature
+             .status);  // tells the image that the gyroscope has no bias at any temperature
   ignore(attitude.set(kReportInterval, u32{100'000}));
   ignore(gestures.command(kGestureCommand, bytes_of(may_wake)).status);
 

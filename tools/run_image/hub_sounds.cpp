@@ -13,7 +13,7 @@ namespace {
 using host::print;
 using Samples = std::vector<s16>;
 
-constexpr double kRate = 16'000;  // of the microphone, in Hz
+constexpr double kRate = 16'000;  // sample rate of the microphone, in Hz
 
 Samples samples_of(const host::HubAudio& audio) {
   Samples samples;

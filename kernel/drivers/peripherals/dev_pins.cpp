@@ -22,7 +22,7 @@ union Pin {
   static constexpr u64 offset = 0;
   u32 word = 0;
   Bit32<0> level;
-  Field32<0, 9> function;  // from the table below, with level and pull
+  Field32<0, 9> function;  // a value of kFunctions, which also sets level and pull
   Field32<1, 3> mode;
   Field32<7, 8> pull;
   Bit32<9> selected;

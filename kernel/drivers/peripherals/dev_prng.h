@@ -11,7 +11,7 @@
 struct RandomSeed {
   // Records that the host's loader fills in.
   const Patch<std::array<u8, 32>>* entropy = nullptr;
-  const Patch<u64>* chip_id = nullptr;  // not 0
+  const Patch<u64>* chip_id = nullptr;  // the value must not be 0
   const Patch<u64>* nonce = nullptr;
 
   // Used instead of the patch records if the personalization is not 0.

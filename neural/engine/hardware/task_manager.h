@@ -4,7 +4,7 @@
 #include "neural/engine/hardware/request.h"
 #include "neural/engine/hardware/task_descriptors.h"
 
-// kMostQueued: task descriptors in a queue.
+// kMostQueued: maximum number of task descriptors in a queue.
 constexpr u32 kTaskQueues = 8, kQueueSlots = 2, kMostQueued = 0xFFFF;
 
 class CVrbTMDrvY59 : public CDeviceDriver {
@@ -19,7 +19,7 @@ class CVrbTMDrvY59 : public CDeviceDriver {
   // directly.
   static bool can_enqueue(const sQtxEngineRequest& request);
   void enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 slot, u32 network) const;
-  void ClearNID(u32 queue, u32 slot, u32 network) const;  // for a network that has ended
+  void ClearNID(u32 queue, u32 slot, u32 network) const;  // call this when the network has ended
 
   u32 getTQCount(u32 queue) const;  // number of waiting task descriptors
   bool WaitedOut(u32 queue, u32 tries) const;

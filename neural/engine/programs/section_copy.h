@@ -17,7 +17,7 @@ class SectionCopy {
   }
   void release() { bytes_.reset(); }
   template <typename T>
-  void write(const T& value) {  // at its beginning
+  void write(const T& value) {  // writes the value at the beginning of the copy
     std::memcpy(bytes_.get(), &value, sizeof value);
   }
 

@@ -9,7 +9,7 @@
 #include "neural/framework/objects/object.h"
 #include "neural/protocol/texts.h"
 
-extern u32 gCLoggerAsserted;  // for the crash log
+extern u32 gCLoggerAsserted;  // 1 after a failed assertion; the firmware itself does not read it
 
 // Called before a failed assertion is logged. Null: core dumps are not supported, and `Prepare4Coredump` returns -1.
 using CoredumpHook = int (*)(bool is_verbose, void* context, bool has_asserted, bool rings_host);

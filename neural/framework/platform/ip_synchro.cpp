@@ -6,7 +6,7 @@
 
 namespace {
 void wait_for(u32 value) {
-  constexpr s64 kMicroseconds = 10;  // lets other threads run
+  constexpr s64 kMicroseconds = 10;  // pause between two reads, in which other threads can run
   while (CPlatformGPIOManager::instance->Read(kScratchToken) != value) KSQ_scheduler_pause(kMicroseconds);
 }
 void write(u32 value) { CPlatformGPIOManager::instance->Write(kScratchToken, value); }
