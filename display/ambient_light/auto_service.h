@@ -33,7 +33,7 @@ class LTQAutoService : public LTQService {
   void set_nits(LTQ::RawData payload, bool is_target);
   LTQRamp make_ramp(float seconds, const char* name);
 
-  float current_nits() const;  // the target of the current ramp, if there is one
+  float current_nits() const;  // the target of the current ramp, or else the display's brightness
 
   u32 aot_state_ = 0;
   mutable _ksq_lock lock_;  // protects the members below

@@ -164,7 +164,7 @@ void LTQRootService::follow_light(LTQ::CommandType command, LTQ::RawData payload
     is_forced = sample->is_forced;
   }
   if (!lux) return zlk_log(kLogErrors, "ALS data is malformed. Cannot extract lux. Ignoring.");
-  getWorkloop()->runAction([&] {  // no other ramp ends meanwhile
+  getWorkloop()->runAction([&] {  // so that no other ramp ends meanwhile
     if (auto ramp = service->evaluate(*lux, is_forced)) addRamp(std::move(*ramp));
   });
 }

@@ -27,8 +27,8 @@ class LTQService : public ZLKService {
 
 const char* text_of(const ZLKObject& key);  // returns the key as text for log messages
 
-// Reads a payload if it has exactly the right size.
 void report_malformed(std::size_t expected, std::size_t received);
+// Returns the payload as a record, or nothing if the payload has a different size.
 template <typename Record>
 std::optional<Record> read_payload(LTQ::RawData payload) {
   if (payload.size() != sizeof(Record)) {

@@ -84,7 +84,7 @@ TEST_F(BlendBlock, RestoresItsCurveAfterPowerOff) {
     EXPECT_EQ(at(kWhite), 0xFF'FFFFu);
     pipe.registers.set(kWhite, 0);
     program({});
-    EXPECT_EQ(at(kWhite), 0u);  // written only once
+    EXPECT_EQ(at(kWhite), 0u);  // the curve is written only once
     block.will_power_off();
     block.did_power_on();
   }
@@ -113,6 +113,6 @@ TEST_F(BlendBlock, UsesThePicturesCurveWhileItIsActive) {
   EXPECT_NEAR(at(kHalf), kOne / 4, 2);
   pipe.registers.set(kHalf, 0);
   program({});
-  EXPECT_EQ(at(kHalf), 0u);  // written only once
+  EXPECT_EQ(at(kHalf), 0u);  // the curve is written only once
 }
 }  // namespace

@@ -19,7 +19,7 @@ class UPBlock_Config final : public UPBlock {
   u32 read_status() override { return read_config_status(); }
 
   u32 read_config_status() const;
-  bool read_counters(std::array<u32, 4>& counters) const;  // current position of the pipe
+  bool read_counters(std::array<u32, 4>& counters) const;  // reads the current position of the pipe
   void trace_interrupt() const;                            // writes the position and more to the host's trace
   bool default_bit9() const;                               // whether wide regions can be updated
 

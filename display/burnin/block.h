@@ -209,7 +209,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   const PanelTemperatures *part_temperatures_ = nullptr, *whole_temperature_ = nullptr;
 
   u32 dirty_ = 0;
-  u32 control_ = 0;  // last value written
+  u32 control_ = 0;  // last value written to the control register
   std::array<std::array<u32, 3>, 3> tunables_{};
   std::array<u32, 3> formats_{};  // formats of the maps in the hardware
   bool is_powered_ = false, allows_statistics_ = true;

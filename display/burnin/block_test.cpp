@@ -274,7 +274,7 @@ TEST_F(BurnInBlockTest, BrightnessChangesDoNotRewriteUnchangedTables) {
     return reg(kExposure);
   };
   EXPECT_EQ(exposure_at(600), 0u);
-  EXPECT_EQ(exposure_at(1001), 1u << 18);  // uses another range
+  EXPECT_EQ(exposure_at(1001), 1u << 18);  // this brightness needs another range
 }
 
 TEST_F(BurnInBlockTest, WarmPanelsWearFaster) {

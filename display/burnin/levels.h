@@ -23,7 +23,7 @@ float exposure_factor(const BicParams::Polynomial& coefficients, float level);
 // temperature in steps of two degrees.
 using BicLightTable = std::array<std::array<u32, 65>, 3>;
 using BicTemperatureTable = std::array<std::array<u32, 33>, 3>;
-BicLightTable bic_light_table(const BicParams& params, double range);  // 1 is the highest level
+BicLightTable bic_light_table(const BicParams& params, double range);  // `range`: 1 is the highest level
 BicTemperatureTable bic_temperature_table(const BicParams& params);
 
 // Returns the maximum that a frame can add to a sample at the highest brightness of the panel.

@@ -15,7 +15,7 @@ struct BicParams {
     std::array<float, 16> values;
   };
   struct Band {
-    float below, value;  // levels
+    float below, value;  // `value` is used for levels below `below`
   };
 
   u32 id;
@@ -29,7 +29,7 @@ struct BicParams {
   float highest_gain = 1023.0f / 2048;
 
   // Parameters that convert the history to the loss of light.
-  PerColour ageing_exponent, ageing_time;  // seconds, after which a part of 1 - 1/e is lost
+  PerColour ageing_exponent, ageing_time;  // `ageing_time`: seconds after which a part of 1 - 1/e is lost
   float common_exponent, common_time;      // for calculations that combine the colours
 
   // Parameters that convert the picture to the statistics.

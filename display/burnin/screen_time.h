@@ -22,7 +22,7 @@ class ScreenTime {
   void restore(u64 seconds);  // adds the seconds that the host has saved; may be called at any time
 
  private:
-  u64 before_ = 0;            // seconds
+  u64 before_ = 0;            // time that the host has saved, in seconds
   bool is_restored_ = false;  // whether the saved time is known
   u64 ticks_ = 0;             // duration of all completed intervals
   u64 started_ = 0;           // 0: the panel is off

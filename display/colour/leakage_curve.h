@@ -14,7 +14,7 @@ class NestedReader {
 
   u8 read_byte();
   u32 read_word();         // little-endian
-  double read_rational();  // a numerator and a denominator
+  double read_rational();  // reads a numerator and a denominator
   u32 left() const { return left_; }
   bool is_exhausted() const { return is_exhausted_; }
 

@@ -22,7 +22,7 @@ class MatrixHandler {
   bool is_active() const;  // returns false if the colours stay unchanged
   void listen(Listener& listener) { listeners_.push_back(&listener); }
   void set(const MatrixRecord& matrix);
-  MatrixRecord get() const;         // with the current strength applied
+  MatrixRecord get() const;         // returns the matrix with the current strength applied
   void set_strength(u32 strength);  // 16.16, up to 1.0
   void set_enabled(bool on);
   void hold(bool on);  // while held, new matrices are ignored

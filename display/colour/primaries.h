@@ -17,7 +17,7 @@ constexpr Gamut kRec709{kD65, {0.64, 0.33}, {0.30, 0.60}, {0.15, 0.06}};
 constexpr Gamut kDisplayP3{kD65, {0.68, 0.32}, {0.265, 0.69}, {0.15, 0.06}};
 constexpr Gamut kRec2020{kD65, {0.708, 0.292}, {0.170, 0.797}, {0.131, 0.046}};
 
-constexpr Matrix3 product(const Matrix3& a, const Matrix3& b) {  // applies b first
+constexpr Matrix3 product(const Matrix3& a, const Matrix3& b) {  // returns the matrix that applies `b` first
   Matrix3 result{};
   for (u32 row = 0; row < 3; ++row)
     for (u32 column = 0; column < 3; ++column)

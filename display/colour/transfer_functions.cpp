@@ -29,7 +29,7 @@ double table_pow(const PowerTable& table, double x) {
       x /= limit;
       result *= power;
     }
-  const auto& [limit, power] = table.steps.back();  // linear from there to 1.0
+  const auto& [limit, power] = table.steps.back();  // the function is linear from `limit` to 1.0
   return result * (1 - (1 - x) / (1 - limit) * (1 - power));
 }
 

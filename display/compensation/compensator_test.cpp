@@ -8,7 +8,8 @@
 namespace {
 constexpr u32 kOne = 0x1'0000;
 
-// Version 3: a row for each of two brightness values, with the same gains at both temperatures
+// Returns a table in the format of version 3, with a row for each of two brightness values, and the same gains at both
+// temperatures.
 std::vector<u8> table_with_rows() {
   constexpr u32 kFirst = 100, kSecond = 200, kUnit = 1u << 30;
   const u32 words[] = {3,     0,     99,    kOne,  0,     0,       0,     2, 2,     0,     1, kFirst, kUnit,

@@ -27,7 +27,8 @@ class PanelCompensation : GXV::PropertyOwner {
   GXV::PipeServices& pipe_;
   GXV::Property<Id::temperatureCompensationEnable> has_temperature_;
   GXV::Property<Id::brightnessCompensationEnable> has_backlight_;
-  GXV::Property<Id::enable2DUniformityCorrection> has_temperatures_too_;  // an older name
+  // Older name of the switch for `temperatures`.
+  GXV::Property<Id::enable2DUniformityCorrection> has_temperatures_too_;
   GXV::Property<Id::enable2DTemperatureCorrection> has_temperatures_;
   GXV::Property<Id::uniformity2D> has_uniformity_;
 };

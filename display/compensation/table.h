@@ -33,7 +33,8 @@ class CompensationTable {
 
   explicit CompensationTable(std::span<const Entry> entries);
   CompensationTable(std::span<const Entry> entries, const Range& range);
-  CompensationTable(std::span<const Entry> entries, u32 rows, const Range& range);  // all rows are the same
+  // All rows get the same entries.
+  CompensationTable(std::span<const Entry> entries, u32 rows, const Range& range);
 
   void set_grid_row(u32 row, s32 key, std::span<const Entry> entries);  // the keys apply to all rows
   bool select_row(s32 key);                                             // returns whether the row has changed

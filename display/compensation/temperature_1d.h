@@ -14,7 +14,7 @@ class TemperatureCompensator1D final : public TemperatureCompensator {
   void set_region_temperatures(const Temperatures& temperatures);
   const Temperatures& temperatures() const { return temperatures_; }
   s32 average() const;
-  Temperatures clamped_temperatures() const;  // limited to the range of the table
+  Temperatures clamped_temperatures() const;  // returns the temperatures, limited to the range of the table
   Gains lookup_region(u32 region) const { return table().lookup_interpolated(temperatures_[region]); }
 
   // The record that the host reads and writes. If the table has several rows, `page` selects one.

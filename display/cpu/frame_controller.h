@@ -20,7 +20,7 @@ class CmdModeMailboxHandler final : public MailboxHandler {
  public:
   using EventCallback = std::function<void(const ControllerEvent& event)>;
   using InfoCallback = std::function<void(const FrameInfo& info)>;
-  using ActiveCallback = std::function<void(u32 frame, u64 time)>;  // the frame is displayed
+  using ActiveCallback = std::function<void(u32 frame, u64 time)>;  // called when the frame is displayed
 
   CmdModeMailboxHandler() : MailboxHandler({0x80F4, 0x82F4, 0x84F4, "apt"}) {}
   u32 type_tag() const override { return 'CMBX'; }

@@ -35,7 +35,7 @@ class PanelLink {
     ~Owner() = default;
   };
   struct Hardware {
-    RegisterWindow host, phy, queue;  // mapped
+    RegisterWindow host, phy, queue;  // mapped registers of the host controller, the lanes and the queue
     u32 host_address;                 // address of the host controller on the bus of the queue
     Owner* owner;
   };

@@ -35,7 +35,7 @@ struct LinkSettings {
   u32 clock_to_slow, data_to_slow;
   u32 host_0x108;
   u32 overrides_pixel_format, pixel_format, phy_pixel_format[2];
-  u32 has_automatic_clock;  // clock lane in command mode
+  u32 has_automatic_clock;  // whether the clock lane is switched automatically in command mode
   u32 host_0xE4, host_0xE8[2];
   u32 unused1[2];
   u32 phy_0x28;

@@ -71,7 +71,7 @@ class Gexpo {
   GXVStatus set_default_framebuffer(Ref<GXV::Surface> surface);
   bool set_default_surface(const HostSurface* surface);
   bool set_default_picture(const HostSurface* surface, double, u64 address);
-  void begin_stop();  // ends all waits
+  void begin_stop();  // ends all waits for swaps
 
   // Settings of the host.
   bool resets_fraction = false;  // signalling a layer of a frame resets the fraction

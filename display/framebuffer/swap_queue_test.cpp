@@ -157,7 +157,7 @@ TEST_F(SwapQueue, ReportsSwapsWhenTheHostIsAwakeAgain) {
   for (u32 i = 0; i < kMany; ++i) show_next();
   EXPECT_EQ(queue.cancel_swap(ids[kMany]), GXV_OK);
   EXPECT_TRUE(shown.empty() && dropped.empty());
-  is_asleep = false;  // the next report detects it
+  is_asleep = false;  // the next report detects that the host is awake
   show_next();
   EXPECT_EQ(batches, (Ids{256, 256, 88}));
   EXPECT_EQ(dropped, Ids{ids[kMany]});

@@ -145,7 +145,7 @@ IoStatus parse_vendor(const Context& context) {
 void parse_block(const Section& section, const Block& block, Delegate& delegate, IoStatus& status) {
   constexpr struct {
     u8 tag;
-    u8 least;  // bytes without the header
+    u8 least;  // smallest size in bytes, without the header
     IoStatus (*parse)(const Context& context);
     IoStatus too_short = kInvalidDisplayId;
   } kParsers[] = {{0, 12, parse_product},

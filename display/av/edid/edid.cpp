@@ -8,7 +8,7 @@
 
 namespace {
 constexpr u32 kBlock = EdidBlock::extent, kCountAt = 126;
-constexpr u32 kAddress = 0x50;  // address on the bus to the display
+constexpr u32 kAddress = 0x50;  // I2C address of the EDID
 using Block = std::array<u8, kBlock>;
 
 enum class BlockState { good, all_zeros, wrong_sum };

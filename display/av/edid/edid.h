@@ -14,15 +14,15 @@ IoStatus copyEDID(PYXAVSink& sink, Ref<ZLKData>& edid);
 
 void processEDIDBase(PYXAVSink& sink, EdidBlock block);
 void processEDIDCEA(PYXAVSink& sink, EdidBlock block);  // parses an extension block for televisions, see cea/
-void process_timing_extension(PYXAVSink& sink, EdidBlock block);  // defined by VESA
+void process_timing_extension(PYXAVSink& sink, EdidBlock block);  // parses a VESA block with timings
 void process_interface_extension(PYXAVSink& sink, EdidBlock block);
 
 // Parses a timing, or up to 13 bytes of other data.
 void processEDIDDetailed(PYXAVSink& sink, EdidDescriptor descriptor, u32 standard_type, bool is_preferred);
 void add_established_timings(PYXAVSink& sink, std::span<const u8, 3> bits);
 void add_more_established_timings(PYXAVSink& sink, std::span<const u8, 6> bits);
-void add_standard_timings(PYXAVSink& sink, std::span<const u8> codes);  // two bytes each
-void add_cvt_timings(PYXAVSink& sink, std::span<const u8> codes);       // three bytes each
+void add_standard_timings(PYXAVSink& sink, std::span<const u8> codes);  // each code has two bytes
+void add_cvt_timings(PYXAVSink& sink, std::span<const u8> codes);       // each code has three bytes
 
 // Returns a colour coordinate with 16 fractional bits. An EDID stores ten bits: the upper eight in one byte, the lower
 // two together with those of other coordinates.

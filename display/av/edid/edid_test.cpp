@@ -109,7 +109,7 @@ TEST_F(Edid, SurvivesRandomData) {
 
 TEST_F(Edid, ReadsTheHighestClockOfOldMonitors) {
   for (const auto& [megahertz, clock] : {std::pair{165u, 330'000'000u}, {0xFFFF, ~0u}}) {
-    u8 block[128] = {0x40, 1, 3};  // two links
+    u8 block[128] = {0x40, 1, 3};  // a monitor that needs two links
     block[10] = static_cast<u8>(megahertz);
     block[11] = static_cast<u8>(megahertz >> 8);
     process_interface_extension(sink, block);

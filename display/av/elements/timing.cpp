@@ -51,7 +51,7 @@ u32 PYXAVVideoTimingElement::preciseAspectRatio() const {
 }
 
 bool PYXAVVideoTimingElement::isFractionalRate() const {
-  constexpr u32 kSix = 392'823, kHalf = 0x8000;  // 6000/1001 Hz
+  constexpr u32 kSix = 392'823, kHalf = 0x8000;  // 6000/1001 Hz and 0.5 Hz, with 16 fractional bits
   constexpr s32 kNear = 655;
   const s32 distance = static_cast<s32>((axis(1).rate + kHalf) % kSix) - static_cast<s32>(kHalf);
   return distance > -kNear && distance < kNear;

@@ -55,7 +55,7 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   u64 activePixelRate() const;
   u32 preciseAspectRatio() const;  // 16 fractional bits
   bool isInterlaced() const { return record_.is_interlaced(); }
-  bool isFractionalRate() const;  // such as 59.94 Hz instead of 60 Hz
+  bool isFractionalRate() const;  // whether the rate is fractional, such as 59.94 Hz
   bool isCEATiming() const;       // whether it is a standard timing of televisions
   bool isSplit() const { return record_.flags & TimingRecord::kSplit; }
   void setSplit(bool is_split);
@@ -75,7 +75,7 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   bool is420Only() const { return validPixelEncodings() == k420; }
 
   const ZLKArray& colorModes() const { return *colours_; }
-  void setColorModes(const ZLKArray& colours);  // discards the data about previous colour modes
+  void setColorModes(const ZLKArray& colours);  // also discards the data about the previous colour modes
   const ZLKArray& unsafeColorElementIDs() const { return *unsafe_colours_; }
   void setUnsafeColorElementIDs(Ref<ZLKArray> ids) { unsafe_colours_ = std::move(ids); }
   const ZLKArray& dscRequiredColorElementIDs() const { return *compressed_colours_; }

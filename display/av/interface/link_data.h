@@ -50,5 +50,5 @@ class LinkData {
   void reset(u64 fields, u32 direction);
 
   std::array<LinkRecord, kAvDirections> records_{};
-  std::array<u64, kAvDirections> given_{};  // bits of VideoField
+  std::array<u64, kAvDirections> given_{};  // fields that were set, as bits of VideoField
 };

@@ -181,7 +181,7 @@ class PYXAVService : public HeldService,
   Ref<PYXAVAsyncEventSource> error_checks_, error_injection_;  // null if the link has no such function
   HDMIErrorInjector injector_;
   Ref<ZLKObject> hdr_metadata_;
-  Ref<ZLKData> virtual_edid_;  // used while the mode is not 0
+  Ref<ZLKData> virtual_edid_;  // used while `virtual_edid_mode_` is not 0
   u8 virtual_edid_mode_ = 0;
   bool has_probed_scdc_ = false, has_scdc_ = false;
   bool are_changing_ = false;  // whether interfaces are being added or removed

@@ -37,7 +37,8 @@ constexpr StandardTiming gtf(u32 width, u32 height, u32 rate) {
                      lines, StandardTiming::kDown);
 }
 
-constexpr u32 cvt_sync_lines(u32 width, u32 height) {  // the number depends on the aspect ratio
+// Returns the number of sync lines, which depends on the aspect ratio.
+constexpr u32 cvt_sync_lines(u32 width, u32 height) {
   constexpr struct {
     u32 width, height, lines;
   } kShapes[] = {{4, 3, 4}, {16, 9, 5}, {16, 10, 6}, {5, 4, 7}, {15, 9, 7}};

@@ -1,4 +1,4 @@
-// Industry-standard timings, by their number or by size and rate.
+// Finds industry-standard timings by their number, or by size and rate.
 #pragma once
 #include "display/av/link/link_record.h"
 #include "display/av/timings/timing_tables.h"

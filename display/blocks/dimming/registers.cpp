@@ -90,7 +90,7 @@ void CompensationRegisters::fill(PCCConfigRecord& record) {
   for_all_fields(record, true, [this]<typename Value>(Value& field, const Bits& bits) {
     field = static_cast<Value>(((*this)[bits.offset] & bits.mask()) >> bits.first);
   });
-  constexpr u32 kFilters = 0x30;  // two kinds of filters
+  constexpr u32 kFilters = 0x30;  // bits that enable two kinds of filters
   record.is_filtered = ((*this)[kControl] & kFilters) != 0;
 }
 

@@ -15,7 +15,7 @@ union LayerFormat {
   static constexpr u32 offset = 0x5001C;
   u32 word = 0;
   Field32<0, 1> tiling;
-  Bit32<2> is_turned;  // counter-clockwise; mirrored afterwards
+  Bit32<2> is_turned;  // turned counter-clockwise, and mirrored afterwards
   Bit32<3> is_mirrored;
   Bit32<4> is_upside_down;
   Field32<13, 20> selectors;  // two bits for each component

@@ -11,7 +11,7 @@ struct PictureHistogram {
   u32 version;
   u32 bins[kBins][3];  // red, green and blue
   u32 count;
-  u8 is_before_panel;  // counted at the output of the blender
+  u8 is_before_panel;  // whether the pixels were counted at the output of the blender
   u8 reserved[3];
 };
 static_assert(sizeof(PictureHistogram) == 3084);

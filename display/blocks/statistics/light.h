@@ -31,7 +31,7 @@ class UPBlock_ALSS_v1 final : public UPBlock {
  private:
   static constexpr u32 kRecords = 8;  // number of records that can wait for the worker
   static constexpr u32 kNoFrame = ~0u;
-  static constexpr u32 kFrameIsOut = 1 << 10;  // the frame is complete, and so are its sums
+  static constexpr u32 kFrameIsOut = 1 << 10;  // interrupt: the frame is complete, and so are its sums
 
   union Control {
     static constexpr u32 offset = 0x94004;

@@ -45,9 +45,9 @@ class UPBlock_SPUC_v1 final : public UPBlock {
 
   SPUCBackground background_;
   std::vector<Dataset> datasets_;
-  std::vector<Dataset> replaced_;    // the displayed frame may still use them
-  SPUCDataset* building_ = nullptr;  // belongs to the worker until it has finished
-  SPUCDataset* current_ = nullptr;   // the set in the registers; null: the correction is off
+  std::vector<Dataset> replaced_;    // data sets that the displayed frame may still use
+  SPUCDataset* building_ = nullptr;  // the data set that the worker is preparing
+  SPUCDataset* current_ = nullptr;   // the data set in the registers; null: the correction is off
   std::vector<u8> upload_;           // the part of the upload that has been received
   u32 brightness_ = 0;               // nits as a 16.16 number
   bool has_data_ = false, has_loaded_ = false;

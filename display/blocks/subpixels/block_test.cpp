@@ -136,7 +136,7 @@ TEST_F(Subpixels, TablesStartWithTheLowestBrightness) {
 }
 
 TEST_F(Subpixels, UsesTheDataForTheBrightnessUnlessTheHostDisablesIt) {
-  EXPECT_EQ(pipe.properties.set(kProperty, true), GXV_ERROR);  // no data yet
+  EXPECT_EQ(pipe.properties.set(kProperty, true), GXV_ERROR);  // there is no data yet
   EXPECT_EQ(upload(0, 100), GXV_OK);
   data.brightness.back() = 3;
   EXPECT_EQ(upload(100, 500), GXV_OK);

@@ -50,7 +50,7 @@ std::array<u32, count - 1> slopes(const std::array<u32, count>& values) {
 
 u32 place_of(u32 grey) { return grey * kOne / 255; }
 
-// The nodes for one colour and brightness
+// The nodes of the correction curve for one colour and brightness
 struct Curve {
   Nodes greys, values, outputs;
   std::array<u32, kLastNode> index;

@@ -25,7 +25,7 @@ class BitWriter {
 
  private:
   explicit BitWriter(std::span<u8> space) : space_(space) {}
-  void put(u32 bits);  // writes the first ones of the waiting bits
+  void put(u32 bits);  // writes the first `bits` of the waiting bits
 
   std::span<u8> space_;
   u32 size_ = 0;

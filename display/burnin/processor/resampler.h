@@ -18,7 +18,7 @@ struct BicScale {
   static constexpr BicScale from_codes(u32 x, u32 y) {
     return {static_cast<u16>(1 << x), static_cast<u16>(1 << y)};
   }
-  constexpr u8 x_code() const { return static_cast<u8>(x / 2); }  // 0, 1 or 2
+  constexpr u8 x_code() const { return static_cast<u8>(x / 2); }  // returns 0, 1 or 2
   constexpr u8 y_code() const { return static_cast<u8>(y / 2); }
   constexpr bool is_native() const { return x * y == 1; }
   constexpr bool is_known() const { return is_known(x) && is_known(y); }

@@ -107,7 +107,7 @@ GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total)
 
 GXVStatus BicTransfers::receive(std::span<const u32> words, bool is_last) {
   const bool is_whole = stream_->write(words);
-  const bool is_for_panel =  // the padding may differ
+  const bool is_for_panel =  // the padding of the identifiers may differ
       std::memcmp(panel_id_.data(), expected_id_.data(), expected_id_.size()) == 0;
   if (!is_for_panel) {
     log_error("GXV %s: bad panel ID\n", "bic_header_verify");

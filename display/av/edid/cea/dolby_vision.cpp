@@ -45,7 +45,7 @@ bool read_version_0(PYXAVSink& sink, Data b) {
   its.dims_globally = b[0] & 4;
   its.supports_2160p60 = b[0] >> 1 & 1;
   its.has_422 = b[0] & 1;
-  const auto point = [&](u32 at) {  // two coordinates of 12 bits
+  const auto point = [&](u32 at) {  // reads two coordinates of 12 bits
     return Chromaticity{(b[at] & 0xF0u) | b[at + 1] << 8, (b[at] & 0x0Fu) << 4 | b[at + 2] << 8};
   };
   its.red = point(1);

@@ -147,7 +147,7 @@ void cea::read_extended_block(PYXAVSink& sink, Data data, HalvedColours& halved)
               static_cast<u32>(data.size()));
   constexpr struct {
     u8 tag;
-    u8 least;  // bytes including the tag
+    u8 least;  // smallest size in bytes, with the tag
     void (*read)(PYXAVSink& sink, Data data);
   } kReaders[] = {{kVideoCapability, 2, read_video_capability},
                   {kVendorVideo, 4, read_vendor_video},
