@@ -103,9 +103,9 @@ constexpr u32 kSegmentUnit = 12;
 constexpr u32 kMostSegmentUnits = 87381;
 
 struct BufferDescriptor {
-  // flag; not supported, because pages can only be accessed by mapping them.
+  // This flag is not supported, because pages can only be accessed by mapping them.
   static constexpr u8 kNoMapping = 1;
-  static constexpr u32 kUnits = 6;  // followed by the page entries
+  static constexpr u32 kUnits = 6;  // size of the descriptor in units; the page entries follow it
 
   u8 reserved[56];
   u8 flags;

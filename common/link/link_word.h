@@ -34,7 +34,7 @@ enum LinkCommand : u32 {
   kLinkIsFull = 0xA8,   // a record did not fit
   kLinkHasRoom = 0xA7,  // the answer to kLinkIsFull, with the same `waits`
 
-  // Indices of rings whose indices are not in memory.
+  // The indices of a ring, for links that send them in messages instead of storing them in memory.
   kLinkReadIndex = 0xA5,
   kLinkWriteIndex = 0xA6,
 };

@@ -11,7 +11,7 @@
 
 namespace {
 using Target = WordRegister<0x1FA20, u64>;  // counter set and translation context
-// Address of a word of the host's; a second register of this kind follows.
+// Address of one of the collection's `host_words`. The register for the second word follows.
 using HostWord = WordRegister<0x1FA28, u64>;
 using Position = WordRegister<0x1FA38, u64>;
 using Start = WordRegister<0x1FA40, u64>;

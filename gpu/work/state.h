@@ -17,6 +17,6 @@ bool kpqMayStartWork();    // whether the GPU stays on and needs no recovery
 bool kpqInstanceGroupActive(u32 data_master, u32 group);
 u32 kpqHighestQueueState(u32 data_master);  // returns a GpuProgress::State
 
-// Queues that have made no progress but have no work on the GPU any more need no recovery.
+// Marks stalled queues as progressing if their data master has no work on the GPU any more: they need no recovery.
 bool clear_idle_suspects();  // returns whether there were any
-void kpqRecoveryRecheck();   // also wakes the recovery thread if such queues had postponed a recovery
+void kpqRecoveryRecheck();   // if such queues had postponed a recovery, wakes the recovery thread

@@ -92,7 +92,7 @@ void ZLKEndpointInterfaceClientBase::use_endpoint(ZLKService& service) {
     const auto its = service.getProperty(*key);
     if (!its || !its->isEqualTo(*value)) return;
   }
-  // if an endpoint registers while this client starts, the client is notified twice
+  // If an endpoint registers while this client starts, the client is notified twice.
   if (__atomic_exchange_n(&has_session_, true, __ATOMIC_ACQ_REL)) return;
   if (openInterface(service, _ZLKDynamicCast<ZLKDictionary>(searchProperty(ZLKString("ep-if-properties")))) ==
       IoStatus::ok) {

@@ -128,7 +128,7 @@ struct StatisticsSize {
   u32 flags;
   u32 unused;
 };
-// flag: the number of debug events is given; otherwise it is the program's maximum.
+// If this flag is set, the record contains the number of debug events; otherwise it is the program's maximum.
 constexpr u32 kHasDebugEvents = 1;
 struct DataStream {
   u32 id;

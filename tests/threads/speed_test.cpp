@@ -13,7 +13,7 @@ struct Limit {
 };
 constexpr soc::Time kHeading = 0;
 constexpr Limit kLimits[] = {
-    // in the order of the benchmark
+    // The entries are in the order of the benchmark's measurements.
     {"to main", 10'000},
     {"to its first word for the host", 50'000},
     {"until both sides are on", 160'000},

@@ -117,7 +117,7 @@ KSQ_status _ksq_scm_set_result_ring(Sequencer* scm, u32 channel, u32* ring, u32 
   u64 physical;
   if (const KSQ_status status = KSQ_vm_virt_to_phys(ring, &physical)) return status;
   if (state.ring != ring) release_ring(*scm, channel);
-  // earlier writes of the core must not overwrite the first results
+  // Otherwise, earlier writes of the core could reach memory late and overwrite the first results.
   KSQ_cache_clean_invalidate(ring, capacity * sizeof(u32));
   state.ring_options = static_cast<u8>(options);
   state.ring = ring;

@@ -29,7 +29,7 @@ TEST_F(Services, SemaphoresWakeOneThreadPerUnit) {
       ++done;
     });
   EXPECT_EQ(semaTake(semaphore, 0), -1);
-  // gives both units before the first waiting thread can run
+  // This thread gives both units before the first waiting thread can run.
   native_start_thread(40, [&] {
     semaGive(semaphore);
     semaGive(semaphore);

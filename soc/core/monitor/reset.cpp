@@ -8,7 +8,7 @@ constexpr u64 kUnknown = 0x0BAD'0BAD'0BAD'0BAD;
 
 constexpr u64 kEl1Masked = 0x3C5;  // EL1 with its own stack pointer, all interrupts masked
 
-// HCR_EL2
+// Bits of HCR_EL2, which selects what the monitor controls instead of the firmware.
 constexpr u64 kTranslates = 1 << 0, kTakesInterrupts = 1 << 3 | 1 << 4 | 1 << 5;
 constexpr u64 kTrapsWaits = 1 << 13, kTrapsIdentification = 1 << 16, kTrapsMonitorCalls = 1 << 19;
 constexpr u64 kTrapsImplementationDefined = 1 << 20, kIsAArch64 = 1u << 31;
