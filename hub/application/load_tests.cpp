@@ -8,7 +8,7 @@
 
 namespace {
 void wait_busily(u64 duration) {
-  // Checks the clock only every 1000 turns, because reading it is slow on a simulated core.
+  // Reads the clock only once in 1000 iterations, because this is slow on a simulated core.
   for (const u64 end = HMX_get_time() + duration; HMX_get_time() < end;)
     for (int turns = 0; turns < 1000; ++turns) asm volatile("");
 }

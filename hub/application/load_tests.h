@@ -35,5 +35,5 @@ class DramHolder {
   u32 duration_ = 0;
 };
 
-void HMX_test_pulse();         // lets the run loops be unresponsive for a second
+void HMX_test_pulse();         // blocks the run loops for a second
 u64 HMX_measure_core_clock();  // returns hertz; masks interrupts for a millisecond

@@ -48,7 +48,8 @@ struct ApplicationEndpoint {
   char name[16];
   u32 kind;
   u32 has_statistics;
-  u32 written, kept, replays;  // numbers of attempts
+  // How often a report was written or stored, and how often stored reports were sent, including failures.
+  u32 written, kept, replays;
   u32 not_written, not_kept, not_replayed;
 };
 static_assert(sizeof(ApplicationEndpoint) == 48);

@@ -57,7 +57,7 @@ class AudioService final : public HMXService {
     for_nodes([](AudioNodeBase& node) { node.controller_ready(); });
   }
 
-  // Notifies the nodes before the host sleeps, and when it reads again.
+  // Notifies the nodes before the host sleeps, and when it reads reports again.
   void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override {
     const bool reads = power == HostPower::on;
     if (event == EndpointEvent::power && (reads || power == HostPower::goes_to_sleep))

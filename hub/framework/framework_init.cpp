@@ -18,7 +18,7 @@
 namespace {
 DRAM_DATA std::array<u32, 3> power_gates{0xF3F0'0427, 0x787F'F03F, 0x1FBF'8000};
 
-// This board has only table 0.
+// This board has a single table of pins, number 0.
 void HMX_gpio_table_apply(u32 table) {
   if (table == 0)
     for (const auto& [pin, configuration] : HMX_gpio_table_get())

@@ -23,8 +23,8 @@ class HapticsPolicy {
   static constexpr u32 powerDownDelay(u32 /*amplifier*/) { return 35; }  // in milliseconds
   static constexpr AmplifierEvent holdEvent() { return kPowerUp; }
 
-  // Adds a request. A detent is only accepted if the queue is empty. A request of the host waits behind a playing
-  // detent, and replaces all requests that are not playing yet.
+  // Adds a request. A detent (a click of the rotary input) is only accepted if the queue is empty. A request of the
+  // host waits behind a playing detent, and replaces all requests that are not playing yet.
   IoStatus enqueue(const HapticsPlayRequest& request, bool is_playing);
   const HapticsPlayRequest* peek() const { return queue_.is_empty() ? nullptr : &queue_[0]; }
   HapticsPlayRequest pop();

@@ -8,7 +8,7 @@ using enum AmplifierChip::Event;
 using enum AudioState;
 
 namespace {
-constinit u32 steps = 0;  // counts the steps of all three nodes
+constinit u32 steps = 0;  // number of state changes so far of all three nodes, for the trace
 }
 
 IoStatus AmplifierChannelNode::set(AmplifierChip::Event event) const {
@@ -20,7 +20,8 @@ IoStatus AmplifierChannelNode::set(AmplifierChip::Event event) const {
                       amplifier_chip.setState(static_cast<AmplifierChip::Event>(event + channel_)));
 }
 
-// Called when only the requesting client wants a state above idle, so that the trace shows this client.
+// Returns whether the chip's clock is ready, and traces which client needs it. Only called while a single client
+// requests a state above idle, so this client is known.
 IoStatus AmplifierChannelNode::check_clock() const {
   const IoStatus status = amplifier_chip.is_clock_ready() ? IoStatus::ok : IoStatus::not_ready;
   u32 asking = 0;

@@ -1,8 +1,8 @@
 // Nodes 'am1 ', 'am2 ' and 'am12': the first channel of the amplifier, the second one, and both. They are powered at
 // pre_warm1; the next step waits until they are ready.
 //
-// Two clients can also request a state without the graph: off (0), powered (1) or ready (2 or 3). The highest request
-// counts.
+// Two clients can also request a state without using the audio graph: off (0), powered (1) or ready (2 or 3). The
+// highest request counts.
 #pragma once
 #include "hub/audio/amplifier/chip.h"
 #include "hub/audio/graph/switched_node.h"
@@ -36,7 +36,7 @@ class AmplifierChannelNode final : public SwitchedNode {
   IoStatus set(AmplifierChip::Event event) const;
 
   const u32 channel_;
-  bool is_in_use_ = false;                     // by the graph
+  bool is_in_use_ = false;                     // whether the audio graph uses the channel
   bool is_ready_ = false, has_power_ = false;  // without the graph
   std::array<u16, 2> wishes_{};
   u32 amp_state_ = 0;

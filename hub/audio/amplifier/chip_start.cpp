@@ -11,7 +11,8 @@ using namespace amplifier;
 
 namespace {
 constexpr u64 kResetPause = 50'000, kStartTime = 1300;  // in microseconds
-constexpr u32 kResetOutput = 0, kReleased = 0x101;      // of the system management controller
+// Output of the system management controller, and its value that releases the amplifier's reset.
+constexpr u32 kResetOutput = 0, kReleased = 0x101;
 
 constexpr Setting kSettings[] = {{kPowerSupply, 0x000F'0700},
                                  {kClockDetection, 1},
@@ -23,7 +24,7 @@ constexpr Setting kBrownOutSettings[] = {
     {kBrownOut + 0x18, 0x0C04'005A}, {kBrownOut + 0x1C, 0x0508'0704}, {kBrownOut + 0x20, 0x0000'0400}};
 }  // namespace
 
-// After a restart, the system management controller holds the amplifier in reset again.
+// Called after a start of the system management controller, which then holds the amplifier in reset.
 void AmplifierChip::controller_ready() {
   if (phase_ != Phase::low_power) request_reset();
 }

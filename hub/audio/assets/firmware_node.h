@@ -11,7 +11,7 @@ class FirmwareNode final : public AudioNodeBase {
   u32 getSize() const { return size_; }
   Bytes image() const { return {getBuffer(), getSize()}; }
 
-  // Ignores other properties, but returns no error for them.
+  // Setting an unknown property has no effect, but returns no error.
   IoStatus setProperty(u32 id, Bytes data) override {
     return id < kImage || id > kNothing ? IoStatus::ok : AudioNodeBase::setProperty(id, data);
   }

@@ -25,7 +25,8 @@ constinit const NodeProperties ResourceNode::kProperties{
 };
 
 namespace {
-constexpr u32 kWaveforms = 1, kSequences = 10, kSequenceNumbers = 2;  // the host uses no others
+// Only two of the ten sequences have storage, because the host uses no others.
+constexpr u32 kWaveforms = 1, kSequences = 10, kSequenceNumbers = 2;
 constinit std::array<std::byte, 6144> waveform_memory{};
 constinit std::array<std::byte, 1536> sequence_memory{};
 constinit std::array<AssetStore::Slot, kWaveforms> waveform_slots{};

@@ -26,7 +26,7 @@ enum class Block : u8 {
   sns2,
   ref0,
   ref1,
-  // A selector, a divider, and a second divider
+  // Selectors (`pre`), dividers (`dvn`), and second dividers (`dvm`)
   pre0,
   pre1,
   dvn0,
@@ -39,7 +39,7 @@ enum class Block : u8 {
   in1,
   opo0,
   appd,
-  // Power domains of these outputs
+  // Power domains of the clock outputs
   reference0,
   reference1,
   low_power_decimator,
@@ -74,7 +74,7 @@ struct [[gnu::packed]] BlockSetting {
 struct BlockRecord {
   u32 id;
   const BlockKind& kind;
-  u32 offset;                            // of an oscillator: its frequency in Hz
+  u32 offset;  // offset of the block's register; for an oscillator, its frequency in Hz
   std::span<const ClockInput> inputs{};  // the selector is the position in this list
   Block parent = Block::none;            // of a power domain: must be powered first
   AudioWindow window = AudioWindow::power_manager;

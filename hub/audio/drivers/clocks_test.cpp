@@ -10,7 +10,7 @@ constexpr u32 kPowered = 15, kClocked = 4;
 
 u32 level(Block domain) { return registers[{AudioWindow::power_manager, record_of(domain).offset}] & 0xF; }
 
-TEST(Clocks, ADomainsClockCanRunWithoutPower) {
+TEST(Clocks, OfPowerDomainsCanRunWithoutPower) {
   ClockBlock& domain = clock_block(krov);
   ASSERT_EQ(domain.clockEnable(true), IoStatus::ok);
   EXPECT_EQ(level(krov), kClocked);
@@ -29,7 +29,7 @@ TEST(Clocks, ADomainsClockCanRunWithoutPower) {
   EXPECT_EQ(domain.clockEnable(false), IoStatus::underrun);
 }
 
-TEST(Clocks, ADomainIsPoweredDuringItsReset) {
+TEST(Clocks, PowerDomainIsOnDuringItsReset) {
   ASSERT_EQ(clock_block(mca1).reset(), IoStatus::ok);
   for (const Block domain : {mca1, ashm, afab}) EXPECT_EQ(level(domain), 0u);
   ASSERT_EQ(enable(mca1, true), IoStatus::ok);
@@ -42,7 +42,7 @@ TEST(Clocks, ADomainIsPoweredDuringItsReset) {
   for (const Block domain : {mca1, ashm, afab}) EXPECT_EQ(level(domain), 0u);
 }
 
-TEST(Clocks, HaveTheFrequenciesOfTheirTable) {
+TEST(Clocks, AcceptOnlyAchievableFrequencies) {
   constexpr IoStatus kWrong = IoStatus::bad_argument;
   const struct {
     ClockChoice choice;

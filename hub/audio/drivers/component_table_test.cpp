@@ -35,7 +35,7 @@ TEST_F(Components, AreFoundByName) {
 
 // The control port is switched by a register in the firmware's memory, which is only accessible while the firmware
 // runs.
-TEST_F(Components, AControlPortNeedsFirmware) {
+TEST_F(Components, ControlPortNeedsRunningFirmware) {
   constexpr u32 kPort = 0xF0'1000 + 8 * 98;
   Component& port = find('hpcp', 'lecp');
   EXPECT_EQ(port.enable(true), IoStatus::not_running);
@@ -68,7 +68,7 @@ TEST_F(Components, AControlPortNeedsFirmware) {
   EXPECT_EQ(port.enable(true), IoStatus::not_running);
 }
 
-TEST_F(Components, AClockCanHaveOtherUsers) {
+TEST_F(Components, ClockKeepsRunningForOtherUsers) {
   using enum Block;
   Component& clock = find('mck0', 'clk ');
   const auto runs = [] { return registers[{AudioWindow::power_manager, record_of(mck0).offset}] >> 31; };
@@ -81,7 +81,7 @@ TEST_F(Components, AClockCanHaveOtherUsers) {
   EXPECT_FALSE(clock.isConfigSet() || runs());
 }
 
-TEST_F(Components, AFifoUsesItsConfiguration) {
+TEST_F(Components, FifoWritesItsConfigurationToTheHardware) {
   ASSERT_EQ(find('ltf3', 'letf').set_up(true, bytes_of(mca::FifoConfiguration{2, 16, 0, true})),
             IoStatus::ok);
   ASSERT_EQ(find('lrf3', 'lerf').set_up(true, bytes_of(mca::FifoConfiguration{4, 0, 0, true})), IoStatus::ok);

@@ -1,5 +1,5 @@
 // The DMA shim and its channels as components of the audio drivers. A channel is a FIFO that transfers samples from or
-// to a block.
+// to a block of the audio hardware.
 #pragma once
 #include "hub/audio/drivers/component.h"
 #include "hub/framework/devices.h"
@@ -23,7 +23,7 @@ class ShimChannel final : public ConfiguredComponent<ShimChannelConfig> {
   u32 getFifoSize() const { return channel_.fifo_size; }
   u32 held() const { return transmits_ ? getFifoSize() - getBytesAvailable() : getBytesAvailable(); }
 
-  // These functions transfer as much as possible, and return the number of bytes in `size`.
+  // These functions transfer as much as possible, and store the number of transferred bytes in `size`.
   IoStatus readData(std::span<std::byte> buffer, u32& size);
   IoStatus writeData(Bytes data, u32& size);
 

@@ -4,8 +4,8 @@
 #include "hub/audio/failure.h"
 #include "kernel/devices/device.h"
 
-// Returns whether accesses are logged. Only the windows that all sounds depend on are: the audio processor's many
-// accesses would fill the log.
+// Returns whether accesses to the window are written to the register log. Only the windows that all sounds depend on
+// are logged, because the audio processor's many accesses would fill the log.
 static bool is_logged(AudioWindow window) {
   using enum AudioWindow;
   return window == power_manager || window == serial_audio || window == serial_fifos;

@@ -14,7 +14,7 @@ enum ExposureProperty : u32 {
   kThreadStack,
   kWaitingPackets,
   kWaitingBytes,
-  kNewLevelCount,  // number of reports to the host
+  kNewLevelCount,  // number of reports of new levels to the host
   kTooLoudCount,
   kManyLevelsCount,
   kWaitingLevels,  // number of levels that the host has not read yet

@@ -14,7 +14,7 @@ class AudioNodeBase {
   AudioNodeBase(const AudioNodeBase&) = delete;
 
   void take_place(const AudioNodeRecord& place);
-  static void take_places();  // for all nodes of the image
+  static void take_places();  // links each node of the image with its entry in the table of the audio graph
   // Called in the order of the table, when all other nodes can already be found. A node whose init() has failed is not
   // started.
   virtual IoStatus init(RunLoop&) { return IoStatus::ok; }

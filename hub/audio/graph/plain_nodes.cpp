@@ -1,4 +1,4 @@
-// Nodes that only have properties.
+// Nodes of the audio graph that only have properties.
 #include <string_view>
 
 #include "hub/audio/graph/node_base.h"

@@ -1,4 +1,4 @@
-// Chain 'dos0': records for the sound exposure service, and provides the first microphone's calibration as single
+// Chain 'dos0': records sound for the sound exposure service, and provides the first microphone's calibration as single
 // values.
 #include "hub/audio/failure.h"
 #include "hub/audio/microphone/input_chain.h"

@@ -164,7 +164,7 @@ class MicrophoneNode final : public AudioNode {
   MicrophoneSettings settings_ = default_microphone_settings();
   DecimatorFilter better_filter_ = default_filter_of_better_clock();
   ClockSettings usual_clock_, better_clock_;
-  u32 unsettled_ = 0;  // in bytes
+  u32 unsettled_ = 0;  // remaining bytes that are discarded, because the microphone has not settled yet
   bool is_host_awake_ = true;
 };
 

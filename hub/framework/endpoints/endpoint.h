@@ -42,7 +42,8 @@ struct EndpointSetup {
 };
 
 struct EndpointStatistics {
-  u16 written = 0, kept = 0, replays = 0;  // numbers of attempts
+  // How often a report was written or stored, and how often stored reports were sent, including failures.
+  u16 written = 0, kept = 0, replays = 0;
   u16 not_written = 0, not_kept = 0, not_replayed = 0;
 };
 

@@ -51,7 +51,7 @@ TEST(ReportStore, KeepsReportsForAReaderThatTakesOneAtATime) {
   EXPECT_EQ(registers.taken, (std::vector<u32>{0, 1, 2}));
 }
 
-TEST(ReportStore, HasSpaceForOthersWhileOneReaderIsSlow) {
+TEST(ReportStore, HasSpaceForOtherReadersWhileOneIsSlow) {
   Endpoint ring, registers;
   const std::array<std::byte, 1000> payload{};
   const std::array<RingPart, 1> parts{payload};

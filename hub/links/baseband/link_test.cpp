@@ -185,7 +185,7 @@ TEST_F(BasebandLink, ReceivesWhenThePeerWakesIt) {
   EXPECT_EQ(count(UartBasebandLink::kPeerWakes), 1u);
 }
 
-TEST_F(BasebandLink, SendsTheRestAfterTheNextWakeIfTheTimeIsOver) {
+TEST_F(BasebandLink, SendsRemainingPacketsAfterTheNextWake) {
   EXPECT_EQ(link.setProperty(UartBasebandLink::kAwakeWindow, 100), IoStatus::ok);
   send(first, 1);
   send(second, 2);

@@ -17,7 +17,7 @@
 #include "kernel/core/interrupts.h"
 
 namespace {
-constexpr u32 kFlagged = 4;  // in the flags of data and reports
+constexpr u32 kFlagged = 4;  // flag of data and reports, which sets bit 0 of the frame's flags
 
 class UartBasebandService final : public HMXService {
  public:

@@ -7,7 +7,7 @@ enum ActivityCode : u32 {
   kStill = 2,
   kMoving = 4,  // an unrecognised movement
   kWalking = 0x10,
-  kPaced = 0x20,  // a walk that meets the host's own rule (`PaceSession`)
+  kPaced = 0x20,  // a walk that is fast and long enough for the rule that the host has set with `PaceSession`
   kRunning = 0x40,
   kCycling = 0x80,
   kFastTravel = 0x1000,

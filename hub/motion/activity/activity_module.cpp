@@ -9,7 +9,8 @@
 #include "hub/motion/gesture/protocol.h"
 
 namespace {
-// The algorithms are not a member of the module, so that the image file does not contain their zeros.
+// The algorithms are not a member of the module: their large state starts as zeros and therefore needs no space in the
+// image file.
 constinit std::optional<QVRActivityAggregate> algorithms;
 
 class ActivityModule final : public QVRMotionModule, public ActivityListener {

@@ -52,7 +52,8 @@ class QVRActivityAggregate {
   const MotionStateRecord& last_record() const { return result_.state; }
 
  private:
-  static constexpr u32 kBatch = QVRMotionFrontEnd::kBatch, kEpoch = 128;  // in samples at 100 Hz and at 50 Hz
+  // `kBatch` in samples at 100 Hz, `kEpoch` in samples at 50 Hz.
+  static constexpr u32 kBatch = QVRMotionFrontEnd::kBatch, kEpoch = 128;
 
   void forget_wearer();
   void measure_interval(u64 time);

@@ -10,9 +10,9 @@ class QVRBandEnergyMeter : public QVRSpectrumConsumer {
   void consumeSpectra(const QVRSpectra& spectra) override;
 
   struct Energy {
-    float low = 0, high = 0;  // 0.4 to 4.3 Hz; above 19 Hz
-    float ratio = 0;          // ratio of the two energies
-    float pedalling = 0;      // around 1.3 Hz, in the newest 64 samples at 25 Hz
+    float low = 0, high = 0;  // `low`: 0.4 to 4.3 Hz; `high`: above 19 Hz
+    float ratio = 0;          // `high` divided by `low`
+    float pedalling = 0;      // energy around 1.3 Hz, in the newest 64 samples at 25 Hz
   };
   Energy filteredEnergy();  // must be called exactly once an epoch: each sample must pass the filters once
 

@@ -25,7 +25,8 @@ constexpr CyclingInputs cycling_inputs(const ActivityFeatures& f) {
 class CyclingDetector {
  public:
   struct Answer {
-    float trees, logistic;  // probability by this epoch's trees, and by the last eight epochs
+    // The probabilities of cycling: `trees` from this epoch alone, `logistic` from the last eight epochs.
+    float trees, logistic;
     bool is_possible;
 
     bool is_cycling() const { return is_possible && logistic > 0.5f && trees > 0.5f; }

@@ -4,7 +4,7 @@
 #include "hub/motion/activity/features.h"
 
 struct ActivityImpression {
-  ActivityCode code;  // kExercise: a rhythmic movement of another kind
+  ActivityCode code;  // kExercise stands for any strong or rhythmic movement
   float confidence;
 };
 ActivityImpression decide_activity(const decltype(ActivityFeatures::tree)& features);

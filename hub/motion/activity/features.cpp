@@ -94,7 +94,7 @@ void QVRActivityFeatureExtractor::describe_axes(ActivityFeatures& out) const {
   const bool stands_out = mean != 0 && peak.value / mean > 2 && mean + peak.value > 0.125f;
 
   const Spectrum* const spectra[] = {&x50_, &y50_, &z50_};
-  Vector3 energy;  // includes gravity
+  Vector3 energy;  // energy of each axis, including gravity
   for (u32 axis = 0; axis < 3; ++axis)
     energy[axis] = static_cast<float>(axes.count()) * (variances[axis] + means[axis] * means[axis]);
   const u32 heaviest = energy.y > energy.x && energy.y > energy.z   ? 1

@@ -5,20 +5,20 @@
 struct ActivityFeatures {
   // Inputs of the decision tree. Bins are those of a spectrum of 256 samples at 50 Hz.
   struct {
-    float dominant_bin;  // -1: no dominant frequency
-    float peak;          // on the axis that moves most
-    float entropy;       // of the movement along gravity
-    float high_band;     // 9 to 25 Hz
-    float deviation;     // in g
+    float dominant_bin;  // the strongest bin; -1: none stands out
+    float peak;          // highest value in the spectrum of the axis that moves most
+    float entropy;       // spectral entropy of the movement along gravity
+    float high_band;     // sum of the spectrum from 9 to 25 Hz
+    float deviation;     // standard deviation of the acceleration in g
   } tree;
 
   // Inputs of the Gaussian model.
   enum Mixture {
-    kSway,  // mean distance from the median, along gravity
+    kSway,  // mean distance of the acceleration along gravity from its median
     kDominantPeak,
     kAxisEntropy,
     kAxisEnergy,
-    kCrossings,  // crossings of the median, along gravity
+    kCrossings,  // how often the acceleration along gravity crosses its median
     kVerticalBin,
     kMixture
   };
@@ -35,7 +35,7 @@ struct ActivityFeatures {
     kLowEnergy,
     kHighEnergy,
     kPedalling,
-    kForearm,  // the x axis, from 0.4 Hz upwards
+    kForearm,  // movement of the x axis, from 0.4 Hz upwards
     kVertical90,
     kBandCrossings,
     kBandVerticalBin,

@@ -11,8 +11,9 @@ constexpr u64 kLongestAbsence = 5 * kSecond;
 
 struct MotionStateRecord {
   u32 activityCode = 0;
-  u8 valid = 0;                       // 2: an epoch was classified
-  u8 mounted = 0, mounted_valid = 0;  // whether the watch is in a vehicle; never detected yet
+  u8 valid = 0;  // 2: an epoch was classified
+  // Whether the watch is mounted in a vehicle; set only by simulations of the host.
+  u8 mounted = 0, mounted_valid = 0;
   u8 unused = 0;
   u8 fastTravel = 0;
   u8 moving = 0;

@@ -50,7 +50,7 @@ void QVRPaceSessionDetector::configure(const Rule& rule) {
 }
 
 void QVRPaceSessionDetector::update(u64 time, const PaceHistory& pace) {
-  // The first constant is an interval in seconds, the second a mile an hour in metres a second.
+  // `kInterval` is the length of an interval in seconds, and `kMetresPerSecond` is one mile an hour.
   constexpr float kInterval = 10.24f, kMetresPerSecond = 0.447039f;
   if (!rule_.is_valid()) return;
   const u32 entries = static_cast<u32>(rule_.windowSeconds / kInterval + 1);

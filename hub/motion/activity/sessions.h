@@ -28,7 +28,7 @@ class QVRActivityStartDetector {
 
   u64 scan(const ActivityHistory& history) const;
   void update(const ActivityHistory& history) { set_start(scan(history)); }
-  // Like the other `update`, but the workout starts at the hint if that is earlier.
+  // Like `update(history)`, but the workout starts at `earliest_hint` if that is earlier.
   void update(const ActivityHistory& history, u64 earliest_hint);
   bool report(SessionReport& last);  // returns whether there is a new report
   u64 start() const { return start_; }

@@ -26,5 +26,5 @@ class ActivitySmoothing {
   static u32 still_epochs_;
 
   ActivityCode state_ = kStill;
-  u32 interrupted_ = 0;  // number of epochs since the walk began that gave another impression
+  u32 interrupted_ = 0;  // number of epochs during the current walk that looked like another activity
 };

@@ -15,8 +15,8 @@ class TurningStatistics {
   void add(const QVRQuaternion& attitude, Vector3 rotation, Orientation worn);
   void reset() { *this = {}; }
 
-  // Angles between consecutive samples in radians: of the horizontal x axis, of the x axis in space, and of the
-  // direction "down".
+  // Angles in radians by which three directions turn between two samples: the horizontal part of the x axis, the x axis
+  // itself, and "down".
   Welford heading, pointing, tilting;
   Welford rate;
 

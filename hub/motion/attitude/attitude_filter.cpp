@@ -31,7 +31,7 @@ float QVRAttitudeFilter::uncertainty() const {
   return std::sqrt(trace);
 }
 
-float QVRAttitudeFilter::step_to(u64 time) const {  // returns seconds
+float QVRAttitudeFilter::step_to(u64 time) const {  // returns the elapsed time in seconds
   if (!isReady() || time <= inputs_.lastGyroTime) return 0;
   return static_cast<float>(static_cast<double>(time - inputs_.lastGyroTime) * 1e-6);
 }

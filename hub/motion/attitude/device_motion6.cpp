@@ -1,5 +1,5 @@
-// The service "devmotion6": sends the six-axis engine's device motion to the host at the interval that the host
-// requests.
+// The service "devmotion6": sends device motion to the host at the interval that the host requests. This device motion
+// is computed from the accelerometer and the gyroscope, without the compass.
 #include <algorithm>
 
 #include "hub/framework/services/reply.h"

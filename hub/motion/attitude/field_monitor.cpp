@@ -67,7 +67,7 @@ float FieldMonitor::tolerance_at(u64 time, float highest) {
 }
 
 void FieldMonitor::notice_turns(float tolerance) {
-  // Cosines of half of 10 degrees and half of 2 degrees.
+  // Cosines of half the angle by which the device has turned, for angles of 10 and 2 degrees.
   constexpr float kTurned = 0.9961947f, kKept = 0.9998477f;
   if (!turns_ && inputs_.minHistoryW < kTurned) {
     turns_ = true;

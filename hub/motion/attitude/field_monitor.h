@@ -30,7 +30,7 @@ class FieldMonitor {
   HeadingInputs& inputs_;
   QVRLowPassFilter3 field_;
   QVRIIRFilter<2> disturbance_{kSmooth};
-  // The last ten samples, and ten samples of which each is the tenth after the previous one.
+  // The field's disturbance in the last ten samples, and in ten samples at a tenth of the sample rate.
   QVRRingBuffer<float, 10> disturbances_, slow_disturbances_;
   u32 until_slow_ = kEach;
 

@@ -12,7 +12,7 @@ class QVRGyroBiasEstimator {
   void reset(u64 elapsed);
   void biasFitReset();
   void setTemperatureBias(Vector3 bias, bool may_be_worst, float worst_uncertainty);
-  void fix(bool on);  // while this is on, the dynamic part stays 0
+  void fix(bool on);  // while this is on, the measured part of the bias stays 0
   void allow_relaxed_mean(bool on) { relaxed_mean_ = on; }
 
   void onAccel(Vector3 acceleration) { accelerations_.push(acceleration); }

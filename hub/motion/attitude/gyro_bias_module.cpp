@@ -133,7 +133,7 @@ void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   proactive_.set_pause(wanted.longest_proactive_estimation);
   if (const bool minds = wanted.gyroscope_minds_baseband_loading; minds != baseband_.is_active()) {
     baseband_.setEnabled(minds);
-    take_baseband(minds && baseband_.latest());  // the baseband may have begun to load earlier
+    take_baseband(minds && baseband_.latest());  // the baseband may already be loading its firmware
   }
   speaker_.setEnabled(wanted.gyroscope_minds_speaker);
   reset_if(disturbances_.mind_charger(wanted.gyroscope_minds_charger));

@@ -9,7 +9,8 @@ struct [[gnu::packed]] GyroBiasFit {
   u8 code = kCode;
   u8 age = 0;  // in hours
   u8 unused[2]{};
-  ReportedVector slope{}, intercept{};  // in degrees a second: for each degree Celsius; at 0 degrees Celsius
+  // `slope`: degrees a second for each degree Celsius; `intercept`: degrees a second at 0 degrees Celsius.
+  ReportedVector slope{}, intercept{};
 };
 
 struct [[gnu::packed]] HoldGyroBias {

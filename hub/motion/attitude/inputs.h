@@ -36,7 +36,8 @@ class QVRHMXDMInputs {
 
   VectorWindow<16> accelRing;
   QVRLowPassFilter3 gravityLowPass;
-  Vector3 alignedAccel;  // the sample before last, rotated to the attitude at the gyroscope's newest sample
+  // The accelerometer's sample before last, rotated to the attitude at the gyroscope's newest sample.
+  Vector3 alignedAccel;
   bool alignedAccelValid = false;
 
   QVRRingBuffer<float, 32> rateWindow;     // rotation speeds, at most 200 a second

@@ -12,7 +12,7 @@
 
 class QVRCompassCalibrator {
  public:
-  // Called with each calibration that comes into use.
+  // Called with each calibration that replaces the previous one.
   using Publish = void (*)(void* context, const CompassCalibration& calibration);
 
   constexpr QVRCompassCalibrator() = default;

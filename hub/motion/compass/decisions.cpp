@@ -1,4 +1,4 @@
-// Decides which calibration is used.
+// The conditions in the compass calibrator's state machine, which decide which calibration is used.
 #include <algorithm>
 #include <utility>
 

@@ -9,7 +9,7 @@ constexpr u64 kTwoHours = 2 * kHour;
 constexpr float kNear = 17.639997f, kNotFar = 158.75998f;  // squares of 4.2 and 12.6 microtesla
 constexpr u32 kEnough = 3;                                 // number of fits that have to agree
 
-// Returns the squared distance of the offsets, in squared microtesla.
+// Returns the squared distance between the offsets of two calibrations, in squared microtesla.
 float distance(const CompassCalibration& a, const CompassCalibration& b) {
   const Vector3 d = offset_of(a) - offset_of(b);
   return dot(d, d);
@@ -107,8 +107,8 @@ CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Cand
   return best;
 }
 
-// Returns whether the candidate should replace the current calibration. The more the offsets of the two differ, the
-// more the candidate's age counts.
+// Returns whether the candidate should replace the current calibration. The more the two calibrations' offsets differ,
+// the more the candidate's age counts.
 bool CalibrationHistory::is_fresher(const Candidate& candidate, u64 time) const {
   const float gained_score = candidate.score() - score_;
   const float gained = candidate.best->probability - current_.probability;

@@ -1,4 +1,5 @@
-// Stores the good fits of the recent past. A fit has more weight if many other fits agree with it.
+// Stores the compass's good calibrations of the recent past. Each is called a fit, because a sphere was fitted to
+// samples of the field. A fit has more weight if many other fits agree with it.
 #pragma once
 #include "hub/motion/compass/calibration.h"
 #include "hub/motion/maths/ring_buffer.h"

@@ -1,5 +1,5 @@
-// Rates a fitted sphere: how much of it the points cover, how close they are to its surface, and the resulting
-// confidence.
+// Rates a calibration of the compass, which is a sphere fitted to samples (points) of the field: how much of the sphere
+// the points cover, how close they are to its surface, and the resulting confidence.
 #pragma once
 #include "hub/motion/compass/calibration.h"
 #include "hub/motion/compass/sphere_fit.h"

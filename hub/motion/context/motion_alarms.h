@@ -44,5 +44,5 @@ class QVRMotionAlarms {
   };
   Trigger triggers_[kTriggers];
   QVRConditionWindow riding_, on_foot_, resting_;
-  u64 latest_ = 0;  // time of the latest record
+  u64 latest_ = 0;  // time of the latest activity record
 };

@@ -43,7 +43,8 @@ class QVRSedentaryAlarm {
 
  private:
   static constexpr u32 kUpdateInterval = 2560;  // in milliseconds
-  static constexpr u32 kLongestWindow = 118;    // in updates, although the ring only stores 71
+  // In updates; of a longer window than 71 updates, only the last 71 are evaluated.
+  static constexpr u32 kLongestWindow = 118;
   using Window = QVRRingBuffer<u8, 71>;
 
   void forget_wearer();

@@ -45,7 +45,7 @@ class QVREvent {
   void enable() { set(false, true); }
   void disable() { set(false, false); }
   void setEnabled(bool on) { set(on, on); }
-  void set_demand(bool on) { set(on, true); }  // true: signal(); false: enable()
+  void set_demand(bool on) { set(on, true); }  // calls signal() if `on` is true, otherwise enable()
   bool is_active() const { return active_; }
 
   // Calls the handler immediately. Must be called by subscribers without a run loop.
@@ -84,7 +84,8 @@ class Demand : public QVREvent {
   }
 };
 
-// Notifies a producer when the number of subscribers changes. There is no notification for earlier subscribers.
+// Notifies a producer when the number of subscribers changes. Subscriptions that exist before the watcher is attached
+// cause no notification.
 class QVREventGroupWatcher {
  public:
   constexpr explicit QVREventGroupWatcher(QVREventGroup& group) : group_(group) {}

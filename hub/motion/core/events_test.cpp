@@ -91,7 +91,7 @@ TEST_F(Events, ChannelDeliversEachStoredEntryOnce) {
 }
 
 // The channels receive their entries in batches of different sizes.
-TEST_F(Events, TwoChannelsAreMergedInTheOrderOfTime) {
+TEST_F(Events, TwoChannelsAreMergedInOrderOfTimestamps) {
   struct Sample {
     u64 time;
   };

@@ -37,7 +37,7 @@ struct MotionLog {
     const u32 start = write, end = start + count + 1;
     if (overtakes_reader || (start < read && read <= end)) {
       has_lost = true;
-      // Any position within a record is possible, except for `end`: read == write would mean an empty log.
+      // The read position may be inside a record, but must not be `end`, because read == write would mean an empty log.
       read = (end + 1) % kSize;
     }
     write = end;

@@ -49,7 +49,7 @@ struct [[gnu::packed]] SedentaryReport {
 struct [[gnu::packed]] ActivityReport {
   u8 code = 3;
   u8 is_valid;
-  u8 mounted, mounted_valid;  // whether the watch is in a vehicle
+  u8 mounted, mounted_valid;  // whether the watch is mounted in a vehicle
   u32 activity;
   u8 unused1 = 0;
   u8 travels_fast, is_moving;

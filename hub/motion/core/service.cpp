@@ -16,7 +16,7 @@ constinit QVRHMXService motion(wake_reason_ring);
 
 SERVICE(motion, motion);
 
-// Finds the sensors and starts the motion algorithms. If one of the two sensors is missing, the service stays in the
+// Finds the sensors and starts the motion algorithms. Without an accelerometer or a gyroscope, the service stays in the
 // state "not ready".
 void QVRHMXService::systemReady(RunLoop& main) {
   motion_ = RunLoop::create("qvra", nullptr, 12288, 11);

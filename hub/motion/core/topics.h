@@ -59,7 +59,7 @@ extern Topic<CompassCalibration> compass_calibration;
 extern Topic<u64> magnetic_disturbance;  // time of the disturbance
 extern Topic<ElevationRecord> elevation;
 extern Topic<WristOrientation> wrist;  // how the watch is worn, as the gesture service was configured
-extern Topic<u64> fall_state;          // two words of state that are sent to the host
+extern Topic<u64> fall_state;          // state of the fall detection for the host, as two words
 extern Topic<CourseOverGround> course;
 extern Topic<Vector3> announcement;  // a message to all services
 extern Topic<TesselTriggerResult> impact;

@@ -6,7 +6,7 @@ class QVRClimbCounter {
  public:
   constexpr explicit QVRClimbCounter(const ElevationTrack& track) : track_(track) {}
 
-  void update(u64 time);  // must be called every 2.56 seconds, after the track was updated
+  void update(u64 time);  // must be called every 2.56 seconds, after the elevation track was updated
   void rearm();           // the next update starts a new measurement
 
   u32 climbedTotal() const { return climbed_total_; }  // in centimetres
@@ -34,8 +34,9 @@ class QVRClimbCounter {
   u32 climbed_total_ = 0, climb_rate_ = 0;
 
   float filtered_ = 0;
-  Moment previous_, start_, walk_;  // the previous update; the start of the climb; the last update with steps
-  float last_climb_ = 0;            // highest point of the last climb
+  // State at the previous update, at the start of the climb, and at the last update with steps.
+  Moment previous_, start_, walk_;
+  float last_climb_ = 0;  // highest point of the last climb
   s32 direction_ = 0, fall_run_ = 0;
   bool walks_ = true, rises_ = false, has_begun_ = false;
   float pending_ = 0;

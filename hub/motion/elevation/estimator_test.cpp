@@ -83,8 +83,8 @@ TEST_F(Elevation, MeasuresTheTotalClimb) {
   EXPECT_NEAR(estimator.climbs.climbedTotal() / 100.0, 30, 3);
 }
 
-// At rest, the barometer delivers one sample a second.
-TEST(PressureSmoother, FiltersSlowSamplesFromTheSecondOn) {
+// At rest, the barometer delivers one sample every second.
+TEST(PressureSmoother, DeliversValuesFromTheThirdSlowSample) {
   QVRPressureSmoother smoother;
   u64 time = 10 * kSecond;
   EXPECT_FALSE(smoother.add(100'000, time));

@@ -22,7 +22,7 @@ class QVRFloorCounter {
  public:
   constexpr explicit QVRFloorCounter(const ElevationTrack& track) : track_(track) {}
 
-  // Must be called every 2.56 seconds, after the track has received the step record of `time`.
+  // Must be called every 2.56 seconds, after the elevation track has received the step record of `time`.
   void update(u64 time);
   // Numbers of climbs that have begun and ended since the last call of take_climbs(), for alarms.
   struct Climbs {

@@ -92,8 +92,8 @@ void QVRVerticalRateSegmenter::close_window(u64 time) {
   window_start_ = time;
 }
 
-// Computes the probability that the wearer was on stairs from ten to five seconds ago. Stores it in the window in the
-// middle of that period.
+// Computes the probability that the wearer was on stairs from ten to five seconds ago. Stores the probability in the
+// window that lies in the middle of that period.
 void QVRVerticalRateSegmenter::judge_last_climb() {
   if (!windows_.count()) return;
   const u64 newest = samples_.newest().time;

@@ -35,6 +35,6 @@ class QVRSkiElevationRateTracker {
   Finding finding_ = kNothing;
   static constexpr u64 kNever = ~u64{0};
   u64 last_second_ = kNever;
-  s32 last_net_ = 0;               // net ascent up to that second, in centimetres
+  s32 last_net_ = 0;               // net ascent at `last_second_`, in centimetres
   QVRRingBuffer<float, 9> rates_;  // vertical speeds in centimetres a second
 };

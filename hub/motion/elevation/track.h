@@ -1,4 +1,4 @@
-// Stores the altitudes and steps of the last seconds.
+// Stores the altitudes and steps of the last seconds, from which climbed floors and heights are computed.
 #pragma once
 #include <optional>
 

@@ -5,7 +5,7 @@
 
 namespace {
 constexpr float kStrong = 24;  // in g
-u16 evaluations = 0;           // shared by both machines
+u16 evaluations = 0;           // number of early evaluations so far, by both state machines
 }  // namespace
 
 using Self = FallAlertStateMachine;

@@ -11,7 +11,7 @@ class FallAlertStateMachine;
 // Decides which of two state machines may send an alert: one is for cyclists, the other one for all other wearers.
 class FallArbiter {
  public:
-  // Returns whether the machine may send its alert.
+  // Returns whether the state machine may send its alert.
   virtual bool sendFallAlert(const FallAlertStateMachine& machine) = 0;
   // Returns whether the wearer has continued riding, so that there was no fall.
   virtual bool cyclingVeto(const FallAlertStateMachine& machine, u64 time) = 0;
@@ -34,7 +34,7 @@ class FallAlertStateMachine {
     kGettingUp,
     kStillActive,
     kStillnessUpdate,
-    kSuperseded,  // the other machine has taken over the evaluation
+    kSuperseded,  // the other state machine has taken over the evaluation
   };
 
   bool processImpact(FallImpactRecord& record);  // returns whether the impact was a fall

@@ -36,7 +36,7 @@ struct [[gnu::packed]] FallImpactRecord {
   u64 impactTimestamp = 0;
   AxisRange fast[3];          // from the samples of the fast accelerometer
   float peakJerk = -kNotYet;  // in g a second
-  u64 peakTimestamp = 0;      // from the history of the normal accelerometer
+  u64 peakTimestamp = 0;      // when the normal accelerometer, at 100 samples a second, measured the peak
 
   // The following features describe the movement of the arm. Angles are in degrees.
   float unrest = 0;  // changes between samples around the impact, without the impact itself, in g

@@ -17,7 +17,7 @@ class FallRecorder {
 
   void start();
   // Starts the recording of a strong impact: the samples in the histories, whose numbers are given, and all sensors for
-  // a minute. Without a detector, there are no rotation rates and attitudes.
+  // a minute. Rotation rates and attitudes are only recorded if `has_detector` is true.
   void start_whole(u32 accelerations, u32 attitudes, bool has_detector);
   bool is_running() const { return end_; }
   void stop();
@@ -25,7 +25,7 @@ class FallRecorder {
   // Must be called before a batch of sixteen samples replaces the oldest samples.
   void add_fast(const FastSamples& samples, const BatchTimes& times);
 
-  // These functions take samples that leave their history.
+  // These functions take samples that newer samples replace in their history.
   void add(const AccelerometerEntry& entry);
   void add(const QVRQuaternion& attitude, u64 time);
 

@@ -1,5 +1,5 @@
-// Decides which of the two state machines may send an alert. A fall from a bicycle differs from a fall on foot, so
-// there is a machine for each.
+// Decides which of the two state machines may send an alert. A fall from a bicycle differs from a fall on foot, so each
+// has a state machine of its own.
 #pragma once
 #include "hub/motion/fall/alert_machine.h"
 

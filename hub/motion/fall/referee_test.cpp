@@ -29,7 +29,7 @@ struct Referee : testing::Test {
   Judge referee{settings, reporter, history};
 };
 
-TEST_F(Referee, SelectsTheMachinesThatMayAlert) {
+TEST_F(Referee, SelectsTheStateMachinesThatMaySendAlerts) {
   struct {
     std::vector<std::pair<int, u8>> transitions;  // in seconds since the impact
     bool general, cycling;
@@ -77,7 +77,7 @@ TEST_F(Referee, FinishesAnEvaluationAfterTheWorkoutEnds) {
   EXPECT_EQ(referee.operatingMode, kOtherWorkout);
 }
 
-TEST_F(Referee, KeepsTheCyclingMachineOnIfTheNextRideBegins) {
+TEST_F(Referee, NewRideKeepsCyclingDetectionEnabled) {
   referee.set_workout(kCyclingWorkout);
   fall();
   referee.set_workout(0);

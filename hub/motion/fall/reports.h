@@ -18,7 +18,8 @@ enum FallReason : u64 {
   kNotFromBicycle = 0x200,
   kAlreadyAlerted = 0x400,
   kMachineOff = 0x800,
-  kRhythm0 = 0x100000,  // rhythmic movement after the impact; the next two bits belong to further readings
+  // Rhythmic movement after the impact in the samples at 100 Hz; the next two bits: at 50 and at 25 Hz.
+  kRhythm0 = 0x100000,
   kRegularPeaks = 0x1000000,
   kNoMotionAtAll = 0x2000000,  // the watch is not on a wrist
   kRegularTurns = 0x4000000,

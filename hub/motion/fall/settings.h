@@ -25,7 +25,8 @@ struct [[gnu::packed]] FallSettings {
   // Numbers of windows without motion that are required during a workout, after a strong and after a weak impact.
   u32 stillWindowsStrong = 2, stillWindowsWeak = 3;
   u32 sosQuietRunWorkout = 10;
-  u8 cancelOnActivityFlags[3]{};  // settings for steps, getting up, and any motion
+  // Whether the evaluation of a fall during a workout ends when the wearer walks, gets up, or moves at all.
+  u8 cancelOnActivityFlags[3]{};
 
   enum Control : u8 { kStart = 1, kStop = 2 };
   u8 refereeModeOverride = 0, generalMachineModeOverride = 0;

@@ -26,8 +26,8 @@ void TesselAxisEstimator::start() {
     filter->configure(kTimeConstant, kInterval);
 }
 
-// Adds v v' to a sum whose first eigenvector is the main direction. Every six seconds, the weight of older directions
-// decreases.
+// Adds the outer product of `direction` with itself to a sum, whose first eigenvector is the main direction. Every six
+// seconds, the weight of older directions decreases.
 void TesselAxisEstimator::Estimate::add(Vector3 direction, u64 now) {
   constexpr u64 kForgets = 6'000'000;
   constexpr float kKept = 0.9994f;

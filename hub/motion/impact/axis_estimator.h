@@ -49,7 +49,7 @@ class TesselAxisEstimator {
 
   QVRWindowStats<20> yaw_;  // rotation rate about the vertical axis in degrees a second
   QVRRingBuffer<Moment, 10> moments_;
-  u32 steady_run_ = 0;  // number of steps since the heading became constant
+  u32 steady_run_ = 0;  // number of consecutive samples in which the heading was constant
 
   Estimate turns_, pushes_;
   Vector3 principal_;  // the usual direction of "down"

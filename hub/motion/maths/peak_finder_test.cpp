@@ -25,7 +25,7 @@ SpectralPeaks find(const Spectrum& s, u32 rateHz, FrequencyBand band) {
   return peaks;
 }
 
-TEST(SpectralPeaks, HaveAQualityFromTheirSurroundings) {
+TEST(SpectralPeaks, QualityComparesThePeakWithItsSurroundings) {
   const auto peaks = find(landscape({{10, 4, 1}}), 50, {});
   EXPECT_EQ(peaks[0], (QVRSpectralPeak{10 * kBin, 4, 0.75f}));
   EXPECT_EQ(peaks[1], QVRSpectralPeak());

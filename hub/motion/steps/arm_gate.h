@@ -1,4 +1,5 @@
-// Decides whether strokes of the arms count: only while the arm points down, unless it is mostly raised.
+// Decides which strokes of the arms are counted for a wearer in a wheelchair: only those while the arm points down,
+// unless it is mostly raised.
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 

@@ -27,7 +27,8 @@ class StepCadence {
   const QVRSpectralPeak& axis_peak() const { return newer(axis_); }
   const QVRSpectralPeak& candidate() const { return candidate_; }
   float period() const { return period_; }  // in seconds
-  // From a ratio of 1 on, each oscillation certainly corresponds to two steps.
+  // Returns the oscillation's magnitude divided by that of its harmonic at twice the frequency. From 1 on, each
+  // oscillation certainly corresponds to two steps.
   float harmonicRatio() const { return harmonic_ratio_; }
   float lowLimit() const { return low_limit_; }  // lower limit of the step frequency
   bool bothStrong() const { return both_strong_; }

@@ -17,7 +17,7 @@ SpectralPeaks filterPeaks(const SpectralPeaks& list, Order order, float least_ma
 
 // Returns the first of the two highest peaks that is clear and not too low compared with `reference`.
 QVRSpectralPeak strongPeak(const SpectralPeaks& list, float reference);
-// Returns the peak at twice the frequency.
+// Returns the peak in the list at twice the given frequency.
 QVRSpectralPeak doublePeak(const SpectralPeaks& list, float frequency);
 }  // namespace steps
 

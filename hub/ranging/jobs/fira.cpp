@@ -1,4 +1,4 @@
-// A session with one other device that follows the FiRa standard.
+// A ranging session with one other device, according to the FiRa standard.
 #include "hub/ranging/jobs/kinds.h"
 #include "hub/ranging/log.h"
 

@@ -107,7 +107,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   // Starts the session with a future event of the connection. The other device receives the number of this event from
   // its host. After a failure, the next event is used.
   void start_after(u64 time, u16 last_counter) {
-    // If the radio has refused the previous task, this is a new one.
+    // task() creates a new task if the radio has refused the previous one.
     RhuneSchedulerTask* const task = this->task();
     if (!task) return complain(RangingDetail::task_not_run);
     const u64 counter = last_counter + events_until_start(armed_->connection_interval);

@@ -21,7 +21,7 @@ void LuxOverride::apply(const Record& record) {
   if (is_active_) current_ = record;
 }
 
-// Applies the waiting records up to the first one with a delay, which is applied after this delay.
+// Applies the waiting light values up to the first one with a delay, which is applied after this delay.
 void LuxOverride::apply_next() {
   for (; !waiting_.is_empty(); apply(waiting_.take_oldest()))
     if (const float delay = waiting_[0].delay; delay > 0)

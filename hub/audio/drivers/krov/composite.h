@@ -1,4 +1,4 @@
-// Several connects that are used as one: each operation is applied to all of them in turn.
+// Several connects (see connects.h) that are used as one: each operation is applied to all of them in turn.
 #pragma once
 #include "hub/audio/drivers/krov/connects.h"
 

@@ -19,7 +19,7 @@ void start(DmaPort& port, u32 words) {
   ASSERT_EQ(port.enable(true), IoStatus::ok);
 }
 
-TEST(DmaPort, SharesItsRegistersWithTheOtherDirection) {
+TEST(DmaPort, PreservesRegisterBitsOfTheOtherDirection) {
   DmaPort &sender = krov::dma_senders[kPort], &receiver = krov::dma_receivers[kPort];
   for (const u32 wrong : {0u, 65u}) EXPECT_EQ(sender.setConfig(bytes_of(wrong)), IoStatus::bad_argument);
   start(sender, 2);

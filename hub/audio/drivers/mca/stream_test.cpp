@@ -69,7 +69,7 @@ TEST_F(McaStream, StartsAllNeededUnitsAndStopsThemAgain) {
   EXPECT_TRUE(is_off());
 }
 
-TEST_F(McaStream, AFailingUnitStopsTheOthers) {
+TEST_F(McaStream, FailedStartLeavesNothingOn) {
   stuck = record_of(Block::krov).offset;
   EXPECT_EQ(stream.startData(true), IoStatus::timed_out);
   EXPECT_FALSE(stream.isDataStarted());

@@ -210,7 +210,8 @@ u32 Bmi262::period() const {
   return enabled_ == 1u << kAccelerometer ? time_base_.values.c : time_base_.values.b;
 }
 
-// Switches a part. The host reads the clock periods with the period of the active clock first, followed by both.
+// Switches a part. Also updates the clock periods that the host can read: first the period of the active clock, then
+// those of both clocks.
 IoStatus Bmi262::setPartEnabled(u32 part, bool on) {
   const IoStatus status = FifoImu::setPartEnabled(part, on);
   if (status != IoStatus::ok) return status;

@@ -48,7 +48,7 @@ void SFMergingStateMachine::enter(u32 state, u64 now) {
       request(states_.start);
     }
   } else if (requested_ == kNone) {
-    HMX_assert_fail(state);  // the machine would stay in this state forever
+    HMX_assert_fail(state);  // the state machine would stay in this state forever
   }
   is_entering_ = false;
 }
