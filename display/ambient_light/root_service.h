@@ -55,7 +55,7 @@ class LTQRootService : public LTQService {
   Ref<ZLKArray> peers_;
   Ref<LTQBEVServiceEPClient> always_on_;
   std::vector<std::byte> curves_;  // the host's latest curves, for an always-on processor that connects later
-  BrightnessUtil* brightness_ = nullptr;  // never terminated
+  BrightnessUtil* brightness_ = nullptr;  // the service that sets the brightness; it is never terminated
   LTQAutoService* auto_service_ = nullptr;
   bool is_auto_brightness_on_ = true;
 

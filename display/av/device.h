@@ -1,6 +1,6 @@
-// The transmitter of a link, as the services of the display use it. It takes links through their steps and notifies the
-// other services, reads the memory of the display, and stores the info frames that are sent between pictures. The
-// hardware belongs to the controller.
+// The transmitter of a display connection, as the services above it use it. It starts and stops links step by step and
+// notifies the other services, reads the memory of the display, and stores the info frames that are sent between
+// pictures. The controller accesses the hardware.
 #pragma once
 #include "display/av/controller.h"
 #include "display/av/held_service.h"
@@ -87,5 +87,6 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
   Ref<ZLKString> name_;
   Ref<PYXAVEventLog> event_log_;
   Callback callback_;
-  std::array<InfoFrame, InfoFrame::kTypes> frames_{};  // protected by the gate
+  // The active info frame of each type; protected by the gate.
+  std::array<InfoFrame, InfoFrame::kTypes> frames_{};
 };

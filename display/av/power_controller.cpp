@@ -33,7 +33,7 @@ class PYXAVPowerControllerEPClient final : public PYXAVEPClient {
   }
 
  private:
-  bool has_host_ = false;  // protected by the gate
+  bool has_host_ = false;  // whether a host is connected; protected by the gate
 };
 
 namespace {

@@ -22,7 +22,7 @@ class UPBlock_Blend_v1 final : public UPBlock {
   void set_curve_object(const DisplayColorState* curve) { curve_ = curve; }
   // Called when the curve has changed, or was activated or deactivated.
   void mark_curve_changed() { needs_curve_ = true; }
-  // Factor for the light before the curve of `set_curve_object` converts it.
+  // Sets the factor by which light is multiplied before the curve of `set_curve_object` converts it.
   void set_curve_scale(float scale);
 
   bool keep_blending = false;  // blends even a single layer

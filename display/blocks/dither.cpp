@@ -69,7 +69,7 @@ bool UPBlock_Dither_v3::did_boot() {
   for (u32 i = 0; i < kUnits; ++i) {
     const u32 unit = i * kUnitDistance, period = reg_addr(kPeriod + unit), seed = reg_addr(kSeed + unit);
     const bool is_known = i && period == reg_addr(kPeriod) && seed == reg_addr(kSeed);
-    if (is_known)  // usual case; calculating a table takes long
+    if (is_known)  // both units usually have the same settings, and calculating a table takes long
       tables_[i] = tables_[0];
     else if (period)
       tables_[i] = DitherSequence::table(seed, period, pipe.width, pipe.height);

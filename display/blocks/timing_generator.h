@@ -59,7 +59,8 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   u32 control_, te_control_ = 0;
   u32 panel_ = 0, h_offset_ = 0;
   u16 te_line_ = 0;
-  bool has_panel_signal_ = false;  // whether the boot loader has enabled the panel's signal
+  // Whether the tearing-effect signal of the panel was set up; afterwards, the host controls it.
+  bool has_panel_signal_ = false;
   bool is_running_ = false;
   bool needs_timings_ = false, needs_colour_ = true;
   // Settings that must be written because they were changed or lost.

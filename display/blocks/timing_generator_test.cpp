@@ -40,7 +40,7 @@ TEST(Timings, AreReadFromHardwarePanelOrConfiguration) {
   EXPECT_FALSE(generator.did_power_on());
 }
 
-TEST_F(TimingGenerator, StartingAndStoppingSwitchesThePanelsSignal) {
+TEST_F(TimingGenerator, StartAndStopSwitchTheTearingEffectSignal) {
   pipe.node["display-timing-info"] = {396, 8, 128, 8, 484, 8, 49, 1};
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());
@@ -54,7 +54,7 @@ TEST_F(TimingGenerator, StartingAndStoppingSwitchesThePanelsSignal) {
   EXPECT_EQ(at(kTe), 0u);
 }
 
-// The host controls the panel's signal after the first start.
+// After the first start, the host controls the tearing-effect signal of the panel.
 TEST_F(TimingGenerator, KeepsTheHostsSettingsAfterPowerOff) {
   constexpr u32 kModes = 0x48028, kSoftware = 0x40;
   block.select(4);

@@ -1,5 +1,5 @@
-// The white-point corrections of the panel for each brightness. In the factory's table, the brightness is a value of
-// the panel; in all other tables, it is in nits.
+// The white-point corrections of the panel for each brightness. The factory's table uses the panel's own brightness
+// values (DBV); all other tables use nits.
 #pragma once
 #include <span>
 

@@ -12,7 +12,8 @@ inline double bic_fill(u32 frames, double seconds) { return std::min<double>(fra
 
 class BicAccumulator {
  public:
-  enum Kind : u8 { kMain, kSbim };  // frames of kSbim count half
+  // kSbim: sums for the host, in which each frame counts half, so that twice as many frames fit.
+  enum Kind : u8 { kMain, kSbim };
 
   // Returns GXV_NO_MEMORY if there is no room for any frames.
   GXVStatus accum_alloc(Kind kind, u32 sample_bits, const std::array<u32, 3>& widths, u32 height);
@@ -32,7 +33,7 @@ class BicAccumulator {
 
   BicUsage usage;
   u32 count = 0;       // number of frames
-  double seconds = 0;  // total time for which they were displayed
+  double seconds = 0;  // total time for which these frames were displayed
   u32 sample_bits = 16;
 
  private:

@@ -74,15 +74,16 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool is_ready(ActiveRegion& region) override;
   GXVStatus program_active_region(const ActiveRegion& region) override;
   void frame_done(u32 frame);
-  void release_parked(u32 swap_id);  // called when this swap is displayed
-  // Adds this block's memory traffic for a line of the panel to the sums, or restarts the sums. The traffic is the same
-  // for all frames.
+  // Called when this swap is displayed; releases the previous maps if the hardware no longer reads them.
+  void release_parked(u32 swap_id);
+  // Adds the memory traffic of this block for one line of the panel to both sums. Without `accumulate`, the sums start
+  // at 0. The traffic is the same for all frames.
   void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
                         bool accumulate) const;
 
   // Conditions that influence the wear of the panel (program.cpp, counting.cpp)
-  void set_level(u32 level);             // nits as a 16.16 number
-  void set_picture_level(double level);  // average; 1: completely white
+  void set_level(u32 level);             // sets the brightness of the display, in nits (16.16)
+  void set_picture_level(double level);  // sets the average brightness of the picture; 1: completely white
   // Set the source of the temperatures; null: there is none any more. The 2D source provides a temperature for each
   // part of the panel. The 1D source provides one for the whole panel and is used if there is no 2D source.
   void attach_temperature_2d(const PanelTemperatures* parts);
@@ -103,7 +104,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
     record = screen_time_.record();
     return GXV_OK;
   }
-  // Called by a host that calculates for the processor, to report whether it is ready.
+  // Called by the host, which performs the calculations in some variants of the processor. `first` is not 0 if the host
+  // is ready for them.
   u32 forward_query(u64 first, u64 second);
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
@@ -151,7 +153,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
     kTables = 1 << 2,
     kFormat = 1 << 3,
     kTunables = 1 << 4,
-    kCaptures = 1 << 5,  // also starts the statistics
+    kCaptures = 1 << 5,  // addresses of the capture buffers; once they are written, the statistics start
     kTemperature = 1 << 6,
     kStatistics = 1 << 8,
     kLevel = 1 << 9,
@@ -160,7 +162,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
     kReadOut = 1 << 12,
   };
   bool can_compensate() const { return is_enabled_ && current_ && current_->is_valid; }
-  bool take(u32 dirty);  // returns whether one of these has changed, and resets them
+  // Returns whether any of the `dirty` settings must be written, and marks them as written.
+  bool take(u32 dirty);
   void program_tables();
   void program_compensation();
   void program_statistics();

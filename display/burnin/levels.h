@@ -4,11 +4,11 @@
 #include "display/burnin/parameters.h"
 
 struct BicLevels {
-  double dimming = 1;        // 0.02 to 1
+  double dimming = 1;        // factor by which the picture is dimmed, 0.02 to 1
   float relative_level = 0;  // level of the panel without the dimming; 1: its maximum
-  u32 light_shift = 0;       // shift for the exposure tables
+  u32 light_shift = 0;       // shift for the exposure tables of the hardware
 
-  // Values for the statistics.
+  // Values for the wear statistics: `band_value` determines the weight of a frame, the others are written to registers.
   double reference = 0, band_level = 0, band_value = 1;
   u32 statistics_shift = 0;
 

@@ -21,14 +21,14 @@ class BicData {
  public:
   struct Channel {
     IoMemory entries, data;
-    u32 entries_size = 0, data_size = 0;  // the part that is in use
+    u32 entries_size = 0, data_size = 0;  // used sizes in bytes; the buffers may be larger
   };
 
   explicit BicData(BicDataPool& pool) : pool_(pool) {}
   BicData(const BicData&) = delete;
 
   void retain() { ++holders_; }
-  void release();  // the last reference returns the set to the pool
+  void release();  // releases a reference; the last one returns the set to the pool
 
   bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits, MemBlockAllocator* block);
   void reset();  // resets the sizes to those of maps at full resolution
@@ -40,8 +40,8 @@ class BicData {
   void invalidate() const;
   void clean() const;
 
-  // The hardware can only start decoding at runs that are stored directly. So the number of other runs between them is
-  // limited.
+  // The hardware can only start decoding at a run whose samples are stored directly. These are the largest distances
+  // between such runs, in runs, for maps at full and at reduced resolution.
   struct RunLimits {
     u32 native, coarse;
   };

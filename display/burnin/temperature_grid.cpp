@@ -35,7 +35,7 @@ struct AllOne final : PanelTemperatures {
 
 BicTemperatureGrid BicTemperatureGrid::of(const BicTemperatureTable& table, u32 width, u32 height,
                                           const PanelTemperatures& parts) {
-  constexpr double kRange = 255 << 14;  // range of the codes (16.16)
+  constexpr double kRange = 255 << 14;  // the highest code, 255, with 14 additional bits
   BicTemperatureGrid grid;
   grid.axes = {axis_up_to(parts.axis(0), width), axis_up_to(parts.axis(1), height)};
   const u32 columns = static_cast<u32>(grid.axes[0].bounds.size()) + 1;

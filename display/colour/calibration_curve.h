@@ -6,13 +6,14 @@
 
 class CalibrationProvider {
  public:
-  // Codes at some indices of the table, with the values that they represent
+  // The calibration curve: `positions` is its number of points, and `pairs` contains the values of some of them. Values
+  // between these are interpolated.
   struct Layout {
     std::span<const LutKnot> pairs;
     u32 positions;
   };
   virtual Layout get_engamma_layout() const = 0;
-  // Returns false if the positions are unknown.
+  // Stores the input of each point, in ascending order. Returns false if the inputs are unknown.
   virtual bool fill_positions(std::span<double> positions) const = 0;
 
  protected:

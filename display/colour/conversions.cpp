@@ -24,7 +24,7 @@ constexpr Matrix3 same_rows(double red, double green, double blue) {
   return {red, green, blue, red, green, blue, red, green, blue};
 }
 
-// A standard is defined by the weights of red and blue in the luma.
+// A YCbCr standard is defined by the weights of red and blue in the luma.
 struct Standard {
   double red, blue;
   constexpr double green() const { return 1 - red - blue; }

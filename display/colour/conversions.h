@@ -32,11 +32,11 @@ enum ColourConversion : u32 {
   kYcc2020ToRgb = 21,
   kYcc2020ToRgbToo = 22,
   kYcc2020FullToRgb = 23,
-  k709ToP3 = 24,  // converts linear light
+  k709ToP3 = 24,  // this and the next three convert linear light
   kP3To709 = 25,
   kP3To2020 = 26,
   k2020ToP3 = 27,
-  kToPanel = 28,  // converts from P3, as calculated by the pipe
+  kToPanel = 28,  // converts from P3 to the colours of the panel; set by the pipe
   kRgbToLms = 29,
   kLmsToIpt = 30,
   kConversions

@@ -18,7 +18,8 @@ CurveLut sample_curve_to_lut(const TransferCurve& curve, const LutLayout& layout
     while (lower[1].position < i) ++lower;
     const LutKnot &from = lower[0], &to = lower[1];
     const u32 distance = to.position - from.position;
-    const u64 rise = to.value - from.value;  // may be far above white
+    // 64 bits, because the values of the knots may be far above white.
+    const u64 rise = to.value - from.value;
     const u32 value =
         distance ? from.value + static_cast<u32>(rise * (i - from.position) / distance) : from.value;
     const u32 word = to_word(curve(static_cast<s32>(value) * 0x1p-20), layout);

@@ -19,7 +19,7 @@ struct LutLayout {
   u32 full_scale;  // the value for 1.0
   u32 output_bits;
   u32 table_register;           // register of channel 0; those of the other channels follow
-  u32 last_entry_register = 0;  // if the last sample is stored separately
+  u32 last_entry_register = 0;  // register of the last sample if it is stored separately, otherwise 0
 };
 
 using CurveLut = std::vector<u32>;

@@ -1,4 +1,4 @@
-// A table for `table_pow`: numbers that approach 1.0, and their powers, with six digits each.
+// A table for `table_pow`: the numbers 1/2, 3/4, 7/8 and so on, and their powers, all rounded to six digits.
 #pragma once
 #include <array>
 

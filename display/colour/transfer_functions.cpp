@@ -6,9 +6,9 @@
 #include "display/colour/power_table.h"
 
 namespace {
-// IEC 61966-2-1
+// Constant of the sRGB curve (IEC 61966-2-1)
 constexpr double kSrgbGamma = 2.4;
-// SMPTE ST 2084
+// Constants of the PQ curve (SMPTE ST 2084)
 constexpr double kM1 = 0.1593017578125, kM2 = 78.84375, kC1 = 0.8359375, kC2 = 18.8515625, kC3 = 18.6875;
 
 constexpr PowerTable kSrgbDecode(kSrgbGamma), kSrgbEncode(1 / kSrgbGamma);

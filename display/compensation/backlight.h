@@ -6,8 +6,8 @@ class BacklightCompensator final : public TableCompensator {
  public:
   using TableCompensator::TableCompensator;
 
-  void update(u32 value) override;  // 0 is ignored
-  void set_factor(u32 factor);      // a 16.16 number
+  void update(u32 value) override;  // `value` is in nits (16.16); 0 is ignored
+  void set_factor(u32 factor);      // sets a factor for the brightness (16.16); 0 is ignored
   bool load();
 
   s32 key() const;  // the brightness to look up, limited to the range of the table

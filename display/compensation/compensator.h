@@ -26,7 +26,7 @@ class CompensatorCalls final : public CompensatorClient {
   Owner& owner_;
 };
 
-// The formats of tables. Each property has its own version numbers, which are mapped to these formats.
+// The formats of compensation tables. Each property has its own version numbers, which are mapped to these formats.
 enum class TableFormat : u8 { gains, ranged, grid, figures };
 struct TableVersion {
   u32 version;
@@ -101,7 +101,7 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
   void matrix_changed(u32) override;
 
   bool has_read_temperature_ = false;
-  u32 row_key_ = 0;  // selects the row of each table; 0: any
+  u32 row_key_ = 0;  // the brightness that selects the row of a table; 0: not known yet
 
   const GXV::MatrixHandler& matrix_;
 };

@@ -23,17 +23,18 @@ struct LeakageRecord {
 static_assert(sizeof(LeakageRecord) == 360);
 
 struct LeakageStatus {
-  struct Figure {         // the current range for the brightness or the temperature
-    s32 last, low, high;  // 16.16; range for which the other values are valid
-    u32 figure;           // the value of its table for this range
+  struct Figure {         // the range between two keys that contains the latest brightness or temperature
+    s32 last, low, high;  // the latest value, and the keys at both ends of the range (16.16)
+    u32 figure;           // the host's table entry for this range
     s32 key;
-    u32 factor;  // interpolated by its curve between two keys (16.16)
+    u32 factor;  // result of the curve for the position of `last` in the range, 0 to 1.0 (16.16)
   };
   u32 version;
   u8 is_enabled, is_configured;
   u8 reserved[2];
   Figure brightness, temperature;
-  // `factor` combines those of brightness and temperature, `figure` is copied from the record.
+  // `factor` is the product of the factors for brightness and temperature. `figure` is copied from the host's
+  // configuration.
   u32 factor, figure;
 };
 static_assert(sizeof(LeakageStatus) == 64);

@@ -95,7 +95,7 @@ TEST_F(LateralLeakage, RejectsInvalidConfigurations) {
     return whole;
   };
   EXPECT_EQ(configure(with_curve(Stream().add(u8{3}))), GXV_OK);
-  const Stream bad[] = {Stream().add(u8{3}).add(u32{0}),                // neither a piece nor an end
+  const Stream bad[] = {Stream().add(u8{3}).add(u32{0}),                // too little data for another piece
                         Stream().add(u8{1}).add(u8{4}).add(u64{1}, 5),  // the order is too high
                         Stream().add(u8{3}).rational(0).add(u8{4}),     // the next piece does not start later
                         Stream().add(u8{2}).rational(1)};               // too short

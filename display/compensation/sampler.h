@@ -12,7 +12,7 @@ class GainSampler {
   explicit GainSampler(u32 step = 0) : step_(step) {}
 
   void set_step(u32 step) { step_ = step; }
-  Words sample(const CompensationTable& table);  // positions refer to this table from now on
+  Words sample(const CompensationTable& table);  // `position` refers to this table from now on
   s32 position(s32 key) const;
 
  private:

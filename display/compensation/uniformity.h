@@ -6,7 +6,7 @@
 class UniformityCompensator {
  public:
   static constexpr u32 kMostCells = 64;
-  using Plane = std::vector<u32>;  // by row (4.28)
+  using Plane = std::vector<u32>;  // the corrections of one colour, row by row (4.28)
   struct Axis {
     std::vector<u32> bounds;  // ends of the parts; one less than the size of the grid
     std::vector<u32> steps;   // reciprocals of the widths, in the format of the client
@@ -15,7 +15,8 @@ class UniformityCompensator {
   // The correction data; `size` is the number of rows and columns.
   struct Grid {
     u32 size = 0;
-    std::array<u32, 2> values{};  // values that are passed to the hardware
+    // Two register values that the host sets and the hardware receives unchanged.
+    std::array<u32, 2> values{};
     std::array<Plane, 3> planes;
     Axis columns, rows;
   };

@@ -31,7 +31,7 @@ class CmdModeMailboxHandler final : public MailboxHandler {
   void set_info_callback(InfoCallback callback);
   void set_active_callback(ActiveCallback callback);
   void set_event_mask_gated(u32 kinds) { kinds_ = kinds; }  // selects the events for the callback
-  // Offset for times in traces.
+  // Sets the difference between this core's clock and the processor's, which is added to the times in traces.
   void set_time_offset(s64 ticks) { __atomic_store_n(&time_offset_, ticks, __ATOMIC_RELAXED); }
 
  private:

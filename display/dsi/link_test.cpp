@@ -75,8 +75,8 @@ TEST_F(PanelLinkTest, TransfersPacketsWithAndWithoutTheQueue) {
   EXPECT_THROW(ignore(link.enableSWMPR(false)), Stopped);
 }
 
-// The queue loses its registers when the link is switched off.
-TEST_F(PanelLinkTest, UsesTheQueueAgainAfterARestart) {
+// The register queue of the link loses its settings when the link is switched off.
+TEST_F(PanelLinkTest, UsesTheRegisterQueueAgainAfterARestart) {
   bring_up();
   EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);
   EXPECT_EQ(link.enableInterface(false), IoStatus::ok);
@@ -88,7 +88,7 @@ TEST_F(PanelLinkTest, UsesTheQueueAgainAfterARestart) {
 
 TEST_F(PanelLinkTest, ReadsShortAndLongAnswers) {
   bring_up();
-  EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);  // the queue is disabled during each answer
+  EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);  // the register queue is disabled while an answer is read
   u8 pair[2] = {0xB1};
   EXPECT_EQ(link.sendShortCommand(0x37, 15, 0), IoStatus::ok);
   EXPECT_EQ(link.receiveShortCommand(0x14, pair), IoStatus::ok);

@@ -7,7 +7,7 @@ IoStatus PanelLink::enableHighSpeedMode(bool enable) {
     ZLK_ASSERT(is_up_, "getLinkStatus()");
     if (is_fast_ == enable) return IoStatus::ok;
     const Use use(*this);
-    if (enable)  // events before this call are ignored
+    if (enable)  // reading the status registers discards events from before this call
       for (const u32 status : {kDsiStatus0, kDsiStatus1}) read_register32(hardware_.host.base + status);
     write_masks(enable);
     modify<DsiClockLane>(hardware_.host, [&](DsiClockLane& lane) { lane.runs = enable; });

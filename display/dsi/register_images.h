@@ -20,7 +20,7 @@ struct DsiRegisters {
   RegisterImage<kPhyEnd> phy;
 };
 
-// `now` contains the current values, because some bits must not change.
+// Returns the register values for these settings. `now` contains the current values, because some bits must not change.
 DsiRegisters make_registers(const DisplayTiming& timing, const LinkSettings& settings,
                             const DsiRegisters& now);
 

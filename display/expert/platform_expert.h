@@ -41,8 +41,8 @@ class PYXExpert : public ZLKPlatformExpert {
   bool isExternalRole() const { return role().pipe != 0; }
   u32 getRoleLinkType() const { return role().link_type; }
   u32 getRoleField16() const { return role().system; }
-  u32 display_id() const;                                       // ~0: none
-  const ZLKString& timing_tag() const { return *timing_tag_; }  // empty: none
+  u32 display_id() const;                                       // returns ~0 if there is no display
+  const ZLKString& timing_tag() const { return *timing_tag_; }  // empty if there is no tag
   u32 boot_stage() const;                                       // the stage in which the image was loaded
   u32 getBoardID() const;
   u32 getBoardRevision() const;

@@ -38,7 +38,7 @@ class PYXAVAsyncEventSource : public ZLKObject {
   const bool fails_hard_;
 
   _ksq_lock lock_;
-  u32 cancellers_ = 0;       // protected by `lock_`
-  bool is_pending_ = false;  // protected by `lock_`
-  bool is_running_ = false;  // protected by the gate
+  u32 cancellers_ = 0;       // number of active calls of `cancel`; protected by `lock_`
+  bool is_pending_ = false;  // whether the timer will run the action; protected by `lock_`
+  bool is_running_ = false;  // whether the action is running; protected by the gate
 };

@@ -145,7 +145,8 @@ void find_native_size(PYXAVSink& sink) {
   PYXAV::setDictionaryNumber(to, "NativeFormatVerticalPixels", data.native_height);
 }
 
-bool describes_itself_once(const SinkAttributes& attributes) {  // some displays fail when they are read again
+// Returns whether this display must not be read a second time, for its DisplayID, because the reading fails.
+bool describes_itself_once(const SinkAttributes& attributes) {
   return attributes.matchesSinkProduct("VLV", 0x91A8) || attributes.matchesSinkProduct("HLR", 0xAA02);
 }
 }  // namespace

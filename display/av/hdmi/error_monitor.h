@@ -19,7 +19,7 @@ class HDMIErrorMonitor {
 
   class Owner {
    public:
-    // Resets the counters of the display.
+    // Resets the counters of transmission errors in the display. Returns false if the display has no such counters.
     virtual bool handleHDMICharacterErrorDetectionReset() { return false; }
     virtual void check_errors_after(u64 microseconds) = 0;
     virtual void recover_from_errors() = 0;  // restarts the link

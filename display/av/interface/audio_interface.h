@@ -18,7 +18,7 @@ class PYXAVAudioInterface final : public PYXAVInterface {
   const Ref<ZLKObject>& edid_uuid() const { return edid_uuid_; }
   u32 getPortID() const;
 
-  // Set a field of the link in one direction. Other directions are ignored.
+  // Set a field of the link in one direction. Calls with an invalid direction are ignored.
   void setFormat(u32 value, u32 direction) { set(&AudioLinkData::format, value, direction); }
   void setSampleRate(u32 value, u32 direction) { set(&AudioLinkData::sample_rate, value, direction); }
   void setSampleSize(u32 value, u32 direction) { set(&AudioLinkData::sample_size, value, direction); }

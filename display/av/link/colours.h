@@ -10,7 +10,7 @@ enum AVEncoding : u32 {
   kEncoding422 = 2,
   kEncoding444 = 3,
   kEncodingDolby = 4,
-  kEncodingDolbyHdmi = 5,  // tunnelled as another encoding, like all names that end in Hdmi
+  kEncodingDolbyHdmi = 5,  // transmitted as another encoding, like all encodings whose names end in Hdmi
   kEncoding422DisplayPort = 6,
   kEncoding422Hdmi = 7,
   kEncodingDolby422 = 8,

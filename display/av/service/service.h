@@ -176,7 +176,7 @@ class PYXAVService : public HeldService,
   Ref<PYXAVDevice> device_;
   Ref<PYXAVEventLog> event_log_;
   Ref<ZLKData> physical_address_;
-  std::array<Ref<PYXAVInterface>, 2> interfaces_;  // by kind of link
+  std::array<Ref<PYXAVInterface>, 2> interfaces_;  // one interface for each kind of link
   Ref<PYXAVAsyncEventSource> power_off_, restart_;
   Ref<PYXAVAsyncEventSource> error_checks_, error_injection_;  // null if the link has no such function
   HDMIErrorInjector injector_;

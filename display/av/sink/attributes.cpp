@@ -28,7 +28,7 @@ bool SinkAttributes::matchesSinkProduct(const char* manufacturer, u16 product) c
   return maker && maker->isEqualToCString(manufacturer) && number && (number->getValue() & 0xFFFF) == product;
 }
 
-// If the display is driven in two halves, each half gets its own manufacturer number.
+// If the display is driven in two halves, sets bit 15 of the manufacturer's number.
 void SinkAttributes::updateProductAttributes(const SinkTopology& topology) {
   constexpr u32 kOwn = 0x610, kUnknown = 0x756E'6B6E, kHalf = 0x8000;
   constexpr const char* kMaker = "LegacyManufacturerID";

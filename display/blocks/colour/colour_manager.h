@@ -22,12 +22,12 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   u32 read_status() override;
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
-  void register_matrix_handler(MatrixHandler& handler);  // handlers with index 1 or 2
+  void register_matrix_handler(MatrixHandler& handler);  // only handlers with index 1 or 2 are accepted
   ColourMatrix compute_matrix() const;  // converts the colours of the blender to those of the panel
   ColourMatrix::Words export_matrix(FixedFormat pre, FixedFormat coefficients, FixedFormat post) const {
     return compute_matrix().words(pre, coefficients, post);
   }
-  void set_output_scale(u32 scale);  // a 16.16 number
+  void set_output_scale(u32 scale);  // sets the value that the host reads as the output scale (16.16)
   // Called when another matrix is selected or the selected matrix has changed.
   void output_csc_method_changed();
 

@@ -43,7 +43,8 @@ class UPBlock_WPC_UC final : public UPBlock {
   };
   GXVStatus get_record(Record& record);
 
-  // Stores the host's switch. On this hardware, a change only requests a new frame.
+  // Stores whether the host has enabled the white-point correction. On this hardware, a change only requests a new
+  // frame.
   GXVStatus set_host_switch(bool on);
 
  private:

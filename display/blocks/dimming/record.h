@@ -6,7 +6,7 @@ struct PCCConfigRecord {
   static constexpr u32 kVersion = 1, kGainOne = 0x1000;
 
   u32 version;
-  u32 scale;  // 18 bits
+  u32 scale;  // only the lower 18 bits are used
   u8 shift, mode, is_weighted, reserved;
   u16 weights[3], offsets[3];
   u16 response[129], reserved2;

@@ -99,7 +99,8 @@ bool LayerColours::program_conversion(const LayerRegisters& registers, u32 conve
   return true;
 }
 
-// Returns a 16.16 factor. PQ signals contain an absolute brightness, so they are not scaled.
+// Returns the factor by which the surface's light is multiplied (16.16). PQ signals contain an absolute brightness, so
+// they are not scaled.
 u32 LayerColours::output_scale(const HostSurface& surface) const {
   if (is_quantized(surface)) return kFullLight;
   const float scale = part() / surface.brightness_ratio();

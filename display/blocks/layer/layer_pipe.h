@@ -23,8 +23,8 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   // only change the address of the pixels.
   GXVStatus program_layer(const SwapRequest& request, PlaneInput& input);
   GXVStatus program_active_region(const ActiveRegion& region) override;
-  // Writes the output matrix for the displayed layer and its current brightness, to the destination of the stream. The
-  // next frame writes it again.
+  // Writes the output matrix for the displayed layer and its current brightness to the stream, so that the layer can be
+  // dimmed without a new frame. The next frame writes the matrix again.
   void program_output_matrix();
   // `part` is the fraction of its light that a layer emits. It changes while layers are dimmed.
   void set_scale_source(const float* part) { colours_.set_scale_source(part); }
@@ -33,8 +33,9 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   bool get_programmed_size(u32* width, u32* height) const;  // returns false if no layer is shown
   bool check_decompression_failure(bool clear);
   static bool max_planes(u32* planes);
-  static void get_limits(u32* words, u32* runs);  // number of registers in the output matrix
-  // Adds the layers' values from a frame's statistics to the sums, or restarts the sums.
+  // Returns the size of the output matrix: the number of registers, and of contiguous groups of them.
+  static void get_limits(u32* words, u32* runs);
+  // Adds the values of the layers in a frame's statistics to both sums. Without `accumulate`, the sums start at 0.
   static void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
                                bool accumulate);
 

@@ -115,7 +115,7 @@ TEST_F(LayerPipe, WritesOnlyAddressesIfTheLayerLooksTheSame) {
     pipe.registers.writes.clear();
     HostSurface description = *shown.surface;
     ++description.id;
-    description.has_record_a += 0x200;  // a different position of the record marks a change
+    description.has_record_a += 0x200;  // the record only moves in memory, so the layer still looks the same
     shown.surface = make<GXV::Surface>(description);
     shown.address += 0x10'0000;
     EXPECT_EQ(program(first, shown), GXV_OK);

@@ -45,7 +45,8 @@ u32 SPUCDataset::data_size() const {
   return SpucData::planes_place(version) + 3 * source_columns_ * source_rows_;
 }
 
-// In the factory's data, the first row of a table belongs to the highest brightness.
+// In the factory's data, the first row of a table belongs to the highest brightness; in this class, it belongs to the
+// lowest.
 bool SPUCDataset::parse(std::span<const u8> data) {
   constexpr u32 kGreys = 2 * kPoints, kFirstTable = kGreys + kPoints;
   for (u32 i = 0; i < kPoints; ++i) brightness[kPoints - 1 - i] = big_endian(&data[2 * i]);

@@ -146,7 +146,7 @@ BicResult HostAssistedBicProcessor::gain_worker(const Command& command) {
   const GXVStatus status = with_buffer(gains, [&](u64 buffer, bool has_none) {
     request->buffer = buffer;
     request->has_no_buffer = has_none;
-    // Allocated because it is too large for the stack.
+    // The reply is on the heap, because it is too large for the stack.
     reply.reset(new BicHostReply(call_host(driver_calls::burn_in_gains, *request)));
     return +reply->status;
   });

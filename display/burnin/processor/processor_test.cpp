@@ -206,7 +206,7 @@ TEST_F(BicProcessorTest, GainsCompensateForTheLossAndCanBeResampled) {
     EXPECT_NEAR(read(maps[0][1], 140, i % 140, i / 140), sample(green[i], 1), 0.6);
   EXPECT_NEAR(gains.highest_gains[2] * 2048, sample(*std::ranges::max_element(blue), 2), 0.01);
 
-  // One row and one column more than there are blocks.
+  // The result is larger than the number of blocks by one row and one column, which repeat the last block.
   const BicSizes sizes = {{{36, 16}, {71, 16}, {36, 16}}};
   ASSERT_EQ(finish([&](auto completion) {
               return processor->request_resample(completion, maps[0], maps[1], {2, 2}, sizes);

@@ -1,4 +1,5 @@
-// The history of a colour or a part of it, with the functions that the statistics need.
+// Samples of one colour from the wear history, for the whole panel or a part of it, with the functions that the
+// statistics need.
 #pragma once
 #include <algorithm>
 

@@ -106,7 +106,7 @@ void BicTransfers::build_header() {
 
 void BicTransfers::build_stream(BicData& tables, u32 header_size, bool has_magic) {
   stream_ = std::make_unique<BicStream>();
-  sequence_.total = has_magic;  // one word for the checksum
+  sequence_.total = has_magic;  // the checksum needs one word; it only exists together with the magic number
   const auto add = [&](std::span<u32> part) {
     stream_->add(part);
     sequence_.total += static_cast<u32>(part.size());

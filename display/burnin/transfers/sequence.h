@@ -14,7 +14,7 @@ class BicSequence {
     // Identifier of the transfer; 0: the request starts a transfer, or the host has no identifier.
     u32 id = 0;
     u32 total = 0;         // number of words, if the host specifies it
-    u32 most_bytes = ~0u;  // maximum size
+    u32 most_bytes = ~0u;  // maximum size of the transfer, in bytes
     bool is_possible;      // whether the block is free for a transfer
   };
   struct Answer {

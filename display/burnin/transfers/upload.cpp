@@ -96,7 +96,9 @@ GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total)
     return GXV_INVALID;
   }
   expected_id_ = serial_number();
-  panel_id_ = panel_id();  // a long identifier is complete only after the second chunk
+  // Starts with the expected identifier, because a long identifier from the host is complete only after the second
+  // chunk, but is compared after each one.
+  panel_id_ = panel_id();
   if (header.panel_id_length != 4 * panel_id_.size()) {
     log_error("GXV %s: bad panel ID\n", __func__);
     return GXV_INVALID;
@@ -107,7 +109,7 @@ GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total)
 
 GXVStatus BicTransfers::receive(std::span<const u32> words, bool is_last) {
   const bool is_whole = stream_->write(words);
-  const bool is_for_panel =  // the padding of the identifiers may differ
+  const bool is_for_panel =  // compares the identifiers without their padding, which may differ
       std::memcmp(panel_id_.data(), expected_id_.data(), expected_id_.size()) == 0;
   if (!is_for_panel) {
     log_error("GXV %s: bad panel ID\n", "bic_header_verify");
