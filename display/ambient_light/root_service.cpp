@@ -176,7 +176,7 @@ void LTQRootService::start_transition(LTQ::RawData payload) {
   getWorkloop()->runAction([&] { addRamp(service->make_transition(LTQ::from_fixed(*seconds))); });
 }
 
-// Returns the state of all brightness services, each as it describes itself.
+// Returns a dictionary with the state of all brightness services.
 Ref<ZLKObject> LTQRootService::dump() {
   const auto services = ZLKDictionary::create();
   const auto add = [&](LTQService& service, Ref<ZLKObject> description) {

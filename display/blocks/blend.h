@@ -15,7 +15,7 @@ class UPBlock_Blend_v1 final : public UPBlock {
   bool is_ready(ActiveRegion& region) override;
   u32 read_status() override;
 
-  void set_default_colour(u32 colour);  // 0x00RRGGBB
+  void set_default_colour(u32 colour);  // the background colour as 0x00RRGGBB
   void program_degamma(const SwapRequest& request, const LayerCrossbar& crossbar);
 
   // Sets the curve that converts the layers' signals to light. While it is not active, sRGB is used.

@@ -131,7 +131,7 @@ void UPBlock_Config::trace_interrupt() const {
   trace(0x3180'0194, half(0x46180));
 }
 
-// Returns a bit of a setting that only depends on the panel.
+// The tunables write the same value to this register for every panel.
 bool UPBlock_Config::default_bit9() const { return kConfigurationTunable >> 9 & 1; }
 
 void UPBlock_Config::set_active_size(u32 width, u32 height) {

@@ -32,7 +32,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
   u32 read_status() override;
 
   void set_size(u32 width, u32 height);
-  u32 read_out_depth() const;  // colour depth of the panel in bits, or 0
+  u32 read_out_depth() const;  // returns the colour depth of the panel in bits, or 0 if it is unknown
   static constexpr bool default_enabled() { return true; }
 
  private:

@@ -136,12 +136,12 @@ constexpr Tunable kTunables[] = {
     run(0x98098, 3),
     run(0x980C8, 3),
     run(0x980FC, 3),
-    // ABG, the large table of the boot loader
+    // ABG (see abg.h), whose large table the boot loader provides
     run(0xA001C, 36),
     run(0xA00AC, 36),
     run(0xA013C, 36),
     run(0xA0200, 3072),
-    // Charge
+    // Pixel compensation
     {0xB0004},
     {0xB0010},
     of_panel(0xB0014, kPanelSize),

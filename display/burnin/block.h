@@ -142,7 +142,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void replace_tables(Ref<BicData> tables);
 
   // --- Levels and gains ---------------------------------------------------------------------------------------------
-  void level_registers(double level);  // nits
+  void level_registers(double level);  // `level` is in nits
   void update_gains();
 
   static constexpr BicData::RunLimits kRunLimits{11, 3};
@@ -207,8 +207,9 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   struct {
     std::optional<u32> exposure_shift, light_shift;  // shifts of the tables in the hardware
   } written_;
-  std::array<double, 3> ageing_{};           // the highest gain of each colour
-  std::array<u32, 3> gains_{}, headroom_{};  // 8.24 numbers
+  std::array<double, 3> ageing_{};  // the highest gain of each colour
+  // Register values for the gain and the remaining light of each colour (8.24).
+  std::array<u32, 3> gains_{}, headroom_{};
   const PanelTemperatures *part_temperatures_ = nullptr, *whole_temperature_ = nullptr;
 
   u32 dirty_ = 0;

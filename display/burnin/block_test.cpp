@@ -307,7 +307,7 @@ TEST_F(BurnInBlockTest, HostCanDisableStatistics) {
   EXPECT_EQ(reg(kControl), 2u);
 }
 
-TEST_F(BurnInBlockTest, CannotBeSwitchedByAPartialUpdate) {
+TEST_F(BurnInBlockTest, PartialUpdatesDoNotSwitchTheCompensation) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -546,7 +546,8 @@ TEST_F(BurnInBlockTest, CollectsSeparateSumsForTheHost) {
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableSBIM, true), GXV_OK);
   show_for(10, 4);
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
-  EXPECT_NEAR(sum.highest[0], 4 * 5 * 226 * kUnit, 2);  // half of the weight, in the lower right corner
+  // In these sums, each frame counts half; the lower right corner has the highest load.
+  EXPECT_NEAR(sum.highest[0], 4 * 5 * 226 * kUnit, 2);
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
   EXPECT_EQ(sum.highest[0], 0u);
 }

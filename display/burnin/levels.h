@@ -15,7 +15,7 @@ struct BicLevels {
   static BicLevels at(const BicParams& params, double level, double offset = 0);  // `level` in nits
 };
 
-// Return the weight of a statistics frame, and the wear caused by a pixel's light at this level.
+// Return the weight of a frame in the statistics, and the wear that the light of a pixel causes at this brightness.
 float bis_weight(const BicParams& params, const BicLevels& levels, u32 channel);
 float exposure_factor(const BicParams::Polynomial& coefficients, float level);
 

@@ -58,7 +58,7 @@ class BicData {
   u32 holders_ = 0;
 };
 
-// Protected by the gate of the framebuffer
+// The two sets. Access to them is protected by the gate of the framebuffer.
 class BicDataPool {
  public:
   static constexpr u32 kSets = 2;
@@ -66,7 +66,7 @@ class BicDataPool {
   // Allocates the sets in `block`, or in memory of the host if it is null.
   bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits,
             MemBlockAllocator* block = nullptr);
-  Ref<BicData> take();  // null if all are in use
+  Ref<BicData> take();  // returns null if both sets are in use
 
  private:
   friend class BicData;

@@ -12,8 +12,10 @@ class PanelCompensation : GXV::PropertyOwner {
   void did_boot();
   // Sets the brightness of the display (16.16), which selects the row of some tables.
   void set_level(u32 nits);
-  GXVStatus refresh_temperature_services();  // called when the host's power unit is available
-  GXVStatus refresh_brightness_service();    // called when the product data is available
+  // Reads the temperature; called when the host's power unit is available.
+  GXVStatus refresh_temperature_services();
+  // Loads the table for the backlight; called when the product data is available.
+  GXVStatus refresh_brightness_service();
 
   TemperatureCompensator1D temperature;
   TemperatureCompensator2D temperatures;  // compensates for the temperatures of the parts of the panel

@@ -44,7 +44,7 @@ struct TempComp2DRecord {
   u32 count;
   u8 is_active;  // read-only
   u8 reserved2[3];
-  s32 temperatures[kCells][kCells];  // by row
+  s32 temperatures[kCells][kCells];  // temperatures of the panel's parts, row by row
   u32 columns[kBounds], rows[kBounds];
 };
 static_assert(sizeof(TempComp2DRecord) == 1788);

@@ -61,7 +61,7 @@ TEST(CompensationTable, InterpolatesBetweenItsKeys) {
   for (const auto& [key, gains] : cases) EXPECT_EQ(table.lookup_interpolated(key), gains) << key;
 }
 
-TEST(CompensationTable, AllowsStepsBetweenEqualKeys) {
+TEST(CompensationTable, AllowsTwoEntriesWithTheSameKey) {
   constexpr CompensationTable::Entry kEntries[] = {
       {0, {1, 0, 0}}, {0, {2, 0, 0}}, {9, {2, 0, 0}}, {9, {3, 0, 0}}};
   ASSERT_TRUE(CompensationTable::is_table(kEntries));

@@ -34,7 +34,7 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
   s32 moved(s32 temperature, const Centre& centre) const;
   void move_grid();
 
-  std::array<std::array<s32, kCells>, kCells> grid_{};  // by row
+  std::array<std::array<s32, kCells>, kCells> grid_{};  // temperatures of the panel's parts, row by row
   Bounds columns_{}, rows_{};
   u32 middle_column_ = 0, middle_row_ = 0;
   bool has_axes_ = false;

@@ -44,7 +44,7 @@ class TemperatureFeed final : GXV::PropertyOwner {
 
  private:
   static constexpr float kFixed = 30;         // degrees
-  static constexpr s32 kThreshold = 1 << 15;  // a 16.16 number
+  static constexpr s32 kThreshold = 1 << 15;  // smallest change that is sent, in degrees (16.16)
 
   GXVStatus property_changed(GXV::RuntimeProperty id, bool is_new) override;
   void choose();
@@ -56,7 +56,7 @@ class TemperatureFeed final : GXV::PropertyOwner {
   Mode known_ = kOff, mode_ = kOff;
   u32 calls_ = 0;  // calls since the last grid, which is updated less often
   std::optional<s32> told_;
-  std::unique_ptr<TempComp2DRecord> told_grid_;  // null: none was sent
+  std::unique_ptr<TempComp2DRecord> told_grid_;  // the grid that was sent last; null: none
 
   // The host can request that a typical temperature is used instead.
   GXV::Property<GXV::RuntimeProperty::enableDefaultTemperatureCorrection> is_fixed_{pipe_.properties, false};

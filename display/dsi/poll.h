@@ -1,4 +1,5 @@
-// Waits for hardware that should respond soon. After the time limit, it is considered defective.
+// Waits for hardware that should respond soon. After `kHardwarePatience`, the hardware is considered defective, and the
+// image stops.
 #pragma once
 #include "kernel/time/timer.h"
 #include "kit/log.h"

@@ -4,5 +4,5 @@
 
 enum ExpertCommand : u16 {
   kExpertPing = 0,          // answered with the same data
-  kExpertBootStage = 0xC0,  // the new stage in a word
+  kExpertBootStage = 0xC0,  // the host sends the new boot stage in a word
 };

@@ -69,5 +69,5 @@ class PYXAVEventLog : public ZLKObject {
   u32 capacity_ = 32;
   u64 commands_, events_ = ~u64{0};
   _ksq_lock lock_;
-  Ref<ZLKArray> log_ = ZLKArray::create();  // protected by `lock_`
+  Ref<ZLKArray> log_ = ZLKArray::create();  // the recorded events; protected by `lock_`
 };

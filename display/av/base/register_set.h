@@ -12,7 +12,7 @@ class PYXAVRegisterSet : public ZLKObject {
  public:
   struct Range {
     u32 type;
-    u64 device_address, offset, count, size;  // size of a register in bytes
+    u64 device_address, offset, count, size;  // `size` is the size of one register in bytes
   };
   // Fills `bytes` with the registers that begin at the range's offset.
   using Reader = std::function<IoStatus(const Range& range, std::span<std::byte> bytes)>;

@@ -7,7 +7,7 @@
 #include "display/platform/boot_args.h"
 
 u32 aspect_ratio_code(u32 ratio) {
-  // Aspect ratios with 16 fractional bits. Larger ratios are treated like the last one.
+  // Aspect ratios with 16 fractional bits. The last entry stands for larger ratios, which have no code.
   constexpr u32 kRatios[] = {0x6C00,  0x8700,  0x9000,  0x999A,  0xA000,  0xA492,  0xC000,  0xCCCD,  0x10000,
                              0x14000, 0x15555, 0x18E39, 0x1999A, 0x1AAAB, 0x1C71C, 0x1E574, 0x25ED1, 0x3097B};
   constexpr u32 kNone = std::size(kRatios) - 1;

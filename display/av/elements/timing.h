@@ -53,7 +53,7 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   u32 ceaShortID() const { return origin_.short_code; }
   u32 pixelClock(u32* tolerance = nullptr) const;
   u64 activePixelRate() const;
-  u32 preciseAspectRatio() const;  // 16 fractional bits
+  u32 preciseAspectRatio() const;  // returns the aspect ratio with 16 fractional bits
   bool isInterlaced() const { return record_.is_interlaced(); }
   bool isFractionalRate() const;  // whether the rate is fractional, such as 59.94 Hz
   bool isCEATiming() const;       // whether it is a standard timing of televisions
@@ -108,4 +108,5 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   Ref<PYXAVVideoTimingElement> downstream_;
 };
 
-u32 aspect_ratio_code(u32 ratio);  // returns the nearest code, or 0
+// Returns the code of the nearest aspect ratio, or 0 if the ratio is too large.
+u32 aspect_ratio_code(u32 ratio);

@@ -52,7 +52,7 @@ class HDMIErrorMonitor {
   const AVLogSettings& log_;
   State state_ = State::off;
   Counts counts_{}, window_counts_{};
-  u64 reset_ = 0, last_error_ = 0;  // 0: none
+  u64 reset_ = 0, last_error_ = 0;  // times of the last reset of the counters and of the last error; 0: none
   u64 window_start_ = 0;            // 0: no measurement is running
 };
 

@@ -42,8 +42,8 @@ void PYXAVEPClient::willTerminate(ZLKService* provider) {
   is_connected_ = false;
 }
 
-// Runs in the gate, so another command can only be active if it sleeps there. Waiting commands are answered without
-// being executed.
+// Runs in the gate, so a command can only be active if it sleeps there. Waiting commands are answered without being
+// executed.
 void PYXAVEPClient::stop(ZLKService* provider) {
   has_commands_->disable();
   getWorkloop()->removeEventSource(*has_news_);

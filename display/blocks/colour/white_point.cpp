@@ -212,8 +212,8 @@ void UPBlock_WPC_UC::program_uniformity() {
   }
 }
 
-// A partial update is only possible if no setting has changed and no correction depends on the position, because those
-// always start at the top of the panel.
+// A partial update is only possible if no setting has changed and no correction depends on the position in the panel,
+// because the hardware always starts such corrections at the top of the panel.
 bool UPBlock_WPC_UC::is_ready(ActiveRegion&) {
   return !settings_changed && last_control_ == wanted_.word &&
          !(wanted_.enabled && (wanted_.by_place || mode_ == TemperatureMode::parts));

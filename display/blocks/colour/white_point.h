@@ -80,7 +80,8 @@ class UPBlock_WPC_UC final : public UPBlock {
     kAll = (1 << 9) - 1
   };
   void note(u32 changes);
-  bool take(Change change);  // returns whether this has changed, and resets it
+  // Returns whether `change` must be written to the hardware, and marks it as written.
+  bool take(Change change);
   void refresh_matrix() { changes_ |= kMatrix; }
 
   TemperatureMode temperature_mode() const;
@@ -93,7 +94,8 @@ class UPBlock_WPC_UC final : public UPBlock {
   void refuse_large_grid();
   void program_uniformity();
   void read_back_uniformity();
-  s32 temperature_place(s32 temperature) const;  // position in the hardware's table
+  // Returns the position of a temperature in the hardware's table.
+  s32 temperature_place(s32 temperature) const;
 
   PanelCompensation& panel_;
   WPMatrixHandler matrix_{pipe, settings_changed};
@@ -112,7 +114,9 @@ class UPBlock_WPC_UC final : public UPBlock {
   u32 changes_ = kAll;
   bool has_float_matrix_ = false;
   bool host_switch_ = false;
-  bool uses_boot_grid_ = false;  // the grid of temperatures that the boot loader has set up
+  // Whether the boot loader has set up a single temperature for the whole panel. Then the block never corrects the
+  // parts of the panel separately.
+  bool uses_boot_grid_ = false;
 
   static constexpr u32 kUnknown = 1u << 31;
 };

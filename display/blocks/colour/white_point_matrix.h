@@ -12,7 +12,7 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   // `is_noticed` is set to true with every change.
   WPMatrixHandler(PipeServices& pipe, bool& is_noticed) : pipe_(pipe), is_noticed_(is_noticed) {}
 
-  void register_matrix_handler(MatrixHandler& handler);  // handlers with index 0 or 1
+  void register_matrix_handler(MatrixHandler& handler);  // only handlers with index 0 or 1 are accepted
   void set_scale(const u32* scale) { scale_ = scale; }   // a 16.16 factor for all colours
   void scale_changed() { changed(); }
   void set_use_ilk1(bool on) {
@@ -20,7 +20,7 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   }
   bool use_ilk1() const { return uses_white_; }
 
-  // Colours of the picture, used while `state->is_active`.
+  // Sets the colours of the picture, which are used while `state->is_active`.
   void set_reference(const DisplayColorState* state) { reference_ = state; }
   void reference_changed() { has_changed_ = is_noticed_ = true; }  // applied with the next frame
 

@@ -165,7 +165,7 @@ TEST_F(WhitePoint, AppliesTheBrightnessToANewTable) {
   EXPECT_EQ(std::pair(record.grid.row_key, record.grid.selected_row), std::pair(200 << 16, 300u << 16));
 }
 
-TEST_F(WhitePoint, CorrectsPartsByTheirOwnTemperature) {
+TEST_F(WhitePoint, CorrectsEachPartOfThePanelByItsTemperature) {
   auto record = std::make_unique<TempComp2DRecord>();
   *record = {
       .version = 1, .parts = kHasTable | kHasTemperatures | kHasAxes, .range = {0, 64 * kDegree}, .count = 2};

@@ -31,7 +31,7 @@ void SPUCBackground::start(SPUCDataset& dataset, std::vector<u8> compressed) {
   dataset_ = &dataset;
   compressed_ = std::move(compressed);
   set_background_state(kDecompress);
-  // Never starts a second time, because the state is no longer idle.
+  // The worker always has room for this action, because `start` is only called while no data set is being prepared.
   static_cast<void>(worker_->startThreadWithAction([this] { run(); }));
 }
 

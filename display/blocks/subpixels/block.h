@@ -24,7 +24,7 @@ class UPBlock_SPUC_v1 final : public UPBlock {
   GXVStatus program_frame(const SwapRequest& request, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override { return !settings_changed; }
   GXVStatus program_active_region(const ActiveRegion& region) override;
-  void set_brightness(u32 nits);  // a 16.16 number
+  void set_brightness(u32 nits);  // sets the brightness of the panel, in nits (16.16)
   u32 brightness_to_code(u32 nits) const;
 
   // Data sets that the host uploads, and their status.

@@ -84,8 +84,9 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
   return GXV_OK;
 }
 
-// Before the history is saved, adds everything since the last update: first the displayed frame, then all sums.
-// Meanwhile the host repeats its request. Later statistics are saved the next time.
+// Before the history is saved, adds everything since the last update to it: first the displayed frame, then all sums.
+// Returns whether this is still in progress; the host then repeats its request. Later statistics are saved the next
+// time.
 bool BicTransfers::collects_exposure() {
   BicExposure& exposure = block_.exposure_;
   if (collected_ == kNothing && !exposure.is_busy()) {
