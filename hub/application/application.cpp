@@ -284,7 +284,7 @@ class FervonApp final : public HMXService {
     return HMX_reply(out, level);
   }
 
-  // Bit mask of load tests. Each bit starts or stops its test when it changes.
+  // Takes a bit mask of load tests. Starts or stops each test whose bit has changed.
   IoStatus stress(Reader& data) {
     enum Stress : u32 { kSuspends = 1, kKeepsDram = 2, kKeepsCore = 4 };
     const u32 wanted = data.read<u32>();

@@ -20,7 +20,8 @@ static void send_to_host(std::span<const RingPart> parts, u32 flags = 0) {
     HMX_log(kLogError, "%s: what was heard before is lost", record.name);
 }
 
-// If the host is already asleep again, it reads the report when it wakes the next time.
+// Sends older samples to a host that has just woken. If the host is already asleep again, it reads the report when it
+// wakes the next time.
 void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second) {
   last.length = static_cast<u32>(sizeof last + first.size() + second.size());
   const HMX_report_header header = HMX_report_header_init(kAudioReport, last.length);

@@ -83,7 +83,7 @@ enum class AudioPacketKind : u32 { samples = 1, wake = 2, history = 5 };
 
 struct [[gnu::packed]] AudioPacket {
   u32 source;
-  AudioPacketKind kind;  // of a command: kFirstNodeCommand plus its number
+  AudioPacketKind kind;  // for a command to a node: kFirstNodeCommand plus the command's number
   u32 sequence;
   u32 flags;
   u64 time;      // in microseconds
@@ -96,8 +96,8 @@ static_assert(sizeof(AudioPacket) == 36);
 // Precedes the packet in a report, and says which part of the recording it contains.
 struct [[gnu::packed]] AudioStreamPosition {
   u64 time;
-  u64 position;  // in bytes
-  u32 length;    // including the packet
+  u64 position;  // offset of the samples in bytes
+  u32 length;    // size of this structure and the packet
 };
 static_assert(sizeof(AudioStreamPosition) == 20);
 

@@ -16,7 +16,7 @@
 #include "kernel/image/version.h"
 
 namespace {
-constexpr u32 kZombies = 1u << 31;  // a bit of the debug options
+constexpr u32 kZombies = 1u << 31;  // bit of `hub_patch_audio_debug` that disables all nodes
 
 // Returns whether the host has disabled the node. The host can disable all nodes except chains, to diagnose the rest of
 // the image without audio.

@@ -73,7 +73,7 @@ class IOPeriodicIntr {
   RunLoopEventSource source_{};
   TimerRunLoopEventSource silence_{};
   u64 period_ = 0;
-  u32 collected_ = 1;  // in frames
+  u32 collected_ = 1;  // number of frames that one signal of the port reports
   u32 restarts_ = 0;   // since the last frame
   bool is_heard_ = false, has_woken_core_ = false;
   bool will_be_early_ = false, is_early_ = false;

@@ -13,7 +13,7 @@ struct HapticsPlayRequest {
   u32 client;
   std::array<HapticsAmp*, kHapticChannels> amplifiers;  // the amplifiers that play the request
   u8 amplifier_count;
-  u32 word;  // client and number of the request
+  u32 word;  // client and number of the request, combined in one word
   u64 time;
 };
 

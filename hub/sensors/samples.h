@@ -78,7 +78,7 @@ struct [[gnu::packed]] HMX_temperature_batch {
 };
 static_assert(sizeof(HMX_temperature_batch) == 145);
 
-// Values of a state report.
+// Values of a sensor's state report: whether the sensor delivers single samples or batches.
 enum HMX_sensor_state : u32 { kSingleSamples = 1, kBatches = 2 };
 
 // A record in the memory in which the accelerometer stores samples for a process of the host.

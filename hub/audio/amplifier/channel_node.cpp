@@ -38,7 +38,7 @@ IoStatus AmplifierChannelNode::perform_state_change(AudioState from, AudioState 
     return trace_step(record->identifier, steps, from, to, [this] { return set(kAmp1Ready); });
   return SwitchedNode::perform_state_change(from, to);
 }
-// If switching the channel off fails, the chip's driver repeats it later.
+// Switches the channel on or off. If switching it off fails, the chip's driver repeats this later.
 IoStatus AmplifierChannelNode::enable(bool on) {
   if (!on && !std::exchange(is_in_use_, false)) return IoStatus::ok;
   const IoStatus status =
@@ -85,8 +85,8 @@ IoStatus AmplifierChannelNode::get_state(const AudioNodeBase& base, Writer& out)
   return out.write(code_of(state)) ? IoStatus::ok : IoStatus::bad_argument;
 }
 
-// The host gets these two properties only if its buffer is larger than needed; otherwise the result is empty, but not
-// an error.
+// Returns an unused property, which consists of zeros. The host gets the zeros only if its buffer is larger than
+// needed; otherwise the result is empty, but not an error.
 IoStatus AmplifierChannelNode::get_unused(const AudioNodeBase&, Writer& out) {
   constexpr u8 kZeros[28]{};
   if (out.left() > sizeof kZeros) out.write(kZeros);

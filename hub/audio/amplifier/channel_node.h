@@ -16,7 +16,7 @@ class AmplifierChannelNode final : public SwitchedNode {
 
   // An unknown client only causes the highest request to be applied again.
   IoStatus setAmpState(u16 state, u16 client);
-  IoStatus forceAmpState(u32 state);  // applies until the next request of a client
+  IoStatus forceAmpState(u32 state);  // sets the state until a client makes its next request
   u32 getHighestAmpState() const { return std::ranges::max(wishes_); }
   u32 getAmpState() const { return amp_state_; }  // the last state that was reached
 
@@ -37,7 +37,7 @@ class AmplifierChannelNode final : public SwitchedNode {
 
   const u32 channel_;
   bool is_in_use_ = false;                     // whether the audio graph uses the channel
-  bool is_ready_ = false, has_power_ = false;  // without the graph
+  bool is_ready_ = false, has_power_ = false;  // states for clients that do not use the audio graph
   std::array<u16, 2> wishes_{};
   u32 amp_state_ = 0;
 };

@@ -102,7 +102,7 @@ bool AmplifierChip::is_clock_ready() {
   return isDeviceReady() && power_.has_clock;
 }
 
-// While the host is awake, it can trigger the chip directly; the parts of the chip that this needs stay on.
+// Keeps some parts of the chip on while the host is awake, because the host can then trigger the chip directly.
 IoStatus AmplifierChip::hold_for_host(bool on) {
   constexpr u32 kParts[] = {AmplifierPower::kBypass, AmplifierPower::kTop};
   if (is_held_for_host_ == on) return IoStatus::ok;

@@ -42,7 +42,7 @@ IoStatus AmplifierPower::enable(std::span<const u32> parts) {
   return IoStatus::ok;
 }
 
-// If no part is on, the first one already returns `underrun`.
+// Releases the parts in reverse order. If no part is on, releasing the first of them already returns `underrun`.
 IoStatus AmplifierPower::release(std::span<const u32> parts) {
   IoStatus status = IoStatus::ok;
   for (u64 i = parts.size(); i-- > 0;) {
@@ -65,8 +65,8 @@ void AmplifierPower::retry() {
   if (std::exchange(has_rest_, false) && release_rest() != IoStatus::ok) leave_rest();
 }
 
-// After a failure that could not be undone, a part can also be in a state that differs from its use count. All
-// registers are therefore written again.
+// Repeats failed releases. After a failure that could not be undone, a part's state can differ from its use count, so
+// all registers are written again.
 IoStatus AmplifierPower::release_rest() {
   for (u32 part = kParts; part-- > 0;)
     for (; unreleased_[part]; --unreleased_[part])

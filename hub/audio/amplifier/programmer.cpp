@@ -84,7 +84,7 @@ IoStatus AmplifierProgrammer::unlock() {
                       store().lockWriteAccess(current_.number, false));
 }
 
-// After a failure, the next request writes all assets from the beginning.
+// Ends the writing. After a failure, the next request writes all assets from the beginning.
 void AmplifierProgrammer::finish(bool has_failed) {
   ignore(unlock());
   if (std::exchange(holds_top_, false)) ignore(power_.release(kHeldParts));
@@ -92,7 +92,8 @@ void AmplifierProgrammer::finish(bool has_failed) {
   if (has_failed && is_ready_) start();
 }
 
-// Checks the asset again, because the host may have replaced it since the request.
+// Prepares the next asset to be written. Checks the asset again, because the host may have replaced it since the
+// request.
 IoStatus AmplifierProgrammer::prepare() {
   current_ = requests_.take_oldest();
   index = u32{current_.is_sequence} << 16 | current_.number;

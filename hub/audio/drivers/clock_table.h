@@ -78,7 +78,7 @@ struct BlockRecord {
   std::span<const ClockInput> inputs{};  // the selector is the position in this list
   Block parent = Block::none;            // of a power domain: must be powered first
   AudioWindow window = AudioWindow::power_manager;
-  BlockSetting setting{};  // default
+  BlockSetting setting{};  // default setting
 };
 
 const BlockRecord& record_of(Block block);

@@ -3,12 +3,12 @@
 #include "hub/audio/drivers/component.h"
 
 struct [[gnu::packed]] DecimatorFilter {
-  std::array<u8, 3> ratios;  // of the three stages
+  std::array<u8, 3> ratios;  // decimation ratios of the three stages
   std::array<u8, 3> lengths;
   u8 sample_bits;
   u8 burst;  // number of samples that the interface transfers at a time: 1, 2 or 4
   u32 coefficient_count;
-  std::array<s32, 121> coefficients;  // of all stages, one after another
+  std::array<s32, 121> coefficients;  // coefficients of all stages, one stage after another
 
   constexpr u32 ratio() const { return ratios[0] * ratios[1] * ratios[2]; }
 };

@@ -10,7 +10,7 @@ struct [[gnu::packed]] RegisterLogEntry {
 
   Kind kind;
   u16 count;      // number of values
-  u64 address;    // physical
+  u64 address;    // physical address
   u64 time;       // in microseconds
   u32 values[3];  // written value; or mask, expected value and last value of a poll
 };

@@ -55,7 +55,7 @@ IoStatus ExposureEngine::take_input() {
   return status;
 }
 
-// Releases the microphone. If this fails, it is repeated the next time.
+// Releases the microphone. If this fails, the next call tries again.
 IoStatus ExposureEngine::give_input_back() {
   if (!has_input_) return IoStatus::ok;
   const IoStatus status = owner_->enable_input(false);

@@ -73,7 +73,7 @@ class ExposureMeasurement {
 
   u32 settling_ = 0;  // remaining samples that only initialize the filter, with increasing gain
   float gain_ = 0, step_ = 0;
-  u32 warming_up_ = 0;  // in ms
+  u32 warming_up_ = 0;  // remaining time until the microphone has started, in milliseconds
   bool is_disturbed_ = false;
   bool was_too_loud_ = false, has_lost_ = false, had_many_ = false;  // since the host's last read
   HoldOff too_loud_, many_;

@@ -15,7 +15,7 @@ class AudioNodeBase {
 
   void take_place(const AudioNodeRecord& place);
   static void take_places();  // links each node of the image with its entry in the table of the audio graph
-  // Called in the order of the table, when all other nodes can already be found. A node whose init() has failed is not
+  // Called in the order of table.h, when all other nodes can already be found. A node whose init() has failed is not
   // started.
   virtual IoStatus init(RunLoop&) { return IoStatus::ok; }
   virtual void start() {}

@@ -53,11 +53,11 @@ struct SCMChannelState {
 
   void recordError(KSQ_status status, HMXSequence sequence);
 
-  u32 transmit_unit = 4, receive_unit = 1;  // in bytes
+  u32 transmit_unit = 4, receive_unit = 1;  // sizes of the words sent and received, in bytes
   bool is_configured = false;
 
   Mode mode = kIdle;
-  bool is_enabled = false;  // requested state
+  bool is_enabled = false;  // whether the user has enabled the channel
   ChannelBuffer program, results;
   u32 frames = 0, frame_units = 0;
   u32 collected = 1;  // number of frames before the completion is called

@@ -17,7 +17,7 @@ class EndpointSharedMemoryAllocator {
   LinkMemory take(u64 size);
 
  private:
-  u64 address_ = 0;  // physical
+  u64 address_ = 0;  // physical address of the region
   std::span<std::byte> region_;
   u64 taken_ = 0;
 };

@@ -34,7 +34,7 @@ union PackedLogEntry {
 enum LogItem : u8 {
   kLogScalar = 0x00,  // 4 or 8 bytes
   kLogLength = 0x10,  // length of the next item; only in the arguments of a log call
-  kLogString = 0x20,  // u16 offset after the items, u16 length
+  kLogString = 0x20,  // u16 offset from the end of the items, u16 length
   kLogBytes = 0x30,
 };
 constexpr u8 kHasPointers = 2;  // flag of the summary

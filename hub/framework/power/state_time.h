@@ -33,5 +33,5 @@ class HMXStateTime {
   _ksq_lock lock_;  // protects all members
   u64 last_change_ = 0;
   u32 current_ = 0;
-  std::array<State, 2> states_{};  // off, on
+  std::array<State, 2> states_{};  // times for the states off and on
 };

@@ -30,7 +30,7 @@ struct [[gnu::packed]] TraceHeader {
   u64 sequence;
   u32 type = kTraceHeader;
   u32 version = 1;
-  u8 uuid[16];  // of the image
+  u8 uuid[16];  // UUID of the image
   char kernel[64], client[64];
 };
 static_assert(sizeof(TraceHeader) == 160);

@@ -10,7 +10,7 @@ class UartBasebandLink final : UartStreamClient {
  public:
   enum Option : u32 { kStartsQuiesced = 1 << 0, kHoldsNoPower = 1 << 1 };
 
-  // Properties of the link. All other properties belong to the stream.
+  // Properties of the link. All other properties belong to the UART's data stream.
   enum Property : u32 {
     kWakeTimeout = 0x102'0000,  // in microseconds, as all times of this list
     kPeerWakeDelay,             // time after waking the peer until it can receive

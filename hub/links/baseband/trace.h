@@ -11,7 +11,7 @@ enum class BasebandLinkEvent : u32 {
   frame_refused = 4,
   wake_command = 5,    // raw bytes: the frame
   sleep_command = 6,   // raw bytes: the frame
-  command_queued = 6,  // the command
+  command_queued = 6,  // the link command
   packet_started = 8,  // raw bytes: the frame
   packet_queued = 14,  // raw bytes: the frame
   starts = 30,

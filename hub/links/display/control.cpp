@@ -101,7 +101,7 @@ class PYXControl final : public HMXService {
                                                                      : HMX_failure(IoStatus::no_space);
   }
 
-  // Stores a received echo. If all records are complete, the echo is ignored.
+  // Stores a received echo. If there is no free record left, the echo is ignored.
   void take(Bytes data) {
     if (echo_count_ == kMostEchoes) return;
     DisplayEcho& echo = echoes_[echo_count_++];

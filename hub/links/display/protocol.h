@@ -21,7 +21,7 @@ constexpr u16 kDisplayTest = 32;  // packet type
 struct [[gnu::packed]] DisplayEcho {
   static constexpr u32 kLongest = 63;
 
-  u64 sent, answered, received;  // in ticks; `answered` is the time of the other side
+  u64 sent, answered, received;  // in ticks; `answered` is measured by the display's coprocessor
   u8 is_received;
   u8 size;
   u8 data[kLongest];

@@ -46,7 +46,7 @@ class CVLComm final : public HMXService {
     const IoStatus status = dma_power.setClientActive(PowerStateManager::sensing, request.on);
     const u64 now = HMX_get_time();
     request.unused = now;
-    // The time of the other processor's clock may be slightly later.
+    // The sensing coprocessor's clock may be slightly ahead of this processor's clock.
     const u64 latency = now - std::min(request.time, now);
     history_[next_++ % history_.size()] = {request.on, latency, now};
     longest_latency_ = std::max(longest_latency_, latency);

@@ -27,13 +27,13 @@ static_assert(sizeof(DetentCurveSetting) == 24);
 constexpr u32 kSwitchDma = 32;
 struct [[gnu::packed]] DmaSwitchRequest {
   u64 time;
-  u64 unused;  // in the answer, this is the time of the change
+  u64 unused;  // unused in a request; in the answer, the time at which the DMA was switched
   u8 on;
 };
 static_assert(sizeof(DmaSwitchRequest) == 17);
 
 struct DmaStatistics {
-  u64 last_on, last_off;  // durations
+  u64 last_on, last_off;  // durations of the last periods with and without power, in microseconds
   u8 users, sensing, audio, uart;
   u32 unused;
 };

@@ -7,7 +7,7 @@
 struct [[gnu::packed]] GyroBiasFit {
   static constexpr u8 kCode = 10;
   u8 code = kCode;
-  u8 age = 0;  // in hours
+  u8 age = 0;  // age of the fit in hours
   u8 unused[2]{};
   // `slope`: degrees a second for each degree Celsius; `intercept`: degrees a second at 0 degrees Celsius.
   ReportedVector slope{}, intercept{};

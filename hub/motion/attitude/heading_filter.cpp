@@ -64,7 +64,7 @@ void QVRHeadingFilter::applyHeadingCorrection(const Correction& correction, bool
 
 bool QVRHeadingFilter::correct_by_field(Vector3 field, u64 time) {
   constexpr u64 kLocalizationHolds = 60'000'000;
-  // The first limit is a fraction of the field's strength, the second is in microtesla.
+  // `kMostDisturbance` is a fraction of the field's strength, and `kLeastLevel` is in microtesla.
   constexpr float kMostDisturbance = 0.2f, kLeastLevel = 4;
   if (!is_compass_usable()) {
     if (!is_initialized_) QVRAttitudeFilter::initialize();

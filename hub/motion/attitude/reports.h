@@ -23,7 +23,7 @@ struct DeviceMotionReport {
   u8 kind = 3;
   u8 flags[2];  // the low byte first
   u8 unused[9]{};
-  QVRQuaternion attitude;     // from the device's frame to the reference frame
+  QVRQuaternion attitude;     // rotation from the device's frame to the reference frame
   Vector3 rotation_rate;      // in radians a second
   Vector3 user_acceleration;  // in g, without gravity
 };

@@ -8,7 +8,7 @@ class StillGravity {
   void start() { filter_.configure(0.2f, 0.01f); }
   void update(Vector3 acceleration, u64 time);
 
-  // Returns a unit vector, or zero if the device was not still recently.
+  // Returns the direction of gravity as a unit vector, or zero if the device was not still recently.
   Vector3 direction() const { return direction_; }
   bool is_known() const { return direction_ != Vector3(); }
   // Returns whether the device is so still that it cannot be worn.

@@ -39,7 +39,7 @@ struct LightEntry {
 
 // Device motion at the gyroscope's sample rate.
 struct DeviceMotionEntry {
-  QVRQuaternion attitude{0, 0, 0, 0};  // from the device's frame to the reference frame
+  QVRQuaternion attitude{0, 0, 0, 0};  // rotation from the device's frame to the reference frame
   Vector3 rotation_rate;               // in radians a second
   Vector3 user_acceleration;           // in g, without gravity
   u16 flags;
@@ -56,7 +56,7 @@ struct SlowDeviceMotionEntry {
 
 struct VerticalMotionEntry {
   float altitude;             // in metres
-  float speed, acceleration;  // upwards
+  float speed, acceleration;  // upwards, in m/s and m/s^2
   float bias;                 // bias of the accelerometer
   float pressure;             // filtered, in pascals
   float covariance[16];       // of altitude, speed, acceleration and bias

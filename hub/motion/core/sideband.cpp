@@ -108,7 +108,7 @@ void Sideband::setMotionGpio(u8 state) {
 
 void Sideband::setSecondSignal(u8 value) {
   if (!((wanted_ | overridden_) & kSecond)) return;
-  constexpr u8 kSignals[] = {129, 1};  // for the values 6 and 7
+  constexpr u8 kSignals[] = {129, 1};  // codes that are sent for the values 6 and 7
   sendSideband(SidebandPacket::kSecondSignal, value == 6 || value == 7 ? kSignals[value - 6] : 0);
   signal_now_ = value;
 }

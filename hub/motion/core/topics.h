@@ -33,12 +33,12 @@ extern QVREventChannel<GyroscopeEntry> raw_gyroscope;           // 200 a second,
 extern QVREventChannel<CompassEntry> compass;                   // 100 a second, stores 128
 extern QVREventChannel<PressureEntry> pressure;                 // at most 240 a second, stores 288
 extern QVREventChannel<PressureEntry> barometer;                // 25 or 1 a second, for altitudes; stores 32
-extern QVREventChannel<CleanPressureEntry> filteredPressureChannel;  // 5 a second, stores 3
-extern QVREventChannel<CleanPressureEntry> smoothedPressureChannel;  // stores 3
+extern QVREventChannel<CleanPressureEntry> filteredPressureChannel;  // 5 a second, stores 3 samples
+extern QVREventChannel<CleanPressureEntry> smoothedPressureChannel;  // stores 3 samples
 extern QVREventChannel<LightEntry> light;                            // 5 a second, stores 12
 extern QVREventChannel<DeviceMotionEntry> device_motion;             // 200 a second, stores 216
 extern QVREventChannel<SlowDeviceMotionEntry> slow_device_motion;    // 100 a second, stores 64
-extern QVREventChannel<VerticalMotionEntry> vertical_motion;         // stores 32
+extern QVREventChannel<VerticalMotionEntry> vertical_motion;         // stores 32 samples
 extern QVREventChannel<TesselAxisRecord> impact_axes;                // 20 a second, stores 22
 }  // namespace channels
 
@@ -50,7 +50,8 @@ extern Topic<TimedMotionState> epochGroup;   // posted before each classificatio
 extern Topic<Vector3> varianceGroup;         // variance of the acceleration, posted after each classification
 extern Topic<StepRecord> stepGroup;          // posted every 2.56 seconds
 extern Topic<u8> tickGroup;                  // whether the wearer is quiet, posted with each batch of samples
-// These topics contain the same activities and steps, for subscribers that must not keep the classification running.
+// These topics contain the same activities and steps as `stateGroup` and `stepGroup`, for subscribers that must not
+// keep the classification running.
 extern Topic<ActivityResult> activity;
 extern Topic<StepRecord> steps;
 

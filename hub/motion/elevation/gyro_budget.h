@@ -13,7 +13,7 @@ class GyroBudget {
     u64 end, now;
     float total, duration;
     bool has_exceeded_limit;
-    u32 number;  // number of the run on its day
+    u32 number;  // number of this run since the start of the day
   };
 
   // Must be called with each step record. The budget does not switch the gyroscope on while it already runs for other

@@ -40,7 +40,7 @@ class FallAlertStateMachine {
   bool processImpact(FallImpactRecord& record);  // returns whether the impact was a fall
   void supersede() { machine_.handleEvent(*this, kSuperseded); }
 
-  // These functions take samples. The machine needs all of them, even if no fall is being evaluated.
+  // These functions take samples. The state machine needs all of them, even if no fall is being evaluated.
   void onAccelSample(u64 time, Vector3 acceleration);
   void onMotionSample(Vector3 acceleration, float tilt);
   void onNoMotionValue(u64 time, float turning);
@@ -48,7 +48,8 @@ class FallAlertStateMachine {
   void onEventWindow(const EventWindow& window);
   void onPressureSamples(const PressureHistory& history) { distance_.add(history); }
 
-  // Enables the machine. If a fall is being evaluated when a workout ends, the machine stops only after the evaluation.
+  // Enables the state machine. If a fall is being evaluated when a workout ends, the state machine stops only after the
+  // evaluation.
   void start() {
     enabled_ = true;
     stop_scheduled_ = false;

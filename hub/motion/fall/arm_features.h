@@ -8,7 +8,7 @@ class ArmFeatures {
   // Adds a sample of device motion. `to_reference` is the attitude as a matrix, from the device's frame to the
   // reference frame. `sign` is -1 if the x axis points to the elbow.
   void add(const SlowDeviceMotionEntry& entry, const QVRMatrix3& to_reference, float sign);
-  // Writes the features that are already available to the record.
+  // Stores those features in `impact` that are already available.
   void describe(FallImpactRecord& impact, float fast_stop) const;
 
   // Returns the tilt of the forearm in degrees; the sign depends on the wrist.

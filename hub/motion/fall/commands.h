@@ -1,4 +1,4 @@
-// Commands of the host that only the fall detection uses. Its settings are also a command (settings.h).
+// Commands of the host that only the fall detection uses. The detection's settings are also a command (settings.h).
 #pragma once
 #include "hub/motion/fall/settings.h"
 

@@ -1,4 +1,5 @@
-// Features of the changes between consecutive samples, which distinguish a single hard jolt from many equal jolts.
+// Features of an impact: the changes between consecutive samples of the accelerometer distinguish a single hard jolt
+// from many equal jolts.
 #pragma once
 #include <span>
 

@@ -1,6 +1,6 @@
 // Sends the sensor samples around an impact to the host. For weak impacts, these are only a fifth of a second of the
-// fast accelerometer; for strong impacts, all sensors until a minute later. Samples are sent when they leave their
-// history.
+// fast accelerometer; for strong impacts, all sensors until a minute later. Samples are sent when newer samples replace
+// them in their history.
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/fall/reports.h"

@@ -8,7 +8,7 @@
 
 // A model of the step length, which increases with the cadence.
 struct StrideModel {
-  float strideBase = 0.7055f;       // in metres, at the usual cadence
+  float strideBase = 0.7055f;       // step length in metres, at the usual cadence
   float cadenceCentre = 1.833333f;  // the usual cadence in Hz
   float strideScale = 1.7f;         // the wearer's height in metres
 };

@@ -47,7 +47,7 @@ bool QuietWindows::is_quiet(u64 time, u32 steps, u32 pending) {
   return quiet;
 }
 
-// Returns the lowest variance of any second that ended within the last 1.28 seconds.
+// Returns the lowest variance of the acceleration in any second that ended within the last 1.28 seconds.
 float QuietWindows::least_variance() const {
   constexpr s32 kScans = 32, kSecond = 25;
   const QVRAxisWindows& axes = front_end_.axes25();

@@ -56,7 +56,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   enum class Resumption : u8 { none, silent, told, reset };
   enum class SubrateNews : u8 { changed = 0, refused = 1, resumed = 2 };
 
-  // `kNoAdvertisement` is a trigger, `kOnceOnly` is a mode.
+  // `kNoAdvertisement` is a value of `request.trigger`, and `kOnceOnly` one of `request.kind`.
   static constexpr u8 kNoAdvertisement = 4, kOnceOnly = 5;
 
   bool is_nd() const { return request.session_type == 23; }

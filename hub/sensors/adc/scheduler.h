@@ -1,5 +1,5 @@
-// Assigns the converter to the channel with the highest priority. The clients of this channel then determine the
-// converter's interval.
+// Assigns the analog-to-digital converter to the channel with the highest priority. The clients of this channel then
+// determine the converter's interval.
 #pragma once
 #include "hub/sensors/adc/channel.h"
 #include "hub/sensors/base/port_sensor.h"

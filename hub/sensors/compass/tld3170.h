@@ -53,7 +53,8 @@ class Tld3170 final : public Magnetometer {
 
   ServiceRecord* battery_ = nullptr;
   bool is_battery_streaming_ = false;
-  std::array<float, 3> sense_{};  // the gain is the second value divided by the product of the others
+  // Parameters of the current measurement. Its gain is the second value divided by the product of the others.
+  std::array<float, 3> sense_{};
   float volts_of_count_ = 0;
   float battery_current_ = 0;
   u8 coil_result_ = 0;

@@ -72,7 +72,7 @@ class FifoImu : public HMXImuDriver {
     bool is_doubtful = false;
     bool has_temperature = false;
     s16 temperature = 0;
-    u32 rate = 0;  // rate code
+    u32 rate = 0;  // the chip's code for the sample rate
     std::array<Sample, kParts> samples{};
   };
   template <typename Header, typename RawEntry>

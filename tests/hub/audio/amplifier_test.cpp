@@ -248,7 +248,7 @@ TEST_F(Amplifier, DoesNotDisturbRecordingsWhenItsBusHangs) {
   EXPECT_GT(listener.sounds.back().stream.position, 40'000u);
 }
 
-TEST_F(Amplifier, DumpOfItsRegistersDoesNotDisturbATap) {
+TEST_F(Amplifier, RegisterDumpDoesNotDisturbHaptics) {
   constexpr u32 kRoom = 2000;
   ASSERT_EQ(haptics.load_waveform(1, host::tap_waveform(150, 15)), IoStatus::ok);
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
@@ -360,7 +360,7 @@ TEST_F(Amplifier, UsesItsCalibration) {
   EXPECT_EQ(number('l92a', 305), 11u);
 }
 
-// After a short power loss, the amplifier plays taps again, with its calibration and stored waveforms.
+// After a short power loss, the amplifier drives the haptic motor again, with its calibration and stored waveforms.
 TEST_F(Amplifier, IsConfiguredAgainAfterItsRestart) {
   constexpr u32 kOvervoltage = 1 << 16;
   const std::array<u32, 3> protection{11, 12, 13};
@@ -451,7 +451,7 @@ TEST_F(Amplifier, StaysOnWhileAnyClientNeedsIt) {
 }
 
 // If the shutdown request fails, the host repeats it.
-TEST_F(Amplifier, IsControlledByItsPinsAfterARepeatedShutdown) {
+TEST_F(Amplifier, IsControlledByItsPinsAfterShutdown) {
   constexpr u32 kAllTries = 10, kPinInputs = 0x1400;
   const auto shut_down = [&] {
     const u32 words[] = {kShutdownEvent, 1};
@@ -470,7 +470,7 @@ TEST_F(Amplifier, IsControlledByItsPinsAfterARepeatedShutdown) {
   EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
 }
 
-// Clients can request a state by a property of the node instead of through the graph.
+// Clients can request a state by a property of the node instead of through the audio graph.
 TEST_F(Amplifier, UsesTheHighestRequestedState) {
   struct Wish {
     u16 state, client;

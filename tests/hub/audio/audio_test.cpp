@@ -176,7 +176,7 @@ TEST_F(Audio, IsRecordedForAWhileAfterAWristRaise) {
   EXPECT_EQ(microphone.clock(), 0u);
 }
 
-TEST_F(Audio, NodesCheckTheirRequests) {
+TEST_F(Audio, NodesRefuseInvalidRequests) {
   EXPECT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'in0 ', 7}).status, IoStatus::ok);
   EXPECT_EQ(audio.command(NodeCommand::attach, std::array<u32, 2>{'in0 ', 8}).status, IoStatus::busy);
   EXPECT_EQ(audio.command(NodeCommand::detach, std::array<u32, 2>{'in0 ', 8}).status,

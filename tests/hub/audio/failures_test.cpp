@@ -162,7 +162,7 @@ TEST_F(AudioFailures, LeaveNothingSwitchedOn) {
     const u32 all_steps = steps.count;
     ASSERT_GE(steps_up, 16u);
     ASSERT_GE(all_steps, steps_up + 10);
-    // counts failures to start; if only a clock stays on that is needed later anyway, the start succeeds
+    // Counts failed starts. If only a clock stays on that is needed later anyway, the start succeeds.
     u32 failures = 0;
     for (const bool for_good : {false, true})
       for (u32 step = 0; step < all_steps; ++step) {

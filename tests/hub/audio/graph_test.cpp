@@ -280,7 +280,7 @@ TEST_F(RaisedWrist, IsReportedToAHostThatWasAsleep) {
 }
 
 // The boot argument helps to diagnose the rest of the image without audio.
-TEST(AudioBootArgument, KeepsAudioFromTheHardware) {
+TEST(AudioBootArgument, DisablesAllAudioNodes) {
   constexpr u32 kKeepsAudioOff = 1u << 31;
   host::HubMachine machine;
   machine.session.image.patches().set('adbg', kKeepsAudioOff);

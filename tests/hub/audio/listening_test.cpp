@@ -80,7 +80,7 @@ struct Listening : testing::Test {
 };
 
 TEST_F(Listening, LosesNoSamplesWhenClientsStartOrStop) {
-  constexpr soc::Time kDuration = 20 * soc::kSecond;  // an hour works as well
+  constexpr soc::Time kDuration = 20 * soc::kSecond;  // the test also passes with an hour
   constexpr u32 kAudioLink = 37;
   const host::LinkEndpoint& link = machine.driver.link(kAudioLink);
   std::mt19937 random(1);

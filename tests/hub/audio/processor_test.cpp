@@ -66,7 +66,7 @@ TEST(AudioProcessor, RecoversWhenItsPowerDomainWorksAgain) {
     }
 }
 
-// After a tap, the path of its samples is flushed. No other tap can start before the flush has succeeded.
+// After a haptic tap, the path of its samples is flushed. No other tap can start before the flush has succeeded.
 TEST(AudioProcessor, CanPlayAgainAfterAFailedFlush) {
   Playing it;
   it.load_firmware();

@@ -113,7 +113,7 @@ TEST_F(ManyRequests, AreAnsweredEvenIfTheHostReadsLate) {
   for (const auto& [tag, answer] : application.answers) ASSERT_EQ(answer.data, right.data);
 }
 
-TEST_F(ManyRequests, ForTapsArePlayed) {
+TEST_F(ManyRequests, ForHapticTapsArePlayed) {
   for (int i = 0; i < 20; ++i) tap();
   ASSERT_TRUE(has_answers(taps, 20));
   run(500);
@@ -121,7 +121,7 @@ TEST_F(ManyRequests, ForTapsArePlayed) {
   EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
 }
 
-TEST_F(ManyRequests, ForSettingsDuringATapApplyTheLastSetting) {
+TEST_F(ManyRequests, ForSettingsDuringAHapticTapApplyTheLastOne) {
   tap();
   for (u32 i = 1; i <= 16; ++i) configure(1000 * i);
   ASSERT_TRUE(has_answers(exposure, 16));
@@ -130,7 +130,7 @@ TEST_F(ManyRequests, ForSettingsDuringATapApplyTheLastSetting) {
   EXPECT_EQ(Reader(configuration).read<ExposureConfiguration>().period, 16'000u);
 }
 
-TEST_F(ManyRequests, CanStartExposureMeasuringDuringATap) {
+TEST_F(ManyRequests, CanStartLoudnessMeasuringDuringAHapticTap) {
   tap(1);
   configure(500);
   exposure.send(kStartMeasuring);

@@ -85,7 +85,7 @@ TEST_F(Controller, ReportsMagneticDisturbancesToTheCompass) {
   }
 }
 
-TEST_F(Controller, GetsItsPinsWhenItRequestsThem) {
+TEST_F(Controller, TakesOverItsPinsOnRequest) {
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   soc::Storage& pins = machine.board.pins;
   const u64 before = pins.get(4 * 5);

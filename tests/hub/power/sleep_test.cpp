@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// Which reports are lost, kept or sent while the host sleeps, and which of them wake it.
+// Which reports are lost, kept or sent while the host sleeps, and which reports wake the host.
 #include "tests/hub/power/sleep.h"
 
 #include <gtest/gtest.h>

@@ -33,8 +33,8 @@ TEST_F(RangingTest, CanStopAndStartAgain) {
                                           {7, RhuneJobEvent::started, 0}}));
 }
 
-// A cancelled job ends immediately, its session when the radio has confirmed the end. Neither may remain, whatever the
-// moment of the cancellation.
+// A cancelled job ends immediately, and its session ends when the radio has confirmed this. Neither may remain,
+// whatever the moment of the cancellation.
 TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
   const struct {
     const char* what;
@@ -323,7 +323,7 @@ TEST(AnHourOfRanging, StartsOnTimeDespiteDriftingClocks) {
   }
 }
 
-TEST_F(RangingTest, SharesWithAllowedAdvertisersOnly) {
+TEST_F(RangingTest, RangesOnlyWithAllowedAdvertisers) {
   const soc::RangingRadio& radio = machine.board.ranging_radio;
   EXPECT_EQ(ranging.request(Ranging::answer_for(1, Ranging::kShared)), IoStatus::ok);
   allow({5, 6});

@@ -58,7 +58,7 @@ void FifoEvents::maskInterrupt(u32 events, bool masked) const {
   kWrapper.changeRegBits(place_.interrupts, bits_of(events), masked ? 0 : bits_of(events));
 }
 
-// Writing a 1 clears an event. The register also contains events of other FIFOs, which must stay.
+// Clears events by writing a 1 to their bits. The register also contains events of other FIFOs, which must stay.
 void FifoEvents::clearInterrupt(u32 events) const { kWrapper.writeReg(place_.status, bits_of(events)); }
 
 // Handles the FIFO's events. An event that occurs too often stays masked until the FIFO is enabled again; the data

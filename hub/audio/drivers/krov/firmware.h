@@ -9,7 +9,7 @@
 extern KSQMemoryWindow krov_firmware_window;  // placed by the image
 
 namespace krov {
-// Loads an image; `most_records` is the maximum size of its register segments in bytes.
+// Loads a firmware image; `most_records` is the maximum size of its register segments in bytes.
 IoStatus load(std::span<const std::byte> image, u64 most_records);
 
 struct RegisterRecord {

@@ -36,7 +36,7 @@ struct StreamUnit {
   u32 pins;
   u32 sources;  // only used by a receiver
   u8 endian, edge;
-  u8 bits;  // per channel
+  u8 bits;  // bits per channel
   u64 channels;
   u32 delay;
 };

@@ -7,7 +7,7 @@ namespace mca {
 constexpr u32 kPortUnits = 4, kSerialUnits = kPortUnits + 12;
 
 struct SerDesConfig {
-  u8 bits;  // per channel
+  u8 bits;  // bits per channel
   u8 endian, edge, reserved = 0;
   u32 delay;          // in clocks
   u32 sources, pins;  // only used by a receiver: masks of 2 and 4 bits
