@@ -27,13 +27,13 @@ constexpr u32 kFirstCommand = kLTQCommandDump, kLastCommand = kLTQCommandSetAuto
 constexpr float from_fixed(s32 value) { return static_cast<float>(value) / 65536; }
 
 struct CurveRecord {
-  s32 lux[6], nits[6];  // with 16 fractional bits
+  s32 lux[6], nits[6];  // the points of the curve, with 16 fractional bits
   u64 count;
 };
 static_assert(sizeof(CurveRecord) == 56);
 
 struct [[gnu::packed]] HostLightSample {
-  s32 lux;  // with 16 fractional bits
+  s32 lux;  // ambient light in lux, with 16 fractional bits
   u8 is_forced;
 };
 
@@ -49,7 +49,7 @@ constexpr u32 kMostRectangles = 16;
 struct LightStatisticsRecord {
   u32 rectangles_used;
   u32 calibration_dbv;           // brightness value of the panel when the weights were measured
-  s32 weights[kMostRectangles];  // with 16 fractional bits
+  s32 weights[kMostRectangles];  // weight of each rectangle, with 16 fractional bits
   u32 colours[3];
   Rectangle rectangles[kMostRectangles];
 };

@@ -7,7 +7,7 @@ float step_rate(float nits_per_second);      // Hz
 
 // The brightness and the ambient light when a light sample arrives
 struct BrightnessChange {
-  float current_nits, target_nits;  // 0: not set yet
+  float current_nits, target_nits;  // 0: no brightness was set yet
   float lux, previous_lux;
   bool is_ramping;
 

@@ -8,8 +8,8 @@
 
 struct LTQRamp {
   float start, end;
-  u64 duration;     // microseconds
-  float frequency;  // steps per second
+  u64 duration;     // in microseconds
+  float frequency;  // number of steps per second
   const void* owner;
   const char* name;
   // Applies the value; `left` is the remaining time in microseconds.

@@ -59,7 +59,7 @@ class LTQRootService : public LTQService {
   LTQAutoService* auto_service_ = nullptr;
   bool is_auto_brightness_on_ = true;
 
-  // Protected by the workloop
+  // The members below are protected by the workloop.
   Ramps ramps_;
   Ref<ZLKTimerEventSource> timer_;
   float timer_frequency_ = 0;  // 0: the timer is stopped

@@ -25,8 +25,10 @@ class VelkoPYXAVPowerController : public ZLKService, public PYXAVDelegate {
  protected:
   virtual IoStatus handleSetPower(bool on, u64* earliest_light) = 0;
   void registerSMCNotifications();
-  Ref<ZLKSMCService> management_controller() const { return management_controller_.get(); }  // may be null
-  IoStatus setRemoteDisplayPower(u32 first, u32 second);  // returns the host's answer
+  // Returns null while this service does not exist.
+  Ref<ZLKSMCService> management_controller() const { return management_controller_.get(); }
+  // Sends a power request and returns the host's answer.
+  IoStatus setRemoteDisplayPower(u32 first, u32 second);
 
   AVLogSettings log_;
 

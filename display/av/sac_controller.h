@@ -28,7 +28,7 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
   virtual void handleAVServicePublished(PYXAVService& service) = 0;
   virtual void handleAVServiceTerminated(PYXAVService& service) = 0;
 
-  // Returns the host's answer.
+  // Sends the table of possible rates to the host, and returns the host's answer.
   IoStatus sendAgilityTable(u32 table, u32 count, const u64* aggressors, const u32* noise_widths);
 
   u32 hosts() const { return hosts_; }  // how often the host has started
@@ -38,5 +38,5 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
  private:
   Ref<PYXAVEPClient> client_;
   Ref<ZLKServiceNotification> published_, terminated_;
-  u32 hosts_ = 0;  // protected by the gate
+  u32 hosts_ = 0;  // how often the host has started; protected by the gate
 };

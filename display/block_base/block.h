@@ -54,7 +54,8 @@ struct PipeServices {
   virtual void dimming_buffer_ready(const PinnedCommand&) {}
   virtual bool is_changing_mode() const { return false; }  // whether an external display is changing its mode
   virtual void publish_long(const char* name, u64 value) = 0;
-  virtual void publish_brightness_scale(u32 scale) { publish("Brightness_Scale", scale); }  // a 16.16 number
+  // `scale` is a 16.16 number.
+  virtual void publish_brightness_scale(u32 scale) { publish("Brightness_Scale", scale); }
 
   // Return frequencies in Hz; 0: unknown.
   virtual u64 getClockFrequency(u32 index) = 0;  // 0: clock of the pipe, 1: pixel clock of the panel
@@ -76,7 +77,7 @@ struct PipeServices {
   bool is_for_boot_loader = false;  // this image was loaded for the boot loader and will be replaced
   bool is_lcd = false;              // the panel has a backlight
   bool is_headless = false;         // there is no panel
-  bool is_external_link = false;    // an external display
+  bool is_external_link = false;    // the link leads to an external display
   bool is_bypassed = false;         // the picture passes the blocks unchanged
 
  protected:

@@ -38,7 +38,7 @@ TEST(AbgTable, CanBeSwitchedWithoutRewritingTheTable) {
     ASSERT_EQ(block.program_frame({}, false), GXV_OK);
     EXPECT_EQ(pipe.registers.get(kControl), on ? 0x11u : 0u);
   }
-  block.did_stop();  // frames continue afterwards
+  block.did_stop();  // frames are still programmed afterwards
   EXPECT_EQ(pipe.registers.get(kControl), 0u);
   ASSERT_EQ(block.program_frame({}, false), GXV_OK);
   EXPECT_EQ(pipe.registers.get(kControl), 0x11u);

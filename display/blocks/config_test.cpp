@@ -54,7 +54,7 @@ TEST_F(ConfigurationBlock, AppliesAChangedPropertyWithTheNextFrame) {
   EXPECT_EQ(pipe.properties.get(kProperty), 5u);
 
   pipe.registers.logs = true;
-  EXPECT_EQ(pipe.properties.set(kProperty, 5), GXV_OK);  // unchanged
+  EXPECT_EQ(pipe.properties.set(kProperty, 5), GXV_OK);  // the value is the same as before
   EXPECT_EQ(block.program_frame({}, false), GXV_OK);
   EXPECT_EQ(pipe.requested_frames, 1);
   EXPECT_TRUE(pipe.registers.writes.empty());

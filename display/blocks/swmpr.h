@@ -19,7 +19,7 @@ class UPBlock_SWMPR final {
   void program();     // writes the registers
 
   void set_brightness(u16 code, bool is_dimmed_digitally);
-  void set_temperature(s32 temperature);  // degrees (16.16)
+  void set_temperature(s32 temperature);  // `temperature` is in degrees (16.16)
 
   DBSRCompensator& source_lines() { return source_lines_; }
 

@@ -62,7 +62,7 @@ TEST_F(TimingGenerator, KeepsTheHostsSettingsAfterPowerOff) {
   ASSERT_TRUE(block.did_power_on());
   pipe.registers.set(kTeStatus, 1);
   block.program_now();
-  EXPECT_EQ(at(kModes), 0u);  // unchanged
+  EXPECT_EQ(at(kModes), 0u);  // not written yet
   block.set_mode_fields(0, 2, 9);
   block.set_mipi_mode(false);
   block.will_power_off();

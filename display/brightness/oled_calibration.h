@@ -7,19 +7,19 @@
 
 #include "common/types.h"
 
-constexpr u32 kNoDBV = ~0u;  // there is no calibration
+constexpr u32 kNoDBV = ~0u;  // returned if there is no calibration
 
 struct OledCalibration {
-  s32 max_nits, mid_nits, min_nits;  // 16 fractional bits
+  s32 max_nits, mid_nits, min_nits;  // with 16 fractional bits
   u32 dbv_min, dbv_max, hardware_dbv_max;
-  u32 gamma;  // thousandths
+  u32 gamma;  // in thousandths
   u32 limits_peaks;
   struct {
     u32 light, activation, dbv;
   } peak_thresholds;
 
   u32 to_dbv(float nits) const;  // returns 0 only for 0 nits
-  float to_nits(u32 dbv) const;  // negative: no calibration
+  float to_nits(u32 dbv) const;  // returns a negative value if there is no calibration
   struct PeakLimit {
     u32 dbv;
     u32 average, light, reduction;  // intermediate results of the calculation

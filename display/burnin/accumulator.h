@@ -32,7 +32,7 @@ class BicAccumulator {
   u32 highest(u32 channel) const;  // the highest sample of a colour
 
   BicUsage usage;
-  u32 count = 0;       // number of frames
+  u32 count = 0;       // number of frames in the sums
   double seconds = 0;  // total time for which these frames were displayed
   u32 sample_bits = 16;
 

@@ -391,7 +391,7 @@ TEST_F(BurnInBlockTest, WritesTablesAgainIfTheirFrameIsLost) {
 
 TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
   burn_in.bring_history({});
-  EXPECT_EQ(burn_in.compensation().code, HostCode(GXV_UNSUPPORTED));  // there is none yet
+  EXPECT_EQ(burn_in.compensation().code, HostCode(GXV_UNSUPPORTED));  // there are no maps yet
   show_for(120);
   make_tables();
   const u32 headroom = reg(0x9010C);
@@ -407,8 +407,8 @@ TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
   EXPECT_EQ(damaged(1 + 34, 1), HostCode(GXV_INVALID));  // identifier of another panel
   // Padding of the identifier; only the checksum is wrong.
   EXPECT_EQ(damaged(1 + 35, 1 << 24), HostCode(GXV_OUT_OF_RANGE));
-  EXPECT_EQ(damaged(1 + 0x34 / 4, 1), HostCode(GXV_INVALID));  // size of the data
-  EXPECT_EQ(damaged(1, 4), HostCode(GXV_INVALID));             // version 7
+  EXPECT_EQ(damaged(1 + 0x34 / 4, 1), HostCode(GXV_INVALID));  // wrong size of the data
+  EXPECT_EQ(damaged(1, 4), HostCode(GXV_INVALID));             // version 7, which does not exist
   frame();
   EXPECT_EQ(reg(0x90140), before);
   EXPECT_EQ(burn_in.bring_compensation(words), HostCode());

@@ -64,6 +64,6 @@ class BicExposure {
   double offered_seconds_ = 0;  // total duration of the frames in the sums that the processor last refused
 
   _ksq_lock sbim_lock_;
-  BicAccumulator sbim_;                           // protected by `sbim_lock_`
+  BicAccumulator sbim_;                           // separate sums for the host; protected by `sbim_lock_`
   u64 first_sbim_time_ = 0, last_sbim_time_ = 0;  // in ticks, protected by `sbim_lock_`
 };

@@ -44,8 +44,8 @@ TEST(BicLevels, LimitsTheDimmingToTheRangeOfTheHardware) {
 
 TEST(BicLevels, TheMostWearingFrameDeterminesTheCapacity) {
   const BicTemperatureTable heat = bic_temperature_table(kPanel);
-  EXPECT_EQ(heat[1][15], 32u);  // 30 degrees
-  EXPECT_EQ(heat[1][20], 53u);  // 40 degrees
+  EXPECT_EQ(heat[1][15], 32u);  // at 30 degrees
+  EXPECT_EQ(heat[1][20], 53u);  // at 40 degrees
   EXPECT_EQ(heat[1][32], 127u);
   EXPECT_NEAR(bic_max_frame_increment(kPanel, 1000), 127,
               1e-4);  // in units of 1/32, as in the history

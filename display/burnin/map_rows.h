@@ -4,7 +4,7 @@
 #include "common/types.h"
 
 struct MapRows {
-  u32 first_entry, entries;  // bytes
+  u32 first_entry, entries;  // position and size of the entries in bytes
   u32 count;                 // rows of samples
 };
 

@@ -9,7 +9,7 @@
 
 struct BicParams {
   using PerColour = std::array<float, 3>;
-  using Polynomial = std::array<float, 7>;  // beginning with the constant
+  using Polynomial = std::array<float, 7>;  // coefficients, beginning with the constant
   struct Curve {                            // interpolated between points; levels are 16.16 numbers
     std::array<u32, 16> levels;
     std::array<float, 16> values;
@@ -33,8 +33,8 @@ struct BicParams {
   float common_exponent, common_time;      // for calculations that combine the colours
 
   // Parameters that convert the picture to the statistics.
-  float highest_level;          // nits
-  float reference_temperature;  // degrees
+  float highest_level;          // highest brightness in nits
+  float reference_temperature;  // in degrees
   PerColour level_exponent;     // increase of the wear with the brightness
   PerColour temperature_base;   // factor by which the wear decreases for ten degrees less
 

@@ -176,7 +176,7 @@ void UPBlock_BICS_v4::set_picture_level(double level) {
 
 void UPBlock_BICS_v4::accumulate_stats(std::span<const float, 129>, float* first, float* second,
                                        bool accumulate) const {
-  constexpr float kPerPixel = 3.375f;  // bytes
+  constexpr float kPerPixel = 3.375f;  // memory traffic for each pixel in bytes
   const float line = is_powered_ ? static_cast<float>(pipe.width + pipe.width % 2) * kPerPixel : 0;
   for (float* const total : {first, second}) *total = (accumulate ? *total : 0) + line;
 }

@@ -28,7 +28,7 @@ struct Chunk {
   u8 retry;  // the answer is not ready; request the same chunk again
   u8 unused0[3];
   u32 transfer;
-  u32 total;               // words of all chunks
+  u32 total;               // number of words in all chunks
   std::array<u8, 16> key;  // in data that the host reads: unique for each transfer, even after a restart
   std::array<u32, kWords> words;
 };
@@ -60,8 +60,8 @@ struct CompensationHeader {
   };
   std::array<Size, 3> samples;
   u16 unused1;
-  std::array<u32, 3> entries_size, data_size;  // bytes
-  std::array<u32, 3> gain, headroom;           // 8.24 numbers
+  std::array<u32, 3> entries_size, data_size;  // sizes of each colour's map in bytes
+  std::array<u32, 3> gain, headroom;           // values for each colour (8.24)
   double common_ageing;                        // only valid in version 1
   u32 panel_id_length;                         // length of the panel's identifier in bytes, a multiple of 4
   u32 unused2;

@@ -10,7 +10,7 @@
 struct PanelTemperatures {
   virtual std::span<const u32> axis(
       u32 which) const = 0;  // 0: columns, 1: rows; returns the end of each part in pixels
-  virtual s32 cell_temperature(u32 column, u32 row) const = 0;  // degrees (16.16)
+  virtual s32 cell_temperature(u32 column, u32 row) const = 0;  // returns degrees (16.16)
 
  protected:
   ~PanelTemperatures() = default;

@@ -20,5 +20,5 @@ struct FixedFormat {
 // the format's width.
 u64 convert_fixed_point(FixedFormat to, u64 value, FixedFormat from);
 
-using FixedMatrix = std::array<s64, 9>;                       // 32.32 numbers, by row
+using FixedMatrix = std::array<s64, 9>;                       // 32.32 numbers, row by row
 bool matrix_invert(FixedMatrix& out, const FixedMatrix& in);  // returns false if there is no inverse

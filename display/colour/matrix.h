@@ -22,7 +22,7 @@ class ColourMatrix {
   void apply(const MatrixRecord& record);
   void apply(const std::array<float, 15>& record);
   void apply(const std::array<double, 9>& coefficients);
-  void apply(const std::array<s32, 15>& conversion);  // with 28 fractional bits
+  void apply(const std::array<s32, 15>& conversion);  // `conversion` has 28 fractional bits
   bool invert();                                      // returns false if there is no inverse
   void normalize();
 

@@ -23,7 +23,7 @@ class MatrixHandler {
   void listen(Listener& listener) { listeners_.push_back(&listener); }
   void set(const MatrixRecord& matrix);
   MatrixRecord get() const;         // returns the matrix with the current strength applied
-  void set_strength(u32 strength);  // 16.16, up to 1.0
+  void set_strength(u32 strength);  // `strength` is a 16.16 number, at most 1.0
   void set_enabled(bool on);
   void hold(bool on);  // while held, new matrices are ignored
 

@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-using Matrix3 = std::array<double, 9>;  // by row
+using Matrix3 = std::array<double, 9>;  // elements row by row
 
 struct ColourPoint {
   double x, y;

@@ -9,7 +9,7 @@ using TransferCurve = std::function<double(double)>;  // empty: no curve
 
 struct CurveParams {
   u32 header, reserved;
-  u32 type;  // from 1 to 8
+  u32 type;  // type of the curve, from 1 to 8
   float g, a, b, c, d, e, f;
   u32 reserved2;
   u32 entries;  // number of table entries for type 8, at least 2
@@ -17,7 +17,7 @@ struct CurveParams {
 
 struct CurveDescriptor {
   const CurveParams* params = nullptr;
-  const float* table = nullptr;  // for type 8
+  const float* table = nullptr;  // table entries, for type 8
 };
 
 TransferCurve make_transfer_curve(const CurveDescriptor& descriptor);  // the descriptor must have parameters

@@ -4,7 +4,7 @@
 
 double srgb_decode(double signal);
 double srgb_encode(double light);
-double pq_eotf(double signal);  // 1.0 means 10,000 nits
+double pq_eotf(double signal);  // a result of 1.0 means 10,000 nits
 double pq_inverse_eotf(double light);
 
 struct PowerTable;

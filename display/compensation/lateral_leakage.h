@@ -12,7 +12,7 @@ struct LeakageRecord {
 
   u32 version, reserved;
   s32 temperatures[kMost], levels[kMost];  // degrees and nits (16.16), ascending
-  s32 reference_level;                     // one of the levels
+  s32 reference_level;                     // one of the `levels`
   u32 figure;
   u16 third_count, reserved2;
   u32 tables[2][kMost];
@@ -71,7 +71,7 @@ class LateralLeakageHandler final : GXV::PropertyOwner {
   explicit LateralLeakageHandler(GXV::PipeServices& pipe) : pipe_(pipe) {}
 
   void did_boot();
-  void set_level(u32 nits);               // a 16.16 number
+  void set_level(u32 nits);               // sets the brightness in nits (16.16)
   void set_temperature(s32 temperature);  // sets the temperature of the whole panel, in degrees (16.16)
 
   const LeakageConfiguration& configuration() const { return *configuration_; }

@@ -98,7 +98,7 @@ TEST_F(LateralLeakage, RejectsInvalidConfigurations) {
   const Stream bad[] = {Stream().add(u8{3}).add(u32{0}),                // too little data for another piece
                         Stream().add(u8{1}).add(u8{4}).add(u64{1}, 5),  // the order is too high
                         Stream().add(u8{3}).rational(0).add(u8{4}),     // the next piece does not start later
-                        Stream().add(u8{2}).rational(1)};               // too short
+                        Stream().add(u8{2}).rational(1)};  // too few parameters for this kind of piece
   for (const Stream& curve : bad) EXPECT_EQ(configure(with_curve(curve)), GXV_ERROR);
   record.reference_level = 25 * kOne;
   EXPECT_EQ(configure(with_curve(Stream().add(u8{3}))), GXV_ERROR);
@@ -112,7 +112,8 @@ TEST_F(LateralLeakage, ReportsTheCurrentRangeOfTheTables) {
   record.tables[1][1] = 55;
   handler.set_level(25 * kOne);
   handler.set_temperature(99 * kOne);
-  EXPECT_EQ(configure(tables().add(u16{1}).add(u16{1}).add(u8{9})), GXV_OK);  // the identity curve
+  // A curve of an unknown kind is the identity.
+  EXPECT_EQ(configure(tables().add(u16{1}).add(u16{1}).add(u8{9})), GXV_OK);
   const auto expect = [&](const LeakageStatus::Figure& figure, const LeakageStatus::Figure& expected) {
     EXPECT_EQ(std::memcmp(&figure, &expected, sizeof figure), 0) << figure.last / kOne;
   };

@@ -67,7 +67,7 @@ struct UniformityRecord {
   u8 reserved2[3];
   u32 values[2];
   u32 columns[kBounds], rows[kBounds];
-  u32 grid[3][kCells][kCells];  // by colour and row
+  u32 grid[3][kCells][kCells];  // corrections of the panel's parts, by colour and row
   u32 reserved3;
 };
 static_assert(sizeof(UniformityRecord) == 4048);
@@ -90,7 +90,7 @@ struct UniformityGridRecord {
   Axis column_axis, row_axis;  // in the format of the hardware; only valid with kHasAxes
   u32 size;
   u64 grid;
-  u32 grid_size;  // bytes
+  u32 grid_size;  // size of the grid in bytes
   u8 reserved3[2508];
 };
 static_assert(sizeof(UniformityGridRecord) == sizeof(UniformityRecord));

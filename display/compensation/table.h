@@ -54,7 +54,7 @@ class CompensationTable {
   void normalize_by_matrix(const GXV::MatrixHandler& matrix);
 
  private:
-  struct Place {  // Position between two keys
+  struct Place {  // position between two keys
     u32 index;
     float fraction;
   };
@@ -62,7 +62,7 @@ class CompensationTable {
   void save_values() { measured_ = gains_; }
 
   std::vector<s32> keys_, row_keys_;
-  std::vector<Gains> gains_;     // by row
+  std::vector<Gains> gains_;     // gains of all entries, row by row
   std::vector<Gains> measured_;  // the gains before the normalization; empty if there was none
   Range range_;
   Place row_{};

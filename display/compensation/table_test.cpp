@@ -40,7 +40,7 @@ TEST(CompensationTable, ReadsAllFourFormats) {
   ASSERT_TRUE(table);
   EXPECT_TRUE(table->select_row(150));
   EXPECT_FALSE(table->select_row(150));
-  EXPECT_EQ(table->lookup_interpolated(10)[0], kOne * 3 / 4);  // between 0.5 and 1.0
+  EXPECT_EQ(table->lookup_interpolated(10)[0], kOne * 3 / 4);  // the gain is between 0.5 and 1.0
   grid.push_back(0);
   EXPECT_FALSE(read(grid));
   EXPECT_FALSE(read({5, 10, 1, 2, 3}));

@@ -4,7 +4,7 @@
 
 class TemperatureCompensator1D final : public TemperatureCompensator {
  public:
-  using Temperatures = std::array<s32, 4>;  // degrees (16.16)
+  using Temperatures = std::array<s32, 4>;  // one for each quarter of the panel, in degrees (16.16)
 
   using TemperatureCompensator::TemperatureCompensator;
 

@@ -27,7 +27,7 @@ class DeviceThermometer final : public PanelThermometer {
 
 class TemperatureFeed final : GXV::PropertyOwner {
  public:
-  static constexpr u32 kPeriod = 1'000'000;  // microseconds
+  static constexpr u32 kPeriod = 1'000'000;  // time between two steps, in microseconds
   enum Mode : u32 { kOff, kWhole, kParts, kBoth };
 
   TemperatureFeed(GXV::PipeServices& pipe, PanelThermometer& thermometer, TemperatureCompensator1D& whole,
@@ -43,7 +43,7 @@ class TemperatureFeed final : GXV::PropertyOwner {
   void send_grid();
 
  private:
-  static constexpr float kFixed = 30;         // degrees
+  static constexpr float kFixed = 30;         // typical temperature in degrees, see `is_fixed_`
   static constexpr s32 kThreshold = 1 << 15;  // smallest change that is sent, in degrees (16.16)
 
   GXVStatus property_changed(GXV::RuntimeProperty id, bool is_new) override;

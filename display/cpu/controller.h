@@ -49,7 +49,7 @@ class M3Hal_v1 {
 
   MailboxHal inbox0() const { return {stream_, settings_.registers + kInbox}; }
   MailboxHal outbox0() const { return {stream_, settings_.registers + kOutbox}; }
-  void set_int_enable(u32 flags);  // bits of MailboxHal::Flag
+  void set_int_enable(u32 flags);  // `flags` are bits of MailboxHal::Flag
   u32 take_interrupts();
 
   // The offset is relative to the display's registers, like all positions that the processor sends.

@@ -27,7 +27,7 @@ class MailboxHandler : public RefCounted {
     Bit32<3> is_done;
     Bit32<4> resets;
     Field32<8, 12> entry;
-    Field32<8, 14> text;  // position in words
+    Field32<8, 14> text;  // position of the text in words
     Field32<15, 21> length;
   };
 

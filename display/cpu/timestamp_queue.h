@@ -10,7 +10,7 @@ namespace GXV {
 class UPTSQ_Hal_v1 {
  public:
   struct Entry {
-    u64 due = 0;  // ticks; 0: immediately
+    u64 due = 0;  // time at which the frame is due, in ticks; 0: immediately
     u64 command = 0;
     u32 push_word = 0;
     u32 frame = 0;

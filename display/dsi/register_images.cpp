@@ -30,7 +30,8 @@ struct Derived {
   // Returns the number of lines at the end of a frame in which no command fits.
   u32 lines_without_commands(const LinkSettings& settings) const {
     const u64 byte_time = divide_up(kNanoseconds, byte_clock);
-    const u64 pixel_time = divide_up(kNanoseconds, divide_up(pixel_rate, 1000));  // picoseconds
+    // Duration of a pixel in picoseconds.
+    const u64 pixel_time = divide_up(kNanoseconds, divide_up(pixel_rate, 1000));
     const u64 line_time = divide_up(pixel_time * all_columns, 1000);
     const u64 slow_byte = byte_time * settings.escape_divider;
     const u64 lost = 24 * slow_byte + (4 + settings.data_to_fast + settings.data_to_slow) * byte_time;

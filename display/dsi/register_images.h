@@ -24,4 +24,4 @@ struct DsiRegisters {
 DsiRegisters make_registers(const DisplayTiming& timing, const LinkSettings& settings,
                             const DsiRegisters& now);
 
-u64 lane_rate(const LinkSettings& settings);  // bits a second
+u64 lane_rate(const LinkSettings& settings);  // returns the number of bits per second on each lane

@@ -66,7 +66,7 @@ class PYXExpert : public ZLKPlatformExpert {
   // Services that need the coprocessor hold a power assertion. Each call with `hold` must be followed by a release.
   bool isPowerManaged() const { return is_power_managed_; }
   IoStatus requestPowerAssertion(bool hold, ZLKService& service);
-  IoStatus armWakeTimer(u64 deadline);  // ticks
+  IoStatus armWakeTimer(u64 deadline);  // `deadline` is in ticks
   u64 getWakeDeadline();
   void disarmWakeTimer();
 
@@ -93,10 +93,10 @@ class PYXExpert : public ZLKPlatformExpert {
   Panel panel_ = Panel::unknown;
   bool is_power_managed_ = false;
 
-  // Protected by the workloop
+  // The members below are protected by the workloop.
   PowerPolicy policy_;
   PowerTrace trace_;
   std::vector<ZLKService*> power_clients_;
   bool holds_for_host_ = false;
-  u64 wake_deadline_ = 0;  // ticks
+  u64 wake_deadline_ = 0;  // time at which the wake timer expires, in ticks
 };

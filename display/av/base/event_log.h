@@ -52,7 +52,7 @@ class PYXAVEventLog : public ZLKObject {
   struct Header {
     u32 kind;
     u32 size;  // size of the record, including this header
-    u64 time;  // microseconds
+    u64 time;  // time of the event in microseconds
   };
   struct Command;
   struct Link;

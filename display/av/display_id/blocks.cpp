@@ -28,7 +28,7 @@ IoStatus parse_product(const Context& context) {
                   .name = {}};
   const u32 length = std::min({u32{block.bytes[14]}, block.length() - 12, u32{std::size(product.name)}});
   if (length)
-    // The length includes a final zero.
+    // The length of the name includes a final zero.
     std::copy_n(block.bytes.begin() + 15, length - 1, product.name.begin());
   context.delegate.parserDidParseProductIdentificationDataBlock(context.section, product);
   return IoStatus::ok;

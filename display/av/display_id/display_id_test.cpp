@@ -40,7 +40,7 @@ TEST_F(DisplayId, ReadsTimingsAndProduct) {
   EXPECT_EQ(first->pixelClock(), 154'000'000u);
   EXPECT_EQ(first->preferredPriority(), 3999u);
   EXPECT_EQ(first->aspectRatio(), 15u);
-  EXPECT_TRUE(timing(1920, 1080, 60));  // specified by its code
+  EXPECT_TRUE(timing(1920, 1080, 60));  // the DisplayID only contains the code of this timing
   EXPECT_TRUE(timing(3840, 2160, 60));  // specified in the block for televisions
   EXPECT_EQ(sink.data.native_height, 1200u);
   const ZLKDictionary& product = *sink.attributes.product_display_id;

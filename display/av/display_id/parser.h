@@ -78,7 +78,7 @@ struct Tile {
 };
 
 struct Backlight {                      // fixed-point numbers with 16 fractional bits
-  u32 least_luminance, most_luminance;  // nits
+  u32 least_luminance, most_luminance;  // in nits
   u32 least_dimming, most_dimming, least_contrast, most_contrast;
 };
 

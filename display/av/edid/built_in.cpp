@@ -24,7 +24,7 @@ constexpr Descriptor text(u8 tag, const char* words) {
 
 struct Identity {
   u8 product, revision, input, feature;
-  u8 width, height;  // centimetres
+  u8 width, height;  // size of the picture in centimetres
   std::array<u8, 10> primaries;
 };
 
@@ -34,7 +34,7 @@ constexpr Block base(const Identity& its, const std::array<Descriptor, 4>& descr
               kMaker[1], its.product,  0x77,      0,         0,          0,      0,          1, kYear,
               1,         its.revision, its.input, its.width, its.height, kGamma, its.feature};
   std::ranges::copy(its.primaries, block.begin() + 25);
-  std::fill_n(block.begin() + 38, 16, u8{1});  // no standard timings
+  std::fill_n(block.begin() + 38, 16, u8{1});  // 1 marks an unused standard timing
   for (u32 i = 0; i < descriptors.size(); ++i)
     std::ranges::copy(descriptors[i], block.begin() + 54 + i * Descriptor().size());
   block[126] = 1;

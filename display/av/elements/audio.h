@@ -35,7 +35,7 @@ class PYXAVAudioElement : public PYXAVElement {
   const AudioLinkData& audioData() const { return link_; }
   u32 stream_sample_rate() const { return stream_rate_; }
   u32 max_channel_count() const { return max_channels_; }
-  const Ref<ZLKArray>& channel_layouts() const { return layouts_; }  // may be null
+  const Ref<ZLKArray>& channel_layouts() const { return layouts_; }  // null if no layouts were assigned
   void set_channel_layouts(Ref<ZLKArray> layouts) { layouts_ = std::move(layouts); }
 
   bool isEqual(const ZLKObject& other, bool compares_virtual) const;

@@ -8,7 +8,7 @@ namespace {
 TEST(AudioElement, CompressedFormatsIncreaseTheLinkRate) {
   const struct {
     u32 format, rate;
-    u32 link_rate;  // 0: not supported
+    u32 link_rate;  // expected sample rate of the link; 0: not supported
   } cases[] = {{kAvAc3, 48'000, 48'000},
                {kAvEac3, 48'000, 192'000},
                {kAvTrueHdMat2, 48'000, 768'000},

@@ -48,4 +48,4 @@ class PYXAVVideoColorElement : public PYXAVElement {
   Ref<PYXAVVideoColorElement> downstream_;
 };
 
-u32 colour_score(const ColourRecord& colour);  // returns less than 999
+u32 colour_score(const ColourRecord& colour);  // returns a score below 999

@@ -39,7 +39,7 @@ TEST(TimingSources, UsesOnlyFormulasThatTheDisplaySupports) {
     Source source;
     Standard standard;
     Blanking blanking;
-    u32 clock;  // 0: no timing
+    u32 clock;  // expected clock in Hz; 0: there is no such timing
   } cases[] = {
       {"listed", 1920, 1080, 60, Source::established, Standard::dmt, Blanking::any, 148'500'000},
       {"of no such kind", 1920, 1080, 60, Source::established, Standard::dmt, Blanking::other, 0},

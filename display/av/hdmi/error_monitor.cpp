@@ -90,7 +90,7 @@ void HDMIErrorMonitor::startLinkQualityWindow(u64 start) {
 }
 
 s32 HDMIErrorMonitor::getLinkQuality(u64 now) {
-  constexpr u64 kMany = 10;  // errors per second
+  constexpr u64 kMany = 10;  // errors per second above which the quality is bad
   constexpr s32 kBad = 50, kFair = 75, kGood = 100;
   if (!window_start_ || window_start_ > now) return kNoWindow;
   s32 quality = kGood;

@@ -60,7 +60,7 @@ class HDMIErrorMonitor {
 class HDMIErrorInjector {
  public:
   HDMIErrorMonitor::Counts next();
-  u64 next_delay() { return draw() + 1000; }  // microseconds
+  u64 next_delay() { return draw() + 1000; }  // returns a time in microseconds
 
  private:
   u32 draw();  // returns the next number of the C standard's example random generator

@@ -96,7 +96,7 @@ void LinkData::set_rate(u32 axis, u32 rate, TimingRecord& timing) {
   constexpr u32 kKilo = 1000, kHalf = 0x8000;
   auto& [horizontal, vertical] = timing.axes;
   const u64 line = (horizontal.repetition + 1) * horizontal.total;
-  u64 clock;  // with 16 fractional bits
+  u64 clock;  // pixel clock with 16 fractional bits
   if (axis) {
     clock = line * vertical.total * rate;
     if (timing.is_interlaced()) clock /= 2;

@@ -55,7 +55,7 @@ TEST(LinkData, ClockRatesAndTotalsStayConsistent) {
   EXPECT_EQ(timing.axes[0].rate, 45 * kHertz);
   set(Axis::rate, 0, 90 * kHertz);
   EXPECT_EQ(timing.axes[1].rate, 120 * kHertz);
-  links.set(Axis::total, 2, 7, kAvUpstream);  // an invalid axis
+  links.set(Axis::total, 2, 7, kAvUpstream);  // the axis is invalid, so the call has no effect
   links.set(Axis::total, 0, 7, kAvAllDirections);
   EXPECT_EQ(timing.axes[0].total, 1650u);
 }

@@ -30,7 +30,7 @@ constexpr u64 field_bit(u32 field) { return u64{1} << field; }
 constexpr u64 kColourFields = 0xFC, kTimingFields = 0x1'FFFF'E000, kCompressionFields = 0x700;
 
 namespace PYXAV {
-// Return the fields that differ.
+// Return a set of the fields that differ, with one bit for each.
 u64 compareVideoLinkData(const VideoLinkData& a, const VideoLinkData& b);
 u32 compareAudioLinkData(const AudioLinkData& a, const AudioLinkData& b);
 }  // namespace PYXAV

@@ -8,7 +8,7 @@
 struct TimingAxis {
   u32 total, active, sync_width, back_porch, front_porch;
   u32 rate;      // horizontal rate in kHz, frame rate in Hz
-  u32 polarity;  // 1: positive
+  u32 polarity;  // 1: the sync pulses are positive
   u32 repetition;
 };
 
@@ -60,7 +60,7 @@ struct AudioLinkData {
 static_assert(sizeof(AudioLinkData) == 32);
 
 struct LinkRecord {
-  u64 time;  // microseconds
+  u64 time;  // time of the preparation or the start of the link, in microseconds
   u32 kind;  // see PYXAVElementKind
   u32 unused;
   union {

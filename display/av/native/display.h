@@ -52,7 +52,7 @@ struct NativeDisplay : SinkPort {
 
   u32 transport;
   CompressionCapabilities compression{};
-  std::map<u32, std::vector<u8>> memories;  // by I2C address
+  std::map<u32, std::vector<u8>> memories;  // content of each memory, by I2C address
   std::function<IoStatus(LinkRecord&)> judge;
   u32 reads = 0;
   std::map<std::string, Ref<ZLKObject>> properties;

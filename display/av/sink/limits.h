@@ -8,7 +8,7 @@
 struct SinkLimits {
   // Limits in Hz; 0: unlimited.
   u32 pixel_clock = 0, character_rate = 0, tmds_clock = 0;
-  u32 tmds_clock_divisor = 0;  // the largest supported divisor
+  u32 tmds_clock_divisor = 0;  // the largest divisor of the TMDS clock that the display supports
 
   struct Judgement {
     IoStatus status = IoStatus::ok;

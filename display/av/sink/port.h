@@ -20,7 +20,7 @@ class SinkPort {
   virtual bool supportsSource(u32 kind, u32 direction) const = 0;
 
   // Pass on data that was read from the display.
-  virtual void publish(const char* key, Ref<ZLKObject> value) = 0;  // null removes the property
+  virtual void publish(const char* key, Ref<ZLKObject> value) = 0;  // a null `value` removes the property
   virtual void setPhysicalAddress(u16 address) = 0;
   virtual void notifyRemoved(const SinkTopology& topology) = 0;
 

@@ -45,7 +45,7 @@ struct SinkData {
   u32 continuous_frequencies = 0;
   struct Rates {
     u32 least = 0, most = 0;
-  } refresh_rates, line_rates;  // Hz and kHz
+  } refresh_rates, line_rates;  // frame rates in Hz, line rates in kHz
   u32 native_width = 0, native_height = 0;
   bool prefers_native = false;
   u32 native_timings = 0, cea_extensions = 0, display_id_timings = 0;

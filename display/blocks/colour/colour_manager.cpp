@@ -21,7 +21,7 @@ constexpr LutLayout kDegamma{.samples = 513,
                              .full_scale = 0x3'FFFF,
                              .output_bits = 18,
                              .table_register = 0x7240C};
-constexpr u32 kFromCalibration = 1;  // value of CMDegammaMethod
+constexpr u32 kFromCalibration = 1;  // value of CMDegammaMethod that selects the calibration
 constexpr ScreenSpace kWorkingSpace = kDisplayP3Space;
 }  // namespace
 

@@ -113,12 +113,12 @@ TEST_F(ColourManager, EncodesWithTheProvidersCurve) {
   GammaScaleState provider{.name = "", .factor = 0.5f};
   client.set_curve_provider(&provider);
   client.gamma_source_changed();
-  EXPECT_NEAR(half(), 0.7297, 1e-3);  // gamma of 2.2
+  EXPECT_NEAR(half(), 0.7297, 1e-3);  // a plain gamma of 2.2
   provider = {.name = "somebody"};
   client.gamma_source_changed();
   EXPECT_NEAR(half(), 0.7297, 1e-3);
   client.flush_gamma();
-  EXPECT_NEAR(half(), 0.7354, 1e-3);  // sRGB
+  EXPECT_NEAR(half(), 0.7354, 1e-3);  // the sRGB curve
   pipe.registers.set(kHalf, 0);
   block.did_power_on();
   block.did_program_static();

@@ -10,7 +10,7 @@ void make_identity(PanelCurves& curves);
 class PolarityLuts {
  public:
   static constexpr u32 kSets = 2, kPolarities = 2;
-  static constexpr u32 kTable = 390;  // words
+  static constexpr u32 kTable = 390;  // size of a table in words
   using Words = std::array<u32, 2 * kSets * kTable>;
 
   void set(u32 set, u32 polarity, const PanelCurves& curves);

@@ -207,7 +207,7 @@ TEST_F(WhitePoint, EqualizesThePartsOfThePanel) {
     record->columns[i] = 20 * (i + 1);
     record->rows[i] = 10 * (i + 1);
   }
-  record->grid[1][2][3] = 3u << 27;  // 1.5
+  record->grid[1][2][3] = 3u << 27;  // a factor of 1.5
   EXPECT_EQ(set(19, *record), GXV_OK);
   frame();
   EXPECT_EQ(at(kControl), 0u);

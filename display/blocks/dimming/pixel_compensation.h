@@ -62,7 +62,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
 
   union Changes {  // changes that the hardware has not received yet
     u32 word = 0;
-    Bit32<0> registers;  // all registers
+    Bit32<0> registers;  // all registers must be written
     // The boot loader has not set up the block, so there is nothing to restore before the first frame.
     Bit32<1> is_unused;
     Bit32<2> modulation;
@@ -95,7 +95,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   const bool* gain_lock_ = nullptr;
   float gain_ = 1;
   u32 modulation_gain_ = 3 * PCCConfigRecord::kGainOne;
-  u32 dim_ratio_ = kOne, applied_dim_ = 0;  // 16.16 numbers
+  u32 dim_ratio_ = kOne, applied_dim_ = 0;  // wanted and applied ratio of the dimming (16.16)
   bool has_dim_ = false, is_changing_ = false, is_modulating_ = false;
   bool is_enabled_ = false, is_powered_ = false, may_power_up_ = false;
 

@@ -141,7 +141,7 @@ TEST_F(PixelCompensation, KeepsTheHostsSettingsWithoutPower) {
   record->scale = 0x2'0001;
   record->luma[223] = 0x3'1234;
   record->has_luma = 1;
-  record->modulation_gain = 0x800;  // less than permitted
+  record->modulation_gain = 0x800;  // less than the smallest permitted value
   record->lowest_gain = 0x1800;
   record->gain = 0x2000;
   const int requested_frames = pipe.requested_frames;

@@ -34,7 +34,7 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   // Calculates the light of each colour in the whole picture, from the light of each signal, with 31 fractional bits.
   static constexpr double kLightOne = 0x1p31;
   std::array<u64, 3> weigh(const std::array<u32, PictureHistogram::kBins>& light) const;
-  std::array<u8, 3> get_stats() const;  // brightness of each colour
+  std::array<u8, 3> get_stats() const;  // returns the brightness of each colour
 
  private:
   bool is_on() const { return is_wanted_ || is_measuring_; }

@@ -9,7 +9,7 @@ namespace GXV {
 namespace {
 using FrameCounter = WordRegister<0x944D8>;
 constexpr u32 kEnabledWindows = 0x94008, kStarts = 0x94048, kSizes = 0x94088, kCoefficients = 0x940C8;
-constexpr u32 kLowSums = 0x942D8, kHighSums = 0x943D8;  // by channel
+constexpr u32 kLowSums = 0x942D8, kHighSums = 0x943D8;  // lower and upper parts of the sums, by channel
 constexpr u32 kCoefficientOne = 256, kSumBits = 35;
 }  // namespace
 

@@ -14,7 +14,7 @@ struct GXVALSSConfig {
   Window windows[kMostWindows];
   u32 coefficients[3];  // weight of each colour in the first channel, with 8 fractional bits
   u32 reserved2;
-  u64 sums[kMostChannels][kMostWindows];  // read-only
+  u64 sums[kMostChannels][kMostWindows];  // the measured sums, which the host can only read
   u32 window_count, channel_count;
 };
 static_assert(sizeof(GXVALSSConfig) == 3360);

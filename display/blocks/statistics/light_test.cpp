@@ -55,7 +55,8 @@ TEST_F(LightStatistics, MeasuresWindowsThatTheSensorServiceSelects) {
   EXPECT_EQ(call(kLightEnable), GXV_OK);
   for (const u32 index : {1, 1, 2}) frame(index);
   let_worker_run();
-  EXPECT_EQ(std::vector(frames.end() - 2, frames.end()), (std::vector<u32>{1, 2}));  // each frame once
+  // Each frame was delivered once.
+  EXPECT_EQ(std::vector(frames.end() - 2, frames.end()), (std::vector<u32>{1, 2}));
   EXPECT_EQ(pipe.registers.get(kControl) & 1, 1u);
   EXPECT_EQ(pipe.registers.get(kStarts), 20u << 16 | 10);
   EXPECT_EQ(pipe.registers.get(kSizes), 40u << 16 | 30);

@@ -32,7 +32,7 @@ class SPUCBackground {
 
   Ref<UPAsynchronousScheduler> worker_;
   Completion completion_;
-  u32 state_ = kIdle;  // accessed atomically
+  u32 state_ = kIdle;  // a State; accessed atomically
   SPUCDataset* dataset_ = nullptr;
   std::vector<u8> compressed_;
 };

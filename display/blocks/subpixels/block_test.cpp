@@ -184,13 +184,13 @@ TEST_F(Subpixels, KeepsTheOldDataIfNewDataIsInvalid) {
     bytes[place] = value;
     return upload(bytes) == GXV_UNSUPPORTED && status().count == 2 && status().sets[1].highest == 500;
   };
-  EXPECT_TRUE(refused(0, 5));       // version
-  EXPECT_TRUE(refused(4, 0));       // key
-  EXPECT_TRUE(refused(190, 'q'));   // panel
-  EXPECT_TRUE(refused(212, 4));     // subsampling
-  EXPECT_TRUE(refused(217, 0));     // columns
+  EXPECT_TRUE(refused(0, 5));       // unknown version
+  EXPECT_TRUE(refused(4, 0));       // wrong key
+  EXPECT_TRUE(refused(190, 'q'));   // identifier of another panel
+  EXPECT_TRUE(refused(212, 4));     // unsupported subsampling
+  EXPECT_TRUE(refused(217, 0));     // no columns
   EXPECT_TRUE(refused(221, 2));     // from 712 to 300 nits
-  EXPECT_TRUE(refused(227, 0xFF));  // length
+  EXPECT_TRUE(refused(227, 0xFF));  // wrong length
   EXPECT_TRUE(refused(5000, good[5000] ^ 1));
   EXPECT_EQ(upload(good), GXV_OK);
   EXPECT_EQ(status().count, 2u);

@@ -24,7 +24,7 @@ struct SPUCDataset {
   bool covers(u32 nits) const { return nits > lowest && nits <= highest; }
 
   const u32 version;
-  u32 lowest, highest;      // nits as 16.16 numbers
+  u32 lowest, highest;      // range of brightness in nits (16.16)
   const u32 width, height;  // size of the panel
   const u32 columns, rows;  // size of the planes
   Row brightness{};         // nits, beginning with the lowest

@@ -15,14 +15,14 @@ struct [[gnu::packed]] Status {
   struct [[gnu::packed]] Set {
     u8 is_valid;
     u32 version;
-    float lowest, highest;  // nits
+    float lowest, highest;  // range of brightness in nits
     u8 is_ready, unused[2];
   };
 
   u32 version;
   u8 count;
   Set sets[kMostSets];
-  float brightness;  // nits
+  float brightness;  // current brightness in nits
   u8 is_enabled, has_current;
   u32 current_version;
   float current_lowest, current_highest;

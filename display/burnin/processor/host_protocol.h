@@ -19,7 +19,7 @@ static_assert(sizeof(BicHostRegions) == 1836);
 // The host writes a 16-bit gain for each sample to the buffer.
 struct [[gnu::packed]] BicHostRequest {
   u64 buffer;
-  std::array<u32, 3> offsets;  // bytes
+  std::array<u32, 3> offsets;  // position of each colour in bytes
   std::array<double, 3> unused0;
   BimStatistics statistics;  // the latest known statistics
   BicHostRegions regions;

@@ -9,7 +9,7 @@
 #include "common/fields.h"
 
 struct BicMapFormat {
-  static constexpr u32 kRun = 128;  // samples
+  static constexpr u32 kRun = 128;  // number of samples in a run
 
   u32 sample_bits = 10;
   u32 raw_interval = 0;  // interval of the runs that must be stored directly; 0: none

@@ -113,7 +113,7 @@ class BICProcessor {
   BicConfig config_{};
   const BicParams* params_ = nullptr;
   std::span<const BicRegion> regions_;
-  UPWorkloop gate_;  // protects the state
+  UPWorkloop gate_;  // protects the state of the processor
 
  private:
   GXVStatus start(State state, const Command& command);

@@ -33,7 +33,7 @@ void BicTransfers::register_handlers() {
 bool BicTransfers::is_active() const { return sequence_.is_active() && _ksq_timebase_now() < patience_ends_; }
 
 void BicTransfers::host_asks() {
-  constexpr u64 kPatience = 60'000'000;  // microseconds
+  constexpr u64 kPatience = 60'000'000;  // time limit in microseconds
   patience_ends_ = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPatience);
 }
 void BicTransfers::host_left() {

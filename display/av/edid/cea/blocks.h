@@ -8,7 +8,8 @@
 namespace cea {
 using Data = std::span<const u8>;  // data of a block, without its first byte
 
-inline u32 vendor_of(Data data) { return data[2] << 16 | data[1] << 8 | data[0]; }  // requires three bytes
+// `data` must have at least three bytes.
+inline u32 vendor_of(Data data) { return data[2] << 16 | data[1] << 8 | data[0]; }
 constexpr u32 kHdmi = 0x00'0C03, kHdmiForum = 0xC4'5DD8, kDolby = 0x00'D046;
 
 void read_audio(PYXAVSink& sink, Data data);

@@ -82,7 +82,7 @@ TEST_F(EdidExtension, KeepsTimingsBeforeAnOversizedBlock) {
   read({0x41, 0x10, 0x7F, 0x03, 0x0C});
   EXPECT_TRUE(timing(1920, 1080, 60));
   const auto before = sink.all.size();
-  read({0x41, 0x61}, 4);  // a future revision
+  read({0x41, 0x61}, 4);  // a future revision of the format is ignored
   EXPECT_EQ(sink.all.size(), before);
 }
 
@@ -98,7 +98,7 @@ TEST_F(EdidExtension, ReadsAllVersionsOfTheDolbyVisionBlock) {
        0xB3A0},
       {{0x26, 0x09, 0x01, 0x01, 0xFF, 0xFF, 0xFF}, 0x320, 300, 0xBF00},
       {{0x48, 0x03, 0x83, 0x60, 0x00, 0x00, 0x00}, 0x1B20, 1037, 0xA000},
-      {{0x48, 0x03}, 0, 0, 0},  // too short
+      {{0x48, 0x03}, 0, 0, 0},  // the block is too short
       {{0xE0, 0, 0, 0, 0, 0, 0}, 0, 0, 0},
   };
   for (const auto& each : cases) {
