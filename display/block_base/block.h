@@ -47,7 +47,7 @@ struct PipeServices {
   // Temperature of the device, in degrees (16.16).
   virtual std::optional<s32> read_temperature() { return {}; }
   virtual void run_mode_changed(bool /*is_normal*/) {}
-  // Allows the display's own controller, which runs the frames in normal mode, to access the panel.
+  // Allows the display's own controller, which shows the frames in normal mode, to access the panel.
   virtual void let_controller_speak(bool /*on*/) {}
   // Receives the register writes of each dimming step, which the next frame contains too. Pipes that can dim the
   // displayed picture without a new frame override this.
@@ -125,7 +125,8 @@ class UPBlock : public PropertyOwner {
     return GXV_OK;
   }
 
-  bool held = false;  // collects data of whole frames for the host, so partial updates are not possible
+  // Whether the block collects data of whole frames for the host, which prevents partial updates.
+  bool held = false;
   void hold(bool on) {
     if (std::exchange(held, on) != on) require_full_program();
   }

@@ -88,7 +88,7 @@ void UPBlock_Dither_v3::program_control(bool is_enabled) {
   if (is_enabled) control |= kEnabled;
   write_reg(kControl, control);
   if (!is_enabled) {
-    stream.writeWord(kControl, control);  // written immediately, even if the other registers are waiting
+    stream.writeWord(kControl, control);  // not delayed until the next frame, unlike the other registers
   } else if (!is_wide_) {
     for (u32 i = 0; i < kUnits; ++i)
       if (const u32 unit = reg_addr(kUnit + i * kUnitDistance); !(unit & kEnabled))

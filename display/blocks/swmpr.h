@@ -12,7 +12,7 @@ class UPBlock_SWMPR final {
   void did_boot();
   bool load_voltages();  // called when the panel or the host's driver may have provided the voltages
 
-  // Called when the controller has shown a frame. After the first one, the controller also controls the panel's
+  // Called when the controller has shown a frame. After the first frame, the controller also controls the panel's
   // settings.
   void activate();
   void deactivate();  // called when the controller no longer shows the frames

@@ -38,7 +38,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   void set_timings(const DisplayTimings& timings);
   void set_mode_fields(u32 first, u32 second, u32 third);  // values from 0 to 3; larger ones are treated as 3
   const DisplayTimings& timings() const { return timings_; }
-  // Returns whether the timings run. The size is available even if they do not.
+  // Returns whether the generator is running. The size is stored even if it is not running.
   bool get_active_size(u32* width, u32* height) const;
   void program_now();  // writes immediately what the next frame would write
   void latch();

@@ -184,7 +184,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool has_history_ = false;
   BicExposure exposure_{*this};
   u64 second_ = 0;  // duration of a second in ticks
-  // In ticks; the wear until this time has been added; 0: no captured picture is displayed.
+  // The wear until this time, in ticks, has been added to the sums; 0: no captured picture is displayed.
   u64 accounted_until_ = 0;
   u64 changed_ = 0;               // ticks; time of the last change of the picture or its brightness
   bool skips_always_on_ = false;  // collects no statistics in always-on mode

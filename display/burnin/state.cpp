@@ -67,7 +67,7 @@ void UPBlock_BICS_v4::tables_made(const BicResult& result) {
     replace_tables(made);
   }
   set_state(kRunning);
-  // When the next frame has been counted, there may be enough memory.
+  // Tries again after the next frame has been counted, because there may be enough memory then.
   if (result.status == GXV_NO_MEMORY || result.status == GXV_NOT_READY) wants_update_ = true;
 }
 

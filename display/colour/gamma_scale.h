@@ -7,7 +7,8 @@
 #include "display/colour/transfer_curve.h"
 
 struct GammaScaleState {
-  const char* name = nullptr;  // the provider, if it also decides when the curve is written to the hardware
+  // Name of the curve's provider, if the provider also decides when the curve is written to the hardware.
+  const char* name = nullptr;
   s32 numerator = 1, denominator = 1;  // the brightness relative to the usual one
   bool is_scaled = false;              // otherwise the scale is 1 / `factor`
   float factor = 1;                    // 1 / `factor` is the highest scale

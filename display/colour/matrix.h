@@ -27,7 +27,7 @@ class ColourMatrix {
   void normalize();
 
   MatrixRecord record() const;
-  // Returns the elements in the formats of the hardware, in the same order.
+  // Returns the pre-offsets, the coefficients by row and the post-offsets, in the formats of the hardware.
   using Words = std::array<u32, 15>;
   Words words(FixedFormat pre, FixedFormat coefficients, FixedFormat post) const;
 

@@ -6,7 +6,7 @@
 #include "display/colour/transfer_functions.h"
 
 namespace {
-constexpr float kSrgbRoot = 0.41666666f;  // 1 / 2.4
+constexpr float kSrgbRoot = 0.41666666f;  // the exponent 1 / 2.4
 
 double power(double x, float exponent) { return std::pow(static_cast<float>(x), exponent); }
 

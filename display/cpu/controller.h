@@ -68,7 +68,7 @@ class M3Hal_v1 {
   VelkoRegisterStream& stream_;
 };
 
-// The processor that shows the frames
+// The processor that starts the frames
 struct APTM3Hal_v1 : M3Hal_v1 {
   explicit APTM3Hal_v1(VelkoRegisterStream& stream);
 };

@@ -1,6 +1,6 @@
-// The small processor that shows the frames, so that this core can sleep between them. The processor takes each frame
-// from a queue when the frame is due, lets the engine write the frame's registers, and reports when the frame is
-// displayed.
+// The small processor that starts the frames, so that this core can sleep between them. The processor takes each frame
+// from a queue when the frame is due, starts the hardware that writes the frame's registers, and reports when the frame
+// is displayed.
 #pragma once
 #include <functional>
 

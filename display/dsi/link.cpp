@@ -156,7 +156,7 @@ u32 PanelLink::start_clock() {
 }
 
 void PanelLink::start_lanes(u32 settle) {
-  // Bits that show that all lanes have stopped, by the number of lanes.
+  // Bits that show that all lanes have stopped, indexed by the number of lanes.
   constexpr u32 kStopped[] = {0x14, 0x94, 0x294, 0xA94};
   write_host(kDsiPhyPower, 0xD);
   wait(settle);

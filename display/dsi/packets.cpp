@@ -104,7 +104,7 @@ IoStatus PanelLink::receive(u8 type, const u8* parameters, u32 attempts, Take ta
   });
 }
 
-// Discards answers to requests that were given up.
+// Discards late answers to requests that have already failed.
 void PanelLink::drain_answers() {
   while (!read<DsiCommandStatus>(hardware_.host).has_no_answer)
     read_register32(hardware_.host.base + kDsiPayload);

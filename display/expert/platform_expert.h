@@ -51,7 +51,7 @@ class PYXExpert : public ZLKPlatformExpert {
   // Returns the current data of a display, or null if it is unknown.
   Ref<ZLKDictionary> getDisplayTimingForTag(const ZLKString& tag) const;
 
-  // Whether there is a panel, which is determined only once.
+  // Says whether there is a panel. `decide_headless` determines this only once.
   enum class Panel : u8 { unknown, present, absent };
   Panel panel() const { return panel_; }
   void decide_headless(bool is_headless);

@@ -32,7 +32,7 @@ inline void appendObject(ZLKArray* array, Ref<ZLKObject> object) {
 inline void appendNumber64(ZLKArray* array, u64 value) { appendObject(array, ZLKNumber::withNumber(value)); }
 inline void appendNumber(ZLKArray* array, u32 value) { appendNumber64(array, value); }
 
-// Used for properties that are calculated when the host reads them.
+// Serializes a value that is calculated when the host reads the property.
 inline bool serializeBoolean(ZLKSerialize& output, bool value) {
   return output.addObject(*zlk_boolean(value));
 }

@@ -37,7 +37,8 @@ class AVLogSettings {
   u32 level_ = 0, mask_ = 0;
 };
 
-// Logs a line with the time since the previous one, its number, the object that it belongs to, and optional data.
+// Logs a line. It begins with the time since the previous line, a line number, and the object that logs the message.
+// `data` is optional and follows as a hex dump.
 [[gnu::format(printf, 5, 6)]] void __PYXAVLogMessage(const ZLKObject* object, const char* function,
                                                      const void* data, std::size_t length, const char* format,
                                                      ...);

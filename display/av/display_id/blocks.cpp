@@ -81,7 +81,7 @@ IoStatus parse_tile(const Context& context) {
   const Block& block = context.block;
   const auto& b = block.bytes;
   const auto bezel = [&](u32 at) { return static_cast<u16>(b[11] * b[at]); };
-  // Numbers and positions of tiles have six bits. The upper two of them are in the sixth byte.
+  // Numbers and positions of tiles have six bits. Byte 6 of the block contains the upper two.
   const auto figure = [&](u32 lower, u32 place_of_upper) {
     const u32 upper = b[6] >> place_of_upper & 3u;
     return upper << 4 | (lower & 0x0F);

@@ -34,7 +34,7 @@ void read_identity(PYXAVSink& sink, EdidBlock block) {
 constexpr u32 ratio_of(u32 width, u32 height) { return ((width << 16) + height / 2) / height; }
 
 // Reads the size in centimetres. If only the width or only the height is set, the value encodes the aspect ratio
-// instead: this side has (value + 99) % of the other side's length.
+// instead: the side that is set is (value + 99) % as long as the other one.
 void read_size(PYXAVSink& sink, u32 width, u32 height) {
   constexpr u32 kHundred = 100, kLeast = 99;
   if (!width && !height) return;

@@ -7,7 +7,7 @@ namespace {
 using Timing = PYXAVVideoTimingElement;
 
 struct ListedTiming {
-  u16 width, height;  // 0: this bit of the EDID's bit map stands for no timing
+  u16 width, height;  // 0: this bit of the EDID's bit map has no meaning
   u8 rate;            // Hz
   Blanking blanking = Blanking::usual;
 };

@@ -85,7 +85,8 @@ void PYXAVEPClient::message(u32 type, u64 argument, ZLKService& sender) {
 
 void PYXAVEPClient::handleNotification(ZLKEndpointInterface& session, SessionEvent event) {
   if (event == SessionEvent::connected) is_connected_ = true;
-  if (event == SessionEvent::will_disconnect) is_connected_ = false;  // the host may only be pausing
+  // The host may only be pausing, so its session stays open.
+  if (event == SessionEvent::will_disconnect) is_connected_ = false;
   if (event == SessionEvent::did_disconnect)
     do_in_gate([this] {
       for (const Question* const question : std::vector(questions_)) answer(question, IoStatus::offline, {});

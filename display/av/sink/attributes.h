@@ -11,7 +11,7 @@ struct SinkAttributes {
   void publishString(const char* key, const char* text) { publishObject(key, ZLKString::withCString(text)); }
   void publishNumber(const char* key, u32 value) { publishObject(key, ZLKNumber::withNumber(value)); }
 
-  // Returns whether the EDID belongs to this product.
+  // Returns whether the EDID comes from a display with this manufacturer and product number.
   bool matchesSinkProduct(const char* manufacturer, u16 product) const;
   void updateProductAttributes(const SinkTopology& topology);
 

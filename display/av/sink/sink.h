@@ -58,7 +58,7 @@ class PYXAVSink {
   CompressionCapabilities compression{};
   Ref<ZLKArray> hdr_static_metadata_types = ZLKArray::create();
   Ref<ZLKData> edid;              // null if it could not be read
-  bool assumes_no_audio = false;  // whether a display that does not mention audio has none
+  bool assumes_no_audio = false;  // whether to assume that a display has no audio if it does not report any
 
   List<PYXAVElement> all, combined;
   List<PYXAVVideoTimingElement> timings;

@@ -1,5 +1,5 @@
 // The curves of the panel in the format of the hardware. Each value has 15 bits; one table contains the low bytes,
-// another the upper bits. There are two sets, each with a table for both polarities of the pixels.
+// another the upper bits. There are two sets, each with a table for each polarity of the pixels.
 #pragma once
 #include "display/blocks/colour/calibration_stream.h"
 

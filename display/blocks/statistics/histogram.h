@@ -31,7 +31,8 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   void configure_hw();                      // applies the settings immediately
   bool stats_available() const { return true; }
   void get_histogram(PictureHistogram& histogram) const;
-  // Calculates the light of each colour in the whole picture, from the light of each signal, with 31 fractional bits.
+  // `light` contains the light of each signal value. Returns the total light of each colour in the picture. All numbers
+  // have 31 fractional bits.
   static constexpr double kLightOne = 0x1p31;
   std::array<u64, 3> weigh(const std::array<u32, PictureHistogram::kBins>& light) const;
   std::array<u8, 3> get_stats() const;  // returns the brightness of each colour

@@ -16,7 +16,7 @@ class UPBlock_SPUC_v1 final : public UPBlock {
   using UPBlock::UPBlock;
 
   bool did_boot() override;
-  void load();  // loads the data stored for this panel; requires memory of the host
+  void load();  // loads the data stored for this panel; needs memory that the host provides
   void will_power_off() override { background_.wait_until_idle(); }
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 

@@ -42,8 +42,8 @@ GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) 
   return GXV_OK;
 }
 
-// Begins to send compensation maps. Maps at full resolution exist already. For other resolutions, they must be
-// calculated first.
+// Begins to send compensation maps to the host. Maps at full resolution exist already; maps at other resolutions must
+// be calculated first.
 GXVStatus BicTransfers::begin_reading(Chunk& record) {
   build_header();
   source_ = block_.current_;

@@ -37,7 +37,7 @@ u64 size_of(const Header& header) {  // size of the data after the header
   return size;
 }
 
-// Returns whether an entry refers to a position outside the data. The hardware would follow it.
+// Returns whether an entry refers to a position outside the data. The hardware would read there.
 bool leads_outside(const BicData::Channel& channel, u32 data_size) {
   for (const u32 word : channel.entries.as<const u32>())
     if (BicMapEntry{word}.offset >= data_size) return true;

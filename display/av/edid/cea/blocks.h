@@ -20,7 +20,7 @@ void read_dolby_vision(PYXAVSink& sink, Data data);  // `data` begins after the 
 // Which timings of earlier blocks also support 4:2:0 colours
 struct HalvedColours {
   bool is_known = false;
-  Data map;  // one bit for each timing that also supports 4:2:0; empty: all of them do
+  Data map;  // one bit for each timing: whether it also supports 4:2:0; empty: all timings do
 };
 void read_extended_block(PYXAVSink& sink, Data data, HalvedColours& halved);
 
