@@ -220,7 +220,7 @@ TEST_F(BurnInBlockTest, KeepsTheLightTableDuringBrightnessRamps) {
   EXPECT_EQ(reg(kBrightest), 63u);
 }
 
-TEST_F(BurnInBlockTest, CompensatesForTheHistory) {
+TEST_F(BurnInBlockTest, CompensatesForTheWearInTheHistory) {
   burn_in.bring_history({});
   show_for(120);
   EXPECT_EQ(reg(kControl), 2u);

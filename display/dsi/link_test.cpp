@@ -49,7 +49,7 @@ TEST_F(PanelLinkTest, StopsTheImageIfTheClockFails) {
   EXPECT_THROW(ignore(link.enableInterface(true)), Stopped);
 }
 
-TEST_F(PanelLinkTest, TransfersPacketsWithAndWithoutTheQueue) {
+TEST_F(PanelLinkTest, TransfersPacketsWithAndWithoutTheRegisterQueue) {
   EXPECT_EQ(link.sendShortCommand(0x05, 0x11, 0), IoStatus::not_running);
   u8 answer[2] = {0xB1};
   EXPECT_EQ(link.receiveShortCommand(0x14, answer), IoStatus::not_running);

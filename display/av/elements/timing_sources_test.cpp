@@ -7,7 +7,7 @@ namespace {
 using Timing = PYXAVVideoTimingElement;
 constexpr u32 kHertz = 1 << 16;
 
-TEST(TimingSources, TelevisionRatesAreSlightlyLowerUnlessInteger) {
+TEST(TimingSources, TelevisionRatesAreReducedUnlessIntegerRatesAreSelected) {
   const struct {
     u32 code;
     bool has_integer_rate;

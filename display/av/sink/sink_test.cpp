@@ -57,7 +57,7 @@ TEST_F(Sink, AssumesBasicElementsWithoutADescription) {
   EXPECT_EQ(colours([](const ColourRecord& colour) { return colour.encoding != kEncodingRgb; }), 0u);
 }
 
-TEST_F(Sink, CombinesOnlySuitableColourProperties) {
+TEST_F(Sink, OmitsUselessCombinationsOfColourProperties) {
   describe(built_in_edid(false));
   EXPECT_GT(sink.colours.size(), 4u);
   for (const auto& colour : sink.colours) {

@@ -73,7 +73,7 @@ TEST_F(LayerPipe, RotatesTheChromaResolutionWithTheLayer) {
   EXPECT_EQ(steps, (std::array<u32, 4>{0x10'0000, 0x10'0000, 0x10'0000, 0x8'0000}));
 }
 
-TEST_F(LayerPipe, DescribesEachPixelFormat) {
+TEST_F(LayerPipe, EncodesEachPixelFormatInItsRegister) {
   const struct {
     u32 format, bytes_per_pixel, word, boot_format;
   } cases[] = {{'BGRA', 4, 0x057C'8000, 'BGRA'}, {'RGBA', 4, 0x0578'C000, 'ARGB'},
@@ -136,7 +136,7 @@ TEST_F(LayerPipe, WritesOnlyAddressesIfTheLayerLooksTheSame) {
   }
 }
 
-TEST_F(LayerPipe, SelectsFiltersAfterSimultaneousChanges) {
+TEST_F(LayerPipe, ReloadsFiltersIfCompressionAndAlphaRangeChangeTogether) {
   constexpr u64 kWeight = 0x53A18;  // horizontal weight of the middle element
   GXV::LayerScaler scaler;
   const auto weight = [&](bool is_compressed, bool expands_alpha) {

@@ -99,7 +99,7 @@ TEST_F(LightStatistics, NotifiesASlowServiceOfLostFrames) {
   EXPECT_EQ(frames.back(), 100u);
 }
 
-TEST_F(LightStatistics, HostCanSetItsOwnWindows) {
+TEST_F(LightStatistics, HostCanSelectTheMeasuredWindows) {
   const auto record = std::make_unique<GXVALSSConfig>();
   const auto set = [&] {
     return pipe.block_data.set_block_data(24, {},
