@@ -60,7 +60,7 @@ struct AudioLinkData {
 static_assert(sizeof(AudioLinkData) == 32);
 
 struct LinkRecord {
-  u64 time;  // time of the preparation or the start of the link, in microseconds
+  u64 time;  // time at which the link was prepared, in microseconds
   u32 kind;  // see PYXAVElementKind
   u32 unused;
   union {

@@ -43,8 +43,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   };
   GXVStatus get_record(Record& record);
 
-  // Stores whether the host has enabled the white-point correction. On this hardware, a change only requests a new
-  // frame.
+  // Stores a switch that the host sets. The hardware has no such function, so a change only requests a new frame.
   GXVStatus set_host_switch(bool on);
 
  private:

@@ -33,7 +33,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   bool get_programmed_size(u32* width, u32* height) const;  // returns false if no layer is shown
   bool check_decompression_failure(bool clear);
   static bool max_planes(u32* planes);
-  // Returns the size of the output matrix: the number of registers, and of contiguous groups of them.
+  // Returns the most that `program_output_matrix` writes: the number of registers, and of contiguous groups of them.
   static void get_limits(u32* words, u32* runs);
   // Adds the values of the layers in a frame's statistics to both sums. Without `accumulate`, the sums start at 0.
   static void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
