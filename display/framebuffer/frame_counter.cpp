@@ -10,7 +10,8 @@ void FrameCounter::count(u32 wanted_mode, u32 wanted_value) {
 
 u32 FrameCounter::frames() const {
   if (!frame_period) return 1;
-  const u64 period = mode_ == 0 ? frame_period : frame_period * value_ >> 16;  // 16 fractional bits
+  // `value_` has 16 fractional bits.
+  const u64 period = mode_ == 0 ? frame_period : frame_period * value_ >> 16;
   return period ? static_cast<u32>((frame_duration + period / 2) / period) : 0;
 }
 

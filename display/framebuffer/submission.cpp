@@ -50,7 +50,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
         get_name(), id, +swap.enabled, +swap.completed);
     return GXV_ERROR;
   }
-  // Until the request is queued, other threads can only signal its layers or cancel it.
+  // This needs no gate: until the request is queued, other threads can only signal its layers or cancel it.
   const bool is_good = take_layers(*request, surfaces, more);
   if (drops_at_once(completed != nullptr)) {
     trace(0x3180'0014, id, +request->swap.enabled, +request->swap.completed);

@@ -15,7 +15,7 @@ struct SwapHistoryRecord {
   std::array<Layer, kSwapLayers> layers;
   SwapStage stage;
   u32 swap_id;           // 0: a stage that belongs to no swap
-  u64 created, changed;  // ticks
+  u64 created, changed;  // times in ticks
   u64 host_values[2];
   u32 enabled, completed;
   u32 refresh_mode;

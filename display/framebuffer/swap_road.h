@@ -27,8 +27,10 @@ class SwapRoad {
     virtual GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) = 0;
     // The next frame must not rely on registers that were written before.
     virtual void require_full_program() = 0;
-    virtual bool is_leaving_frames() const = 0;  // the mode is being changed, so waiting frames are given up
-    virtual u32 wanted_counters() const = 0;     // counters of a frame; 0: the host needs no frame records
+    // Returns whether the run mode is being changed, so that waiting frames must be given up.
+    virtual bool is_leaving_frames() const = 0;
+    // Returns the mask of the counters that each frame record contains; 0: the host needs no frame records.
+    virtual u32 wanted_counters() const = 0;
     virtual void fill_swap_info(SwapInfoBlobV2& info, bool is_current) = 0;
     // Called when the swap is no longer pending, because the host may call back while it is notified.
     virtual void after_swap_complete(SwapRequest& request, bool is_shown, const SwapInfos& infos) = 0;
@@ -51,8 +53,9 @@ class SwapRoad {
 
   SwapRequest* pending() const { return pending_.get(); }  // null if none is pending
   bool is_programmed() const { return pending_ && pending_->stage == kProgrammed; }
-  void program_pipe_gated();     // programs the pending swap, which must not have reached the pipe yet
-  Ref<SwapRequest> turn_back();  // returns a swap that has not reached the pipe to the caller, or null
+  void program_pipe_gated();  // programs the pending swap, which must not have reached the pipe yet
+  // Returns the pending swap to the caller if it has not reached the pipe yet, otherwise null.
+  Ref<SwapRequest> turn_back();
   // Returns the swap that the frame belongs to; null if the frame was already reported or given up.
   Ref<SwapRequest> frame_done(u32 frame);
   Ref<SwapRequest> surface_complete(bool is_shown);
@@ -60,7 +63,8 @@ class SwapRoad {
   DisplayedData displayed;
 
  private:
-  static constexpr u32 kPatience = 250'000;  // microseconds; a frame's time may be 50 ms ahead
+  // Microseconds until a programmed frame counts as lost. Frames may be programmed 50 ms before they are due.
+  static constexpr u32 kPatience = 250'000;
 
   FrameRecord& note_frame();
   SwapInfos notify_swap_done_gated();

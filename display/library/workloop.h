@@ -11,7 +11,7 @@ class Gate : public ::Gate {
   // Releases the gate and sleeps until `commandWakeup` is called with the same event, which can be any address. Other
   // threads may change the protected state meanwhile.
   void commandSleep(const void* event) { ignore(_ksq_workloop_sleep(this, event)); }
-  // Does the same, but returns false if the deadline (in ticks) passes first.
+  // Sleeps like the other overload, but returns false if the deadline (in ticks) passes first.
   bool commandSleep(const void* event, u64 deadline);
   static void commandWakeup(const void* event, bool all = true) { ignore(_ksq_workloop_wakeup(event, !all)); }
 };

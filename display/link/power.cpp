@@ -5,9 +5,10 @@
 
 namespace {
 GXV::UPInterruptEventSource *local_listener = nullptr, *remote_listener = nullptr;
-bool power_gate = false;  // protected by the gate of the link
-// The host has announced that it will sleep, and whether it has made another call since then. Protected by the gate of
-// the link.
+// Whether the host's transition to sleep is delayed; protected by the gate of the link.
+bool power_gate = false;
+// Whether the host has announced that it will sleep, and whether it has made another call since then, which means that
+// it stays awake. Both are protected by the gate of the link.
 bool is_host_leaving = false, has_changed_its_mind = false;
 
 void tell(GXV::UPInterruptEventSource* listener) {
@@ -63,7 +64,7 @@ void link_unregister_power_callbacks() {
       _ksq_power_unregister_callback(link_route_power_callback) != KSQ_ST_OK)
     return;
   local_listener = remote_listener = nullptr;
-  is_host_leaving = false;  // nothing must be notified of the host's return any more
+  is_host_leaving = false;  // further calls of the host must not open the streams again
 }
 
 void link_close_streams() {

@@ -13,7 +13,7 @@ void link_close_streams();  // waits until all calls have ended, except the one 
 // Called when the host makes a call. If the host has announced its sleep before, it stays awake after all, so the
 // firmware may call it again.
 void link_host_calls();
-// The gate is closed whenever the host wakes up. The host can only go to sleep after it has been opened.
+// The gate is closed whenever the host wakes up. The host can only go to sleep after the gate has been opened.
 void link_set_power_gate(bool is_closed);
 
 namespace GXV {

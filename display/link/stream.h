@@ -17,7 +17,7 @@ struct LinkStream {
   bool is_closed = false;  // no call can begin on this stream
   // Protected by the gate of the link. The interrupt handler claims a stream that the host opens.
   bool in_use = false;
-  _ksq_thread* owner = nullptr;  // while the stream is in use
+  _ksq_thread* owner = nullptr;  // the thread that uses the stream; null while there is none
   u32 top = 0;                   // number of buffer bytes that active calls use
   LinkMessage last;
 

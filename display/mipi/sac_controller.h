@@ -36,7 +36,7 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
   Ref<ZLKArray> tables_;  // null until the first panel has provided some
   struct Choice {
     u32 row;            // row number, selected by the host; the number of rows means that none was selected
-    u32 told_host = 0;  // the last host that has received the table
+    u32 told_host = 0;  // value of `hosts()` for the last host that has received the table
   };
   std::vector<Choice> choices_;  // one for each table of rates
 };

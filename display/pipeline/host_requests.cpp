@@ -123,7 +123,7 @@ void UnifiedPipeline::set_vsh_value(u32 value) {
   video_->set_vsh_value(value);
 }
 
-// Reports everything that has changed while the host was asleep.
+// Called when the host falls asleep or wakes up. After it has woken up, reports everything that has changed meanwhile.
 void UnifiedPipeline::host_power_changed() {
   if (!is_ready_) return;
   if (!link_resumed) return pacing_.host_fell_asleep();

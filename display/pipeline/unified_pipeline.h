@@ -41,7 +41,8 @@ class UnifiedPipeline final : public Gexpo,
   void note_panel() { panel_start_.trigger(); }  // the panel has started; may be called from any thread
 
   // The following functions are called by the host (host_requests.cpp).
-  u32 system_type() const { return pipe_.system_type; }  // returns 0 for the usual device
+  // Returns kUsualSystem, kFreshSystem or kSecondarySystem.
+  u32 system_type() const { return pipe_.system_type; }
   GXVStatus supports_external_link(u32) const;
   bool refresh_digital_out_mode();  // returns whether the size of the display is known
   bool refresh_headless();
@@ -104,7 +105,8 @@ class UnifiedPipeline final : public Gexpo,
   void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
   void setPropertyBool(const char* name, bool value) { figures_.set_boolean(name, value); }
   void removeProperty(const char* name) override;
-  u32 query_host_D105() const;  // asks the host for a value; its driver must have started
+  // Returns the result of the host's function D105; the host's driver must have started.
+  u32 query_host_D105() const;
 
   // Returns null while the host does not read the reports or is asleep.
   GXVSimpleReporter* display_reporter() {

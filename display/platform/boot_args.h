@@ -1,5 +1,5 @@
 // Boot arguments, which the host passes to the display image as text: `-verbose pulvo_kb=0x10 _name=text size=2M`. If a
-// name occurs several times, the last value counts.
+// name occurs several times, its last value counts, or its first one if the name begins with `_`.
 #pragma once
 #include "common/types.h"
 

@@ -42,7 +42,7 @@ TEST(BootArgs, ParseAllNumberFormats) {
   }
 }
 
-TEST(BootArgs, TreatOtherValuesAsText) {
+TEST(BootArgs, TreatInvalidNumbersAsText) {
   for (const char* text : {"12q", "0x", "0xg", "09", "0b2", "1kk", "-", "", "=5", "-0x-1", "1.5"}) {
     SCOPED_TRACE(text);
     load("many=others x=" + std::string(text) + "\t");
@@ -52,7 +52,7 @@ TEST(BootArgs, TreatOtherValuesAsText) {
   }
 }
 
-TEST(BootArgs, NeverWriteBeyondTheValue) {
+TEST(BootArgs, NeverWriteBeyondTheGivenSize) {
   load("number=-1 text=abcdefghijklmnopqrstuvwxyz _name=abcdefghijklmnopqrstuvwxyz -flag");
   struct {
     const char* name;
@@ -84,14 +84,14 @@ TEST(BootArgs, DistinguishFlagsAndValues) {
     EXPECT_FALSE(parse_boot_arg(name, &value, 8)) << name;
 }
 
-TEST(BootArgs, FirstTextCountsForNamesWithAnUnderscore) {
+TEST(BootArgs, UseTheFirstValueIfAnUnderscoreNameIsRepeated) {
   load("_t=123 _t=456");
   char value[8];
   EXPECT_TRUE(parse_boot_arg("_t", value, sizeof value));
   EXPECT_STREQ(value, "123");
 }
 
-TEST(BootArgs, IgnoreTextThatMayEndWithinAValue) {
+TEST(BootArgs, IgnoreTextThatIsNotLongerThanTheOutput) {
   load("x=10");
   u32 value = 5;
   EXPECT_FALSE(parse_boot_arg("x", &value, 4));

@@ -59,7 +59,7 @@ inline constexpr Call<'D423', void(u32 service, HostKey key)> remove_object;
 inline constexpr Call<'D569', u32(HostKey key, u32 value)> show_figure;
 inline constexpr Call<'D570', HostCode(const EncodedObject& dictionary, u32 is_missing)> show_dictionary;
 
-// The following calls report values of the display itself.
+// The following calls transfer values of the display itself, not those of the host's services.
 // D211 reports the brightness of the panel relative to the brightness that the host has requested, as a 16.16 number.
 inline constexpr Call<'D211', void(u32 scale)> brightness_scale;
 inline constexpr Call<'D102', void(HostKey key, u32 value)> set_figure;

@@ -25,7 +25,7 @@ constexpr Rectangle common_part(const Rectangle& a, const Rectangle& b) {
 }
 
 constexpr u32 kSwapLayers = 4, kSwapLayerMask = (1 << kSwapLayers) - 1;
-constexpr u32 kSwapHasColour = 1u << 31;  // bit in the mask of enabled layers
+constexpr u32 kSwapHasColour = 1u << 31;  // bit of `GXVSwap::enabled`: the swap has a background colour
 
 // The purpose of a swap. Swaps with frames of the host have the purpose `kFrame`. Most others are created by the
 // firmware.
@@ -33,7 +33,8 @@ enum SwapIntent : u32 {
   kFrame = 0,
   kShowDefault = 6,  // shows the default framebuffer
   kShowSecondDefault = 7,
-  kIdleCache = 8,  // the frame would be stored for times without new frames; it is never displayed
+  // A frame that should only be cached for idle times; it is completed without being displayed.
+  kIdleCache = 8,
   kBlankFrame = 15,
   kFrameKick = 19,         // shows the current content with new settings
   kBrightnessWakeUp = 21,  // applies a new brightness although the next frame is due much later
@@ -71,7 +72,8 @@ struct [[gnu::packed]] GXVSwap {
   u8 is_droppable, has_parameters, goes_first, wants_no_report, is_immediate;
   u8 change_markers[4];
   u8 reserved4[24];
-  // The brightness value that was stored for the display; only valid if `change_markers[3]` is set.
+  // The brightness for the first picture, from the stored settings of the display; only valid if `change_markers[3]` is
+  // set.
   double preset;
   u8 reserved5[14];
 };

@@ -61,8 +61,8 @@ class VelkoRegisterStream {
     writeWordDirect(Register::offset + displacement, value.word);
   }
   void writeWordDirect(u32 offset, u32 value) { writeDirect(offset, {&value, 1}); }
-  // Writes a register that makes the hardware read memory. All data are in memory before (see `hand_over` in
-  // kernel/devices/window.h).
+  // Writes a register that makes the hardware read memory. Earlier writes to this memory are completed first (see
+  // `hand_over` in kernel/devices/window.h).
   template <typename Register>
   void hand_over(Register value, u32 displacement = 0) {
     order_memory();

@@ -25,7 +25,7 @@ struct PixelFormatDescriptor {
   u32 horizontal_subsampling, vertical_subsampling;  // subsampling of chroma; 0 and 1 mean none
   u32 size;                                          // RGB: bytes per pixel; otherwise: bits per component
   u32 packing;
-  u32 selectors = 0;  // position of each component, with one byte for each; 0: the natural order
+  u32 selectors = 0;  // position of each component, one byte per component; 0: the natural order
 
   bool is_rgb() const { return colour_class == rgb; }
 };

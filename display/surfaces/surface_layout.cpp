@@ -24,7 +24,8 @@ bool regions_are_aligned(const SurfaceCompression& record, const char* check) {
 }
 
 struct TileClass {
-  u16 sizes[4];         // size of a compressed tile in bytes, for each compression loss
+  // Size of a compressed tile in bytes, by the surface's compression loss (0 if it is lossless).
+  u16 sizes[4];
   u8 refused_loss = 0;  // a bit mask of the compression losses that are refused
 };
 constexpr TileClass kTileClasses[kNoTileClass + 1] = {

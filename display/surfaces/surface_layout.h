@@ -15,7 +15,7 @@ constexpr u32 gpu_tile_bits(u32 bytes_per_element) {
 }
 constexpr u32 gpu_tile_row_bits(u32 bytes_per_element) { return (gpu_tile_bits(bytes_per_element) + 1) / 2; }
 
-struct GpuBlocks {  // size of a plane in the blocks that the GPU compresses
+struct GpuBlocks {  // size of a plane, measured in the GPU's compression blocks
   u32 across, down;
 };
 GpuBlocks gpu_blocks(const SurfacePlane& plane);

@@ -175,7 +175,7 @@ IoStatus VideoInterfaceYOKA::prepare() {
   return status;
 }
 
-// Selects compressed pictures with 80 % of the bits of the three colours, rounded down to a multiple of four bits per
+// Sets the size of compressed pictures to 80 % of the uncompressed size, rounded down to a multiple of four bits per
 // pixel.
 bool VideoInterfaceYOKA::choose_compression() {
   constexpr u32 kStep = 4, kSixteenths = 16;

@@ -26,7 +26,7 @@ std::vector<u8> deflate(std::span<const u8> data) {
       ++size;
     }
   };
-  // The code repeats the previous byte.
+  // Appends a code that repeats the previous byte.
   const auto repeat = [&](u32 code, u32 bits) { put(code << 5, bits + 5); };
   const auto put_byte = [&](u8 value) {
     if (value < 144)

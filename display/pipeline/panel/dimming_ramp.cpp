@@ -23,8 +23,8 @@ GXVStatus DimmingRamp::property_changed(RuntimeProperty, bool is_new) {
   return GXV_OK;
 }
 
-// Switches the reduction on or off. The layers keep their full light if the host has converted the colours itself or if
-// the picture bypasses the pipe's blocks.
+// Switches the dimming of the layers on or off. The layers keep their full light if the host has converted the colours
+// itself or if the picture bypasses the pipe's blocks.
 void DimmingRamp::update_high_gray_od() {
   const bool on =
       is_wanted_ && !pipe_.properties.get(RuntimeProperty::blendOutCSCMethod) && !pipe_.is_bypassed;

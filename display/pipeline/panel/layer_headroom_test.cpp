@@ -24,7 +24,7 @@ struct LayerHeadroom : testing::Test, GXV::LayerHeadroom::Client {
   int changes = 0;
 };
 
-TEST_F(LayerHeadroom, IsTheRangeAboveTheContent) {
+TEST_F(LayerHeadroom, IsPanelWhiteDividedByTheBrightestSignal) {
   constexpr float kSignalOfTwo = 1.3532f;  // the sRGB signal for twice the light of white
   const struct {
     u32 brightest, reference;

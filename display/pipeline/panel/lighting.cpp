@@ -1,4 +1,4 @@
-// The functions of the display that the control of the panel's lighting needs (panel_lighting.h).
+// Connects the framebuffer with the control of the panel's light (panel_lighting.h).
 #include "display/library/log.h"
 #include "display/link/link.h"
 #include "display/pipeline/unified_pipeline.h"

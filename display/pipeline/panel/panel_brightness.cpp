@@ -162,8 +162,8 @@ void PanelBrightness::frame_presented() {
   update();
 }
 
-// If the layers keep their full light, the host has dimmed the picture itself, and the blocks after the blender
-// compensate for this.
+// While the pipe does not dim the layers, the host has darkened the picture itself. The pixel compensation then needs
+// the factor that the host has used.
 void PanelBrightness::dimming_changed() {
   step_dimming_ramp();
   followers_.pixel_compensation.set_gain(dimming_.is_active() ? 1 : dimming_.target());

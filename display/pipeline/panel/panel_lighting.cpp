@@ -39,10 +39,10 @@ void PanelLighting::flash_protection_step() {
   update_display_visible();
 }
 
-// Lights the panel when all conditions are met. Panels that are protected from flashing are lit without waiting for a
-// frame, because no frame is shown until their last step.
+// Lights the panel when all conditions are met. Panels that are protected from flashing are lit before the first frame,
+// because they only show frames after the last step (`kSteady`).
 void PanelLighting::update_display_visible() {
-  constexpr u32 kUntilSteady = 20'000;  // in microseconds
+  constexpr u32 kUntilSteady = 20'000;  // microseconds from lighting the panel until it may show frames
   waits_for_frame_ = false;
   if (!is_wanted_ || !panel_.can_be_lit()) return;
   if (!panel_.is_lit_by_host()) {

@@ -28,7 +28,8 @@ class PanelLighting {
     next_step_.init<&PanelLighting::flash_protection_step>(*this, workloop);
   }
 
-  // Enables the slow steps. `is_lit` is true if the boot loader has already lit the panel.
+  // Enables the delays between the steps, for panels that could flash. `is_lit` is true if the boot loader has already
+  // lit the panel.
   void protect_from_flash(bool is_lit);
   bool is_steady() const { return step_ == kSteady; }
 

@@ -9,7 +9,8 @@
 namespace GXV {
 
 namespace {
-// Calibrations that this panel does not use only cause a new frame.
+// Used for calibrations that this panel does not have. When their data change, nothing is loaded, but a new frame
+// begins.
 bool is_for_other_panels(UPPipe&) { return true; }
 }  // namespace
 
@@ -35,7 +36,7 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"wusk-t0-data", [](UPPipe& pipe) { return pipe.vsh_.load_calibration() == GXV_OK; }, true},
     {"display-vsh-comp", [](UPPipe& pipe) { return pipe.vsh_.restore_vsh_value(); }, true},
     {"dbv-vp-lut", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},
-    // The calibration of the voltages consists of three properties. This one is published last.
+    // The calibration of the voltages consists of three properties, of which `dbv-vpdig` is published last.
     {"dbv-vpdig", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},
     {"bics-param-set", reload_bics_param_set, true},
     {"tembrel*", reload_bics_param_set, true},

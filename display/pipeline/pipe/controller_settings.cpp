@@ -29,8 +29,8 @@ ControllerSettings::ControllerSettings(PipeServices& pipe, const Blocks& blocks,
       has_default_gray_(pipe.properties, *this, true),
       default_gray_(pipe.properties, *this, kBrightestGray) {}
 
-// Reads the durations that the display's controller needs. That of a frame depends on the panel; the delays of the link
-// and of the engine that writes registers depend on the board.
+// Reads the durations that the display's controller needs. The duration of a frame depends on the panel; the delays of
+// the link and of the engine that writes registers depend on the board.
 bool ControllerSettings::init_m3_timing_params() {
   times_.are_valid = pipe_.read_node_u32_array("swmpr-t-nclks", {&times_.link, 1}) &&
                      pipe_.read_node_u32_array("frame-duration-nclks", {&times_.frame, 1});

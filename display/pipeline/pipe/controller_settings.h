@@ -39,7 +39,7 @@ class ControllerSettings final : PropertyOwner {
   const RunMode& mode_;
 
   struct {
-    u32 engine = 42'000, link = 0, frame = 0;  // cycles of the controller
+    u32 engine = 42'000, link = 0, frame = 0;  // durations in clock cycles
     bool are_valid = false;
   } times_;
 

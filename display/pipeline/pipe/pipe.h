@@ -82,7 +82,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
 
   // Counters and statistics for the host.
   static constexpr u32 kCounters = 11;
-  // Each word that is not 0 enables a counter.
+  // Enables counter `n` if `wanted[n]` is not 0, and disables it otherwise.
   void enable_counters(const std::array<u32, kCounters>& wanted);
   UPBlock_BICS_v4& burn_in() { return burn_in_; }
   u32 counter_mask() const { return counter_mask_; }

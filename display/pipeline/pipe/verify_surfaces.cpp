@@ -10,7 +10,7 @@ namespace GXV {
 namespace {
 constexpr u32 kSmallest = 32, kLargest = 65535;
 
-// Widens a source that is too small for the hardware, towards the upper left corner.
+// Widens a source rectangle that is too small for the hardware, towards the upper left corner.
 void widen(s32& start, u32& size) {
   if (size >= kSmallest) return;
   start = std::max(0, static_cast<s32>(start + size - kSmallest));
@@ -142,7 +142,8 @@ bool verify_passthrough(std::span<Layer* const> shown, u32 forbidden_shortcuts) 
 }
 }  // namespace
 
-// Adjusts the sources of the layers while checking them. The request keeps the adjusted sources even if it is refused.
+// Checks the layers of a swap, and widens source rectangles that are too small for the hardware. The request keeps the
+// widened rectangles even if the swap is refused.
 bool UPPipe::verify_surfaces(SwapRequest& request) {
   std::array<Layer*, kSwapLayers> places;
   u32 count = 0;

@@ -51,7 +51,7 @@ class FramePacing {
   void no_frame_begins();   // called when no frame begins; schedules one if there are new settings
   bool has_settings() const { return has_settings_; }
   void frame_done(u64 time) { last_frame_ = time; }
-  u64 last_frame() const { return last_frame_; }  // ticks
+  u64 last_frame() const { return last_frame_; }  // time of the last frame, in ticks
 
  private:
   void arm_kpe_timer();

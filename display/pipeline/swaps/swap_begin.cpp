@@ -34,7 +34,7 @@ void UnifiedPipeline::swap_begin_gated() {
   swap_queue_.drop_superseded_swaps();
   swap_queue_.purge_cancelled_swaps();
   if (switches_.drops_obsolete_swaps) swap_queue_.drop_late_swaps();
-  if (road_.pending()) return;  // notified of the dropped swaps, the host has begun another one
+  if (road_.pending()) return;  // the host has begun another swap while it was notified of dropped ones
   if (!swap_queue_.is_empty() && next_is_ready())
     begin_next();
   else
@@ -165,7 +165,8 @@ void UnifiedPipeline::emergency_shutdown_gated() {
   pipe_.run_modes().stop_ctrl_cpu();
   road_.surface_complete(false);
   flush_queued_swaps_gated();
-  road_.restart(pipe_.hardware_frame());  // the hardware does not have the frames that were given up
+  // Continues with the hardware's frame number, because the abandoned frames never reached the hardware.
+  road_.restart(pipe_.hardware_frame());
   log_error("%s: finished!\n", __func__);
 }
 
