@@ -13,7 +13,7 @@
 #include "host/syslog.h"
 
 namespace {
-TEST(Astray, DriversSurviveRandomWordsAndMemory) {
+TEST(HostDrivers, SurviveRandomWordsAndMemory) {
   host::PlayedCoprocessor coprocessor(1 << 16);
   host::Management management(coprocessor.mailbox[0]);
   host::CrashLogs crash_logs(coprocessor.mailbox, coprocessor.memory);

@@ -62,9 +62,9 @@ struct Machine {
   Mischief mischief{chip};
 };
 
-// A host that sends random words on all endpoints. Nearly all of them are words that an image must survive, so that it
+// The words of a host that sends at random on all endpoints. An image must survive nearly all of them, so that it
 // reaches unusual states.
-class Nonsense {
+class RandomWords {
  public:
   host::Traffic next() {
     const u32 endpoint = random_() % (KSQ_EP_REPORT + 1);
@@ -113,18 +113,18 @@ class Nonsense {
   std::mt19937_64 random_{1};
 };
 
-TEST(Nonsense, IsHandledOrRefusedOrStopsTheImageWithAReason) {
+TEST(RandomWords, AreHandledOrRefusedOrStopTheImageWithAReason) {
   constexpr const char* kReasons[] = {"MGMT msg=0x",
                                       "Invalid AP power: ", "MBI queue overflow:", "!kb reg:", "Message Log"};
-  Nonsense nonsense;
+  RandomWords words;
   std::optional<Machine> machine;
   for (u32 i = 0; i < 4000; ++i) {
     if (!machine) {
       machine.emplace();
-      nonsense.host_power = KSQ_POWER_ON;
+      words.host_power = KSQ_POWER_ON;
     }
     host::Session& session = machine->session;
-    const host::Traffic word = nonsense.next();
+    const host::Traffic word = words.next();
     SCOPED_TRACE(testing::Message() << i << ": " << to_text(word));
     session.mailbox[word.endpoint].send(word.word);
     for (u32 change = 0; change < 20; ++change) machine->mischief.spoil_memory(session.memory);
