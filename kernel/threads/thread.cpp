@@ -54,8 +54,8 @@ Stack start_up_stack() {
   return {base, link_value(__ksq_crt_init_stack_len)};
 }
 
-// Maps the stack between guard pages, if possible, so that an overflow faults. Unused space in its first page is below.
-// Returns a base of 0 if there is no memory.
+// Maps the stack between guard pages, if possible, so that an overflow faults. If the stack does not fill whole pages,
+// the unused bytes are below it. Returns a base of 0 if there is no memory.
 Stack prepare_stack(void* given, u64 size) {
   KSQ_ASSERT(size > kSmallestStack, "stack_size > 128", size, kSmallestStack);
   const u64 room = given ? size : round_up(size, kPageSize);

@@ -79,7 +79,7 @@ struct DamagedPrograms : NeuralPrograms {
   u32 refused = 0, ran = 0;
 };
 
-TEST_F(DamagedPrograms, CauseNoHarm) {
+TEST_F(DamagedPrograms, AreRefusedOrRunWithinTheirMemory) {
   for (const std::span<std::byte> part : parts())
     for (std::byte& byte : part) {
       const std::byte before = byte;
@@ -93,7 +93,7 @@ TEST_F(DamagedPrograms, CauseNoHarm) {
   EXPECT_GT(ran, 500u);
 }
 
-TEST_F(DamagedPrograms, CauseNoHarmIfTheyChangeDuringLoading) {
+TEST_F(DamagedPrograms, MayChangeWhileTheyAreLoaded) {
   constexpr u32 kTries = 1000, kLoading = 50'000;  // duration of loading, in nanoseconds
   const auto all = parts();
   for (u32 i = 0; i < kTries; ++i) {

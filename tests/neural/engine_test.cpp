@@ -253,7 +253,7 @@ TEST_F(LongNetworks, CanBeRepeatedLikeOthers) {
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
 }
 
-TEST_F(LongNetworks, AreNotRestartedForAnAbortBehindThem) {
+TEST_F(LongNetworks, AreNotRestartedWhenALaterCallIsAborted) {
   const u32 victim = create_process(loaded);
   call(loaded, process, 2, 1);
   call(loaded, victim, 2, 2);

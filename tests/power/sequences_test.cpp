@@ -161,7 +161,7 @@ INSTANTIATE_TEST_SUITE_P(All, Sequences,
 constexpr u32 kSleeps[] = {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP,
                            KSQ_POWER_DEEP_SLEEP_UNREACHABLE};
 
-TEST_P(Sequences, ReturnToWorkAfterEverySleep) {
+TEST_P(Sequences, TheImageCompletesItsWorkAfterEverySleep) {
   std::vector<States> ways = {{KSQ_POWER_QUIESCED}};
   for (const u32 sleep : kSleeps)
     for (const States& states :

@@ -96,7 +96,7 @@ TEST(Transfers, TheUartReturnsAllBytes) {
   EXPECT_LT(machine.instructions(), 300u);  // limit for one transfer of eight bytes
 }
 
-TEST(Transfers, TheDmaControllerCopies) {
+TEST(Transfers, TheDmaControllerCopiesMemory) {
   Machine machine(Scenario::dma);
   machine.chip.core.run_for(soc::kMillisecond);
   EXPECT_EQ(machine.reported(kStatus), (std::vector<u64>{KSQ_ST_OK, KSQ_ST_OK}));
