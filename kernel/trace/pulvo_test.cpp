@@ -153,7 +153,7 @@ TEST_F(PulvoTest, NotifiesTheListenerOfNewWords) {
     KSQ_pulvo_trace_buffer_add_user_string("another text");
     EXPECT_EQ(listener.calls, 1) << "he could not be woken now";
   }
-  _ksq_pulvo_notify_listener();  // as after every interrupt
+  _ksq_pulvo_notify_listener();  // the kernel also calls this after every interrupt
   EXPECT_EQ(listener.calls, 2);
 
   const PulvoPiece piece = _ksq_pulvo_take(words);

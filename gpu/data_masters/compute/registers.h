@@ -2,9 +2,9 @@
 #include "gpu/hardware/gpu.h"
 
 struct ComputeContext : WordRegister<0x10200> {};
-using ComputeKick = WordRegister<0x10180>;    // write 1
-using ComputeResume = WordRegister<0x10188>;  // write 1; the GPU clears it
-using ComputeStop = WordRegister<0x14038>;    // write 1
+using ComputeKick = WordRegister<0x10180>;    // writing 1 starts the work
+using ComputeResume = WordRegister<0x10188>;  // writing 1 resumes stopped work; the GPU clears the register
+using ComputeStop = WordRegister<0x14038>;    // writing 1 stops the work
 union ComputeStatus {
   static constexpr u32 offset = 0x14040;
   u32 word = 0;

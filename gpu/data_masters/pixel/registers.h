@@ -18,7 +18,7 @@ union PixelBufferTaken {  // where the GPU stores which buffer is used
   Field32<0, 7> slot;
   Bit32<16> is_done;
 };
-using PixelStop = WordRegister<0x16020>;  // write 1
+using PixelStop = WordRegister<0x16020>;  // writing 1 stops the work
 union PixelStatus {
   static constexpr u32 offset = 0x16058;
   u64 word = 0;
@@ -39,4 +39,5 @@ union PixelReturns {
   u32 word = 0;
   Bit32<0> is_on;
 };
-using PixelReturnsNow = WordRegister<0x14688>;  // write 1
+// Writing 1 makes pixel work return the memory of vertex work now.
+using PixelReturnsNow = WordRegister<0x14688>;

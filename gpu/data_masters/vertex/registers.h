@@ -17,7 +17,7 @@ union VertexBufferTaken {  // where the GPU stores which buffer is used
   Field32<0, 7> slot;
   Bit32<16> is_done;
 };
-using VertexStop = WordRegister<0x14C50>;  // write 1
+using VertexStop = WordRegister<0x14C50>;  // writing 1 stops the work
 union VertexStatus {
   static constexpr u32 offset = 0x14C60;
   u32 word = 0;
