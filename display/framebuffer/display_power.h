@@ -88,7 +88,8 @@ class DisplayPower {
   Display& display_;
   u32 enabled_ = 0, level_ = 0;
   bool has_timings_ = false, is_visible_ = false, is_resting_ = false;
-  // Numbers of the last sequence that was requested, and of the last one that has ended.
+  // Requests run in the order of their numbers. These are the numbers of the last request and of the last one that is
+  // complete.
   u32 last_ticket_ = 0, served_ticket_ = 0;
   std::optional<DisplayStateRequest> kept_;  // request for the time after the current change
 };

@@ -58,7 +58,7 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
   UPWorkloop workloop;
   GXV::DisplayPower power{workloop, *this};
   bool has_frame = false, has_link = true, stays_on = false;
-  u64 pause = 0;  // ticks
+  u64 pause = 0;  // how long stopping the timings takes, in ticks
   u32 begins = 0;
   std::string steps;
   std::pair<bool, bool> told;

@@ -62,10 +62,11 @@ class Gexpo {
   u32 get_start_count() const { return start_count_; }
   bool is_size_known() const { return width_ && height_; }
   void get_display_size(Out<u32> width, Out<u32> height) const;
-  GXVStatus get_scaled_size(ScaledSize* size) const;  // as the clients of the display see it
+  GXVStatus get_scaled_size(ScaledSize* size) const;  // returns the size that the display's clients see
   GXVStatus get_client_value(u32* value) const;
   void set_client_value(u32 value) { client_value_ = value; }
-  // Sends the state of the framebuffer to the host, together with this argument.
+  // Sends the state of the framebuffer to the host, together with `argument`, which the host has specified in its
+  // request.
   bool writeDebugInfo(u64 argument);
   void set_completion_value(u32 low, u32 high) { reports_.set_completion_value(low | u64{high} << 32); }
   GXVStatus set_default_framebuffer(Ref<GXV::Surface> surface);
@@ -74,8 +75,9 @@ class Gexpo {
   void begin_stop();  // ends all waits for swaps
 
   // Settings of the host.
-  bool resets_fraction = false;  // signalling a layer of a frame resets the fraction
-  bool holds_power = false;      // waiting for a swap fails while the timings are off
+  // If true, signalling a layer of a frame sets the fraction (see `Submission`) to 0.
+  bool resets_fraction = false;
+  bool holds_power = false;  // if true, waiting for a swap fails while the timings are off
   bool has_fixed_rate = false, never_blanks = false;
   u32 benchmark_flags = 0;
 

@@ -1,5 +1,5 @@
 // Shows one swap at a time. The pipe receives the frame of the swap and reports when the frame is displayed. If this
-// report is missing for too long, the frame is given up. Then the swap is complete, and others are notified:
+// report is missing for too long, the frame is given up. Then the swap is complete, which is reported to the host:
 //
 //   begin -> program_pipe_gated -> frame_done -> displayed
 //        \                    \-> give_up

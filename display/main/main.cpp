@@ -22,7 +22,7 @@ namespace {
 constexpr u64 kBackgroundStack = 2048;
 constexpr u32 kBackgroundPriority = 7, kMainPriority = 15;
 constexpr u32 kLoggedMessages = 128;
-constexpr u32 kReportedThreads = 64;  // a third of these threads only exist for some displays
+constexpr u32 kReportedThreads = 64;  // number of threads in a report for the host
 constexpr u32 kEventStart = 0x3156'F001;
 constexpr const char* kKitVersion = "1.0";
 

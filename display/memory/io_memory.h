@@ -23,9 +23,8 @@ class IoMemory {
   }
   u32 size() const { return static_cast<u32>(bytes_.size()); }
   u64 device_address() const { return device_address_; }
-  u32 host_handle() const {
-    return descriptor_ ? descriptor_->handle() : 0;
-  }  // 0: the memory was not allocated by the host
+  // Returns 0 if the memory was not allocated by the host.
+  u32 host_handle() const { return descriptor_ ? descriptor_->handle() : 0; }
   explicit operator bool() const { return !bytes_.empty(); }
 
   void clean() const;       // makes data that this core has written visible to the hardware

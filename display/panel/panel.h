@@ -104,7 +104,8 @@ class Panel {
   bool knows_supply_voltage_ = false, is_voltage_untold_ = false;
   bool refreshes_itself_ = false;  // also read by other threads
   static constexpr u32 kNone = ~0u;
-  u32 untold_brightness_ = kNone;  // accessed atomically
+  // Brightness level that was not sent to the panel yet, or kNone; accessed atomically.
+  u32 untold_brightness_ = kNone;
 };
 
 // Determines the colour accuracy of a display's panel from the second and the first byte of its identity.

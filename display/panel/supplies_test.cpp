@@ -66,7 +66,7 @@ TEST_F(SuppliesTest, AreSwitchedInTheRequiredOrder) {
   EXPECT_NE(controller->written.find("K2=5010000 D5=0 (54000) K3=5020001 "), std::string::npos);
 }
 
-TEST_F(SuppliesTest, AreNoLongerSwitchedOnAfterAFailure) {
+TEST_F(SuppliesTest, SwitchingOnStopsAtTheFirstFailure) {
   is_there = true;
   controller->broken = kPanelVdd.key;
   EXPECT_EQ(turn(true), IoStatus::not_responding);

@@ -7,7 +7,7 @@
 
 class PublishedFigures {
  public:
-  // `name` must stay valid.
+  // `name` is not copied and must stay valid.
   void set(const char* name, u32 value) { set({name, value, false}); }
   void set_boolean(const char* name, bool value) { set({name, value, true}); }
   void remove(const char* name);

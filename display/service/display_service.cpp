@@ -68,7 +68,8 @@ constinit VelkoPYXDisplayService service;
 
 ZLKService& display_service() { return service; }
 
-// Numbers in the power manager: that of the pipe's video clock, and that of the display's power domain
+// The clock number of the pipe's video clock and the device number of the display's power domain, as the power manager
+// counts them.
 constexpr Property kProperties[] = {{"clock-ids", DataWord(0u)}, {"power-gates", DataWord(123u)}};
 
 TABLE_RECORD(_zlk_sys_drv)

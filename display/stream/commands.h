@@ -77,7 +77,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   struct Command {
     u32 start = 0;
     u32 windows = 0;  // a bit for each window of the engine that the command uses
-    u32 wrap = 0;     // where the command continues at the start of the ring; 0: it does not
+    // Position from which the command continues at the start of the ring; 0: it does not wrap around.
+    u32 wrap = 0;
     u32 first_value = 0;
   };
   // The state of the ring. Positions are in words. The engine may still read the words between `get` and `put`.

@@ -72,7 +72,8 @@ void VideoInterfaceYOKA::published(Link& link) {
 void VideoInterfaceYOKA::terminated(Link& link) {
   log_error("GXV: YOKAVideoInterface terminated\n");
   gate_.runAction([&] {
-    // If `link_` is null, the link that ends could not be used, so it is ended as well.
+    // If `link_` is null, the framebuffer could not use the link that ends now. The display is reported as disconnected
+    // all the same.
     if (link_ && link_.get() != &link) return;
     log_error("%s: display HPD removed yoka=%p\n", "unplug_gated", static_cast<void*>(&link));
     is_plugged_ = was_plugged_ = false;
@@ -376,7 +377,7 @@ void VideoInterfaceYOKA::leave_low_power() {
   log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->exitPSR()\n", "power_on");
   if (link_) ignore(link_->exitPSR());
   update_active();
-  // The link is not active if the host has stopped it in the meantime.
+  // If the host has stopped the link in the meantime, the link must be started again.
   if (is_open_ && !is_active_) static_cast<void>(plug_gated(nullptr));
 }
 

@@ -25,7 +25,7 @@ struct VshCalibration {
   u8 unused1[11];
   Figure readings[kTemperatures][kBrightnesses][kPictures];
   u8 unused2[2178];
-  Figure scales[kBrightnesses][kPictures];  // 8.8 numbers
+  Figure scales[kBrightnesses][kPictures];  // percentages by which the readings are divided, as 8.8 numbers
   u8 unused3[726];
   Md5Digest digest;  // MD5 digest of all preceding data
   u8 unused4;

@@ -44,8 +44,8 @@ void read_run(Bits bits, bool is_coded, u32 sample_bits, std::span<u32, kRun> va
     }
   }
   u32 value = 1u << (sample_bits - 1);
-  for (u32 i = 0; i < kRun;
-       ++i) {  // a code is twice the difference from the previous value; odd codes mean negative differences
+  // A code is twice the difference from the previous value. Odd codes mean negative differences.
+  for (u32 i = 0; i < kRun; ++i) {
     const u32 difference = codes[i] / 2;
     value += codes[i] & 1 ? -difference : difference;
     values[i] = value;

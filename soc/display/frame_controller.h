@@ -36,7 +36,7 @@ class FrameController {
   u32 counted_frames = 0;      // number of frames whose wear the firmware wanted to be counted
   bool is_stuck = false;       // if true, the processor no longer changes its mode
   bool loses_frame = false;    // if true, the next frame is ignored
-  bool tells_figures = false;  // whether figures are reported for each frame
+  bool tells_figures = false;  // if true, the time of each displayed frame is reported
 
  private:
   static constexpr u64 kClockLow = 0x4'4020, kClockHigh = 0x4'4024, kMailboxRead = 0x1'0044;

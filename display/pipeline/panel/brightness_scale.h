@@ -7,8 +7,9 @@
 // Multiplies the requested level (nits) by `part`. Both are 16.16 numbers. The parameters limit the result.
 struct BrightnessGainParams {
   bool is_dark = false;
-  double slope = 1, most = 2;  // for the amount by which `part` exceeds 1.0, and the largest factor
-  double highest, lowest;      // nits
+  // If `part` exceeds 1.0, the excess is multiplied by `slope`, and the resulting factor is limited to `most`.
+  double slope = 1, most = 2;
+  double highest, lowest;  // nits
 };
 u32 brightness_gain(const BrightnessGainParams& parameters, u32 part, u32 level);
 

@@ -10,14 +10,15 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
  public:
   static constexpr u32 kPeriod = 16'000;  // microseconds between two steps
 
-  // `changed` is called when the reduction is switched on or off, because `step` must then be called.
+  // `changed` is called when the dimming is switched on or off, because `step` must then be called.
   DimmingRamp(PipeServices& pipe, std::function<void()> changed);
 
   void did_boot();
   void restart();  // resets the gain; called when the display was without power
   void set_target(float part);
-  void set_plain_light(float part);  // the part for the layers while the reduction is off; 0: full light
-  bool step();                       // returns whether the gain has changed
+  // Part of the layers' light that remains while the dimming is off; 0: all of it.
+  void set_plain_light(float part);
+  bool step();  // returns whether the gain has changed
   // Only for pipes that report the trend of the picture's brightness. The gain then decreases in steps if the trend in
   // the host's record is at least `limit`, or if the record contains none.
   void follow_trend(s32 limit) { trend_limit_ = limit; }
@@ -26,7 +27,7 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   float target() const { return target_; }
   float gain() const { return gain_; }
   float missing_light() const;  // returns the factor by which the panel must be brighter during the steps
-  // Returns the part of their light that the layers emit. While the reduction is on, this is the gain.
+  // Returns the part of their light that the layers emit. While the dimming is on, this is the gain.
   const float& light() const { return light_; }
 
   GXVStatus get_record(DimmingRampRecord& record);

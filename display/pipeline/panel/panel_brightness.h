@@ -51,7 +51,7 @@ class PanelBrightness final : PropertyOwner {
   u32 level() const { return level_; }                                              // nits as a 16.16 number
   float wanted_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: not set
   float nits() const { return scale_.shown_nits(); }  // the brightness that is set on the panel
-  u32 updates() const { return updates_; }            // how often the panel was changed
+  u32 updates() const { return updates_; }            // number of times that the panel's brightness was set
   float gain() const { return dimming_.gain(); }
 
  private:
@@ -77,7 +77,7 @@ class PanelBrightness final : PropertyOwner {
   float missing_light_ = 1;
   UPEventMonitor dimming_step_;
   PinnedCommand dimming_command_;  // commands that write the layers' registers for the last dimming step
-  Ref<UPAsynchronousScheduler> worker_;  // necessary because the panel's service may wait for the framebuffer
+  Ref<UPAsynchronousScheduler> worker_;  // calls the panel's service, which may wait for the framebuffer
   struct Level {
     float nits, picture;  // average level of the picture
   };

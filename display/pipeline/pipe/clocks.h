@@ -11,7 +11,7 @@ class PipeClocks {
   static constexpr u32 kNarrowest = 576;
 
   struct Timing {  // timing of an external display
-    u32 rate;      // Hz (16.16)
+    u32 rate;      // refresh rate in Hz, as a 16.16 number
     u32 width, height;
   };
 

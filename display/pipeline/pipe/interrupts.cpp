@@ -36,7 +36,7 @@ void UPPipe::set_block_int_enabled(const UPBlock& block, bool on) {
   if (interrupts_enabled_) set_interrupts_enabled(true);
 }
 
-// Enables the interrupts. In always-on mode, the pipe also wakes this core.
+// Enables or disables the interrupts. In always-on mode, the interrupt that wakes this core stays enabled.
 void UPPipe::set_interrupts_enabled(bool on) {
   InterruptEnable enable;
   if (on) {

@@ -41,7 +41,7 @@ bool UPPipe::start_burn_in() {
   }
   if (!burn_in_.alloc_early_buffers() || !burn_in_.alloc_late_buffers()) {
     log_error("GXV %s: Failed to allocate UPBlock_BICS buffers\n", __func__);
-    // Removes the processor, so that the host can try again to start it.
+    // Removes the burn-in processor, so that the host can try again to start it.
     static_cast<void>(burn_in_.set_processor(nullptr));
     return false;
   }

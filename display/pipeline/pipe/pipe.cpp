@@ -118,7 +118,7 @@ bool UPPipe::did_boot(std::string_view name) {
 }
 
 bool UPPipe::for_all_blocks(const char* caller, const char* station, bool (UPBlock::*visit)()) {
-  constexpr u32 kFirst = 1;  // the first block, after the tunables
+  constexpr u32 kFirst = 1;  // number of the first block in log messages; the tunables have number 0
   for (u32 i = 0; i < std::size(blocks_); ++i)
     if (!(blocks_[i]->*visit)()) {
       log_error("GXV %s: Block %d %s() failed\n", caller, kFirst + i, station);

@@ -162,10 +162,11 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   UnifiedPipeline& framebuffer_;
   std::array<UPInterruptEventSource, 5> interrupts_;
   UPInterruptEventSource load_calibrations_;
-  u32 changed_calibrations_ = 0;  // bits of kCalibrations; accessed atomically
+  // Mask of the changed calibrations, by their index in `kCalibrations`; accessed atomically.
+  u32 changed_calibrations_ = 0;
   u32 muted_interrupts_ = 0;
   bool interrupts_enabled_ = false;
-  u32 pending_interrupts_ = 0;  // accessed atomically
+  u32 pending_interrupts_ = 0;  // interrupts that `int_handler` has not handled yet; accessed atomically
   // Times in ticks: when the current frame was started, and when a frame that stays visible for a while was last
   // captured.
   u64 frame_start_ = 0, last_capture_ = 0;

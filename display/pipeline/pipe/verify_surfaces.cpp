@@ -119,7 +119,7 @@ bool verify_scaling(const Layer& layer) {
   return false;
 }
 
-// Returns whether the pipe can read a video that is scaled down fast enough, which limits the width of its source.
+// Returns whether the pipe can read the video fast enough while scaling it down. This limits the width of the source.
 bool verify_downscaling(const Layer& layer, u32 widest) {
   const Rectangle &source = layer.source, &destination = layer.destination;
   const PixelFormatDescriptor* const format = getPixelFormatDescriptor(layer.surface->format);

@@ -21,7 +21,7 @@ void FramePacing::init(KSQ_workloop& workloop) {
 // --- Frames with presentation times ----------------------------------------------------------------------------------
 
 void FramePacing::delay_swap_begin(u64 time) {
-  // milliseconds; after this time, the remaining delay is calculated again.
+  // The longest timeout in milliseconds. If it ends before the swap is due, the remaining delay is calculated again.
   constexpr u64 kLongest = 3'600'000;
   if (delayed_begin_.is_armed() && time >= delayed_until_) return;
   delayed_until_ = time;
