@@ -53,7 +53,8 @@ class DisplayPower {
   // Changes the state even if the host controls the power.
   void force_display_state(const DisplayStateRequest& request);
   void change_display_state(const DisplayStateRequest& request);  // must be called within a PowerSequence
-  bool is_handled_here = false;                                   // otherwise the host controls the power
+  // Whether this firmware controls the power of the display; otherwise the host does.
+  bool is_handled_here = false;
 
   // While the display is not enabled, swaps are completed immediately.
   bool is_enabled() const { return enabled_; }

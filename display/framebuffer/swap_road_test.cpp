@@ -31,7 +31,7 @@ struct SwapRoad : testing::Test, GXV::SwapRoad::Display {
   }
   void may_begin_next() override { ++begins; }
 
-  u32 begin(u32 id) {  // returns its frame
+  u32 begin(u32 id) {  // begins a swap and returns the index of its frame
     const auto request = make<SwapRequest>();
     request->swap.swap_id = id;
     request->swap.enabled = 1;

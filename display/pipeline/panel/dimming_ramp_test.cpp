@@ -68,7 +68,7 @@ TEST_F(DimmingRamp, DoesNotDimPicturesThatTheHostHasConverted) {
     ramp.step();
     EXPECT_EQ(ramp.light(), ramp.is_active() ? 0.5f : 1);
   }
-  ramp.set_plain_light(0.25f);  // the part of light that is used while the reduction is off
+  ramp.set_plain_light(0.25f);  // the part of their light that the layers emit while the dimming is off
   ramp.step();
   EXPECT_EQ(ramp.light(), 0.25f);
 }

@@ -7,8 +7,9 @@ struct DimmingRampRecord {
   u32 version;
   // Defines the smallest gain that is reached in steps: gain = 1 / (1 + floor). 0: no steps.
   u32 floor;
-  u32 steps_down, steps_up;  // number of steps between this gain and 1.0
-  s32 trend;                 // trend from which the gain decreases in steps; only in version 2
+  // Number of steps in which the gain decreases from 1.0 to the smallest gain, and increases back.
+  u32 steps_down, steps_up;
+  s32 trend;  // trend from which the gain decreases in steps; only in version 2
 };
 static_assert(sizeof(DimmingRampRecord) == 20);
 

@@ -133,7 +133,8 @@ void PanelBrightness::notify_brightness() {
                                            scale_.is_dimmed_digitally());
 }
 
-// The panel may reduce its brightness for bright pictures.
+// Called when the average level of the picture has changed. The panel receives the brightness together with this level,
+// because it may reduce its brightness for bright pictures.
 void PanelBrightness::picture_level_changed(double level) {
   picture_level_ = level;
   followers_.burn_in.set_picture_level(level);

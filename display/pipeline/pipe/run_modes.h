@@ -80,8 +80,9 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   std::optional<bool> was_normal_;  // the value that was last written to the host's registry
 
   bool is_changing_ = false, gives_up_ = true;
-  std::optional<RunMode> requested_;  // empty while the requested change is being made
-  GXVStatus status_{};                // result of the last change of the mode
+  // The mode that was requested; empty again while the change to it is being made.
+  std::optional<RunMode> requested_;
+  GXVStatus status_{};  // result of the last change of the mode
   bool needs_reset_ = false, is_resetting_ = false;
   UPTimerEventSource patience_;  // limits the time for which a reset waits for the current frame
 
