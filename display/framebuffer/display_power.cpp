@@ -17,7 +17,8 @@ GXVStatus DisplayPower::set_display_state_gated(const DisplayStateRequest& reque
 
 bool DisplayPower::may_wait() const { return !is_changing() || !link_is_called_back(); }
 
-// Merges the request with an earlier one. The newer values replace the older ones.
+// Stores a request until the current change is complete. If another request is already stored, both are merged, and the
+// newer values replace the older ones.
 void DisplayPower::keep(const DisplayStateRequest& request) {
   if (!kept_) kept_ = request;
   if (request.enabled) kept_->enabled = request.enabled;

@@ -33,7 +33,7 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
     steps += "start ";
   }
   void stop_timings() override {
-    EXPECT_TRUE(power.has_timings());  // the last frame needs them
+    EXPECT_TRUE(power.has_timings());  // the last frame needs the timings
     steps += "stop ";
     if (pause) workloop.commandSleep(this, _ksq_timebase_now() + pause);
   }
@@ -74,7 +74,8 @@ TEST_F(DisplayPower, SwitchesOnAndOffInSteps) {
   EXPECT_EQ(change({.powered = 0, .waits_for_idle = false}), "hide ");
   EXPECT_EQ(told, std::pair(true, false));
   has_frame = false;
-  EXPECT_EQ(change({.only_if_changed = false}), "wait stop stopped ");  // after the last frame
+  // The timings can stop now, because the last frame is complete.
+  EXPECT_EQ(change({.only_if_changed = false}), "wait stop stopped ");
   has_link = false;
   EXPECT_EQ(change({.powered = 1}), "wait ");
   EXPECT_EQ(begins, 6u);  // each change may allow a swap to begin

@@ -7,7 +7,7 @@ TEST(FrameCounter, CountsRepeatedFrames) {
   constexpr u32 kFull = 1, kSlow = 2, kHalfAsOften = 2 << 16;
   GXV::FrameCounter counter;
   counter.frame_duration = 59'999;
-  counter.count(kFull, 0);  // each swap counts as one frame
+  counter.count(kFull, 0);  // `frame_period` is 0, so each swap counts as one frame
   counter.frame_period = 10'000;
   counter.count(0, 0);
   EXPECT_EQ(counter.counts()[0], 1u + 6);

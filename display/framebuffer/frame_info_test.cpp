@@ -43,7 +43,7 @@ TEST_F(FrameInfoTest, SendsTheRecordsToTheHost) {
   record(5);  // ignored because the trace is off
   ASSERT_EQ(set(true), GXV_OK);
   record(74);
-  ASSERT_EQ(set(true), GXV_OK);  // has no effect
+  ASSERT_EQ(set(true), GXV_OK);  // the trace is already on, so this has no effect
   ASSERT_EQ(set(false), GXV_OK);
   EXPECT_EQ(chunks, (std::vector<u32>{74, 0}));
   EXPECT_EQ(frames.back(), 73u);

@@ -75,9 +75,8 @@ class Gexpo {
   void begin_stop();  // ends all waits for swaps
 
   // Settings of the host.
-  // If true, signalling a layer of a frame sets the fraction (see `Submission`) to 0.
-  bool resets_fraction = false;
-  bool holds_power = false;  // if true, waiting for a swap fails while the timings are off
+  bool resets_fraction = false;  // if true, signalling a layer of a frame resets its `fraction` to 0
+  bool holds_power = false;      // if true, waiting for a swap fails while the timings are off
   bool has_fixed_rate = false, never_blanks = false;
   u32 benchmark_flags = 0;
 
@@ -139,7 +138,7 @@ class Gexpo {
   Ref<GXV::Surface> default_framebuffer_;  // allocated by the host
   Ref<GXV::BufferDescriptor> debug_memory_;
 
-  void tell_keeps_on_screen();  // called while the host is awake
+  void tell_keeps_on_screen();  // notifies the host if the value has changed since the last report
 
  private:
   Ref<GXV::SwapRequest> claim_gated(const GXVSwap& swap, u32 swap_id);

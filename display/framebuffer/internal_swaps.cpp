@@ -11,7 +11,7 @@ GXVStatus Gexpo::submit_internal_swap(u32 intent, u64 time, bool has_times) {
   if (intent == kShowDefault) {
     if (!link_calls_allowed || !call_host(driver_calls::has_default_framebuffer)) return GXV_UNSUPPORTED;
   } else if (!GXV::SwapQueue::is_frame(intent)) {
-    // The new settings are applied with the next frame anyway if that begins soon.
+    // No extra frame is needed if the next one begins soon, because it applies the new settings, too.
     const bool is_programming = road_.pending() && !road_.is_programmed();
     if (is_programming || swap_queue_.is_next_due(has_times)) return GXV_OK;
   }

@@ -26,7 +26,8 @@ class SwapHistory {
  public:
   static constexpr u32 kMost = 50;
 
-  void create_swap_record(SwapRequest* request, SwapStage stage);  // null: the stage belongs to no swap
+  // If `request` is null, the stage belongs to no swap.
+  void create_swap_record(SwapRequest* request, SwapStage stage);
   void update_swap_record(SwapRequest& request, SwapStage stage);
   void clear() { records_.clear(); }
 

@@ -40,7 +40,7 @@ class SwapQueue : public SwapList {
   void drop_swap(SwapRequest& request);
 
   // Called when the next swap begins
-  void drop_superseded_swaps();  // drops swaps that the last swap replaces, if the last swap is ready
+  void drop_superseded_swaps();  // drops swaps that the newest one replaces, if the newest one is ready
   void drop_late_swaps();        // drops swaps that are late and that the host has marked as droppable
   void purge_cancelled_swaps();
   // Returns a swap without own content whose settings the next frame will apply anyway.

@@ -17,8 +17,9 @@ class SwapReports {
   // Reports a swap that is complete, with the size of the display and the pipe's records of its frames.
   void completed(const SwapRequest& request, bool is_shown, u32 width, u32 height,
                  std::span<const SwapInfoBlobV2> infos);
-  void dropped(const SwapRequest& request);  // reported by `send`
-  void send();                               // sends stored reports, unless the host is asleep
+  // Stores the identifier of a dropped swap until `send` reports it.
+  void dropped(const SwapRequest& request);
+  void send();  // sends stored reports, unless the host is asleep
   bool defer_swap_reports() const { return is_host_asleep_(); }
 
  private:

@@ -25,7 +25,7 @@ class SwapRoad {
   class Display {
    public:
     virtual GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) = 0;
-    // The next frame must not rely on registers that were written before.
+    // Called when a frame has failed or was lost. The next frame must write all registers again.
     virtual void require_full_program() = 0;
     // Returns whether the run mode is being changed, so that waiting frames must be given up.
     virtual bool is_leaving_frames() const = 0;

@@ -78,7 +78,7 @@ TEST_F(SwapRoad, ContinuesAfterALostFrame) {
   EXPECT_EQ(begins, 1u);
   EXPECT_EQ(full_programs, 1u);  // the next frame must contain the settings of the lost one
   const u32 next = begin(2);
-  EXPECT_FALSE(frame_done(lost));  // too late, and must not complete another swap
+  EXPECT_FALSE(frame_done(lost));  // this report is too late and must not complete another swap
   EXPECT_TRUE(road.is_programmed());
   EXPECT_TRUE(frame_done(next));
   chip.run_for(300 * kMs);

@@ -10,7 +10,7 @@ void UPEventMonitor::cancel() {
   state_ = kIdle;
 }
 
-// Does nothing if the timer expired before `cancel` was called but this function runs only afterwards.
+// Does nothing if `cancel` was called after the timer had expired, but before this function ran.
 void UPEventMonitor::timer_fired() {
   if (state_ != kArmed) return;
   state_ = kExpired;

@@ -55,7 +55,8 @@ class Inflater {
   }
 
   u32 symbol(const PrefixCode& code) {
-    u32 value = 0, place = 0;  // offset from the first code of this length, and the index of its symbol
+    // `value`: distance from the first code word of this length; `place`: index of the first code word's symbol.
+    u32 value = 0, place = 0;
     for (u32 length = 1; length <= PrefixCode::kLongest; ++length) {
       value = value << 1 | bits(1);
       const u32 count = code.counts[length];

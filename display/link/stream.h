@@ -15,7 +15,8 @@ struct LinkStream {
   UPWorkloop workloop;  // only used if the host opens the stream; its thread serves the calls
   GXV::UPInterruptEventSource opened;
   bool is_closed = false;  // no call can begin on this stream
-  // Protected by the gate of the link. The interrupt handler claims a stream that the host opens.
+  // Whether a call is active on this stream. Protected by the gate of the link, except that the interrupt handler
+  // claims the streams that the host opens.
   bool in_use = false;
   _ksq_thread* owner = nullptr;  // the thread that uses the stream; null while there is none
   u32 top = 0;                   // number of buffer bytes that active calls use

@@ -77,7 +77,7 @@ bool KSQMemoryMap::cache_release() {
 
 namespace GXV {
 namespace {
-// If the host returned an empty range, its handle is released immediately.
+// Returns whether the host has provided memory. The handle of an empty range is released immediately.
 bool is_good(const HostMemory& memory, const char* what) {
   if (memory.handle && memory.length) return true;
   log_error("%s: MemDescRelay::%s failed\n", __func__, what);

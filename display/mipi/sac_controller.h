@@ -31,7 +31,7 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
   _ksq_lock lock_;
   Ref<VelkoPYXMIPIPanel> next_display_;  // protected by `lock_`
 
-  // Protected by the workloop
+  // The following members are protected by the workloop's gate.
   Ref<VelkoPYXMIPIPanel> display_;
   Ref<ZLKArray> tables_;  // null until the first panel has provided some
   struct Choice {

@@ -15,7 +15,8 @@ u32 RootNub::getSWMPRInterruptLine() const { return dsi_queue_line; }
 bool RootNub::start(ZLKService* provider) {
   const auto* const expert = _ZLKDynamicCast<PYXExpert>(provider);
   if (!expert || expert->role().location_and_link != 0) return false;
-  host_address_ = static_cast<u32>(dsi_host_window.base);  // read before the window is mapped
+  // The physical address, which the mapping below replaces with a virtual one.
+  host_address_ = static_cast<u32>(dsi_host_window.base);
   wrapper_address_ = static_cast<u32>(dsi_phy_window.base);
   u32 device = 0;
   for (KSQ_dev_handle* const window : {&dsi_host_window, &dsi_phy_window, &dsi_queue_window}) {

@@ -17,7 +17,7 @@ std::span<const u8> bytes_in(const ZLKData& data) {
 }  // namespace
 
 IoStatus Panel::read(PanelCommand address, std::size_t length, std::vector<u8>& bytes) {
-  constexpr u32 kTries = 3;  // an answer may be damaged
+  constexpr u32 kTries = 3;  // number of attempts, because an answer may be damaged
   IoStatus status = IoStatus::ok;
   for (u32 i = 0; i < kTries; ++i) {
     std::vector<u8> answer(std::max<std::size_t>(length, 2));

@@ -14,7 +14,8 @@ class PanelLines {
  public:
   virtual IoStatus assertReset(bool assert) = 0;
   virtual IoStatus enableDispRefClock(bool enable) = 0;
-  virtual u64 getResetReleaseTime() const = 0;  // the earliest time in microseconds
+  // Returns the time from which the reset may be released, in microseconds.
+  virtual u64 getResetReleaseTime() const = 0;
 
  protected:
   ~PanelLines() = default;
@@ -22,7 +23,8 @@ class PanelLines {
 
 class Panel {
  public:
-  // The platform expert's property "panel-current-vsh-value" is kept when the panel is destroyed.
+  // Uses the supply voltage that the platform expert's property "panel-current-vsh-value" contains, so it is kept when
+  // the panel object is created again.
   Panel(PanelLink& link, PanelLines& lines, ZLKService& expert, const ZLKString& tag, PanelSettings settings);
 
   // Starts the link, then the panel; returns the status of the first step that fails.
@@ -33,7 +35,7 @@ class Panel {
   // Waits until the display has been on for long enough to control its brightness.
   IoStatus enableBrightnessControl(bool enable);
   IoStatus sramUpdate(const PanelWindow& window);
-  IoStatus setVSHValue(u8 value);  // supply voltage in steps
+  IoStatus setVSHValue(u8 value);  // sets the supply voltage, in steps of the panel
   IoStatus setHIFAEnabled(bool enable);
 
   // Self-refresh: the panel keeps displaying its picture while the link is off.

@@ -41,8 +41,7 @@ class UnifiedPipeline final : public Gexpo,
   void note_panel() { panel_start_.trigger(); }  // the panel has started; may be called from any thread
 
   // The following functions are called by the host (host_requests.cpp).
-  // Returns kUsualSystem, kFreshSystem or kSecondarySystem.
-  u32 system_type() const { return pipe_.system_type; }
+  u32 system_type() const { return pipe_.system_type; }  // returns a SystemType
   GXVStatus supports_external_link(u32) const;
   bool refresh_digital_out_mode();  // returns whether the size of the display is known
   bool refresh_headless();

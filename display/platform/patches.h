@@ -21,7 +21,8 @@ extern Patch<u32> display_patch_board_id, display_patch_board_revision;
 // The boot stage in which the image was loaded; 1: by the boot loader.
 extern Patch<u32> display_patch_boot_stage;
 
-// Settings for users of the platform expert. If all bits are set, the loader has not provided the setting.
+// Settings that services read through the platform expert. If all bits are set, the loader has not provided the
+// setting.
 extern Patch<u32> display_patch_dcoc, display_patch_dtcv, display_patch_dtcc;
 extern Patch<u32> display_patch_dcda, display_patch_dlfc, display_patch_fdsw;
 }

@@ -110,7 +110,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   void run_completions();
 
   const Setup setup_;
-  State state_, live_;  // `live_` keeps the state while a pinned command is being created
+  // The current state; `live_` stores the state of the ring while a pinned command is being created.
+  State state_, live_;
   IoMemory buffer_, values_, live_buffer_, live_values_;
   PinnedCommand* pinned_ = nullptr;
 

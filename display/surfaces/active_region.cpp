@@ -32,7 +32,7 @@ Span through_scaler(const Span& changed, const Span& source, const Span& destina
           std::min(destination.start + static_cast<s32>(end / scale) + 1, destination.end)};
 }
 
-// Moves the edges outwards to multiples of `step`, but the end not beyond the layer.
+// Extends a span to multiples of `step`, but not beyond the end of the layer.
 Span aligned(const Span& span, const Span& within, s32 step) {
   return {round_down(span.start, step), std::min(round_up(span.end, step), within.end)};
 }

@@ -77,7 +77,7 @@ class DisplayDriver {
     return get_block(type, std::span(parameters.begin(), parameters.size()),
                      {reinterpret_cast<u8*>(&record), sizeof record});
   }
-  // Has the firmware fill the buffer that the record refers to, without changing the record.
+  // Makes the firmware fill the buffer that the record refers to, without changing the record.
   template <typename Record>
   HostCode get_buffer(u32 type, const Record& record, std::initializer_list<u64> parameters = {}) {
     return send_block(host_calls::get_buf_block, type, std::span(parameters.begin(), parameters.size()),

@@ -146,7 +146,8 @@ void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8
   stream.top += (length + alignment_ - 1) / alignment_ * alignment_;
   ++stream.depth;
   session_.mailbox[kDisplayLinkEndpoint].send(request.word);
-  // This limit is longer than the firmware's own time limits for its hardware.
+  // This limit is longer than the firmware's own time limits for its hardware, so a call only times out if the firmware
+  // hangs.
   constexpr soc::Time kPatience = 5 * soc::kSecond;
   bool is_answered = false;
   const std::span<const u8> answer = place.last(output.size());

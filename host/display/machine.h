@@ -24,7 +24,7 @@ class DisplayMachine : public Machine {
   soc::MipiPanel panel{chip};
   soc::DsiLink link{chip, panel};
   ManagementController controller{chip};    // switches the panel's supplies and pins
-  DisplaySessions& sessions(u32 endpoint);  // endpoints 32 to 42
+  DisplaySessions& sessions(u32 endpoint);  // returns the sessions of an endpoint (32 to 42)
   u64 objects();  // returns the number of objects that exist in the image; `system` must be connected
 
  private:

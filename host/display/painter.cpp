@@ -145,8 +145,9 @@ SurfacePlane plane_of(const Canvas& canvas, const Element& element) {
 // Arranges the plane in tiles that are stored uncompressed, which is marked by headers of 0. All headers precede all
 // tiles.
 SurfaceCompression compress(SurfacePlane& plane) {
-  constexpr u32 kSide = 8, kHeader = 8;         // sizes for surfaces that are compressed row by row
-  constexpr u32 kGpuSide = 16, kGpuHeader = 2;  // sizes for surfaces that are compressed by the GPU
+  // Size of a tile in pixels and of its header in bytes, if the surface is compressed row by row.
+  constexpr u32 kSide = 8, kHeader = 8;
+  constexpr u32 kGpuSide = 16, kGpuHeader = 2;  // the same sizes if the surface is compressed by the GPU
   const bool has_rows = plane.tiling == SurfacePlane::kCompressed;
   const u32 side = has_rows ? kSide : kGpuSide, header = has_rows ? kHeader : kGpuHeader;
   const u32 across = plane.width / side, down = plane.height / side, headers = across * down * header;

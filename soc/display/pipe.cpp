@@ -94,7 +94,7 @@ void DisplayPipe::start_frame() {
   set(kHardwareFrame, word(kTrigger) & kFrameIndex);
   raise(kFrameStarted);
   // The pipe reads the layers shortly before the frame ends. So if the firmware releases a surface too early, the panel
-  // shows this.
+  // shows a wrong picture.
   const u32 index = word(kHardwareFrame) >> 8 & 0xF;
   chip_.core.after(kFrame * 9 / 10, [this, frame = frame(), index, power_up = power_ups_] {
     if (power_up != power_ups_) return;

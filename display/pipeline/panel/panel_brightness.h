@@ -79,7 +79,7 @@ class PanelBrightness final : PropertyOwner {
   PinnedCommand dimming_command_;  // commands that write the layers' registers for the last dimming step
   Ref<UPAsynchronousScheduler> worker_;  // calls the panel's service, which may wait for the framebuffer
   struct Level {
-    float nits, picture;  // average level of the picture
+    float nits, picture;  // `picture`: average level of the picture
   };
   struct {
     std::optional<Level> level;
@@ -89,7 +89,7 @@ class PanelBrightness final : PropertyOwner {
   double picture_level_ = 0;
   u32 updates_ = 0;
   UPInterruptEventSource notify_brightness_;
-  u16 brightness_code_ = 0;  // accessed atomically
+  u16 brightness_code_ = 0;  // the panel's last brightness code; accessed atomically
 
   static constexpr u32 kNothing = ~0u;
   Property<RuntimeProperty::brightnessLevel> level_;

@@ -15,7 +15,7 @@ class PanelLighting {
    public:
     virtual bool can_be_lit() const = 0;       // whether the panel's link is ready
     virtual bool shows_something() const = 0;  // whether a frame was displayed
-    virtual bool is_lit_by_host() = 0;         // calls the host's driver each time
+    virtual bool is_lit_by_host() = 0;  // whether the host lights the panel; asks the host's driver each time
     virtual void set_display_visible_gated(bool on) = 0;
     virtual void became_steady() = 0;
 

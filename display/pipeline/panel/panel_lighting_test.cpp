@@ -61,7 +61,7 @@ TEST_F(PanelLighting, LightsUpWithTheFirstFrame) {
   }
 }
 
-TEST_F(PanelLighting, WaitsForThePanelsPower) {
+TEST_F(PanelLighting, StaysDarkUntilTheEarliestAllowedTime) {
   turn_on(30 * kMs);
   show_frame();
   chip.run_for(29 * kMs);

@@ -63,7 +63,8 @@ class RunModes::Patience {
   explicit Patience(RunModes& modes) : modes_(modes) {}
 
   GXVStatus sleep() {
-    constexpr u32 kFrame = 32'000, kFrames = 19;  // the time is in microseconds
+    // `kFrame` is in microseconds; the wait ends after `kFrames` frames.
+    constexpr u32 kFrame = 32'000, kFrames = 19;
     modes_.framebuffer_.workloop.commandSleep(&modes_.is_changing_,
                                               _ksq_timebase_now() + _ksq_timer_us_to_ticks(kFrame));
     if (++frames_ < kFrames || !modes_.gives_up_) return GXV_OK;

@@ -89,7 +89,7 @@ bool verify_destination(const Layer& layer) {
 }
 
 bool verify_scaling(const Layer& layer) {
-  constexpr float kMost = 4;  // largest factor, horizontally and vertically
+  constexpr float kMost = 4;  // largest scaling factor in each direction
   const Rectangle &source = layer.source, &destination = layer.destination;
   if (source.is_empty() || destination.is_empty()) {
     log_error("GXV %s: error: null rectangle: src%s:%dx%d+%d,%d dst%s:%dx%d+%d,%d\n", __func__, "",
