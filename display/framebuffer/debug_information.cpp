@@ -100,8 +100,8 @@ Ref<ZLKDictionary> describe_history(const SwapHistory& history) {
 
 }  // namespace GXV
 
-// Sends the state of the framebuffer to the host. A worker thread collects the state while the calling thread waits and
-// possibly holds the gate. So the worker must not enter the gate, and must not call the host.
+// Sends the state of the framebuffer to the host. A worker thread serializes the state while the calling thread waits
+// and possibly holds the gate. So the worker must not enter the gate, and must not call the host.
 bool Gexpo::writeDebugInfo(u64 argument) {
   constexpr u64 kStack = 16384;
   constexpr u32 kPriority = 8;

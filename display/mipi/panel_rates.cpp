@@ -37,8 +37,8 @@ IoStatus VelkoPYXMIPIPanel::choose_rates() {
   return IoStatus::ok;
 }
 
-// Called when the link was started, which always happens with the default rate. Applies the rate that the host has
-// selected again.
+// Called when the link was started, which always happens with the default rate. Makes another thread apply the rate
+// that the host has selected.
 void VelkoPYXMIPIPanel::restore_rate() {
   if (mode_ >= choices_.size()) return;
   choices_[mode_].applied = aggressor_table(*rates_, mode_).getCount();

@@ -46,7 +46,8 @@ struct BootResponseHeader {
 };
 
 // --- Data of requests, after their header ----------------------------------------------------------------------------
-constexpr u32 kBootWorkMemory = 3, kBootCompensation = 11;  // indices of the resources that the pipe uses
+// Indices of the two resources that this pipe uses.
+constexpr u32 kBootWorkMemory = 3, kBootCompensation = 11;
 struct BootResource {  // a request contains the number of resources, followed by these records
   u32 is_valid, index;
   u64 address;

@@ -6,7 +6,7 @@
 #include <vector>
 
 namespace {
-// The host can specify an address for the headers of a compressed plane where there is no memory.
+// The host can specify an address without memory for the headers of a compressed plane.
 TEST(SurfacePlaneReader, ThrowsIfTheHeadersAreMissing) {
   constexpr u32 kRowsOfTiles = 1, kRgb = 1;
   soc::SurfaceFormat format;

@@ -9,7 +9,7 @@ struct BrightnessGainParams {
   bool is_dark = false;
   // If `part` exceeds 1.0, the excess is multiplied by `slope`, and the resulting factor is limited to `most`.
   double slope = 1, most = 2;
-  double highest, lowest;  // nits
+  double highest, lowest;  // range of the panel's brightness, in nits
 };
 u32 brightness_gain(const BrightnessGainParams& parameters, u32 part, u32 level);
 
@@ -51,7 +51,7 @@ class BrightnessScale {
   BacklightCompensator& compensator_;
   const ShowNits show_;
   BrightnessGainParams panel_{.highest = 650, .lowest = 0};
-  float limit_ = 650;  // nits
+  float limit_ = 650;  // the highest brightness that may be set on the panel, in nits
   float missing_light_ = 1, shown_nits_ = 0;
   u32 level_ = 0;  // 0: the host has not set a brightness
   // The part of the white light that remains after the white point was corrected. The panel compensates for the rest.

@@ -132,7 +132,7 @@ void RunModes::will_power_off() {
 // Called when the display's controller reports that the pipe does not work correctly. The reset waits for a short time,
 // so that the current frame can be completed.
 void RunModes::request_reset() {
-  constexpr u32 kPatience = 100;  // milliseconds
+  constexpr u32 kPatience = 100;  // longest wait for the current frame, in milliseconds
   if (!makes_frames(current_))
     return log_error("GXV %s: unexpected run mode %d\n", "reset_display", static_cast<u32>(current_));
   needs_reset_ = true;
