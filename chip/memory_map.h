@@ -48,7 +48,8 @@ constexpr Window kDisplayWindows[] = {
 };
 
 // Interrupt lines: the type of the line in the upper half, its number in the lower half.
-constexpr u32 kTimerLine = 0x7'0000;  // the first of the two types that stay unmasked without a driver's help
+// One of the two types of lines that the interrupt controller cannot mask; the other is type 4.
+constexpr u32 kTimerLine = 0x7'0000;
 // The mailbox's lines are the only ones of type 4, in the order of the block's queues.
 constexpr u32 kInboxLine = 0x4'0000, kInboxOverflowLine = 0x4'0001, kInboxUnderflowLine = 0x4'0002;
 constexpr u32 kOutboxRoomLine = 0x4'0003, kOutboxOverflowLine = 0x4'0004, kOutboxUnderflowLine = 0x4'0005;

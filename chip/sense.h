@@ -76,7 +76,8 @@ constexpr u32 kSensingPinLine = 0x1'002D;
 // Returns the address of the watchdog's timer, which has the same distance from the dock in both generations.
 constexpr u64 watchdog_timer(const Sensing& map) { return map.dock - 0x8'0000 + 0x7'8028; }
 constexpr u64 kPoweredDomains = 0x2'3D2C'0018;  // the register that tells which power domains are on
-// In the system management controller's block, next to the display's link.
+// The sensing coprocessor's link to the system management controller. Its registers are next to those of the display's
+// link.
 constexpr Link kSensingManagementLink{1, 0xF150'4000, 0xF152'4000, 0};
 
 }  // namespace chip

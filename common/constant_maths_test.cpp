@@ -6,7 +6,7 @@
 #include <numbers>
 
 namespace {
-TEST(ConstantMaths, AgreesWithTheLibrary) {
+TEST(ConstantMaths, AgreesWithTheStandardLibrary) {
   for (int i = -1000; i <= 1000; ++i) {
     const double angle = i * std::numbers::pi / 128;  // several turns, including multiples of a right angle
     EXPECT_DOUBLE_EQ(constant::sin(angle), std::sin(angle)) << i;

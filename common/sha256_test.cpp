@@ -7,7 +7,7 @@
 #include <vector>
 
 namespace {
-TEST(Sha256, AgreesWithTheLibrary) {
+TEST(Sha256, AgreesWithTheSystemLibrary) {
   for (const std::size_t size : {0, 1, 55, 56, 63, 64, 65, 119, 120, 1000}) {
     std::vector<u8> text(size);
     for (std::size_t i = 0; i < size; ++i) text[i] = static_cast<u8>(i * i);

@@ -13,7 +13,7 @@ consteval Platform platform_at(u64 wrapper, u64 control_block) {
   return platform;
 }
 
-// Both ends of a link to another coprocessor.
+// Mailboxes for a link to another coprocessor: inbox() receives from it, outbox() sends to it.
 consteval Mailbox inbox(u64 wrapper, const chip::Link& link) {
   return {{wrapper + chip::kMailbox},
           {.main_line = chip::link_line(link.index),

@@ -3,7 +3,8 @@
 #include <utility>
 
 struct LinkConversation::Step {
-  // Further states in which the word is valid: all states with rings, for `on_request` only if packets flow on request.
+  // Other states in which the word is valid, too. while_open: all states in which the rings exist. on_request: the same
+  // states, but only in links with LinkFlow::on_request.
   enum Also : u8 { never, while_open, on_request };
 
   LinkCommand command;

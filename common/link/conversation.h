@@ -93,10 +93,10 @@ class LinkConversation {
   constexpr explicit LinkConversation(const LinkManner& manner) : manner(manner) {}
   LinkConversation(const LinkConversation&) = delete;
 
-  void begin();                               // may be called at any time
+  void begin();  // starts the connection or restarts it; may be called at any time
   [[nodiscard]] bool receive(LinkWord word);  // false: the word is invalid in this state; nothing has changed
 
-  void client_is_ready();  // client: lets packets flow, in links where they always do
+  void client_is_ready();  // client: completes the setup; with LinkFlow::always, packets flow from now on
   // Links start by themselves unless they are stopped before. `how` may be kLinkQuiesce.
   void start();
   // false: the stop is not complete yet; has_stopped() reports its end.

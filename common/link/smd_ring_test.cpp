@@ -46,7 +46,7 @@ TEST_F(SmdRingTest, KeepsMessagesInOrder) {
   }
 }
 
-TEST_F(SmdRingTest, NotifiesOnlyOfTheFirstMessage) {
+TEST_F(SmdRingTest, NotifiesThePeerOnlyIfTheRingWasEmpty) {
   const std::byte message[5]{};
   EXPECT_TRUE(write(message) && write(message));
   EXPECT_EQ(writer.rings, 1);

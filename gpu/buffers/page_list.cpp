@@ -54,7 +54,8 @@ class PageList {
   const GpuRange list_, blocks_;
 };
 
-// Returns whether the buffer already had its slot on the buffer manager. In that case the GPU may be using it.
+// Gives the buffer its slot on the buffer manager. Returns whether it already had the slot; in that case, the GPU may
+// be using it.
 bool take_slot(GpuParameterBuffer& buffer) {
   const bool has_slot = buffer.hardware_slot == buffer.id;
   buffer.hardware_slot = buffer.id;

@@ -109,8 +109,8 @@ TEST_F(GpuPageList, AddsNewPagesToTheFreePart) {
 TEST_F(GpuPageList, IsRebuiltFromTheGivenBlock) {
   buffer.pages = 64;
   buffer.wants_rebuild = 1;
-  ring.write = 1;                         // behind the end of the ring, which wraps around
-  for (const u32 first : {2u, kCount}) {  // kCount keeps the first block
+  ring.write = 1;                         // the new blocks are 2, 3 and 0, since the ring wraps around
+  for (const u32 first : {2u, kCount}) {  // kCount leaves the first block unchanged
     kpqParameterBufferRebuild(buffer, first, kContext);
     EXPECT_EQ(+buffer.pages, 96u);
     EXPECT_EQ(pages[0], 3000u);

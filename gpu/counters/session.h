@@ -14,9 +14,9 @@ extern CounterSession kpqCounterSession;
 
 void kpqPerfCtrSessionStart();
 void kpqPerfCtrSessionPowerOff();
-void end_session();  // call after its sources have stopped
+void end_session();  // must be called after the session's sources have stopped
 
-template <typename Visit>  // calls visit(number, source)
+template <typename Visit>  // calls visit(number, source) for each source of the session
 void for_each_source(Visit visit) {
   for (u32 left = kpqCounterSession.sources; left; left &= left - 1) {
     const u32 number = static_cast<u32>(__builtin_ctz(left));

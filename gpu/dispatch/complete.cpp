@@ -12,8 +12,8 @@
 #include "kernel/memory/order.h"
 
 namespace {
-// Once all work in flight is less urgent than this channel's work, ends the demotion of the most urgent level in
-// flight.
+// If all work in flight is less urgent than this channel's work, the channels of the most urgent level in flight no
+// longer have to begin after all other work.
 void end_demotion(const Channel& channel) {
   const u64 left = levels_in_flight(channel.data_master);
   if (!is_all_outranked(left, channel.context->outranked)) return;

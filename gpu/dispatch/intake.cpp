@@ -20,7 +20,7 @@ bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_a
   if (!channel.context || channel.context == context) return true;
   has_accepted |= kpqChannelComplete(channel.level, channel.data_master);
   if (channel.context && channel.made == channel.completed) {
-    // The barriers in front of its next work must be read again.
+    // The barriers in front of that context's next work must be read again.
     channel.context->scanned = channel.ring.control->read;
     kpqSchedulerUnbind(channel);
   }
@@ -102,7 +102,7 @@ void set_submitting(bool on) {
   order_memory();
 }
 
-// Returns whether there is new work to run.
+// Accepts new entries and completes those that have ended. Returns whether there is new work to run.
 bool accept_and_complete() {
   const ChannelSets& sets = kpqChannelSets;
   if ((sets.to_accept | sets.to_complete).is_empty()) return false;

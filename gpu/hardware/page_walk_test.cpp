@@ -5,8 +5,8 @@
 #include <map>
 
 namespace {
-// 16 KB pages. Each first-level entry covers 64 MB, the second-level tables have 8 KB, and the first-level entries are
-// shifted.
+// A page table format: 16 KB pages, 64 MB per first-level entry, and second-level tables of 8 KB. The addresses in
+// first-level entries are shifted.
 GpuInitData format() {
   GpuInitData data{};
   data.table_levels[0] = {.output_from = 8, .output_to = 14, .index_shift = 26, .output = 0xFFFF'FF00};

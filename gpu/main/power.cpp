@@ -25,7 +25,7 @@ void cancel_idle_timer() {
 }
 
 void start() {
-  kpqShared.power->off_requested = 0;  // a request from before the firmware was restarted
+  kpqShared.power->off_requested = 0;  // discards a request from before the firmware was restarted
   if (has_power_control() && kpqConfiguration.follows_host_power) follow_coprocessor_power();
   set_power_option();
 }

@@ -9,7 +9,7 @@ constexpr u32 host_pages(u64 size) { return static_cast<u32>(size / kGpuPageSize
 }  // namespace
 
 void map_pages(u64 address, u64 physical, u64 size, bool is_cacheable) {
-  KSQ_status status = KSQ_ST_BAD_STATE;  // the result if the range overlaps the image's own
+  KSQ_status status = KSQ_ST_BAD_STATE;  // the result if the range overlaps the image's own addresses
   if (!is_ours(address))
     status = KSQ_mmu_map(physical_page(physical), virtual_page(address), size / kPageSize, kMapUncached);
   if (status != KSQ_ST_OK)

@@ -1,4 +1,5 @@
-// Maps foreign memory into the firmware's address space, uncached. Both functions stop the image if they fail.
+// Maps memory that does not belong to the image into its address space, uncached. Both functions stop the image if they
+// fail.
 #pragma once
 #include "common/types.h"
 

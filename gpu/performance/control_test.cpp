@@ -156,7 +156,7 @@ TEST_F(GpuControl, LimitsPowerWithoutPerformanceStates) {
   EXPECT_LE(+record.fast_limiter.level, 600u);
 }
 
-TEST_F(GpuControl, PlansThePeriodForTheTargetLevel) {
+TEST_F(GpuControl, MixesTwoStatesToReachTheTargetLevel) {
   constexpr struct {
     u32 level, cap, mode, lower, upper, source;
     u32 state_at_once, switches_after;

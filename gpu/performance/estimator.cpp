@@ -34,11 +34,11 @@ LeakageModel leakage_model() {
 // unlimited value.
 float temperature() {
   constexpr float kHottest = 125;
-  // The number of unused bits above the value, and of its fractional bits.
+  // In the register, the value has 17 unused bits above it; six of its own bits are fractional.
   constexpr u32 kUnused = 17, kFraction = 6;
   constexpr float kUnit = 1.f / (1 << (kUnused + kFraction));
   const u32 word = read<Temperature>(gpu_window(kThermalWindow)).word;
-  const s32 signed_value = static_cast<s32>(word << kUnused);  // moves the value's sign bit to the word's
+  const s32 signed_value = static_cast<s32>(word << kUnused);  // moves the sign bit of the value to bit 31
   const float celsius = static_cast<float>(signed_value) * kUnit;
   kpqShared.power->temperature = static_cast<s32>(celsius);
   return celsius > 0 ? std::min(celsius, kHottest) : 0;

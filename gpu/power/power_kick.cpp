@@ -19,7 +19,7 @@
 namespace {
 void prepare_scheduler() {
   const LockGuard lock(kpqWorkStateLock);
-  // A recovery that began while the GPU was off may still have to count the lost work, so the hold stays set.
+  // A recovery that began while the GPU was off may still have to count the lost work, so new work must stay blocked.
   const u32 hold = kpqRecoveryState == GpuRecovery::kSuspected ? 0 : kpqHoldFlag;
   kpqSchedulerStart();
   kpqHoldFlag = hold;

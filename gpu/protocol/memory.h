@@ -13,8 +13,9 @@ static_assert(sizeof(GpuTargetUse) == 0x24);
 struct [[gnu::packed]] GpuTarget {
   GpuPointer<u32> stamp_word;
   u32 sequence;
-  u32 commands;  // number of completed commands; the target is done when `*stamp_word` is equal
-  u32 limit;     // number of uses after which the host is notified
+  // Number of completed commands; the target is complete when this number reaches `*stamp_word`.
+  u32 commands;
+  u32 limit;  // number of uses after which the host is notified
   u32 uses[kDataMasters], access, translation_context;
   GpuTargetUse completions[kDataMasters];
   u32 is_listed;
@@ -28,7 +29,7 @@ struct [[gnu::packed]] GpuParameterBuffer {
   static constexpr s32 kNone = -1;
 
   u32 rendered;       // how many times pixel work has finished with the buffer
-  u32 host_word;      // returned in events
+  u32 host_word;      // the host's own value; events about the buffer contain it
   s32 id;             // 0 to 126
   s32 hardware_slot;  // kNone if the buffer has no slot
   Gap<0x10, 0x14> gap_10;

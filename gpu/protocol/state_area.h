@@ -62,7 +62,7 @@ static_assert(sizeof(GpuPowerFilter) == 0xC);
 
 struct [[gnu::packed]] GpuLimiterParameters {
   u32 changed;
-  u32 filters;  // at most 5
+  u32 filters;  // number of filters, at most 5
   s32 periods;
   float integral_gain, proportional_gain;
   u32 lowest_level;

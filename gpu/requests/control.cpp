@@ -35,7 +35,7 @@ constexpr void (*kCommands[])(const GpuDeviceControlCommand&) = {
     free_time_slice,
     nullptr,
     change_settings,
-    nullptr,  // this command and the next one only set a value that is never used
+    nullptr,  // null: this command and the next one only set values that are never used
     nullptr,
     nullptr,
     nullptr,

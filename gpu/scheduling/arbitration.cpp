@@ -42,8 +42,8 @@ void count_use(u32 data_master) {
   used[data_master][last_levels[data_master]] += static_cast<u32>(use_of(data_master) - before);
 }
 
-// For tests: distributes the shares at random. The table contains the shares for the six possible orders of the data
-// masters.
+// For tests: gives the data masters random shares of the GPU. The table contains the shares for the six possible orders
+// of the data masters.
 void share_by_chance() {
   constexpr struct {
     u32 vertex, pixel;
@@ -84,7 +84,7 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
   u32 weights[kDataMasters], scores[kDataMasters]{}, shares[kDataMasters]{};
   for (u32 d = 0; d < kDataMasters; ++d) {
     const u32 level = last_levels[d];
-    constexpr u32 kLevelShift = 29;  // makes the level outweigh any use
+    constexpr u32 kLevelShift = 29;  // so that the level takes precedence over the GPU time used so far
     weights[d] = in_flight[d] ? used[d][level] | level << kLevelShift : kNone;
   }
   const u32 least = *std::min_element(weights, weights + kDataMasters);

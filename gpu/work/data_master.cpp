@@ -11,7 +11,7 @@ namespace {
 constexpr struct {
   u32 groups[DataMaster::kMostGroups];
   u32 aside, usual, preferred;
-  u32 single;  // the bit in GpuConfiguration::single_instance
+  u32 single;  // the data master's bit in GpuConfiguration::single_instance
 } kLayouts[kDataMasters] = {
     {.groups = {3}, .aside = 0, .usual = 3, .preferred = 0, .single = 1 << 0},
     {.groups = {3, 4}, .aside = 4, .usual = 3, .preferred = 4, .single = 1 << 1},

@@ -15,9 +15,10 @@ struct Entry {
 
   State state;
   u8 channel;
-  u16 barriers;  // number of barriers before it
+  u16 barriers;  // number of barrier commands before this entry
   u8 kind;       // see GpuCommandKind
-  // 0, or 1 + the channel of the vertex work that needs a partial render; `stamp` is then that of the vertex work.
+  // In an entry for a partial render: 1 + the channel of the vertex work that needs it; `stamp` is the stamp of that
+  // vertex work. Otherwise 0.
   u8 partial_render;
   bool is_being_stopped : 1;
   // Waits for its barriers before it is accepted, and meanwhile does not count as work in flight.
@@ -27,7 +28,7 @@ struct Entry {
   u32 stamp;          // written to stamp_word when all earlier entries have ended
   u32* stamp_word;
   u32* command;    // the host's command, whose type depends on `kind`
-  u64 attachment;  // address of the last command before it that changes its buffer
+  u64 attachment;  // address of the last command before this work that grows or rebuilds its parameter buffer
   u64 stream;
   u32 stream_size;
   u32 cursor;  // offset at which the stream continues

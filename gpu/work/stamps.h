@@ -7,5 +7,5 @@
 // have finished.
 void kpqStampWrite(Entry& entry, u32* word, u32 stamp);
 
-// Makes channels check their barriers again that wait for this channel, or for the host if `awaited` is kGpuNoChannel.
+// Makes all channels that wait for `awaited` check their barriers again. kGpuNoChannel stands for the host.
 void kpqWakeWaiting(u32 awaited);

@@ -258,7 +258,7 @@ early_vectors:
     .org early_vectors + 0x200
     b at_virtual_address
 
-    .globl _UUID  // see kernel/protocol/image_information.h
+    .globl _UUID  // the image's information record, see kernel/protocol/image_information.h
 _UUID:
     .ascii "uuid"
     .4byte 4, __ksq_version_string_low, KSQ_client_version_string_low
@@ -269,7 +269,7 @@ data_load_address:
     .8byte 0, __ksq_version_string, KSQ_client_version_string
 
 at_virtual_address:
-    msr spsel, #0  // selects the other stack pointer, so that later faults take other vectors than this jump
+    msr spsel, #0  // selects SP_EL0, so that later faults do not take the vector that has led here
     cbz gap, 1f
     str left_out, [gap]
     dsb sy

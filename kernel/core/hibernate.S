@@ -147,7 +147,7 @@ _ksq_arch_wait_for_interrupt_retention:  // returns whether the core has lost it
     save_system
     address x5, _arm_resume_flag
     ldp x6, x7, [x5]
-    stp x6, x7, [x0]  // keeps the state valid that was saved for a power-down
+    stp x6, x7, [x0]  // keeps the flag and the address that belong to a power-down, to restore them later
     ldr x1, =KSQ_RESUME_READY
     address x2, return_to_waiting
     stp x1, x2, [x5]

@@ -25,7 +25,7 @@ struct Registers {
   u64 base;
 };
 
-// `displacement` is for registers that exist several times.
+// `displacement` selects one of several equal registers: its distance from the first one, in bytes.
 template <typename Register>
 Register read(Registers registers, u64 displacement = 0) {
   const u64 address = registers.base + Register::offset + displacement;

@@ -48,7 +48,8 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
   return frame_of(next);
 }
 
-// The trace's reader is notified before the next thread is selected.
+// Handles interrupts while a trace is active. The trace's reader is notified first, since that may make a more urgent
+// thread runnable.
 [[gnu::noinline]] ThreadFrame* handle_and_trace() {
   _ksq_pulvo_interrupt_began();
   handle_all();

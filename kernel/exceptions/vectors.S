@@ -3,7 +3,7 @@
 
 #include "kernel/core/macros.inc"
 
-#define FRAME_SP 248  // see kernel/protocol/register_frame.h
+#define FRAME_SP 248  // offsets of the fields of a register frame, see kernel/protocol/register_frame.h
 #define FRAME_PC 256
 #define FRAME_STATUS 264
 #define FRAME_ACCESS 272
@@ -12,8 +12,8 @@
 #define FRAME_Q 296
 #define FRAME_SIZE 832  // see kernel/core/context.h
 
-// EL1, thread stack pointer. In the status of a thread that has switched voluntarily this bit is 0, since the status
-// only contains the interrupt masks.
+// Number of the status bit that is set for EL1. It is 0 in the status of a thread that has switched voluntarily, since
+// that status only contains the interrupt masks.
 #define STATUS_THREAD_BIT 2
 #define SUPERVISOR_CALL 0x15
 

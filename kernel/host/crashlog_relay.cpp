@@ -45,7 +45,7 @@ class Direction {
 
   _ksq_endpoint_handle to_ = 0;
   std::array<u64, 8> words_{};
-  u64 read_ = 0, written_ = 0;  // totals since the start
+  u64 read_ = 0, written_ = 0;  // total words forwarded and received so far
 };
 Direction to_host, to_peer;
 
@@ -64,7 +64,7 @@ bool take(void* direction, u64 word) {
   return true;
 }
 
-// Messages that have already arrived are forwarded first.
+// Starts to forward the messages of an endpoint, beginning with those that have already arrived.
 KSQ_status connect(_ksq_endpoint_handle from, Direction& direction) {
   const InterruptsOff off;
   for (u64 word; KSQ_mbi_endpoint_receive_msg(from, &word, 0) == KSQ_ST_OK;) direction.take(word);

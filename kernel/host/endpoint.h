@@ -22,7 +22,8 @@ struct KSQ_endpoint_record {
   u64 options;
   const char* name;
 };
-extern const KSQ_endpoint_record KSQ_platform_mbi_config[];  // the image's table for route 0, to the host
+// The image's endpoints on route 0, which leads to the host.
+extern const KSQ_endpoint_record KSQ_platform_mbi_config[];
 
 // Called in interrupt context. Returns whether it has handled the message. Other messages wait in the endpoint's queue;
 // a full queue stops the image.
@@ -37,7 +38,7 @@ KSQ_status _ksq_mbi_route_set_enabled(u32 route, bool on);
 KSQ_status _ksq_mbi_route_set_started(u32 route, bool started);
 KSQ_status KSQ_mbi_log_create(u32 route, u32 entries = 16);  // keeps the latest messages for the crash log
 
-// Senders wait until their endpoint is started.
+// While an endpoint is stopped, its senders wait.
 KSQ_status _ksq_mbi_endpoint_start(_ksq_endpoint_handle handle);
 KSQ_status _ksq_mbi_endpoint_stop(_ksq_endpoint_handle handle);
 // Returns KSQ_ST_NOT_READY if the endpoint is not started, and always for endpoint 0 of route 0.

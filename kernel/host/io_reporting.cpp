@@ -164,7 +164,8 @@ KSQ_status append(const KSQ_ioreport_channel& description) {
   Channel* const channel = make_channel(description);
   if (!channel) return KSQ_ST_NO_MEMORY;
   Channel** const end = std::exchange(state.end, &channel->next);
-  *end = channel;  // as soon as the channel is in the list, its provider may name elements
+  // Added to the list first, since place() calls the provider, which may name elements of the channel.
+  *end = channel;
   const KSQ_status status = place(*channel);
   if (status != KSQ_ST_OK) {
     *end = nullptr;
@@ -185,7 +186,7 @@ KSQ_status _ksq_ioreport_add(const KSQ_ioreport_channel& channel) {
   return status;
 }
 
-// Called in interrupt context.
+// Handles the host's messages. Called in interrupt context.
 bool receive(void*, u64 message) {
   switch (IoReportRequest{message}.command) {
     case kIoReportBuffer:

@@ -20,7 +20,7 @@ KdebugSettings KSQ_kdebug_settings;
 
 namespace {
 constexpr u32 kNotifyBelow = 400;  // the host is notified when fewer slots are free
-constexpr u32 kNotify = 12;        // selector of the control operation
+constexpr u32 kNotify = 12;        // selector of the control operation that notifies the host
 constexpr u32 kHostMemoryFlags = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
 
 struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {
@@ -201,7 +201,7 @@ void KdebugDevice::take_filter(u64 address) {
   memory.replace(filter_mapping);
 }
 
-// Indices outside the ring are ignored.
+// Called when the host has read all events before `index`. Ignores indices outside the ring.
 void KdebugDevice::consume(u64 index) {
   if (ring.consume(index)) host_is_up_to_date();
 }

@@ -8,7 +8,7 @@ struct KSQ_dev_handle;
 // The image may change these settings before KSQ_kdebug_init.
 struct KdebugSettings {
   u32 capacity = kKdebugHostCapacity;  // number of events in the host's ring
-  // The coprocessor's ring is shared with the host; otherwise the host may provide one.
+  // true: the coprocessor provides the ring and shares it with the host; false: the host may provide a ring.
   bool own_ring = false;
   bool local_only = false;  // the host is not notified of the ring
   void* preset_ring = nullptr;

@@ -28,7 +28,7 @@ struct KdebugRecorder {
   KdebugRing ring;
   bool enabled = true;
   u8* filter = nullptr;  // null: all events are recorded
-  // Identifies the marker for lost events in the last free slot; 0: none.
+  // Identifies the event that marks lost events; it is written to the last free slot. 0: lost events are not marked.
   u32 lost_events_id = kKdebugLostEvents;
 
   KdebugEvent* local_ring = nullptr;

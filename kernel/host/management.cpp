@@ -39,11 +39,12 @@ void services_are_ready(ManagementRecord& record) {
   ignore(_ksq_thread_wakeup_all(&record));
 }
 
-// A host that has stayed on does not announce its power state again.
+// Reconnects to the host after a low-power state. A host that has stayed on does not announce its power state again, so
+// the known state is used.
 void come_up(ManagementRecord& record, const KSQ_power_change& change) {
   if (!change.loses_registers && !change.loses_agreements) return;
   restart_route();
-  if (record.state == kManagementRunning) return;  // after an idle period
+  if (record.state == kManagementRunning) return;  // the connection has survived an idle period
   greet(record);
   if (KSQ_power_remote_state(ManagementRecord::kRoute) == KSQ_POWER_ON) services_are_ready(record);
 }

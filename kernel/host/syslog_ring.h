@@ -54,8 +54,8 @@ class SyslogRing {
   u32 write_index() const { return write_; }
 
  private:
-  // The entries' level words inform the reader. The writer's own state is separate, since the reader may overwrite the
-  // entries.
+  // The reader recognises complete entries by their level words. The writer keeps its own state of each slot, since the
+  // reader may overwrite the entries.
   enum Use : u8 { unused, being_written, readable };
 
   u8* entries_ = nullptr;

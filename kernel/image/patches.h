@@ -7,7 +7,7 @@ extern Patch<u64> __ksq_patch__ksq_stack_guard;
 extern Patch<u64> __ksq_patch__aslr_slide;            // in 4 KB pages; only used with chained fix-ups
 extern Patch<u64> __ksq_patch__chain_starts;          // read by the loader
 extern Patch<u32> __ksq_patch_armv8_timer_frequency;  // in Hz; 0: uses the hardware's value
-extern Patch<u8> __ksq_patch__dseg_relocate;          // copies the data segment at start-up
+extern Patch<u8> __ksq_patch__dseg_relocate;          // not 0: the data segment is copied at start-up
 extern Patch<u64> __ksq_patch__dseg_virt_source;
 extern Patch<u64> __ksq_patch__dseg_copy_length;
 // Size of the running image including zero-fill memory, in bytes.

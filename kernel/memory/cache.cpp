@@ -55,9 +55,9 @@ void operate_on_lines(u64 start, u64 end) {
   for (u64 at = start & -line; at < end; at += line) operate_on_line<operation>(at);
 }
 
-// Data outside the range that shares its first or last line must be preserved, even in the cache with the longest
-// lines. The barrier is needed because the caller was notified that the memory is filled, and the core could fetch
-// lines again before that.
+// Invalidates a range of the caches. Its first and last line may also contain other data, so these lines are cleaned
+// first. The caller has just been notified that another device has filled the memory. The barrier prevents the core
+// from invalidating earlier, since it could then fetch old data again.
 void invalidate_lines(u64 start, u64 end) {
   const u64 line = caches.largest_line;  // a power of two
   const u64 first_whole = (start + line - 1) & -line;

@@ -41,7 +41,8 @@ void* KSQHeap::allocateBlock(u64 size) {
   return hand_out(header->behind(newFreeSize), needed, HeapBlock::kPreviousFree);
 }
 
-// Returns the remainder of the block to the free blocks if it is large enough.
+// Allocates `needed` bytes at the end of a free block. The rest of the block remains free if it is large enough;
+// otherwise it is allocated as well.
 [[gnu::noinline]] void* KSQHeap::take_out(HeapBlock* header, u64 needed) {
   const u64 old_size = header->size();
   const u64 newFreeSize = old_size - needed;

@@ -22,8 +22,8 @@ class KSQHeap {
   void* allocate_pages(u64 size);               // returns a page-aligned block
   void* resize_block(void* address, u64 size);  // returns null and changes nothing if no block fits
 
-  // Returns the block that contains an aligned address; other addresses are returned unchanged. Only blocks can be
-  // released.
+  // Returns the block that contains an address from allocate_aligned_block, since only whole blocks can be released.
+  // Returns all other addresses unchanged.
   static void* original_block(void* address) {
     const AlignedPrefix& prefix = AlignedPrefix::of(address);
     return prefix.mark == AlignedPrefix::kMark ? prefix.block : address;

@@ -19,7 +19,7 @@ struct Pool {
   u64 base, size;
 };
 
-// A pool that cannot be mapped keeps its address.
+// Moves a pool into the heap's address region. A pool that cannot be mapped there keeps its address.
 void move_to_heap_region(Pool& pool) {
   if (pool.base % 64 || pool.size % 64) KSQ_abort("!ASLRHeapAlign");
   const u64 physical = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(pool.base));

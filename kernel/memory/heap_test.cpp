@@ -134,7 +134,7 @@ class HeapTest : public testing::Test {
   std::mt19937 random{1};
 };
 
-TEST_F(HeapTest, KeepsItsOrderDuringRandomUse) {
+TEST_F(HeapTest, StaysConsistentDuringRandomUse) {
   add(0, 2 * kPage);
   const std::map<int, std::pair<u64, u64>> more = {
       {300, {4 * kPage, kPage}}, {600, {2 * kPage, 2 * kPage}}, {900, {20 * kPage, 3 * kPage}}};

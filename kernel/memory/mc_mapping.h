@@ -27,4 +27,4 @@ struct _ksq_mc_mapping {
 u32 mc_attributes(_ksq_mc_mapping::Flags flags);  // 0: invalid type or access
 void mc_grant_access(const _ksq_mc_mapping& mapping, u32 attributes);
 void mc_revoke_access(const _ksq_mc_mapping& mapping);
-void mc_watch_host_power();  // opens and closes the transient window with the host's power state
+void mc_watch_host_power();  // opens and closes the transient window (mc.h) with the host's power state

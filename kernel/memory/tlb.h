@@ -7,7 +7,7 @@
 // Returns the operand of the instructions that invalidate translations: bits 12 to 55 of the address.
 constexpr u64 translation_operand(u64 address) { return address << 8 >> 20; }
 
-// Required after changing a valid entry.
+// Removes the cached translation of an address. Required after changing a valid table entry.
 inline void invalidate_translation(u64 address) {
   asm volatile("dsb ishst\n tlbi vaale1is, %0" ::"r"(translation_operand(address)) : "memory");
 }

@@ -43,7 +43,7 @@ struct ControlBlock : KSQ_dev_handle {
     modify<Control>(*this, [&](Control& control) { control.may_sleep = on; });
   }
 
-  // The register values outside of low-power states.
+  // The normal register values. suspend() and begin_wait() change the registers only temporarily.
   bool may_sleep_ = false, core_option_ = false;
   u32 first_setting_ = 0, second_setting_ = 0;
 };

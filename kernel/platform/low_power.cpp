@@ -13,7 +13,8 @@
 #include "kernel/trace/accounts.h"
 
 namespace {
-// Masks all interrupts. A later interrupt ends the wait immediately, and is handled after the mask is removed.
+// Masks all interrupts before the core waits. An interrupt that arrives later still ends the wait, and is handled when
+// the mask is removed.
 class AllInterruptsOff {
  public:
   AllInterruptsOff() { KSQ_enable_fiq(false); }

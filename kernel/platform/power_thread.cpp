@@ -149,7 +149,7 @@ KSQ_status _ksq_power_start(u64 stack_size) {
     idle();
 }
 
-// The code for entering and leaving a nap is completely inlined here.
+// `flatten` inlines all the code for entering and leaving a nap.
 [[gnu::flatten]] void _ksq_power_thread(void*) {
   for (;;) {
     _ksq_power_nap();

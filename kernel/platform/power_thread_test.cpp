@@ -348,7 +348,8 @@ TEST_F(PowerThreadTest, FollowsTheHostsPowerState) {
 
   _ksq_power_request_local_state(KSQ_POWER_QUIESCED);
   _ksq_power_host_state_changed(0, KSQ_POWER_ON, nullptr);
-  EXPECT_EQ(next(), "p1>33 c1>33 d1>33 p33>33 host-ack33 ");  // before the coprocessor's own state
+  // The host's change is reported before the coprocessor's own.
+  EXPECT_EQ(next(), "p1>33 c1>33 d1>33 p33>33 host-ack33 ");
   EXPECT_EQ(KSQ_power_remote_state(), KSQ_POWER_ON);
   EXPECT_THROW(_ksq_power_host_state_changed(0, KSQ_POWER_ON, nullptr), Stopped);
   for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_ON}) _ksq_power_host_state_changed(0, state, nullptr);

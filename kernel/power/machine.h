@@ -9,7 +9,7 @@
 
 struct _ksq_thread;
 
-// Tracks whether one side has slept since it was last on.
+// Tracks whether the coprocessor, or a host, has slept since it was last on.
 class Sleep {
  public:
   explicit constexpr Sleep(bool is_asleep) : is_asleep_(is_asleep) {}

@@ -19,7 +19,7 @@ KSQ_status add(PowerCallbacks& callbacks, KSQ_power_callback function, void* con
   return KSQ_ST_OK;
 }
 
-// Gives the thread the highest priority, since its work must not wait for the application's threads.
+// Gives the power thread the highest priority, since its work must not wait for the application's threads.
 void hurry() {
   if (!_ksq_power.thread) return;
   _ksq_thread_set_base_priority(_ksq_power.thread, kPowerPriority);
@@ -118,7 +118,7 @@ u32 KSQ_power_remote_state(u32 route) {
 void _ksq_power_set_platform_mode(u32 mode) { _ksq_power.platform_mode = mode; }
 u32 _ksq_power_get_platform_mode() { return _ksq_power.platform_mode; }
 void _ksq_power_set_idle_timeout(u64 microseconds) {
-  constexpr u64 kLongest = 0xFFFF'FFFE;  // the next value means an unlimited wait
+  constexpr u64 kLongest = 0xFFFF'FFFE;  // the next higher value means an unlimited wait
   _ksq_power.idle_timeout = static_cast<u32>(std::min(microseconds, kLongest));
 }
 void _ksq_power_set_deep_idle_mode(u32 mode) { _ksq_power.deep_idle_mode = mode; }

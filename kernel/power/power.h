@@ -35,7 +35,8 @@ KSQ_status _ksq_power_register_route_callback(u32 route, KSQ_power_callback func
 KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_unregister_callback(KSQ_power_callback function);
 constexpr u32 kMailboxRoutes = 8;
-KSQ_status _ksq_power_grow_routes(u32 count);  // route 0 always exists
+// Makes room for the states of `count` hosts; route 0 always exists.
+KSQ_status _ksq_power_grow_routes(u32 count);
 
 void _ksq_power_request_local_state(u32 state);  // invalid states are ignored
 void _ksq_power_hold_update(bool take);          // the image does not idle while there is a hold

@@ -82,7 +82,7 @@ enum CrashLogTag : u32 {
 };
 
 struct CrashRegisters {
-  static constexpr u32 kNoFrame = 1 << 16;  // flag in the type
+  static constexpr u32 kNoFrame = 1 << 16;  // flag in `type`: there is no register frame
 
   u32 type;
   u32 frame_length;

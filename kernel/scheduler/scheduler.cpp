@@ -77,7 +77,8 @@ void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff
   reschedule(guard);  // the running thread may have lost the priority that it inherited
 }
 
-// switch_to restores the caller's interrupt masks, so nothing is left to do after it.
+// Lets other threads of the same priority run. switch_to restores the caller's interrupt masks, so nothing is left to
+// do after it.
 void KSQ_thread_yield() {
   const u64 masks = _ksq_get_masks();
   if (_ksq_masks_irq(masks) || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]

@@ -24,7 +24,8 @@ void _ksq_semaphore_waiter_unlink(_ksq_semaphore_nub* nub) {
     nub->semaphore->value = reinterpret_cast<u64>(nub->next_waiter);
 }
 
-// Stores the signalled semaphore in the thread's own nub, where the thread finds it when it wakes.
+// Ends the thread's waits on all other semaphores. Stores the signalled semaphore in the thread's own nub, where the
+// thread finds it when it wakes.
 void leave_other_semaphores(_ksq_thread* thread, const _ksq_semaphore_nub* signalled) {
   for (_ksq_semaphore_nub* nub = &thread->nub; nub; nub = nub->next_of_thread)
     if (nub != signalled) _ksq_semaphore_waiter_unlink(nub);

@@ -23,7 +23,7 @@ int mtx_init(mtx_t* mutex, int type);
 void _ksq_mtx_init_plain(mtx_t* mutex);
 int mtx_lock(mtx_t* mutex);  // thrd_error also if the caller already holds a plain mutex
 int mtx_unlock(mtx_t* mutex);
-bool mtx_is_owner(const mtx_t* mutex);  // whether the caller holds it
+bool mtx_is_owner(const mtx_t* mutex);  // returns whether the caller holds the mutex
 
 int cnd_init(cnd_t* condition);
 void cnd_destroy(cnd_t* condition);

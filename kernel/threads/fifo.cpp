@@ -59,7 +59,7 @@ template <typename Limit>
     if (limit.is_over()) return KSQ_ST_TIMED_OUT;
     if (const KSQ_status status = wait(&queue->space, guard); status != KSQ_ST_OK) return status;
   }
-  if (!is_full(queue)) ignore(signal(&queue->space, guard));  // for the next producer
+  if (!is_full(queue)) ignore(signal(&queue->space, guard));  // lets the next producer add an entry
   return KSQ_ST_OK;
 }
 

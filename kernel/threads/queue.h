@@ -17,8 +17,9 @@ struct _ksq_queue {
 
 KSQ_status KSQ_queue_init(_ksq_queue* queue, u32 capacity, u32 entry_size = 8);
 void KSQ_queue_destroy(_ksq_queue* queue);
-KSQ_status KSQ_queue_try_add(_ksq_queue* queue, const void* entry);  // KSQ_ST_FULL
-KSQ_status KSQ_queue_try_remove(_ksq_queue* queue, void* entry);     // KSQ_ST_EMPTY; null discards the entry
+KSQ_status KSQ_queue_try_add(_ksq_queue* queue, const void* entry);  // returns KSQ_ST_FULL instead of waiting
+// Returns KSQ_ST_EMPTY instead of waiting; a null `entry` discards the data.
+KSQ_status KSQ_queue_try_remove(_ksq_queue* queue, void* entry);
 KSQ_status KSQ_queue_add(_ksq_queue* queue, const void* entry);
 KSQ_status KSQ_queue_add_timeout(_ksq_queue* queue, const void* entry, s64 microseconds);
 KSQ_status KSQ_queue_remove(_ksq_queue* queue, void* entry);

@@ -14,4 +14,5 @@ KSQ_status KSQ_semaphore_status(const _ksq_semaphore* semaphore);
 
 // Waits until any semaphore in a null-terminated list is signalled, and takes it. If several are, takes the first of them.
 KSQ_status KSQ_semaphore_wait_multiple(_ksq_semaphore** signalled, _ksq_semaphore* const* list);
-KSQ_status KSQ_semaphore_preallocate(u32 count, u32 flag);  // nubs for KSQ_semaphore_wait_multiple
+// Allocates nubs, which link a waiting thread to a semaphore, for KSQ_semaphore_wait_multiple.
+KSQ_status KSQ_semaphore_preallocate(u32 count, u32 flag);

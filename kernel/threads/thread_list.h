@@ -2,8 +2,9 @@
 #pragma once
 #include "kernel/threads/thread.h"
 
-KSQ_status _ksq_thread_enlist(_ksq_thread* thread);     // assigns its id
-bool _ksq_thread_is_listed(const _ksq_thread* thread);  // hold the lock; `thread` may already be freed
-void _ksq_thread_free(_ksq_thread* thread);             // frees the record and all memory it owns
+KSQ_status _ksq_thread_enlist(_ksq_thread* thread);  // assigns its id
+// The caller must hold _ksq_thread_list_lock; `thread` may already be freed.
+bool _ksq_thread_is_listed(const _ksq_thread* thread);
+void _ksq_thread_free(_ksq_thread* thread);  // frees the record and all memory it owns
 
 void _ksq_threads_add_crash_section();  // later calls do nothing

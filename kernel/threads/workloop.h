@@ -22,7 +22,7 @@ u32 call_member(void* object) {
 }
 
 struct KSQ_event_timing {
-  u64 total;  // microseconds
+  u64 total;  // sum of all run times, in microseconds
   u32 runs;
   u64 last_start, last_end;
 };
@@ -56,7 +56,7 @@ struct KSQ_queue_event_source : KSQ_event_source {
 struct KSQ_workloop {
   struct Run {
     KSQ_event_source* source;  // null if it was removed during the run
-    Run* outer;                // set if an action runs the workloop itself
+    Run* outer;                // the interrupted run, if an action runs the workloop itself
   };
 
   _ksq_thread* thread = nullptr;
@@ -65,7 +65,7 @@ struct KSQ_workloop {
   _ksq_semaphore wakeup;
   u8 running = 0;
 
-  // Guarded by the gate.
+  // The gate protects the following fields.
   u8 in_priority_order = 0;
   u8 in_pass = 0;
   Run* current = nullptr;

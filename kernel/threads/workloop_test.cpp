@@ -24,7 +24,8 @@ struct Source : KSQ_event_source {
 
 class Workloop : public testing::Test {
  protected:
-  static constexpr u32 kPriority = 20;  // above the test's: a signalled source runs at once
+  // Higher than the test thread's priority, so a signalled source runs at once.
+  static constexpr u32 kPriority = 20;
 
   static void SetUpTestSuite() { native_start_threads(); }
   void SetUp() override {

@@ -32,7 +32,7 @@ KSQ_status _ksq_timer_next_deadline(u64* microseconds);         // KSQ_ST_EMPTY:
 void _ksq_timer_fall_asleep();
 void _ksq_timer_wake();
 
-void _ksq_delay_ticks(s64 microseconds);  // busy wait
+void _ksq_delay_ticks(s64 microseconds);  // waits without letting other threads run
 
 // The underlying hardware timer, which is armed for the earliest deadline.
 void _ksq_timer_arm_next(_ksq_timer_call* call, u64 now);  // must be called with interrupts masked

@@ -89,7 +89,7 @@ void _ksq_pulvo_interrupt_ended() {
   _ksq_pulvo_notify_listener();
 }
 
-// Records the switch as an exception without duration.
+// The trace shows a thread switch as the end of the current context, followed by an exception of duration 0.
 void _ksq_pulvo_switched(const _ksq_thread* next) {
   const u64 now = read_counter();
   if (state.ring.is_on()) {
@@ -212,7 +212,7 @@ PulvoPiece _ksq_pulvo_take(std::span<u32> words) {
 }
 
 namespace {
-// Threads start with an exception, so their counts are added to that of the other exceptions.
+// Threads are switched in exceptions, so the threads' counts are added to that of the other exceptions.
 u64 count_exceptions() {
   u64 count = accounts.exception.cpu.count;
   for (u32 id = 0; id < _ksq_thread_list_size; ++id)

@@ -20,7 +20,7 @@ TEST_F(PulvoRingTest, LongTimesNeedMoreWords) {
     u32 words;
   } cases[] = {{0, 1}, {(1 << 21) - 1, 1}, {1 << 21, 2}, {(u64{1} << 52) - 1, 2}, {u64{1} << 52, 3}};
   start(64);
-  ring.switched(1, 0, 0);  // includes the first sync
+  ring.switched(1, 0, 0);  // the first event also needs words for a sync
   for (const auto& [time, words] : cases) {
     const u32 before = ring.count();
     ring.switched(1, time, 0);

@@ -13,7 +13,7 @@
 namespace {
 constexpr std::size_t kLongestKey = 63;
 
-// Reads a key that ends at the first zero, if there is one.
+// Reads a key up to its terminating zero, if there is one. Returns null if the key is empty or too long.
 Ref<ZLKString> key_of(Bytes text) {
   const auto length = static_cast<std::size_t>(std::ranges::find(text, std::byte{}) - text.begin());
   if (length == 0 || length > kLongestKey) return nullptr;

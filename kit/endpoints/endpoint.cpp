@@ -45,7 +45,7 @@ Ref<ZLKEndpointInterface> ZLKEndpointImplBase::createInterface(Ref<ZLKDictionary
   return interface;
 }
 
-// The session stays until all its commands are answered, but accepts no new ones.
+// Ends a session. The session object stays until all its commands are answered, but accepts no new ones.
 void ZLKEndpointImplBase::destroyInterface(ZLKEndpointInterface& interface) {
   const Ref<ZLKEndpointInterface> held(&interface);
   removeInterface(interface);

@@ -15,7 +15,7 @@ class LentBuffer : public ZLKObject {
   ~LentBuffer() override;
   static Ref<LentBuffer> allocate(u64 size);  // whole pages; null if memory is exhausted
 
-  u64 address() const { return _ksq_mc_get_remote_address(cookie); }  // for the other side
+  u64 address() const { return _ksq_mc_get_remote_address(cookie); }  // the address that the other side uses
   void give() { ignore(KSQ_mc_release(cookie, true)); }  // makes data written here visible to the other side
   void take() { ignore(KSQ_mc_assume(cookie)); }         // makes data of the other side visible here
 

@@ -37,7 +37,8 @@ IoStatus OutOfLineBuffers::map(std::span<const std::byte>& payload, PacketVersio
   if (payload.size() < size) return IoStatus::bad_argument;
   lender_ = lent;
   std::memcpy(&places_, payload.data(), size);
-  payload = payload.subspan(std::min(payload.size(), sizeof(OutOfLinePlaces)));  // same size in all versions
+  // In all versions, the addresses take up the same space in the payload.
+  payload = payload.subspan(std::min(payload.size(), sizeof(OutOfLinePlaces)));
   return open_input() ? open_output() : IoStatus::bad_argument;
 }
 

@@ -132,7 +132,7 @@ void MailboxSharedMemoryEndpoint::drop_memory() {
     keeps_answers_ = was_told_of_room_ = false;
     wanted_room_ = 0;
   }
-  LinkEndpoint::drop_memory();  // called when no more messages are delivered
+  LinkEndpoint::drop_memory();  // afterwards, no more messages of the ended connection are delivered
   __atomic_add_fetch(&life_, 1, __ATOMIC_RELEASE);
   own_ = nullptr;
 }

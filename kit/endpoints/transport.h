@@ -32,11 +32,11 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
 
   using LinkConversation::know_memory;
   KSQ_status startAsync(Ref<ZLKWorkloop> workloop, _ksq_endpoint_handle handle);
-  // The clients are notified when there is room again.
+  // Returns IoStatus::overrun if there is no room; the clients are notified when there is room again.
   IoStatus send(std::span<const Bytes> parts, u32 interface);
   // Sends the message later if necessary, unless it is too long. The flags are those of the record (iop_ringbuffer.h).
   IoStatus send_surely(std::span<const Bytes> parts, u32 interface, u32 flags = 0);
-  void do_later(std::function<void()> work);  // runs on "q"
+  void do_later(std::function<void()> work);  // runs the function later, on the queue "q"
   // Counts how often the other side has connected. Commands from earlier connections must not be answered.
   u32 life() const { return __atomic_load_n(&life_, __ATOMIC_ACQUIRE); }
 

@@ -1,4 +1,4 @@
-// Writes objects as an XML property list without line breaks. The document is always complete.
+// Writes objects as an XML property list without line breaks. The document is complete after each added object.
 #pragma once
 #include "kit/objects/serialize.h"
 

@@ -57,14 +57,14 @@ class ZLKDictionary : public ZLKObject {
 
   std::size_t getCount() const { return entries_.size(); }
   void setObject(Ref<ZLKObject> key, Ref<ZLKObject> value);  // replaces the value of an equal key
-  void setObject(const char* key, Ref<ZLKObject> value);     // the text must outlive the dictionary
+  void setObject(const char* key, Ref<ZLKObject> value);     // the key's text must outlive the dictionary
   ZLKObject* findValue(const ZLKObject& key) const;
   ZLKObject* getObject(const char* key) const;
   // Like findValue, but returns a counted reference, for callers that keep the value.
   Ref<ZLKObject> copyObject(const ZLKObject& key) const { return findValue(key); }
   void removeObject(const ZLKObject& key);
   void flushCollection() { std::exchange(entries_, {}); }
-  bool isEqualTo(const ZLKObject& other) const override;  // ignores the order
+  bool isEqualTo(const ZLKObject& other) const override;  // ignores the order of the entries
 
   template <typename Function>
   void iterateObjects(Function function) const {  // stops when the function returns true

@@ -61,7 +61,8 @@ class PropertyReader {
     return true;
   }
 
-  // Adds an object with this height and weight to the innermost collection. Returns false if a limit is exceeded.
+  // Adds an object to the innermost collection. `height` is the depth of nesting, `weight` the number of objects.
+  // Returns false if a limit is exceeded.
   bool grow(std::size_t height, std::size_t weight) {
     for (auto open = open_.rbegin(); open != open_.rend(); ++open) {
       Known& collection = known_[open->index];

@@ -74,7 +74,7 @@ TEST(Registry, StartsServicesBelowTheirProvidersInOrder) {
   EXPECT_EQ(seen, "lamp ");
 }
 
-TEST(Registry, SearchesPropertiesAtTheProviders) {
+TEST(Registry, FindsPropertiesOfProvidersToo) {
   const ZLKString watts("watts");
   lamp.setNumberProperty("watts", 40);
   EXPECT_FALSE(bulb.getProperty(watts));

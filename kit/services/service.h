@@ -103,7 +103,7 @@ class ZLKService : public ZLKObject {
     setPropertyByName(name, ZLKNumber::withNumber(value));
   }
   u64 get_number(const char* name, u64 otherwise) const;  // a numeric property
-  Ref<ZLKString> name() const;  // the name of the class, if the host has removed the property
+  Ref<ZLKString> name() const;  // the name of the service's class if the host has removed the property
 
   // Power changes. When the power increases, providers are notified first; when it decreases, children are. If
   // `handlePowerStateChange` returns false, the service calls `power_state_change_done` later, and all others wait

@@ -25,9 +25,9 @@ class ZLKPlatformExpert : public ZLKService {
   u32 mask(const ZLKPowerSource& source) const;
 
   u32 local_mask_ = 0;
-  Ref<ZLKDictionary> remote_masks_;  // masks for the host's states, by route
+  Ref<ZLKDictionary> remote_masks_;  // by route: the host's power states that are reported to the services
   // The last states that were reported to the services; 0: none
   u32 known_local_state_ = 0, known_remote_states_[kMailboxRoutes] = {};
 };
 
-u32 power_state_bit(u32 state);  // the bit for a state in the masks
+u32 power_state_bit(u32 state);  // returns the bit that stands for the state in these masks

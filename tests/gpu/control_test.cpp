@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// Commands of the host to the firmware itself.
+// Commands that the host sends to the firmware itself, not to the GPU.
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -343,7 +343,7 @@ TEST_F(GpuRegularSamples, StopWhenTheHostRequestsIt) {
 }
 
 // One sampler that the host configures, and the firmware's own.
-TEST_F(GpuCounters, CanComeFromSourcesOfTheHost) {
+TEST_F(GpuCounters, SupportSamplersThatTheHostDescribes) {
   constexpr u32 kBuffer = 0x12400, kPosition = 0x12408, kEnable = 0x12410, kTrigger = 0x12418,
                 kChoice = 0x12420;
   constexpr u32 kWanted = 100, kSample = 4 + kWanted;  // in words

@@ -30,7 +30,7 @@ TEST_F(GpuDrawing, WaitsForTheHostsAcknowledgement) {
   EXPECT_GT(buffer.use->most_used, 0u);
 }
 
-TEST_F(GpuDrawing, ProgramsTheRegistersOfPartialPictures) {
+TEST_F(GpuDrawing, ProgramsTheRegistersForPartialRenders) {
   constexpr u64 kControl = u64{0xF} << 56 | 1, kLoads = 1 << 16;
   const struct {
     u32 is_part, parts;

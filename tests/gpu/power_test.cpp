@@ -51,7 +51,7 @@ TEST_F(GpuPower, IsOffPartOfTheTimeIfItsUseIsCapped) {
 }
 
 // The counter has a value from long use, compared to which a single period's energy is tiny.
-TEST_F(GpuPower, AccumulatesItsEnergy) {
+TEST_F(GpuPower, AddsSmallEnergiesToALargeTotal) {
   constexpr u64 kJoules = 1'000'000, kBefore = 20'000 * kJoules;
   GpuPowerRecord& record = *machine.driver.power.record;
   record.energy = kBefore;
@@ -75,7 +75,7 @@ TEST_F(GpuPower, CountsEnergyFromTheFirstPowerUp) {
   EXPECT_LT(record.energy, kMicrojoules);
 }
 
-TEST_F(GpuPower, RisesWithTheLoad) {
+TEST_F(GpuPower, PerformanceStateRisesWithTheLoad) {
   session.boot();
   run(200 * soc::kMillisecond);
   EXPECT_EQ(machine.power_controller.state(), 6u);
@@ -226,7 +226,7 @@ TEST_F(GpuPower, IsSwitchedOnAfterTheIdleTimerIsCancelled) {
   EXPECT_LT(place_of(GpuEvent::kIdleTimerEnded), place_of(GpuEvent::kPerformanceState));
 }
 
-TEST_F(GpuPower, LogsThatItsControllerIsSlow) {
+TEST_F(GpuPower, LogsThatThePowerControllerIsSlow) {
   machine.power_controller.latency = 3500 * soc::kMicrosecond;
   session.boot();
   run(soc::kMillisecond);

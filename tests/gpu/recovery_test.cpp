@@ -394,7 +394,7 @@ TEST(GpuRecovery, KeepsTheGpusStatistics) {
   }
 }
 
-// If a recovery left this GPU off, nothing would switch it on again.
+// On this GPU, the firmware does not control the power, so nothing would switch the GPU on again after the recovery.
 TEST(GpuRecovery, LeavesAnAlwaysOnGpuOn) {
   for (const bool host_asks : {false, true}) {
     SCOPED_TRACE(host_asks);

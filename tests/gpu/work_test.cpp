@@ -324,8 +324,8 @@ TEST(GpuWork, UnknownCommandsAtTheRingsEndAreRemoved) {
   }
 }
 
-// The GPU's registers contain the times of pixel work first.
-TEST(GpuWork, HasTheTimesOfItsOwnDataMaster) {
+// The GPU's registers with the times are not in the order of the data masters' numbers: those of pixel work come first.
+TEST(GpuWork, ReportsTheTimesOfItsOwnDataMaster) {
   host::GpuMachine machine;
   host::GpuQueue& pixels = machine.driver.add_queue(kPixel);
   machine.session.boot();

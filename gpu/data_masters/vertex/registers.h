@@ -11,7 +11,7 @@ union VertexKick {
   Bit32<1> look;         // asks the GPU to report in `busy` whether the work has begun
   Field32<16, 18> busy;  // the answer: not 0 if the work has begun
 };
-union VertexBufferTaken {  // where the GPU stores which buffer is used
+union VertexBufferTaken {  // slot of the parameter buffer that the instance's work uses
   static constexpr u32 offset = 0x14438;
   u32 word = 0;
   Field32<0, 7> slot;

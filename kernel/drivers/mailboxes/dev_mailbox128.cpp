@@ -3,7 +3,7 @@
 #include <utility>
 
 namespace {
-using Masked = WordRegister<0x100>;  // reading returns the mask
+using Masked = WordRegister<0x100>;  // reads as the interrupt mask; writing 1 masks an interrupt
 using Unmasked = WordRegister<0x104>;
 using FirstWord = WordRegister<0, u64>;
 using SecondWord = WordRegister<8, u64>;

@@ -260,7 +260,8 @@ void Mailbox::tell_peer_of_room() const {
   write(peer, Doorbell{1u << doorbell_bit});
 }
 
-// Marks the registers as unmapped, since the crash log would access the mailboxes as well.
+// Stops the image if the mailbox reports an error. Marks the registers as unmapped first, since the crash log would
+// access them as well.
 void Mailbox::check_errors(const char* error) {
   const MailboxControl control = registers().control();
   if (!control.errors) return;
@@ -268,8 +269,8 @@ void Mailbox::check_errors(const char* error) {
   KSQ_abort("Mbox:%s (h=%p %x=%x)", error, static_cast<void*>(this), layout_.control, control.word);
 }
 
-// Saves and restores the registers of both sides. If the setup with the host is lost too, the host sets up its side
-// again.
+// Saves the registers before a low-power state and restores them afterwards. This includes the host's side of the
+// mailbox, unless the connection ends: then the host sets up its side again.
 void Mailbox::power_changed(const KSQ_power_change& change) {
   if (!change.loses_registers) return;
   const bool goes_down = change.to < change.from;

@@ -31,7 +31,7 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   KSQ_status control(u32 selector, u64 argument, void* result);
   KSQ_status transfer() { return KSQ_ST_NOT_SUPPORTED; }
 
-  // Called while messages are waiting.
+  // Sets the function that is called while received messages are waiting.
   KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);
   // Waits for room up to `timeout` microseconds. KSQ_ST_NOT_READY: `wanted` has become false.
   KSQ_status send(const MailboxMessage* message, u32 timeout, const bool* wanted);
@@ -69,7 +69,7 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   bool has_lines_ = false;  // the handlers of all lines except the main line are attached
   bool touched_ = false;    // since the start, a message was sent or received
   bool suspended_ = false;
-  SavedMailbox own_, of_host_;  // saved during low-power states
+  SavedMailbox own_, of_host_;  // registers of both sides, saved during low-power states
 };
 
 enum KSQ_mailbox_selector : u32 {

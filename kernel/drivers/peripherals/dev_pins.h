@@ -68,7 +68,7 @@ struct PinController : KSQ_dev_handle, PinSettings {
   };
   struct Group {
     PinController* controller;
-    u32 banks;  // a bit for each bank that the group serves
+    u32 banks;  // a bit for each bank of pins whose interrupts belong to this group
   };
 
   Interrupt* find(u32 pin);

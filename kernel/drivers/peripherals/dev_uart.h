@@ -1,4 +1,4 @@
-// A UART. Bytes are transferred by the caller, or by a DMA shim that the UART requests.
+// A UART. The caller transfers the bytes, or a DMA shim at the UART's request.
 #pragma once
 #include <span>
 

@@ -64,7 +64,7 @@ struct SequencerSettings {
   KSQ_dev_handle* clock_gate = nullptr;
   u32 gate = 0;
   u32 tick_rate = 24'000'000;  // in Hz; clock for the trigger times
-  u32 time_limit = 10'000;     // in microseconds
+  u32 time_limit = 10'000;     // for each wait for the hardware, in microseconds
 };
 
 struct scm_channel {

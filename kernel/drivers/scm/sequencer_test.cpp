@@ -184,7 +184,7 @@ TEST_F(SequencerTest, EachRunStartsWhereThePreviousOneEnded) {
   EXPECT_EQ(chip.heard, (std::vector<u32>{1, 2, 3, 4, 5, 6}));
 }
 
-TEST_F(SequencerTest, LoadsProgramsFromNarrowItems) {
+TEST_F(SequencerTest, LoadsProgramsFromBytesAndHalfwords) {
   config.timestamps = true;
   prepare();
   for (const u32 results : {3, 2}) {
