@@ -44,7 +44,8 @@ void kpqSamplerService(u32, u32&) {
     sample_source_regularly();
   else if (kpqSharedTable->sample_ring)
     kpqSharedTable->sample_mode == kOnlyUnits ? sample_units_regularly() : sample_registers_regularly();
-  if (kpqSamplerRunning) kpqPostEvent(kpqSampler, kTakeSample);  // continue after the other events
+  // Takes the next sample after the thread has handled its other events.
+  if (kpqSamplerRunning) kpqPostEvent(kpqSampler, kTakeSample);
 }
 
 void stop_sampler() {

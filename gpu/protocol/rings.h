@@ -81,7 +81,7 @@ struct [[gnu::packed]] GpuMessage {
 };
 static_assert(sizeof(GpuMessage) == 0x38);
 
-// Work of these channels is done for its targets.
+// Tells the host which channels have completed work for their targets.
 struct [[gnu::packed]] GpuNotification {
   static constexpr u32 kKind = 1;
 

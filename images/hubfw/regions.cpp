@@ -1,4 +1,5 @@
-// The default regions, except that the overlay is next to the image, within reach of direct calls.
+// The default regions, except that the region of the overlay (the part of the image that is in DRAM) follows the image
+// directly, so that calls can reach it.
 #include "kernel/memory/vm.h"
 
 namespace {

@@ -12,7 +12,7 @@
 
 namespace {
 constexpr u32 kFirstType = 2, kLastType = 14;
-// Identifies the core of an emulator without the simulated chip. This core has no implementation-defined settings.
+// The core of emulators that do not simulate the chip. It has no implementation-defined settings.
 constexpr u32 kStockCore = 0x410F'D0C0;
 static_assert(chip::core_identification(kLastType) == KSQ_CORE_IDENTIFICATION(kLastType));
 

@@ -35,7 +35,7 @@ inline InterruptController::Handler** InterruptController::place_of(u32 line) {
   return nullptr;
 }
 
-// Needs no lock: lines are only added, at the end.
+// Returns the handler of a line. Needs no lock, since handlers are only added, at the end of their list.
 inline InterruptController::Handler* InterruptController::find(u32 line) {
   Handler** const place = place_of(line);
   return place ? *place : find_unmanaged(line);

@@ -23,7 +23,7 @@ struct ManagementRecord {
   u32 host_options = 0;
   bool services_ready = false;  // the host's power state "on" was acknowledged
   u32 map_index = 0;            // next word of the endpoint map to send
-  KSQ_event_source source{};    // messages for the workloop
+  KSQ_event_source source{};    // signalled when the workloop has to handle a message of the host
 };
 
 KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop);  // sets up endpoint 0

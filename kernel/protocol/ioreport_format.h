@@ -26,7 +26,7 @@ enum IoReportUnit : u64 {
 
 // The channels follow the header directly, each with its values.
 struct IoReportChannel {
-  static constexpr u32 kNamesChanged = 1;  // a flag
+  static constexpr u32 kNamesChanged = 1;  // a bit in `flags`: names of elements have changed
 
   u64 id;  // eight characters
   u32 kind;

@@ -74,7 +74,7 @@ template <typename Limit>
     const bool has_come = std::exchange(wanted_entry, nullptr) != entry;
     if (status != KSQ_ST_OK || has_come) return status;
   }
-  if (!is_empty(queue)) ignore(signal(&queue->entries, guard));  // for the next consumer
+  if (!is_empty(queue)) ignore(signal(&queue->entries, guard));  // lets the next consumer remove an entry
   return KSQ_ST_OK;
 }
 }  // namespace

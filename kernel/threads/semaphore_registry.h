@@ -6,4 +6,5 @@
 struct _ksq_semaphore;
 
 KSQ_status _ksq_semaphore_register(const _ksq_semaphore* semaphore);
-KSQ_status _ksq_semaphore_unregister(const _ksq_semaphore* semaphore);  // KSQ_ST_NOT_FOUND
+// Returns KSQ_ST_NOT_FOUND if the semaphore is not registered.
+KSQ_status _ksq_semaphore_unregister(const _ksq_semaphore* semaphore);

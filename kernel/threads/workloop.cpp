@@ -22,14 +22,15 @@ void note_run(KSQ_event_timing& timing, u64 start) {
 
 enum class Outcome { done, wants_more, removed };
 
-// An action may run the workloop itself. Its source is then skipped until the action has returned.
+// Returns whether the source's action is running. An action may run the workloop itself; the action's own source is
+// then skipped.
 inline bool is_under_way(const KSQ_workloop* workloop, const KSQ_event_source* source) {
   for (const KSQ_workloop::Run* run = workloop->current; run; run = run->outer)
     if (run->source == source) return true;
   return false;
 }
 
-// Takes the first pending source after position `order` off the list. Returns null if there is none.
+// Removes the first pending source after position `order` from the list, and returns it. Returns null if there is none.
 inline KSQ_event_source* take_pending(KSQ_workloop* workloop, u64 order) {
   const InterruptsBrieflyOff guard;
   KSQ_event_source** link = &workloop->first_pending;

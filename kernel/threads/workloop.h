@@ -92,7 +92,8 @@ u32 _ksq_workloop_gate_release_all(KSQ_workloop* workloop);
 // Call inside the gate. The gate is released while the thread sleeps.
 KSQ_status _ksq_workloop_sleep(KSQ_workloop* workloop, const void* event);
 KSQ_status _ksq_workloop_sleep_timeout(KSQ_workloop* workloop, const void* event, u64 microseconds);
-KSQ_status _ksq_workloop_wakeup(const void* event, u32 one);  // 0: wakes all threads that sleep on it
+// `one` is 0: wakes all threads that sleep on the event.
+KSQ_status _ksq_workloop_wakeup(const void* event, u32 one);
 
 void _ksq_event_source_init(KSQ_event_source* source, u32 (*action)(void*), void* context);
 // Example: _ksq_event_source_init<&Pump::serve>(&source, this);
@@ -111,7 +112,8 @@ void _ksq_event_source_clear(KSQ_event_source* source);
 void _ksq_event_source_set_pending(KSQ_event_source* source, bool on);  // does not wake the workloop
 void _ksq_event_source_set_enabled(KSQ_event_source* source, bool on);
 bool _ksq_event_source_is_enabled(const KSQ_event_source* source);
-bool _ksq_event_source_on_current_thread(const KSQ_workloop* workloop);  // caller is the workloop's thread
+// Returns whether the caller is the workloop's thread.
+bool _ksq_event_source_on_current_thread(const KSQ_workloop* workloop);
 void _ksq_event_source_attach_timing(KSQ_event_source* source, KSQ_event_timing* timing);
 KSQ_status _ksq_timer_event_source_arm(KSQ_timer_event_source* source, u64 microseconds, bool periodic);
 void _ksq_timer_event_source_cancel(KSQ_timer_event_source* source);

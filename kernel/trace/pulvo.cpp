@@ -161,7 +161,8 @@ void _ksq_pulvo_account(bool on) {
 }
 
 namespace {
-// The listener is notified here or, if the thread has interrupts masked, after the next interrupt.
+// Restores the thread's interrupt state, then notifies the trace's listener. If interrupts stay masked, the listener is
+// notified after the next interrupt.
 void restore_interrupts(u32 token) {
   KSQ_restore_interrupts(token);
   if (token) _ksq_pulvo_notify_listener();

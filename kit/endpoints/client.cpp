@@ -80,7 +80,7 @@ void ZLKEndpointInterfaceClientBase::createInterface(Ref<ZLKDictionary> matching
                                [this](ZLKService& service) { use_endpoint(service); });
 }
 
-// Also destroys the session, which would otherwise never end.
+// Also ends the session with the host, which would otherwise stay open.
 void ZLKEndpointInterfaceClientBase::willTerminate(ZLKService*) {
   if (endpoints_) endpoints_->remove();
   if (const auto open = session()) destroyEndpointInterface(*open);

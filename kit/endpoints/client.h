@@ -37,7 +37,7 @@ class ZLKEndpointInterfaceClientBase : public ZLKEndpointInterfaceClient {
                                              std::size_t& length);
 
  protected:
-  // Opens a session on the endpoint with these properties, as soon as it is registered.
+  // Opens a session as soon as an endpoint with these properties is registered.
   void createInterface(Ref<ZLKDictionary> matching_properties);
   void destroyEndpointInterface(ZLKEndpointInterface& session);
   Ref<ZLKEndpointInterface> session() const;  // null while there is none

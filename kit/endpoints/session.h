@@ -77,8 +77,8 @@ class ZLKEndpointInterface : public ZLKService {
   bool open(ZLKEndpointInterfaceClient& client, const ZLKDictionary* properties);
   void close(ZLKService& client) override;
 
-  // May be called from any thread. Returns IoStatus::overrun if the ring is full; `has_room` is sent when this has
-  // changed.
+  // May be called from any thread. Returns IoStatus::overrun if the ring is full; the client receives `has_room` when
+  // there is room again.
   IoStatus sendReport(u16 type, std::initializer_list<Bytes> payload);
   // Long data are transferred in separate buffers, on endpoints whose memory is provided by the image.
   enum CommandOption : u32 { kDataOutOfLine = 1, kResponseOutOfLine = 2 };

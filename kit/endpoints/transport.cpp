@@ -76,7 +76,7 @@ void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
   if (word.command == kLinkReadIndex) return;
   if (word.command == kLinkWriteIndex) return look_again();
   if (__atomic_load_n(&tasks_, __ATOMIC_ACQUIRE) == 0 && !concerns_clients(word)) return take(word);
-  // Messages before the end are still delivered.
+  // Messages from before the shutdown are still delivered.
   if (word.command == kLinkShutDown) LinkEndpoint::read_ring();
   __atomic_fetch_add(&tasks_, 1, __ATOMIC_RELAXED);
   endpoint_queue().enqueue([this, word] {

@@ -35,7 +35,7 @@ Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
   return succeeds ? ZLKService::attachAndStart(provider, make<ZLKService>()) : nullptr;
 }
 
-// The drivers are not sorted by their places.
+// Intentionally not sorted by `place`, which determines the order in which services start.
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord drivers[] = {
     static_service(switch_, Node::display, "switch", Node::root),

@@ -77,7 +77,7 @@ TEST_F(Termination, StopsTheLowestServicesFirst) {
 TEST_F(Termination, WaitsForClientsAndForDeferredWork) {
   const auto client = make<Worker>('x');
   client->init(nullptr);
-  ASSERT_TRUE(b->open(*client));  // the client is not its provider
+  ASSERT_TRUE(b->open(*client));  // a client that is not the service's provider
   c->has_work = true;
   a->terminate();
   EXPECT_EQ(after(), "wawcdcdasa");

@@ -12,7 +12,7 @@ union PixelKick {
   Bit32<16> is_looking;
   Field32<17, 18> busy;  // the answer: not 0 if the work has begun
 };
-union PixelBufferTaken {  // where the GPU stores which buffer is used
+union PixelBufferTaken {  // slot of the parameter buffer that the instance's work uses
   static constexpr u32 offset = 0x14440;
   u32 word = 0;
   Field32<0, 7> slot;
@@ -33,7 +33,7 @@ union PixelMode {
 };
 using PixelProgressWord = WordRegister<0x15058>;
 
-// Selects whether pixel work returns the memory of vertex work while it runs.
+// Selects whether pixel work returns the memory of vertex work while the pixel work is still running.
 union PixelReturns {
   static constexpr u32 offset = 0x14648;
   u32 word = 0;

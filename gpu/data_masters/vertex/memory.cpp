@@ -191,7 +191,8 @@ void Vertex::begin_partial_render(const Waiting& waiting) {
   kpqRunWork();
 }
 
-// Several instances may wait for partial renders, and each continues when its own is done.
+// Ends the wait of the instance whose partial render is done. Several instances may wait, each for its own partial
+// render.
 void Vertex::part_rendered(u32 channel, u32 stamp) {
   kpqRunningEntries(rendering_, [=, this](u32 i) {
     const GpuCompletion completion = instances[i].entry->completion();
@@ -214,7 +215,7 @@ void answer_partial_render(const GpuDeviceControlCommand& command) {
   {
     const LockGuard lock(kpqWorkStateLock);
     const u32 instance = answer.instance, context = static_cast<u32>(answer.translation_context);
-    // The question was asked before a recovery, or this is its second answer.
+    // Ignores an answer to a question from before a recovery, and a second answer to the same question.
     if (answer.token != kpqMapRequestBlock->token || !kpqVertex.is_asked_about(instance))
       return report(GpuEvent::kPartialRenderAnswered, 0, answer.tag, 0, 1);
     GpuParameterBuffer* const buffer = is_granted ? buffer_of(kVertex, instance) : nullptr;

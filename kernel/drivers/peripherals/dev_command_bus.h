@@ -69,7 +69,8 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
 
   KSQ_status busState(bool* data_held, bool* clock_held);  // returns the lines that a chip holds low
 
-  u32 events() const { return events_; }  // of the last transfer; defined in command_bus_registers.h
+  // The events of the last transfer; defined in command_bus_registers.h.
+  u32 events() const { return events_; }
   u32 interrupts() const { return interrupts_; }
 
   // Writes a crash log section with the name and four registers.

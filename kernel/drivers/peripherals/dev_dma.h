@@ -59,7 +59,8 @@ class DmaController : public KSQ_dev_handle {
   Channel channels_[kMostChannels];
 };
 
-constexpr u32 KSQ_DMA_ENABLE = 20;  // selector of the control operation
+// Selector of the control operation that enables or disables the controller.
+constexpr u32 KSQ_DMA_ENABLE = 20;
 extern const KSQ_dev_method kDmaMethods[11];
 constexpr DmaController::DmaController(const RegisterWindow& window, u32 line, u32 channels, u32 first)
     : KSQ_dev_handle(window, kDmaMethods), line_(line), channel_count_(channels), first_channel_(first) {}
