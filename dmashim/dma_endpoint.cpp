@@ -184,8 +184,8 @@ void DmaEndpoint::stop(HostMessage request) {
   end_buffers(static_cast<u32>(std::max<s64>(0, -position)));
 }
 
-// Subtracts the bytes that never left the FIFO, beginning with the newest buffer. Buffers that were already reported as
-// complete are not corrected.
+// Ends all buffers of the endpoint. `unseen` bytes never left the FIFO, so they are subtracted from the buffers'
+// completed bytes, beginning with the newest buffer. Buffers that were already reported as complete are not corrected.
 void DmaEndpoint::end_buffers(u32 unseen) {
   const u64 now = _ksq_timebase_now();
   while (BufferRecord* const buffer = segmented_.pop()) completed_.push(buffer);

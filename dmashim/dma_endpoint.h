@@ -68,7 +68,7 @@ class DmaEndpoint final : public HostEndpoint {
   EndpointState state_ = kStateException;
   bool refuses_ = false;  // refuses further buffers after the host has sent too many
   FifoConfiguration configuration_{};
-  bool must_configure_ = false;  // before the next stream starts
+  bool must_configure_ = false;  // the channel must be configured before the next stream starts
 
   // Each buffer is either in one of the rings or in `segmenting_`.
   BufferRecord buffers_[kBuffers];
@@ -76,7 +76,7 @@ class DmaEndpoint final : public HostEndpoint {
   BufferRecord* segmenting_ = nullptr;
   u32 next_entry_ = 0;  // index of the next page entry of `segmenting_`
   PageEntry entry_{};   // the rest of the current page entry
-  u32 cut_ = 0;         // bytes cut so far
+  u32 cut_ = 0;         // number of bytes of `segmenting_` that have been divided into pieces
 
   PageRecord pages_[kPages];
   Ring<PageRecord, kPages> free_pages_, shim_queue_, completed_pages_;

@@ -48,7 +48,8 @@ void ShimChannel::finish_page() {
   current = nullptr;
 }
 
-// Lowers the threshold if the rest of the page needs less room.
+// Arms the interrupt for the moment when the FIFO has room for `wanted` bytes, or already at the configured threshold
+// if that is lower.
 void ShimChannel::wait_for_room(u32 wanted) {
   const u32 level = std::min(threshold, reserve + wanted);
   if (level == armed_threshold) return;

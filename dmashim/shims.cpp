@@ -33,7 +33,8 @@ void for_each_channel(const ChannelBits& bits, Action action) {
   }
 }
 
-// Reads the status only of shims that have a channel with enabled interrupt.
+// Returns the channels that request service, among those whose interrupt is enabled. Reads the status only of shims
+// that have such channels.
 u64 wants_service(Direction direction) {
   u64 bits = 0;
   for (u64 left = enabled_channels[direction]; left;) {

@@ -15,7 +15,7 @@ struct MachineKind {
 };
 
 void refuse_choices(
-    const MachineOptions& options);  // throws if there are any, since most machines have no options
+    const MachineOptions& options);  // throws if any options are given; for machines that have none
 
 template <typename Kind>
 constexpr MachineKind machine_for(std::string_view image) {

@@ -1,7 +1,8 @@
-// The host's side of the management protocol on endpoint 0: greeting, endpoints, and the power states of both sides.
+// The host's side of the management protocol on endpoint 0: greeting, endpoints, and the power states of host and
+// coprocessor.
 //
-// It responds by itself like a host after a start: accepts the version, starts the endpoints and switches on. Tests can
-// also send every message alone, even if it makes no sense.
+// By default, it responds like a host that starts the coprocessor: accepts the version, starts the endpoints and
+// switches both processors on. Tests can also send any message at any time, even one that makes no sense.
 #pragma once
 #include <functional>
 #include <set>

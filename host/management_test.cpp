@@ -13,7 +13,7 @@ struct Management : testing::Test {
   Words say(u64 word) { return coprocessor.say(0, word); }
 };
 
-TEST_F(Management, GreetsAndSwitchesBothSidesOn) {
+TEST_F(Management, StartsEndpointsAndPowersBothProcessorsOn) {
   EXPECT_EQ(say(0x0010'0000'000C'000C), Words{0x0020'0001'000C'000C});
   EXPECT_EQ(say(0x0080'0000'0000'001F), Words{0x0080'0000'0000'001F});
   EXPECT_EQ(say(0x0088'0001'0080'07FF), Words{0x0088'0001'0080'07FF});
@@ -42,7 +42,7 @@ TEST_F(Management, StartsOnlySelectedEndpoints) {
   EXPECT_EQ(say(0x0088'0001'0000'0003), Words{0x0088'0001'0000'0001});
 }
 
-TEST_F(Management, CanSendEveryMessageAlone) {
+TEST_F(Management, SendsMessagesManuallyWithAutomaticAnswersOff) {
   management.accepts_version = management.answers_maps = management.switches_on = false;
   EXPECT_EQ(say(0x0010'0000'000C'000C), Words{});
   EXPECT_EQ(say(0x0080'0000'0000'001F), Words{});

@@ -15,7 +15,7 @@ struct Record {
 
   u64 time(u64 first, u32 bits) const { return time(first, bits, more); }
 
-  // Returns fewer bytes than the head announces if the record is damaged.
+  // Returns the record's data. If the record is damaged, these are fewer bytes than its first word announces.
   std::string data() const {
     std::string bytes;
     for (const u32 word : more.subspan(time_words()))

@@ -55,7 +55,8 @@ Session::Session(std::string_view name, soc::Chip& chip, u64 address)
 
 Session::~Session() = default;
 
-// Tells the image where its hardware is, and where memory behind it is available if it can use more than its own.
+// Writes the image's patch records: where its hardware is and, if the image can use more memory than its own, where
+// memory is available behind the image.
 void Session::fill_patches() {
   const PatchRecords patches = image.patches();
   const u64 end = address_ + image.memory_size();

@@ -1,4 +1,4 @@
-// Formats text: like printf, as times and as tables.
+// Functions that turn values into text: formatting like printf, times, and tables.
 #pragma once
 #include <span>
 #include <string>
@@ -18,7 +18,7 @@ std::string text_of(const char (&field)[size]) {
 [[gnu::format(printf, 1, 2)]] std::string print(const char* format, ...);
 
 std::string seconds(u64 nanoseconds);     // for example "0.001234"
-std::string seconds_of_ticks(u64 ticks);  // in ticks of the firmware's 24 MHz timebase
+std::string seconds_of_ticks(u64 ticks);  // converts ticks of the firmware's 24 MHz timebase
 // Unpacks a name or tag whose first character is in the highest byte.
 std::string characters(u64 packed, int size = 8);
 

@@ -1,6 +1,6 @@
 // A chip that measures at its own rate, stores samples in a FIFO and raises its data-ready pin when enough samples are
-// waiting. The model of a chip converts the simulated world to samples, and knows which registers set the rate, the
-// watermark and the FIFO.
+// waiting. The model of a particular chip converts the simulated world to samples, and sets the rate, the watermark and
+// the state of the FIFO when its registers are written.
 #pragma once
 #include <deque>
 

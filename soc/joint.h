@@ -20,7 +20,7 @@ namespace soc {
 
 class Joint {
  public:
-  // Transfer time of a message, and the maximum lead over a busy chip
+  // Transfer time of a message. Also the time by which one chip may run ahead of the other while both are busy.
   static constexpr Time kLatency = 5 * kMicrosecond;
 
   Joint(Core& first, Core& second);  // the joint must exist as long as the cores run

@@ -32,12 +32,13 @@ class PowerManager : public Storage {
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
   bool is_on(u64 offset) const;  // whether the device of this power-state register is on
-  // Throws if it is off: a real chip hangs when its registers are accessed without power.
+  // Throws if the device of this power-state register is off, because a real chip hangs when the registers of such a
+  // device are accessed.
   void expect_on(u64 offset) const;
-  void raise_events(u64 offset, u32 events);  // status bits of a power-state register
+  void raise_events(u64 offset, u32 events);  // sets event bits in a power-state register
   void hold(u64 offset, bool on);             // while held, the device does not follow its register
-  // Registers a function that is called when the device of a power-state register is switched off, so that it resets
-  // its registers.
+  // Registers a function that is called when the device of a power-state register is switched off. It should reset the
+  // device's registers.
   void connect(u64 offset, std::function<void()> lose_power);
 
  private:

@@ -20,7 +20,7 @@ class Sequencer : public Storage {
     u32 done, threshold, error;
   };
 
-  // A register of the serial interface limits the duration of a run.
+  // If `serial_interface` is given, one of its registers limits the duration of a run.
   Sequencer(Surroundings& chip, Lines lines, const Storage* serial_interface = nullptr);
 
   void connect(SequencerLink& link) { links_.fill(&link); }

@@ -15,7 +15,8 @@
 
 namespace soc {
 
-// An audio interface with its sample rate, a UART with its baud rate, or a device on a serial bus with its clock
+// A device behind the shim: an audio interface with its sample rate, a UART with its baud rate, or a device on a serial
+// bus with its clock.
 struct Peripheral {
   u32 unit = 1;     // bytes in each transfer
   u64 rate = 1000;  // transfers a second

@@ -137,7 +137,7 @@ std::span<std::byte> Image::find_patches() {
   const auto information = Reader(block).read<ImageInformation>();
   require(std::string_view(information.mark, sizeof information.mark) == "uuid",
           "its information block has no mark");
-  // The information block contains only the lower half.
+  // The information block contains only the lower half of the patch records' address.
   const u64 upper_half = segment("__TEXT").address >> 32 << 32;
   return content(upper_half | information.patches, information.patches_size, "the patch records");
 }

@@ -71,7 +71,7 @@ TEST(Symbols, AreShownAsInTheSource) {
   }
 }
 
-// A damaged file is either refused or read without leaving its memory; the sanitizers check the latter.
+// A damaged file is either refused or read without accesses outside its memory, which the sanitizers would detect.
 TEST(Image, SurvivesDamagedFiles) {
   const auto good = minimal_file();
   for (std::size_t size = 0; size < good.size(); size += size < 4096 ? 1 : 509)

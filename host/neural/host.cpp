@@ -95,7 +95,7 @@ Buffer NeuralHost::allocate(u64 size) {
   if (next_ > kSize) throw std::runtime_error("the host has packed too much");
   return buffer;
 }
-// While packing, only the piece allocated last can be reused.
+// While buffers are being packed, only the memory of the buffer that was allocated last can be reused.
 void NeuralHost::release(const Buffer& buffer) {
   if (!packing) return session_.memory.release(buffer);
   if (buffer.address + buffer.bytes.size() == packed_.address + next_)

@@ -12,7 +12,7 @@ class BridgedDevice {
  public:
   explicit BridgedDevice(SecondCoprocessor& coprocessor);
 
-  // Data by report number.
+  // The content of the device's reports, by report number.
   std::map<u8, std::vector<u8>> reports = {{0x05, {1, 2, 3}}, {0xA0, std::vector<u8>(40)}};
   std::map<u16, std::vector<u8>> calibrations;
 

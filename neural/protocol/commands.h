@@ -128,7 +128,7 @@ struct StatisticsSize {
   u32 flags;
   u32 unused;
 };
-// If this flag is set, the record contains the number of debug events; otherwise it is the program's maximum.
+// Flag: the record contains the number of debug events. Without it, the program's maximum is assumed.
 constexpr u32 kHasDebugEvents = 1;
 struct DataStream {
   u32 id;

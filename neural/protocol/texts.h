@@ -1,4 +1,5 @@
-// Log texts of the firmware on "TERMINAL". A message contains the text's address and length, and its kind as argument.
+// Log texts that the firmware sends to the host on the channel "TERMINAL". A message contains the text's address and
+// length, and the kind of text as its argument.
 #pragma once
 #include "common/types.h"
 

@@ -84,7 +84,7 @@ class DataCache {
 
   std::byte* common(u64 offset) const { return shared_.at(offset); }
   std::byte* own(u64 offset) const { return shared_.at(offset + kOwnOffset); }
-  // Content at the time when both copies were last equal.
+  // The line's content when common() and own() were last equal. The line is dirty if own() differs from it.
   std::byte* last(u64 offset) const { return last_ + offset; }
 
   static constexpr u64 kOwnOffset = u64{3} << 30;
@@ -97,7 +97,8 @@ class DataCache {
   std::unordered_map<u64, Page> pages_;  // by offset in the emulator's memory
   std::unordered_multimap<u64, Place> mapped_at_;
   std::vector<u64> cached_;
-  std::vector<std::pair<u64, u64>> next_zero_fill_, zero_fill_;  // ranges of offsets
+  // Memory that start-up code fills with zeros, as ranges of offsets: for the next start and for the current one.
+  std::vector<std::pair<u64, u64>> next_zero_fill_, zero_fill_;
 };
 
 }  // namespace soc

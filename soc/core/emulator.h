@@ -20,8 +20,8 @@ class Emulator {
 
   bool has_ended();  // also works in a process forked from the one that started the emulator
 
-  // Resumes the monitor and returns when it stops the next time. It stops for a bell only if the firmware's exception
-  // vectors cause exceptions themselves.
+  // Resumes the core and returns when the monitor stops it the next time. Stops that only answer the PC's bell are
+  // skipped, unless the firmware's exception vectors cause exceptions themselves.
   void run();
 
  private:

@@ -11,7 +11,8 @@ class Memory {
  public:
   Memory(const SharedMemory& shared, bool in_pages) : shared_(shared), in_pages_(in_pages) {}
 
-  // Adds a multiple of 2 MiB at a physical address below 2^40. Pages use no memory on the PC until they are accessed.
+  // Adds memory at a physical address below 2^40. The address and the size must be multiples of 2 MiB. Pages use no
+  // memory on the PC until they are accessed.
   std::span<std::byte> add(u64 address, u64 size);
   // Returns the bytes at a physical address, or nothing unless the whole range is memory.
   std::span<std::byte> find(u64 address, u64 size) const;

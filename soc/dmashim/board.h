@@ -27,7 +27,7 @@ struct ShimBoard {
     chip.on_power_down = [this] { lose_power(); };
   }
 
-  void lose_power() {  // happens together with the core
+  void lose_power() {  // called when the core loses its power
     for (u32 i = 0; !is_always_on(i); ++i) shims[i].lose_power();
     fabric.clear();
   }

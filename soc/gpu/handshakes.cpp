@@ -7,8 +7,8 @@ namespace soc {
 namespace {
 constexpr u64 kUnitControl = 0x19028;
 
-// Requests, the bits of them that the GPU clears when it has finished, and registers in which a bit shows that it has
-// finished.
+// Requests to the GPU, which completes them immediately. To show this, it clears the bits `clears` of the register
+// `request`, or sets bit 0 of the register `answer`.
 constexpr struct {
   u64 request;
   u64 clears;

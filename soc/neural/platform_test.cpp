@@ -5,7 +5,7 @@
 namespace {
 constexpr u64 kScratch = 0x50, kInbound = 0x8000, kOutbound = 0xC000;
 
-TEST(NeuralPlatform, SharesScratchRegistersAndDoorbells) {
+TEST(NeuralPlatform, HostAndFirmwareShareScratchRegistersAndDoorbells) {
   bool interrupted = false;
   soc::InterruptController interrupts;
   interrupts.irq = [&](bool level) { interrupted = level; };

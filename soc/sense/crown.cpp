@@ -5,7 +5,7 @@
 namespace soc {
 namespace {
 constexpr u32 kPowerPin = 69, kReleasedPin = 87, kResetPin = 104;
-constexpr u32 kFrameLine = 0;  // of the sequencer
+constexpr u32 kFrameLine = 0;  // number of the sequencer's trigger line for frames
 }  // namespace
 
 Crown::Crown(Chip& chip, Pins& pins)

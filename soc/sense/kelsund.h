@@ -8,7 +8,7 @@ class Kelsund : public FrontEndChip {
  public:
   using FrontEndChip::FrontEndChip;
 
-  std::function<s16()> level = [] { return s16{100}; };  // of a sample
+  std::function<s16()> level = [] { return s16{100}; };  // returns the value of the next sample
 
  private:
   Registers first_registers() override;

@@ -13,9 +13,9 @@ enum Register : u32 { kIdentity = 0, kStatus = 1, kExposure = 6, kRate = 7 };
 constexpr u16 kSlowestRate = 0x7FFF;  // the chip is off with a larger value
 constexpr u16 kFirstFrames = 1 << 5;  // status after a reset
 constexpr u16 kDark = 40, kBrightest = 4095;
-constexpr double kContrast = 0.7;  // for each unit of the exposure
+constexpr double kContrast = 0.7;  // measured brightness for each unit of exposure
 
-// The upper bits of the code select one of three ranges.
+// Returns the exposure for a value of its register, whose upper bits select one of three ranges.
 double exposure(u16 code) {
   constexpr u32 kLargestCode = 2046;
   double range = code & 0x800 ? 2730 : 4095;
@@ -35,7 +35,7 @@ void Merva::set_reset(bool level) {
   registers_[kRate] = 0xFFFF;
 }
 
-// Finishes a frame. It replaces the previous one if that was not read.
+// Finishes a frame. It replaces the previous frame if the firmware has not read that one.
 void Merva::measure() {
   registers_[kStatus] |= std::exchange(faults, u16{0});
   if (!is_silent) {

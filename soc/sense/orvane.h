@@ -20,7 +20,7 @@ class OrvanePrimary : public FrontEndChip {
   void has_measured() override;
   std::vector<u16> measure(bool is_configured) override;
 
-  u32 position_ = 0;  // in the sequence
+  u32 position_ = 0;  // index of the current measurement in the configured sequence
 };
 
 }  // namespace soc

@@ -5,7 +5,7 @@
 #include "host/session.h"
 
 namespace {
-TEST(Digest, OfTheImageEqualsThatOfTheHost) {
+TEST(Digest, FirmwareAndHostCalculateTheSameDigest) {
   u8 text[200];
   for (u32 i = 0; i < sizeof text; ++i) text[i] = static_cast<u8>(i * i);
   Sha256 hash;

@@ -3,7 +3,7 @@
 #include "tests/boot/words.h"
 #include "tests/probe.h"
 
-constexpr u64 kUnmapped = 0x100'0000;  // above the image
+constexpr u64 kUnmapped = 0x100'0000;  // an address above the image, where no memory is mapped
 
 [[gnu::noinline]] inline u64 load(u64 address) {
   u64 value = 1;

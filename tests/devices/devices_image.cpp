@@ -98,7 +98,8 @@ void show_costs() {
 
 int main() {
   if (KSQ_dev_platform.start() != KSQ_ST_OK) return 1;
-  _ksq_pulvo_account(false);  // the benchmark measures its cost
+  // Stops counting the time of each thread, which would slow down the measured operations.
+  _ksq_pulvo_account(false);
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);
   switch (scenario<Scenario>()) {

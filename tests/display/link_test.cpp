@@ -72,7 +72,7 @@ TEST(AVLink, InvalidRecordsAreRefused) {
     fields.set(0, u32{0x50});
     fields.set(2, u32{8});
   });
-  EXPECT_EQ(description.get<IoStatus>(3), IoStatus::unsupported);  // the panel does not describe itself
+  EXPECT_EQ(description.get<IoStatus>(3), IoStatus::unsupported);  // the panel provides no EDID
   // The panel has one video link, which comes from the pipe, and no audio link.
   const auto get_link = [&](u32 kind, u8 direction) {
     const auto choose = [=](AVRecord& fields) { fields.set(18, kind), fields.set(19, direction); };
@@ -83,8 +83,8 @@ TEST(AVLink, InvalidRecordsAreRefused) {
   EXPECT_EQ(get_link(kAvAudio, 0), IoStatus::unsupported);
 }
 
-// Displays on other links describe their modes themselves. The host can simulate such a display.
-TEST(AVLink, HostCanSimulateADisplayThatDescribesItself) {
+// Displays on other links provide an EDID that describes their modes. The host can simulate such a display.
+TEST(AVLink, HostCanSimulateADisplayWithAnEdid) {
   Display display;
   auto service = display.service();
   EXPECT_THROW(service.copy(kCopyEdid), std::runtime_error);

@@ -51,9 +51,9 @@ class Arena {
   std::vector<std::byte> untouchable_;
 };
 
-// Buffer descriptors and FIFO configurations, valid and invalid, at fixed units of the segment list. A descriptor at
-// another unit has no pages, too many pages, or begins with an address of a FIFO configuration, where there is no
-// memory.
+// The segment list: valid and invalid buffer descriptors and FIFO configurations, one every kDistance units. Some
+// requests refer to a unit between them. Read as a buffer descriptor, such a unit has no pages or too many, or it
+// refers to the address of a FIFO configuration, where there is no memory.
 class Segments {
  public:
   static constexpr u32 kDistance = 16, kUnits = 64 * kDistance,

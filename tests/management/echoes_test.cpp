@@ -172,7 +172,7 @@ TEST(Management, HandlesOrRefusesAnyWordOrStopsWithAReason) {
         machine->chip.start(chip::kRam);
         machine->session.run_for(soc::kMillisecond);
       }
-      machine->management.start(KSQ_EP_MANAGEMENT);  // it may have been stopped
+      machine->management.start(KSQ_EP_MANAGEMENT);  // the endpoint may have been stopped
       machine->management.echo(i);
       ASSERT_TRUE(machine->session.run_until([&] { return machine->management.echoed() == i; }));
       EXPECT_EQ(reason, "");

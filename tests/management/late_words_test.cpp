@@ -5,7 +5,8 @@
 #include "kernel/protocol/system_endpoints.h"
 
 namespace {
-// The word is handled before its endpoint is started again. It gets no answer, since the host has stopped the endpoint.
+// The late message is handled before its endpoint is started again. The endpoint sends no answer, since the host has
+// stopped it.
 TEST(LateWord, DoesNotBlockTheRestartOfItsEndpoint) {
   constexpr struct {
     u32 endpoint;
@@ -28,7 +29,7 @@ TEST(LateWord, DoesNotBlockTheRestartOfItsEndpoint) {
   }
 }
 
-// The host restarts the coprocessor before the image has read the last word.
+// The host restarts the coprocessor before the image has read the last message.
 TEST(LateWord, DoesNotReachARestartedImage) {
   soc::Chip chip;
   host::Session session("minimal", chip);
@@ -45,7 +46,7 @@ TEST(LateWord, DoesNotReachARestartedImage) {
   }
 }
 
-// An image that only sleeps keeps running, and receives the words when it wakes.
+// An image that only sleeps keeps running, and receives the messages when it wakes.
 TEST(LateWord, ReachesAnImageThatWakes) {
   soc::Chip chip;
   host::Session session("minimal", chip);

@@ -51,7 +51,8 @@ TEST_F(NeuralBuffers, AreReturnedImmediatelyIfInvalid) {
   for (u32 i = 0; i < 4; ++i) EXPECT_EQ(host.returned_buffers[i].message.buffers[0].tag, i + 1);
 }
 
-// More buffers than there are messages; the firmware continues when the host reads them.
+// The host lends more buffers than there are messages to return them. The firmware returns the remaining buffers when
+// the host reads its messages.
 TEST_F(NeuralBuffers, AreAllReturnedToASlowHost) {
   constexpr u32 kLent = 110;
   host.keep_messages(true);
@@ -66,7 +67,7 @@ TEST_F(NeuralBuffers, AreAllReturnedToASlowHost) {
 // If the firmware did not accept the buffers, the channel from the host would soon be full.
 TEST(NeuralBuffersWithoutMessages, AreStillAccepted) {
   host::NeuralMachine machine("tests/neural/buffers");
-  machine.host.to_lend = 768 * 128;  // only enough for log texts
+  machine.host.to_lend = 768 * 128;  // in bytes; enough for log texts, but not for messages about buffers
   machine.session.boot();
   machine.session.run_for(soc::kMillisecond);
   const host::Buffer plane = machine.session.memory.allocate(kCapacity);

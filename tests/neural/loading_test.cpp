@@ -238,7 +238,7 @@ TEST_F(Loading, CallsWithInvalidBuffersFail) {
   EXPECT_TRUE(run(call_of(loaded, process)));
 }
 
-TEST_F(Loading, OperationsOfOtherTypesCannotRun) {
+TEST_F(Loading, OnlyOperationsForTheEngineCanRun) {
   const NeuralFile file({.operations = {{.tasks = tasks(1)}, {.tasks = tasks(1), .type = 2}},
                          .procedures = {{.operation = 0}, {.operation = 1}}});
   const u32 loaded = load(place(file)), process = create_process(loaded);

@@ -1,6 +1,6 @@
 // needs: images/dispfw images/hubfw images/gpufw images/dmashimfw
-// Puts an image to sleep in every possible sequence, in the middle of its work. It must answer as long as it is
-// reachable, and complete the work after it has woken.
+// Takes an image through every possible sequence of power states, in the middle of its work. It must answer as long as
+// it is reachable, and complete the work after it has woken.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"

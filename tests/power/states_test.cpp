@@ -133,7 +133,7 @@ TEST(Idle, WorksInEveryMode) {
     EXPECT_GE(changes.size(), 38u);
     for (const Change& change : changes)
       EXPECT_TRUE(change == (Change{33, state}) || change == (Change{state, 33})) << change;
-    machine.management.echo(7);  // the host's word wakes the core
+    machine.management.echo(7);  // the host's message wakes the core
     ASSERT_TRUE(machine.session.run_until([&] { return machine.management.echoed() == 7; }));
   }
 }
@@ -154,8 +154,8 @@ TEST(Idle, NotifiesOnlyClientsThatLoseStateOrRequestIt) {
   }
 }
 
-// The thread has just counted and is about to let the core idle. The test sends words of the host at every moment of
-// this transition.
+// The image's thread has just incremented its counter and is about to let the core idle. The test sends messages of the
+// host at every moment of this transition.
 TEST(Idle, ServesTheHostAtAnyMoment) {
   constexpr struct { bool retention, ignores_naps; } cases[] = {{true, false}, {true, true}, {false, false}};
   for (const auto& [retention, ignores_naps] : cases) {

@@ -172,7 +172,8 @@ TEST(Crashes, AreLoggedIntoTheHostsBuffer) {
     session.run_for(soc::kMillisecond);
     EXPECT_EQ(session.crash_logs.logs.size(), is_refused ? 0u : 1u);
 
-    // The image requests the buffer again after a deep sleep; the host's earlier word is not an answer to that.
+    // The image requests the buffer again after a deep sleep. A message that the host sent earlier does not answer this
+    // request.
     session.mailbox[KSQ_EP_CRASHLOG].send(kNoAnswer);
     session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off() && !session.is_up(); }));

@@ -48,7 +48,7 @@ TEST(Reports, ContainTheRunTimeOfEveryContext) {
   EXPECT_NEAR(sum, (answered - trace.front().start) / 24, (answered - asked) / 24 + 10);
 }
 
-TEST(Reports, ShowWhichThreadMasksInterruptsForLong) {
+TEST(Reports, ShowHowLongEachThreadMaskedInterrupts) {
   Machine machine;
   machine.session.boot();
   machine.session.run_for(20 * soc::kMillisecond);

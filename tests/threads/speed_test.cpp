@@ -41,7 +41,7 @@ constexpr Limit kLimits[] = {
     {"an interrupt wakes a higher thread", 280},
 };
 
-TEST(Speed, StaysWithinItsLimits) {
+TEST(Speed, InstructionCountsStayWithinTheirLimits) {
   const std::vector<soc::Timing> timings = host::run_benchmark("benchmark");
   auto timing = timings.begin();
   for (const auto& [name, limit] : kLimits) {

@@ -7,7 +7,8 @@
 namespace {
 using Node = BoostedTrees::Node;
 
-// The first node of each tree is prescribed, and thus the trees' sizes, as are the first splits and the first leaf.
+// The number of each tree's first node is prescribed, and thus also the size of each tree. The first splits and the
+// first leaf are prescribed as well.
 constexpr u8 kRoots[] = {0,   14,  29,  43,  57,  68,  81,  92,  100, 107, 119, 130, 139,
                          144, 150, 163, 169, 179, 185, 190, 197, 204, 211, 217, 222};
 constexpr u32 kNodes = 231, kDeepest = 7;
@@ -104,7 +105,7 @@ class Learner {
     return static_cast<s16>(1 - static_cast<s32>(forest_.leaves.size()));
   }
 
-  // Returns an arbitrary split if the samples cannot be separated any further.
+  // Returns the split that separates the samples best, or an arbitrary split if none separates them.
   Split best_split(Samples samples, u32 node) const {
     Split best = middle(static_cast<u8>(node % std::tuple_size_v<CyclingInputs>));
     double most = total(samples).score() + 1e-6;

@@ -12,7 +12,7 @@ namespace {
 using host::print;
 using soc::kMicrosecond;
 
-constexpr u64 kUrgent = 0;  // identifier; frames are numbered from 1
+constexpr u64 kUrgent = 0;  // identifier of the urgent work; frames have the identifiers from 1 on
 
 // Draws a row for each instance of a data master, with the work that it ran.
 void draw_time_line(const host::GpuMachine& machine, soc::Time start, soc::Time width) {

@@ -99,7 +99,8 @@ void show_calls(Network& network) {
   std::cout << print("  the engine's longest pause between them: %u ns\n", static_cast<u32>(gap));
 }
 
-// Measures times: the firmware has no other work, and each instruction takes one nanosecond.
+// Counts the instructions for a command and for calls. The firmware has no other work and each instruction takes one
+// nanosecond, so times equal numbers of instructions.
 void count_instructions(Network& network) {
   auto& machine = network.machine;
   const soc::Core& core = machine.chip.core;

@@ -67,7 +67,7 @@ class Wearer {
 };
 
 void Wearer::show_face() {
-  constexpr double kGoal = 100;  // in steps
+  constexpr double kGoal = 100;  // the wearer's goal, in footsteps
   const WatchFace face{time_, pulse(), watch_.heard.steps / kGoal};
   host::DisplayDriver& driver = watch_.display->driver;
   const host::Surface next = paint(driver, {.width = 396, .height = 484}, face.painting());

@@ -12,8 +12,8 @@
 
 class Witness {
  public:
-  // Must be created before the machine starts. If several machines run, `name` is printed before their lines and names
-  // their folder.
+  // Must be created before the machine starts. If several machines run, `name` is printed before each line of this
+  // machine, and is the name of its folder.
   Witness(host::Machine& machine, const RunOptions& options, const std::string& name = "");
   Witness(const Witness&) = delete;
 

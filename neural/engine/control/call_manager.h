@@ -14,11 +14,12 @@ class CQtxCallManagerY59 : public CFilter {
   explicit CQtxCallManagerY59(CQtxProgramManager* pProgManager);
   ~CQtxCallManagerY59() override;
 
-  // Waits for a free entry. With a callback, the callback is notified of the call instead of the host.
+  // Submits a call, after waiting for a free entry. If there is a callback, it is notified of the call's events instead
+  // of the host.
   int SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback = nullptr,
                void* context = nullptr, void* argument = nullptr);
-  // Waits until all calls so far have been submitted. Repetitions end after one second, since the host may want to stop
-  // them.
+  // Waits until all calls so far have been submitted. After one second, calls are no longer repeated, since the host
+  // may want to stop them.
   void flushRequest();
   void propertyWrite(u32 property, u32 value);
   void Info(Outputter out) const override;

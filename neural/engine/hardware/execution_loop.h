@@ -28,8 +28,8 @@ class CQtxEngineExeLoop : public CObject {
   void UnregisterClient(u32 user);
   Callback GetCBFunc(u32 user) const;
 
-  // From any thread. The priority is taken from the request. Returns -1 if the engine cannot run the request, which
-  // then stays with the client.
+  // Can be called from any thread. The priority is taken from the request. Returns -1 if the engine cannot run the
+  // request, which then stays with the client.
   virtual int SendHWRequest(u32 user, _sEngineRequest& request, u32 job) = 0;
   // Aborts the job's requests: waiting ones at once, those in the engine soon. May be called repeatedly.
   virtual int SendAbortRequest(u32 user, u32 job) = 0;

@@ -37,7 +37,7 @@ void for_registers(const void* text, u64 size, const qtx_TD_HEADER_t& header, Vi
   for_register_places(word_at, size, header, [&](u32 index, u64 at) { visit(index, word_at(at)); });
 }
 
-// The number of register groups in descriptors of this generation. The drivers support different numbers of them.
+// The number of register groups in a descriptor: CVrbTMDrvY59 generates the long format, CVrbTDDrvY59 the short one.
 constexpr u32 kDescriptorGroups = 13, kShortDescriptorGroups = 7;
 bool generate_descriptor(void* text, u64& size, const QTXRegs_t& image, const qtx_TD_HEADER_t& header,
                          u32 groups);

@@ -255,8 +255,8 @@ void CQtxEngineExeLoopY59::handleResetSimple() {
       if (request) return tell(*request, kEngineReset, running_);
 }
 
-// The engine counts as idle if it has stalled: a request may keep it waiting for a while after its end was reported,
-// but not forever.
+// Returns whether the engine is idle. It may stay busy for a while after it has reported the end of a network. If it
+// makes no progress at all, it counts as idle, so that nothing waits for it forever.
 bool CQtxEngineExeLoopY59::isQtxIdle() {
   if (debug_level() & kTraced) trace_work();
   return !networks_.taken() && (pVrbDrv.is_idle() || has_stalled());

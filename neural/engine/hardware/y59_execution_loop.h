@@ -26,14 +26,14 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
 
  private:
   static constexpr u32 kNetworks = 63;  // numbers from 1 to 63
-  // In microseconds. A network hangs if it takes longer than this, unless it proceeds from one task to the next in
-  // time.
+  // In microseconds. After kUsualNetwork, a network counts as hung as soon as the engine has begun no further task for
+  // kLongestTask.
   static constexpr u64 kUsualNetwork = 2'000'000, kLongestTask = 100'000;
   static constexpr u32 kNoTask = ~0u;
   struct Job {
     RequestList waiting;
-    u32 priority = 0;  // of the job's requests that are ready or in the engine
-    u32 count = 0;     // number of those requests
+    u32 priority = 0;  // priority of the job's requests that are ready or in the engine
+    u32 count = 0;     // number of the job's requests that are ready or in the engine
 
     bool admits(const _sEngineRequest& request) const { return !count || priority == request.hwPriority; }
   };
@@ -67,7 +67,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void printTaskSwitchEvent(const EngineDebugEvent& told, const _sEngineRequest& request) const;
   void handleResetSimple();
 
-  // Aborts.
+  // Functions that abort requests.
   void drop(_sEngineRequest& request);
   void handleAbort_raisePriority(const Job& job);
   void handleAbort_abortRaisePriority(const Job& job);

@@ -69,7 +69,7 @@ class CQtxProgram : public CObject {
   MemoryView content_of(u32 procedure) const;
   std::optional<DescriptorProperty> software_property(u32 descriptor) const;
 
-  // Headers of the task descriptors.
+  // Functions that read the headers of the task descriptors.
   struct Task;
   template <typename Handle>
   bool for_tasks(const Operation& operation, Handle handle) const;

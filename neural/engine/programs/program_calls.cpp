@@ -147,14 +147,15 @@ void CQtxProgramManager::take_event(_sEngineRequest& request, eEngineRequestCall
   } else if (event == kEngineReset) {
     tell_reset(static_cast<_sEngineRequest* const*>(extra));
   } else {
-    // The statistics buffer is returned to the host.
+    // Returns the call's statistics buffer to the host.
     if (has_ended) processes_[request.procId]->statistics[request.id].reset();
     if (has_ended ? request.tells_end : request.tells_start) tell(request, event);
     if (has_ended) end_call(request);
   }
 }
 
-// Reports a call's event to the host. The end of a call includes three kinds of debug events.
+// Reports a call's event to the host. Before the end of a call, also reports which of three types of debug events it
+// had.
 void CQtxProgramManager::tell(const _sEngineRequest& request, eEngineRequestCallBackEvent event) {
   constexpr u32 kFirstType = 10, kKinds = 3;
   const auto* const debug_events = CQtxDebugEventsManager::instance;

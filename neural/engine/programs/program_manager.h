@@ -21,7 +21,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
   ~CQtxProgramManager() override;
   void loadProgram();  // sends a message to the manager's task, which does nothing with it yet
 
-  // Unknown numbers are refused and logged.
+  // Unknown program and process numbers are refused and logged.
   u32 AddProgram(const ProgramLoad& record);  // returns the program's number, or kNoId
   bool DeleteProgram(u32 program);            // false: the program still has processes
   u32 CreateProcess(u32 program);
@@ -54,7 +54,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
     bool is_used = false;
     u32 processes = 0;
   };
-  struct FromHeap {  // null if the heap is exhausted
+  struct FromHeap {  // base of types whose `new` returns null if the heap is exhausted
     static void* operator new(std::size_t size) noexcept { return _zqmMalloc(size); }
     static void operator delete(void* object) { _zqmFree(object); }
   };
@@ -84,7 +84,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
   u32 take_process(u32 program);
   void return_process(u32 process, u32 program);
 
-  // Calls.
+  // Functions that run procedure calls.
   _sEngineRequest* RunProcInternal(const ProcedureCall& call);  // null: refused
   bool is_right(const CQtxProgram& program, const ProcedureCall& call) const;
   bool fill(_sEngineRequest& request, const Process& process, const CQtxProgram& program,

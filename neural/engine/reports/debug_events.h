@@ -32,7 +32,7 @@ struct DebugEventEntry {
       switched_task;  // tasks that started first, finished last, and were switched to first
   u32 unused2;
   u64 first_start, last_finish;
-  // first_tasks: ~0 if there was no event of the type.
+  // For each event type: the number of events, and the first task that had one (~0: none).
   u32 counts[kDebugEventTypes], first_tasks[kDebugEventTypes];
   u64 has_statistics;
   // followed by PerformanceRecord records[capacity]
@@ -68,7 +68,8 @@ class CQtxDebugEventsManager : public CObject {
     u32 capacity, seen;
   };
   DebugEventEntry& entry(u64 index) const;
-  // Limited to the entry's capacity, whatever the host has written there.
+  // Returns the number of the entry's records. It never exceeds the entry's capacity, whatever the host has written
+  // there.
   u32 record_count(const DebugEventEntry& entry) const;
   u32 record_room() const {
     return static_cast<u32>((entry_size_ - sizeof(DebugEventEntry)) / sizeof(PerformanceRecord));

@@ -56,7 +56,7 @@ class CRPCClient : public CFilter {
   };
   struct Outgoing {
     Answer answer;
-    u32 size, length;  // length for the host, and number of bytes stored
+    u32 size, length;  // size as sent to the host, and number of bytes that are stored
   };
   // Messages of a call: its beginning, three kinds of debug events, and its end.
   static constexpr u32 kOfCall =

@@ -34,7 +34,7 @@ class CBufferPoolDynamic : public CBufferPool {
  public:
   struct Options {
     bool wires = true;            // maps the host's memory while it is lent
-    bool is_synchronous = false;  // buffers take part in exchanges
+    bool is_synchronous = false;  // buffers can be part of a BufferExchange
     bool calls_back = false;      // new buffers are passed to all callbacks instead of waiting in the pool
   };
   // The buffer objects are empty until the host lends memory for them.

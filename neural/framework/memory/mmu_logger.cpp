@@ -36,7 +36,7 @@ bool CMMULogger::has_conflict(const Region& wanted) const {
   return false;
 }
 
-// Identical regions are shown as one.
+// How a region relates to the other wired regions. The report shows identical regions only once.
 struct CMMULogger::Place {
   bool is_first = true;  // first of several identical regions
   u64 users = 0, children = 0;

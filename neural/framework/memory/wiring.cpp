@@ -18,7 +18,7 @@ bool is_sound(const void* address, std::size_t length, const _sMemInfo* info) {
          length % kPageSize == 0;
 }
 
-// Converts status codes that the callers do not know.
+// Replaces status codes that the callers do not expect.
 KSQ_status told(KSQ_status status) {
   constexpr auto kFailed = static_cast<KSQ_status>(0x8002'0012);
   const bool is_known = status == KSQ_ST_OK || status == KSQ_ST_INVALID || status == KSQ_ST_BAD_STATE;

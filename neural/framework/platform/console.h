@@ -20,5 +20,5 @@ KSQ_status KSQ_console_add_output_device(KSQ_console* console, KSQ_dev_handle* d
 
 extern "C" int putchar(int character);  // returns -1 if a device has failed
 
-// Parameters like vprintf. Texts of different threads are not mixed.
+// Works like vprintf. Texts of different threads are not mixed.
 int print_to_console(const char* format, std::va_list arguments);

@@ -1,5 +1,5 @@
-// Stops the image before it can communicate with the host. The last scratch register contains the address of the
-// reason.
+// Stops the image before it can communicate with the host. The last scratch register then contains the address of
+// `text`, which gives the reason.
 #pragma once
 #include "common/types.h"
 

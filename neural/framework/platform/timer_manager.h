@@ -26,6 +26,7 @@ class CTimerManager : public CObject {
   Callback callback_ = nullptr;
   void* argument_ = nullptr;
   u64 count_ = 0;
-  int remaining_ = 0;  // protected by masking interrupts, like the members above
+  // Number of calls left before the timer stops; like the members above, only accessed with interrupts masked.
+  int remaining_ = 0;
   bool is_started_ = false;
 };

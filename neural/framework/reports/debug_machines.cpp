@@ -8,7 +8,8 @@ using namespace neural_debug;
 CFSM::Machine* CDebugAgent::find_machine(const Header& header, u64 handle) const {
   auto* const machine = static_cast<CFSM::Machine*>(pointer(handle));
   if (CFSM::IsFSM(machine)) return machine;
-  // The other commands log the same text as for objects.
+  // Only kMachineLog reports an invalid state machine as such. The other commands log the same text as for an invalid
+  // object.
   const bool is_for_log = header.command == kMachineLog;
   note(header,
        is_for_log ? "%s: CMD = %x - Wrong FSM handle : %p\n" : "%s: CMD = %x - Wrong component handle : %p\n",

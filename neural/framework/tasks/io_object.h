@@ -26,7 +26,8 @@ class CIOObject : public CObject, SignalledTask {
             u64 max_buffer_pools);
   ~CIOObject() override;
 
-  // `stack_size` is in units of 16 bytes. The caller keeps the semaphores.
+  // Starts the object's task. `stack_size` is in units of 16 bytes. The task also waits for `semaphores`, which still
+  // belong to the caller.
   void Spawn(u64 stack_size, std::initializer_list<_ksq_semaphore*> semaphores = {});
   int Setup() { return send(kSetup); }
   virtual int Start() { return send(kStart); }

@@ -1,5 +1,5 @@
 // A queue of commands. Commands are not copied: their sender keeps them, and can wait for the acknowledgement. Each
-// command begins with the semaphore for this.
+// command begins with a pointer to the semaphore that is signalled as the acknowledgement.
 #pragma once
 #include "kernel/threads/queue.h"
 

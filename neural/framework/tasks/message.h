@@ -24,7 +24,7 @@ struct zqmMsg {
     std::memcpy(message.payload, &record, sizeof record);
     return message;
   }
-  // Returns a command without acknowledgement that stays in order with the other messages.
+  // Returns a command that is handled in order with the other messages and is not acknowledged.
   template <typename Record>
   static zqmMsg command(u32 code, const Record& record) {
     struct Command {
@@ -36,7 +36,7 @@ struct zqmMsg {
     return message;
   }
 
-  // The payload of kBuffers.
+  // The payload of a message of kind kBuffers.
   struct Buffers {
     u64 count;
     CBuffer* references[kMostBuffers];  // may contain null

@@ -22,7 +22,8 @@ class SignalledTask {
   SignalledTask(const SignalledTask&) = delete;
 
  protected:
-  // `stack_size` is in units of 16 bytes. If several semaphores are signalled, the first one in the list comes first.
+  // `stack_size` is in units of 16 bytes. If several semaphores are signalled, the one that comes first in the list is
+  // handled first.
   void spawn(const char* name, int priority, u64 stack_size, std::span<_ksq_semaphore* const> signals);
   void spawn(const char* name, int priority, u64 stack_size, std::initializer_list<_ksq_semaphore*> signals) {
     spawn(name, priority, stack_size, std::span(signals.begin(), signals.size()));

@@ -44,7 +44,7 @@ class Numbered {
   _zqm_mutex lock_;
 };
 
-// A counting semaphore made from a binary one of the kernel, which only wakes waiting threads.
+// A counting semaphore. The kernel's semaphore is binary, so it only wakes waiting threads; the count is kept here.
 class CountingSemaphore {
  public:
   explicit CountingSemaphore(u64 count) : count_(count) {}

@@ -17,7 +17,7 @@ class CTaskPool : public CObject {
   // `Terminate(nullptr)`. Returns null if the table is full.
   _ksq_thread* Spawn(const char* name, u64 priority, u64 stack_size, void (*body)(), void* argument,
                      bool flag);
-  // Includes a thread in the reports that was created elsewhere and never ends.
+  // Adds a thread to the reports that was created without Spawn() and never ends.
   void Adopt(_ksq_thread* thread);
   // In all of these functions, null means the calling thread.
   void* InqTaskArg(_ksq_thread* thread);
@@ -28,7 +28,7 @@ class CTaskPool : public CObject {
   static void tell_thread(Outputter out, _ksq_thread* thread);  // prints the thread of an object
   void List(Outputter out, const char* title, bool is_delimited) const;
   void RTOSStats(bool, Outputter out, const char* title,
-                 bool);  // prints how the time since the last report was distributed
+                 bool);  // prints how much time each thread has used since the last report
 
  private:
   // Time spent in threads, interrupts and fast interrupts.
@@ -77,4 +77,4 @@ class CTaskPool : public CObject {
 };
 
 int framework_priority(_ksq_thread* task);
-u32 short_address(const void* object);  // the form used in reports
+u32 short_address(const void* object);  // returns an object's address in the short form that the reports use

@@ -34,7 +34,8 @@ static void tell_where() {
   door.vectors = READ(vbar_el1);
 }
 
-// A store makes the emulator discard its translations of only these bytes, so rewrite the whole page.
+// Makes the emulator discard its translations of the listed pages. A store only discards the translations of the stored
+// bytes, so each page is rewritten completely.
 static void renew_pages() {
   for (u64 i = 0; i < door.page_count; ++i) {
     volatile u64* const page = reinterpret_cast<volatile u64*>(kMemory + door.pages[i]);
@@ -256,7 +257,7 @@ extern "C" void monitor_exit(u64 interrupted) {
   const u64 syndrome = READ(esr_el2);
   if (door.has_cache) WRITE(hcr_el2, READ(hcr_el2) | kSetAndWay);
   if (!interrupted && syndrome >> 26 != kDataAbort && syndrome >> 26 != kInstructionAbort)
-    --now;  // the emulator counts these before executing them
+    --now;  // the emulator has already counted the trapped instruction, which it does not do for aborts
   if (interrupted && now < door.deadline && bell_rings())
     answer_bell();
   else if (interrupted || now >= door.deadline)
