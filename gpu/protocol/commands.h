@@ -26,7 +26,7 @@ struct [[gnu::packed]] GpuCompletion {
   u32 stamp, channel;
   u32 target_slot;  // 0 to 3
   u32 target_access;
-  u32 tag;  // returned in events
+  u32 tag;  // the host's value that identifies this work in events
 };
 static_assert(sizeof(GpuCompletion) == 0x24);
 

@@ -16,7 +16,7 @@ struct TimeSlice {
 };
 
 struct Channel;
-// Joins the slice of the channel's context.
+// Adds the channel to the time slice of its context.
 TimeSlice* join_time_slice(const Channel& channel, GpuTimeSlice& record);
 void leave_time_slice(const Channel& channel);
 

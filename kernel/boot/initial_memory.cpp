@@ -41,7 +41,7 @@ void copy_from_physical(u64 to, u64 end, u64 physical) {
 }
 }  // namespace
 
-// The loader may specify a range that differs from the image's zero-fill section.
+// Clears the image's zero-fill memory. The loader may specify a range that differs from the image's zero-fill section.
 [[gnu::weak]] u32 KSQ_platform_clear_zerofill() {
   u64 start = __ksq_patch__zerofill_start.read();
   u64 end = start + __ksq_patch__zerofill_length.read();

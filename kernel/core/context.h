@@ -2,8 +2,8 @@
 #pragma once
 #include "kernel/protocol/register_frame.h"
 
-// Registers of a thread that is not running. After an interrupt it contains all registers; after a voluntary switch
-// only those that a call preserves.
+// Registers of a thread that is not running. After an interrupt, the frame contains all registers; after a voluntary
+// switch, only those that a call preserves.
 struct alignas(u64) ThreadFrame : _ksq_thread_context {};
 static_assert(sizeof(ThreadFrame) == 832);  // kernel/exceptions/vectors.S depends on this size
 

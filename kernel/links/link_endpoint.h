@@ -33,8 +33,8 @@ class LinkEndpoint : public LinkConversation {
 
   // Sends one record that consists of the parts.
   RingAnswer send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
-  // Writes a record to the ring that the other side reads at any time. The other side is notified when this ring fills
-  // up.
+  // Writes a record to the ring for kept records, from which the other side reads whenever it is ready. The other side
+  // is only notified when this ring fills up.
   RingAnswer keep(std::span<const RingPart> parts, u32 interface);
   void coalesce(u16 records);  // sets the number of records per doorbell, see doorbell.h
   void flush();                // notifies the other side of all records now

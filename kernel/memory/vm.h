@@ -35,7 +35,7 @@ u32 _ksq_vm_unmap_memory(u64 address, u64 size);
 
 KSQ_status KSQ_vm_virt_to_phys(const void* address, u64* physical);
 u64 KSQ_vm_virt_to_phys(const void* address);  // returns kNotMapped if there is no mapping
-bool _ksq_vm_is_readable(u64 address);         // true for normal write-back memory
+bool _ksq_vm_is_readable(u64 address);         // returns whether the address is in normal write-back memory
 bool _ksq_vm_is_executable(u64 address);
 
 // Visits all pages in use, for the crash log.

@@ -135,7 +135,7 @@ struct CrashSequencer {
   u32 block, halted;
   u64 error;
   u32 results, finished;  // two bits for each channel
-  u32 active;             // the channel; bit 31 is set if there is one
+  u32 active;             // number of the channel that is running; bit 31 is set if there is one
   u32 users;
 };
 static_assert(sizeof(CrashSequencer) == 40);

@@ -216,7 +216,7 @@ class Kernel {
       kernel->execute(program[step]);
     }
     ++kernel->done_;
-    sleep(&kernel->done_);  // other threads may still set this one's priority
+    sleep(&kernel->done_);  // stays alive, since other threads may still set this thread's priority
   }
 
   static void sleep(const void* event) {

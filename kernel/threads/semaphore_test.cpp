@@ -91,7 +91,7 @@ TEST_F(Semaphore, WaitsOnSeveralAtOnce) {
   }
 }
 
-TEST_F(Semaphore, WaitsOnAnyNumber) {
+TEST_F(Semaphore, WaitsOnAnyNumberOfSemaphores) {
   for (const u32 count : {1, 12, 30, 2}) {
     std::vector<_ksq_semaphore> semaphores(count);
     std::vector<_ksq_semaphore*> list;

@@ -8,7 +8,7 @@
 struct KSQ_dev_handle;
 
 void KSQ_pulvo_trace_buffer_enable(u32* buffer, u32 words);
-void _ksq_pulvo_set_filter_flag(u32 index);  // 0: also records when interrupts are masked
+void _ksq_pulvo_set_filter_flag(u32 index);  // `index` 0: the trace also shows when interrupts are masked
 
 // Add data of the application to the trace. May be called in any context.
 void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8> bytes);
