@@ -59,7 +59,7 @@ void LinkConversation::begin() {
   if (manner.is_owner()) agree_on_memory({});
 }
 
-// Users of the link see this as a shutdown by the other side.
+// Forgets the connection. Users of the link see this as a shutdown by the other side.
 void LinkConversation::start_over() {
   if (activity_ != LinkActivity::shut_down) note(LinkActivity::shutting_down);
   forget();

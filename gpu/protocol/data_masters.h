@@ -13,7 +13,7 @@ struct [[gnu::packed]] GpuProgress {
 static_assert(sizeof(GpuProgress) == 0x18);
 
 struct [[gnu::packed]] GpuVertexInstance {
-  enum State : u32 { kIdle, kRunning, kLost };  // kLost: by a recovery
+  enum State : u32 { kIdle, kRunning, kLost };  // kLost: the GPU was restarted and has lost the work
   enum SubState : u32 { kRuns, kOutOfMemory, kMemoryEvent, kRendersPart = 4, kDiscarded };
 
   u32 stop_reason, state, sub_state;

@@ -114,7 +114,8 @@ KSQ_status KdebugDevice::start() {
   return status;
 }
 
-// Signalling the workloop may switch threads, which is not allowed while a thread has masked interrupts.
+// Makes the workloop notify the host. Refuses while a thread has masked interrupts, since signalling the workloop may
+// switch threads.
 KSQ_status KdebugDevice::request_notification() {
   const bool may_switch = !KSQ_arch_in_thread_context() || KSQ_are_interrupts_enabled();
   constexpr KSQ_status kRefused{2};

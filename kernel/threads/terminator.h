@@ -9,8 +9,9 @@ KSQ_status KSQ_terminator_thread_init(void* stack_base = nullptr, u64 stack_size
 KSQ_status _ksq_terminator_once_init();
 extern KSQ_queue_event_source _ksq_terminator_source;
 
-KSQ_status _ksq_thread_terminate_self();                  // returns only on failure
-KSQ_status _ksq_terminator_enqueue(_ksq_thread* thread);  // must be suspended or about to suspend itself
+KSQ_status _ksq_thread_terminate_self();  // returns only on failure
+// The thread must be suspended or about to suspend itself.
+KSQ_status _ksq_terminator_enqueue(_ksq_thread* thread);
 
 // Optional: called before a thread is freed.
 extern void (*_ksq_thread_reclaim_hook)(_ksq_thread* thread);

@@ -146,7 +146,7 @@ TEST_F(PulvoTest, NotifiesTheListenerOfNewWords) {
   listener.methods = kListenerMethods;
   KSQ_pulvo_trace_buffer_enable(buffer, std::size(buffer));
   _ksq_pulvo_set_listener(&listener, 4);
-  KSQ_pulvo_trace_buffer_add_user_string("abcdef");  // sync, head, time, two words
+  KSQ_pulvo_trace_buffer_add_user_string("abcdef");  // writes a sync, a head, the time and two words of text
   EXPECT_EQ(listener.calls, 1);
   {
     const InterruptsOff masked;

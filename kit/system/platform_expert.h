@@ -1,4 +1,5 @@
-// The service above all others. It forwards power changes of the coprocessor to them. Its properties select the states:
+// The service above all others. It tells them when the power state of the coprocessor or of the host changes. These
+// properties select the states:
 //
 //   "power_state_msg_mask"      states of the coprocessor, see `power_state_bit`
 //   "remote_power_msg_mask"     states requested by the host of route 0, or a dictionary of masks by route

@@ -67,7 +67,8 @@ KSQ_status Mailbox::map() {
   const auto callback = [](void* self, const KSQ_power_change& change) {
     static_cast<Mailbox*>(self)->power_changed(change);
   };
-  return _ksq_power_register_sleep_callback(callback, this);  // a sleep may begin immediately
+  // Calls the callback immediately if a sleep is beginning.
+  return _ksq_power_register_sleep_callback(callback, this);
 }
 
 void Mailbox::attach_lines() {
