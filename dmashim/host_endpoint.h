@@ -30,7 +30,7 @@ void register_endpoint(HostEndpoint* endpoint);  // adds it as inactive
 HostEndpoint& endpoint_at(u32 index);            // returns the default endpoint if the number is unknown
 
 // Returns whether a message can be sent at once: the host has started the endpoint, the outbox has room, and no earlier
-// message waits. If not, the main loop is woken as soon as it can.
+// message waits. If it returns false, the main loop is woken as soon as a message can be sent.
 bool host_outbox_has_room();
 
 void ep_log_message(HostEndpoint* endpoint, HostMessage message);
@@ -43,7 +43,7 @@ void ep_deactivate(HostEndpoint* endpoint);
 void ep_print_message_log(const HostEndpoint* endpoint);
 void ep_dump_all();
 
-// Returns for example "SPI2_RX", or "Unknown" for a number without a device.
+// The name of an endpoint, for example "SPI2_RX", or "Unknown" for a number without a device.
 struct EndpointName {
   explicit EndpointName(u32 index);
   char text[16];

@@ -146,7 +146,7 @@ struct BufferTimes {  // in timebase ticks
 constexpr u32 kShims = 5;
 constexpr bool is_always_on(u32 shim) {
   return shim >= 3;
-}  // these shims stay powered while the coprocessor sleeps
+}  // always-on shims keep their power while the coprocessor sleeps
 struct ShimSetup {
   u64 address;  // 0: do not change the window
   u64 size;

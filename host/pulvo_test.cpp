@@ -9,7 +9,8 @@
 #include "kernel/trace/pulvo_ring.h"
 
 namespace {
-// A switch away from `context`. Longer times continue in the words that more() makes.
+// Words of a trace. left() makes a switch away from `context`; if its time does not fit into one word, it continues in
+// words made by more().
 constexpr u32 left(u32 context, u32 time) { return time << 11 | context << 3 | 1; }
 constexpr u32 more(u32 value) { return value << 1; }
 constexpr u32 sync(u32 time) { return time << 6 | 31; }

@@ -9,7 +9,7 @@ union Syndrome {
   u32 word = 0;
   Field32<26, 31> exception_class;
   Bit32<6> write;       // data aborts: set for a write
-  Field32<2, 5> cause;  // aborts
+  Field32<2, 5> cause;  // cause of an abort
   Field32<0, 1> level;  // level of the translation table, for causes 0 to 3
   Field32<0, 5> fault;
 };

@@ -74,7 +74,7 @@ class Chip : public Surroundings {
   Probe probe;
 
  private:
-  static constexpr u32 kLinks = 4;  // in the mailbox block; numbered from 1
+  static constexpr u32 kLinks = 4;  // number of links in the mailbox block; they are numbered from 1
 
   void lose_power();
   void connect_mailbox();

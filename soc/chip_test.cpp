@@ -64,7 +64,7 @@ TEST(Chip, MessagesInterruptTheFirmwareAndNotifyItsPeers) {
     chip.link(2).peer.send({0x9ABC, 34});
   });
   ASSERT_TRUE(chip.core.run_until(kSecond, [&] { return answered != 0; }));
-  EXPECT_EQ(answered, kMillisecond + 6);  // the handler's instructions
+  EXPECT_EQ(answered, kMillisecond + 6);  // the handler takes six instructions until it sends the answer
   EXPECT_EQ(chip.host.receive(), (Message{0x1234, 32}));
   EXPECT_EQ(chip.host.receive(), std::nullopt);
 

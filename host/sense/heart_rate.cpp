@@ -9,7 +9,7 @@ std::optional<HeartBeat> heart_beat(const SensingReport& report) {
   if (report.interface != kTelurix) return {};
   Reader reader(std::as_bytes(std::span(report.bytes)));
   if (reader.read<u8>() != kBeat) return {};
-  reader.take(sizeof(u16) + sizeof(u64) + 1);  // count, time and tag
+  reader.take(sizeof(u16) + sizeof(u64) + 1);  // skips count, time and tag
   const u32 time = reader.read<u32>();
   reader.take(sizeof(u32));
   const u32 amplitude = reader.read<u32>();
@@ -24,7 +24,7 @@ std::optional<HeartRate> heart_rate(const SensingReport& report) {
   if (report.interface != kTelurix) return {};
   Reader reader(std::as_bytes(std::span(report.bytes)));
   if (reader.read<u8>() != kResult) return {};
-  reader.take(sizeof(u16) + 1 + sizeof(u64) + 1 + sizeof(u64));  // count, tag, times and kind
+  reader.take(sizeof(u16) + 1 + sizeof(u64) + 1 + sizeof(u64));  // skips count, tag, times and kind
   const u8 rate = reader.read<u8>();
   reader.take(2);
   const u8 confidence = reader.read<u8>();

@@ -20,16 +20,16 @@ class SecondCoprocessor {
 
   void send(CoprocessorEndpoint endpoint, u8 opcode, Payload payload);
   std::function<void(u8 opcode, Payload payload)> on_device_message;
-  std::function<void()> on_start = [] {};  // called when it starts, with its memory cleared
+  std::function<void()> on_start = [] {};  // called when the coprocessor starts with cleared memory
 
   void crash(const std::string& message);
   void restart();  // restarts only this coprocessor
   void lose_power();
 
   std::string version = "second sensing coprocessor";
-  bool is_silent = false;      // does not start
-  bool has_device = true;      // registers the device endpoint
-  soc::Time device_delay = 0;  // delay of that registration
+  bool is_silent = false;      // the coprocessor does not start
+  bool has_device = true;      // the coprocessor registers its device endpoint
+  soc::Time device_delay = 0;  // delay before the device endpoint is registered
   bool is_up() const { return is_up_; }
 
  private:

@@ -15,7 +15,7 @@ struct ProgramBuffer {
   u64 unused3;
 };
 static_assert(sizeof(ProgramBuffer) == 48);
-constexpr u32 kOutputBuffer = 1;  // value of the type in calls
+constexpr u32 kOutputBuffer = 1;  // type of an output buffer in a call
 
 // The commands' records, which follow their headers.
 struct ProgramLoad {

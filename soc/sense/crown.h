@@ -14,7 +14,7 @@ class Crown {
   Crown(Chip& chip, Pins& pins);
 
   void set_power(bool on);
-  void hold(bool on);  // a pressed crown does not turn
+  void hold(bool on);  // presses or releases the crown
 
   Merva sensor;
   DisplaySync display_sync;

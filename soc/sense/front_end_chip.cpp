@@ -61,7 +61,7 @@ u32 FrontEndChip::exchange(u32 word, u32) {
   return low | u32{exchange_half(static_cast<u16>(word >> 16))} << 16;
 }
 
-// Applies the settings of the whole list at once.
+// At the end of a transfer, the chip applies all settings of the command list at once.
 void FrontEndChip::deselect() {
   if (!has_power_) return;
   if (was_fetched_) frame_is_ready(false);

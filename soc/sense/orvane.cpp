@@ -28,7 +28,7 @@ enum Register : u32 {
 };
 constexpr u32 kSlotSize = 12, kSubMeasurements = 4, kNoPhotodiode = 15;
 constexpr u16 kIndirectDone = 4, kHealthy = 1, kRoomTemperature = 1850;
-constexpr u64 kPeriodUnit = 32768;  // in a second
+constexpr u64 kPeriodUnit = 32768;  // number of units in a second
 constexpr s32 kLargest = 0x7F'FFFF;
 constexpr double kFullLight = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kGains[] = {3, 6, 9, 12, 18, 24, 48, 1};

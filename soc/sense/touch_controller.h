@@ -65,8 +65,8 @@ class TouchController : public SequencerLink {
   const u32 header_words_;
   Alarm alarm_;
   Fingers fingers_ = [](double) { return std::vector<Finger>{}; };
-  std::vector<u32> sent_;      // in the current transfer
-  Bytes outgoing_;             // in the current transfer
+  std::vector<u32> sent_;      // words that the firmware has sent in the current transfer
+  Bytes outgoing_;             // bytes that the controller returns in the current transfer
   std::deque<Bytes> waiting_;  // payloads that wait to be read
   u8 number_ = 0;              // number of the next frame
   bool is_starting_ = false;

@@ -20,7 +20,7 @@ struct TouchGlass {
 
   const u32 rows, columns;
   double pitch = kPitch;
-  double noise = 3;  // counts
+  double noise = 3;  // standard deviation of the noise, in counts
   std::mt19937 random{};
 };
 

@@ -96,7 +96,7 @@ int main() {
       load(kUnmapped);
       break;
     case Exception::watched:
-      use(skip);  // not reached: the handler declines the exception
+      use(skip);  // not called, since use() registers it only for aborts
       ignore(_ksq_exception_append_handler(watch, KSQ_ALL_EXCEPTIONS));
       [[fallthrough]];
     case Exception::undefined_instruction: asm volatile("udf #0"); break;

@@ -33,7 +33,7 @@ TEST(Services, CanBeCreatedAndEndedByTheHost) {
     EXPECT_EQ(display.test("test-service", kTestCreate, "outer\0"sv), IoStatus::ok);
     EXPECT_EQ(display.test("outer", kTestCreate, "inner\0"sv), IoStatus::ok);
     EXPECT_EQ(display.test("inner", kTestEcho), IoStatus::ok);
-    // Also ends the services that are attached to it.
+    // Ending "outer" also ends the service that is attached to it.
     EXPECT_EQ(display.test("outer", kTestTerminate), IoStatus::ok);
     EXPECT_TRUE(display.session.run_until(
         [&] { return !display.system.has("outer") && !display.system.has("inner"); }));

@@ -88,7 +88,7 @@ TEST_F(Loading, LogsAllSectionsOnRequest) {
   EXPECT_TRUE(is_told("procPropSection.buffer=0x0, size=0\n"));
 }
 
-TEST_F(Loading, OnlyChecksReadOnlyDescriptors) {
+TEST_F(Loading, ChecksReadOnlyDescriptorsWithoutChangingThem) {
   const NeuralFile file({.operations = {{.tasks = tasks(10)}}});
   set_property(4260, 1);
   const host::NeuralProgram unchecked = place(file);
@@ -158,7 +158,7 @@ TEST_F(Loading, ASingleOperationHasAllTasks) {
   EXPECT_EQ(program.operations.at<Operation>(4).first_descriptor, 3u);
 }
 
-TEST_F(Loading, AProcessHasFirstDescriptorsForEachCall) {
+TEST_F(Loading, AProcessHasItsOwnFirstDescriptorsForEachCall) {
   constexpr u32 kRoom = 2048;
   const NeuralFile file(
       {.operations = {{.tasks = tasks(1, 300)},

@@ -8,7 +8,7 @@
 
 namespace {
 struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
-  // With odd parameters, the host packs its memory tightly.
+  // With even parameters, the host packs its buffers closely together.
   NeuralMix() : NeuralPrograms([](host::NeuralHost& host) { host.packing = GetParam() % 2 ? 0 : 64; }) {}
   struct Process {
     u32 program, id;

@@ -105,7 +105,7 @@ TEST_F(NeuralReports, CallsEndWithTheRequestedListing) {
   }
   host.texts.clear();
   set_property(0x1301, 1);                           // requests 50 MB for events
-  EXPECT_EQ(host.loans.size(), loans_at_first + 1);  // the process's own memory
+  EXPECT_EQ(host.loans.size(), loans_at_first + 1);  // the additional loan is the process's own memory
   call(loaded, process, 2, 2);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallDone}));
@@ -136,7 +136,7 @@ TEST_F(NeuralReports, EventsUseTheSmallBufferIfTheHostHasNoMemory) {
   EXPECT_NE(host.texts.find("Total time: 720 ticks, 30 us"), std::string::npos) << host.texts;
 }
 
-// The host may terminate the process before it returns the message.
+// The host may terminate the process before it returns the message about the reset.
 TEST_F(NeuralReports, AHungNetworkIsReported) {
   set_property(4610, 1);
   machine.engine.hangs = [](const soc::EngineRun&) { return true; };
@@ -273,7 +273,7 @@ struct NeuralMemoryElsewhere : NeuralPrograms {
   NeuralMemoryElsewhere()
       : NeuralPrograms([](host::NeuralHost& host) { host.physical_base = 0x8'0000'0000; }) {}
 };
-TEST_F(NeuralMemoryElsewhere, EventsAreSentFromTheHostsLocation) {
+TEST_F(NeuralMemoryElsewhere, EventsReachAHostWithAnotherPhysicalBase) {
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 3)), process = create_process(loaded);
   for (u64 uuid = 1; uuid < 20; ++uuid) {  // more calls than there are slots for events
     call(loaded, process, 2, uuid);

@@ -61,7 +61,7 @@ void serve(u64 request) {
   switch (request) {
     case kCrash: abort(nullptr);
     case kCrashInInterrupt: return KSQ_timer_call_after(&call, 100);
-    default:  // the size of a buffer for a single log
+    default:  // any other request is the size of a buffer for a single log
       ignore(_ksq_crashlog_set_buffer(small_buffer, request));
       ignore(_ksq_crashlog_write(KSQ_CRASH_MESSAGE_LOG, &some_registers, "Message Log", nullptr));
       ignore(KSQ_mbi_endpoint_send_msg(32, request, KSQ_WAIT_FOREVER));

@@ -109,7 +109,7 @@ struct WatchTest : testing::Test {
   std::mt19937 random{1};
 };
 
-// If nothing else is sent, the sensing image detects the other side's restart only when it reports this detent.
+// If nothing else is sent, the sensing image detects the sensor hub's restart only when it reports this detent.
 TEST_F(WatchTest, TheFirstDetentAfterARestartIsReported) {
   host::SensingHost& host = watch.sensing->host;
   // Succeeds as soon as the sensor has started to measure.

@@ -332,6 +332,6 @@ void CQtxEngineExeLoopY59::Reset() {
   pVrbDrv.Reset();
   tunables_->Reset();
   const auto* const power = CPowerControlService::instance;
-  // Otherwise they are written when the engine is powered on.
+  // If the engine is off, the tunables are written when it is powered on.
   if (!power || power->is_on()) tunables_->ReloadTunables();
 }

@@ -11,7 +11,7 @@ class CPlatformISRManager : public CISRManager {
   CPlatformISRManager(const char* name, CObject* parent, CPlatformIPIManager& doorbells)
       : CISRManager(name, parent), doorbells_(doorbells) {}
 
-  // The common line is enabled as long as at least one doorbell is unmasked.
+  // The interrupt line that all doorbells share is enabled as long as at least one doorbell is unmasked.
   void Mask(u32 number) override;
   void Unmask(u32 number) override;
   void ServiceRoutine(u64 line) override;

@@ -1,4 +1,5 @@
-// Puts the core to sleep and wakes it up. The host controls its power and is notified with the handshake word.
+// Puts the core to sleep and wakes it up. The host controls the core's power. The firmware notifies the host with the
+// handshake word.
 #include "kernel/core/interrupts.h"
 #include "kernel/core/wait.h"
 #include "kernel/memory/cache.h"

@@ -225,7 +225,7 @@ int CIOObject::Sources(u64 index, CPipe* pipe) {
   if (index >= max_inputs_) return -1;
   Input& input = inputs_[index];
   if (CPipe* const old = std::exchange(input.pipe, nullptr)) {
-    InputPipeDrop(*old);  // a task that waits for room in the pipe holds its lock
+    InputPipeDrop(*old);  // makes room in the pipe, since a task that waits for room holds the pipe's lock
     old->AttachFilter(nullptr);
     old->AttachSemaphore(nullptr);
     ignore(KSQ_semaphore_try(input.signal));

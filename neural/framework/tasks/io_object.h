@@ -124,7 +124,7 @@ class CIOObject : public CObject, SignalledTask {
   const Pooled<CSemaphorePool> commanded_;
   const Pooled<CMailboxPool> mailbox_;
 
-  sCIOObjectCmd* current_ = nullptr;   // waits for its acknowledgement
+  sCIOObjectCmd* current_ = nullptr;   // the command that waits for its acknowledgement
   sCIOObjectCmd* deferred_ = nullptr;  // a deferred command
   bool is_stopped_ = true, is_stop_deferred_ = false, is_processing_ = false;
   u32 log_[kLog] = {};  // codes of the latest commands

@@ -22,7 +22,7 @@ void wake_pc() {
 // Accesses to the serial port order the communication of both sides; barriers have no effect in an emulator with a
 // single processor.
 void sleep_until_answered() {
-  // These would also end the monitor's own waits.
+  // Pending interrupts and aborts of the firmware would also end the monitor's own waits.
   constexpr u64 kPending = kFiqPending | kIrqPending | kAbortPending;
   const u64 pending = READ(hcr_el2) & kPending;
   WRITE(hcr_el2, READ(hcr_el2) & ~kPending);
