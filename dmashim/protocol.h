@@ -31,14 +31,14 @@ enum Opcode : u32 {
   kPing = 1,
   kGetValue = 2,
   kSetParameter = 3,
-  // DMA endpoints
+  // Requests to DMA endpoints
   kConfigure = 5,
   kEnqueue = 6,
   kQuery = 7,
   kStop = 8,
   kPause = 9,
   kResume = 10,
-  // The statistics endpoint
+  // Requests to the statistics endpoint
   kResetStatistics = 15,
   kWriteStatistics = 16,
   // Replies

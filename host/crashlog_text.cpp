@@ -6,7 +6,7 @@
 
 namespace host {
 namespace {
-constexpr u32 kMostMessages = 16;  // of each route; older messages are omitted
+constexpr u32 kMostMessages = 16;  // maximum number of messages for each route; older ones are omitted
 
 std::string hex(u64 value) { return print("%#lx", value); }
 

@@ -18,8 +18,9 @@ class MessageQueue {
   explicit MessageQueue(std::size_t depth) : depth_(depth) {}
   MessageQueue(const MessageQueue&) = delete;
 
-  std::function<void()> on_push, on_pop;  // for the reader and the writer
-  std::function<void()> changed;          // updates the interrupt lines; called before the other two
+  // Called after a push to notify the reader, and after a pop to notify the writer.
+  std::function<void()> on_push, on_pop;
+  std::function<void()> changed;  // updates the interrupt lines; called before the other two
 
   void push(const Message& message);  // if the queue is full, loses the message and sets the overflow error
   Message pop();                      // if the queue is empty, returns zeros and sets the underflow error

@@ -68,7 +68,7 @@ union SerialControl {
 };
 constexpr u32 kFlag = 1u << 31, kLoadRing = 1 << 20, kTimestamps = 1, kTimesOfEdges = 8,
               kTicksPerMicrosecond = 24;
-constexpr u64 kTimeLimit = 0x3C;                 // register of the serial interface
+constexpr u64 kTimeLimit = 0x3C;  // offset of the serial interface's register for the time limit
 constexpr u32 kFastClock = 48, kSlowClock = 24;  // MHz
 
 Time ticks(u64 count) { return count * kMicrosecond / kTicksPerMicrosecond; }

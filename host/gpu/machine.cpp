@@ -6,7 +6,8 @@
 
 namespace host {
 namespace {
-// Offsets behind the GpuMapRequests record, in the same pages.
+// Offsets of the ring for map requests and of the ring's entries. They follow the GpuMapRequests record in the same
+// pages.
 constexpr u64 kMapRing = 0x100, kMapEntries = 0x200;
 
 soc::ChipOptions gpu_chip() {

@@ -36,7 +36,7 @@ class NeuralHost {
   std::vector<u32> arguments = std::vector<u32>(49);
   u64 extra_heap_size = 8 << 20;
   u64 physical_base = 0;
-  u64 boot_record = 0;  // address of the boot record; 0: any
+  u64 boot_record = 0;  // address of the boot record; 0: the host allocates it anywhere
   // Alignment of allocated buffers, which are then packed into one range. 0: each buffer gets whole pages.
   u64 packing = 0;
 

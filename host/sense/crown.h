@@ -10,7 +10,7 @@ namespace host {
 struct CrownTurn {
   int steps;       // since the previous report; 200 steps are a full turn
   double seconds;  // duration of these steps
-  bool is_held;    // the crown is pressed; it is ignored while it turns
+  bool is_held;    // whether the crown is pressed
 };
 std::optional<CrownTurn> crown_turn(const SensingReport& report);
 

@@ -61,7 +61,8 @@ void Watch::hear(const SensingReport& report) {
         std::ranges::count(touches->contacts, ContactClass::now_accepted, &Contact::contact_class));
 }
 
-// The memory of this link belongs to the host.
+// Connects the display's coprocessor with the always-on processor. The memory for their link belongs to the display's
+// host.
 void Watch::join_display() {
   soc::Joint& wires = joint.to(display->session);
   wires.connect(hub.chip.link(3).peer, display->chip.link(3).peer);

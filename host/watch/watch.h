@@ -59,7 +59,8 @@ class Watch {
   } heard;
 
   HubMachine hub;
-  const std::unique_ptr<SensingMachine> sensing;  // both are optional
+  // `sensing` and `display` are null if the watch runs without these images.
+  const std::unique_ptr<SensingMachine> sensing;
   const std::unique_ptr<DisplayMachine> display;
   Joint joint{hub.session};
 

@@ -90,7 +90,7 @@ struct ProcedureContent {
   u32 type;
   u32 event_masks;  // 1 for an operation
   u32 unused2[3];
-  u64 event_mask;  // offset from the content's start
+  u64 event_mask;  // offset of the first EventMask from the content's start
 };
 struct EventMask {
   static constexpr u32 kMost = 16, kStartOperation = 0;

@@ -87,8 +87,9 @@ bool Core::run_until(Time end, const std::function<bool()>& done) {
   }
 }
 
-// Stopped firmware waits in a loop. If an interrupt stays pending that it never takes, the loop would run forever. Only
-// an event can change that, so the core counts as asleep.
+// Returns whether only an event can make the core continue. Stopped firmware waits in a loop. If an interrupt is
+// pending that the firmware never takes, each of these waits ends at once and the loop would run forever, so the core
+// counts as asleep after some of them.
 bool Core::is_asleep() const {
   constexpr u32 kDeadLoop = 100;
   return waiting_ && (!is_interrupted() || vain_waits_ == kDeadLoop);

@@ -78,8 +78,8 @@ class Core {
   void start(u64 entry, u64 argument = 0);  // for the first start, or after a power-down
   bool is_off() const { return off_; }
 
-  // Runs until the given time or until `done` returns true; it is called after every event and register access. Returns
-  // whether `done` ended the run.
+  // Runs until the given time, or until `done` returns true. `done` is called after every event and register access.
+  // Returns whether it ended the run.
   bool run_until(Time end, const std::function<bool()>& done = {});
   bool run_for(Time duration, const std::function<bool()>& done = {}) {
     return run_until(now_ + duration, done);
@@ -87,7 +87,7 @@ class Core {
   Time now() const { return now_; }
   Time next_activity() const;  // the current time while the core runs, otherwise the time of its next event
   Time busy() const { return busy_; }               // time that the firmware was running, in instructions
-  u64 ticks() const { return timer_.ticks(now_); }  // of the counter that the firmware reads
+  u64 ticks() const { return timer_.ticks(now_); }  // value of the counter that the firmware reads
 
   // Schedules a function, which is called between two instructions. Functions scheduled for the same time are called in
   // order.

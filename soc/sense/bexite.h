@@ -24,7 +24,7 @@ class Bexite : public FrontEndChip {
   void confirm_start(u16 step);
   bool is_due(u32 resource) const;
   void measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples);
-  u32 frames_ = 0;  // since the last change of the settings
+  u32 frames_ = 0;  // number of frames since the last change of the settings
 };
 
 }  // namespace soc

@@ -13,8 +13,9 @@ class Merva : public SpiChip {
  public:
   explicit Merva(Surroundings& chip);
 
-  std::function<double(double seconds)> angle = [](double) { return 0.0; };  // of the crown, in degrees
-  double reflectance = 1;  // of the bright parts of the pattern
+  // Returns the crown's angle in degrees.
+  std::function<double(double seconds)> angle = [](double) { return 0.0; };
+  double reflectance = 1;  // reflectance of the bright parts of the pattern
   u16 faults = 0;          // status bits that are set with the next frame
   u16 identity = 0xA9;     // the lowest bit may have any value
   bool is_silent = false;  // signals no more frames

@@ -100,7 +100,7 @@ struct Large {
 };
 
 constexpr Mistake kMistakes[] = {
-    // Interrupt lines and devices
+    // Mistakes with interrupt lines and devices
     {[] { KSQ_interrupt_attach(0x2'0000, do_nothing, nullptr); }, "enable: status == KSQ_ST_OK", ""},
     {[] {
        KSQ_dev_handle device;
@@ -108,7 +108,7 @@ constexpr Mistake kMistakes[] = {
      },
      "KSQ_device_methods: _fn != 0", ""},
 
-    // Memory
+    // Mistakes with memory mappings
     {[] {
        for (;;) _ksq_mmu_alloc_table();
      },
@@ -131,7 +131,7 @@ constexpr Mistake kMistakes[] = {
      },
      "Unbalanced transients", "Unbalanced transients"},
 
-    // Heap
+    // Mistakes with the heap
     {[] { ignore(_ksq_heap_add_physical_pool(chip::kRam, 64 << 20)); }, "malloc: heap != NULL", ""},
     {[] { free(unknown(malloc(8))); }, "threading: KSQ_arch_in_thread_context()", "ThLock:0x", in_handler},
     {[] {
@@ -205,7 +205,7 @@ constexpr Mistake kMistakes[] = {
      },
      "event_source: check != NULL", ""},
 
-    // Time
+    // Mistakes with time sources
     {[] { ignore(KSQ_dev_decrementer.control(KSQ_DECREMENTER_SET_FREQUENCY, 0, nullptr)); },
      "armv8_decrementer: freq"},
     {[] {
@@ -214,7 +214,7 @@ constexpr Mistake kMistakes[] = {
      },
      "armv8_decrementer: instance->frequency != 0"},
 
-    // Other facilities
+    // Mistakes with other facilities
     {[] {
        _ksq_spinlock lock;
        _ksq_spinlock_unlock(&lock);

@@ -1,6 +1,6 @@
 // A program that the host has loaded. Its description is copied when the program is set, since the host may change it
 // at any time. The task descriptors and their table stay in the host's memory, from where the engine fetches them. The
-// program either sets the events and chain ends in them, or only checks that they are correct.
+// program either sets the events and the ends of chains in the descriptors, or only checks that these are correct.
 #pragma once
 // needs: neural/engine/programs/program_mapping.cpp neural/engine/programs/program_queries.cpp neural/engine/programs/program_descriptors.cpp
 #include <memory>

@@ -195,7 +195,7 @@ int CIOObject::Cmd(sCIOObjectCmd* command, int milliseconds) {
   return is_answered ? 0 : -1;
 }
 
-// Commands from several tasks are serialised, but their order is not defined.
+// Warns once if several tasks send commands. The commands are executed one after the other, but in no defined order.
 void CIOObject::warn_of_second_sender() {
   _ksq_thread* const sender = _ksq_thread_get_current_thread_pointer();
   if (!first_sender_) first_sender_ = sender;

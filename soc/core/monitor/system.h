@@ -14,7 +14,7 @@ inline soc::Doorway& door = *reinterpret_cast<soc::Doorway*>(soc::kMemory + soc:
 
 inline volatile u32& io(u64 address) { return *reinterpret_cast<volatile u32*>(address); }
 
-constexpr u64 kCycleCounter = 1u << 31;  // in the performance monitor's masks
+constexpr u64 kCycleCounter = 1u << 31;  // the cycle counter's bit in the performance monitor's masks
 
 // Pending interrupts of the firmware, in HCR_EL2. The core clears the abort when it takes it.
 constexpr u64 kFiqPending = 1 << 6, kIrqPending = 1 << 7, kAbortPending = 1 << 8;
