@@ -1,4 +1,5 @@
-// Sums over the latest blocks of samples, and the filter that removes gravity and vibration from the magnitude.
+// Calculates the variance of the acceleration over the latest blocks of samples, and removes gravity and vibration from
+// its magnitude.
 #pragma once
 #include <algorithm>
 #include <cmath>

@@ -59,7 +59,8 @@ bool ChipLink::send_data(u16 command, std::span<const u16> words) {
   return transfer((static_cast<u32>(words.size()) + 2) & ~1u);
 }
 
-// Returns the number of words that select the page.
+// Begins a list of commands: if the chip has pages, selects the register's page. Returns the number of words that this
+// takes.
 u32 ChipLink::begin(u32 place) {
   sent_[0] = select_page(place >> 8);
   return has_pages_;
@@ -73,8 +74,8 @@ bool ChipLink::write(u32 place, u16 value) {
   return finish(at + 2);
 }
 
-// A command reads up to 32 registers. The next command is sent after the last value; for chips with pages, together
-// with the last value.
+// Each command reads up to 32 registers. If the chip has pages, the next command is sent while the last value of the
+// previous one is received; otherwise, it is sent in the word after that value.
 bool ChipLink::read(u32 place, std::span<u16> values) {
   const LockGuard guard(lock_);
   const u32 first = begin(place), count = static_cast<u32>(values.size());

@@ -23,7 +23,7 @@ void ChipRegisters::touch_all() {
   has_changes_ = true;
 }
 
-// Caches the position of recently used registers in the map.
+// Returns the register's position in the map. Recently used positions are cached.
 u32 ChipRegisters::index(const ChipField& field, u32 block) const {
   const u32 place = (u32{field.page} << 8 | field.address) + block * field.block_size;
   u16& known = known_[place % std::size(known_)];

@@ -48,7 +48,7 @@ class ChipRegisters {
   const std::span<const ChipRegister> map_;
   const std::span<u16> values_;
   const std::span<bool> changed_;
-  mutable u16 known_[16] = {};  // positions in the map
+  mutable u16 known_[16] = {};  // recently used positions of registers in `map_`
   bool has_changes_ = false;
   u32 version_ = 0;
 };

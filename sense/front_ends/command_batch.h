@@ -1,4 +1,5 @@
-// Commands for a front-end chip that the host has written. They are sent before the firmware's next changes.
+// Register commands for a front-end chip that the host has sent directly. They are passed to the chip before the
+// firmware's next changes.
 #pragma once
 #include "kernel/scheduler/lock.h"
 #include "sense/front_ends/chip_registers.h"

@@ -104,7 +104,7 @@ IoStatus hold_link(const u8& on) {
   return IoStatus::ok;
 }
 
-// Periods that the host marks in the entries
+// The host can mark periods of a measurement; the entries of these periods then carry a flag.
 
 struct Marks {
   u8 first, second, first_length, second_length;
@@ -121,7 +121,7 @@ union MarkRegister {
 };
 Pair kls_get_reg0f_flags() {
   u16 word = 0;
-  // The chip cannot be reached: uses the value that it will receive.
+  // If the chip does not answer, uses the value that it will receive.
   if (kls_state >= kKelsundStreams && !kls_reg_read(&word, kKelsundMarks.address, 1))
     word = kls_registers.get(kKelsundMarks);
   const MarkRegister marks{word};
@@ -305,7 +305,7 @@ u32 answer_in_turn(std::span<u8> message, u32 length) {
 constexpr auto kReports = report_descriptor(0x0A, 0x10, {{0x32, 141}, {0x33, 342}, {0x41, 310}});
 static_assert(kReports.size() == 45);
 
-// Until the host requests the chip, it is held in reset.
+// Called when the host starts the device. Until then, the chip is held in reset.
 void kelsund_properties_apply() {
   static bool is_applied;
   const LockGuard guard(kls_lock);

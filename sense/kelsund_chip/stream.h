@@ -2,7 +2,8 @@
 #pragma once
 #include "common/types.h"
 
-// A period that the host marks in the entries, in 1/32768 s. If it starts after its end, the end is not known yet.
+// A period that the host marks: the entries of this time carry a flag. Times are in 1/32768 s. If `start` is after
+// `end`, the period is still open.
 struct KelsundWindow {
   u8 is_on;
   u64 start, end;
@@ -13,7 +14,7 @@ struct KelsundWindow {
 };
 extern KelsundWindow kelsund_windows[2];
 
-// The host's calibration of the scale, relative to the value that the optical front end monitors.
+// The host's calibration of the samples' scale. `factor` is relative to a value that the optical front end monitors.
 struct KelsundScale {
   bool is_known;
   s16 offset;

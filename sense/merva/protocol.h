@@ -53,7 +53,7 @@ static_assert(sizeof(MervaAngleReport) == 240);
 struct MervaDetentReport {
   u8 report = kMervaDetent;
   u16 sequence;
-  u64 time;  // this time and the next one are in microseconds
+  u64 time;  // in microseconds, like `duration`
   s16 steps;
   u32 duration;
 };
@@ -69,11 +69,11 @@ struct MervaImageReport {
 };
 static_assert(sizeof(MervaImageReport) == 168);
 
-// A command to the always-on processor.
+// Reports detents of the crown to the always-on processor.
 constexpr u16 kMervaDetentCommand = 0xF6;
 struct MervaDetentMessage {
   u32 zero = 0;
-  u64 time;  // this time and the next one are in microseconds
+  u64 time;  // in microseconds, like `duration`
   u32 duration;
   s16 steps;
 };

@@ -10,7 +10,7 @@ struct nn_extents {
 
 // The value at (w, h, c, n, s) has the index (((s * n_batch + n) * channels + c) * height + h) * width + w.
 struct nn_blob {
-  // Dimensions as the layers use them; `items` is the number of steps of all batches.
+  // The dimensions that the layers use; `items` is n_batch * seq_len.
   u32 width, height, channels, items;
   float* data;  // not owned; null if one of the dimensions is 0
   nn_extents shape;

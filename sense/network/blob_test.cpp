@@ -31,7 +31,7 @@ TEST(Arena, AllocatesBlocksUntilItIsFull) {
   EXPECT_DEATH(nn_blob_alloc(&blob, &arena, {1, 1, 1, 1, 1}), "");
 }
 
-TEST(Shape, IsResolvedByRank) {
+TEST(Shape, ListsAsManyDimensionsAsItsRank) {
   constexpr struct {
     nn_shape shape;
     s32 rank;
@@ -55,7 +55,7 @@ TEST(Shape, IsResolvedByRank) {
   }
 }
 
-TEST(Shape, HasRowsOfItemsOrLines) {
+TEST(Shape, SplitsIntoOuterAndInnerCounts) {
   constexpr struct {
     nn_dimensions dimensions;
     bool by_last_axis;

@@ -65,7 +65,8 @@ constexpr Step connect(Blobs from, Blobs to) { return {Step::kConnect, from, to}
 constexpr Step share_out(Blobs from, Blobs to) { return {Step::kShareOut, from, to}; }
 
 // Buffers that several blobs share; only one of these blobs is needed at any time. Recurrent layers also use the
-// remaining space of their output's buffer. From kFirstState on, each buffer belongs to the stored end of a row.
+// remaining space of their output's buffer. From kFirstState on, each buffer keeps the end of one layer's input for the
+// next run.
 constexpr u32 kFirstState = 10;
 constexpr std::array<u16, kFirstState> kSharedBuffers{3072, 2560, 640, 2944, 256, 256, 256, 256, 128, 128};
 

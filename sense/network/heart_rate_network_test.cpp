@@ -182,7 +182,7 @@ TEST_F(HeartRateNetwork, MatchesAPlainEvaluationRunAfterRun) {
   }
 }
 
-TEST_F(HeartRateNetwork, ProvidesItsNamedBlobs) {
+TEST_F(HeartRateNetwork, ReturnsItsBlobsByIndex) {
   EXPECT_EQ(nn_instance_get(), network);
   constexpr struct {
     u32 index, size;

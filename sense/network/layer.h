@@ -1,4 +1,5 @@
-// Base class of all layers. A layer reads its bottoms and writes its tops, whose dimensions are already set.
+// Base class of all layers. A layer reads its input blobs (bottoms) and writes its output blobs (tops), whose
+// dimensions are already set.
 //
 // Layers run on the caller's thread and store nothing between runs. They report invalid data on the console and
 // continue.

@@ -1,4 +1,4 @@
-// Layers that only move values. They store the ends of rows for the convolutions, and join separate results.
+// Layers that copy values without calculating: they reorder axes, join blobs, and cut out parts.
 #pragma once
 #include "sense/network/layer.h"
 

@@ -31,13 +31,13 @@ TEST(Concatenation, JoinsAlongAnAxis) {
   }
 }
 
-TEST(Slice, CopiesEveryStepOfAnAxis) {
+TEST(Slice, CopiesPartsOfAnAxis) {
   const struct {
     nn_slice layer;
     nn_extents out;
     std::vector<float> expected;
   } kCases[] = {
-      // for two channels with three rows of four values
+      // The input has two channels with three rows of four values.
       {nn_slice(kWidth, -2), {2, 1, 1, 1, 1}, {2, 3}},
       {nn_slice(kWidth, 0, -1), {3, 1, 1, 1, 1}, {3, 2, 1}},
       {nn_slice(kWidth, 9), {1, 1, 1, 1, 1}, {-77}},

@@ -7,7 +7,7 @@
 // Called when the host tests an algorithm; `value` is the mode of the test.
 extern void (*optical_override_hook)(u8 value);
 
-// Reports to the host once that these optical devices are ready.
+// Reports to the host, only once, that these optical devices are ready.
 void optical_light_has_come(std::initializer_list<u8> devices);
 
 // Sends report 0x43: the running algorithms and their modes.

@@ -25,7 +25,8 @@ enum FrameStatus : u16 {
   kFrameIsReplayed = 0x0040,
   kFrameIsSampled = 0x0080,  // each algorithm gets only the frames that it needs
   kFrameIsMotionSample = 0x0100,
-  kFrameSkinConfigured = 0x0200,  // like kFrameConfigured, for the second generation's other resource
+  // Like kFrameConfigured, for the front end's second resource (second generation only).
+  kFrameSkinConfigured = 0x0200,
   kFrameBeginsFerrane = 0x0400,
   kFrameEndsFerrane = 0x0800,
   kFrameBeginsVandrel = 0x1000,
@@ -65,8 +66,8 @@ struct OpticalSample {
   u16 rate = 0;                // samples per second
   u16 status = 0;              // FrameStatus
   u16 flags = kSampleMissing;  // SampleStatus
-  u8 slot = 0;                 // of the chip
-  // A bit for the photodiode and for the lamp; in the second generation, the lamp is first.
+  u8 slot = 0;                 // the chip's slot that made the measurement
+  // Bit masks of the photodiode and of the lamp; in the second generation, the lamp is first.
   u16 selections[2] = {};
   u16 current = 0;        // code of the lamp's current
   u8 pair = 0, mark = 0;  // settings of the chip

@@ -40,7 +40,7 @@ u32 find(u32 client, u32 mode) {
 
 u8 group_of(u32 client) { return static_cast<u8>(client); }
 
-// Skin contact has precedence.
+// Returns the client whose requested mode begins next. Skin contact has precedence.
 u32 next_client() {
   for (const u32 client : {kFerraneClient, kHeartRateClient, kVandrelClient})
     if (optical_clients[client].requested != optical_clients[client].none) return client;

@@ -32,7 +32,7 @@ bool optical_is_requested();  // whether a change of mode is requested or in pro
 
 // Only the front end's thread changes modes, since a request of the host can interrupt it at any point. `flags` is the
 // FrameStatus of the next frame.
-u32 optical_pending_endings();  // FrameStatus of a frame after which a change can begin
+u32 optical_pending_endings();  // returns the FrameStatus bits of the modes that end with this frame
 void optical_mode_switch_start(u32* flags);
 bool optical_mode_switch_waits();  // whether a mode change waits for the front end's new configuration
 void optical_mode_switch_end(u32* flags);

@@ -9,6 +9,6 @@ u32 hw_arbiter_client_unvote(u32 client);
 inline u32 optical_hold_acquire(u32 kind) { return hw_arbiter_client_vote(kind); }
 inline u32 optical_hold_release(u32 kind) { return hw_arbiter_client_unvote(kind); }
 
-// The host can disable the notifications for either reason.
+// The host can disable the notifications with each of these two flags.
 void optical_votes_silence(bool first, bool second);
 extern u8 optical_votes_are_silent[2];

@@ -12,7 +12,7 @@ void check(KSQ_status status, const char* message) {
   if (status != KSQ_ST_OK) KSQ_abort(message, status);
 }
 
-// The host does not manage these endpoints, so they run all the time.
+// Starts all endpoints of the route. They run all the time, since the host does not manage them.
 void open_route() {
   check(_ksq_mbi_route_set_enabled(kRoute, false), "[cpu]: route disable err [st=%x]");
   check(_ksq_mbi_route_set_enabled(kRoute, true), "[cpu]: route enable err [st=%x]");

@@ -1,4 +1,4 @@
-// Starts the channel to the host with the firmware's own device.
+// Starts the channel to the host, and the firmware's own device, which the host uses first.
 #include "sense/platform/devices.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/links/mbox_ll.h"

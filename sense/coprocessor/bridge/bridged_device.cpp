@@ -1,5 +1,5 @@
-// A device of the host that is connected to the second sensing coprocessor. Requests are forwarded there, and answers
-// and reports are returned to the host.
+// Forwards the host's requests to a device that is connected to the second sensing coprocessor, and returns the
+// device's answers and reports.
 #include <algorithm>
 
 #include "kernel/crash.h"

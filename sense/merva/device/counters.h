@@ -11,7 +11,7 @@ enum MervaCounter : u32 {
   kMervaSentDetents,
   kMervaSlowDetents,   // timed out after one second
   kMervaQuickDetents,  // suppressed because they followed another one too closely
-  kMervaExpiries,      // of the watchdog
+  kMervaExpiries,      // expiries of the device's watchdog
   kMervaCounters
 };
 extern Saturating merva_counters[kMervaCounters];

@@ -38,7 +38,7 @@ bool start_sensor() {
          merva_chip_select_profile(kMervaAdjustedProfile) == 0;
 }
 
-// A watch without this sensor works without the device.
+// Always returns true: watches without this sensor run the same image, but without the crown's device.
 bool start() {
   comm_stats_add(kMerva, merva_statistics);
   comm_stats_add(kMerva, merva_chip_statistics);

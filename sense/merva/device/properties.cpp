@@ -30,7 +30,7 @@ constexpr HidProperty kProperties[] = {
     {0x8000, "cal-MvCl", &merva_calibration, sizeof merva_calibration, 1, 1, 0xAA, has_range},
 };
 
-// Returns whether the chip has accepted the values.
+// Applies the calibrated exposures. Returns whether the chip has accepted them.
 bool use_exposures() {
   merva_exposure.limit = merva_calibration.longest_exposure;
   std::ranges::fill(merva_exposure.profiles, merva_calibration.shortest_exposure);

@@ -17,7 +17,7 @@ union DisplaySync {
   static constexpr u64 offset = 0;
   u32 word = 0;
   Bit32<1> on;
-  Bit32<3> done;  // also switches it off if this is the only bit written
+  Bit32<3> done;  // acknowledges the interrupt; written alone, it also clears `on`
 };
 
 std::atomic<bool> is_due;

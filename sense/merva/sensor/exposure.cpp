@@ -22,7 +22,8 @@ u32 merva_chip_select_profile(u32 index) {
   return 0;
 }
 
-// The limit selects one of three ranges.
+// Converts an exposure to the format of the chip's register. The limit determines which of three ranges the register
+// uses.
 u16 merva_exposure_code(u16 value) {
   constexpr u32 kLargestCode = 2046;
   struct Range {

@@ -10,7 +10,8 @@ bool merva_channels_start();
 void merva_channels_open(bool in_batches, scm_handler done);
 void merva_channels_close();
 
-// Called by the interrupt handler: take the received frames, then prepare the next ones.
+// Called by the interrupt handler. These functions take the received frames, and then prepare the channels for the next
+// ones.
 void merva_take_frame(merva_frame& frame);
 void merva_take_batch(merva_frame (&frames)[kMervaBatch]);
 void merva_expect_batch(bool at_once);

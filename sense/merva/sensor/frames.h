@@ -1,5 +1,5 @@
-// The stream of the sensor's frames. The chip signals each frame to be fetched, and the hooks process it in interrupt
-// context.
+// The stream of frames from the crown's sensor. The chip signals when a frame can be fetched. The functions in
+// MervaHooks then process the frame in interrupt context.
 #pragma once
 #include "sense/merva/frame.h"
 

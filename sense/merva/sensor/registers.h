@@ -18,7 +18,7 @@ enum MervaRegister : u8 {
   kMervaFirstOrder = 9,
   kMervaSecondOrder = 10,
 };
-constexpr u16 kMervaStopped = 0xFFFF;  // as a rate
+constexpr u16 kMervaStopped = 0xFFFF;  // the rate that stops the sensor
 constexpr u16 kMervaPixelOrder[] = {0x1632, 0x0457};
 
 bool merva_registers_start();
@@ -35,7 +35,7 @@ u32 merva_chip_write_reg(u32 address, u16 value);
 
 // Writes the settings that the chip loses with a reset or without power.
 u32 merva_chip_write_config();
-extern u16 merva_output_word;    // register 5
-extern u16 merva_exposure_word;  // register 6
+extern u16 merva_output_word;    // value of register 5
+extern u16 merva_exposure_word;  // value of register 6
 
 u32 merva_chip_reset(u32 kind);  // 0: with the reset pin, 1: with a command

@@ -1,4 +1,4 @@
-// The pixels' values without a pattern.
+// The baseline of the crown's sensor: the values of its pixels without the observed pattern.
 #pragma once
 #include <algorithm>
 

@@ -62,7 +62,8 @@ void MervaTurnCounter::add(s16 step, u64 now, bool filters, bool counts_both_way
   if (window_time_ >= kWindow) close_window(direction, counts_both_ways);
 }
 
-// If only one direction counts, the window's time is not reset: after the first window, every frame closes a window.
+// Adds the steps of the finished window to the sums. If only one direction counts, `window_time_` is not reset, so
+// after the first window, every frame closes a window.
 void MervaTurnCounter::close_window(Direction& direction, bool counts_both_ways) {
   const auto count = [](Direction& counted) {
     counted.filtered =

@@ -1,5 +1,5 @@
-// Converts the sensor's pixels to steps of a quarter of its pattern. Uses only integers; the angle 65536 is a full
-// period.
+// Calculates the crown's rotation from the sensor's pixels, in steps of a quarter of the observed pattern's period.
+// Uses only integers; an angle of 65536 is a full period.
 #pragma once
 #include <optional>
 
@@ -15,16 +15,16 @@ class MervaRotation {
 
   s16 step() const { return step_; }  // for the latest frame; usually 0
   s16 angle() const { return angle_; }
-  s32 speed() const { return speed_; }  // from frame to frame
+  s32 speed() const { return speed_; }  // smoothed change of the angle from one frame to the next
 
   // Returns a frame rate that suits the speed better, once this is certain.
   std::optional<u32> better_rate(u32 rate);
 
  private:
-  s16 least_ = 0, largest_ = 0;  // smoothed, like the next two
+  s16 least_ = 0, largest_ = 0;  // smoothed minimum and maximum of the pixels
   s32 in_phase_ = 0, quadrature_ = 0;
   s16 angle_ = 0, step_ = 0;
-  s32 phase_ = 0;  // since the latest step
+  s32 phase_ = 0;  // angle since the latest step
   s32 speed_ = 0;
   u32 slow_frames_ = 0;
 };

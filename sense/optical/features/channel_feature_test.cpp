@@ -35,7 +35,7 @@ TEST(ChannelFeature, MeasuresThePulseAtEachRate) {
   }
 }
 
-TEST(ChannelFeature, RestartsWhenTheLightChanges) {
+TEST(ChannelFeature, RestartsAfterASaturatedSample) {
   ChannelFeature feature;
   const auto [frames, warm_up] = ChannelFeature::window_for(64);
   const u32 all = static_cast<u32>(frames + warm_up);

@@ -17,7 +17,7 @@ u32 measured_modes;  // kFrameBegins... flags of the running modes
 ChannelFeature channels[8];
 u8 channel_of[kNoFeature];  // indexed by the sample's code; counted from 1
 
-// Modes and algorithms are represented by a bit for each number.
+// In `context`, the position of a bit is the number of the mode or algorithm.
 u32 profile_for(const FrameContext& context) {
   constexpr u32 kVandrelModes = 1 << 13 | 1 << 14, kContinuous = 1 << 1, kBandPassMode = 1 << 7;
   constexpr u32 kTachogram = 1 << 2, kBandPass = 1 << 6;

@@ -31,7 +31,7 @@ TEST(OpticalFeatures, RestartWithEachMeasurement) {
   EXPECT_EQ(measure(kFirstReport + 1), 1u);
 }
 
-// The profile of the slow measurements replaces that of the heart rate while both run.
+// The slow measurements have a feature profile of their own, which replaces that of the heart rate while both run.
 TEST(OpticalFeatures, ContinueWhenAnotherMeasurementEnds) {
   constexpr u16 kCode = 9;
   constexpr u32 kHeartRate = 1 << 6, kSlow = 1 << 13;

@@ -11,7 +11,7 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
 u32 agc_clients();        // a bit for each active client
 std::span<AgcChannel> agc_channels();
 u32 agc_settling();         // a bit for each measurement whose light or gain is about to change
-u16 optical_shared_rate();  // common rate of the measurements for which several clients have agreed on one
+u16 optical_shared_rate();  // common rate that the measurements have selected
 
 void agc_channels_hold(bool hold);  // holds or releases the measurements that use a rate selected by others
 // Set or check the state of the measurements that select the common rate.

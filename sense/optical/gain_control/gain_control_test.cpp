@@ -80,7 +80,7 @@ TEST(GainControl, FindsTheHighestUsableLight) {
 
 // While the watch is not worn, hardly any light returns. When it is put on, the gain is too high. Sunlight has the same
 // effect.
-TEST(GainControl, AdjustsAgainWhenOverrun) {
+TEST(GainControl, AdjustsAgainAfterSaturation) {
   constexpr u32 kTachogram = 3;
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0, 0.02};

@@ -5,11 +5,12 @@
 // Classes of light.
 enum LightClass : u8 { kInfraredLight = 0, kGreenLight = 1, kRedLight = 2, kDark = 7, kOtherLight = 8 };
 u32 te_quolla_get_optical_led_wl(u32 measurement);  // LightClass, or other values without an effect
-u32 te_quolla_get_led_position(u32 measurement);    // around the glass; 255: none
+// Returns the lamp's position around the glass; 255: there is none.
+u32 te_quolla_get_led_position(u32 measurement);
 bool te_quolla_pd_near_led(u32 measurement, u32 sub);
 
-// Tolerances after the adjustment: shares of the light (`dimmer`, `brighter`), of the range (`offset`) and of the dark
-// value (`less_dark`).
+// Margins for the check after an adjustment, since the light may still change. `dimmer` and `brighter` are shares of
+// the light, `less_dark` is a share of the dark value, and `offset` a share of the range.
 struct AgcMargins {
   float dimmer, brighter, offset, less_dark;
 };

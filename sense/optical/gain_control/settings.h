@@ -9,7 +9,7 @@ enum AgcState : u8 {
   kAgcTuned = 1,
   kAgcKeepsGain = 2,
   kAgcMerged = 3
-};  // values increased by 3: another algorithm determines the settings
+};  // 3 is added if another algorithm determines the settings
 
 #pragma pack(push, 1)
 struct AgcSettings {
@@ -78,5 +78,5 @@ struct AgcHostSlot {
 extern AgcSettings agc_host_settings[64];
 extern AgcHostSlot agc_host_slots[64];
 extern u8 agc_host_slot_count;
-// Creates fixed settings.
+// Creates settings with this current and gain only, instead of a range of gains.
 void agc_test_config(u8 state, u8 current, u8 gain, u8 rate_class, AgcSettings* settings);

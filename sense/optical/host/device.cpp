@@ -81,7 +81,7 @@ IoStatus override_algorithm(const Pair& wanted) {
   } kSelections[] = {{0, 6, 2, 7},  {0, 1, 1, 0},  {0, 1, 2, 1},  {0, 1, 6, 2},   {0, 7, 6, 7},
                      {0, 1, 19, 3}, {0, 1, 19, 4}, {0, 1, 19, 5}, {1, 10, 10, 7}, {0, 1, 19, 6}};
   const auto [on, selection] = wanted;
-  // The end of the test would stop the algorithm of a mode that is just starting.
+  // The host may not start a test while a mode starts, since the end of the test would stop the mode's algorithm.
   if (optical_is_streaming() || (on && optical_is_requested())) return IoStatus::not_permitted;
   if (on > 1 || (on && (!selection || selection > std::size(kSelections)))) return IoStatus::bad_argument;
   if (on && optical_override.is_active && optical_override.selection == selection) return IoStatus::ok;
@@ -183,7 +183,7 @@ IoStatus set_release_time(const decltype(OpticalSettings::release)& wanted) {
   return IoStatus::ok;
 }
 
-u8 stored_flag, stored_byte;  // stored for the host
+u8 stored_flag, stored_byte;  // values that the host stores and reads back; the firmware does not use them
 constexpr HidRequest kRows[] = {
     {0x00, reads<front_end_acquisition_mode>(), writes(optical_acquisition.usual, 2)},
     {0x01, reads<forced_mode>(), writes<force_mode>()},

@@ -15,7 +15,7 @@ OpticalStatus optical_status;
 namespace {
 constexpr u8 kNothing = 0, kSkinContact = 16;
 
-// The first row with an enabled mode and a running algorithm applies.
+// The first row whose mode is enabled and whose algorithm runs determines the use.
 constexpr struct {
   u32 rate;
   u8 mode, algorithm, use;

@@ -23,7 +23,7 @@ void optical_mode_apply();
 void optical_sensing_enable();
 void optical_mode_release(u8 alg_id);
 
-// Functions for the host.
+// Statistics for the host about the periods without light.
 u32 optical_off_time_class(u64 duration);  // returns 0 to 7
 struct OpticalLightStatistics {
   Saturating switched_off, switched_on, off_times[8];  // indexed by their class

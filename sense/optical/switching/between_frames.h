@@ -1,4 +1,4 @@
-// Changes between two frames, when the front end may be programmed.
+// Changes the modes and settings of the optical front end between two frames, when it may be programmed.
 #pragma once
 #include "common/types.h"
 

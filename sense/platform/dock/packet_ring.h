@@ -20,7 +20,8 @@ class PacketRing {
   // Sets the payload's length in the header. Returns false if there is no room.
   bool add(DockHeader header, std::span<const comm_iovec> payload);
 
-  std::span<const u8> next(u32 skipped = 0) const;  // the next contiguous bytes
+  // Returns the next contiguous bytes, after `skipped` bytes.
+  std::span<const u8> next(u32 skipped = 0) const;
   void remove(u32 bytes) { read_ = advance(read_, bytes); }
   // Removes all complete packets among the next `sent` bytes, and returns the number of remaining bytes.
   u32 remove_packets(u32 sent);

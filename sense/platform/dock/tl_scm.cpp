@@ -80,7 +80,8 @@ void tl_scm_hal_send_dummy_pkt() {
     KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
 }
 
-// Waits for room in the host's ring. Returns true if the host has requested another destination.
+// Notifies the host that its ring is full, and waits for a moment. Returns true if the packets must now be sent another
+// way.
 bool remind_host() {
   constexpr u64 kPause = 1000;
   tl_scm_hal_send_dummy_pkt();
@@ -114,7 +115,8 @@ bool drain(PacketRing& ring) {
 void tl_scm_tx_main(void*) {
   for (;;) {
     ignore(KSQ_semaphore_wait(&to_send));
-    tl_scm_remote_choose();  // only between two packets
+    // Applies the host's latest request for its ring, which is only possible between two packets.
+    tl_scm_remote_choose();
     const bool tells_of_all = has_notices;
     const bool is_urgent = drain(from_interrupts) | drain(urgent), had_bulk = drain(bulk);
     const bool is_remote = (is_urgent || had_bulk) && tl_scm_remote_is_used();
@@ -180,7 +182,8 @@ void answer(Request& request) {
   if (length > sizeof request.payload) KSQ_abort("%s: invalid reply sz[%d]", "__process_rx_pkt", length);
   const comm_iovec reply{request.payload, length};
   const u16 echo = header.echo;
-  constexpr u64 kPause = 1000;  // until a host that was asleep reads the waiting data
+  // In microseconds; tries again until a host that was asleep has read the waiting data.
+  constexpr u64 kPause = 1000;
   while (tl_scm_pkt_send(kDockRequest, header.tag, header.interface, &echo, &reply, 1, kTlUrgent))
     KSQ_scheduler_pause(kPause);
   ++stats.replied;

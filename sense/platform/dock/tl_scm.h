@@ -35,7 +35,7 @@ void tl_scm_wake_host();
 void tl_scm_set_notices(bool on);
 bool tl_scm_get_notices();
 
-// Format for the host.
+// Statistics in the format for the host.
 struct tl_scm_stats {
   Saturating received, replied;
   struct Ring {

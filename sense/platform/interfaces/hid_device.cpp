@@ -60,7 +60,7 @@ const hid_device* comm_iface_device(u8 interface) {
   return comm_iface_known(interface) ? comm_devices[interface] : nullptr;
 }
 
-// The host's own interface is not announced.
+// Registers a device and announces it to the host, except for the firmware's own device.
 u32 comm_iface_register(u8 interface, const hid_device* device) {
   if (!comm_iface_known(interface)) return 2;
   comm_devices[interface] = device;

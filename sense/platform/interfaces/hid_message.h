@@ -56,7 +56,7 @@ enum CommInterface : u8 {
   kCommInterfaces
 };
 
-// Reports of the firmware on kComm.
+// Reports of the firmware's own device (kComm).
 enum CommReport : u8 {
   kTransferNotice = 0x96,
   kAnnouncement = 0xF0,

@@ -10,7 +10,7 @@ namespace {
 constexpr u32 kMostRegions = 8;
 
 struct Region {
-  u8* bytes;  // null: zeros
+  u8* bytes;  // null: the region is read as zeros
   u32 length;
 
   void read(u32 offset, std::span<u8> to) const {
@@ -43,8 +43,8 @@ std::span<const Region> regions_of(u8 interface) {
   return std::span(comm_stats_lists[interface].regions).first(comm_stats_lists[interface].count);
 }
 
-// The block consists of the first regions and the counters of the coprocessor link. Images without this link report
-// zeros instead, since hosts expect the same size from every image.
+// Calls the action for each region of the firmware's own statistics: the first regions and the counters of the
+// coprocessor link. Images without this link report zeros instead, since hosts expect the same size from every image.
 template <typename Action>
 void for_block(Action action) {
   constexpr Region kNoLink{nullptr, 20};

@@ -49,7 +49,8 @@ void SharedPool::take(u64 physical, u64 size) {
   memory = {static_cast<std::byte*>(address), size};
 }
 
-// An empty memory shows that the other side was restarted.
+// Handles an invalid ring. If its memory contains only zeros, the other side was restarted, and the link begins again;
+// otherwise the image stops.
 void mbox_ll_endpoint::ring_is_broken(const SharedRing& ring, const char* source, u32 line) {
   const auto is_nothing = [](std::byte byte) { return byte == std::byte{}; };
   if (std::all_of(ring.base, ring.base + ring.data, is_nothing)) return mbox_ll_begin();

@@ -21,7 +21,7 @@ u32 mbox_tl_iface_endpoint(u32 interface);
 
 extern u8 mbox_tl_is_strict;  // stops the image if a message cannot be sent
 
-// Format for the host.
+// Statistics in the format for the host.
 struct mbox_tl_stats {
   u32 interface;
   Saturating unused[2], commands, failed_commands, delivered, undelivered, received, gaps, answer_gaps,

@@ -169,7 +169,7 @@ void ContactDetector::watch(const ContactFrame& frame) {
   }
 }
 
-// Checks the light.
+// Checks the light by the criteria of the current state.
 
 Check ContactDetector::fr_druv_evaluate(const ContactFrame& frame) {
   return now_.state == kChecks ? evaluate_first(frame) : evaluate_watched(frame);

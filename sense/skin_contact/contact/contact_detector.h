@@ -1,5 +1,5 @@
-// Detects whether the watch touches skin. It waits for gain control, checks for a pulse, and then monitors the light
-// until it no longer matches.
+// Detects whether the watch touches skin. Waits until gain control has settled, checks the light for a pulse, and then
+// monitors the light until it no longer looks like skin.
 #pragma once
 #include "common/saturating.h"
 #include "sense/skin_contact/contact/contact_checks.h"
@@ -35,7 +35,7 @@ struct ContactFrame {
   ContactChecks::Drive second_drive;
   bool is_second_clipped;
   struct Origin {           // for debugging
-    u16 light, photodiode;  // a bit each
+    u16 light, photodiode;  // a single set bit selects the light, and another one the photodiode
   } origin{};
 };
 

@@ -3,13 +3,14 @@
 #include "common/types.h"
 
 struct ContactLimits {
-  // The reflected light per unit of current and gain; later, where 0 means the same value, per unit of gain only.
+  // Limits for the reflected light. The first two apply per unit of current and gain. Later checks use `least_for_gain`
+  // per unit of gain, or the first two limits again if it is 0.
   u32 least_drive, most_drive, least_for_gain;
 
   s32 bright, bright_dark;
   struct Range {
     u32 least, span;
-  } range;  // expected range
+  } range;  // expected range of the light
 
   // Minimum variation: a share of the level, or `low` if the level is below `floor`, but no more than the gain allows.
   struct Share {

@@ -1,4 +1,4 @@
-// The skin contact detector as an entry of the optical table.
+// The skin contact detector, registered in the table of optical algorithms.
 #include <utility>
 
 #include "common/writer.h"
@@ -36,7 +36,7 @@ void obey_host() {
   }
 }
 
-// Reports.
+// Reports of the detector to the host
 
 #pragma pack(push, 1)
 struct ResultReport {
@@ -58,8 +58,9 @@ void report_result(u64 time) {
                             .result = detector.result(),
                             .reason = detector.reason(),
                             .last_state = detector.last_state()};
+  // An undecided result is not news, so it does not matter if the host misses it.
   if (detector.result() == ContactDetector::kUndecided)
-    ferrane_iface_send(&report, sizeof report);  // contains no new information
+    ferrane_iface_send(&report, sizeof report);
   else
     reported.send(&report, sizeof report, kSendPlain);
 }
@@ -79,7 +80,7 @@ MotionSummary motion_of(const AlgorithmInput& input) {
   return result;
 }
 
-// Contains the movement of the period before the report.
+// Sends a regular summary, which contains the movement since the previous one.
 void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
   static u64 last;
   static u16 sequence;
@@ -140,7 +141,7 @@ void report_snapshot(const AlgorithmInput& input, const ContactFrame& frame) {
   ferrane_iface_send_wake(report, kHead + size);
 }
 
-// Functions for the optical table.
+// Functions for the table of optical algorithms.
 
 u32 fr_druv_configure(optical_alg_requirement* needs, u8) {
   *needs = {.requests = kContactGeneration.requests};

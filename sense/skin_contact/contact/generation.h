@@ -9,7 +9,7 @@
 
 struct ContactGeneration {
   u64 requests;  // requests to the arbiter
-  u8 snapshot;   // number of the report
+  u8 snapshot;   // number of the report that contains a snapshot
   u16 snapshot_size;
   bool has_blanks;                // also measures without the lamp
   u64 summary_interval;           // in microseconds
@@ -34,7 +34,7 @@ extern const HidRequests kFerraneRequests, kSharedFerraneRequests;
 constexpr u32 kFerraneReportsSize = 107;
 extern const std::array<u8, kFerraneReportsSize> kFerraneReports;
 
-// The description contains the usage twice.
+// Creates the description of the device's reports. Unlike those of other devices, it contains the usage twice.
 consteval std::array<u8, kFerraneReportsSize> ferrane_reports(HidReportSize snapshot) {
   constexpr u32 kPage = 3;
   const auto description = report_descriptor(0x00, 0x08,

@@ -31,7 +31,7 @@ struct Watch {
   u64 last_result = 0;                         // time of the latest heart rate
   bool is_active = false, was_active = false;  // whether there is an episode, now and with the previous frame
   u64 deadline = 0;                            // end of the episode or of the following pause
-  u32 gain_client = kAgcClients;               // during an episode
+  u32 gain_client = kAgcClients;  // the episode's client of gain control; kAgcClients: there is none
 } watch;
 
 #pragma pack(push, 1)

@@ -1,4 +1,4 @@
-// Settings of the host for the slow measurements, which the algorithms in the optical table use.
+// Settings of the host for the slow measurements.
 #pragma once
 // needs: sense/skin_contact/vandrel/vandrel_scheduler.cpp
 #include "sense/skin_contact/vandrel/wrist_rest.h"
@@ -28,7 +28,7 @@ enum VandrelMode : u8 { kVandrelRests, kVandrelMeasures, kVandrelEpisodes };
 u8 vandrel_mode();
 
 u32 vandrel_report_send(const void* report, u32 length);
-// For the beginning and end of an episode, which the host must receive.
+// Reports the beginning or the end of an episode, which the host must receive.
 bool vandrel_episode_send(const void* report, u32 length);
 u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length);
 void vandrel_report_motion(const WristRest& rest);

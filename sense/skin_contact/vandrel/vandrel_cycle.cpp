@@ -7,7 +7,8 @@
 namespace {
 s32 fixed(float value) { return float_to_q_sat(8, value); }
 
-// Replaces the oldest value by a new one and returns it. Initially all positions contain the first value.
+// Delays a series of values: stores the new value in place of the oldest one, which it returns. The first value fills
+// the complete delay line.
 template <typename Row, u32 delay>
 Row delayed(Row (&line)[delay], u32 oldest, const Row& row, bool is_first) {
   if (is_first) std::fill(std::begin(line), std::end(line), row);

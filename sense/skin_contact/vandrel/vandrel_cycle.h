@@ -43,9 +43,9 @@ class VandrelCycle {
  public:
   void begin(bool is_fast);  // `is_fast`: each row contains four samples of the pulse
 
-  bool uses(u16 code) const {
-    return code < kCodes && quota(code);
-  }  // other algorithms' samples in the same frames are ignored
+  // Returns whether the rows use this sample. Frames can also contain samples of other algorithms.
+  bool uses(u16 code) const { return code < kCodes && quota(code); }
+
 
   // Unusable samples are replaced by the latest usable one.
   void add(u16 code, const VandrelSample& sample, bool is_usable);

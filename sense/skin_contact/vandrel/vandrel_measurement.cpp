@@ -1,5 +1,5 @@
-// The slow measurements as an entry of the optical table. They produce rows until the window is complete or a
-// disturbance occurs.
+// The algorithm for slow measurements, registered in the table of optical algorithms. It produces rows until the window
+// is complete or a disturbance occurs.
 #include <algorithm>
 
 #include "sense/optical/algorithm.h"
@@ -211,7 +211,7 @@ void send_row(const AlgorithmInput& input) {
 
 u32 vandrel_measure_process(const AlgorithmInput& input) {
   enum Reason : u8 { kNotOptical, kNotRunning, kNotMarked };
-  constexpr u32 kMeasurements = 0x1FFE;  // measurements whose gain is relevant
+  constexpr u32 kMeasurements = 0x1FFE;  // measurements whose gain must have settled
   if (input.head.kind != kSampleSection) return skip(input, kNotOptical, 2);
   if (state != kStarted && state != kRuns) return skip(input, kNotRunning, 2);
   const u16 number = static_cast<u16>(input.head.number);

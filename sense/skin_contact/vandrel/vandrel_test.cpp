@@ -76,7 +76,7 @@ TEST_F(Episodes, BeginAfterALongRest) {
   EXPECT_EQ(sent, (std::vector<u8>{0x92, 0x93}));
 }
 
-TEST_F(Episodes, KeepTheirDistanceUnlessRequested) {
+TEST_F(Episodes, KeepTheMinimumIntervalUnlessRequested) {
   vandrel_settings.episodes = {.last_but_one = head.time, .anchor = head.time};
   wear(45 * 60);
   EXPECT_EQ(running, 18);
@@ -88,7 +88,7 @@ TEST_F(Episodes, KeepTheirDistanceUnlessRequested) {
   EXPECT_EQ(vandrel_settings.auto_start.on, 0);
 }
 
-TEST_F(Episodes, CountTheRequestedDelayFromEachStart) {
+TEST_F(Episodes, RequestedDelayBeginsAgainWhenTheSchedulerRestarts) {
   vandrel_settings.auto_start = {1, 10};
   wear(9);
   vandrel_scheduler.stop();
@@ -99,8 +99,8 @@ TEST_F(Episodes, CountTheRequestedDelayFromEachStart) {
   EXPECT_EQ(running, 16);
 }
 
-// The host can select its own time for frames, and specify the previous episodes in it.
-TEST_F(Episodes, KeepTheirDistanceInTheHostsTime) {
+// The host can select its own time for the frames. It then specifies the previous episodes in the same time.
+TEST_F(Episodes, KeepTheMinimumIntervalInTheHostsTime) {
   constexpr u64 kNow = 3 * kHour;
   optical_settings.release = {.is_host_time = 1, .base = kNow};
   optical_settings.has_new_base = true;
@@ -112,7 +112,7 @@ TEST_F(Episodes, KeepTheirDistanceInTheHostsTime) {
   optical_settings.release = {};
 }
 
-// During an episode, the measurement sends these reports.
+// During an episode, the measurement sends the motion reports, not the scheduler.
 TEST_F(Episodes, SendNoMotionReportsOfTheScheduler) {
   vandrel_settings.reports_motion = 1;
   vandrel_settings.auto_start = {1, 0};

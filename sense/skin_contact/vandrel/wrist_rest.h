@@ -2,7 +2,7 @@
 #pragma once
 #include "sense/optical/frame.h"
 
-struct RestLimits {  // set by the host, for the largest variance of an axis
+struct RestLimits {  // set by the host; compared with the largest variance of the three axes
   float still = 0.001f, moving = 0.05f;
 };
 

@@ -1,5 +1,5 @@
-// The touch device of the clean glass. Most of its reports are shared with the controller, or answered by the
-// controller alone.
+// The touch device of the clean glass. Most of the host's requests are also sent to the touch controller, or only the
+// controller answers them.
 #include "sense/touch/device/device.h"
 
 #include <algorithm>

@@ -27,7 +27,7 @@ struct {
   bool is_forced = false;
 } reports;
 
-// Returns true if the report has to be sent without the large object.
+// Returns true if the large object has to be hidden from the host. The report is then sent even without news.
 bool tulvo_touch_latch_check(bool has_large_object) {
   if (!touch_latch.is_armed) return false;
   const bool is_known = !touch_latch.is_there || touch_latch.was_told;

@@ -1,7 +1,8 @@
 #include "sense/touch/clean/glass.h"
 
 namespace {
-// The outermost nodes are placed at the edge of the glass, half a step further away from their neighbours.
+// Calculates the rows' positions from that of the first one. The first and the last row may be higher than the others.
+// Rows 0 and 8 are the estimated ones around the sensor.
 void place_rows(const CleanGeometry& geometry, s32 (&rows)[kCleanRows + 2]) {
   const s32 top = geometry.top.scaled(), bottom = geometry.bottom.scaled();
   rows[0] = -top;

@@ -51,7 +51,7 @@ TEST(CleanGlassTest, FindsFingersBeyondTheLastNodes) {
   }
 }
 
-// Each point has half the strength of a finger, but they cover a whole corner.
+// The hand is simulated by many light touches that cover a whole corner.
 TEST(CleanGlassTest, DetectsAHandOverACornerOfTheLargeGlass) {
   constexpr double kReach = 16, kForce = 0.004;  // force on each square millimetre
   std::vector<soc::Finger> hand;

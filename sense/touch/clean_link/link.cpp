@@ -1,4 +1,4 @@
-// The link to the touch controller of the clean glass.
+// The link to the touch controller of the clean glass, whose frames contain only the touches.
 #include <optional>
 
 #include "kernel/scheduler/lock.h"

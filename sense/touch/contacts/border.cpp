@@ -18,7 +18,7 @@ constexpr auto kFilterOfLargeCleanGlass = border_filter<7, 6>(kWeightsOfLargeCle
 struct BorderPlace {
   BorderNode node;
   u8 first;          // index of the nearest sensor node
-  s8 inward, along;  // steps between indices
+  s8 inward, along;  // index differences to the next node inward and to the next one along the border
 };
 template <s32 kRows, s32 kColumns>
 constexpr auto border_places() {

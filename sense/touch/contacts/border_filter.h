@@ -13,7 +13,7 @@ struct BorderWeights {
 constexpr BorderWeights kWeightsOf8Rows{20, 20, 16, 12, 12}, kWeightsOf7Rows{20, 25, 15, 15, 14},
     kWeightsOfSmallCleanGlass{17, 17, 17, 17, 17}, kWeightsOfLargeCleanGlass{20, 20, 20, 20, 20};
 
-constexpr u32 kFilterReach = 4;  // nodes on either side
+constexpr u32 kFilterReach = 4;  // number of nodes on either side that influence a node
 using BorderFilterRow = std::array<float, 2 * kFilterReach + 1>;
 
 template <std::size_t kLength>
@@ -65,7 +65,8 @@ constexpr BorderEquations<kLength> inverse(BorderEquations<kLength> equations) {
   return result;
 }
 
-// Returns the weights of the surrounding responses for each node. Distant responses have no weight.
+// Returns for each node around the sensor the weights with which its value is calculated from the nearest responses.
+// Tiny weights are replaced by 0.
 template <s32 kRows, s32 kColumns>
 constexpr auto border_filter(const BorderWeights& weights) {
   constexpr double kNothing = 0.0005;

@@ -5,8 +5,8 @@
 #include "sense/touch/contacts/geometry.h"
 
 namespace {
-// Returns a point one small step back from the grid's first node, wherever the finger is. Therefore only a very fast
-// finger appears to come from outside.
+// Returns a position near the grid's first node: a part of the finger's first step, backwards. The finger's own
+// position is not included, so only a very fast finger appears to come from outside.
 TouchPosition step_back(const TouchTrack& track) {
   const s64 span = s64{48} * track.second_span;
   const auto back = [&](s16 step) {
@@ -15,7 +15,7 @@ TouchPosition step_back(const TouchTrack& track) {
   return {back(track.first_step.x), back(track.first_step.y)};
 }
 
-// Sets the flags of a contact that came over one of the sides.
+// Sets the flags of a contact that entered the glass across one of the sides.
 void judge_contact_at_edge(const TouchGrid& grid, u32 now, TouchTrack& track) {
   constexpr s16 kOutside = -40, kNearlyOutside = -11;
   if (track.flags & kHasLeftEdge) return;
@@ -36,7 +36,8 @@ void judge_contact_at_edge(const TouchGrid& grid, u32 now, TouchTrack& track) {
   track.flags = static_cast<u16>(flags);
 }
 
-// Sets the flags of a contact that came over the first or the last row. It counts as accepted for a limited time.
+// Sets the flags of a contact that entered the glass across the first or last row. Such a contact counts as accepted
+// for a limited time.
 void judge_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
   using enum ContactClass;
   constexpr u32 kLongestEntry = 4999;

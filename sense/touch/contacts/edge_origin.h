@@ -1,4 +1,4 @@
-// Detects contacts that came over the edge of the glass, because they may be unintentional.
+// Detects contacts that entered the glass across its edge, because they may be unintentional.
 #pragma once
 #include "sense/touch/contacts/records.h"
 

@@ -66,7 +66,8 @@ struct TouchGrid {
     for (Node node{1, 1}; node.row <= rows; ++node.row)
       for (node.column = 1; node.column <= columns; ++node.column) visit(node);
   }
-  // Visits the sensor's nodes that are adjacent to the ring. Corners are visited twice.
+  // Visits the outermost nodes of the sensor, but not the ring of estimated nodes around them. Corners are visited
+  // twice.
   template <typename Visit>
   void for_each_outermost_node(Visit visit) const {
     for (s32 column = 1; column <= columns; ++column) visit(Node{1, column}), visit(Node{rows, column});

@@ -73,7 +73,7 @@ struct TrackScreening {
 
 // A contact, followed from one frame to the next.
 struct TouchTrack {
-  // The fields of this group are reset by each touch.
+  // Each touch resets the fields up to `reserved1`.
   TouchPosition position;  // smoothed
   s16 strength, density;
   s32 weak_score, wide_score;

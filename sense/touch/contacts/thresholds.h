@@ -1,4 +1,4 @@
-// Thresholds for the signal.
+// Thresholds that the signal of a touched node must exceed.
 #pragma once
 #include "sense/touch/contacts/rules.h"
 

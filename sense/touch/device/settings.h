@@ -88,7 +88,7 @@ extern struct StagedSettings {
   Staged<u8> forwarding, image, remap, processing, changes;
   Staged<PositionOverride> position;
 } staged;
-extern TouchSettings touch_settings;  // the valid settings
+extern TouchSettings touch_settings;  // the settings that apply now
 
 // Store a new value for the touch thread. If that thread has not applied the previous value within a few milliseconds,
 // these functions return false.

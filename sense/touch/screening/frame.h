@@ -11,7 +11,7 @@ enum TouchStages : u32 {
   kContactStages = 0x256,
 };
 
-// Statistics of the nodes of the first image.
+// Statistics of the nodes' values in the signal image.
 struct TouchFigures {
   s16 largest, largest_inside;
   s32 mean_inside;
@@ -26,7 +26,7 @@ struct ScreeningFrame {
   const TouchTiming& timing;
   TouchFigures figures;
   bool is_touch_active;
-  // Frames for which something must cover the glass before it counts as a large object.
+  // Number of successive frames in which something must cover the glass before it counts as a large object.
   u8 frames_until_large;
   bool is_wide;           // the whole hand may be on the glass
   bool allows_hand;       // the host allows the whole hand on the glass

@@ -33,7 +33,7 @@ void tulvo_mode_update() {
   const u32 mode = wanted_mode();
   if (mode == last_mode) return;
   constexpr u32 kHold = 6;
-  // A restarted controller expects no hand.
+  // After a restart, the controller's mode is 0.
   const u32 valid = last_mode == kNeverSent ? 0 : last_mode;
   if ((mode ^ valid) & kHold) touch_state.images.learn_anew();
   ControllerRequest request;

@@ -10,5 +10,5 @@ using ImageArea = std::array<u8, kImageAreaSize>;
 
 const ImageArea& tulvo_frame_area_fill(std::span<const u8> packet);
 
-// The positions of the images, in units of 12 bytes.
+// Describes to the host where each kind of image is in the area, in units of 12 bytes.
 extern const u8 kImageAreaLayout[64];

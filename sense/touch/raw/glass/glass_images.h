@@ -31,7 +31,7 @@ class GlassImages {
  public:
   struct Conditions {
     u8 options;
-    bool has_all_nodes;   // the outermost nodes count, too
+    bool has_all_nodes;   // the outermost nodes are evaluated, too
     bool is_covered;      // the glass has been covered for a long time
     bool may_be_touched;  // result of the last frame
     TouchState touch;

@@ -80,7 +80,8 @@ u8 ActivityWindow::update(u32 now, s32 activity, bool is_quiet) {
   else if (!quiet_since_)
     quiet_since_ = now;
   if (quiet_since_ && now - quiet_since_ >= kQuietFor) return 0;
-  return static_cast<u8>(std::min(entries_[0].activity, 255));  // 256, for all nodes, does not fit
+  // The activity of all nodes would be 256, which does not fit.
+  return static_cast<u8>(std::min(entries_[0].activity, 255));
 }
 
 struct TouchModel::Images {

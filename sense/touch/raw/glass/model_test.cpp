@@ -36,7 +36,7 @@ struct ModelTest : testing::Test {
   u32 time = 1000;
 };
 
-TEST_F(ModelTest, KeepsTouches) {
+TEST_F(ModelTest, ReturnsTouchesUnchanged) {
   std::array<float, kNodes> touch{};
   touch[3 * 6 + 2] = 900;
   apply(touch, {});

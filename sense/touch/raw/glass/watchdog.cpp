@@ -122,7 +122,7 @@ bool is_pressed_for_long(u32 now, std::span<const s16> force, const TouchState& 
   return record.press_time && now - record.press_time > kLong;
 }
 
-// Returns whether the suspicion has lasted long enough.
+// Returns whether wrong baselines have been suspected for long enough to learn them again.
 bool is_confirmed(u32 now, ScreeningRecord& record) {
   constexpr u32 kLongEnough = 161;
   if (record.moving_time) return now - record.moving_time >= kLongEnough;
