@@ -13,8 +13,9 @@ union HostMessage {
   Field64<24, 31> parameter;
   Field64<32, 63> data;
 
-  Bit64<25> accept_again;  // kEnqueue: accept buffers again after an overrun
-  Bit64<26> repeat;        // kEnqueue only
+  // kEnqueue: accept buffers again after some were refused because there were too many.
+  Bit64<25> accept_again;
+  Bit64<26> repeat;  // kEnqueue: transfer the buffer again and again until the stream is stopped
 };
 
 inline HostMessage host_message(u32 endpoint, u32 tag, u32 opcode, u32 parameter = 0, u32 data = 0) {

@@ -17,7 +17,8 @@ class Profiler {
 
  private:
   struct Count {
-    u32 running = 0, active = 0;  // samples in which it was running, and in which it was on the call chain
+    // Number of samples in which the function was running, and in which it was on the call chain.
+    u32 running = 0, active = 0;
   };
 
   void look();

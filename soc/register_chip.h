@@ -17,7 +17,7 @@ namespace soc {
 
 struct RegisterLayout {
   u32 address_bytes = 1, value_bytes = 1;
-  bool big_endian = true;  // on two wires; SPI transfers whole values
+  bool big_endian = true;  // byte order on a two-wire bus; SPI transfers whole values
 };
 
 class RegisterChip : public TwoWireChip, public SpiChip {
@@ -41,7 +41,7 @@ class RegisterChip : public TwoWireChip, public SpiChip {
 
   virtual u32 read_register(u32 number) = 0;
   virtual void write_register(u32 number, u32 value) = 0;
-  // The next register of a transfer; FIFO registers return themselves.
+  // Returns the register that follows in a transfer; a FIFO's register returns its own number.
   virtual u32 behind(u32 number) const { return number + 1; }
 
  private:

@@ -77,7 +77,7 @@ class Watch {
   Value ask_for_detents(u32 key);
 
   Buffer display_memory_;
-  double crown_ = 0;  // in degrees
+  double crown_ = 0;  // angle of the crown in degrees
 };
 
 }  // namespace host

@@ -27,7 +27,7 @@ static_assert(sizeof(BufferMessage) == 640);
 // Arguments of the channels' messages. The firmware's messages contain the address of a BufferMessage.
 constexpr u64 kBufferReturned = 0x3000'0000,
               kBuffersDelivered = 0x1000'0000;  // the argument of an exchange also contains its pin
-// The message refers to a BufferMessage; otherwise to a single buffer, with the pool in the argument and the tag as the
-// length.
+// Flag in the argument: the message refers to a BufferMessage. Without the flag, it refers to a single buffer, with the
+// pool in the argument and the tag as the length.
 constexpr u64 kManyBuffersLent = 1 << 28;
 constexpr u64 kLoanAccepted = 0x8000'0000;

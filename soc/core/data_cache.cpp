@@ -47,7 +47,7 @@ union Descriptor {
   u64 word = 0;
   Bit64<0> is_valid;
   Bit64<1> is_table;          // except at the last level
-  Field64<2, 4> memory_type;  // number of the attributes
+  Field64<2, 4> memory_type;  // index of the page's attributes in MAIR_EL1
   Bit64<7> is_read_only;
 };
 

@@ -87,7 +87,7 @@ class NeuralEngine : public Storage {
   Storage core_;
   bool has_power_ = true;
   std::deque<Network> queues_[kQueues];
-  Time taken_over_[kQueues] = {};  // until this time the last chain counts as pending
+  Time taken_over_[kQueues] = {};  // until this time, the queue's last chain still counts as pending
   u32 current_ = kQueues;          // the queue whose task is running or ran last
   bool runs_ = false, aborts_ = false;
   std::deque<u32> events_;

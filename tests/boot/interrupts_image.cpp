@@ -21,7 +21,7 @@ asm(R"(
   add x\n, x30, #\n
   dup v\n\().2d, x\n
   .endm
-  .macro check n                        // x0 collects what is wrong
+  .macro check n  // x0 becomes nonzero if a register has lost its value
   sub x\n, x\n, x30
   sub x\n, x\n, #\n
   orr x0, x0, x\n

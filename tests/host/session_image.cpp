@@ -1,5 +1,6 @@
 // image: HEAP 262144
-// Starts up, logs it, and ends in the way that the loader requests, or keeps running with a beat every millisecond.
+// Writes some log lines at its start. Then it ends in the way that the loader requests, or keeps running and counts a
+// beat every millisecond.
 #include <iterator>
 
 #include "kernel/core/interrupts.h"

@@ -1,6 +1,6 @@
 // image: neuralfw/devices.cpp neuralfw/endpoints.cpp neuralfw/memory.cpp APPLICATION neural/framework
 // image: KERNEL release PAGE_SIZE 16384 TTBR_SELECT 1 ADDRESS_SPACE_LOG2 34 PAGE_TABLES 64 INIT_STACK 8192 HEAP 1048576
-// Uses the buffers that the host lends: writes its tag into each of them.
+// Uses the buffers that the host lends: writes each buffer's tag into it.
 #include "neural/framework/buffers/synchronous_manager.h"
 #include "neural/framework/platform/platform_environment.h"
 #include "tests/neural/buffers.h"

@@ -148,7 +148,7 @@ constexpr Mistake kMistakes[] = {
     {[] { std::function<void()>()(); }, "CXXEmptyFunction", "CXXEmptyFunction"},
     {[] { std::vector<u8>(unknown(1)).at(unknown(1)) = 0; }, "CXXRange:vector", "CXXRange:vector"},
 
-    // Threads
+    // Mistakes with threads
     {[] { KSQ_thread_create("", nullptr, nullptr, nullptr, 2048, 20); }, "thread: entrypoint != NULL"},
     {[] { KSQ_thread_create("", do_nothing, nullptr, nullptr, 80, 20); }, "thread: stack_size > 128, 50, 80"},
     {[] { ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_MODE, 1)); },

@@ -17,7 +17,8 @@
 namespace {
 using host::print;
 
-// Identifies the endpoints by their node, which sessions refer to; the host knows them by numbers from 32 on.
+// The endpoints, identified by the nodes that sessions refer to. The host identifies endpoints by numbers from 32 on
+// instead.
 using Endpoints = std::set<u64>;
 void note_endpoints(const host::Property& service, Endpoints& nodes) {
   if (service["class"].text == "ZLKMailboxRemoteSharedMemoryEndpoint")

@@ -18,7 +18,7 @@ constexpr u64 kAlignment = 1024;  // alignment of the first task descriptors, in
 constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
 constexpr u32 kNetworkSummary = 5;  // the listing with the fewest debug events
 constexpr u32 kWorkId = 0x5072676D, kWorkDepth = 20, kWorkPriority = 100;  // "Prgm"
-constexpr u32 kLoadProgram = 0;                                            // the only message
+constexpr u32 kLoadProgram = 0;  // number of the only message that the manager's task receives
 static_assert(CQtxProgramManager::kProcesses * CQtxProgramManager::kCallsPerProcess ==
               CRPCClient::kMostCalls);
 }  // namespace

@@ -1,4 +1,5 @@
-// A buffer with several users. After the last user has released it, it returns to its origin.
+// A buffer that can have several users at once. Derived classes count the users, and return the buffer to its pool or
+// to the host when the last user has released it.
 #pragma once
 #include <optional>
 #include <span>

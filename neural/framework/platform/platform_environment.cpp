@@ -16,7 +16,8 @@
 
 namespace {
 constexpr int kChannelPriority = 32, kDebugPriority = 36;
-constexpr u32 kShortestPeriod = 100, kLongestPeriod = 1'000'000'000;  // in nanoseconds
+// Limits for the periods of timers, in nanoseconds.
+constexpr u32 kShortestPeriod = 100, kLongestPeriod = 1'000'000'000;
 }  // namespace
 
 CPlatformEnvironment::Kernel::Kernel() {

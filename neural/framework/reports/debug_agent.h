@@ -11,7 +11,7 @@ class CDebugAgent : public CObject, SignalledTask {
   CDebugAgent(const char* name, CObject* parent, int priority, CChannelManager& manager, u64 index);
   ~CDebugAgent() override;
 
-  // Parameters like printf; writes to the record that is being answered.
+  // Writes text to the record that is being answered. Parameters like printf.
   static int Print(const char* format, ...);
   // Lists the object and all objects below it, numbered from `number`.
   static void ObjectListInternal(const CObject& object, int& number, int depth, Outputter out);
