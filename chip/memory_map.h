@@ -47,8 +47,8 @@ constexpr Window kDisplayWindows[] = {
     {"panel control", 0x2'1874'4000, 0x4C}, {"underrun trigger", 0x2'1871'8000, 0x1000},
 };
 
-// Interrupt lines: the type of the line in the upper half, its number in the lower half.
-// One of the two types of lines that the interrupt controller cannot mask; the other is type 4.
+// Interrupt lines: the upper half is the type of the line, the lower half its number. The interrupt controller cannot
+// mask lines of the types 4 and 7.
 constexpr u32 kTimerLine = 0x7'0000;
 // The mailbox's lines are the only ones of type 4, in the order of the block's queues.
 constexpr u32 kInboxLine = 0x4'0000, kInboxOverflowLine = 0x4'0001, kInboxUnderflowLine = 0x4'0002;

@@ -12,7 +12,7 @@ struct Sensing {
   u64 dock;         // the block that serves the FIFO to the host
   u64 dma, dma_size;
   u32 dma_line, dma_channels;
-  u64 sequencer, serial_interface;  // to the touch controller and the optical front ends
+  u64 sequencer, serial_interface;  // for the touch controller and the optical front ends
   // Line for finished runs; the lines for threshold and errors have numbers higher by two and four.
   u32 sequencer_line;
   u64 coprocessor;        // the block of the second sensing coprocessor
@@ -69,7 +69,7 @@ constexpr u64 kSyncClock = 0x2'4D07'8000, kSyncClockSize = 0x28;  // followed by
 constexpr u64 kPowerGatesSize = 0x2C;
 constexpr u64 kDockSize = 0x1'4000;
 constexpr u64 kDockFifo = 0x2'8000,
-              kDockFifoSize = 0x1'0000;  // kDockFifo: from the start of the dock's block
+              kDockFifoSize = 0x1'0000;  // kDockFifo is an offset in the dock's block
 constexpr u32 kDockLine = 0x1'0035, kDockInstance = 2;
 constexpr u64 kSensingPins = 0x2'4D00'8000;  // the pins of the always-on block
 constexpr u32 kSensingPinLine = 0x1'002D;

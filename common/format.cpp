@@ -135,7 +135,7 @@ const char* Formatter::parse_number(const char* text, int& number) {
   return text;
 }
 
-// Returns false if there is no such conversion.
+// Writes the next argument with the conversion `kind`. Returns false if there is no such conversion.
 bool Formatter::put_argument(char kind) {
   switch (kind) {
     case 'd':

@@ -27,7 +27,7 @@ class MemoryView {
     read(offset, &value, sizeof value);
     return value;
   }
-  // Returns a part of the memory, cut at its end.
+  // Returns a part of the memory. The part is shorter than `size` if it would exceed the end.
   MemoryView part(u64 offset, u64 size) const {
     const u64 there = room(offset, size);
     return there ? MemoryView(start_ + offset, there) : MemoryView();

@@ -36,7 +36,7 @@ class ValueRing {
     drop_oldest();
     return oldest;
   }
-  // `count` must not exceed the current number.
+  // Removes all values except the oldest `count`. There must be at least `count` values.
   constexpr void keep_oldest(u32 count) { count_ = static_cast<u16>(count); }
 
   constexpr const T& operator[](u32 i) const { return values_[place(i)]; }
@@ -48,7 +48,8 @@ class ValueRing {
   constexpr bool is_full() const { return count_ == kCapacity; }
   static constexpr u32 capacity() { return kCapacity; }
 
-  constexpr std::span<const T, kCapacity> storage() const { return values_; }  // in storage order
+  // The values in the order of their storage, not of their age.
+  constexpr std::span<const T, kCapacity> storage() const { return values_; }
   constexpr void copy_to(T* out) const {  // only for a full ring; the oldest value first
     std::copy(values_, values_ + first_, std::copy(values_ + first_, values_ + kCapacity, out));
   }

@@ -16,7 +16,7 @@ extern u32 zlk_log_mask;
 // kinds that are disabled by default, and output of print commands.
 [[gnu::format(printf, 2, 3)]] void zlk_log(KitLog kind, const char* format, ...);
 void zlk_vlog(KitLog kind, const char* format, std::va_list arguments);
-[[gnu::format(printf, 1, 2)]] void zlk_print(const char* format, ...);  // same kind as kLogStart
+[[gnu::format(printf, 1, 2)]] void zlk_print(const char* format, ...);  // writes lines of the kind kLogStart
 void zlk_log_error(const char* what, u32 status);  // logs a failed operation that returned this status
 
 [[noreturn]] void ZLKPanic(const char* message);

@@ -97,9 +97,10 @@ class LinkConversation {
   [[nodiscard]] bool receive(LinkWord word);  // false: the word is invalid in this state; nothing has changed
 
   void client_is_ready();  // client: completes the setup; with LinkFlow::always, packets flow from now on
-  // Links start by themselves unless they are stopped before. `how` may be kLinkQuiesce.
+  // Starts the link again after a call of stop(). Otherwise, links start by themselves.
   void start();
-  // false: the stop is not complete yet; has_stopped() reports its end.
+  // Stops the packets; `how` may be kLinkQuiesce. Returns false if the stop is not complete yet; has_stopped() reports
+  // its end.
   [[nodiscard]] bool stop(LinkCommand how = kLinkStop);
   void shut_down();  // may only be called while the link is started
 
@@ -114,8 +115,8 @@ class LinkConversation {
 
   virtual void say(LinkWord word) = 0;
 
-  virtual LinkMemory own_memory(u64) { return {}; }      // for owners that provide the memory themselves
-  virtual LinkMemory provide_memory(u64) { return {}; }  // for clients whose owner asks for memory
+  virtual LinkMemory own_memory(u64) { return {}; }  // returns the memory of an owner that provides it itself
+  virtual LinkMemory provide_memory(u64) { return {}; }  // returns memory for an owner that asks for it
   // Maps the other side's memory; empty: it cannot be used.
   virtual std::span<std::byte> map(u64 address, u64 size) = 0;
   virtual void drop_memory() = 0;  // called after a shutdown, when the rings are no longer used

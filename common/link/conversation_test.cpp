@@ -84,7 +84,7 @@ bool are_equal(const Rings& left, const Rings& right) {
   });
 }
 
-TEST(Conversation, EndsWithEqualRingsForEveryKindOfLink) {
+TEST(Conversation, BothSidesAgreeOnTheRingsOfEveryKindOfLink) {
   for (const LinkOpening opening : {greets, is_greeted, awaits_go, goes})
     for (const LinkFlow flow : {by_turns, on_request, always})
       for (const bool has_memory : {false, true}) {
@@ -103,7 +103,7 @@ TEST(Conversation, EndsWithEqualRingsForEveryKindOfLink) {
 
 // The words that the display, the always-on processor and the sensing coprocessor exchange with each other and with
 // their host.
-TEST(Conversation, UsesTheWordsOfEachLink) {
+TEST(Conversation, SendsTheExpectedWordsOnEachLink) {
   struct Case {
     const char* link;
     LinkManner manner;
@@ -171,7 +171,7 @@ TEST(Conversation, StopsAndStartsFromEitherSide) {
   }
 }
 
-TEST(Conversation, RemembersStopsBeforeTheLinkHasStarted) {
+TEST(Conversation, CarriesOutAStopRequestedBeforeTheStart) {
   Pair pair(greets, by_turns, false);
   pair.owner.begin();
   pair.client.begin();

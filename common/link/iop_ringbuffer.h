@@ -21,7 +21,7 @@ enum RingFlag : u32 { kRingSilently = 1 << 0, kRingAtOnce = 1 << 2 };  // flags 
 // The state of the ring after a record was written.
 struct RingWrite {
   u32 old_write, new_write, read;  // indices; `read` was loaded after the record became visible to the reader
-  u32 size;                        // size of the data
+  u32 size;                        // size of the ring's data area, in bytes
   u32 flags;
 
   bool was_empty() const { return old_write == read; }

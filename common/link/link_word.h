@@ -66,4 +66,4 @@ constexpr LinkWord link_place(LinkCommand command, u64 size, u64 offset = 0) {
   return link_word(command, LinkWord::kTag | size / LinkWord::kUnit << 16 | offset / LinkWord::kUnit << 32);
 }
 
-const char* link_command_name(u64 command);  // name for logs
+const char* link_command_name(u64 command);  // returns the command's name for logs

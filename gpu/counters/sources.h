@@ -20,7 +20,7 @@ void kpqHALPerfCtrSourceSamplerSetup(u32 source, u32 buffer);
 void kpqHALPerfCtrSourceSamplerRDESetupTrigger(const GpuCounterSource& source);
 void kpqHALPerfCtrSourceSamplerEnableHW(u32 source, u32 buffer);
 
-// Call when work begins on an instance. `kind` is its data master.
+// Call when work begins on an instance. `kind` is the number of the work's data master.
 void kpqHALPerfCtrSourceSamplerKickStart(u32 source, u32 buffer, u32 kind, u32 instance, u32 high, u32 low,
                                          const void* work);
 

@@ -3,7 +3,7 @@
 #include "gpu/hardware/gpu.h"
 #include "gpu/streams/stream.h"
 
-// Writes the values that a command contains to these registers, in the same order.
+// Writes the values that a command contains to `registers`, in the same order.
 template <typename Word, u64 count>
 void write_registers(const Stream& stream, GpuPointer<Word> values, const u32 (&registers)[count]) {
   const Word* const first = stream.record(values, count);

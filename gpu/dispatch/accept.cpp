@@ -24,7 +24,7 @@ bool kpqChannelAccept(u32 number) {
     Entry& entry = channel.entries[channel.accepted];
     if (entry.waits_unaccepted) {
       if (kpqBarrierCheck(entry) != kNobodyAwaited) break;
-      entry.barriers = 0;  // all are passed, and the host may reuse their memory
+      entry.barriers = 0;  // all barriers are passed, and the host may reuse their memory
     }
     entry.allowed_instances = allowed_instances(channel);
     if (!entry.is_stamp_only()) {

@@ -128,7 +128,8 @@ bool look_at_the_hosts_words() {
   return true;
 }
 
-// While second_idle[0] is set, the host need not ring a doorbell when it writes a word that unaccepted work waits for.
+// Returns whether the host's words must be checked again without a doorbell. While second_idle[0] is set, the host need
+// not ring when it writes a word that unaccepted work waits for.
 bool has_to_look_again() { return !kpqChannelSets.to_accept.is_empty() && kpqStateArea->second_idle[0]; }
 }  // namespace
 

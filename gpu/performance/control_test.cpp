@@ -97,7 +97,7 @@ TEST_F(GpuControl, AppliesNewParametersOnce) {
   EXPECT_EQ(+state_area.controller_changed, 0);
 }
 
-TEST_F(GpuControl, DoesNotLowerTheOutputWhileLimited) {
+TEST_F(GpuControl, KeepsTheLevelWhilePerformanceIsLimited) {
   for (u32 i = 0; i < 5; ++i) level_after(100);
   const GpuController before = record.load;
   record.controller_flag = 11;

@@ -65,7 +65,8 @@ void go_off_for_a_part() {
   if (kpqPowerState & kOffForAPart) kpqPostEvent(kpqPower, 1 << kWantedPowerDown);
 }
 
-// Call before the GPU is switched off.
+// Finishes what needs the GPU to be on, such as measurements and the use of parameter buffers. Call before the GPU is
+// switched off.
 void kpqWorkQuiesce() {
   for (u32 d = 0; d < kDataMasters; ++d) begin_idle(d);
   publish_usage();

@@ -41,7 +41,7 @@ struct [[gnu::packed]] GpuPixelInstance {
   Gap<0x8, 0x10> gap_8;
   u32 is_skipped;
   Gap<0x14, 0x18> gap_14;
-  u32 kind;  // of the running work; 0: the instance is idle
+  u32 kind;  // kind of the running work; 0 if the instance is idle
   u64 context;
   u32 unused;
 };

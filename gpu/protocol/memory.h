@@ -63,7 +63,8 @@ struct [[gnu::packed]] GpuBlockRing {
 };
 static_assert(offsetof(GpuBlockRing, write) == 0x4 && sizeof(GpuBlockRing) == 0x8);
 
-// Describes 128 KB of memory for a parameter buffer, which consists of chunks: the number of each chunk's first page.
+// 128 KB of memory for a parameter buffer, divided into chunks. `chunks` contains the number of each chunk's first
+// page.
 struct [[gnu::packed]] GpuBufferBlock {
   u32 chunks[8];
 };

@@ -15,13 +15,13 @@ struct [[gnu::packed]] GpuController {
   u32 lowest_level, highest_level, base_level, target_offset;
   float filtered;
   u32 target, input;
-  u32 window;  // in milliseconds
+  u32 window;  // time that the filter averages over, in milliseconds
   u32 unused;
   float error, integral, output;
   float fixed_output;  // 0 if the output is not fixed
   u32 level;           // in hundredths of a performance state
   u32 fixed_level;     // 0 if the level is not fixed
-  float in_use[4];     // keep, take, integral and proportional gain
+  float in_use[4];     // the values in use: keep, take, integral gain and proportional gain
 };
 static_assert(sizeof(GpuController) == 0x84);
 
@@ -38,7 +38,7 @@ struct [[gnu::packed]] GpuPowerRecord {
   enum Transition : u32 { kOn, kGoesOff, kOffForAPart, kSwitches, kOffUntilNeeded, kOffToSleep };
 
   u32 has_begun;
-  u32 period;      // in ticks
+  u32 period;      // length of a control period, in ticks
   u32 mode;        // how the GPU produces the target level
   u32 transition;  // kGoesOff and kSwitches announce a change later in this period
   float fraction;

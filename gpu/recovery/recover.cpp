@@ -65,7 +65,7 @@ void clear_gpu_memory(u64 address, u32 context, u64 size) {
   }
 }
 
-// Clears the scratch memory of vertex work, since the next start must not find old contents.
+// Clears the scratch memory of vertex work, since the next vertex work must not find old contents.
 void clear_vertex_memory() {
   const DataMaster& vertex = *kpqDataMasters[kVertex];
   vertex.kpqRunningEntries(vertex.enabled, [&](u32 instance) {

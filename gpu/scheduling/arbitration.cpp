@@ -22,8 +22,8 @@ union Shares {
   Field64<32, 63> unused;
 };
 
-u64 busy[kDataMasters];                       // total use since the start, in the GPU's units
-u32 used[kDataMasters][kGpuLevels], samples;  // recent use, and the number of samples
+u64 busy[kDataMasters];  // GPU time that each data master has used since the start, in the GPU's units
+u32 used[kDataMasters][kGpuLevels], samples;  // recent use of each level, and the number of samples
 u8 last_levels[kDataMasters];
 
 void set_shares(u64 vertex, u64 pixel, u64 compute) {

@@ -8,7 +8,7 @@
 #include "kernel/time/timer.h"
 
 namespace {
-// Measures how long stopping takes, if the host has enabled that for the data master.
+// Measures how long it takes to stop work, if the host has enabled that for the data master.
 void count_latency(u32 data_master, const Entry& entry) {
   GpuSharedTable& shared = *kpqSharedTable;
   const bool is_measured = shared.measured_latencies >> data_master & 1;

@@ -53,7 +53,7 @@ struct TimeSlices : testing::Test {
   std::vector<Context> contexts_ = std::vector<Context>(kGpuChannels);
 };
 
-TEST_F(TimeSlices, DivideTheGroupsTimeByClass) {
+TEST_F(TimeSlices, DivideAGroupsTimeBySchedulingClass) {
   const Context &first = begin(0, 7, 0), &second = begin(1, 7, 1), &other = begin(2, 8, 0);
   EXPECT_EQ(table_.scheduler.groups, 2u);
   age_time_slices();

@@ -34,7 +34,7 @@ class DataMaster {
   virtual bool accept(Channel& channel, Entry& entry) = 0;
   virtual bool complete(Channel& channel, Entry& entry) = 0;
   virtual void end_completion(const Completion&, Channel&) {}
-  virtual void end_pass() {}  // called after the last channel
+  virtual void end_pass() {}  // called after the completed work of all channels was handled
 
   // These functions run on the interrupt thread. may_begin() returns whether accepted work can begin now,
   // can_begin_without() whether it can do so although this barrier is not passed.

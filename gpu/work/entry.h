@@ -8,8 +8,8 @@ struct Entry {
     kMade,
     kAccepted,
     kDispatched,  // running on an instance of its data master
-    kStopped,     // before its end, for more urgent work
-    kFinished,    // its stamp has to wait for those of earlier entries
+    kStopped,     // stopped before its end, for more urgent work
+    kFinished,    // has ended, but its stamp has to wait for those of earlier entries
     kRetired,
   };
 

@@ -54,7 +54,8 @@ void copy_from_physical(u64 to, u64 end, u64 physical) {
   return 1;
 }
 
-// If the data segment was moved away from the end of the read-only segment, its initial content is still there.
+// Copies the initial content of the data segment. It is still behind the read-only segment if the data segment was
+// moved away from there.
 [[gnu::weak]] void arm_copy_init_data() {
   if (!__ksq_patch__dseg_relocate.read()) return;
   const u64 data = link_value(__ksq_data_start);

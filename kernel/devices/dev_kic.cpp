@@ -57,7 +57,8 @@ u32 known_line(u32 specifier) {
   return known.word;
 }
 
-// Returns the offset of the word with an external line's bit in its group of registers.
+// Each external line has a bit in several groups of registers. Returns the offset of the word with this bit, which is
+// the same in each group.
 u64 word_of(InterruptSpecifier line) { return line.line / 32 * 4; }
 
 // The offsets of the registers that mask and unmask a line, and the line's bit in them. 0: the controller cannot mask

@@ -62,7 +62,8 @@ struct InterruptController : KSQ_dev_handle {
   Handler* groups_[2]{};
   _ksq_hash_table handlers_{};  // for lines that the controller does not manage
   const Handler* current_ = nullptr;
-  u32 unmasked_after_ = 0;  // bit of the current line, unless its handler has disabled the line
+  // The bit that unmasks the current line after its handler; 0: the handler has disabled the line.
+  u32 unmasked_after_ = 0;
   u32 saved_masks_[4]{};
 };
 

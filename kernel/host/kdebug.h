@@ -23,7 +23,7 @@ extern KSQ_dev_handle& KSQ_dev_kdebug_mbi;
 
 void KSQ_kdebug_init();
 void KSQ_kdebug_set_time_type();
-void _ksq_kdebug_alloc_local_ring();    // the ring for events while the host has not provided one
+void _ksq_kdebug_alloc_local_ring();    // allocates the ring for events while the host has not provided one
 void _ksq_kdebug_set_default_filter();  // lets the recorder mark lost events in the ring
 
 // Set while events are recorded. Callers with many events can check this before they prepare them.

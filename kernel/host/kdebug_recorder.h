@@ -1,4 +1,5 @@
-// Records debug events in the ring that the host reads. While there is none, a local ring keeps the latest events.
+// Records debug events in the ring that the host reads. While there is no such ring, a local ring keeps the latest
+// events.
 #pragma once
 #include "kernel/protocol/kdebug_format.h"
 

@@ -32,7 +32,7 @@ bool _ksq_mgmt_has_words();                          // whether messages of the 
 void KSQ_mgmt_wait_for_services();
 KSQ_status KSQ_platform_ack_local_power_state(u32 state);
 KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord* record);
-// Leaves `options` unchanged until the host has answered the greeting.
+// Gets the options from the host's answer to the greeting. Leaves `options` unchanged until the answer has arrived.
 void _ksq_mgmt_get_host_options(u32* options);
 
 inline u32 _ksq_mgmt_encode_power_state(u32 state) { return wire_from_power_state(state); }

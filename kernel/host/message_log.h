@@ -4,11 +4,11 @@
 
 struct MessageLog {
   u32 capacity;
-  u32 total;  // the next entry is total % capacity
+  u32 total;  // number of messages so far; the next entry is total % capacity
   MessageLogEntry entries[];
 };
 
-MessageLog* _ksq_mbi_log_allocate(u32 capacity);  // null: no memory
+MessageLog* _ksq_mbi_log_allocate(u32 capacity);  // returns null if there is no memory
 void _ksq_mbi_log_append(MessageLog& log, u32 direction, u64 payload, u32 endpoint);
 inline void _ksq_mbi_log_record(MessageLog* log, u32 direction, u64 payload, u32 endpoint) {
   if (log) _ksq_mbi_log_append(*log, direction, payload, endpoint);

@@ -25,9 +25,10 @@ constexpr Permission kPermissions[] = {{1, kReadOnly, true, true},        {3, kR
                                        {11, kReadOnlyAtEl0, true, false}, {27, kReadWriteAtEl0, true, true},
                                        {45, kReadOnlyAtEl0, false, false}};
 constexpr u32 kCodeOfAccess[] = {3, 27, 1, 9};
-constexpr u32 kExecutable = 4, kExecutableAtEl0 = 32;  // in attribute words derived from descriptors
+// Bits for executable memory in attribute words that were derived from descriptors.
+constexpr u32 kExecutable = 4, kExecutableAtEl0 = 32;
 
-// Indexed by the memory attribute index; values for bits 8-15 of the attribute word.
+// For each memory attribute index, the value of bits 8-15 of the attribute word.
 constexpr u32 kTypes[] = {0x01, 0x02, 0x04, 0x20, 0x08, 0x40};
 
 enum Shareability : u64 { kNonShareable = 0, kOuterShareable = 2, kInnerShareable = 3 };

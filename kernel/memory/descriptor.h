@@ -8,7 +8,7 @@
 union Descriptor {
   u64 word = 0;
   Bit64<0> valid;
-  Bit64<1> is_table;  // at the last level, marks a page
+  Bit64<1> is_table;  // the entry refers to a table; at the last level, the bit marks a page
   Field64<2, 4> memory_type;
   Field64<6, 7> access;
   Field64<8, 9> shareability;
@@ -28,5 +28,5 @@ union Descriptor {
 // Converts a mapping attribute word to a descriptor without an address. Returns 0 for no access, and nothing for an
 // invalid word.
 std::optional<u64> _ksq_mmu_attrs_to_descriptor(u32 attributes);
-// The result does not include the level of the entry.
+// Converts a descriptor to a mapping attribute word. The result does not include the entry's level in the tables.
 u32 _ksq_mmu_descriptor_to_attrs(Descriptor descriptor);

@@ -11,7 +11,7 @@ u64 map_heap_pool(u64 physical, u64 size);
 // An additional pool, used in the release configuration. It is set before the image starts, by the loader or by an
 // image that defines the record.
 struct LocalBootConfiguration {
-  u64 heap_base;  // already mapped at the start
+  u64 heap_base;  // virtual address; the memory is already mapped when the image starts
   u32 heap_size;
   u32 reserved;
   u32 random_pages;  // the pools are moved by a random number of pages below this; 0: not moved

@@ -19,12 +19,12 @@ struct _ksq_mc_mapping {
   u64 remote_address;  // physical address for the host
   u64 psize;           // in bytes
   Flags flags;
-  u32 attributes;  // used while the firmware owns the memory
+  u32 attributes;  // mapping attributes while the firmware owns the memory
 
   void* address() const { return reinterpret_cast<void*>(vaddr); }
 };
 
-u32 mc_attributes(_ksq_mc_mapping::Flags flags);  // 0: invalid type or access
+u32 mc_attributes(_ksq_mc_mapping::Flags flags);  // returns 0 if the type or the access is invalid
 void mc_grant_access(const _ksq_mc_mapping& mapping, u32 attributes);
 void mc_revoke_access(const _ksq_mc_mapping& mapping);
 void mc_watch_host_power();  // opens and closes the transient window (mc.h) with the host's power state

@@ -28,7 +28,7 @@ u64 address_in(const RegionBlock& block, u64 physical) {
   return address_of(block.base) + physical - address_of(block.physical);
 }
 
-// Returns how many pages from this one on are mapped to contiguous physical pages.
+// Returns how many pages from `page` on are mapped to contiguous physical pages.
 u64 mapped_pages(VirtualPage page, VirtualPage end) {
   const u64 physical = KSQ_mmu_virt_to_phys(page);
   u64 count = 0;

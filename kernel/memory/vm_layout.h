@@ -4,7 +4,7 @@
 
 #include "kernel/memory/vm.h"
 
-// In page numbers, since the end of the address space has no address.
+// A range of page numbers. Addresses could not express the end of the address space.
 struct PageRange {
   u64 start, end;
   u64 count() const { return end - start; }

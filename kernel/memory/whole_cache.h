@@ -3,6 +3,6 @@
 #include "common/types.h"
 
 extern "C" {
-void dcache_op_poc(u32 operation);  // 1 clean, 2 invalidate, 3 both
+void dcache_op_poc(u32 operation);  // `operation` 1: clean, 2: invalidate, 3: both
 }
 void arm_do_whole_dcache(u32 operation, u32 flag);  // bit 0 of the flag adds the invalidation

@@ -1,5 +1,5 @@
 // Simulates a core that runs a thread with interrupts enabled. To simulate an interrupt handler, tests call
-// native_run_handler or set both flags to false.
+// native_run_handler, or set native_interrupts_enabled and native_thread_context to false.
 #include "kernel/native/interrupts.h"
 
 #include "kernel/core/interrupts.h"

@@ -107,7 +107,7 @@ constexpr KSQ_ioreport_channel kChannels[] = {
     times(kMaskedTime, "IRQ disabled time", masked_time),
 };
 
-// Returns false if there is no buffer. Channels for which the host has no room are omitted.
+// Registers all channels. Omits those for which the host has no room. Returns false if there is no buffer.
 bool register_channels() {
   const u32 count = thread_elements();
   for (KSQ_ioreport_channel channel : kChannels) {

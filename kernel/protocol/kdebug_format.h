@@ -6,7 +6,7 @@ union KdebugId {
   u32 word = 0;
   Field32<24, 31> event_class;
   Field32<16, 23> subclass;
-  Field32<16, 31> filter_bit;  // position in the filter
+  Field32<16, 31> filter_bit;  // position of the event's bit in the filter
   Field32<0, 15> code;
 };
 
@@ -33,9 +33,9 @@ union KdebugWord {
 
 // Messages from the host.
 enum KdebugRequest : u32 {
-  kKdebugSetRing = 1,    // physical address
-  kKdebugSetFilter = 2,  // physical address
-  kKdebugConsumed = 3,   // new read index
+  kKdebugSetRing = 1,    // value: physical address of the ring
+  kKdebugSetFilter = 2,  // value: physical address of the filter
+  kKdebugConsumed = 3,   // value: the new read index
   kKdebugReset = 4,
   kKdebugDisable = 5,
   kKdebugEnable = 6,
@@ -48,7 +48,7 @@ enum KdebugRequest : u32 {
 enum KdebugNotice : u32 {
   kKdebugCapacityIs = 1,  // sent if the coprocessor has no ring of its own
   kKdebugRingIs = 2,
-  kKdebugFilterIs = 3,  // physical address
-  kKdebugReady = 4,     // write index
+  kKdebugFilterIs = 3,  // value: physical address of the filter
+  kKdebugReady = 4,     // value: the write index
   kKdebugTimeType = 6,
 };

@@ -14,19 +14,19 @@ union PulvoWord {
   Bit32<0> starts_record;
   Field32<1, 31> continuation;
 
-  Field32<0, 2> switch_mark;  // kSwitch
+  Field32<0, 2> switch_mark;  // always kSwitch
   Field32<3, 10> context_left;
   Field32<11, 31> switch_time;  // time since the previous switch
 
   Field32<0, 3> mask_mark;   // kMasked or kUnmasked
   Field32<4, 31> mask_time;  // time since the previous switch
 
-  Field32<0, 5> sync_mark;   // kSync
+  Field32<0, 5> sync_mark;   // always kSync
   Field32<6, 31> sync_time;  // absolute time of the previous switch
 
   // Data of the application. Followed by the complete time since the previous switch, then by the data, with three
   // bytes per word.
-  Field32<0, 7> data_mark;   // kData
+  Field32<0, 7> data_mark;   // always kData
   Field32<8, 13> time_bits;  // number of bits of the time
   Field32<14, 31> byte_count;
   Field32<8, 31> bytes;  // the first byte is in the lowest bits
@@ -41,5 +41,5 @@ enum PulvoContext : u32 {
   kSleepContext = 253,
   kInterruptContext = 254,
   kExceptionContext = 255,
-  kCurrentContext = 257,  // never in the trace
+  kCurrentContext = 257,  // selects the current context in queries; never in the trace
 };

@@ -8,7 +8,7 @@ struct [[gnu::packed, gnu::aligned(4)]] _ksq_thread_context {
   u64 sp;
   u64 pc;
   u64 status;  // saved program status register
-  u64 access;  // floating-point access control
+  u64 access;  // value of the register that controls access to floating-point instructions
   u64 fpsr, fpcr;
   u64 q[32][2];
   u64 fault_address;

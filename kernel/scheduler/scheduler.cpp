@@ -90,7 +90,7 @@ void KSQ_thread_yield() {
   _ksq_restore_masks(masks);
 }
 
-// Does nothing during start-up, when there is no preemption anyway.
+// Returns whether preemption was already disabled. Does nothing during start-up, when there is no preemption anyway.
 bool _ksq_scheduler_disable_preemption() {
   const Scheduler::Hold previous = _ksq_scheduler.hold;
   if (previous == Scheduler::none) _ksq_scheduler.hold = Scheduler::preemption_disabled;

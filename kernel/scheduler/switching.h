@@ -8,13 +8,14 @@ struct _ksq_thread;
 KSQ_status _ksq_thread_wakeup_one(const void* wait_object);  // KSQ_ST_NOTHING_TO_DO: no thread waited
 KSQ_status _ksq_thread_wakeup_all(const void* wait_object);
 
-void KSQ_thread_yield();  // to other runnable threads of the same priority
+void KSQ_thread_yield();  // lets other runnable threads of the same priority run
 void _ksq_thread_set_base_priority(_ksq_thread* thread, u32 priority);  // a null `thread` means the caller
 void _ksq_reschedule();                    // call after a change that may let another thread run
 bool _ksq_scheduler_disable_preemption();  // returns whether it was already disabled
 void _ksq_scheduler_enable_preemption(bool previous);
 bool _ksq_scheduler_preemption_enabled();
-bool _ksq_scheduler_has_only_caller();  // no other thread is runnable; call with interrupts masked
+// Returns whether no other thread is runnable; call with interrupts masked.
+bool _ksq_scheduler_has_only_caller();
 
 class NoPreemption {
  public:

@@ -10,7 +10,7 @@
 // List membership and everything else that affects scheduling may change only while interrupts are masked.
 struct _ksq_thread : Link<struct RunList>, Link<struct EventList> {
   KSQ_thread_state kq_state;
-  u8 priority;  // current, after inheritance
+  u8 priority;  // the current priority, which may be inherited
   u8 base_priority;
   u8 mode;
   KSQ_status wait_status;  // result of the last wait

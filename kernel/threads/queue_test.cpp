@@ -22,7 +22,7 @@ class Queue : public testing::TestWithParam<u32> {  // parameter: entry size in 
     if (queue_.storage) KSQ_queue_destroy(&queue_);
   }
 
-  // Fills as many bytes as the queue's entries have; the zeros after them must not change.
+  // Returns an entry whose bytes have the given value. The zeros after the queue's entry size must not change.
   Entry entry(u8 value) const {
     Entry entry{};
     std::fill_n(entry.begin(), GetParam(), value);

@@ -20,18 +20,18 @@ KSQ_status KSQ_thread_join(_ksq_thread* thread);
 void KSQ_scheduler_pause(s64 microseconds);
 
 enum KSQ_thread_attribute : u32 {
-  KSQ_THREAD_IDENTITY = 0,  // as returned by KSQ_lock_owner
+  KSQ_THREAD_IDENTITY = 0,  // the value by which KSQ_lock_owner identifies the thread
   KSQ_THREAD_STACK_BASE = 1,
   KSQ_THREAD_STACK_SIZE = 2,
-  KSQ_THREAD_STACK_USED = 3,  // high-water mark
+  KSQ_THREAD_STACK_USED = 3,  // high-water mark of the stack, in bytes
   KSQ_THREAD_BASE_PRIORITY = 4,
   KSQ_THREAD_PRIORITY = 5,
   KSQ_THREAD_STATE = 6,
   KSQ_THREAD_WAIT_OBJECT = 7,
   KSQ_THREAD_NAME = 8,
   KSQ_THREAD_MODE = 9,
-  // At creation only
-  KSQ_THREAD_EXIT_CALLBACK = 10,  // KSQ_thread_exit_callback*
+  // The following attributes can only be set when the thread is created.
+  KSQ_THREAD_EXIT_CALLBACK = 10,  // the value is a KSQ_thread_exit_callback*
   KSQ_THREAD_SCHEDULING = 11,     // ignored
   KSQ_THREAD_CORE = 13,           // ignored
 };

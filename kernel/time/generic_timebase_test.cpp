@@ -35,7 +35,7 @@ TEST(Timebase, ContinuesFromTheTimeThatWasSet) {
   EXPECT_EQ(control(99), KSQ_ST_NOT_SUPPORTED);
 }
 
-TEST(Timebase, DelaysForMoreThanTheGivenTime) {
+TEST(Timebase, DelaysForAtLeastTheGivenTime) {
   EXPECT_EQ(_ksq_dev_control(&KSQ_DEV_TIMEBASE, KSQ_DEV_INIT), KSQ_ST_OK);
   reading_takes = 24;
   const u64 start = counter;

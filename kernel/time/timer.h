@@ -21,7 +21,7 @@ u64 _ksq_timebase_now();  // in ticks
 u64 _ksq_timer_ticks_to_us(u64 ticks);
 u64 _ksq_timer_us_to_ticks(u64 microseconds);
 
-// A call that is already armed gets the new time.
+// Run the call once, or regularly. A call that is already armed gets the new time.
 void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds);
 void KSQ_timer_call_every(_ksq_timer_call* call, u64 microseconds);
 void KSQ_timer_cancel(_ksq_timer_call* call);
@@ -38,6 +38,6 @@ void _ksq_delay_ticks(s64 microseconds);  // waits without letting other threads
 void _ksq_timer_arm_next(_ksq_timer_call* call, u64 now);  // must be called with interrupts masked
 void _ksq_timer_expire(void*);
 void _ksq_timer_hw_stop(bool on);
-void _ksq_timer_arm_time(KSQ_dev_handle* timer, u64 microseconds);  // absolute time
-// Relative to now; negative values have no effect.
+void _ksq_timer_arm_time(KSQ_dev_handle* timer, u64 microseconds);  // arms the timer for an absolute time
+// Arms the timer for a time relative to now. Negative values have no effect.
 void _ksq_timer_arm_ticks(KSQ_dev_handle* timer, s64 ticks);

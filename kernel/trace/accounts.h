@@ -47,7 +47,7 @@ struct Accounts {
   u64 began = 0;
   u64 masked_since = 0;  // 0: interrupts are enabled, or were masked before the accounts started
   AccountingBlock interrupt{.context = kInterruptContext}, exception{.context = kExceptionContext};
-  // The core sleeps within a low-power state; a trace shows both.
+  // The core sleeps within a low-power state. In the trace, both have the number kLowPowerContext.
   AccountingBlock low_power{.context = kLowPowerContext}, sleep{.context = kLowPowerContext};
   AccountingBlock nobody;  // used while there is no thread or the accounts are off
 };

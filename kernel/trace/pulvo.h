@@ -56,9 +56,10 @@ void _ksq_pulvo_interrupt_began();
 void _ksq_pulvo_interrupt_ended();
 void _ksq_pulvo_switched(const _ksq_thread* next);
 
-void _ksq_pulvo_trace_sleep(u64 now);  // beginning or end of a sleep, in ticks of the core's counter
+// Reports the beginning or end of a sleep; `now` is in ticks of the core's counter.
+void _ksq_pulvo_trace_sleep(u64 now);
 // Notifies the listener if necessary; must not be called by a thread that has masked interrupts.
 void _ksq_pulvo_notify_listener();
 
-// Includes the current period. Returns false if the context does not exist.
+// Reads the time and the count of a context, including its current period. Returns false if the context does not exist.
 bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count);

@@ -13,7 +13,7 @@ void PulvoRing::start(u32* buffer, u32 words) {
 
 // In a full ring, the new word replaces the oldest one. Optimised, since each thread switch calls this twice.
 [[gnu::always_inline]] inline void PulvoRing::append(u32 word) {
-  // Copies, since the compiler must assume that writing the word changes them.
+  // Local copies, since the compiler must assume that writing the word changes the members.
   const u32 at = write_, size = place_.size, count = place_.count;
   const u32 next = at + 1 < size ? at + 1 : 0;
   place_.buffer[at] = word;

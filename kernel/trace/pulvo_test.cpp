@@ -118,7 +118,7 @@ TEST_F(PulvoTest, AccountsForNaps) {
   }
 }
 
-TEST_F(PulvoTest, EndsANapWithTheInterrupt) {
+TEST_F(PulvoTest, InterruptEndsANap) {
   _ksq_pulvo_account(true);
   run(0, 0);
   const u32 contexts[] = {kSleepContext, kLowPowerContext, kInterruptContext, 0};

@@ -80,7 +80,7 @@ void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
 
 void ZLKEndpointImplBase::tell(ZLKEndpointInterface& interface, SessionEvent event) {
   interface.handleEndpointEvent(event);
-  // Removes sessions that the other side has offered and nothing has opened.
+  // Removes a session that the other side has offered if no client has opened it.
   if (event == SessionEvent::terminated && !interface.isOpen()) destroyInterface(interface);
 }
 

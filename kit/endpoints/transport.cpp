@@ -10,8 +10,9 @@ std::size_t size_of(std::span<const Bytes> parts) {
   return size;
 }
 
-constexpr u64 kUntilNextTry = 1000;          // microseconds
-constexpr std::size_t kLongestKept = 16384;  // similar to the capacity of a ring
+constexpr u64 kUntilNextTry = 1000;  // microseconds
+// Longest answer that is stored, in bytes; similar to the capacity of a ring.
+constexpr std::size_t kLongestKept = 16384;
 
 ZLKDispatchQueue& endpoint_queue() {
   // Created by the first endpoint, while only `main` starts services.
@@ -177,7 +178,8 @@ IoStatus MailboxSharedMemoryEndpoint::send_surely(std::span<const Bytes> parts, 
   return IoStatus::ok;
 }
 
-// The other side may report free space without having read anything. In this case, waits a little before asking again.
+// Asks the other side to report when there is room for a message. The other side may answer without having read
+// anything; then waits a little before asking again.
 void MailboxSharedMemoryEndpoint::ask_for_room(std::size_t length) {
   if (wanted_room_) return;
   wanted_room_ = length;

@@ -22,9 +22,9 @@ class ZLKSerialize {
   // would take forever.
   static constexpr std::size_t kLongest = 1 << 20;
 
-  // The buffer grows as needed.
+  // Writes to a buffer that grows as needed.
   static ZLKSerialize binarySerializer(std::size_t capacity = 0, u32 options = 0);
-  // Writes directly to the buffer. Fails if it is too small.
+  // Writes to the given buffer. Fails if the buffer is too small.
   static ZLKSerialize binarySerializerWithBuffer(std::span<std::byte> buffer, u32 options = 0);
   static ZLKLogPrinter logPrinter(u32 options = 0);  // see log_printer.h
   ZLKSerialize(const ZLKSerialize&) = delete;

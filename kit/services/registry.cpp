@@ -5,9 +5,9 @@
 
 namespace {
 constinit _ksq_lock registry_lock;
-// Protected by the lock. The arrays are replaced, never modified.
+// `registry_lock` protects these arrays. They are replaced, never modified.
 constinit Ref<ZLKArray> services, notifications[2];
-constinit Ref<ZLKRootService> root;  // set once
+constinit Ref<ZLKRootService> root;  // never changes after it was set
 
 template <typename Change>
 void change(Ref<ZLKArray>& array, Change change) {

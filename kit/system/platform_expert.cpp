@@ -11,7 +11,7 @@
 u32 power_state_bit(u32 state) {
   constexpr u32 kStates[] = {1, 2, 3, 4, 7, 8, 16, 32, 33};
   if (state == KSQ_POWER_DEEP_SLEEP) state = 7;
-  // All other states share the last bit.
+  // All other states share one further bit.
   return 1u << (std::ranges::find(kStates, state) - std::begin(kStates));
 }
 

@@ -90,7 +90,7 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
     });
   }
 
-  // Waits a while for the service to register.
+  // Waits up to a second for the service to register.
   Ref<ZLKService> await_service(const ZLKString& name) {
     constexpr u64 kPatience = 1'000'000;  // microseconds
     struct Search : ZLKObject {  // separate, because a call may still be running when the notification ends

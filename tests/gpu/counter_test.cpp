@@ -228,7 +228,7 @@ TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
   EXPECT_GE(machine.recoveries.count, 20u);
 }
 
-// The GPU fills the buffer itself. Its position is kept for the next time.
+// The GPU fills the buffer itself. The position in the buffer is kept until counting continues.
 TEST_F(GpuCounters, FillTheHostsBuffer) {
   constexpr u64 kBase = 0x12'3456'0000, kSize = 0x10000;
   const auto buffer = machine.pool.add<GpuCollectionBuffer>();

@@ -1,5 +1,5 @@
 // needs: images/gpufw
-// Interrupts that are not caused by work.
+// Interrupts of the blocks next to the GPU, which are not caused by work.
 #include <gtest/gtest.h>
 
 #include "chip/gpu.h"

@@ -103,7 +103,7 @@ TEST_F(GpuPower, FollowsTheLoadEvenIfTheHostSetsTheTimeBack) {
 }
 
 // The host may change its setting again just when the firmware reads the previous change.
-TEST_F(GpuPower, UsesTheHostsLastSetting) {
+TEST_F(GpuPower, UsesTheLatestSettingOfTheHost) {
   GpuStateArea& state = machine.state_area.at<GpuStateArea>();
   const GpuPowerRecord& record = *machine.driver.power.record;
   const auto want = [&](u32 load) {

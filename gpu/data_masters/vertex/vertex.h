@@ -19,8 +19,8 @@ class Vertex : public DataMaster {
 
   // On the interrupt thread: continues work that has been waiting for memory, or obtains more.
   void serve_memory();
-  void part_rendered(u32 channel, u32 stamp);  // the partial render for this vertex work is done
-  void memory_returned(u32 slot);              // pixel work has rendered the buffer in this slot
+  void part_rendered(u32 channel, u32 stamp);  // call when the partial render for this vertex work is done
+  void memory_returned(u32 slot);              // call when pixel work has rendered the buffer in this slot
   // Returns whether the host still has to answer a question about this instance.
   bool is_asked_about(u32 number) const;
 

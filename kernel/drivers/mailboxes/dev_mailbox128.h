@@ -49,7 +49,7 @@ class MailboxRegisters {
   const MailboxLayout& layout_;
 };
 
-// The settings of one side while the registers have no power.
+// Keeps the settings of one side of a mailbox while its registers have no power.
 class SavedMailbox {
  public:
   void save(const MailboxRegisters& side);

@@ -11,7 +11,8 @@ struct Mailbox32 : KSQ_dev_handle {
   KSQ_status start();
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);  // called while words are waiting
+  // The callback is called while words are waiting.
+  KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);
   void wake();                             // called after the block was without power
   void acknowledge();                      // called by the callback after it has read all words
   KSQ_status send(u32 word, u32 timeout);  // waits for room up to `timeout` microseconds

@@ -207,7 +207,7 @@ void CommandBus::serve_interrupt() {
     ignore(KSQ_semaphore_signal(&ended_));
 }
 
-// Continues the write in the background. Its end or its time limit causes an interrupt.
+// Continues the write in the background. An interrupt occurs when the write has ended or exceeds its time limit.
 void CommandBus::leave_write() {
   is_writing_ = true;
   is_between_transfers_ = true;

@@ -64,7 +64,7 @@ struct PowerManager : KSQ_dev_handle {
   KSQ_status locate(u32 id, PowerRegister where, u64* offset) const;
   KSQ_status read_word(u32 id, PowerRegister where, u32* word);
   template <typename Condition>
-  KSQ_status wait_until(u32 id, Condition holds);  // checks the power-state register
+  KSQ_status wait_until(u32 id, Condition holds);  // waits until the power-state register meets the condition
 };
 
 extern const KSQ_dev_method kPowerManagerMethods[33];

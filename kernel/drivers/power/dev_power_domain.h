@@ -14,7 +14,7 @@ struct PowerDomainSettings {
   RegisterWindow status_window{};
   u64 status_offset = 0;
   u32 status_mask = 0, ready_value = 0;
-  u64 poll_interval = 0;  // between two checks of the status
+  u64 poll_interval = 0;  // time between two checks of the status
 
   u64 ramp_delay = 0;             // time from switching on until the domain is ready
   bool ready_while_on = false;    // counts as ready at once while the coprocessor's power state is "on"
@@ -45,7 +45,7 @@ struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
   void enable(bool forced = false);
   void release(bool forced = false);
   void enable_and_wait(bool forced = false);
-  // The function may be called in interrupt context.
+  // `completion->function` may be called in interrupt context.
   void enable_and_call(Completion* completion, bool forced = false);
 
   bool is_enabled() const;

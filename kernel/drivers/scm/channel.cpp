@@ -8,7 +8,8 @@
 namespace sequencer {
 namespace {
 
-// If a channel does not finish, the image must stop, since the hardware would continue to write to the ring.
+// Waits until the channel can be changed. If it does not finish, stops the image, since the hardware would continue to
+// write to the ring.
 void wait_until_ready(const Sequencer& scm, u32 channel) {
   if (!wait_until(scm.limit_ticks, [&] { return is_ready(scm, channel); })) KSQ_abort("SCMto:%u", channel);
 }

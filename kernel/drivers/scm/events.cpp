@@ -8,7 +8,7 @@
 namespace sequencer {
 namespace {
 
-// Enables or disables the interrupt for one event. Each event is reported once.
+// Enables or disables the interrupt for one event. Each report of an event disables its interrupt.
 void set_interrupt(Control& control, u32 event, bool on) {
   if (event == KSQ_SCM_DONE)
     control.done_interrupt = on;

@@ -50,7 +50,7 @@ union Active {
   Bit32<31> valid;
 };
 
-// Returns the displacement of a channel's registers. These are the following ones.
+// Returns the displacement of a channel's registers, which are defined below.
 constexpr u64 at(u32 channel) { return 0x80 * u64{channel}; }
 union Control {
   static constexpr u64 offset = 0x100;

@@ -80,7 +80,7 @@ struct scm_channel {
   u32 sequence_bytes;
   u32 word_width;               // in bits
   u32 capacity;                 // size of the ring in words
-  u32 index;                    // the word before the next unread entry
+  u32 index;                    // index of the word before the next unread entry
   u32 entry_words, unit_words;  // sizes of an entry with and without its time
   Event events[KSQ_SCM_EVENTS];
   bool in_use, halted, has_timestamps;
@@ -135,7 +135,8 @@ KSQ_status _ksq_scm_result_count(Sequencer* scm, u32 channel, u32* entries);
 std::span<u32> scm_next_result(Sequencer* scm, u32 channel);
 
 KSQ_status _ksq_scm_enable_channel(Sequencer* scm, u32 channel, bool on);
-// Timestamps show when the line triggered the run if `option` is set; otherwise, when the link was free for the run.
+// Timestamps show when the external line triggered the run if `option` is set; otherwise, when the link was free for
+// the run.
 KSQ_status _ksq_scm_set_trigger_mode(Sequencer* scm, u32 channel, bool on, bool option);
 KSQ_status _ksq_scm_run(Sequencer* scm, u32 channel);
 
