@@ -5,6 +5,6 @@
 
 struct SensingModel {
   bool traces_start = false;  // in the kernel's event trace
-  u32 second_routing = 0;     // of the always-on block's interrupts
+  u32 second_routing = 0;     // value of the second register that routes the always-on block's interrupts
 };
 extern const SensingModel sensing_model;

@@ -37,7 +37,7 @@ class ChipLink {
   Sequencer& sequencer_;
   const u32 channel_;
   const bool has_pages_;
-  _ksq_lock lock_;  // protects the words
+  _ksq_lock lock_;  // protects the sent and received words
   _ksq_semaphore finished_;
   alignas(64) u16 sent_[kWords] = {}, received_[kWords] = {};
 };

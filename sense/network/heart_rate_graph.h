@@ -70,6 +70,7 @@ constexpr Step share_out(Blobs from, Blobs to) { return {Step::kShareOut, from, 
 constexpr u32 kFirstState = 10;
 constexpr std::array<u16, kFirstState> kSharedBuffers{3072, 2560, 640, 2944, 256, 256, 256, 256, 128, 128};
 
+// The dimensions and buffers of all blobs. The comment behind each row contains the index of its first blob.
 // clang-format off
 constexpr BlobPlace kBlobs[] = {
     {1, 2, 0, 32}, {32, 2, 1}, {34, 2, 0}, {32, 20, 1}, {34, 20, 0}, {32, 20, 1}, {34, 20, 0}, {32, 20, 1},  // 0

@@ -12,7 +12,7 @@ struct Span {
         end(std::min(to, static_cast<s32>(extent))) {}
   s32 size() const { return to - from; }
 
-  s32 from, to, first, end;  // with and without the padding
+  s32 from, to, first, end;  // the window with the padding (`from`, `to`) and without it (`first`, `end`)
 };
 
 struct nn_pooling::Window {

@@ -17,8 +17,8 @@ struct nn_recurrent_parameters {
   bool layout = false;
 };
 
-// Bottoms: the sequence, and the initial hidden and cell state. Tops: the hidden states, and the final states. With a
-// single top, the initial state is zero.
+// Inputs (bottoms): the sequence, and the initial hidden and cell state. Outputs (tops): the hidden states, and the
+// final states. With a single output, the initial state is zero.
 //
 // The layer uses the memory after its output's data as working memory, see kScratch.
 class nn_recurrent : public nn_layer {

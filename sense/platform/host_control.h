@@ -13,7 +13,7 @@ void dram_vote(u32 client, u32 on);  // `client` is a DramClient
 extern const u32 kManagementCountersPlace;  // position in the statistics of the firmware's own device
 
 extern PacketRing tl_scm_bulk;         // reports that are sent together with others
-constexpr u32 kWorthAJourney = 24576;  // in bytes
+constexpr u32 kWorthAJourney = 24576;  // number of waiting bytes at which these reports are sent
 
 void host_was_sent_to();  // called by the sending thread after it has sent data to the host
 

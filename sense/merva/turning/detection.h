@@ -12,7 +12,7 @@ void merva_set_detect_mode(MervaDetectMode mode);
 class MervaTurnCounter {
  public:
   void add(s16 step, u64 now, bool filters, bool counts_both_ways);
-  s16 sum(bool filters) const;                            // of the steps that count
+  s16 sum(bool filters) const;                            // sum of the steps that count
   s16 result(bool filters, bool counts_both_ways) const;  // value for the report
 
  private:
@@ -23,7 +23,7 @@ class MervaTurnCounter {
   void close_window(Direction& direction, bool counts_both_ways);
 
   Direction directions_[2];  // forwards, backwards
-  s16 total_ = 0;            // of all closed windows
+  s16 total_ = 0;            // steps of all closed windows
   bool has_moved_ = false;
   u64 window_time_ = 0, last_ = 0;  // in microseconds
 };

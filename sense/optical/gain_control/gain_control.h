@@ -20,7 +20,8 @@ bool agc_channels_in_state(AgcChannelState state);
 // Sets the highest rate that one of these measurements needs for all of them.
 void agc_channels_sync_rate(const u8* measurements, u32 count);
 
-// The settings of each measurement after a client has joined or left, for debugging. Null: not requested.
+// The settings of each measurement after a client has joined or left, for debugging. They are passed to
+// `agc_table_hook` if it is not null.
 struct [[gnu::packed]] AgcTableRecord {
   u32 clients;  // a bit for each client
   u8 client, is_on;

@@ -16,8 +16,8 @@ HostRingPlace tl_scm_remote_place();
 
 extern bool _comm_dock_ch_override;  // uses the FIFO even if there is a ring
 
-// The following functions are for the sending thread. This one applies the host's latest request, and returns whether
-// the destination has changed.
+// The following functions are for the sending thread. tl_scm_remote_choose() applies the host's latest request, and
+// returns whether the destination has changed.
 bool tl_scm_remote_choose();
 bool tl_scm_remote_is_used();
 u32 tl_scm_remote_write(std::span<const u8> bytes);  // returns the number of bytes written

@@ -21,4 +21,4 @@ struct hid_blob {
   void (*action)(hid_msg* message, const hid_blob* blob);
 };
 void hid_report_blob(hid_msg* message, const hid_blob* blob);
-void clear_hid_blob(hid_msg* message, const hid_blob* blob);  // an action
+void clear_hid_blob(hid_msg* message, const hid_blob* blob);  // an action that clears the block

@@ -28,8 +28,9 @@ u32 exchange(const smc_msg& message) {
     return 1;
   };
   u64 answer;
+  // Discards late answers to earlier messages.
   while (KSQ_mbi_endpoint_receive_msg(handle, &answer, 0) == KSQ_ST_OK) {
-  }  // discards late answers
+  }
   if (message.type != 0 || KSQ_mbi_endpoint_send_msg(handle, message.word, 0) != KSQ_ST_OK)
     return fail(counters.failed_sends);
   if (KSQ_mbi_endpoint_receive_msg(handle, &answer, kPatience) != KSQ_ST_OK)

@@ -10,7 +10,7 @@
 struct PimboStillness {
   u32 threshold = 1024;  // limit of the movement, in 1/2^24
   u32 windows = 10;      // number of consecutive windows below the threshold
-  u32 hold_off = 4;      // number of windows after an episode
+  u32 hold_off = 4;      // number of windows after an episode in which no new one starts
   u32 hold_off_after_motion = 8;
   u32 seconds = 10;
 };

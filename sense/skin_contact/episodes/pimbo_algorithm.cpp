@@ -1,4 +1,4 @@
-// Pimbo as an entry of the optical table. It runs with every frame, together with all other algorithms.
+// Pimbo, registered in the table of optical algorithms. It runs with every frame, together with all other algorithms.
 #include <algorithm>
 #include <utility>
 

@@ -3,7 +3,8 @@
 #include "sense/touch/contacts/records.h"
 
 struct TouchFrame {
-  TouchImage signal;     // the ring is 0; nodes that belong to no blob are removed
+  // The nodes around the sensor are 0 at first; nodes that belong to no blob are removed later.
+  TouchImage signal;
   TouchImage reference;  // a second measurement of the same frame
   bool is_touch_active = false;
 };

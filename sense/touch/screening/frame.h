@@ -28,8 +28,9 @@ struct ScreeningFrame {
   bool is_touch_active;
   // Number of successive frames in which something must cover the glass before it counts as a large object.
   u8 frames_until_large;
-  bool is_wide;           // the whole hand may be on the glass
-  bool allows_hand;       // the host allows the whole hand on the glass
+  // A whole hand may be on the glass, according to the controller (clean glass) or the host (raw glass).
+  bool is_wide;
+  bool allows_hand;       // a whole hand may be on the glass, according to the host
   bool is_held;           // the host expects a hand on the glass
   bool is_released;       // the host has not expected a hand for a long time
   bool watches_released;  // palms are also judged by the frames after their release

@@ -35,7 +35,7 @@ class TouchModel {
  public:
   struct Frame {
     u32 time, interval;  // in milliseconds
-    bool has_all_nodes;  // the outermost nodes count, too
+    bool has_all_nodes;  // the outermost nodes are evaluated, too
   };
   struct Activity {
     s32 now;   // number of nodes that are pressed more strongly than touched, scaled to 256
