@@ -179,7 +179,7 @@ enum DeviceType : u32 {
 };
 struct DeviceCount {
   u32 count;
-  u32 first_channel;  // within its shim
+  u32 first_channel;  // channel of the first device, counted within its shim
 };
 
 struct RegisterTunable {

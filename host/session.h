@@ -49,7 +49,8 @@ class Session {
   IoReports io_reports;
 
   std::function<bool()> is_up = [this] { return management.is_up(); };
-  Languages languages = kKernelLanguages;  // drivers add their applications' endpoints
+  // Descriptions of messages by endpoint; drivers add those of their applications' endpoints.
+  Languages languages = kKernelLanguages;
 
   // Receives a description of every packet and call, for transcripts.
   std::function<void(const Statement&)> on_statement;

@@ -14,7 +14,8 @@
 
 namespace host {
 namespace {
-// Behind the memory of the sensing image, which maps a part of this memory.
+// Load address of the always-on image. It lies behind the memory of the sensing image, which maps a part of the
+// always-on image's memory.
 constexpr u64 kOwnRam = chip::kRam + (32 << 20);
 constexpr u64 kSensingMemory = 12'288, kDisplayMemory = 32'768;
 

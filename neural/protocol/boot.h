@@ -8,7 +8,8 @@ constexpr u32 kHandshake = 0x4E65'7572;
 
 enum ScratchRegister : u32 {
   // Registers during the start-up, first written by the firmware.
-  kScratchChannels = 0,  // later the address of the host's record, then that of the channel table
+  // Number of channels; later the address of the host's record, and then that of the channel table.
+  kScratchChannels = 0,
   kScratchTableSize = 1,
   kScratchRowSize = 2,
   kScratchHeapSize = 3,  // minimum size of the additional heap

@@ -7,15 +7,15 @@ namespace {
 constexpr u64 kSelect = 0x100E0, kKick = 0x10040, kStop = 0x16020, kStatus = 0x16058, kBuffer = 0x14440;
 constexpr u64 kMode = 0x10038, kWithoutBuffer = 1 << 1, kGoesOn = 1 << 4;
 constexpr u64 kStored[] = {0x16300, 0x16308},
-              // Used by the model for the remaining time and the identifier.
+              // Registers in which the model stores the remaining time and the identifier.
     kRestored[] = {0x16100, 0x16108};
-constexpr u64 kGeometry = 0x14528;  // used by the model for the number of pages to return
+constexpr u64 kGeometry = 0x14528;  // register in which the model stores the number of pages to return
 
 // Registers from which the model takes the description of the work.
 constexpr u64 kDuration = 0x10008, kIdentifier = 0x10018;
 
 constexpr u32 kIsFinished = 1;
-constexpr u32 kDone = 1 << 4;  // interrupt of instance 0; that of the others follows
+constexpr u32 kDone = 1 << 4;  // interrupt of instance 0; those of the others follow
 constexpr u32 kNumber = 1;
 }  // namespace
 

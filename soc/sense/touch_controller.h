@@ -21,10 +21,11 @@ class TouchController : public SequencerLink {
   using Call = std::function<void(bool)>;
   static constexpr Time kPeriod = kSecond / 60, kPatience = 3 * kSecond;
 
-  void scan(Fingers fingers) { fingers_ = std::move(fingers); }         // for all following scans
+  // Sets the fingers on the glass for all following scans.
+  void scan(Fingers fingers) { fingers_ = std::move(fingers); }
   void tell(Bytes payload) { waiting_.push_back(std::move(payload)); }  // adds a payload besides the frames
   void restart(Time duration);            // resets the controller; it announces itself after that time
-  virtual Bytes description() const = 0;  // of the glass
+  virtual Bytes description() const = 0;  // returns the description of the glass that the firmware reads
 
   void begin() override { sent_.clear(); }
   Outcome execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override;

@@ -195,7 +195,7 @@ TEST_F(Loading, AProcessHasItsOwnFirstDescriptorsForEachCall) {
   EXPECT_EQ(run(call_of(loaded, process, 0))->descriptor, lent->first);
 }
 
-TEST_F(Loading, TheLastOfSeveralEqualBuffersIsUsed) {
+TEST_F(Loading, IfBuffersShareAnIndexTheLastIsUsed) {
   const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   ProcedureCall call = call_of(loaded, process);

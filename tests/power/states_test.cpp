@@ -67,7 +67,7 @@ TEST(LocalSleep, ThreadsContinueAfterwards) {
   }
 }
 
-TEST(LocalSleep, WithoutPowerDownEndsWithTheHostsNextWord) {
+TEST(LocalSleep, WithoutPowerDownEndsWithTheHostsNextMessage) {
   for (const bool retention : {true, false}) {
     Machine machine(retention);
     machine.boot(0, 2);

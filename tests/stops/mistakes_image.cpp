@@ -181,7 +181,7 @@ constexpr Mistake kMistakes[] = {
      },
      "threading: *lock == _KSQ_LOCK_NOT_HELD_UNCONTENDED(*lock)"},
 
-    // Semaphores, queues and locks
+    // Mistakes with semaphores, queues and locks
     {[] {
        ignore(KSQ_semaphore_init(&semaphore));
        ignore(KSQ_semaphore_init(&semaphore));

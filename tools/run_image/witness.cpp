@@ -25,7 +25,7 @@ Witness::Witness(host::Machine& machine, const RunOptions& options, const std::s
   if (options.events)
     session_.management.on_up = [this, others = std::move(session_.management.on_up)] {
       if (others) others();
-      session_.kdebug.query();  // after an error, no further answer will arrive
+      session_.kdebug.query();  // query now, since a crashed coprocessor would no longer answer
     };
 }
 

@@ -29,7 +29,8 @@ class CController : public CObject, SignalledTask {
   void Info(Outputter out) const override;
 
  protected:
-  // `stack_size` is in units of 16 bytes. The caller keeps the semaphores.
+  // Starts the controller's task. `stack_size` is in units of 16 bytes. The task also waits for `semaphores`, which
+  // still belong to the caller.
   void Spawn(u64 stack_size, std::span<_ksq_semaphore* const> semaphores = {});
   void End();
 

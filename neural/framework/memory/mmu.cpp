@@ -51,7 +51,8 @@ bool is_free(const CMMULogger::Region& region, const Pages& pages) {
          (pages.can_be_shared() && !mmu_log.has_conflict(region));
 }
 
-// Neighbours in lent memory that share the first or the last page keep the flag set there.
+// Clears the flag for lent memory on the given pages. It stays set on the first and the last page if other lent memory
+// begins or ends there.
 void forget_ours(const Pages& pages) {
   for (u16& now : pages.users) now &= kUsers;
   mmu_log.for_ours([](const CMMULogger::Region& other) { Pages(other.address, other.size).mark_ours(); });

@@ -5,7 +5,7 @@
 #include "kernel/core/interrupts.h"
 
 namespace {
-constexpr u32 kNanoseconds = 1000;  // per unit of the kernel's clock
+constexpr u32 kNanoseconds = 1000;  // nanoseconds in a microsecond, the unit of the kernel's timers
 }
 
 CTimerManager::CTimerManager(const char* name, CObject* parent, u32 min_period, u32 max_period,

@@ -5,7 +5,8 @@
 #include "neural/framework/objects/logger.h"
 
 namespace {
-// One tick too short if the counter has wrapped around, as the host's tools expect.
+// Returns the ticks between two times. If the counter has wrapped around in between, the result is one tick too small,
+// as the host's tools expect.
 constexpr u32 elapsed(u32 later, u32 earlier) {
   return later >= earlier ? later - earlier : ~u32{0} - earlier + later;
 }
