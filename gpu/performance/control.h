@@ -26,7 +26,7 @@ enum EstimatorMode : u32 { kStartEstimator = 1, kChangeState, kRefreshTemperatur
 
 // Evaluates the time since the last control period ended, then plans and begins the next one.
 void end_period(GpuPowerRecord& record);
-// Like end_period, but after `periods` control periods without the GPU; at least 1.
+// Like end_period, but after `periods` control periods without the GPU. `periods` is at least 1.
 void catch_up(GpuPowerRecord& record, u64 periods);
 void arm_period_timer(const GpuPowerRecord& record);
 void tell_figures(const GpuPowerRecord& record);

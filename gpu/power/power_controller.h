@@ -1,7 +1,7 @@
 // The GPU's power controller. The controller loses its settings while the coprocessor sleeps.
 #pragma once
 
-void begin_power_control();  // enables its answers to the firmware
+void begin_power_control();  // makes the power controller answer the firmware's requests
 void set_power_option();     // sets the host's option, if there is one
 
 void kpqHALApplyCoprocessorOption();  // sets the host's option in the coprocessor's control block

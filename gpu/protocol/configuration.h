@@ -48,7 +48,7 @@ struct [[gnu::packed]] GpuConfiguration {
   Gap<0x4A0, 0x4AC> gap_4a0;
   u32 memory_control;
   Gap<0x4B0, 0x4C4> gap_4b0;
-  u32 variant;  // variant of the GPU
+  u32 variant;  // number of the GPU's variant
   Gap<0x4C8, 0x4D4> gap_4c8;
   u32 fixed_arbitration;  // only bit 0 is used
   Gap<0x4D8, 0x4E0> gap_4d8;
@@ -73,7 +73,7 @@ struct [[gnu::packed]] GpuConfiguration {
   u64 power_controller_option;
   Gap<0xB04, 0xB10> gap_b04;
   u32 coprocessor_option;
-  u64 time_offset;  // added to all times
+  u64 time_offset;  // added to the local time in ticks to get the host's time
   Gap<0xB1C, 0xB20> gap_b1c;
   u32 finds_leaks;
   Gap<0xB24, 0xB38> gap_b24;

@@ -14,7 +14,7 @@ class EventTimer {
 
   void after(u64 microseconds);
   void every(u64 microseconds);
-  // A lower limit for the host's settings, so that other threads can run, too.
+  // The shortest period in microseconds that the host's settings can select, so that other threads can run, too.
   static constexpr u64 kShortestPeriod = 100;
   void cancel();
   bool is_armed() const { return is_armed_; }

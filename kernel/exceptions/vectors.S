@@ -10,7 +10,7 @@
 #define FRAME_FPSR 280
 #define FRAME_FPCR 288
 #define FRAME_Q 296
-#define FRAME_SIZE 832  // see kernel/core/context.h
+#define FRAME_SIZE 832  // size of a ThreadFrame, see kernel/core/context.h
 
 // Number of the status bit that is set for EL1. It is 0 in the status of a thread that has switched voluntarily, since
 // that status only contains the interrupt masks.

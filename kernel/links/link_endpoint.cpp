@@ -63,8 +63,8 @@ bool LinkEndpoint::take_word(void* context, u64 message) {
   return is_bell;
 }
 
-// deliver() may let the workloop handle other events before it returns. Events for this endpoint are then handled after
-// deliver() has returned.
+// Handles the endpoint's events. deliver() may let the workloop handle other events before it returns; events for this
+// endpoint are then handled after deliver() has returned.
 void LinkEndpoint::serve() {
   again_ = true;
   if (std::exchange(is_serving_, true)) return;

@@ -76,7 +76,7 @@ class LinkEndpoint : public LinkConversation {
   };
 
   static bool take_word(void* endpoint, u64 word);
-  bool is_said(u64 word) const;  // false: the endpoint is stopped
+  bool is_said(u64 word) const;  // sends the word; returns false if the endpoint is stopped
   void has_started();            // called in any context
   void keep_unsaid(LinkWord word);
   void say_unsaid();

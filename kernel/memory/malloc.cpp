@@ -86,7 +86,7 @@ void* _ksq_allocate_pages(u64 size) {
 }
 
 namespace {
-// Masks interrupts instead of taking the lock, which must be free.
+// Releases the block if the lock is free and this takes few steps. Masks interrupts instead of taking the lock.
 inline bool release_at_once(void* block) {
   const InterruptsBrieflyOff guard;
   return !guard.were_masked() && state.lock.word == 0 && state.heap.release_at_once(block);

@@ -24,7 +24,7 @@ KSQ_status KSQ_mc_register_local(void* address, u64 size, KSQ_mc_cookie* cookie,
 KSQ_status KSQ_mc_destroy(KSQ_mc_cookie cookie);
 
 KSQ_status KSQ_mc_assume(KSQ_mc_cookie cookie);
-// Dirty = false: data written by the firmware may be lost.
+// If `dirty` is false, data that the firmware has written may be lost.
 KSQ_status KSQ_mc_release(KSQ_mc_cookie cookie, bool dirty);
 KSQ_status KSQ_mc_assume_subrange(KSQ_mc_cookie cookie, u64 offset, u64 size);
 KSQ_status KSQ_mc_release_subrange(KSQ_mc_cookie cookie, u64 offset, u64 size);

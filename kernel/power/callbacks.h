@@ -13,7 +13,7 @@ struct PowerCallback {
 
 class PowerCallbacks {
  public:
-  bool add(const PowerCallback& callback);  // false: no memory
+  bool add(const PowerCallback& callback);  // returns false if there is no memory
   bool remove(KSQ_power_callback function);
   bool is_empty() const { return count_ == 0; }
 

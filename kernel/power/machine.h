@@ -39,12 +39,12 @@ struct RoutePower {
 constexpr u32 kPowerPriority = 63;  // above all other threads
 
 struct PowerMachine {
-  // Written in any context.
+  // The following members are written in any context.
   std::atomic<u32> holds = 1;  // the image starts with one hold
   std::atomic<u32> requested = KSQ_POWER_OFF;
   std::atomic<u32> changed_hosts = 0;  // a bit for each route
 
-  // Written only by the power thread.
+  // The following members are written only by the power thread.
   u32 state = KSQ_POWER_OFF;
   u32 entering = KSQ_POWER_OFF;  // the target during a transition, otherwise equal to `state`
   Sleep sleep{false};            // after the start, there is nothing to restore

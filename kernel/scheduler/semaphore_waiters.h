@@ -10,7 +10,7 @@ inline _ksq_semaphore_nub* top_waiter(const _ksq_semaphore* semaphore) {
                                                 : nullptr;
 }
 
-// Inserts by priority, after waiters of the same priority.
+// Inserts the nub by its thread's priority, after waiters of the same priority.
 void _ksq_semaphore_waiter_insert(_ksq_semaphore_nub* nub);
 void _ksq_semaphore_waiter_unlink(_ksq_semaphore_nub* nub);
 

@@ -12,7 +12,8 @@ u32 serve_queue(void* context) {
   return true;
 }
 
-// Also updates the list of pending sources, which saves the workloop from searching all its sources.
+// Marks a source as pending or not pending. Also updates the list of pending sources, which saves the workloop from
+// searching all its sources.
 inline void set_pending(KSQ_event_source* source, bool on) {
   const InterruptsBrieflyOff guard;
   if (source->pending == on) return;

@@ -9,5 +9,5 @@ void KSQ_scheduler_pause(s64 microseconds) {
   const InterruptsBrieflyOff guard;
   KSQ_timer_call_after(&call, static_cast<u64>(microseconds));
   wait_for_event(address_of(&call), guard);
-  KSQ_timer_cancel(&call);  // the wait may have been aborted
+  KSQ_timer_cancel(&call);  // needed if the wait was aborted
 }

@@ -26,4 +26,4 @@ KSQ_status KSQ_queue_remove(_ksq_queue* queue, void* entry);
 KSQ_status _ksq_queue_remove_timeout(_ksq_queue* queue, void* entry, s64 microseconds);
 u32 KSQ_queue_count(const _ksq_queue* queue);
 bool KSQ_queue_empty(const _ksq_queue* queue);
-void _ksq_queue_snapshot(const _ksq_queue* queue, u32* read, u32* write);  // reads both atomically
+void _ksq_queue_snapshot(const _ksq_queue* queue, u32* read, u32* write);  // copies both counters atomically

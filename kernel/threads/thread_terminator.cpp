@@ -53,7 +53,8 @@ KSQ_status _ksq_terminator_enqueue(_ksq_thread* thread) {
 KSQ_status _ksq_thread_terminate_self() {
   _ksq_thread* const self = _ksq_current_threads[0];
   if (self == KSQ_THREAD_INIT_THREAD) return KSQ_ST_NO_DEVICE;
-  _ksq_thread_set_base_priority(self, kAboveAllOthers);  // to suspend itself before the terminator runs
+  // Lets this thread suspend itself before the terminator runs.
+  _ksq_thread_set_base_priority(self, kAboveAllOthers);
   const KSQ_status st = _ksq_terminator_enqueue(self);
   KSQ_ASSERT(KSQ_ST_OK == st, "KSQ_ST_OK == st", st, 0);
   return st == KSQ_ST_OK ? KSQ_thread_set_attribute(self, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED) : st;

@@ -45,7 +45,7 @@ inline KSQ_event_source* take_pending(KSQ_workloop* workloop, u64 order) {
   return nullptr;
 }
 
-// The action may remove the source and even free it.
+// Runs the source's action, which may remove the source and even free it.
 Outcome run_source(KSQ_workloop* workloop, KSQ_event_source* source) {
   KSQ_workloop::Run run{source, workloop->current};
   workloop->current = &run;
@@ -91,7 +91,7 @@ void run_thread(void* argument) {
   _ksq_workloop_run(workloop, false);
 }
 
-// Higher priorities come first, then sources that were added earlier.
+// Returns the source's position. Higher priorities come first, then sources that were added earlier.
 u64 order_of(const KSQ_event_source* source, u64 number) {
   constexpr u32 kPriorityAt = 56;
   return u64{static_cast<u8>(~source->priority)} << kPriorityAt | number;

@@ -21,7 +21,7 @@ enum class SessionEvent : u32 {
   terminated = 4,
   opened = 7,  // a client of the other side has opened the session
   closed = 8,
-  has_room = 9,  // after a report could not be sent because the ring was full
+  has_room = 9,  // there is room again after a report could not be sent
 };
 
 // A command of the other side. It can be copied and answered later, from any thread, but only once.

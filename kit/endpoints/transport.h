@@ -17,9 +17,10 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
  public:
   class Client {
    public:
-    virtual void handleMessage(const RingRecord& record) = 0;          // called on the workloop
-    virtual void endpointStateChanged(SessionEvent event) = 0;         // called on "q"
-    virtual Ref<LentBuffer> memory_for_rings(u64) { return nullptr; }  // null: the other side provides it
+    virtual void handleMessage(const RingRecord& record) = 0;   // called on the workloop
+    virtual void endpointStateChanged(SessionEvent event) = 0;  // called on "q"
+    // Returns null if the other side provides it.
+    virtual Ref<LentBuffer> memory_for_rings(u64) { return nullptr; }
     // Shortens a message that would not even fit in an empty ring. If it returns false, the message is dropped.
     virtual bool shorten(std::vector<std::byte>& message) const = 0;
 
@@ -70,7 +71,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   Ref<ZLKTimerEventSource> next_try_;
   Ref<LentBuffer> own_;
   u32 life_ = 0;
-  u32 tasks_ = 0;  // number of words that wait for "q"
+  u32 tasks_ = 0;  // number of words that wait for the queue "q"
   bool was_connected_ = false;
   bool rings_later_ = false;  // a doorbell must be sent as soon as the link is no longer stopped
 

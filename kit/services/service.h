@@ -102,7 +102,8 @@ class ZLKService : public ZLKObject {
   void setNumberProperty(const char* name, u64 value) {
     setPropertyByName(name, ZLKNumber::withNumber(value));
   }
-  u64 get_number(const char* name, u64 otherwise) const;  // a numeric property
+  // Returns a numeric property, or `otherwise` if there is none.
+  u64 get_number(const char* name, u64 otherwise) const;
   Ref<ZLKString> name() const;  // the name of the service's class if the host has removed the property
 
   // Power changes. When the power increases, providers are notified first; when it decreases, children are. If

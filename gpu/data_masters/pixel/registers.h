@@ -28,8 +28,8 @@ union PixelMode {
   static constexpr u32 offset = 0x10038;
   u64 word = 0;
   Bit64<1> has_no_buffer;
-  Bit64<4> goes_on;  // continue from the stored state
-  Bit64<16> loads;   // load the picture that was drawn before
+  Bit64<4> goes_on;  // 1: the work continues from its stored state
+  Bit64<16> loads;   // 1: the work begins with the picture that was drawn before
 };
 using PixelProgressWord = WordRegister<0x15058>;
 

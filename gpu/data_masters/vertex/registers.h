@@ -40,4 +40,5 @@ using VertexPauseSeen = WordRegister<0x14CE0>;   // the GPU clears it
 using GeometryRendered = WordRegister<0x14638>;  // the GPU clears it
 using MemoryThere = WordRegister<0x146A8>;
 using VertexGoesOn = WordRegister<0x14CE8>;
-using VertexGoesOnEmpty = WordRegister<0x14CD8>;  // after a partial render, with an empty buffer
+// Continues the work with an empty buffer after a partial render.
+using VertexGoesOnEmpty = WordRegister<0x14CD8>;

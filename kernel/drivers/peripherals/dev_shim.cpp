@@ -61,7 +61,7 @@ void DmaShim::enable() {
   for_each_channel([](Channel& channel) { channel.program(); });
 }
 
-// The channels continue when the shim is enabled again.
+// Stops the shim. Its channels continue when the shim is enabled again.
 void DmaShim::stop() {
   for (const u32 line : {lines_.request, lines_.done, lines_.unavailable})
     ignore(KSQ_interrupt_disable(line));

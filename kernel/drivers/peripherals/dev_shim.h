@@ -105,7 +105,7 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
 enum KSQ_shim_selector : u32 {
   KSQ_SHIM_ENABLE = 20,  // parameters: callback and its context
   KSQ_SHIM_DISABLE = 21,
-  KSQ_SHIM_AVAILABLE = 25,  // writes a u32 to the address in the argument
+  KSQ_SHIM_AVAILABLE = 25,  // writes the number of available bytes, a u32, to the address in the argument
 };
 constexpr u32 KSQ_XFER_FILL_DEV = 4;  // direction for a transfer that repeats a single byte
 

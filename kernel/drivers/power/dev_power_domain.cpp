@@ -119,8 +119,8 @@ void PowerDomain::switch_off() {
     KSQ_abort("%s wdog dc>%u%%", name, duty_limit);
 }
 
-// Interrupts are masked, since a forced change takes no lock, and several domains share the register. Also adds the
-// time since the last change to the on or off time.
+// Sets or clears the domain's bits in the control register, and adds the time since the last change to the on or off
+// time. Interrupts are masked, since a forced change takes no lock, and several domains share the register.
 void PowerDomain::set_control_bits(bool on) {
   const InterruptsBrieflyOff masked;
   const u64 time = now();
