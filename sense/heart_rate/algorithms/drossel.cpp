@@ -58,7 +58,7 @@ u16 rate, next_number;
 AxisMedians medians;
 bool has_medians;
 
-// Since the start or the latest restart of the front end.
+// The reports since the start, or since the latest restart of the front end.
 DrosselReport block;  // the incomplete block
 u32 rows;             // number of rows in it
 u32 blocks;           // number of blocks sent

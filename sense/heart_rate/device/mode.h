@@ -1,4 +1,5 @@
-// The heart-rate algorithms with their numbers in the optical table, and the mode that the host has selected.
+// The heart-rate algorithms with their numbers in the table of optical algorithms, and the mode that the host has
+// selected.
 #pragma once
 #include "common/types.h"
 

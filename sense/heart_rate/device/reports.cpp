@@ -102,8 +102,8 @@ u32 telurix_result_report_send(const ArbiterResult& r) {
 // The system management controller is notified of these measurements, since they affect the rest of the watch.
 constexpr u32 kEpisodeVote = 1;
 
-// Repeated until the host has received it: the host must know whether a measurement is in progress, since it ends some
-// of them.
+// The reports about episodes are repeated until the host has received them: it must know whether a measurement is in
+// progress, since it ends some of them.
 static constinit StateReport episode(kTelurix);
 template <typename Report>
 static bool send_episode(Report report) {

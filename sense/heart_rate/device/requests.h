@@ -2,8 +2,9 @@
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 
-extern const HidRequests kHeartRateRequests;        // of the generation; followed by the next ones
-extern const HidRequests kSharedHeartRateRequests;  // of both generations
+// Requests of the generation, followed by kSharedHeartRateRequests.
+extern const HidRequests kHeartRateRequests;
+extern const HidRequests kSharedHeartRateRequests;  // requests of both generations
 
 IoStatus heart_rate_set_mode(const u8& key);
 

@@ -62,7 +62,7 @@ void HeartRateScheduler::forget_wear() {
   run_.has_wear = run_.is_gap = false;
 }
 
-// The steps of each frame.
+// Performs the scheduler's work for a frame.
 
 HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
   run_.time = source.result ? +source.result->elapsed : source.frame_time;
@@ -71,9 +71,9 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
   run_.has_spot = false;
   const EpisodeKind kind = run_.kind;
   bool is_used = true;
-  if (kind == kContinuous)
-    is_used = step_continuous(source.result);
-  else if (kind == run_.next)  // otherwise the episode has ended, but the optical table was busy
+  if (kind == kContinuous) is_used = step_continuous(source.result);
+  // Otherwise the episode has ended, but the switch to the next algorithm was refused.
+  else if (kind == run_.next)
     is_used = step_episode(source);
 
   const Outcome outcome = is_used ? kStepped : kNotUsed;

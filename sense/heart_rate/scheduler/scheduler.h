@@ -18,7 +18,7 @@ enum EpisodeKind : u8 {
 };
 
 #pragma pack(push, 1)
-// The format for the host.
+// The scheduler's state in the format for the host.
 struct SchedulerState {
   u8 uses_second_state = 0, has_tachogram_spots = 0;
   u8 channels_on[3] = {}, alert_modes[3] = {};  // taken from the history
@@ -81,9 +81,8 @@ class HeartRateScheduler {
 
   void start();
   void stop();
-  void begin_frame() {
-    run_.asks_for_first_check = false;
-  }  // called with each frame, even if there is no step
+  // Called with each frame, even if step() is not called.
+  void begin_frame() { run_.asks_for_first_check = false; }
   Outcome step(const Source& source);
   void push(const MotionEvent& event);
   bool asks_for_first_check() const { return run_.asks_for_first_check; }  // refers to the latest frame

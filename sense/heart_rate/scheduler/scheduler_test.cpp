@@ -99,7 +99,7 @@ TEST_F(Scheduler, MeasuresLongerAtRestAndThenPausesForHours) {
   EXPECT_EQ(starts.back().code, 1u);
 }
 
-TEST_F(Scheduler, WaitsForRestAndForTheOpticalTable) {
+TEST_F(Scheduler, WaitsForRestAndForTheOpticalCore) {
   scheduler.telurix_spot_select(2);
   result.motion_count = 3;
   run_arbiter(100);
@@ -116,7 +116,7 @@ TEST_F(Scheduler, WaitsForRestAndForTheOpticalTable) {
   EXPECT_EQ(ends.size(), 1u);
 }
 
-TEST_F(Scheduler, EndsEpisodesOnceWhileTheOpticalTableIsBusy) {
+TEST_F(Scheduler, EndsAnEpisodeOnlyOnceWhileTheSwitchIsRefused) {
   for (const u8 kind : {1, 2}) {
     ends.clear();
     scheduler.telurix_spot_select(kind);

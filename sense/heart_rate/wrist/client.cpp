@@ -60,7 +60,8 @@ struct DecimatorReport {
   u64 time;
   u16 first_axes_started;
   u8 last_axis_started;
-  u8 periods[2];  // whether the number of 40 outputs of the first stage, and of 100 samples, is odd
+  // 0 and 1 alternate: in the first value every 40 outputs of the first stage, in the second one every 100 samples.
+  u8 periods[2];
   s32 first_sample[3];
   u8 has_first_sample;
   u64 longest_time;
@@ -110,13 +111,14 @@ void send_motion(const accel_sample& sample, bool restarts) {
 }
 
 void send_decimator_report(const accel_sample& sample) {
-  // Both periods have the same length.
+  // The report describes two periods, which have the same length.
   const u8 has_started = decimator.has_started(), is_odd = sample_count / 100 & 1;
+  // This value means that there is no sample.
   DecimatorReport report{.time = sample.time,
                          .first_axes_started = static_cast<u16>(has_started * 0x0101),
                          .last_axis_started = has_started,
                          .periods = {is_odd, is_odd},
-                         .first_sample = {has_started, 0x1280, 0},  // stands for none
+                         .first_sample = {has_started, 0x1280, 0},
                          .has_first_sample = first_sample.is_valid,
                          .longest_time = longest_time};
   if (first_sample.is_valid) std::memcpy(report.first_sample, first_sample.axes, sizeof report.first_sample);

@@ -1,4 +1,4 @@
-// Switches the second sensing coprocessor on and off. The processor beside it must have been on once before.
+// Switches the second sensing coprocessor on and off. Before that, the neighbouring processor must have been on once.
 #include "kernel/crash.h"
 #include "kernel/devices/device.h"
 #include "sense/coprocessor/link/control.h"

@@ -97,7 +97,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const auto process = is_primary ? algorithm.process : algorithm.process_companion;
   const bool is_reported = optical_settings.enables[kAlgorithmFrames] &&
                            optical_settings.algorithm_reports >> algorithm.alg_id & 1;
-  // This flag depends on the algorithm.
+  // kFrameHasMotion is determined for each algorithm separately.
   const u16 status = static_cast<u16>(frame.sample[0].status & ~kFrameHasMotion);
   if (status & kBegins[group]) algorithm.next_frame = algorithm.frame_seq = algorithm.pending_flags = 0;
   // Primary algorithms get the motion that they have requested, others the motion that all algorithms together have

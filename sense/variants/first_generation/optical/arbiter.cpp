@@ -36,7 +36,7 @@ void for_each_algorithm(u8 group, Function function) {
     for (optical_alg_desc* algorithm : optical_algs(group, list)) function(*algorithm);
 }
 
-// Removes requests for extras that need the plain lights if no algorithm requests the plain lights.
+// Some additional measurements need the plain lights. Removes their requests if no algorithm requests the plain lights.
 u64 without_lone_extras(u64 requests) {
   constexpr u64 kExtras = 0x0100'0100'0017'8000;
   constexpr u64 kAnyExtra = 0x17'8000, kHostPattern = 1 << 19, kForms = 1 << 18 | 1 << 20, kPlain = 0x3E,

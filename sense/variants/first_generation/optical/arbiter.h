@@ -32,4 +32,4 @@ u32 hw_arbiter_slot_mode(u32 measurement, u32 mode);  // how the lamp is driven;
 void hw_arbiter_write_deferred();
 
 extern bool hw_arbiter_frame_is_stable;  // the settings written last are in force
-extern bool hw_arbiter_is_suspended;     // by the host
+extern bool hw_arbiter_is_suspended;     // the host has suspended the arbiter

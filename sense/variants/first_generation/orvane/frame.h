@@ -27,7 +27,7 @@ union OrvaneTag {
   bool is_flawless() const { return !(word & 0x7000'0300); }  // neither saturated nor with an error
 };
 
-constexpr u32 kOrvaneFrameUnits = 116;  // of two words, in both directions
+constexpr u32 kOrvaneFrameUnits = 116;  // number of units; each sends and receives two words
 
 // Indices of words in a received frame.
 constexpr u32 kFrameCounter = 2, kFrameSamples = 3, kFrameStatus = 219, kFrameMonitors = 224;

@@ -97,7 +97,8 @@ Pair monitoring() {
   return {orvane_pri.saturation.has_own_monitoring,
           static_cast<u8>(orvane_pri.registers.get(kOrvaneMonitoring))};
 }
-IoStatus override_monitoring(std::span<const u8> data) {  // to end it, the first byte is enough
+// The second byte is only needed to begin the override.
+IoStatus override_monitoring(std::span<const u8> data) {
   Pair wanted{};
   if (data.empty() || data.size() > sizeof wanted) return IoStatus::bad_argument;
   std::memcpy(&wanted, data.data(), data.size());
@@ -187,7 +188,7 @@ template <SlotGetter getter, SlotSetter setter, u32 which = 0>
 constexpr HidRequest per_slot(u8 id) {
   return {id, reads<slots<getter, which>>(), writes<set_slots<setter, which>>(), in_direct_mode};
 }
-// Reads a field that has no `which`.
+// Reads a field that each slot has only once, so the second parameter (`which` of several fields) is ignored.
 template <ChipField field>
 CommStatus get_only(u32 slot, u32, u8* value) {
   *value = static_cast<u8>(orvane_pri.registers.get(field, slot));

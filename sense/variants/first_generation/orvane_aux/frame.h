@@ -5,7 +5,7 @@
 #include "common/fields.h"
 #include "sense/front_ends/command_words.h"
 
-constexpr u32 kAuxFrameUnits = 65;  // of two words, in both directions
+constexpr u32 kAuxFrameUnits = 65;  // number of units; each sends and receives two words
 constexpr u32 kAuxSamples = 16;
 
 // Indices of words in a received frame.
@@ -129,7 +129,7 @@ struct kelsund_record {
   u32 count;
   u32 first_scale, second_scale;
   u8 range, zero;
-  u8 filter, shift;  // of the rate
+  u8 filter, shift;  // settings that belong to the rate
   u8 value3, value6;
   Sample samples[kAuxSamples];
   Tail tail;

@@ -8,7 +8,7 @@ constexpr u16 kAuxCoefficientPort = 0xF2;
 
 enum AuxRunMode : u32 { kAuxStopped = 0, kAuxSingle = 2, kAuxStream = 3 };
 
-// Page, address, first bit, width.
+// Each field consists of a page, an address, the first bit and the width.
 constexpr ChipField kAuxRunMode{0, 0x10, 0, 2}, kAuxRunBit{0, 0x10, 2, 1}, kAuxPeriod{0, 0x12, 0, 16},
     kAuxRange{0, 0x13, 0, 3}, kAuxInput{0, 0x1B, 0, 2}, kAuxStepValue{0, 0x1C, 0, 5},
     kAuxStepMode{0, 0x1D, 0, 3}, kAuxStepOff{0, 0x1D, 0, 1}, kAuxReference{0, 0x27, 0, 2},

@@ -13,7 +13,7 @@ constexpr u32 kBexiteSamples = 48;
 // Indices of words in a received frame.
 constexpr u32 kBexiteStatusWord = 1, kBexiteStartWord = 2, kBexiteErrorWord = 3, kBexiteSampleWords = 5,
               kBexiteMonitorWord = 202;
-enum BexiteStatus : u16 { kBexiteReady = 1 };  // after a reset
+enum BexiteStatus : u16 { kBexiteReady = 1 };  // set after a reset
 
 union BexiteSampleWord {
   u64 word = 0;

@@ -18,7 +18,7 @@
 // written to the chip is in force.
 struct BexiteClient {
   u32 (*frame)(const bexite_frame_record* record, bool is_stable);
-  u32 (*restart)();             // the chip has started for the first time
+  u32 (*restart)();             // the chip has started; not called after later restarts
   void (*request)() = nullptr;  // the front end was woken
 };
 
@@ -29,7 +29,8 @@ struct BexiteTrims {
   bool are_sound() const { return a <= kLargestA && b <= kLargestB; }
 };
 
-// The host's own commands. Commands with a window are sent alone, without an end mark and checksums.
+// The host's own commands. A list that contains a window (a block of words for the chip's window port) is sent without
+// an end mark and checksums.
 struct BexiteBatch : CommandBatch<400> {
   bool has_window;
 

@@ -51,7 +51,7 @@ CommStatus bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channel
 CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level);  // the current of the first resource's lamp
 CommStatus bexite_pri_set_slot_level1(u32 slot, u32 level);
 CommStatus bexite_pri_set_selector_field(u32 slot, u32 selector);  // selects the first resource's lamp
-CommStatus bexite_pri_set_gain_field(u32 slot, u32 value);         // of the second resource
+CommStatus bexite_pri_set_gain_field(u32 slot, u32 value);         // sets a gain of the second resource
 CommStatus bexite_pri_set_pair_field(u32 slot, u32 half, u32 value);
 CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value);  // the gain's code
 

@@ -215,7 +215,7 @@ Pair supply() {
   u8 level;
   return {bexite_supply.is_held, !bexite_pri_line103_get(&level) ? kUnknown : level};
 }
-IoStatus hold_supply(std::span<const u8> data) {  // to release it, the first byte is enough
+IoStatus hold_supply(std::span<const u8> data) {  // the second byte is only needed to hold the supply
   Pair wanted{};
   if (data.empty() || data.size() > sizeof wanted) return IoStatus::bad_argument;
   std::memcpy(&wanted, data.data(), data.size());

@@ -4,8 +4,8 @@
 
 extern DrosselTables drossel_tables;
 DrosselHeartRate::Times drossel_times();
-void drossel_restart();   // with the current tables
-void drossel_hr_reset();  // with the default tables
+void drossel_restart();   // restarts with the current tables
+void drossel_hr_reset();  // restarts with the default tables
 
 // For each filter table, the number of five-minute windows that ended with it.
 extern u16 drossel_table_uses[DrosselBeats::kTables];

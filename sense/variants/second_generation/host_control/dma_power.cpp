@@ -68,8 +68,8 @@ void link_closed() {
   is_told = false;
 }
 
-// Sends a pending request over the new link. A thread that waits for an answer of the old link gets that of the new
-// one, or there is nothing left to request.
+// Sends a pending request over the new link. A thread may still wait for an answer over the old link: it gets the new
+// answer, or there is nothing left to request.
 void link_opened() {
   const LockGuard guard(telling);
   is_linked = true;

@@ -125,7 +125,7 @@ bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
   return hw_arbiter_request_apply(algorithm, mode_key);
 }
 
-// An idle chip has nothing to confirm.
+// Returns whether a frame has to confirm the new settings. An idle chip has nothing to confirm.
 bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
   optical_alg_requirement needs;
   if (algorithm->configure) algorithm->configure(&needs, mode_key);

@@ -19,7 +19,7 @@ struct ResourceState {
   u32 pattern;
 };
 extern ResourceState hw_arbiter_in_force[2];
-extern bool hw_arbiter_is_suspended;  // by the host
+extern bool hw_arbiter_is_suspended;  // the host has suspended the arbiter
 void hw_arbiter_take_over();          // call when a frame was measured with the settings programmed last
 
 u32 resource_of(const optical_alg_desc& algorithm);

@@ -124,7 +124,7 @@ u16 optical_dal_slot_rate(u32 resource, const SecondOpticalFrame& frame) {
 }
 
 void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondOpticalFrame& frame) {
-  // Processed by the algorithms that run now.
+  // A replayed frame is processed by the algorithms that run now.
   const bool is_replayed = frame.sample[0].status & kFrameIsReplayed;
   for (optical_alg_desc* algorithm : optical_algs(group, list))
     if (is_replayed || frame.context.running >> algorithm->alg_id & 1) offer(group, *algorithm, rates, frame);

@@ -22,7 +22,7 @@ u16 flags_of(const BexiteSample& sample, BexiteSampleWord word) {
 }
 
 // The parts of a frame that stay the same while the chip measures in the same way. Each half of a slot is measured
-// once, or with our light and then without.
+// once, or with the lamp and then without it.
 struct SamplePlan {
   OpticalSample sample;
   u16 code;

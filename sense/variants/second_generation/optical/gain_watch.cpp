@@ -46,7 +46,7 @@ u32 beat_frequency(u64 key) {
 namespace {
 GainWatch watches[2];
 
-// Returns the consumption in milliamperes, including that of the measurement itself.
+// Returns the current that a measurement and its lamp consume, in milliamperes.
 float power_of(u32 measurement, u32 current, u32 rate_class) {
   constexpr float kMilliamperes = 0.7f, kForEach = 0.013875f, kGreen = 0.0005795f, kOther = 0.000366f;
   const float share = te_quolla_get_optical_led_wl(measurement) == kGreenLight ? kGreen : kOther;

@@ -1,4 +1,4 @@
-// Skin and daylight change during long measurements. Every second, the watch checks which gains gain control would
+// Skin and daylight change during long measurements. Every second, a GainWatch checks which gains gain control would
 // choose now. If they have differed from the gains in force for half a minute, the measurements are tuned again.
 #pragma once
 #include "common/saturating.h"

@@ -14,8 +14,8 @@ struct BeatQuality {
   s32 confidence;  // percent
   // How alike even and odd peaks are: if every second peak is different, it may not be a beat.
   float regularity;
-  float spread;  // of the peaks
-  float score;   // combines both; the higher it is, the more likely the peaks are beats
+  float spread;  // spread of the peaks
+  float score;   // combines `regularity` and `spread`; the higher it is, the more likely the peaks are beats
 };
 
 // Sorts the valid intervals; zeros follow them. Returns nothing if there are too few.
