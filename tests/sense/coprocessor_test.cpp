@@ -68,7 +68,7 @@ TEST_F(SecondCoprocessorTest, ForwardsUnsolicitedReports) {
             200);
 }
 
-TEST_F(SecondCoprocessorTest, WorksWithoutTheDevice) {
+TEST_F(SecondCoprocessorTest, WorksWithoutTheBridgedDevice) {
   coprocessor.has_device = false;
   boot();
   EXPECT_FALSE(host.devices.contains(kMerva));

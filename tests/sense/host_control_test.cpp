@@ -56,7 +56,7 @@ TEST_F(HostControlTest, KeepsDmaPoweredForAnAwakeHost) {
   EXPECT_EQ(host.set(kComm, 0x95, Bytes(15)).status, IoStatus::not_permitted) << "it reads nothing there";
 }
 
-TEST_F(HostControlTest, AnswersMostSetsWithOnlyTheReportNumber) {
+TEST_F(HostControlTest, AnswersMostSetRequestsWithOnlyTheReportNumber) {
   constexpr u8 kStrictLink = 0x6F, kClearStatistics = 0xA1, kConfirmation = 0xAA, kLevels = 0xC0;
   const struct {
     u8 report;

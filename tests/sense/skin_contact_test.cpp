@@ -276,7 +276,7 @@ TEST_P(SkinContactOfBoth, GainControlNotifiesTheManagementControllerOfEpisodes) 
   EXPECT_EQ(words, (std::vector<u64>{kLit, kDark, kLit, kDark, kLit, kDark}));
 }
 
-// No further episode follows whose messages could replace one that was lost or that the host had disabled.
+// After the last episode, no further message can make up for one that was lost or that the host had disabled.
 TEST_P(SkinContactOfBoth, ManagementControllerIsNotifiedOfTheLastEpisodesEnd) {
   constexpr u8 kSilence = 0x2A, kBandPass = 7;
   std::vector<u64>& words = machine.management_words;

@@ -20,7 +20,7 @@ struct SensingSpeed : testing::Test {
   host::SensingMachine machine{"sensefw_wx72"};
 };
 
-TEST_F(SensingSpeed, OfATouchFrameWithAFinger) {
+TEST_F(SensingSpeed, TouchFrameWithAFingerTakesFewInstructions) {
   ASSERT_EQ(host::calibrate_touch(machine.host), IoStatus::ok);
   ASSERT_EQ(machine.host.trigger(kTouch), IoStatus::ok);
   // Objects that are on the glass from the start are not treated as fingers.
@@ -33,7 +33,7 @@ TEST_F(SensingSpeed, OfATouchFrameWithAFinger) {
   EXPECT_LE(each, 40'000);
 }
 
-TEST_F(SensingSpeed, OfAnOpticalFrameWithBeats) {
+TEST_F(SensingSpeed, OpticalFrameWithBeatsTakesFewInstructions) {
   constexpr u8 kMode = 0x00, kBeats = 6, kWakeMode = 0xC1, kByNotice = 2;
   ASSERT_EQ(machine.host.set(kComm, kWakeMode, {kByNotice}).status, IoStatus::ok);
   ASSERT_EQ(machine.host.trigger(kOptical), IoStatus::ok);

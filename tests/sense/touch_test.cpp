@@ -308,7 +308,7 @@ struct ControllerTest : TouchTest {
 };
 INSTANTIATE_TEST_SUITE_P(BothKinds, ControllerTest, testing::Values("sensefw_wx72", "sensefw_wx74"));
 
-TEST_P(ControllerTest, MayRestartAndBeBusyBriefly) {
+TEST_P(ControllerTest, TouchesWorkAgainAfterABriefRestart) {
   expect_touches();
   machine.touch->is_silent = true;
   machine.touch->tell({0x60, 0x10, 0, 0});
@@ -336,7 +336,7 @@ TEST_P(ControllerTest, IsAnnouncedToTheHostAfterEachReset) {
   }
 }
 
-TEST_P(ControllerTest, MayStartLongAfterTheHostEnablesTouches) {
+TEST_P(ControllerTest, TouchesWorkEvenIfItStartsLate) {
   machine.touch->restart(3 * soc::kSecond);
   if (GetParam() == std::string("sensefw_wx72")) {
     ASSERT_EQ(host::calibrate_touch(host), IoStatus::ok);
@@ -427,7 +427,7 @@ struct RawControllerTest : ControllerTest {};
 INSTANTIATE_TEST_SUITE_P(FirstKind, RawControllerTest, testing::Values("sensefw_wx72"));
 
 // The reports do not fit into one transfer.
-TEST_P(RawControllerTest, MaySendManyReportsAtOnce) {
+TEST_P(RawControllerTest, BurstsOfReportsDoNotStopTouches) {
   expect_touches();
   for (const u32 reports : {9u, 60u}) {
     host.reports.clear();
@@ -456,7 +456,7 @@ TEST_P(RawControllerTest, ReceivesAnAcknowledgementForEachReport) {
   EXPECT_EQ(machine.touch->acknowledged, kRounds * kReports);
 }
 
-// The controller then scans the glass in another way, which changes the values at rest.
+// When the host expects a hand on the glass, the controller scans in another way, which changes the values at rest.
 TEST_P(RawControllerTest, MeasuresTheBaselineAgainWhenAHandIsExpected) {
   constexpr u8 kTrace = 0x75, kCover = 0x46, kHold = 0xA8;
   expect_touches();
@@ -599,7 +599,7 @@ TEST_P(RawControllerTest, KeepsUnusedBytesOfTheModeWhenItRestarts) {
   EXPECT_EQ(mode, wanted);
 }
 
-// Otherwise, the images of a test would continue to hide all touches.
+// If the restart did not end the test, the test's images would continue to hide all touches.
 TEST_P(RawControllerTest, EndsTestsWhenItRestarts) {
   constexpr u8 kTestImages = 0x2A, kSelect = 0xF9, kSelectedData = 0x9F, kPattern = 1;
   expect_touches();
@@ -696,7 +696,7 @@ TEST_P(TouchTest, SurvivesRandomFramesAndState) {
 struct GestureTest : TouchTest {};
 INSTANTIATE_TEST_SUITE_P(FirstKind, GestureTest, testing::Values("sensefw_wx72"));
 
-TEST_P(GestureTest, WakeTheDisplay) {
+TEST_P(GestureTest, GesturesWakeTheDisplay) {
   expect_touches();
   ASSERT_EQ(host::listen_for_gestures(host, true), IoStatus::ok);
   machine.session.run_for(200 * soc::kMillisecond);

@@ -78,8 +78,8 @@ TEST_F(Vandrel, RunsBesideASlowerHeartRateMode) {
   }
 }
 
-// The front end then does not measure the lights for the continuous heart rate, whose results are computed from motion
-// alone.
+// During the slow measurements, the front end does not measure the lights for the continuous heart rate, whose results
+// are then computed from motion alone.
 TEST_F(Vandrel, ContinuousHeartRateUsesMotionAlone) {
   constexpr u8 kContinuous = 1, kHeartRateResult = 0x80;
   set(kMode, {1});
