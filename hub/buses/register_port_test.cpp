@@ -37,8 +37,8 @@ struct Clock : soc::FifoChip {
   u32 samples = 0;
 };
 
-struct TwoWires : testing::Test {
-  TwoWires() {
+struct I2CPort : testing::Test {
+  I2CPort() {
     native_start_services();
     model.connect(bus_model);
     wires.connect(kAddress, chip);
@@ -46,7 +46,7 @@ struct TwoWires : testing::Test {
     ignore(_ksq_dev_control(&bus, KSQ_DEV_INIT));
     EXPECT_EQ(_ksq_dev_control(&scm, KSQ_DEV_INIT), KSQ_ST_OK);
   }
-  ~TwoWires() {
+  ~I2CPort() {
     for (HMXBusChannel& channel : channels) delete channel.state;
     for (u32 i = 0; i < scm.channels; ++i) free(scm.table[i]);
     free(scm.table);
@@ -72,7 +72,7 @@ struct TwoWires : testing::Test {
   HMXRegisterPort port{controller, channels, {.value_bytes = 2, .big_endian = true}};
 };
 
-TEST_F(TwoWires, ConvertValuesToTheProcessorsByteOrder) {
+TEST_F(I2CPort, ConvertsValuesToTheProcessorsByteOrder) {
   chip.registers = {{0x0F, 0x0117}, {0x10, 0x2233}};
   u16 values[2];
   EXPECT_EQ(HMX_register_read(port, 0x0F, std::as_writable_bytes(std::span(values))), IoStatus::ok);
@@ -82,7 +82,7 @@ TEST_F(TwoWires, ConvertValuesToTheProcessorsByteOrder) {
   EXPECT_EQ(chip.registers[0x05], 0xABCDu);
 }
 
-TEST_F(TwoWires, ReportAMissingChipAndContinueAfterwards) {
+TEST_F(I2CPort, ReportsAMissingChipAndContinuesAfterwards) {
   chip.answers = false;
   u16 value = 1;
   EXPECT_EQ(HMX_register_read(port, 0, writable_bytes_of(value)), IoStatus::aborted);
@@ -97,13 +97,13 @@ TEST_F(TwoWires, ReportAMissingChipAndContinueAfterwards) {
 }
 
 // A chip that adds a value to its FIFO every two milliseconds. The FIFO is read when it contains four values.
-struct Stream : TwoWires {
+struct I2CStream : I2CPort {
   static constexpr u32 kValues = 4;
   static constexpr soc::Time kPeriod = 2 * soc::kMillisecond;
 
-  Stream() {
+  I2CStream() {
     run_loop.init("stream", nullptr, 65536, 10);
-    fifo.init<&Stream::drain>(this);
+    fifo.init<&I2CStream::drain>(this);
     fifo.attach(run_loop, port);
     chip.set_watermark(kValues);
     chip.set_period(kPeriod);
@@ -125,14 +125,14 @@ struct Stream : TwoWires {
   std::vector<u64> times;
 };
 
-TEST_F(Stream, FramesHaveTheTimeOfTheirTrigger) {
+TEST_F(I2CStream, FramesHaveTheTimeOfTheirTrigger) {
   board.run_for(3 * kValues * kPeriod + soc::kMillisecond);
   EXPECT_EQ(values, (std::vector<u32>{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}));
   ASSERT_EQ(times.size(), 3u);
   EXPECT_EQ(times[1] - times[0], 8000u);
 }
 
-TEST_F(Stream, ContinuesAfterTheChipWasMissing) {
+TEST_F(I2CStream, ContinuesAfterTheChipWasMissing) {
   board.run_for(kValues * kPeriod + soc::kMillisecond);
   chip.answers = false;
   board.run_for(kValues * kPeriod);
@@ -143,7 +143,7 @@ TEST_F(Stream, ContinuesAfterTheChipWasMissing) {
   EXPECT_EQ(values.size(), 2 * kValues);
 }
 
-TEST_F(Stream, StopsWhenItIsDisarmed) {
+TEST_F(I2CStream, StopsWhenItIsDisarmed) {
   board.run_for(kValues * kPeriod + soc::kMillisecond);
   fifo.disarm();
   board.run_for(3 * kValues * kPeriod);

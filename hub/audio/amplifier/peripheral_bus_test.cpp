@@ -45,7 +45,7 @@ struct PlayedBus final : PeripheralBus {
   u64 failing = 0;
 };
 
-struct Transformer : testing::Test {
+struct AmplifierBus : testing::Test {
   IoStatus set(u32 stride, u32 words, bool swaps) {
     const PeripheralBusDataTransformer::Config config{stride, words, swaps, {}};
     return bus.setConfig(bytes_of(config));
@@ -60,7 +60,7 @@ struct Transformer : testing::Test {
   std::array<u32, 4> data{0x11, 0x22, 0x33, 0x44};
 };
 
-TEST_F(Transformer, SplitsWritesAndSwapsBytes) {
+TEST_F(AmplifierBus, SplitsWritesAndSwapsBytes) {
   ASSERT_EQ(set(4, 3, true), IoStatus::ok);
   EXPECT_EQ(transfer(kIODirectionOut, 16), IoStatus::ok);
   const std::vector<Transfer> swapped{{2, 0x0403'0201, {0x1100'0000, 0x2200'0000, 0x3300'0000}},
@@ -74,14 +74,14 @@ TEST_F(Transformer, SplitsWritesAndSwapsBytes) {
   EXPECT_EQ(chip.transfers, plain) << "nothing goes on behind a failure";
 }
 
-TEST_F(Transformer, ReadsAllWholeWordsTogether) {
+TEST_F(AmplifierBus, ReadsAllWholeWordsTogether) {
   ASSERT_EQ(set(4, 1, true), IoStatus::ok);
   EXPECT_EQ(transfer(kIODirectionIn, 14), IoStatus::ok);
   EXPECT_EQ(chip.transfers.size(), 1u);
   EXPECT_EQ(data, (std::array<u32, 4>{0x0100'0000, 0x0200'0000, 0x0300'0000, 0x44}));
 }
 
-TEST_F(Transformer, RefusesInvalidTransfers) {
+TEST_F(AmplifierBus, RefusesInvalidTransfers) {
   EXPECT_EQ(transfer(kIODirectionIn, 3), IoStatus::bad_argument);
   EXPECT_EQ(transfer(kIODirectionOut, 6), IoStatus::bad_argument);
   EXPECT_EQ(transfer(kIODirectionOut, 0), IoStatus::bad_argument);
@@ -94,7 +94,7 @@ TEST_F(Transformer, RefusesInvalidTransfers) {
   EXPECT_EQ(bus.setConfig(bytes_of(data)), IoStatus::bad_argument);
 }
 
-TEST_F(Transformer, IsReadyOnlyAfterItHasFoundTheNextBus) {
+TEST_F(AmplifierBus, IsReadyOnlyAfterItHasFoundTheNextBus) {
   EXPECT_FALSE(bus.isReady(true));
   EXPECT_EQ(bus.init(), IoStatus::ok);
   EXPECT_TRUE(bus.isReady(true));

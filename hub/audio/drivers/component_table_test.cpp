@@ -13,7 +13,7 @@
 IoStatus krov::load(Bytes, u64) { return IoStatus::ok; }
 
 namespace {
-struct Components : testing::Test {
+struct AudioComponents : testing::Test {
   static void SetUpTestSuite() {
     static RunLoop run_loop;
     ASSERT_EQ(start_components(run_loop), IoStatus::ok);
@@ -26,7 +26,7 @@ struct Components : testing::Test {
   }
 };
 
-TEST_F(Components, AreFoundByName) {
+TEST_F(AudioComponents, AreFoundByName) {
   EXPECT_TRUE(find('xi0 ', 'osc ').isEnabled());
   EXPECT_EQ(&find('mc1b', 'rser'), &mca::serial_units[3].receiver);
   EXPECT_EQ(&find('mc1b', 'tser'), &mca::serial_units[3].sender);
@@ -35,7 +35,7 @@ TEST_F(Components, AreFoundByName) {
 
 // The control port is switched by a register in the firmware's memory, which is only accessible while the firmware
 // runs.
-TEST_F(Components, ControlPortNeedsRunningFirmware) {
+TEST_F(AudioComponents, ControlPortNeedsRunningFirmware) {
   constexpr u32 kPort = 0xF0'1000 + 8 * 98;
   Component& port = find('hpcp', 'lecp');
   EXPECT_EQ(port.enable(true), IoStatus::not_running);
@@ -68,7 +68,7 @@ TEST_F(Components, ControlPortNeedsRunningFirmware) {
   EXPECT_EQ(port.enable(true), IoStatus::not_running);
 }
 
-TEST_F(Components, ClockKeepsRunningForOtherUsers) {
+TEST_F(AudioComponents, ClockKeepsRunningForOtherUsers) {
   using enum Block;
   Component& clock = find('mck0', 'clk ');
   const auto runs = [] { return registers[{AudioWindow::power_manager, record_of(mck0).offset}] >> 31; };
@@ -81,7 +81,7 @@ TEST_F(Components, ClockKeepsRunningForOtherUsers) {
   EXPECT_FALSE(clock.isConfigSet() || runs());
 }
 
-TEST_F(Components, FifoWritesItsConfigurationToTheHardware) {
+TEST_F(AudioComponents, FifoWritesItsConfigurationToTheHardware) {
   ASSERT_EQ(find('ltf3', 'letf').set_up(true, bytes_of(mca::FifoConfiguration{2, 16, 0, true})),
             IoStatus::ok);
   ASSERT_EQ(find('lrf3', 'lerf').set_up(true, bytes_of(mca::FifoConfiguration{4, 0, 0, true})), IoStatus::ok);

@@ -18,16 +18,16 @@ using enum AudioWindow;
 constexpr u32 kClock[] = {960'000}, kReferenceAndClock[] = {24'000'000, 960'000};
 constexpr DecimatorFilter kFilter{.ratios = {4, 4, 4}, .sample_bits = 24, .burst = 4};
 
-struct Stream : testing::Test {
-  Stream() {
+struct PdmMicrophoneStream : testing::Test {
+  PdmMicrophoneStream() {
     registers.clear();
     registers[{microphone, 0x14}] = 1 << 16;  // one channel
   }
-  ~Stream() override { EXPECT_EQ(stream.enableClk(false), IoStatus::ok); }
+  ~PdmMicrophoneStream() override { EXPECT_EQ(stream.enableClk(false), IoStatus::ok); }
   PDMStream stream;
 };
 
-TEST_F(Stream, RequiresItsStepsInOrder) {
+TEST_F(PdmMicrophoneStream, RequiresItsStepsInOrder) {
   u32 ratio = 0;
   EXPECT_EQ(stream.enableClk(true), IoStatus::not_permitted);
   EXPECT_TRUE(modes.empty());
@@ -47,7 +47,7 @@ TEST_F(Stream, RequiresItsStepsInOrder) {
   EXPECT_EQ((registers[{decimator, 0x14}]) & 0x3FF, 63u);
 }
 
-TEST_F(Stream, RefusesInvalidFilters) {
+TEST_F(PdmMicrophoneStream, RefusesInvalidFilters) {
   const auto refuses = [this](auto change) {
     DecimatorFilter filter = kFilter;
     change(filter);
@@ -62,7 +62,7 @@ TEST_F(Stream, RefusesInvalidFilters) {
   EXPECT_TRUE(refuses([](auto& filter) { filter.sample_bits = 0; }));
 }
 
-TEST_F(Stream, SwitchesTheRestOffIfOnePartIsStuck) {
+TEST_F(PdmMicrophoneStream, SwitchesTheRestOffIfOnePartIsStuck) {
   constexpr u32 kDivider = 0x3'980C, kOn = 1 << 19;
   const auto is_on = [](u32 domain) { return (registers[{power_manager, domain}] & 0xF) != 0; };
   ASSERT_EQ(stream.configClk(Block::xi0, kClock), IoStatus::ok);

@@ -11,7 +11,7 @@ void HMX_log_line(u32, const char*, u32, const char*, ...) {}
 namespace {
 constexpr u32 kRate = 16'000;
 
-struct Measurement : testing::Test {
+struct SoundMeasurement : testing::Test {
   // Feeds a tone; `duration` is in milliseconds.
   void hear(u32 duration, double amplitude = 0.1, bool is_disturbed = false) {
     std::vector<s16> samples(u64{kRate} * duration / 1000);
@@ -31,7 +31,7 @@ struct Measurement : testing::Test {
   ExposureMeasurement measurement;
 };
 
-TEST_F(Measurement, RefusesAConfigurationThatDoesNotFitItsPeriod) {
+TEST_F(SoundMeasurement, RefusesAConfigurationThatDoesNotFitItsPeriod) {
   constexpr struct {
     u32 period, duration, turn_on_time, rate;
     bool fits, is_continuous;
@@ -55,7 +55,7 @@ TEST_F(Measurement, RefusesAConfigurationThatDoesNotFitItsPeriod) {
   }
 }
 
-TEST_F(Measurement, IgnoresDisturbedAndTooShortMeasurements) {
+TEST_F(SoundMeasurement, IgnoresDisturbedAndTooShortMeasurements) {
   ASSERT_EQ(measurement.configure({}, microphone), IoStatus::ok);
   const auto event = measure();
   ASSERT_TRUE(event);
@@ -81,7 +81,7 @@ TEST_F(Measurement, IgnoresDisturbedAndTooShortMeasurements) {
   EXPECT_TRUE(measure()) << "what was disturbed was never finished";
 }
 
-TEST_F(Measurement, DoesNotRepeatAWarningWithinTheHoldOffTime) {
+TEST_F(SoundMeasurement, DoesNotRepeatAWarningWithinTheHoldOffTime) {
   ASSERT_EQ(measurement.configure({.hold_off = 30'000}, microphone), IoStatus::ok);
   measurement.OverrideSPL(true, 100.0f);
   EXPECT_EQ(measure()->type, 0u) << "exactly the limit";
@@ -96,7 +96,7 @@ TEST_F(Measurement, DoesNotRepeatAWarningWithinTheHoldOffTime) {
 }
 
 // The warning for an invalid level is not sent, but starts the hold-off time anyway.
-TEST_F(Measurement, AnInvalidLevelAlsoStartsTheHoldOffTime) {
+TEST_F(SoundMeasurement, AnInvalidLevelAlsoStartsTheHoldOffTime) {
   ASSERT_EQ(measurement.configure({.hold_off = 15'000}, microphone), IoStatus::ok);
   measurement.OverrideSPL(true, 101);
   EXPECT_FALSE(measure(0.1, true));
@@ -104,7 +104,7 @@ TEST_F(Measurement, AnInvalidLevelAlsoStartsTheHoldOffTime) {
   EXPECT_EQ(measure()->type, 1u);
 }
 
-TEST_F(Measurement, NotifiesAtTheConfiguredNumberOfLevels) {
+TEST_F(SoundMeasurement, NotifiesAtTheConfiguredNumberOfLevels) {
   EXPECT_EQ(measurement.OverrideThresh(true, ExposureMeasurement::kMostLevels + 1), IoStatus::bad_argument);
   ASSERT_EQ(measurement.OverrideThresh(true, 2), IoStatus::ok);
   ASSERT_EQ(measurement.configure({.hold_off = 0}, microphone), IoStatus::ok);
@@ -113,7 +113,7 @@ TEST_F(Measurement, NotifiesAtTheConfiguredNumberOfLevels) {
   EXPECT_EQ(measure()->type, 0u);
 }
 
-TEST_F(Measurement, KeepsTheLatestLevels) {
+TEST_F(SoundMeasurement, KeepsTheLatestLevels) {
   ASSERT_EQ(measurement.configure({.period = 200, .duration = 100}, microphone), IoStatus::ok);
   for (u32 i = 1; i <= 130; ++i) {
     measurement.OverrideSPL(true, static_cast<float>(i) / 2);
@@ -130,7 +130,7 @@ TEST_F(Measurement, KeepsTheLatestLevels) {
   EXPECT_EQ(levels[125].level, 65.0f);
 }
 
-TEST_F(Measurement, IgnoresAContinuousMicrophoneWhileItSettles) {
+TEST_F(SoundMeasurement, IgnoresAContinuousMicrophoneWhileItSettles) {
   ASSERT_EQ(measurement.configure({.period = 100, .duration = 100}, {.turn_on_time = 200, .settle_time = 50}),
             IoStatus::ok);
   ASSERT_TRUE(measurement.is_continuous());

@@ -55,8 +55,8 @@ AudioChain& chain(const AudioNodeBase* node) {
   return const_cast<AudioChain&>(static_cast<const AudioChain&>(*node));
 }
 
-struct Chains : testing::Test {
-  Chains() {
+struct AudioChains : testing::Test {
+  AudioChains() {
     static RunLoop unused;
     AudioNodeBase::take_places();
     EXPECT_EQ(kAllAudioNodes.forEach([](AudioNodeBase& node) {
@@ -89,7 +89,7 @@ struct Chains : testing::Test {
   AudioChain &host = chain(audio_nodes::lpai), &listening = chain(audio_nodes::lai);
 };
 
-TEST_F(Chains, ShareTheirNodes) {
+TEST_F(AudioChains, ShareTheirNodes) {
   const auto states = [] {
     std::string text;
     for (const PlayedNode* node : nodes) text += FourCharacters(code_of(node->state())).text;
@@ -104,7 +104,7 @@ TEST_F(Chains, ShareTheirNodes) {
   EXPECT_EQ(states(), "idleidleidleidle");
 }
 
-TEST_F(Chains, ChangeTheirNodesByOneStepAtATime) {
+TEST_F(AudioChains, ChangeTheirNodesByOneStepAtATime) {
   constexpr u32 kHost = client_number(AudioPlace::lpai), kStranger = client_number(AudioPlace::aph);
   const struct {
     u32 client;
@@ -122,12 +122,12 @@ TEST_F(Chains, ChangeTheirNodesByOneStepAtATime) {
   microphone.start();
 }
 
-TEST_F(Chains, RefuseStatesTheyCannotReach) {
+TEST_F(AudioChains, RefuseStatesTheyCannotReach) {
   EXPECT_EQ(chain(audio_nodes::dos0).request_state(AudioState::running), IoStatus::no_device);
   EXPECT_EQ(host.request_state(AudioState::init), IoStatus::bad_argument);
 }
 
-TEST_F(Chains, AcceptRequestsWhileANodeIsBusy) {
+TEST_F(AudioChains, AcceptRequestsWhileANodeIsBusy) {
   EXPECT_EQ(listening.request_state(AudioState::pre_warm0), IoStatus::ok);
   meanwhile = [&] {
     EXPECT_EQ(host.request_state(AudioState::idle), IoStatus::busy);
@@ -141,7 +141,7 @@ TEST_F(Chains, AcceptRequestsWhileANodeIsBusy) {
   for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);
 }
 
-TEST_F(Chains, DoNotChangeANodeWithAStateOverride) {
+TEST_F(AudioChains, DoNotChangeANodeWithAStateOverride) {
   EXPECT_EQ(pump.applyStateOverride('test', AudioState::running), IoStatus::bad_argument);
   ASSERT_EQ(pump.attach('test'), IoStatus::ok);
   EXPECT_EQ(pump.applyStateOverride('host', AudioState::running), IoStatus::bad_argument);
@@ -161,7 +161,7 @@ TEST_F(Chains, DoNotChangeANodeWithAStateOverride) {
   EXPECT_EQ(pump.state(), AudioState::idle);
 }
 
-TEST_F(Chains, CanBeResetWhileSharingNodes) {
+TEST_F(AudioChains, CanBeResetWhileSharingNodes) {
   ASSERT_EQ(host.request_state(AudioState::pre_warm1), IoStatus::ok);
   EXPECT_EQ(host.forceResetNodes(), IoStatus::ok);
   for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);
@@ -175,7 +175,7 @@ TEST_F(Chains, CanBeResetWhileSharingNodes) {
   }
 }
 
-TEST_F(Chains, SwitchTheHardwareOnceInEachDirection) {
+TEST_F(AudioChains, SwitchTheHardwareOnceInEachDirection) {
   using enum AudioState;
   const struct {
     AudioState wanted;
@@ -203,7 +203,7 @@ TEST_F(Chains, SwitchTheHardwareOnceInEachDirection) {
 
 // Each step of the hardware fails once, several times and permanently. The chains must always report their real state,
 // and work again when the hardware works again.
-TEST_F(Chains, RecoverFromEveryFailure) {
+TEST_F(AudioChains, RecoverFromEveryFailure) {
   struct Request {
     AudioChain& chain;
     AudioState state;

@@ -62,7 +62,7 @@ struct Board {
   HMXRegisterPort port{controller, channels, {.address_bytes = 4}};
 };
 
-struct RawTwoWires : testing::Test {
+struct RawI2CTransfers : testing::Test {
   static Board& board() {
     static Board& only = *new Board;  // never destroyed, because its worker thread does not end
     return only;
@@ -71,7 +71,7 @@ struct RawTwoWires : testing::Test {
   Memory& chip = board().chip;
 };
 
-TEST_F(RawTwoWires, CanReadAndWrite) {
+TEST_F(RawI2CTransfers, CanReadAndWrite) {
   const std::array<u8, 5> written{1, 2, 3, 4, 5};
   std::array<u8, 5> read{};
   EXPECT_EQ(HMX_register_write(port, 0x1234'5678, bytes_of(written)), IoStatus::ok);
@@ -80,7 +80,7 @@ TEST_F(RawTwoWires, CanReadAndWrite) {
   EXPECT_EQ(read, written);
 }
 
-TEST_F(RawTwoWires, RepeatATransferOnceAndContinueAfterwards) {
+TEST_F(RawI2CTransfers, AreRepeatedOnceAfterAFailure) {
   u8 value = 0;
   chip.answers = false;
   chip.starts = 0;
@@ -92,7 +92,7 @@ TEST_F(RawTwoWires, RepeatATransferOnceAndContinueAfterwards) {
   EXPECT_EQ(value, 77);
 }
 
-TEST_F(RawTwoWires, RefuseIncompleteTransfers) {
+TEST_F(RawI2CTransfers, AreRefusedIfIncomplete) {
   constexpr u32 kStart = 0x100, kStop = 0x200, kRead = 0x400, kWrites = kAddress << 1, kReads = kWrites | 1;
   const struct {
     std::vector<u32> commands;

@@ -56,7 +56,7 @@ struct Device final : KSQFirmwareDevice {
   u64 records = 0;
 };
 
-struct Firmware : testing::Test {
+struct CoprocessorFirmware : testing::Test {
   static constexpr u64 kFirst = 0x1000, kSecond = 0x8'0000, kSize = 0x800;
   static constexpr u32 kIdentity = 0xC0, kName = 0x10, kRecords = 0x180;
 
@@ -107,7 +107,7 @@ struct Firmware : testing::Test {
   Device device{mapper, KSQFirmwareDevice::Domains{1, 2}};
 };
 
-TEST_F(Firmware, IsLoadedBySegmentsAndIdentified) {
+TEST_F(CoprocessorFirmware, IsLoadedBySegmentsAndIdentified) {
   ASSERT_EQ(load(make({segment(kFirst, 0, 0x200), segment(kSecond + 8, 0x200, 7, 0x100)})), KSQ_ST_OK);
   EXPECT_STREQ(device.name(), "dsp");
   EXPECT_STREQ(device.second_name(), "?");
@@ -121,14 +121,14 @@ TEST_F(Firmware, IsLoadedBySegmentsAndIdentified) {
   EXPECT_EQ(memory[1][8 + 4], std::byte{}) << "only whole words";
 }
 
-TEST_F(Firmware, WithoutATrailerIsCopiedAsAWhole) {
+TEST_F(CoprocessorFirmware, WithoutATrailerIsCopiedAsAWhole) {
   const Image image(0x80, std::byte{0x11});
   ASSERT_EQ(load(image), KSQ_ST_OK);
   EXPECT_EQ(std::memcmp(memory[1], image.data(), image.size()), 0);
   EXPECT_STREQ(device.name(), "?");
 }
 
-TEST_F(Firmware, IsRefusedIfItIsInvalid) {
+TEST_F(CoprocessorFirmware, IsRefusedIfItIsInvalid) {
   const struct {
     const char* what;
     Image image;

@@ -31,7 +31,7 @@ struct Sessions {
   int reports = 0;
 };
 
-TEST(Sessions, OfRunningStartWithTheFirstEpoch) {
+TEST(ActivitySessions, OfRunningStartWithTheFirstEpoch) {
   Sessions s;
   s.live(5, kWalking);
   const u64 start = s.now + kEpoch;
@@ -45,7 +45,7 @@ TEST(Sessions, OfRunningStartWithTheFirstEpoch) {
   EXPECT_EQ(s.sessions.report().code, 0u);
 }
 
-TEST(Sessions, OfCyclingStartEarlierAndAreReportedAgain) {
+TEST(ActivitySessions, OfCyclingStartEarlierAndAreReportedAgain) {
   Sessions s;
   const u64 start = s.now + kEpoch - 17 * kSecond;
   for (int i = 0; i < 6; ++i) {
@@ -59,7 +59,7 @@ TEST(Sessions, OfCyclingStartEarlierAndAreReportedAgain) {
   EXPECT_EQ(s.reports, 2);
 }
 
-TEST(Sessions, OfExerciseMayStartWithWalkingPosture) {
+TEST(ActivitySessions, OfExerciseMayStartWithWalkingPosture) {
   Sessions s;
   const u64 start = s.now + kEpoch;
   s.live(44, kWalking, true);
@@ -67,7 +67,7 @@ TEST(Sessions, OfExerciseMayStartWithWalkingPosture) {
   EXPECT_EQ(s.sessions.report().start, start);
 }
 
-TEST(Sessions, OfWalkingRequireAMinimumSpeed) {
+TEST(ActivitySessions, OfWalkingRequireAMinimumSpeed) {
   const struct {
     u16 decimetres;  // distance walked in 10.24 seconds
     u32 minutes;
@@ -82,7 +82,7 @@ TEST(Sessions, OfWalkingRequireAMinimumSpeed) {
   }
 }
 
-TEST(Sessions, FollowTheHostsOwnPaceRule) {
+TEST(ActivitySessions, FollowTheHostsOwnPaceRule) {
   Sessions s;
   s.pace.is_active = true;
   s.sessions.configure({60, 50, 1.5f});

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 namespace {
-struct Field : testing::Test {
-  Field() {
+struct MagneticField : testing::Test {
+  MagneticField() {
     inputs.magCalibration = no_calibration();
     for (u32 i = 0; i < 3; ++i) inputs.magCalibration.matrix[i][i] = 1 / 50.0f;
     inputs.magCalibration.source = kConfirmed;
@@ -23,7 +23,7 @@ struct Field : testing::Test {
   FieldMonitor monitor{inputs};
 };
 
-TEST_F(Field, IsTrustedIfConstantWhileTheDeviceTurns) {
+TEST_F(MagneticField, IsTrustedIfConstantWhileTheDeviceTurns) {
   EXPECT_FALSE(feel(3, 50, false));
   EXPECT_TRUE(feel(3, 50, true));
   EXPECT_TRUE(feel(3, 51, false));
@@ -33,7 +33,7 @@ TEST_F(Field, IsTrustedIfConstantWhileTheDeviceTurns) {
   EXPECT_FALSE(feel(5, 51, false));  // trust is lost until the device turns again
 }
 
-TEST_F(Field, IsDistrustedIfItRisesOrFallsTooFar) {
+TEST_F(MagneticField, IsDistrustedIfItRisesOrFallsTooFar) {
   constexpr float kStep = 0.05f;  // in microtesla within 10 ms
   u32 samples[2]{};
   for (const bool rises : {false, true}) {
@@ -47,14 +47,14 @@ TEST_F(Field, IsDistrustedIfItRisesOrFallsTooFar) {
 }
 
 // The field that was measured for an earlier client must not reach a later one.
-TEST_F(Field, IsMeasuredAgainAfterARestart) {
+TEST_F(MagneticField, IsMeasuredAgainAfterARestart) {
   feel(1, 50, false);
   EXPECT_TRUE(inputs.magRing.is_full());
   monitor.restart();
   EXPECT_EQ(inputs.magRing.count(), 0u);
 }
 
-TEST_F(Field, IsAcceptedWithoutACheckIfTheCalibrationIsUnconfirmed) {
+TEST_F(MagneticField, IsAcceptedWithoutACheckIfTheCalibrationIsUnconfirmed) {
   inputs.magCalibration.source = kFirstEstimate;
   EXPECT_TRUE(feel(3, 80, false));
 }

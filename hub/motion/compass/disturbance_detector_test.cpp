@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-struct Disturbances : testing::Test {
+struct MagneticDisturbances : testing::Test {
   // Passes a constant field to the detector. Returns how often the detector requests to clean the compass.
   int feel(float strength, double seconds) {
     int count = 0;
@@ -15,7 +15,7 @@ struct Disturbances : testing::Test {
   QVRMagneticDisturbanceDetector detector;
 };
 
-TEST_F(Disturbances, RequestACompassCleaningOnceTheDeviceMoves) {
+TEST_F(MagneticDisturbances, RequestACompassCleaningOnceTheDeviceMoves) {
   EXPECT_EQ(feel(50, 10), 0);
   detector.set_moving(true);
   EXPECT_EQ(feel(50, 10), 1);  // the first cleaning needs no disturbance
@@ -32,7 +32,7 @@ TEST_F(Disturbances, RequestACompassCleaningOnceTheDeviceMoves) {
   EXPECT_EQ(feel(50, 10), 0);
 }
 
-TEST_F(Disturbances, AreReportedAgainWhileTheyLast) {
+TEST_F(MagneticDisturbances, AreReportedAgainWhileTheyLast) {
   detector.set_moving(true);
   feel(50, 10);
   EXPECT_EQ(feel(2390, 1790), 0);

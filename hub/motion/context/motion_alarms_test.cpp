@@ -7,7 +7,7 @@
 #include "common/durations.h"
 
 namespace {
-struct Alarms : testing::Test {
+struct MotionAlarms : testing::Test {
   // Adds a record of the activity each second. Returns the numbers of the alarms that fired.
   std::vector<u32> live(u32 seconds, u32 activity, u8 moving = 0) {
     std::vector<u32> fired;
@@ -25,7 +25,7 @@ struct Alarms : testing::Test {
   u64 now = kSecond;
 };
 
-TEST_F(Alarms, FireOnceAfterAnUninterruptedDuration) {
+TEST_F(MotionAlarms, FireOnceAfterAnUninterruptedDuration) {
   alarms.arm(1, 30 * kSecond);
   EXPECT_EQ(live(30, kStill), Fired{});
   EXPECT_EQ(live(1, kWalking), Fired{});  // this restarts the duration
@@ -38,7 +38,7 @@ TEST_F(Alarms, FireOnceAfterAnUninterruptedDuration) {
   EXPECT_EQ(live(60, kStill), Fired{});
 }
 
-TEST_F(Alarms, IgnoreGapsInTheRecords) {
+TEST_F(MotionAlarms, IgnoreGapsInTheRecords) {
   alarms.arm(1, 30 * kSecond);
   alarms.arm(11, 3 * kSecond);
   live(10, kFastTravel);
@@ -50,7 +50,7 @@ TEST_F(Alarms, IgnoreGapsInTheRecords) {
   EXPECT_EQ(live(1, kStill), Fired{1});
 }
 
-TEST_F(Alarms, Number12NeverFiresIfItRequiresADuration) {
+TEST_F(MotionAlarms, Number12NeverFiresIfItRequiresADuration) {
   alarms.arm(12, 5 * kSecond);
   live(10, kWalking);
   EXPECT_EQ(live(60, kRunning), Fired{});
@@ -58,7 +58,7 @@ TEST_F(Alarms, Number12NeverFiresIfItRequiresADuration) {
   EXPECT_EQ(live(1, kRunning), Fired{4});
 }
 
-TEST_F(Alarms, DetectTheEndOfARide) {
+TEST_F(MotionAlarms, DetectTheEndOfARide) {
   struct {
     const char* what;
     u32 ride, pause, then;

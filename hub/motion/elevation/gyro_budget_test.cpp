@@ -7,7 +7,7 @@
 namespace {
 constexpr u64 kEpoch = 2'560'000;
 
-struct Budget : testing::Test {
+struct GyroscopeBudget : testing::Test {
   void live(u64 duration, bool walks, bool runs_for_others = false) {
     for (const u64 end = now + duration; now < end; now += kEpoch) {
       budget.update(walks, runs_for_others, now);
@@ -19,7 +19,7 @@ struct Budget : testing::Test {
   GyroBudget::Run run{};
 };
 
-TEST_F(Budget, RunsTheGyroscopeDuringShortWalks) {
+TEST_F(GyroscopeBudget, RunsTheGyroscopeDuringShortWalks) {
   live(10 * kEpoch, false);
   live(2 * kEpoch, true);
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
@@ -35,14 +35,14 @@ TEST_F(Budget, RunsTheGyroscopeDuringShortWalks) {
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
 }
 
-TEST_F(Budget, SwitchesTheGyroscopeOffDuringLongWalks) {
+TEST_F(GyroscopeBudget, SwitchesTheGyroscopeOffDuringLongWalks) {
   live(kHour, true);
   EXPECT_EQ(budget.state(), GyroBudget::kCoasting);
   live(23 * kEpoch, false);
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
 }
 
-TEST_F(Budget, IsLimitedToTwoHoursADay) {
+TEST_F(GyroscopeBudget, IsLimitedToTwoHoursADay) {
   const auto stroll = [this](u64 duration) {
     for (const u64 end = now + duration; now < end;) {
       live(10 * kEpoch, true);

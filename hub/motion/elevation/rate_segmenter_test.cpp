@@ -6,7 +6,7 @@
 #include <vector>
 
 namespace {
-struct Segments : testing::Test {
+struct ClimbDetection : testing::Test {
   // Moves the device. `speed` is in metres a second, `pace` in steps a second. The default interval is that of the
   // image's device motion.
   void move(double seconds, float speed, double pace, u64 interval = 10'000) {
@@ -37,12 +37,12 @@ struct Segments : testing::Test {
   u32 last_steps = 0;
   std::vector<VerticalSegment> found;
   QVRVerticalRateSegmenter segmenter{[](void* test, const VerticalSegment& segment) {
-                                       static_cast<Segments*>(test)->found.push_back(segment);
+                                       static_cast<ClimbDetection*>(test)->found.push_back(segment);
                                      },
                                      this};
 };
 
-TEST_F(Segments, DetectAClimbOnStairs) {
+TEST_F(ClimbDetection, RecognizesAClimbOnStairs) {
   move(70, 0, 1.8);
   const u64 start = time;
   move(20, 0.3f, 1.8);
@@ -56,7 +56,7 @@ TEST_F(Segments, DetectAClimbOnStairs) {
   EXPECT_TRUE(found[0].qualifies());
 }
 
-TEST_F(Segments, RejectLifts) {
+TEST_F(ClimbDetection, IgnoresLifts) {
   move(70, 0, 0);
   move(10, 1.5f, 0);
   move(70, 0, 0);
@@ -64,7 +64,7 @@ TEST_F(Segments, RejectLifts) {
   for (const VerticalSegment& segment : found) EXPECT_FALSE(segment.qualifies());
 }
 
-TEST_F(Segments, AreReportedWhenSamplesBecomeSlow) {
+TEST_F(ClimbDetection, ReportsTheClimbWhenSamplesBecomeSlow) {
   move(10, 0, 1.8);
   move(10, 0.3f, 1.8);
   move(2, 0.3f, 1.8, 1'000'000);

@@ -5,7 +5,7 @@
 namespace {
 using Tracker = QVRSkiElevationRateTracker;
 
-struct Skier : testing::Test {
+struct SkiTracker : testing::Test {
   // Moves the wearer vertically at `rate` centimetres a second. Returns the tracker's first finding within the given
   // time.
   Tracker::Finding ride(u32 seconds, s32 rate) {
@@ -21,7 +21,7 @@ struct Skier : testing::Test {
   Tracker tracker;
 };
 
-TEST_F(Skier, DetectsTheEndOfALiftAndADescent) {
+TEST_F(SkiTracker, DetectsTheEndOfALiftAndADescent) {
   tracker.command(Tracker::kAscent);
   EXPECT_EQ(ride(120, 100), Tracker::kNothing);
   EXPECT_EQ(ride(60, 0), Tracker::kAscentOver);
@@ -34,7 +34,7 @@ TEST_F(Skier, DetectsTheEndOfALiftAndADescent) {
   EXPECT_FALSE(tracker.is_on());
 }
 
-TEST_F(Skier, ReportsNothingInTheFirstSeconds) {
+TEST_F(SkiTracker, ReportsNothingInTheFirstSeconds) {
   tracker.command(Tracker::kWait);
   EXPECT_EQ(ride(45, -200), Tracker::kNothing);
   tracker.command(Tracker::kStop);

@@ -5,7 +5,7 @@
 #include "hub/motion/fall/native/host.h"
 
 namespace {
-struct Detector : testing::Test {
+struct FallDetector : testing::Test {
   // Returns the record of a hard fall that meets all criteria.
   static FallImpactRecord fall() {
     FallImpactRecord impact;
@@ -32,7 +32,7 @@ struct Detector : testing::Test {
   QVRHMXFallDetector detector{settings, reporter};
 };
 
-TEST_F(Detector, RatesFallsByTheTurnOfTheArm) {
+TEST_F(FallDetector, RatesFallsByTheTurnOfTheArm) {
   struct {
     float before, after, most_before, most_after;
     u8 kind;
@@ -54,7 +54,7 @@ TEST_F(Detector, RatesFallsByTheTurnOfTheArm) {
   }
 }
 
-TEST_F(Detector, ReportsWhyAnImpactWasNoFall) {
+TEST_F(FallDetector, ReportsWhyAnImpactWasNoFall) {
   using Impact = FallImpactRecord;
   struct {
     void (*change)(Impact& impact);
@@ -95,7 +95,7 @@ TEST_F(Detector, ReportsWhyAnImpactWasNoFall) {
   }
 }
 
-TEST_F(Detector, DetectsNearFalls) {
+TEST_F(FallDetector, DetectsNearFalls) {
   FallImpactRecord impact = fall();
   impact.fast[1] = impact.fast[2] = {-5, 2};
   impact.fast[0] = {-60, 10};
@@ -113,7 +113,7 @@ TEST_F(Detector, DetectsNearFalls) {
   EXPECT_EQ(host.all<MotionAlarmReport>().size(), 1u);
 }
 
-TEST_F(Detector, OmitsReportsOfWeakImpacts) {
+TEST_F(FallDetector, OmitsReportsOfWeakImpacts) {
   FallImpactRecord impact;
   impact.fast[0] = {-15.9f, 0};
   impact.fast[1] = impact.fast[2] = {0, 0};

@@ -6,7 +6,7 @@
 #include "hub/motion/fall/statistics.h"
 
 namespace {
-struct Recorder : testing::Test {
+struct ImpactRecorder : testing::Test {
   void live(u32 batches) {
     for (u32 i = 0; i < batches; ++i) {
       recorder.add_fast(samples, times);
@@ -22,7 +22,7 @@ struct Recorder : testing::Test {
   u32 count = 0;
 };
 
-TEST_F(Recorder, RecordsOnlyAFifthOfASecondOfWeakImpacts) {
+TEST_F(ImpactRecorder, RecordsOnlyAFifthOfASecondOfWeakImpacts) {
   live(20);
   recorder.start();
   live(20);
@@ -35,7 +35,7 @@ TEST_F(Recorder, RecordsOnlyAFifthOfASecondOfWeakImpacts) {
   EXPECT_FALSE(recorder.is_running());
 }
 
-TEST_F(Recorder, RecordsAllSensorsForStrongImpacts) {
+TEST_F(ImpactRecorder, RecordsAllSensorsForStrongImpacts) {
   const auto feel = [&](u32 samples) {
     for (u32 i = 0; i < samples; ++i) {
       host.time += 10'000;

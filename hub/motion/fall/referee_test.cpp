@@ -9,7 +9,7 @@ namespace {
 constexpr u64 kImpact = 100 * kSecond;
 constexpr u8 kCyclingWorkout = 4, kRun = 52;
 
-struct Referee : testing::Test {
+struct FallReferee : testing::Test {
   using Judge = QVRHMXFallAlertStateMachineReferee;
 
   void fall() {
@@ -29,7 +29,7 @@ struct Referee : testing::Test {
   Judge referee{settings, reporter, history};
 };
 
-TEST_F(Referee, SelectsTheStateMachinesThatMaySendAlerts) {
+TEST_F(FallReferee, SelectsTheStateMachinesThatMaySendAlerts) {
   struct {
     std::vector<std::pair<int, u8>> transitions;  // in seconds since the impact
     bool general, cycling;
@@ -58,7 +58,7 @@ TEST_F(Referee, SelectsTheStateMachinesThatMaySendAlerts) {
   }
 }
 
-TEST_F(Referee, FinishesAnEvaluationAfterTheWorkoutEnds) {
+TEST_F(FallReferee, FinishesAnEvaluationAfterTheWorkoutEnds) {
   fall();
   EXPECT_EQ(host.reasons(), kMachineOff);
   EXPECT_TRUE(referee.cycling.is_idle());
@@ -77,7 +77,7 @@ TEST_F(Referee, FinishesAnEvaluationAfterTheWorkoutEnds) {
   EXPECT_EQ(referee.operatingMode, kOtherWorkout);
 }
 
-TEST_F(Referee, NewRideKeepsCyclingDetectionEnabled) {
+TEST_F(FallReferee, NewRideKeepsCyclingDetectionEnabled) {
   referee.set_workout(kCyclingWorkout);
   fall();
   referee.set_workout(0);
@@ -87,14 +87,14 @@ TEST_F(Referee, NewRideKeepsCyclingDetectionEnabled) {
   EXPECT_TRUE(referee.cycling.is_enabled());
 }
 
-TEST_F(Referee, IgnoresRidingBeforeTheImpact) {
+TEST_F(FallReferee, IgnoresRidingBeforeTheImpact) {
   referee.set_workout(kCyclingWorkout);
   for (u32 i = 0; i < 9; ++i) referee.add_ride(128, 400);
   fall();
   EXPECT_FALSE(referee.cyclingVeto(referee.cycling, 0));
 }
 
-TEST_F(Referee, SuppressesTheAlertIfTheWearerContinuesRiding) {
+TEST_F(FallReferee, SuppressesTheAlertIfTheWearerContinuesRiding) {
   fall();
   referee.add_ride(0, 45);
   EXPECT_TRUE(referee.cyclingVeto(referee.cycling, 0));

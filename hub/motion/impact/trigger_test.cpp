@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-struct Crash : testing::Test {
+struct CarCrash : testing::Test {
   // Applies an acceleration in g, which is given in the reference frame. Returns how often the trigger fires.
   u32 push(double seconds, Vector3 acceleration) {
     const Vector3 felt = quatRotate(quatConjugate(kAttitude), acceleration + Vector3{0, 0, -1});
@@ -25,7 +25,7 @@ struct Crash : testing::Test {
   TesselTriggerResult result{};
 };
 
-TEST_F(Crash, IsALargeHorizontalChangeOfSpeed) {
+TEST_F(CarCrash, IsALargeHorizontalChangeOfSpeed) {
   const struct {
     const char* what;
     double seconds;
@@ -47,14 +47,14 @@ TEST_F(Crash, IsALargeHorizontalChangeOfSpeed) {
   }
 }
 
-TEST_F(Crash, IsNotDetectedAfterAGapInTheSamples) {
+TEST_F(CarCrash, IsNotDetectedAfterAGapInTheSamples) {
   push(0.8, {});
   time += 10'000;
   EXPECT_EQ(push(0.8, {2, 0, 0}), 0u);
   EXPECT_GE(push(0.3, {2, 0, 0}), 1u);
 }
 
-TEST_F(Crash, CanBeForcedByTheHost) {
+TEST_F(CarCrash, CanBeForcedByTheHost) {
   push(2, {});
   trigger.force(8);
   EXPECT_EQ(push(0.1, {}), 1u);

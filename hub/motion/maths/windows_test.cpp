@@ -65,7 +65,7 @@ TEST(SampleWindow, ComputesTimeFeatures) {
   for (u32 i = 0; i < 5; ++i) EXPECT_FLOAT_EQ(features[i], expected[i]) << i;
 }
 
-TEST(Order, FindsMedians) {
+TEST(OrderStatistics, FindsMedians) {
   const struct {
     std::initializer_list<float> values;
     float median;
@@ -77,7 +77,7 @@ TEST(Order, FindsMedians) {
   }
 }
 
-TEST(Order, KeepsEqualValuesInTheirOrder) {
+TEST(OrderStatistics, KeepsEqualValuesInTheirOrder) {
   struct Pair {
     int index;
     float value;

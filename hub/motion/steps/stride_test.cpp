@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(Stride, DependsOnHeightAndVibration) {
+TEST(StepLength, DependsOnHeightAndVibration) {
   const struct {
     float deviation;
     bool runs;
@@ -20,7 +20,7 @@ TEST(Stride, DependsOnHeightAndVibration) {
   }
 }
 
-TEST(Stride, ShrinksSlowlyWhileTheArmHangs) {
+TEST(StepLength, ShrinksSlowlyWhileTheArmHangs) {
   StrideLength stride;
   stride.estimate(0.5f, false, 175, 0);
   const float usual = stride.adapted();

@@ -32,8 +32,8 @@ IoStatus set(u32 key, const T& value) {
   return set_property(pressure.record, key, value, pressure.endpoint);
 }
 
-struct Compensation : testing::Test {
-  Compensation() {
+struct PressureCompensationTest : testing::Test {
+  PressureCompensationTest() {
     native_start_services();
     EXPECT_EQ(set(kCompensation, PressureCompensation{0, {65'536'000, 0, 0}, {}}), IoStatus::ok);
     EXPECT_EQ(set(kRawOutput, 0), IoStatus::ok);
@@ -41,7 +41,7 @@ struct Compensation : testing::Test {
     native_reports.clear();
     start = HMX_get_time() + 1'000'000;
   }
-  ~Compensation() { EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok); }
+  ~PressureCompensationTest() { EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok); }
 
   void press(u64 time) const {
     HMX_main_runloop.call([&] { pressure.emitSample(start + time, 0, kAir); });
@@ -68,7 +68,7 @@ struct Compensation : testing::Test {
 };
 using Samples = std::vector<std::pair<int, int>>;
 
-TEST_F(Compensation, UsesTheLastAccelerationBeforeTheSample) {
+TEST_F(PressureCompensationTest, UsesTheLastAccelerationBeforeTheSample) {
   EXPECT_EQ(accel.asked.interval, 1'250u) << "it needs samples";
   press(100'000);
   move(200'000, kOne);
@@ -85,7 +85,7 @@ TEST_F(Compensation, UsesTheLastAccelerationBeforeTheSample) {
 }
 
 // Both chips collect their samples for 80 ms.
-TEST_F(Compensation, CorrectsWholeBatches) {
+TEST_F(PressureCompensationTest, CorrectsWholeBatches) {
   EXPECT_EQ(set(kReportInterval, 2'500), IoStatus::ok);
   for (int batch = 0; batch < 10; ++batch) {
     const u64 begin = u64(batch) * 80'000;
@@ -97,7 +97,7 @@ TEST_F(Compensation, CorrectsWholeBatches) {
   EXPECT_EQ(samples, Samples(samples.size(), {1, 0}));
 }
 
-TEST_F(Compensation, DeliversSamplesIfTheAccelerometerIsSilent) {
+TEST_F(PressureCompensationTest, DeliversSamplesIfTheAccelerometerIsSilent) {
   for (u64 i = 0; i < 4'000; ++i) press(i * 16'666);
   EXPECT_GE(take().size(), 3'980u);
   EXPECT_EQ(set(kReportInterval, 1'000'000), IoStatus::ok);
@@ -108,7 +108,7 @@ TEST_F(Compensation, DeliversSamplesIfTheAccelerometerIsSilent) {
   EXPECT_EQ(native_reports[0].header.time, start + 71'000'000) << "the last but one";
 }
 
-TEST_F(Compensation, LosesNoSampleWhenItStops) {
+TEST_F(PressureCompensationTest, LosesNoSampleWhenItStops) {
   for (u32 i = 0; i < 4; ++i) press(1'000 + i * 10'000);
   EXPECT_EQ(take().size(), 0u);
   EXPECT_EQ(set(kRawOutput, 1), IoStatus::ok);
@@ -127,7 +127,7 @@ TEST_F(Compensation, LosesNoSampleWhenItStops) {
   EXPECT_FALSE(accel.is_on);
 }
 
-TEST_F(Compensation, ReleasesAnAccelerometerThatFailedAtTheStart) {
+TEST_F(PressureCompensationTest, ReleasesAnAccelerometerThatFailedAtTheStart) {
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
   accel.status = IoStatus::io_error;
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
@@ -136,7 +136,7 @@ TEST_F(Compensation, ReleasesAnAccelerometerThatFailedAtTheStart) {
   EXPECT_EQ(accel.controller->requestedInterval(), 0u);
 }
 
-TEST_F(Compensation, CanStartAndStopWhileTheAccelerometerIsSuspended) {
+TEST_F(PressureCompensationTest, CanStartAndStopWhileTheAccelerometerIsSuspended) {
   const auto suspend = [](u32 on) {
     EXPECT_EQ(set_property(accel.record, kSuspended, on, accel.endpoint), IoStatus::ok);
   };

@@ -14,14 +14,14 @@
 #include "hub/framework/services/protocol.h"
 
 namespace {
-struct Exposure : testing::Test {
+struct SoundExposure : testing::Test {
   struct Booted : host::HubMachine {
     Booted() {
       session.boot();
       driver.start();
     }
   };
-  Exposure() {
+  SoundExposure() {
     microphone.sound = [this](double seconds) {  // amplitude 1 is the loudest sine
       return std::pow(10, loudness / 20) * std::sin(2 * std::numbers::pi * frequency * seconds);
     };
@@ -55,7 +55,7 @@ struct Exposure : testing::Test {
   host::HubService& service = machine.driver.service("bev-envsense");
 };
 
-TEST_F(Exposure, ChangesItsStateWhenConfiguredAndStarted) {
+TEST_F(SoundExposure, ChangesItsStateWhenConfiguredAndStarted) {
   EXPECT_EQ(get(kExposureState), 'redy');
   EXPECT_EQ(get<float>(kCalibration), 0) << "not configured yet";
   EXPECT_EQ(service.command(kStartMeasuring).status, IoStatus::not_ready);
@@ -74,7 +74,7 @@ TEST_F(Exposure, ChangesItsStateWhenConfiguredAndStarted) {
   EXPECT_EQ(get(kExposureState), 'cnfg');
 }
 
-TEST_F(Exposure, RefusesInvalidRequests) {
+TEST_F(SoundExposure, RefusesInvalidRequests) {
   constexpr struct {
     u32 key, room;
   } kTooSmall[] = {
@@ -90,7 +90,7 @@ TEST_F(Exposure, RefusesInvalidRequests) {
   EXPECT_EQ(service.command(34).status, IoStatus::unsupported);
 }
 
-TEST_F(Exposure, AnswersIdentificationCommands) {
+TEST_F(SoundExposure, AnswersIdentificationCommands) {
   const auto text = [](const host::HubBytes& bytes) {
     return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   };
@@ -104,7 +104,7 @@ TEST_F(Exposure, AnswersIdentificationCommands) {
 }
 
 // A warning wakes a sleeping host, a level does not.
-TEST_F(Exposure, RepeatsItsWarningAfterTheHoldOffTime) {
+TEST_F(SoundExposure, RepeatsItsWarningAfterTheHoldOffTime) {
   loudness = 0;  // 117 dB
   start({.hold_off = 6000, .period = 1000, .duration = 200});
   machine.driver.stop();
@@ -120,7 +120,7 @@ TEST_F(Exposure, RepeatsItsWarningAfterTheHoldOffTime) {
   EXPECT_EQ(microphone.clock(), 0u);
 }
 
-TEST_F(Exposure, NotifiesTheHostWhenManyLevelsWait) {
+TEST_F(SoundExposure, NotifiesTheHostWhenManyLevelsWait) {
   start({.period = 100, .duration = 100});
   while (get(kWaitingLevels) < 119) machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(get(kManyLevelsCount), 0u);
@@ -146,7 +146,7 @@ TEST_F(Exposure, NotifiesTheHostWhenManyLevelsWait) {
   EXPECT_EQ(reader.left(), 0u);
 }
 
-TEST_F(Exposure, CountsPeriodsWithoutAWorkingMicrophone) {
+TEST_F(SoundExposure, CountsPeriodsWithoutAWorkingMicrophone) {
   microphone.is_stuck = true;
   start({.period = 1000, .duration = 500});
   machine.session.run_for(2500 * soc::kMillisecond);
@@ -161,7 +161,7 @@ TEST_F(Exposure, CountsPeriodsWithoutAWorkingMicrophone) {
 }
 
 // A measurement that runs when the pause is requested is completed first.
-TEST_F(Exposure, CanBePausedForOtherClients) {
+TEST_F(SoundExposure, CanBePausedForOtherClients) {
   start({.period = 1000, .duration = 500});
   machine.session.run_for(1200 * soc::kMillisecond);
   EXPECT_NE(microphone.clock(), 0u);
@@ -182,7 +182,7 @@ TEST_F(Exposure, CanBePausedForOtherClients) {
   EXPECT_EQ(told().size(), 1u);
 }
 
-TEST_F(Exposure, IgnoresPeriodsWithSoundsOfTheWatch) {
+TEST_F(SoundExposure, IgnoresPeriodsWithSoundsOfTheWatch) {
   host::HubHaptics haptics{machine.driver};
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
@@ -200,7 +200,7 @@ TEST_F(Exposure, IgnoresPeriodsWithSoundsOfTheWatch) {
 }
 
 // Measuring continues even if the watch was still playing when the previous period ended.
-TEST_F(Exposure, ContinuesWhenTheWatchIsSilentAgain) {
+TEST_F(SoundExposure, ContinuesWhenTheWatchIsSilentAgain) {
   host::HubHaptics haptics{machine.driver};
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
@@ -216,7 +216,7 @@ TEST_F(Exposure, ContinuesWhenTheWatchIsSilentAgain) {
   EXPECT_EQ(told().size(), 1u);
 }
 
-TEST_F(Exposure, ProfileRecordsItsMicrophoneRequests) {
+TEST_F(SoundExposure, ProfileRecordsItsMicrophoneRequests) {
   constexpr u32 kAsked = 22;
   host::HubService& profile = machine.driver.service("profile");
   const ProfileConfiguration audio_events{11, 5, ProfileMode::set, 1, {}};
@@ -231,7 +231,7 @@ TEST_F(Exposure, ProfileRecordsItsMicrophoneRequests) {
   EXPECT_EQ(requests, (std::vector<u32>{0, 1, 2})) << "at once, with the next period, and at its end";
 }
 
-TEST_F(Exposure, UsesTheAWeightingCurve) {
+TEST_F(SoundExposure, UsesTheAWeightingCurve) {
   constexpr std::pair<double, double> kCurve[] = {
       {50, -30.2}, {100, -19.1}, {250, -8.6}, {1000, 0}, {4000, 1.0}};
   start({.period = 500, .duration = 300});
@@ -242,7 +242,7 @@ TEST_F(Exposure, UsesTheAWeightingCurve) {
   }
 }
 
-TEST_F(Exposure, CanSimulateLevelsForTests) {
+TEST_F(SoundExposure, CanSimulateLevelsForTests) {
   start({.too_loud = 84, .period = 500, .duration = 100});
   ASSERT_EQ(service.set(kPlayedLevel, u32{85}), IoStatus::ok);
   EXPECT_EQ(get(kPlayedLevel), 0u);

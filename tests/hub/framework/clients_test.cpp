@@ -16,9 +16,9 @@ struct Booted : host::HubMachine {
   explicit Booted(const soc::HubBoardOptions& options) : HubMachine("hubfw", {}, options) { session.boot(); }
 };
 
-class Clients : public testing::TestWithParam<Choices> {};
+class SensorClients : public testing::TestWithParam<Choices> {};
 
-TEST_P(Clients, GetEachSampleOnceAndInOrder) {
+TEST_P(SensorClients, GetEachSampleOnceAndInOrder) {
   constexpr u32 kReportInterval = 0, kChanges = 150;
   constexpr const char* kSensors[] = {"accel", "gyro", "compass", "pressure", "sip-temp", "bcm-temp"};
   constexpr u32 kIntervals[] = {0, 5'000, 10'000, 20'000, 40'000, 133'333, 1'000'000};
@@ -43,7 +43,7 @@ TEST_P(Clients, GetEachSampleOnceAndInOrder) {
   }
   EXPECT_EQ(last.size(), std::size(kSensors));
 }
-INSTANTIATE_TEST_SUITE_P(Chips, Clients,
+INSTANTIATE_TEST_SUITE_P(Chips, SensorClients,
                          testing::Values(Choices{"hscdtd602a", "bap482"},
                                          Choices{"tld3170", "early-bap482"}));
 

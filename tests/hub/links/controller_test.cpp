@@ -14,7 +14,7 @@ struct Booted : host::HubMachine {
   Booted() : HubMachine("tests/hub/links/controller") { session.boot(); }
 };
 
-struct Controller : testing::Test {
+struct SystemController : testing::Test {
   u16 read(u32 key, u32 length) {
     const u32 request[] = {key, length};
     return compass.send(kReadController, bytes_of(request));
@@ -37,7 +37,7 @@ struct Controller : testing::Test {
 };
 
 // Four requests wait until the controller is connected; the queue has no room for a fifth.
-TEST_F(Controller, AnswersRequestsInOrder) {
+TEST_F(SystemController, AnswersRequestsInOrder) {
   controller.keys = {{'ab00', bytes("ab")}, {'ab01', bytes("abcd")}, {'ab02', bytes("abcdefgh")}};
   const u32 wanted[] = {'ab02', 'none', 'ab00', 'ab01', 'ab00'};
   std::vector<u16> tags;
@@ -54,7 +54,7 @@ TEST_F(Controller, AnswersRequestsInOrder) {
 }
 
 // The late answer must not be used for the next request.
-TEST_F(Controller, RequestsTimeOutIfItDoesNotAnswer) {
+TEST_F(SystemController, RequestsTimeOutIfItDoesNotAnswer) {
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   controller.keys = {{'ab00', bytes("ab")}, {'ab01', bytes("cd")}};
   controller.delay = 600 * soc::kMillisecond;
@@ -66,13 +66,13 @@ TEST_F(Controller, RequestsTimeOutIfItDoesNotAnswer) {
   EXPECT_EQ(answer_to(second).data, bytes("cd"));
 }
 
-TEST_F(Controller, StopsTheImageIfItNeverConnects) {
+TEST_F(SystemController, StopsTheImageIfItNeverConnects) {
   read('ab00', 2);
   EXPECT_TRUE(session.run_until_stopped(61 * soc::kSecond));
   EXPECT_NE(session.describe_stop().find("SMC-BEV Link failed to be ready in time"), std::string::npos);
 }
 
-TEST_F(Controller, ReportsMagneticDisturbancesToTheCompass) {
+TEST_F(SystemController, ReportsMagneticDisturbancesToTheCompass) {
   controller.keys = {{'TP2d', bytes("\x01\x02\x03\x04\x05\x06\x07\x08")}};
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   session.run_for(1100 * soc::kMillisecond);
@@ -85,7 +85,7 @@ TEST_F(Controller, ReportsMagneticDisturbancesToTheCompass) {
   }
 }
 
-TEST_F(Controller, TakesOverItsPinsOnRequest) {
+TEST_F(SystemController, TakesOverItsPinsOnRequest) {
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   soc::Storage& pins = machine.board.pins;
   const u64 before = pins.get(4 * 5);
@@ -99,7 +99,7 @@ TEST_F(Controller, TakesOverItsPinsOnRequest) {
   EXPECT_NE(pins.get(4 * 5), before);
 }
 
-TEST_F(Controller, SetsOutputsForTheHost) {
+TEST_F(SystemController, SetsOutputsForTheHost) {
   controller.keys = {{'gP23', {}}, {'gP26', {}}};
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   session.run_for(soc::kMillisecond);  // the amplifier's request comes first
@@ -118,7 +118,7 @@ TEST_F(Controller, SetsOutputsForTheHost) {
 
 // At first the controller's queue is full, later it does not answer. The amplifier's own request to be released is
 // newer than the host's setting.
-TEST_F(Controller, SetsOutputsEvenIfItWasBusy) {
+TEST_F(SystemController, SetsOutputsEvenIfItWasBusy) {
   const auto written = [&](u32 key) { return Reader(controller.keys[key]).read<u32>(); };
   const auto want = [&](u32 value, u16 output) {
     EXPECT_EQ(control.set(kControllerOutput, ControllerOutput{value, output, 0}), IoStatus::ok);
@@ -142,7 +142,7 @@ TEST_F(Controller, SetsOutputsEvenIfItWasBusy) {
 }
 
 // A request for a key contains the address of a callback function, so other processors must not send one.
-TEST_F(Controller, RefusesKeyRequestsOfOtherProcessors) {
+TEST_F(SystemController, RefusesKeyRequestsOfOtherProcessors) {
   struct {
     u32 service;
     AskedOperation operation = AskedOperation::call;
@@ -153,7 +153,7 @@ TEST_F(Controller, RefusesKeyRequestsOfOtherProcessors) {
             IoStatus::not_permitted);
 }
 
-TEST_F(Controller, CanBeConnectedOnceWithAValidDescription) {
+TEST_F(SystemController, CanBeConnectedOnceWithAValidDescription) {
   EXPECT_EQ(control.set(kControllerEnable, u8{1}), IoStatus::error);
   EXPECT_EQ(control.set(kControllerLink, u64{0}), IoStatus::bad_argument);
   ControllerLinkDescriptor nowhere{.transmit = 0x123, .transmit_size = 4096, .interrupt = 0x3FF};

@@ -18,8 +18,8 @@ struct Peers : testing::Test {
   host::Session& session = machine.session;
 };
 
-struct Sensing : testing::Test {
-  Sensing() {
+struct SensingCoprocessor : testing::Test {
+  SensingCoprocessor() {
     machine.session.boot();
     sensing.start();
   }
@@ -28,7 +28,7 @@ struct Sensing : testing::Test {
   host::SensingCoprocessor sensing{machine};
 };
 
-TEST_F(Sensing, GetsAccelerationAtTheRequestedInterval) {
+TEST_F(SensingCoprocessor, GetsAccelerationAtTheRequestedInterval) {
   constexpr u32 kInterval = 10'000;
   EXPECT_EQ(sensing.motion.set(kReportInterval, kInterval), IoStatus::ok);
   machine.session.run_for(100 * soc::kMillisecond);
@@ -46,7 +46,7 @@ TEST_F(Sensing, GetsAccelerationAtTheRequestedInterval) {
   }
 }
 
-TEST_F(Sensing, SwitchesTheDmaAndReadsItsStatistics) {
+TEST_F(SensingCoprocessor, SwitchesTheDmaAndReadsItsStatistics) {
   constexpr u32 kLongest = 214, kStatistics = 215;
   const auto now = [&] { return machine.chip.ticks() / 24; };
   const auto turn = [&](bool on) {
@@ -68,7 +68,7 @@ TEST_F(Sensing, SwitchesTheDmaAndReadsItsStatistics) {
   EXPECT_LT(Reader(sensing.comm.get(kLongest).data).read<u64>(), 50u) << "its clock is a little ahead";
 }
 
-TEST_F(Sensing, KeepsItsDmaRequestDuringTheHostsTests) {
+TEST_F(SensingCoprocessor, KeepsItsDmaRequestDuringTheHostsTests) {
   constexpr u32 kStatistics = 215, kTestOn = 217, kTestOff = 219;
   host::HubService& application = machine.driver.service("HMXApp");
   const auto votes = [&] { return Reader(application.get(kStatistics).data).read<DmaStatistics>().sensing; };
@@ -83,7 +83,7 @@ TEST_F(Sensing, KeepsItsDmaRequestDuringTheHostsTests) {
   EXPECT_EQ(votes(), 0);
 }
 
-TEST_F(Sensing, ARestartCancelsItsRequests) {
+TEST_F(SensingCoprocessor, ARestartCancelsItsRequests) {
   constexpr u32 kStatistics = 215;
   EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::ok);
   EXPECT_EQ(sensing.comm.command(kSwitchDma, bytes_of(DmaSwitchRequest{.on = true})).status, IoStatus::ok);
@@ -99,7 +99,7 @@ TEST_F(Sensing, ARestartCancelsItsRequests) {
 
 // While the host has changed the sensor's operating mode, the accelerometer refuses the interval. It applies the
 // interval when the host ends that test mode.
-TEST_F(Sensing, ARestartAlsoCancelsARefusedInterval) {
+TEST_F(SensingCoprocessor, ARestartAlsoCancelsARefusedInterval) {
   host::HubService& accelerometer = machine.driver.service("accel");
   EXPECT_EQ(accelerometer.set(kTestMode, std::array<u32, 2>{12, 1}), IoStatus::ok);
   EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::not_permitted);

@@ -20,14 +20,14 @@ struct Booted : host::HubMachine {
   }
 };
 
-struct Alarms : testing::Test {
+struct MotionAlarms : testing::Test {
   IoStatus tell(const auto& command) { return motion.command(kMotionCommand, bytes_of(command)).status; }
 
   Booted machine;
   host::HubService& motion = machine.driver.service("qvra");
 };
 
-TEST_F(Alarms, WakeTheHostOnceWithTheirReason) {
+TEST_F(MotionAlarms, WakeTheHostOnceWithTheirReason) {
   constexpr u32 kWalks = 3;
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 5}, {Wrist::walking, 100}});
   EXPECT_EQ(tell(SetAlarm{.trigger = kWalks, .duration = 5 * kSecond / 1000}), IoStatus::ok);
@@ -49,7 +49,7 @@ TEST_F(Alarms, WakeTheHostOnceWithTheirReason) {
 }
 
 // While the accelerometer is suspended, nothing is known about the wearer, so the resting time starts again.
-TEST_F(Alarms, CountOnlyMeasuredTime) {
+TEST_F(MotionAlarms, CountOnlyMeasuredTime) {
   constexpr u32 kRests = 1, kSuspended = 53, kDuration = 30;  // `kDuration` in seconds
   host::HubService& accelerometer = machine.driver.service("accel");
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 1000}});

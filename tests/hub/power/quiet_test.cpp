@@ -6,8 +6,8 @@
 #include "host/hub/machine.h"
 
 namespace {
-struct Quiet : testing::Test {
-  Quiet() {
+struct StoppedEndpoints : testing::Test {
+  StoppedEndpoints() {
     constexpr u32 kInterval = 0;  // a property, in microseconds
     machine.session.boot();
     EXPECT_EQ(machine.driver.service("accel").set(kInterval, u32{10'000}), IoStatus::ok);
@@ -25,7 +25,7 @@ struct Quiet : testing::Test {
   host::Management& management = machine.session.management;
 };
 
-TEST_F(Quiet, ReportsContinueAfterTheCoprocessorWasQuiesced) {
+TEST_F(StoppedEndpoints, ReportsContinueAfterTheCoprocessorWasQuiesced) {
   for (const u32 state : {KSQ_POWER_QUIESCED, KSQ_POWER_ON}) {
     management.request_power(state);
     ASSERT_TRUE(machine.session.run_until([&] { return management.power() == state; }));
@@ -34,7 +34,7 @@ TEST_F(Quiet, ReportsContinueAfterTheCoprocessorWasQuiesced) {
   expect_reports();
 }
 
-TEST_F(Quiet, ReportsContinueAfterAllEndpointsWereStopped) {
+TEST_F(StoppedEndpoints, ReportsContinueAfterAllEndpointsWereStopped) {
   for (const auto run : {&host::Management::stop, &host::Management::start}) {
     for (const u32 endpoint : management.endpoints())
       if (endpoint >= 32) (management.*run)(endpoint);

@@ -18,7 +18,7 @@ struct Booted : host::HubMachine {
   }
 };
 
-struct Converter : testing::Test {
+struct AnalogConverter : testing::Test {
   void command(host::HubService& service, u32 code, u32 value = 0) {
     EXPECT_EQ(service.command(code, bytes_of(value)).status, IoStatus::ok);
   }
@@ -48,7 +48,7 @@ TEST(WithoutConverter, TheLargestCountPropertyIsEmpty) {
   EXPECT_EQ(battery.get(kAdcLargestFullScale).status, IoStatus::unsupported);
 }
 
-TEST_F(Converter, MeasuresTheInputWithTheHighestPriority) {
+TEST_F(AnalogConverter, MeasuresTheInputWithTheHighestPriority) {
   command(battery, kAdcStart, 31'250);
   auto [level, count] = measure(battery);
   EXPECT_NEAR(level, 100, 0.1);
@@ -67,7 +67,7 @@ TEST_F(Converter, MeasuresTheInputWithTheHighestPriority) {
   EXPECT_EQ(measure(battery).second, 0u);
 }
 
-TEST_F(Converter, CanBeSwitchedWhileAllSensorsAreSuspended) {
+TEST_F(AnalogConverter, CanBeSwitchedWhileAllSensorsAreSuspended) {
   host::HubService& application = machine.driver.service("HMXApp");
   for (const bool on : {true, false}) {
     command(application, kStress, 1);
@@ -78,7 +78,7 @@ TEST_F(Converter, CanBeSwitchedWhileAllSensorsAreSuspended) {
   }
 }
 
-TEST_F(Converter, AveragesTheSamplesOfEachDisplayFrame) {
+TEST_F(AnalogConverter, AveragesTheSamplesOfEachDisplayFrame) {
   constexpr u32 kFramePin = 102, kFrames = 10;
   command(display, kAdcStartSampling);
   for (u32 frame = 0; frame <= kFrames; ++frame) {
@@ -102,7 +102,7 @@ TEST_F(Converter, AveragesTheSamplesOfEachDisplayFrame) {
 }
 
 // The battery's current disturbs the compass. The compass driver gets the measured current while the host is awake.
-TEST_F(Converter, CorrectsTheCompass) {
+TEST_F(AnalogConverter, CorrectsTheCompass) {
   constexpr u32 kReportInterval = 0, kSuspended = 53, kCoefficients = 217;
   host::HubService& compass = machine.driver.service("compass");
   const auto measure_field = [&] {

@@ -14,8 +14,8 @@ using Chip = soc::HubBoardOptions::Inertial;
 
 constexpr u32 kReportInterval = 0, kPart2OfCheckText = kFirstCheckText + 2;
 
-struct Failures : testing::Test {
-  explicit Failures(Chip chip = Chip::bmi284) : machine("hubfw", {}, {.inertial = chip}) {}
+struct InertialFailures : testing::Test {
+  explicit InertialFailures(Chip chip = Chip::bmi284) : machine("hubfw", {}, {.inertial = chip}) {}
 
   void expect_that_others_measure() {
     auto& barometer = machine.driver.service("pressure");
@@ -30,10 +30,10 @@ struct Failures : testing::Test {
   host::HubDriver& driver = machine.driver;
 };
 
-struct Silence : Failures, testing::WithParamInterface<Chip> {
-  Silence() : Failures(GetParam()) {}
+struct SilentInertialSensor : InertialFailures, testing::WithParamInterface<Chip> {
+  SilentInertialSensor() : InertialFailures(GetParam()) {}
 };
-TEST_P(Silence, SamplesContinueWhenTheSensorAnswersAgain) {
+TEST_P(SilentInertialSensor, SamplesContinueWhenTheSensorAnswersAgain) {
   session.boot();
   auto& accelerometer = driver.service("accel");
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);
@@ -50,10 +50,11 @@ TEST_P(Silence, SamplesContinueWhenTheSensorAnswersAgain) {
     EXPECT_NEAR(static_cast<double>(std::exchange(accelerometer.reports, {}).size()), 100, 10) << duration;
   }
 }
-INSTANTIATE_TEST_SUITE_P(Chips, Silence, testing::Values(Chip::bmi284, Chip::bmi284tc, Chip::bmi262));
+INSTANTIATE_TEST_SUITE_P(Chips, SilentInertialSensor,
+                         testing::Values(Chip::bmi284, Chip::bmi284tc, Chip::bmi262));
 
-struct WithoutInertialChip : Failures {
-  WithoutInertialChip() : Failures(Chip::none) {}
+struct WithoutInertialChip : InertialFailures {
+  WithoutInertialChip() : InertialFailures(Chip::none) {}
 };
 TEST_F(WithoutInertialChip, TheOtherServicesStart) {
   session.boot();
@@ -64,7 +65,7 @@ TEST_F(WithoutInertialChip, TheOtherServicesStart) {
   expect_that_others_measure();
 }
 
-TEST_F(Failures, ASensorWithDamagedFactoryDataIsNotUsed) {
+TEST_F(InertialFailures, ASensorWithDamagedFactoryDataIsNotUsed) {
   machine.board.bmi284.trim[30] ^= 1;
   session.boot();
   EXPECT_TRUE(session.syslog.has_line("BMI284::crc -> error"));
@@ -74,7 +75,7 @@ TEST_F(Failures, ASensorWithDamagedFactoryDataIsNotUsed) {
   expect_that_others_measure();
 }
 
-TEST_F(Failures, ASensorFailureShowsInTheCheckText) {
+TEST_F(InertialFailures, ASensorFailureShowsInTheCheckText) {
   session.boot();
   auto& accelerometer = driver.service("accel");
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);

@@ -24,8 +24,8 @@ struct Booted : host::HubMachine {
   explicit Booted(Chip chip) : HubMachine("hubfw", {}, {.inertial = chip}) { session.boot(); }
 };
 
-struct Inertial : testing::TestWithParam<Chip> {
-  Inertial() {
+struct InertialSensor : testing::TestWithParam<Chip> {
+  InertialSensor() {
     for (host::HubService* sensor : {&accelerometer, &gyroscope})
       for (const u32 key : {kFilterEnabled, kIntervalCapped})
         EXPECT_EQ(sensor->set(key, u32{0}), IoStatus::ok);
@@ -52,7 +52,7 @@ struct Inertial : testing::TestWithParam<Chip> {
   host::HubService& gyroscope = machine.driver.service("gyro");
 };
 
-TEST_P(Inertial, MeasuresTheWristsMotion) {
+TEST_P(InertialSensor, MeasuresTheWristsMotion) {
   machine.board.wear({{Wrist::still, 0.2}, {Wrist::lowered, 0.8}, {Wrist::walking, 2}, {Wrist::raised, 0.6}});
   for (host::HubService* sensor : {&accelerometer, &gyroscope}) request(*sensor, kReportInterval, 5'000);
   session.run_for(4 * soc::kSecond);
@@ -67,7 +67,7 @@ TEST_P(Inertial, MeasuresTheWristsMotion) {
 
 // The sensor runs at the rate that the faster of its two clients needs. The slower client must still get real samples
 // with their exact times, and no later than requested.
-TEST_P(Inertial, DeliversEachSampleOnceWhateverOthersRequest) {
+TEST_P(InertialSensor, DeliversEachSampleOnceWhateverOthersRequest) {
   constexpr u32 kFastest = 1250;
   std::vector<u64> measured;
   machine.board.imu->on_sample = [&](soc::Time now) { measured.push_back(now / soc::kMicrosecond); };
@@ -95,7 +95,7 @@ TEST_P(Inertial, DeliversEachSampleOnceWhateverOthersRequest) {
 }
 
 // During production, the period of each sensor's clock is measured and stored.
-TEST_P(Inertial, RefusesAnImpossibleClockPeriod) {
+TEST_P(InertialSensor, RefusesAnImpossibleClockPeriod) {
   struct {
     u32 version, value, percentage;
   } const still{2, 0, 100}, without_unit{2, 10'000, 0}, likely{2, 10'010, 100};
@@ -105,7 +105,7 @@ TEST_P(Inertial, RefusesAnImpossibleClockPeriod) {
   EXPECT_EQ(Reader(accelerometer.get(kTimeBase).data).read<u32>(), 10'010u);
 }
 
-TEST_P(Inertial, MeasuresCorrectlyWithAnyRangeAndClock) {
+TEST_P(InertialSensor, MeasuresCorrectlyWithAnyRangeAndClock) {
   machine.board.wear({{Wrist::still, 10}});
   request(accelerometer, kReportInterval, 20'000);
   const auto is_true = [&] {
@@ -126,7 +126,7 @@ TEST_P(Inertial, MeasuresCorrectlyWithAnyRangeAndClock) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Chips, Inertial,
+INSTANTIATE_TEST_SUITE_P(Chips, InertialSensor,
                          testing::Values(Chip::bmi284, Chip::bmi286, Chip::bmi284tc, Chip::bmi262,
                                          Chip::bmi282));
 
