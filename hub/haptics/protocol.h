@@ -19,7 +19,7 @@ enum HapticsProperty : u32 {
 
 struct [[gnu::packed]] PlayAssetRequest {
   u32 client;
-  u32 id;  // 28 bits
+  u32 id;  // identifier of the request; only the low 28 bits are used
   u64 time;
   s32 gains[kHapticChannels];  // below 1: the channel is not played
   u32 assets[kHapticChannels];

@@ -21,7 +21,7 @@ class AudioNodeBase {
   virtual void start() {}
   virtual void ready() {}                   // all services are available
   virtual void controller_ready() {}        // the system's management controller is available
-  virtual void host_power_changed(bool) {}  // true: awake
+  virtual void host_power_changed(bool) {}  // the host has woken (true) or fallen asleep (false)
   virtual void wakeHint() {}                // the wrist was raised; only after registerForWakeHint()
   virtual void retry() {}                   // repeats failed operations; only after retry_later()
 

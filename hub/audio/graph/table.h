@@ -70,7 +70,7 @@ struct AudioNodeRecord {
   AudioNodeBase* node() const { return place ? *place : nullptr; }
 };
 const AudioNodeRecord& audio_record(AudioPlace place);
-AudioNode* audio_node(AudioPlace place);  // not for chains
+AudioNode* audio_node(AudioPlace place);  // must not be called for a chain, which has another class
 
 // Some nodes of the graph in a certain order.
 class NodeSet {

@@ -78,7 +78,7 @@ void SPISCMController::encodeProgram(const HMXBusChannel& channel, HMXSequence s
         writer.write(word);
         left = left.subspan(value.size());
       }
-    else if (words)  // an address
+    else if (words)  // the item has no data, only an address
       writer.write(port.address(item));
   }
 }

@@ -11,11 +11,11 @@ class ActivityListener {
  public:
   // Called when a new epoch begins, with the result of the previous epoch.
   virtual void on_epoch(const ActivityResult&) {}
-  virtual void on_variances(Vector3) {}             // variances at 100 Hz, after each classification
+  virtual void on_variances(Vector3) {}  // variances of the acceleration, after each classification
   virtual void on_change(const ActivityResult&) {}  // the result has changed, or an epoch was classified
   virtual void on_session() {}  // a workout has probably begun, and the host should be notified
   virtual void on_result(const ActivityResult&) {}
-  virtual void on_steps(const StepRecord&) {}  // after each classification
+  virtual void on_steps(const StepRecord&) {}  // called after each classification
   virtual void on_quiet_state(u8) {}
 
  protected:

@@ -62,7 +62,7 @@ extern Topic<ElevationRecord> elevation;
 extern Topic<WristOrientation> wrist;  // how the watch is worn, as the gesture service was configured
 extern Topic<u64> fall_state;          // state of the fall detection for the host, as two words
 extern Topic<CourseOverGround> course;
-extern Topic<Vector3> announcement;  // a message to all services
+extern Topic<Vector3> announcement;  // each posted value is sent to all services as a notification
 extern Topic<TesselTriggerResult> impact;
 
 // Settings from the host and from other services.

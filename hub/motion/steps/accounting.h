@@ -16,7 +16,7 @@ struct StrideModel {
 class StepAccounting {
  public:
   StepRecord accountSteps(QVRStepDetector& detector, u64 time);
-  void clear();  // clears the distances
+  void clear();  // discards the stored steps and distances
 
   StrideModel stride_model;
   const PaceHistory& pace() const { return pace_; }

@@ -104,7 +104,7 @@ class SensorController {
 
   FervonSensor& sensor;
   const std::span<SensorClient> clients;
-  Client counted_client = nullptr;  // the host
+  Client counted_client = nullptr;  // the host, whose samples are counted
   u32 count = 0;                    // number of samples that were delivered to `counted_client`
   bool host_sleeps = false;
   SensorTestMode test_mode = SensorTestMode::off;

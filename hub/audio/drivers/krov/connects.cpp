@@ -23,7 +23,7 @@ struct Connect::Group {
   struct Kind {
     u32 type;
     std::span<const u8> sources;
-    u32 enables;  // enable register
+    u32 enables;  // address of the enable register
     EnableBits& enabled;
     u8 per_enable;  // number of connects that share an enable bit
     const char* refusal;

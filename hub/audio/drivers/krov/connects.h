@@ -8,7 +8,7 @@ namespace krov {
 struct FrameSource {
   static constexpr u32 kOwn = ~0u;
 
-  u32 frame_generator;  // starts the frames
+  u32 frame_generator;  // the generator that starts the frames
   u32 mode;             // selects a group of sources
   u32 number = kOwn;    // index in that group; PDM connects can also use the source of another connect
 

@@ -9,7 +9,7 @@ class InterruptLine {
   constexpr InterruptLine(const u32& line, void (&serve)()) : line_(line), serve_(serve) {}
 
   void start(RunLoop& run_loop);
-  IoStatus enable(bool on);  // users are counted
+  IoStatus enable(bool on);  // counts the users; the last one disables the interrupt
 
  private:
   static void strike(void* line);
