@@ -1,4 +1,5 @@
-// Endpoint 0, through which the host provides its memory and tells where the devices are, one parameter at a time.
+// The control endpoint (number 0). The host uses it to share memory with the firmware and to describe the devices, one
+// parameter at a time.
 #include "dmashim/dma_endpoint.h"
 #include "dmashim/dump.h"
 #include "dmashim/host_endpoint.h"

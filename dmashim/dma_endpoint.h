@@ -13,14 +13,14 @@ struct BufferRecord {
   u32 page_count = 0;
   BufferTimes* response = nullptr;
   u32 completed = 0;  // number of bytes transferred
-  u32 length = 0;     // calculated when cutting begins
+  u32 length = 0;  // number of bytes in the buffer; calculated when the endpoint begins to cut it into pieces
   BufferTimes times{};
   u8 tag = 0;
   bool repeat = false;
 
   bool is_done() const { return completed == length; }
   void restart();
-  void print() const;  // writes into the crash dump
+  void print() const;  // writes the buffer's state into the crash dump
 };
 
 class DmaEndpoint final : public HostEndpoint {
@@ -75,7 +75,7 @@ class DmaEndpoint final : public HostEndpoint {
   Ring<BufferRecord, kBuffers> free_, pending_, segmented_, completed_;
   BufferRecord* segmenting_ = nullptr;
   u32 next_entry_ = 0;  // index of the next page entry of `segmenting_`
-  PageEntry entry_{};   // the rest of the current page entry
+  PageEntry entry_{};   // the part of the current page entry that has not been cut into pieces yet
   u32 cut_ = 0;         // number of bytes of `segmenting_` that have been divided into pieces
 
   PageRecord pages_[kPages];

@@ -37,7 +37,8 @@ void HostEndpoint::handle_message(HostMessage message) { ep_log_message(this, me
 
 void ep_log_message(HostEndpoint* endpoint, HostMessage message) { endpoint->log.add() = message.word; }
 
-// The state can change at any moment, since the host may stop the endpoint and other threads may fill the outbox.
+// Checks again after each message that was sent: the host may stop the endpoint at any moment, and other threads may
+// fill the outbox.
 bool host_outbox_has_room() {
   while (_ksq_mbi_endpoint_is_started(kShimMailboxEndpoint) && KSQ_DEV_WRAPPER_OUTBOX.has_room()) {
     if (!unsent.count) return true;

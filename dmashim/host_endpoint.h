@@ -12,12 +12,12 @@ class HostEndpoint : public Link<HostEndpoint> {
   virtual void dump() {}  // writes the endpoint's state into the crash dump
   // Called in each pass of the main loop while the endpoint is active, before a message is received.
   virtual void service() {}
-  virtual void post_service() {}                     // the same, but after a message was received
+  virtual void post_service() {}                     // called in each pass after a message was received
   virtual void handle_message(HostMessage message);  // the base class only logs it
 
   const u32 index;
   bool active = false;
-  History<u64, 16> log;  // sent and received messages
+  History<u64, 16> log;  // the latest sent and received messages
 };
 
 using EndpointList = List<HostEndpoint, HostEndpoint>;
@@ -26,7 +26,7 @@ extern EndpointList active_endpoints, inactive_endpoints;
 extern HostEndpoint default_endpoint;                   // receives messages for unknown endpoints
 extern HostEndpoint &control_endpoint, &perf_endpoint;  // both always exist
 
-void register_endpoint(HostEndpoint* endpoint);  // adds it as inactive
+void register_endpoint(HostEndpoint* endpoint);  // adds the endpoint to the inactive ones
 HostEndpoint& endpoint_at(u32 index);            // returns the default endpoint if the number is unknown
 
 // Returns whether a message can be sent at once: the host has started the endpoint, the outbox has room, and no earlier

@@ -19,7 +19,7 @@ struct PageRecord {
 
   u8* bytes() const { return reinterpret_cast<u8*>(address); }
   u32 left() const { return length - moved; }
-  void print() const;  // writes into the crash dump
+  void print() const;  // writes the piece's state into the crash dump
 };
 
 enum Direction : u32 { kDeviceToMemory = 0, kMemoryToDevice = 1 };

@@ -125,7 +125,7 @@ static_assert(sizeof(PageEntry) == kSegmentUnit);
 struct FifoConfiguration {
   static constexpr u32 kUnits = 2;
 
-  u64 address;  // the peripheral's address for the shim
+  u64 address;  // the address at which the shim accesses the peripheral
   u32 size;     // bytes of FIFO memory
   u32 trigger;
   u32 limit;
@@ -158,7 +158,7 @@ struct ShimSetup {
 };
 static_assert(sizeof(ShimSetup) == 32);
 
-// Other register windows.
+// Location of another register window that the firmware uses, one for each MmioMapEntry.
 struct MmioWindow {
   u64 address;
   u64 size;

@@ -12,9 +12,10 @@ struct Shim {
   u32 service_line = 0, timeout_line = 0, unavailable_line = 0;
   u32 fifo_memory = 0;    // in bytes, for each direction
   u32 fifo_used[2] = {};  // by direction; FIFO memory is allocated to channels in order
-  u32 base = 0, end = 0;  // channel numbers: of local channel 0, and one after the highest in use
-  u64 channels = 0;       // bit n: channel n belongs to this shim
-  bool open = false;      // always-on shims stay untouched until their first channel is configured
+  // Number of the shim's first channel, and one more than that of its last used channel.
+  u32 base = 0, end = 0;
+  u64 channels = 0;   // bit n: channel n belongs to this shim
+  bool open = false;  // always-on shims stay untouched until their first channel is configured
 };
 extern Shim shims[kShims];
 extern RegisterWindow fabric;
@@ -37,7 +38,7 @@ void shim_setup_apply(const HostMemory& record);
 void mmio_map_apply(const HostMemory& record);
 void device_setup_apply(const HostMemory& record);
 
-// Register settings from the host for two devices. They are applied again after each sleep.
+// Register settings from the host for the core's wrapper and for the fabric. They are applied again after each sleep.
 extern HostMemory wrapper_tunables, fabric_tunables;
 void tunables_apply(const RegisterWindow& device, const HostMemory& record);
 void apply_saved_tunables();

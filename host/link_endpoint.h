@@ -18,7 +18,8 @@ namespace host {
 
 class LinkEndpoint : public LinkConversation {
  public:
-  // `own`: memory for the rings that the owner of the link already has. Only a part of it may be used.
+  // `own` is memory for the rings that this side already has as the owner of the link. The rings may use only a part of
+  // it.
   LinkEndpoint(Session& session, u32 number, const LinkManner& manner, const RingFormat& format = {},
                const LinkMemory& own = {});
   // Plays another coprocessor, at the far end of the image's link to it.

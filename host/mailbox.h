@@ -52,7 +52,7 @@ class Endpoint {
 
 class Mailbox {
  public:
-  // Time between the arrival of a message and the host's reading it.
+  // Time after which the host reads a message that has arrived.
   static constexpr soc::Time kLatency = 2 * soc::kMicrosecond;
 
   // `core`, `coprocessor` and the mailbox itself must exist as long as the core runs.

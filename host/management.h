@@ -20,7 +20,7 @@ class Management {
   bool accepts_version = true, answers_maps = true, switches_on = true;
   u32 options = kHostOptionDebug;
   std::function<bool(u32 endpoint)> starts;  // whether to start an endpoint; if empty, all are started
-  std::function<void()> on_up;               // called when both sides are on, also after each sleep
+  std::function<void()> on_up;               // called when host and coprocessor are on, also after each sleep
 
   void accept_version(u32 lowest = kManagementVersion, u32 highest = kManagementVersion);
   void send_map(u32 map, u32 index, bool last);  // starts each endpoint 32 * index + n whose bit n is set

@@ -59,7 +59,7 @@ class Session {
   // Starts the image and runs until it is up; throws if it does not come up.
   void boot(soc::Time patience = soc::kSecond);
 
-  // Returns whether `done` ended the run, not the timeout.
+  // Runs until `done` returns true, but not longer than `patience`. Returns whether `done` has ended the run.
   bool run_until(const std::function<bool()>& done, soc::Time patience = soc::kSecond);
   void run_for(soc::Time duration) { run_until({}, duration); }
   // Returns the next word from an application's endpoint.

@@ -16,7 +16,7 @@ constexpr u32 kErrorSeverity = 3;
 std::deque<LogLine> last_lines;
 }  // namespace
 
-// Removes line ends at the end of the text, which some texts have.
+// Returns the line for a log on the PC, without line feeds at the end of the entry's text.
 std::string to_text(const LogLine& line) {
   const std::string_view text = std::string_view(line.text).substr(0, line.text.find_last_not_of('\n') + 1);
   return print("%s %-8s %-24s %s%s", seconds(line.time).c_str(), kSeverities[line.level.severity],

@@ -55,7 +55,8 @@ TEST_F(Syslog, ReadsTheCoprocessorsOwnRing) {
   EXPECT_TRUE(syslog.has_line("here"));
 }
 
-// Sends entries without a ring or outside it, and a geometry that would place them far behind its end.
+// Announces entries before there is a ring and outside the ring, and a geometry that would place entries far behind the
+// ring's end.
 TEST_F(Syslog, ReportsUnreadableMessagesAsLines) {
   say(0x0050'0000'0000'0000);
   say(0x0080'0000'8000'003F);

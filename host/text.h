@@ -22,7 +22,8 @@ std::string seconds_of_ticks(u64 ticks);  // converts ticks of the firmware's 24
 // Unpacks a name or tag whose first character is in the highest byte.
 std::string characters(u64 packed, int size = 8);
 
-// Makes every column as wide as its widest cell. Rows may have different numbers of cells.
+// Formats rows as a table, in which every column is as wide as its widest cell. Rows may have different numbers of
+// cells.
 using Rows = std::vector<std::vector<std::string>>;
 std::string table(const Rows& rows, const std::string& indent = "  ");
 

@@ -52,7 +52,7 @@ class CommandBus : public Storage, public SequencerLink {
   bool is_busy_ = false;     // between start and stop condition
   bool has_failed_ = false;  // set until the command FIFO is reset
   u32 events_ = 0;
-  u32 sequencer_error_ = 0;  // caused by the sequencer's last word
+  u32 sequencer_error_ = 0;  // error that the sequencer's last word has caused
 };
 
 }  // namespace soc

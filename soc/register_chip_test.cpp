@@ -98,7 +98,7 @@ struct Accelerometer : soc::FifoChip {
     number == 1 ? set_watermark(value) : set_period(value * soc::kMillisecond);
   }
   u32 behind(u32 number) const override { return number; }
-  std::function<double(double)> acceleration;  // in m/s^2, by the seconds since `began`
+  std::function<double(double)> acceleration;  // acceleration in m/s^2 at a number of seconds after `began`
   soc::Time began = 0;
 };
 

@@ -30,7 +30,7 @@ class Sequencer : public Storage {
   // Counts for one channel
   struct Statistics {
     u64 runs = 0;
-    u64 lost_triggers = 0;  // triggers of a line or the timer during a run
+    u64 lost_triggers = 0;  // number of triggers by a line or the timer that came during a run
     u64 lost_results = 0;   // results that did not fit into the ring buffer
   };
   std::array<Statistics, kChannels> statistics;
@@ -46,8 +46,8 @@ class Sequencer : public Storage {
     Channel(Sequencer& sequencer, u32 number);
 
     Alarm timer, trigger;
-    u64 edge = 0;            // in ticks, time of the edge that triggered the channel; 0: none
-    bool wants_run = false;  // started, but not enabled yet
+    u64 edge = 0;            // time of the edge that triggered the channel, in ticks; 0: none
+    bool wants_run = false;  // whether the channel was started, but is not enabled yet
     bool has_finished = false;
     bool is_full = false;  // whether its ring buffer is full
   };

@@ -29,7 +29,7 @@ class Storage : public Device {
   void clear();
 
   bool logs = false;          // whether `writes` records the accesses
-  std::vector<Write> writes;  // in order
+  std::vector<Write> writes;  // the recorded accesses, in order
 
  private:
   static constexpr u64 kPage = 4096;

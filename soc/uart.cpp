@@ -23,7 +23,7 @@ constexpr u32 kReceiver = 1 << 0, kTransmitter = 1 << 1;
 
 union Control {
   u32 word = 0;
-  Bit32<0> receive_requests;  // the shim transfers the data
+  Bit32<0> receive_requests;  // whether the shim transfers the received data
   Bit32<1> transmit_requests;
   Bit32<7> timeout_interrupt;
   Bit32<9> receive_interrupt;

@@ -55,7 +55,7 @@ class Uart : public Storage {
   const u32 line_;
   std::deque<u8> to_send_, received_, on_the_way_;
   u8 leaving_ = 0;
-  // End of the sent byte, of the received byte, and of the time until a timeout.
+  // Alarms for the end of the sent byte, for the end of the received byte, and for the timeout.
   Alarm sent_, arrived_, silence_;
   u32 events_ = 0, line_status_ = 0, disturbance_ = 0;
   Shim* shim_ = nullptr;

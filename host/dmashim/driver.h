@@ -41,7 +41,7 @@ struct ShimCompletion {
 
 class ShimDriver;
 
-// One direction of a device.
+// The data stream in one direction of a device.
 class ShimStream {
  public:
   ShimStream(ShimDriver& driver, u32 index) : index(index), driver_(driver) {}

@@ -15,7 +15,7 @@ class GpuBuffer {
 
   void add_block();
   void give_up_work();                     // marks the buffer as unused by any work
-  std::span<const u32> page_list() const;  // as written by the firmware
+  std::span<const u32> page_list() const;  // the page list that the firmware has written
 
   const u32 id;
   const Placed<GpuParameterBuffer> record;

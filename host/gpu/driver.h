@@ -22,7 +22,7 @@ class GpuDriver {
   GpuQueue& add_queue(GpuDataMaster data_master, u32 level = 0);
   GpuQueue& add_successor(const GpuQueue& queue);  // adds another context that takes over the queue's channel
 
-  // Add memory for the results of vertex work, and a record for one such result while it is in use.
+  // add_buffer() adds memory for the results of vertex work. add_geometry() adds the record of one such result.
   GpuBuffer& add_buffer(u32 blocks);
   GpuGeometry add_geometry(GpuBuffer& buffer);
 

@@ -117,7 +117,7 @@ void GpuMachine::describe_hardware() {
 }
 
 void GpuMachine::send_init_data() {
-  if (has_list_) return;  // the image was only asleep
+  if (has_list_) return;  // the image was only asleep, and still has this data
   has_list_ = true;
   GpuInitMessage message;
   message.type = GpuInitMessage::kInitData;

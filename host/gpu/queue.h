@@ -32,7 +32,7 @@ struct GpuWork {
   std::vector<GpuStamp> after{};
   bool waits_unaccepted = false;  // the barriers in `after` do not count as work in flight
   const GpuSharedTarget* target = nullptr;
-  std::vector<u32> program{};  // commands at the start of its stream
+  std::vector<u32> program{};  // commands at the start of the work's command stream
 
   // Required for vertex work, which stores its results there; optional for pixel work, which renders them.
   const GpuGeometry* geometry = nullptr;

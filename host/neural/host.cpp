@@ -243,7 +243,7 @@ u64 NeuralHost::lend(u64 size) {
 
 Message NeuralHost::exchange(ChannelIndex channel, const Message& question) {
   send(channel, question, 1);
-  // The firmware itself gives a hanging network two seconds.
+  // Longer than the two seconds after which the firmware itself aborts a hanging network.
   constexpr soc::Time kPatience = 5 * soc::kSecond;
   std::optional<Message> reply;
   const auto has_reply = [&] {

@@ -41,7 +41,7 @@ class NeuralHost {
   u64 packing = 0;
 
   bool is_up() const { return stage_ == running; }
-  bool is_asleep() const { return stage_ == asleep; }  // or shut down
+  bool is_asleep() const { return stage_ == asleep; }  // also true after a shutdown
   void wake();                                         // starts the core again
   std::span<const ChannelRow> channels() const { return channels_; }
   u64 channel_table() const { return channel_table_; }

@@ -24,7 +24,7 @@ struct NeuralTask {
   u32 cores = 1;                               // 1 or 2
   bool has_long_header = false;
   bool may_switch = false;  // the engine may switch to another network after this task
-  u32 size = 0;             // minimum size in bytes
+  u32 size = 0;             // minimum size of the task's descriptor in bytes
 };
 struct NeuralOperation {
   std::vector<NeuralTask> tasks;

@@ -23,7 +23,7 @@ struct NeuralCall {
   u32 program, process;
   u32 priority;  // 2 (most urgent) to 7
   u64 uuid;
-  u64 input, output;  // addresses
+  u64 input, output;  // addresses of the buffers
   u32 procedure = 0;
   operator ProcedureCall() const;
 };

@@ -56,7 +56,7 @@ SensingHost::Answer SensingHost::ask(CommInterface interface, HidMessageType typ
   message.insert(message.end(), report.begin(), report.end());
   if (++last_tag_ == kUnawaited) ++last_tag_;
   const u8 tag = last_tag_;
-  answers_.erase(tag);  // the answer to a packet that was sent with the same tag
+  answers_.erase(tag);  // discards a late answer to an earlier packet with the same tag
   send_packet(kDockRequest, interface, tag, message);
   if (!session_.run_until([&] { return answers_.contains(tag); }))
     throw std::runtime_error("the sensing firmware does not answer");

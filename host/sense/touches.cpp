@@ -44,7 +44,7 @@ std::optional<TouchTraceReport> as_trace(const SensingReport& report) {
 }
 
 IoStatus listen_for_gestures(SensingHost& host, bool on) {
-  constexpr u8 kMode = 0xBF, kGestures = 0x70;  // reports taps, swipes and holds
+  constexpr u8 kMode = 0xBF, kGestures = 0x70;  // mode in which the device reports taps, swipes and holds
   return host
       .set(kTouch, kMode,
            {static_cast<u8>(on ? 0x9C : 0x9D), static_cast<u8>(on ? kGestures : 1), 9, 0, 0x9D, 1, 9, 0})

@@ -117,7 +117,7 @@ void Watch::use(Machine& machine) {
   if (&machine == display.get()) use_display();
   if (!display || &machine == sensing.get()) return;
   HubService& control = hub.driver.service("pyx-control");
-  // One call is sufficient, but repeating it does no harm.
+  // Sharing the link's memory once would be sufficient, but repeating it does no harm.
   ignore(control.set(kDisplayLinkMemory, DisplayLinkMemory{display_memory_.address, kDisplayMemory}));
   require(control.set(kDisplayLinkEnable, u8{1}), "the link to the display does not open");
 }

@@ -47,13 +47,13 @@ class Watch {
   double pulse = 60;  // in beats per minute
 
   u32 detents_felt();    // number of detents since the start of the always-on image
-  double last_detent();  // in seconds of the sensing image's clock
+  double last_detent();  // time of the last detent, in seconds of the sensing image's clock
   double brightness();   // in nits
   // The latest values that the images have reported to their hosts.
   struct Heard {
     HeartRate heart_rate{};
     std::optional<bool> is_worn;
-    u32 touches = 0;  // total number
+    u32 touches = 0;  // total number of touches
     u32 steps = 0;    // number of footsteps since the start of the always-on image
     double time = 0;  // in seconds of the always-on image's clock
   } heard;

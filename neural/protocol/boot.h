@@ -7,8 +7,8 @@
 constexpr u32 kHandshake = 0x4E65'7572;
 
 enum ScratchRegister : u32 {
-  // Registers during the start-up, first written by the firmware.
-  // Number of channels; later the address of the host's record, and then that of the channel table.
+  // Registers during the start-up, first written by the firmware. The first register contains the number of channels,
+  // later the address of the host's record, and then the address of the channel table.
   kScratchChannels = 0,
   kScratchTableSize = 1,
   kScratchRowSize = 2,
@@ -32,7 +32,7 @@ struct EarlyPanic {
 
 struct BootRecord {
   u64 physical_base;  // offset that the host adds to addresses in the firmware's requests
-  u64 channel_table;  // address of the memory for the table
+  u64 channel_table;  // address of the memory for the channel table
   u64 host_values[2];
   u64 extra_heap;
   u64 extra_heap_size;  // 0: none
@@ -64,7 +64,7 @@ enum ChannelIndex : u32 {
 struct ChannelRow {
   char name[64];
   u32 direction;
-  u32 identifier;  // number of its doorbell
+  u32 identifier;  // number of the channel's doorbell
   u64 entry_count;
   u64 entries;  // address of the entries
   u8 unused[168];

@@ -123,7 +123,7 @@ struct ResourceInfo {
 struct StatisticsSize {
   static constexpr u32 kOlderSize = 8;  // size of the older record, which ends after `size`
   u32 program;
-  u32 size;  // set in the reply
+  u32 size;  // size of the statistics buffer, set in the reply
   u64 log_events, debug_events;
   u32 flags;
   u32 unused;
@@ -154,4 +154,4 @@ struct InterfaceVersion {
   u32 major;
   u32 flags;
 };
-constexpr u32 kCompatible = 1;  // flag in the reply
+constexpr u32 kCompatible = 1;  // flag in the reply: the firmware supports the host's version

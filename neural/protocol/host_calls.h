@@ -15,7 +15,7 @@ enum HostCallId : u16 {
 };
 
 struct HostCallHeader {
-  u32 token;  // returned unchanged
+  u32 token;  // returned unchanged by the host
   u16 id;
   u16 unused;
 };
@@ -62,7 +62,7 @@ struct TracePoint {
   u32 unused;
   u16 id;
   u16 unused2[3];
-  u16 point;  // type and code
+  u16 point;  // type and code of the trace point
   u16 unused3;
   u32 values[4];
   u64 time_code;

@@ -48,7 +48,7 @@ struct ProcedureCall {
 };
 static_assert(sizeof(ProcedureCall) == 3160);
 
-// The sections. Each begins with a head that contains the number of entries.
+// The sections of a program. Each begins with a head that contains the number of entries.
 struct GenericSection {
   static constexpr u32 kMost = 512;
   u32 engines;
@@ -88,7 +88,7 @@ struct ProcedureContent {
   enum Type : u32 { kOperation = 0, kActions = 2 };
   u32 unused;
   u32 type;
-  u32 event_masks;  // 1 for an operation
+  u32 event_masks;  // number of event masks; 1 for an operation
   u32 unused2[3];
   u64 event_mask;  // offset of the first EventMask from the content's start
 };
@@ -104,7 +104,7 @@ static_assert(sizeof(EventMask) == 208);
 // Offsets of the number of actions and of their table, in the content of a list of actions.
 constexpr u64 kActionCount = 140, kActionTable = 144;
 struct ActionEntry {
-  u32 property;  // offset from the content's start
+  u32 property;  // offset of the action's property from the content's start
   u32 unused;
 };
 

@@ -8,7 +8,8 @@
 // Events that the engine reports about tasks.
 union EngineEvent {
   enum Type : u32 { kCommitted = 1, kStarted = 3, kFinished = 5, kSwitched = 6, kAddressError = 13 };
-  static constexpr u32 mask(std::initializer_list<Type> types) {  // bits for descriptor headers
+  // Returns a bit for each of these types, as used in descriptor headers.
+  static constexpr u32 mask(std::initializer_list<Type> types) {
     u32 bits = 0;
     for (const Type type : types) bits |= 1u << type;
     return bits;
@@ -49,10 +50,10 @@ struct DescriptorHeader {
     Field32<16, 21> next_field;
     Bit32<24> is_long;  // the header has an additional word
   } flags;
-  u32 next;  // offset in the text section
+  u32 next;  // offset of the next descriptor in the text section
   union {
     u32 word;
-    Field32<0, 3> kernel;  // base address selection for each kind of transfer
+    Field32<0, 3> kernel;  // selects the base address for each kind of transfer
     Field32<4, 7> source;
     Field32<8, 11> destination;
     Field32<12, 15> next;

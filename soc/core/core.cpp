@@ -29,7 +29,8 @@ Core::Core(Options options)
   door_.has_cache = cache_ != nullptr;
   if (cache_) cache_->on_conflict = [this](const char* what, u64 address) { report_conflict(what, address); };
   door_.counter_frequency = options.counter_frequency;
-  system_register(1, 0, 0, 7) = options.retention ? 0xC : 0;  // AIDR
+  // The register AIDR_EL1, which shows whether the core keeps its state while it waits.
+  system_register(1, 0, 0, 7) = options.retention ? 0xC : 0;
 }
 
 void Core::add_device(u64 address, u64 size, Device& device) { devices_[address] = {size, &device}; }
@@ -44,7 +45,7 @@ void Core::adopt_code(std::span<std::byte> code) {
   for (u32& word : std::span(reinterpret_cast<u32*>(code.data()), code.size() / 4))
     if ((word & ~fields) == implementation) {
       const u32 reads = word >> 21 & 1, op1 = word >> 16 & 7;
-      const u32 others = word & 0xFFF;  // crm, op2 and the general register
+      const u32 others = word & 0xFFF;  // the fields crm and op2, and the number of the general register
       word = hypervisor_call | (reads << 15 | op1 << 12 | others) << 5;
     } else if ((word & ~target) == identification) {
       word = monitor_call | (word & target) << 5;

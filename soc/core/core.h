@@ -40,7 +40,7 @@ class Core {
 
  public:
   struct Options {
-    u64 identification = 0;  // MIDR register
+    u64 identification = 0;  // value of the register MIDR_EL1
     bool retention = true;   // reported to the firmware: whether the core keeps its state while it waits
     u64 counter_frequency = 24'000'000;
     u64 data_cache = DataCache::wanted();  // 0: no data cache

@@ -46,7 +46,7 @@ union TranslationControl {  // each for the lower and for the upper half of the 
 union Descriptor {
   u64 word = 0;
   Bit64<0> is_valid;
-  Bit64<1> is_table;          // except at the last level
+  Bit64<1> is_table;          // the entry refers to a table, except at the last level
   Field64<2, 4> memory_type;  // index of the page's attributes in MAIR_EL1
   Bit64<7> is_read_only;
 };

@@ -58,7 +58,7 @@ class DataCache {
   enum class Operation { clean, invalidate, both };
   enum class Seen : u8 { nothing, common, own };
   struct Page {
-    u64* entry = nullptr;  // in the emulated core's page tables
+    u64* entry = nullptr;  // the page's entry in the emulated core's page tables
     u64 address = 0;
     Seen seen = Seen::nothing;
     bool is_cached = false, holds_tables = false;

@@ -28,7 +28,8 @@ u32 GpuBufferManager::pages_in_use(u32 slot) const {
 
 u32& GpuBufferManager::listed(u32 slot, u64 place) const {
   const u64 state = u64{slot} * kStateSize;
-  const u64 lower = get(state), upper = get(state + kSize) >> 28;  // in units of 16 bytes
+  // The page list's address, in units of 16 bytes.
+  const u64 lower = get(state), upper = get(state + kSize) >> 28;
   const u64 list = (upper << 32 | lower) << 4;
   return memory(list + place * sizeof(u32));
 }

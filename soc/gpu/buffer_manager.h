@@ -22,7 +22,8 @@ class GpuBufferManager : public Storage {
       held_.erase(slot);
   }
   bool is_held(u32 slot) const { return held_.contains(slot); }
-  std::function<bool(u32 slot)> is_used;        // while this returns true, pages may be allocated at any time
+  // Returns whether work uses the buffer, so that pages may be allocated at any time.
+  std::function<bool(u32 slot)> is_used;
   std::function<u32&(u64 gpu_address)> memory;  // gives access to the page lists
 
   void write(u64 offset, int width, u64 value) override;

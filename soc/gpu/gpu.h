@@ -22,7 +22,7 @@ class Gpu : public GpuHandshakes {
     Time duration;
     u64 identifier;
   };
-  // A period in which an instance was working. If work is stopped and resumed, it has several.
+  // A period in which an instance of a data master was working. Work that was stopped and resumed has several of them.
   struct Run {
     u32 data_master, instance;
     u64 identifier;

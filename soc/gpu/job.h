@@ -17,7 +17,7 @@ class GpuJob {
   bool hangs() const { return hangs_; }
   Time progress() const;  // changes as long as the work makes progress
 
-  static constexpr u64 kBusyUnit = 4032;  // in cycles
+  static constexpr u64 kBusyUnit = 4032;  // unit of the busy time, in clock cycles
   u64 take_busy();                        // returns the busy time since the last call, in units
   u64 identifier() const { return identifier_; }
 

@@ -20,7 +20,7 @@ class Dock : public Storage {
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
-  // The host's end
+  // The host's end. take() removes and returns bytes that the firmware has sent; send() adds bytes for the firmware.
   std::vector<u8> take(std::size_t most = kSize);
   std::size_t send(std::span<const u8> bytes);  // returns the number of bytes that fitted
   void notify();

@@ -12,7 +12,8 @@
 
 namespace soc {
 
-std::vector<u16> words_of(std::span<const std::byte> bytes);  // in the order of the transfer
+// Returns the bytes as words, in the order of the transfer.
+std::vector<u16> words_of(std::span<const std::byte> bytes);
 
 class FrontEndChip : public SpiChip {
  public:
@@ -25,7 +26,7 @@ class FrontEndChip : public SpiChip {
   u32 wrong_answers = 0;     // number of next answers with a wrong checksum
   u32 empty_frames = 0;      // number of next frames whose samples are marked as not measured
   u32 misplaced_frames = 0;  // number of next frames with a sample of a wrong slot
-  bool is_silent = false;    // signals no more frames
+  bool is_silent = false;    // the chip no longer signals frames
 
   u16 get(u32 page, u32 address) const;
 
@@ -38,7 +39,8 @@ class FrontEndChip : public SpiChip {
 
   virtual u32 sample_port() const { return 0xF0; }
   virtual u32 status_register() const { return 0x00; }
-  virtual Registers first_registers() = 0;  // also resets the state of the chip
+  // Returns the values of the registers after a reset; also resets the state of the chip.
+  virtual Registers first_registers() = 0;
   virtual void write(u16& stored, u32 place, u16 value) = 0;
   // Returns whether a change of the register `place` takes effect with the next frame.
   virtual bool is_setting(u32 place) const = 0;
@@ -57,7 +59,7 @@ class FrontEndChip : public SpiChip {
     double dark, lit;
   };
   Light light(double sent);
-  // Signals after this time, so that the firmware reads the state.
+  // Signals the firmware after this delay, so that it reads the chip's state.
   void call_after(Time delay) { start_.set(delay); }
   Registers registers_;
   std::map<u32, std::vector<u16>> ports_;  // data written to the ports

@@ -18,7 +18,7 @@ class Merva : public SpiChip {
   double reflectance = 1;  // reflectance of the bright parts of the pattern
   u16 faults = 0;          // status bits that are set with the next frame
   u16 identity = 0xA9;     // the lowest bit may have any value
-  bool is_silent = false;  // signals no more frames
+  bool is_silent = false;  // the sensor no longer signals frames
 
   std::function<void(bool level)> frame_is_ready = [](bool) {};
   void set_reset(bool level);  // low: resets the chip

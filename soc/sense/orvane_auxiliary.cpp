@@ -34,7 +34,7 @@ bool OrvaneAuxiliary::is_setting(u32 place) const { return place > kSecondStatus
 bool OrvaneAuxiliary::is_told_to_run() const { return mode() != kAuxStopped; }
 
 Time OrvaneAuxiliary::period() const {
-  constexpr u64 kUnits = 32768;  // in a second
+  constexpr u64 kUnits = 32768;  // number of units in a second
   return measured_mode_ == kAuxSingle || mode() == kAuxSingle ? kSecond * get(0, kPeriod) / kUnits
                                                               : kSecond / 32;
 }

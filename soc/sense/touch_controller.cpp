@@ -30,7 +30,7 @@ void TouchController::work() {
   if (chip_.now() < rests_from_ && waiting_.size() < kMostWaiting)
     waiting_.push_back(frame(seconds, fingers));
   calls_(false);
-  calls_(!waiting_.empty());  // a new edge for each scan while data waits
+  calls_(!waiting_.empty());  // while data waits, each scan signals it with a new edge
   alarm_.set(kPeriod);
 }
 

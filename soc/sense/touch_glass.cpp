@@ -6,7 +6,7 @@ namespace soc {
 
 // Calculates the value of each node. A stronger touch covers a larger area and causes larger values.
 std::vector<s16> TouchGlass::measure(const std::vector<Finger>& fingers, double gain) {
-  constexpr double kCounts = 1000, kRadius = 3.2;  // at a force of 1 N
+  constexpr double kCounts = 1000, kRadius = 3.2;  // of a touch with a force of 1 N
   std::normal_distribution<double> error(0, noise);
   std::vector<s16> values;
   for (u32 row = 0; row < rows; ++row)

@@ -62,7 +62,7 @@ TEST(Start, SupportsEveryKindOfTranslationSpace) {
     }
 }
 
-TEST(Start, WorksFromAnEntryThatSkipsTheTranslationTables) {
+TEST(Start, AcceptsAnImageWithItsOwnEntryPoint) {
   Starter machine("own_entry");
   machine.load();
   machine.chip.start(machine.address + machine.image.symbols.address("own_entry").value());

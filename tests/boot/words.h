@@ -5,7 +5,7 @@
 enum Word : u32 {
   kDone = 0x08,
 
-  // start test
+  // Reports of the start test
   kInitialised = 0x10,  // the content of initialised data
   kCleared = 0x18,      // the content of zero-initialised memory
   kConstructed = 0x20,  // a constructor has run; the value is its position in the order
@@ -14,12 +14,12 @@ enum Word : u32 {
   kCodeAttributes = 0x88,  // mapping attribute words
   kDataAttributes = 0x98,
 
-  // sleep test
+  // Reports of the sleep test
   kGoing = 0x38,      // the core is about to wait or to be powered down
   kReturned = 0x40,   // the return value of the function that has waited
   kPreserved = 0x48,  // whether registers kept their content
 
-  // exceptions test
+  // Reports of the exceptions test
   kHandler = 0x50,  // a handler runs; the value is the exception type
   kLoaded = 0x58,   // the value that a faulting load returned in the end
   kCrashed = 0x60,  // the image stops; the value is the crash type
@@ -29,7 +29,7 @@ enum Word : u32 {
   kCallSite = 0x80,
   kLogComplete = 0xA0,  // the crash log ends here; the value is the crash type
 
-  // interrupts test
+  // Reports of the interrupts test
   kWoken = 0x90,  // a thread was woken; the value is 1 if its registers kept their content
 };
 

@@ -88,12 +88,12 @@ TEST_F(Watch, IgnoresTheDisplaysOwnLight) {
     return Reader(hub.driver.service("als").reports.back().data).read<HMX_light_sample>().lux;
   };
   EXPECT_NEAR(lux_while_showing(0), 230, 1);
-  // Part of the measured light that comes from a white picture: weight 10, 200 pixels.
+  // The white picture's part of the measured light: 200 pixels with weight 10.
   const double white = 10 * 200 * nits() / 1000;
   EXPECT_NEAR(lux_while_showing(0xFF'FFFF), 230 - white, 1);
 
-  // The factory's panel calibration may arrive later. With this calibration, the panel was darker when the weights were
-  // measured.
+  // The factory's calibration of the panel may arrive later. According to it, the panel was darker than assumed when
+  // the weights were measured, so each displayed nit adds more to the measured light.
   display.sessions(34).connect();
   // The panel's highest level means 600 nits.
   const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);

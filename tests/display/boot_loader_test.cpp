@@ -209,7 +209,7 @@ TEST_F(BootLoaderInterface, ReadsAndChangesSettings) {
   BootPropertyName name{.name = {"QoS"}};
   EXPECT_EQ(loader.send(kBootGetNamedProperty, bytes_of(name)).status, IoStatus::error);
 
-  // The part of their light that the layers emit, as 16.16 number.
+  // The fraction of their light that the layers emit, as a 16.16 number.
   BootFigures parameter{.id = 6, .values = {0x18000}, .count = 1};
   EXPECT_EQ(loader.request(kBootSetParameter, parameter), IoStatus::ok);
   parameter.count = 17;
@@ -263,7 +263,7 @@ TEST_F(BootLoaderInterface, RefusesInvalidRequests) {
   EXPECT_EQ(show([](auto& surface) { surface.transform = 6; }), IoStatus::error);
   EXPECT_EQ(show([](auto& surface) { surface.planes[0].address_format = 0; }), IoStatus::error);
 
-  // The request lacks the flag that means on or off.
+  // The request lacks the parameter that selects on or off.
   EXPECT_EQ(loader.request(kBootSetPower), IoStatus::bad_argument);
   EXPECT_EQ(loader.request(kBootRequests), IoStatus::error);
   struct {

@@ -42,8 +42,9 @@ class CQtxCallManagerY59 : public CFilter {
 
   CQtxProgramManager& programs_;
   const std::unique_ptr<Call[]> calls_{new Call[kCalls]};  // used in rotation
-  std::atomic<u64> accepted_ = 0, handed_on_ = 0;          // numbers of calls since the start
-  const PooledSignal myIntSema;                            // signalled when there are calls
+  // Numbers of accepted and of submitted calls since the start.
+  std::atomic<u64> accepted_ = 0, handed_on_ = 0;
+  const PooledSignal myIntSema;  // signalled when there are calls
 
   std::atomic<u32> repeatCount = 1;
   std::atomic<bool> ends_repetitions_ = false;

@@ -32,7 +32,7 @@ constexpr Command CQTXController::kCommands[] = {
     command<&CQTXController::enable_trace>(CVRB_CMD_TRACE_ENABLE, kExactLength | kExactReply | kOwnWords),
     command<&CQTXController::tell_resources>(CVRB_CMD_RESOURCE_INFO_GET),
     command<&CQTXController::tell_statistics_size>(CVRB_CMD_STATS_BUFFER_SIZE_GET)
-        .since(0),  // checks the length itself
+        .since(0),  // the handler checks the record's length itself
     command<&CQTXController::suspend>(CVRB_CMD_SUSPEND, kExactLength),
     command<&CQTXController::set_data_stream>(CVRB_CMD_DSID_SET, kOwnWords),
     command<&CQTXController::tell_cache_size>(CVRB_CMD_MCACHE_SIZE_GET),
@@ -54,7 +54,8 @@ constexpr Command CQTXController::kCommands[] = {
 
 const Command* CQTXController::find_command(u32 id) {
   static constexpr u32 kIds = std::ranges::max(kCommands, {}, &Command::id).id + 1;
-  static constexpr auto kPlaces = [] {  // index + 1 of each command; 0: unknown
+  // Index + 1 of each command in the table, by the command's number; 0: unknown.
+  static constexpr auto kPlaces = [] {
     std::array<u8, kIds> places{};
     for (const Command& command : kCommands) places[command.id] = static_cast<u8>(&command - kCommands + 1);
     return places;

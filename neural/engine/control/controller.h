@@ -49,7 +49,7 @@ class CQTXController : public CController {
     if (prints_) Print(format, name(), current_.id, CmdStringGet(current_.id), values...);
   }
 
-  // The main state machine.
+  // States and events of the main state machine.
   enum State : u32 { kOff, kReady, kStarted };
   enum Event : u32 { kStart, kStop, kReset, kPowerOn, kPowerOff };
   static const sCFSMElem fsmMain[];
@@ -71,7 +71,7 @@ class CQTXController : public CController {
   int SignalProcessor(_ksq_semaphore* semaphore) override;
   [[noreturn]] int NotificationProcessor(u64 stream, const zqmMsg& notification);
 
-  // Commands about the controller.
+  // Handlers of commands about the controller itself.
   Acknowledgement start();
   Acknowledgement stop();
   Acknowledgement reset();
@@ -105,7 +105,7 @@ class CQTXController : public CController {
   bool wait_until_idle();
   void propertyWrite(u32 property, u32 value);
 
-  // Commands about programs.
+  // Handlers of commands about programs.
   Acknowledgement load_program(ProgramLoad& record);
   void tell_sections(const ProgramLoad& record) const;
   Acknowledgement unload_program(const ProgramCommand& record);
@@ -129,14 +129,14 @@ class CQTXController : public CController {
   CurrentCommand current_{};
   struct Logged {
     u32 id;
-    u64 stream;  // kStreams: the last command had no stream
+    u64 stream;  // the command's stream; kStreams: none
   };
   std::array<Logged, 16> log_{};
   u32 commands_ = 0;
   void (CQTXController::*after_reply_)() = nullptr;
 
   CFSM::Machine* const fsm;
-  Acknowledgement state_answer_ = kDone;  // result of the last event
+  Acknowledgement state_answer_ = kDone;  // result of the state machine's last event
   std::array<std::optional<Stream>, kStreams> streams_;
 
   CTimeProfiler profiler_;
@@ -157,7 +157,7 @@ class CQTXController : public CController {
 
   bool prints_ = false, dummy_mode_ = false;
   bool isProgramLoaded = false;          // whether a program was loaded since the last start
-  std::optional<HostMemory> QFPPLoaded;  // a package of programs
+  std::optional<HostMemory> QFPPLoaded;  // the loaded package of programs
   const bool ipcEndpointSetDone = false;
   alignas(8) u8 record_[Command::kLargestRecord];
 };

@@ -34,7 +34,7 @@ class EngineEvents {
   }
 
  private:
-  static constexpr u32 kEvents = 2, kDebugEvents = 4;  // bits in the status
+  static constexpr u32 kEvents = 2, kDebugEvents = 4;  // bits in the engine's status register
   template <u32 at, unsigned last>
   union Count {
     static constexpr u32 offset = at;
@@ -42,7 +42,7 @@ class EngineEvents {
     Field32<0, last> count;
   };
   using EventCount = Count<0x1D014, 6>;
-  // Reading this register removes the event; also for the event registers below.
+  // Reading this register removes the event. A debug event is removed when the last of its registers is read.
   using Event = WordRegister<0x1D018>;
   using DebugCount = Count<0x1D024, 11>;
   using Debug = WordRegister<0x1D028>;

@@ -14,7 +14,7 @@ struct sQtxEngineRequest {
   u32 tdSectionSize;  // number of bytes from the first descriptor to the end of the readable memory
   u32 tdSize;         // size of the first descriptor
   u32 totTdNbr;
-  u32 bar[Operation::kMostBars];  // base addresses
+  u32 bar[Operation::kMostBars];  // base addresses, to which the engine adds the offsets in the descriptors
 };
 
 // A buffer of an operation that does not run on the engine.
@@ -30,7 +30,7 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   u64 userWord;  // returned to the host
   u32 progId, procId, procedureId;
   u32 hwPriority;               // 0 to 7; 7 is the most urgent
-  bool tells_start, tells_end;  // whether the host is notified
+  bool tells_start, tells_end;  // whether the host is notified of the call's start and end
   struct OutBuffer {
     u64 address;
     u32 size, index;

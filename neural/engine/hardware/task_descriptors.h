@@ -52,7 +52,7 @@ class CVrbTDDrvY59 : public CDeviceDriver {
   // Returns false if the size is invalid.
   bool ParseTD(const void* text, u64 size, QTXRegs_t& image, qtx_TD_HEADER_t& header, bool prints) const;
   bool UpdateTDHdr(void* text, u64 size, const qtx_TD_HEADER_t& header, bool prints) const;
-  // `size` is the available room, then the number of bytes written.
+  // `size` contains the available room, and receives the number of bytes written.
   bool GenerateTD(void* text, u64& size, const QTXRegs_t& image, const qtx_TD_HEADER_t& header) const;
   void Get_TD_Next_address_size(const void* text, u32, u32* address, u32* size, u32* field) const;
   void PrintTD(const qtx_TD_HEADER_t&, const QTXRegs_t&, const char*) const {}

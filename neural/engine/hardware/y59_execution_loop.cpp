@@ -190,7 +190,7 @@ void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBa
   request.isLastTDCompleted = true;
   note_progress();
   pVrbDrv.ClearNID(queue, slot, request.nid);
-  take_debug_events();  // they precede the end of the request
+  take_debug_events();  // the host must get a call's debug events before the call's end
   running_[queue][slot] = nullptr;
   tasks_in_engine_ -= request.hwSetInfo.totTdNbr;
   by_network_[request.nid] = nullptr;

@@ -25,7 +25,8 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void Reset() override;
 
  private:
-  static constexpr u32 kNetworks = 63;  // numbers from 1 to 63
+  // Number of networks that the engine can hold; they are numbered from 1 to 63.
+  static constexpr u32 kNetworks = 63;
   // In microseconds. After kUsualNetwork, a network counts as hung as soon as the engine has begun no further task for
   // kLongestTask.
   static constexpr u64 kUsualNetwork = 2'000'000, kLongestTask = 100'000;

@@ -90,7 +90,7 @@ bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const Procedur
     return false;
   }
   const u32 events_size = static_cast<u32>(memory.size() - sizeof(CallStatistics));
-  // Keeps the reserved field.
+  // Keeps what the host has written to the unused field.
   memory.write(CallStatistics{.version = CallStatistics::kVersion,
                               .unused = memory.read<u16>(offsetof(CallStatistics, unused)),
                               .program = call.program,
@@ -168,7 +168,7 @@ void CQtxProgramManager::tell(const _sEngineRequest& request, eEngineRequestCall
   events_.ProgramEvent(request.progId, request.procId, request.procedureId, request.userWord, event);
 }
 
-// Reports the programs of all requests in the engine.
+// Notifies the host that the engine was reset, and of the programs of all requests in the engine.
 void CQtxProgramManager::tell_reset(_sEngineRequest* const* running) {
   u16 programs[ResetNotification::kMost];
   std::transform(running, running + std::size(programs), programs, [](const _sEngineRequest* request) {

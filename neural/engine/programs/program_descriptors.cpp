@@ -10,7 +10,7 @@
 #include "neural/framework/reports/trace_buffer.h"
 
 namespace {
-// Log events.
+// Log events that task descriptors can request.
 constexpr u32 kCommit = EngineEvent::mask({EngineEvent::kCommitted}),
               kFinish = EngineEvent::mask({EngineEvent::kFinished}),
               kAddressError = EngineEvent::mask({EngineEvent::kAddressError});
@@ -32,7 +32,7 @@ void read_configuration(const MemoryView& descriptor, const qtx_TD_HEADER_t& hea
 }  // namespace
 
 struct CQtxProgram::Task {
-  u32 index, first, last;  // indices in the program
+  u32 index, first, last;  // index of this task, and those of the first and the last task of its operation
   DescriptorProperty property, next;
   DescriptorHeader header;
   u32 core_mask;

@@ -152,7 +152,7 @@ void CQtxProgramManager::Process::copy_descriptors(const CQtxProgram& from) cons
 }
 
 namespace {
-// Returns the size of the longest first descriptor of all operations; 0: it is invalid.
+// Returns the size of the longest first descriptor of all operations; 0: the program has an invalid one.
 u32 room_for_descriptor(const CQtxProgram& program) {
   u64 longest = 0;
   for (u32 i = 0; i < program.operation_count(); ++i) {
@@ -207,7 +207,7 @@ u32 CQtxProgramManager::take_process(u32 program) {
 }
 
 void CQtxProgramManager::return_process(u32 process, u32 program) {
-  // Destroyed without the lock, since returning its memory to the host takes time.
+  // Destroyed after the lock was released, since returning the process's memory to the host takes time.
   std::unique_ptr<Process> ended;
   const CScopedLock guard(mutex);
   ended = std::move(processes_[process]);
@@ -225,7 +225,7 @@ bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
     if (process->is_terminating) return REFUSED("pProc->state == eProcessState_running");
     process->is_terminating = true;
   }
-  // In microseconds; requests in a hanging network end only after a repeated abort.
+  // Time in microseconds until the abort is repeated. Requests in a hanging network end only after a repeated abort.
   constexpr u32 kPatience = 2000;
   while (process->free_calls != kAllCalls) {
     if (bypasses_graph_engine_ || !CQtxGraphEngine::instance)

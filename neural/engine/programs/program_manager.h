@@ -120,7 +120,8 @@ class CQtxProgramManager : public CObject, CWorkTask {
   bool verifyOnLoad = true, checkTaskIds = true;
   u32 dbgEventCfg = 0;   // selects how a call's debug events are printed at its end
   u32 auxValue = kNoId;  // unless kNoId, outputs are cleared before each call
-  bool saves_calls_ = false, saves_statistics_ = false;  // into files of the host
+  // Whether calls and their statistics are saved to files of the host.
+  bool saves_calls_ = false, saves_statistics_ = false;
   bool is_read_only_ = false, checks_read_only_ = false;
   bool bypasses_graph_engine_ = true;
 };

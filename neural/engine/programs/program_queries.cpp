@@ -72,7 +72,7 @@ u32 CQtxProgram::getOpType(u32 operation) const {
   return found ? found->type : kUnknown;
 }
 
-// Returns the properties of a descriptor that does not run on the engine. The task numbers of such descriptors count
+// Returns the properties of a descriptor that does not run on the engine. The tasks of such descriptors are numbered
 // through the whole program.
 std::optional<DescriptorProperty> CQtxProgram::software_property(u32 descriptor) const {
   if (descriptor >= sections_.descriptors.count()) {

@@ -24,7 +24,7 @@ const char* name_of(u32 type) {
   }
 }
 
-// Returns false if the first start or the last end was lost.
+// Returns whether the entry contains the network's first start and last end. If one of them was lost, logs which one.
 bool is_whole(const DebugEventEntry& entry) {
   const auto flags = entry.flags;
   if (flags.b_firstTdStartValid && flags.b_lastTdEndValid) return true;
@@ -122,7 +122,7 @@ void CQtxDebugEventsManager::print(u64 index, u32 mode) {
     if (!by_time && one.event().task != other.event().task) return one.event().task < other.event().task;
     return one.time < other.time;
   };
-  // A heap stays within its bounds even if the host changes the records meanwhile.
+  // Sorts with a heap, which stays within the array even if the host changes the records meanwhile.
   std::ranges::make_heap(all, comes_first);
   std::ranges::sort_heap(all, comes_first);
   switch (mode) {

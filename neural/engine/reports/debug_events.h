@@ -28,8 +28,9 @@ struct DebugEventEntry {
   } flags;
   u32 tdCount;
   u32 records, capacity;
-  u32 first_task, last_task,
-      switched_task;  // tasks that started first, finished last, and were switched to first
+  // Numbers of the task that started first, of the one that finished last, and of the one that the engine switched to
+  // first.
+  u32 first_task, last_task, switched_task;
   u32 unused2;
   u64 first_start, last_finish;
   // For each event type: the number of events, and the first task that had one (~0: none).
@@ -51,7 +52,7 @@ class CQtxDebugEventsManager : public CObject {
   bool initDbgEventMem(bool per_task);
   void propertyWrite(u32 property, u32 value);
 
-  // Returns the number of a new entry. `statistics` must exist as long as the entry; null: none.
+  // Returns the number of a new entry. `statistics` must exist as long as the entry; null: the call has no statistics.
   u64 allocDbgEventIdx(u32 network, u32 tasks, const HostMemory* statistics);
   void freeDbgEventPoolIdx(u64 index);
   void addEntry(u64 index, const EngineDebugEvent& told);

@@ -50,7 +50,7 @@ void CQtxProgramInfo::printInfo(const ProgramLoad& program) const {
   if (prints_on_unload_ || prints_descriptors_[0] || prints_descriptors_[1]) printTD(program);
 }
 
-// This generation does not print the descriptors themselves.
+// Only logs which parts are missing; this generation does not print the descriptors themselves.
 void CQtxProgramInfo::printTD(const ProgramLoad& load) const {
   if (!is_there(load.descriptors)) ZQM_MESSAGE("pTdProp");
   if (!is_there(load.operations)) ZQM_MESSAGE("pOp");
@@ -70,7 +70,7 @@ void CQtxProgramInfo::printProgramSection(const ProgramLoad& load) const {
   check_sections(load);
 }
 
-// Stops at the first invalid section.
+// Checks and prints the sections up to the first invalid one.
 void CQtxProgramInfo::check_sections(const ProgramLoad& load) const {
   const auto is_right = [](const ProgramBuffer& section, auto check) {
     return !is_there(section) || check(HostMemory(section.address, section.size));

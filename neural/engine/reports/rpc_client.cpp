@@ -10,7 +10,8 @@ namespace {
 constexpr int kPriority = 20;
 constexpr u64 kStackSize = 4096;
 constexpr u16 kLastSequence = 0xFFFE;
-constexpr u32 kTraceIndex = 519;  // part of the tokens
+// Index in the tokens of trace point groups; other messages have lower indices.
+constexpr u32 kTraceIndex = 519;
 
 // Notes are written regardless of the client's debug level: they are rare, and the host has asked for the operation.
 void note(const CRPCClient& client, const char* format, u32 value = 0) {

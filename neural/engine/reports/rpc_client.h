@@ -13,7 +13,7 @@
 class CRPCClient : public CFilter {
  public:
   static inline CRPCClient* instance = nullptr;
-  static constexpr u32 kMostCalls = 1024;  // running at the same time
+  static constexpr u32 kMostCalls = 1024;  // maximum number of calls that run at the same time
 
   CRPCClient(Channel& channel, CSharedMemory& host);
   ~CRPCClient() override;
@@ -91,7 +91,7 @@ class CRPCClient : public CFilter {
 
   _ksq_lock sending_;  // protects the following members
   Answer answers_[kMessages] = {};
-  u32 free_places_ = (1 << kMessages) - 1;  // a bit for each message
+  u32 free_places_ = (1 << kMessages) - 1;  // a bit for each message that the firmware may use
   WaitingMessages waiting_{kMostWaiting + kMostCalls * kOfCall + kOfOthers};
   u32 waiting_count_ = 0;
   bool has_host_trace_ = false;
@@ -99,8 +99,8 @@ class CRPCClient : public CFilter {
 
   TracePoints trace_points_;
   _ksq_timer_call traceFlushTimer{};
-  u32 trace_types_ = 0, trace_flush_time_ = 10;  // in milliseconds
-  u32 norm_ = ~0u;                               // the last value sent
+  u32 trace_types_ = 0, trace_flush_time_ = 10;  // the flush time is in milliseconds
+  u32 norm_ = ~0u;                               // the last value that the host has acknowledged
   u32 enable_word_ = 0;
   u8 property_1604_ = 0;
 };

@@ -33,5 +33,5 @@ class WaitingMessages {
 
   const std::unique_ptr<u8[]> bytes_;
   const u64 size_;
-  std::atomic<u64> written_ = 0, read_ = 0;  // totals since the start
+  std::atomic<u64> written_ = 0, read_ = 0;  // total numbers of bytes written and read so far
 };

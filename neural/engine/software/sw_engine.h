@@ -1,5 +1,5 @@
-// Runs jobs that the neural engine cannot run, each with an operation on tensors, on a few tasks of this core. It is
-// intended for engines that run complete graphs; the host's calls go to the neural engine.
+// Runs operations on tensors that the neural engine cannot run, as jobs on a few tasks of this core. Only engines for
+// complete graphs need this; the host's calls do not use it.
 //
 //   CQtxSwEngineJob* const job = master.take_job();
 //   job->config = {...};

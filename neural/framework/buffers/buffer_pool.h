@@ -22,7 +22,7 @@ class CBufferPool : public CObject {
   static void IPCSyncEntrySet(CBuffer& buffer, BufferExchange* exchange) { buffer.exchange = exchange; }
 
   const PlaneLayout layout;
-  u64 index = kNotManaged;  // index in the manager
+  u64 index = kNotManaged;  // index of the pool in its manager
 
  private:
   WaitingQueue<CBuffer> free_;

@@ -5,7 +5,7 @@
 namespace {
 constexpr u64 kStackSize = 768;
 
-constexpr s64 kPause = 1000;  // in microseconds, until the host is asked again
+constexpr s64 kPause = 1000;  // pause before the firmware asks the host again, in microseconds
 }  // namespace
 
 CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* parent, int priority,
@@ -172,7 +172,8 @@ void CBufferPoolDynamicManager::count_returned(u64 index) {
 bool CBufferPoolDynamicManager::BufferRefFill(zqmInterProcBuffDescr& descriptor, CBuffer* buffer) const {
   descriptor = {};
   if (!buffer || buffer->pool->index == CBufferPool::kNotManaged) return describes_missing_;
-  if (buffer->exchange) return false;  // already described
+  // The buffer belongs to an exchange, whose message already describes it.
+  if (buffer->exchange) return false;
   const u32 flag = buffer->is_dirty ? zqmInterProcBuffDescr::kWrittenBack : 0;
   if (buffer->is_dirty) buffer->WriteBack();
   descriptor.planes = buffer->layout.planes;

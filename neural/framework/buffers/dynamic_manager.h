@@ -1,4 +1,4 @@
-// Distributes the buffers that the host lends to their pools, and returns them after use.
+// Distributes lent buffers of the host among their pools, and returns them to the host after use.
 #pragma once
 #include <atomic>
 

@@ -24,7 +24,7 @@ class CBufferPoolDynamicManagerSynch : public CBufferPoolDynamicManager {
 
  private:
   void ProcessH2T(u64 address, u64 length, u64 argument) override;
-  // If an exchange waits for the buffer, returns it to the host; returns whether one did.
+  // If an exchange waits for the buffer, returns the buffer to the host. Returns whether there was such an exchange.
   bool Match(CBuffer& buffer);
   BufferExchange* find(u64 address);
   void complete(BufferExchange& exchange);

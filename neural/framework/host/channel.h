@@ -14,7 +14,7 @@ class Channel {
   Channel(const Channel&) = delete;
 
   CChannelManager& manager() const { return manager_; }
-  u64 index() const { return index_; }  // index in the manager
+  u64 index() const { return index_; }  // index of the channel in its manager
   u32 size() const { return ring_.size(); }
   bool has_room();  // false: the host has not returned any entry yet
   bool has_message() const;

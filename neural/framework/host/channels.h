@@ -14,7 +14,7 @@ class Channels {
   struct Place {
     const char* name;
     CChannelManager* manager;
-    u64 index;  // index in the manager
+    u64 index;  // index of the channel in its manager
   };
   Channel& operator[](u32 row) const { return places_[row].manager->channel(places_[row].index); }
   const Place* find(const char* name) const;  // null: unknown name

@@ -11,7 +11,7 @@ void wait_for(const CPlatformGPIOManager& scratch, ScratchRegister where, u32 va
   }
 }
 
-// Writing the last register completes the announcement.
+// Announces the channel table to the host. Writing the last register completes the announcement.
 void announce(CPlatformGPIOManager& scratch, u32 least_extra_heap, u32 flag) {
   u32 channels;
   const u64 table_size = ChannelTableSizeGet(&channels);

@@ -5,10 +5,10 @@
 #include "neural/protocol/boot.h"
 
 struct HostSettings {
-  u64 channel_table;  // memory for the table
+  u64 channel_table;  // address of the memory for the channel table
   u64 extra_heap, extra_heap_size;
   u32 platform;
-  u32 argument_count;  // limited by the available room
+  u32 argument_count;  // number of boot arguments that fitted into the memory for them
 };
 
 // Performs the complete handshake, until the host knows the channels.

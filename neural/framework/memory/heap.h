@@ -12,7 +12,7 @@ KSQ_status _zqmHeapAddExtra(void* base, std::size_t size);
 
 // Returns null if both heaps are exhausted.
 void* _zqmMalloc(std::size_t size);
-void* _zqmCalloc(std::size_t count, std::size_t size);  // zeroed
+void* _zqmCalloc(std::size_t count, std::size_t size);  // returns zeroed memory
 void* _zqmAlignedAlloc(std::size_t alignment, std::size_t size);
 void _zqmFree(void* block);  // accepts blocks of either heap, and null
 

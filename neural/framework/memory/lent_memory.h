@@ -1,5 +1,5 @@
-// Memory that the firmware requests from the host; a tag tells the host its purpose. Lent memory cannot be used as
-// HostMemory.
+// Memory that the firmware requests from the host; a tag tells the host its purpose. HostMemory refuses such memory, so
+// that no message of the host can refer to it.
 #pragma once
 #include <atomic>
 

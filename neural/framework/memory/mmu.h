@@ -11,7 +11,8 @@ class CMMU : public CObject {
   CMMU(const char* name, CObject* parent, bool has_wiring = true, bool has_log = true);
   ~CMMU() override { instance = nullptr; }
 
-  // Returns false if a part of the region is not the host's, is lent to the firmware, or is in use and shall be lent.
+  // Returns false if a part of the region is not the host's or is lent to the firmware, or if the region shall be lent
+  // but is in use.
   [[nodiscard]] static bool WireShared(CMMULogger::Region& region);
   static void UnwireShared(CMMULogger::Region& region);
   // Returns the lent region that begins at this address, or null.

@@ -12,7 +12,7 @@ struct _sMemInfo {
   enum CacheMode : u32 { kUncached, kCached } cache_mode;
 };
 
-void _zqmMMUInit(bool);  // enables error messages
+void _zqmMMUInit(bool);  // the argument enables error messages
 KSQ_status _zqmMMUWire(const void* virtualAddr, const void* physicalAddr, std::size_t length,
                        const _sMemInfo* info);
 KSQ_status _zqmMMUUnwire(const void* virtualAddr, std::size_t length, const _sMemInfo* info);

@@ -13,7 +13,7 @@ struct _zqm_queue {
   u32 read, write;
   bool is_full;  // distinguishes a full queue from an empty one when `read` equals `write`
   _ksq_lock lock;
-  _ksq_semaphore not_empty, not_full;  // for waiting threads
+  _ksq_semaphore not_empty, not_full;  // wake threads that wait for an element or for room
   _ksq_semaphore* events[kQueueEvents];
 
   bool is_empty() const { return read == write && !is_full; }
@@ -32,7 +32,8 @@ KSQ_status zqmQueueDequeue(_zqm_queue* queue, void* element);  // returns KSQ_ST
 KSQ_status zqmQueueDequeuew(_zqm_queue* queue, void* element);
 KSQ_status zqmQueueDequeuet(_zqm_queue* queue, void* element, u64 milliseconds);
 
-// The semaphore is signalled at each such event, and at once if the state already holds. Null removes the registration.
+// The semaphore is signalled at each event of the given kind, and at once if the queue is already in that state. Null
+// removes the registration.
 void zqmQueueRegisterSema(_zqm_queue* queue, _ksq_semaphore* semaphore, u32 event);
 u32 zqmQueueCount(_zqm_queue* queue);
 }

@@ -31,7 +31,7 @@ class CLogger {
 
   static bool printEnabled, debugEnabled, errorEnabled, assertEnabled;
 
-  // All return the length of the written text, 0 if nothing was written.
+  // All of these functions return the length of the written text, 0 if nothing was written.
   [[gnu::format(printf, 1, 2)]] static int Print(const char* format, ...);
   static int VPrint(const char* format, std::va_list arguments);
   [[gnu::format(printf, 1, 2)]] static int Log(const char* format, ...);
@@ -48,7 +48,7 @@ class CLogger {
                                 const char* format, std::va_list arguments);
 
  protected:
-  // Destinations for plain texts and for messages.
+  // Functions that output plain texts, and functions that output messages.
   using TextMethod = int (*)(const char* format, std::va_list arguments);
   using MessageMethod = int (*)(const char* prefix, Place place, const char* format, std::va_list arguments);
   struct Methods {

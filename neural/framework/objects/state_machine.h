@@ -26,8 +26,8 @@ struct sCFSMElem {
   Type type;
   u32 id = 0;  // number of the state or event
   const char* name = nullptr;
-  Passage enter = nullptr, exit = nullptr;  // for states
-  u32 next = 0;                             // for transitions
+  Passage enter = nullptr, exit = nullptr;  // called when a state is entered and left
+  u32 next = 0;                             // number of a transition's next state
   const char* next_name = nullptr;
   Action action = nullptr;
 };

@@ -52,7 +52,8 @@ u64 CPlatformEnvironment::ToolChainVersion(char* text, u64 size) {
 u64 CPlatformEnvironment::Release(char* text, u64 size) { return copy_text(text, size, "%s", GetRelease()); }
 
 int CPlatformEnvironment::ChipMinorRev() const {
-  // Index of the boot argument; if its bit 0 is set, bits 24-31 contain the revision.
+  // Index of the boot argument that may contain the chip's revision: if its bit 0 is set, the revision is in bits 24 to
+  // 31.
   constexpr u32 kArgument = 32;
   constexpr struct {
     u32 chip;

@@ -8,7 +8,7 @@ namespace {
 // Identifier of a registration for callers and for the host's tools.
 union Identifier {
   u32 word;
-  Field32<0, 7> record;  // starts at 1
+  Field32<0, 7> record;  // number of the handler's record, starting at 1
   Field32<8, 15> slot;
   Field32<16, 23> line;
 };

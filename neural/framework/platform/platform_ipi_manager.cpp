@@ -5,7 +5,7 @@
 namespace {
 union InboundDoorbells {
   static constexpr u32 offset = 0;
-  u32 word = 0;  // writing 1 acknowledges a doorbell
+  u32 word = 0;  // a bit for each doorbell; writing 1 acknowledges the doorbell
 };
 union OutboundDoorbells {
   static constexpr u32 offset = 0x4000;

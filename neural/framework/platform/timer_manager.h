@@ -8,7 +8,7 @@ class CTimerManager : public CObject {
   static inline CTimerManager* rtosInstance = nullptr;   // represents the kernel's clock; never started
   using Callback = void (*)(u64 count, void* argument);  // called by an interrupt handler
 
-  // Limits for the period in nanoseconds.
+  // `min_period` and `max_period` are in nanoseconds.
   CTimerManager(const char* name, CObject* parent, u32 min_period, u32 max_period, bool is_kernels_clock);
   ~CTimerManager() override;
 

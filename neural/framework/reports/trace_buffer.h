@@ -6,7 +6,7 @@
 #include "neural/framework/memory/lent_memory.h"
 #include "neural/framework/objects/logger.h"
 
-constexpr int kTraced = 1 << 30;  // a bit of debug levels
+constexpr int kTraced = 1 << 30;  // bit of an object's debug level that enables its trace texts
 
 struct TraceRecord {
   u32 flags;  // bit 31: the record is valid; bits 0-15: number of records written so far, including this one

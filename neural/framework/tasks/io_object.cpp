@@ -113,7 +113,7 @@ void CIOObject::execute(sCIOObjectCmd& command) {
   switch (static_cast<s32>(command.code)) {
     case kEnd:
       for (u64 i = 0; i < max_inputs_; ++i) Sources(i, nullptr);
-      if (deferred_) CmdAcknowledge();  // no other code acknowledges it
+      if (deferred_) CmdAcknowledge();  // no other code acknowledges the deferred command
       return;
     case kTearDown: return TearDownExecute();
     case kSetup: return SetupExecute();

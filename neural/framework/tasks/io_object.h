@@ -125,7 +125,7 @@ class CIOObject : public CObject, SignalledTask {
   const Pooled<CMailboxPool> mailbox_;
 
   sCIOObjectCmd* current_ = nullptr;   // the command that waits for its acknowledgement
-  sCIOObjectCmd* deferred_ = nullptr;  // a deferred command
+  sCIOObjectCmd* deferred_ = nullptr;  // the command whose acknowledgement was deferred
   bool is_stopped_ = true, is_stop_deferred_ = false, is_processing_ = false;
   u32 log_[kLog] = {};  // codes of the latest commands
   u64 commands_processed_ = 0, commands_issued_ = 0, messages_delivered_ = 0;

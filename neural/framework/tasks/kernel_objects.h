@@ -148,7 +148,7 @@ class PooledSignal : public Pooled<CSemaphorePool> {
   ~PooledSignal() { CSignalPool::instance->Return(); }
 };
 
-inline void signal_semaphore(void* semaphore) {  // in the form of a callback
+inline void signal_semaphore(void* semaphore) {  // signals a semaphore; can be used as a callback
   ignore(KSQ_semaphore_signal(static_cast<_ksq_semaphore*>(semaphore)));
 }
 inline void wait_for_signal(_ksq_semaphore* semaphore) {  // continues to wait if the wait is interrupted

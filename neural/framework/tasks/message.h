@@ -5,7 +5,7 @@
 
 #include "neural/framework/tasks/mailbox.h"
 
-class CBuffer;  // neural/framework/buffers/buffer.h
+class CBuffer;  // defined in neural/framework/buffers/buffer.h
 struct _ksq_thread;
 
 struct zqmMsg {
@@ -63,7 +63,8 @@ struct sCIOObjectCmd : MailboxRecord {
 
   u32 code = 0;
   u16 sequence = 0;
-  u8 length = 0;      // number of bytes used in the payload
-  u8 references = 0;  // number of users of a copy for senders with a time limit; 0: the sender's own object
+  u8 length = 0;  // number of bytes used in the payload
+  // 0: the sender's own object; otherwise a copy for a sender with a time limit, and the number of its users.
+  u8 references = 0;
   alignas(8) u8 payload[kRoom];
 };

@@ -22,7 +22,7 @@ class CPipe : public CObject {
  private:
   struct Traffic {
     std::atomic<u64> posted = 0, exchanged = 0;
-    u64 watermark = 0;  // protected by the lock
+    u64 watermark = 0;  // protected by the pipe's lock
     std::atomic<u64> in_use = 0;
 
     void enter(u64 count);

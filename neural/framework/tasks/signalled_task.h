@@ -28,7 +28,7 @@ class SignalledTask {
   void spawn(const char* name, int priority, u64 stack_size, std::initializer_list<_ksq_semaphore*> signals) {
     spawn(name, priority, stack_size, std::span(signals.begin(), signals.size()));
   }
-  void end();                           // called by another task; returns after the current work
+  void end();  // ends the task after its current work, and waits for that; called by other tasks
   void leave() { is_leaving_ = true; }  // called by the task itself: ends it after the current work
   _ksq_thread* task() const { return is_leaving_ ? nullptr : task_; }  // null: no task
   _ksq_semaphore* end_signal() const { return end_; }

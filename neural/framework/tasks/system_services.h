@@ -30,7 +30,7 @@ void semaDeInit();
 semaId_t semaCreate(u64 count);
 void semaDelete(semaId_t semaphore);
 int semaGive(semaId_t semaphore);
-int semaTake(semaId_t semaphore, int wait);  // -1: not available without waiting
+int semaTake(semaId_t semaphore, int wait);  // returns -1 if `wait` is 0 and no unit is available
 
 inline void mutexInit() {}
 inline void mutexDeInit() {}
@@ -39,7 +39,7 @@ void mutexDelete(mutexId_t mutex);
 int mutexTake(mutexId_t mutex);
 int mutexGive(mutexId_t mutex);
 
-// Blocks of the host's memory that are returned at shutdown.
+// Would manage blocks of the host's memory; the neural engine's modules do not use them.
 void memObjectInit();
 void memObjectDeInit();
 

@@ -69,7 +69,7 @@ class CTaskPool : public CObject {
   const std::unique_ptr<Used[]> used_;
   Task system_[kSystemTasks];
   const u64 created_;
-  u64 last_report_;    // in microseconds
+  u64 last_report_;    // time of the last report, in microseconds
   _ksq_queue free_{};  // indices of free entries
   mutable _zqm_mutex lock_;
   u32 watermark_ = 0, exchanged_ = 0;

@@ -8,7 +8,8 @@
 #include "neural/framework/tasks/task_pool.h"
 
 namespace {
-// The kernel's thread with the given name; some images do not have all of them.
+// Marks the entries whose context is that of the kernel's thread with the given name. Some images do not have all of
+// these threads.
 constexpr u32 kKernelThread = ~0u;
 struct {
   const char* name;

@@ -47,7 +47,7 @@ void start_interrupts() {
   io(kCpuInterface + 4) = 0xFF;  // accept all priorities
   io(kDistributor + 0x100) = 1u << kOverflowLine;
   io(kDistributor + 0x104) = 1u << (kBellLine - 32);
-  io(kDistributor + 0x820) = 0x0101'0101;  // the bell's group of lines to this core
+  io(kDistributor + 0x820) = 0x0101'0101;  // route the group of lines that contains the bell to this core
   io(kControl) = 0x301;
   io(kMask) = kReceived;
 }

@@ -14,7 +14,8 @@ constexpr u32 kDataAlignment = 6, kTextPage = 14;  // as powers of 2
 constexpr u32 kLargestDescriptor = 4096;
 constexpr u32 kEngineCores = 16, kOperationCores = 8;
 
-// Fields of descriptor headers: the index of the base address for each kind of transfer, and the flag that it is used.
+// Fields of descriptor headers: the index of the base address for each kind of transfer, and a flag that marks the base
+// address as used.
 constexpr u32 kHasBase = 8, kInputBase = 0, kOutputBase = 1, kKernelBase = 3, kTextBase = 4;
 
 template <typename T>
@@ -88,7 +89,8 @@ class Builder {
   const ProgramParts& parts_;
   ProgramBuffer* buffers_ = nullptr;
   std::optional<Pieces> inputs_, outputs_, kernels_;
-  CommonConfiguration common_;  // settings that registers keep from earlier tasks
+  // Current settings of the registers, which later tasks keep unless they change them.
+  CommonConfiguration common_;
 };
 
 bool Builder::add_buffers(ProcedureCall& call) {
