@@ -37,7 +37,7 @@ bool accel_svc_client_set(u8 client, AccelClientByte which, u8 value);  // false
 void accel_svc_request_start(u8 client, u32 period,
                              u8 option);  // clients are identified by their algorithm's number
 void accel_svc_request_stop(u8 client);
-bool accel_svc_is_on();                                // at least one client has requested samples
+bool accel_svc_is_on();  // returns whether at least one client has requested samples
 u32 accel_svc_sample_at(u32 n, accel_sample* sample);  // 0 is the newest sample; returns 1 if there are fewer
 // The samples before and after a given time. A missing sample has no flags. A sample at exactly this time is `before`.
 struct accel_neighbours {

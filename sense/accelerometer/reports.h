@@ -6,7 +6,8 @@
 #include "sense/accelerometer/motion.h"
 
 struct accel_svc_statistics {
-  Saturating retries[3];  // for sending the period, the latency and the state of the algorithms
+  // Retries of the messages with the period, the latency and the state of the algorithms.
+  Saturating retries[3];
   Saturating gaps, missed, missed_by_number[5], overflows;  // missed_by_number: 1 or 2 samples, 3 or 4, ...
   Saturating most_waiting, unknown_commands, silences, unknown_events;
   u8 latest_unknown_events[4];              // the newest first
@@ -16,12 +17,12 @@ static_assert(sizeof(accel_svc_statistics) == 72);
 extern accel_svc_statistics accel_svc_stats;
 
 // The optical device sends these two reports.
-void accel_report_sample(const accel_sample& sample, const Packet& message);  // report 0x41
+void accel_report_sample(const accel_sample& sample, const Packet& message);  // sends report 0x41
 struct AccelWindow {
   bool is_new;  // the axes' variances are new
   u32 samples, magnitudes;
 };
-void accel_report_motion(const accel_motion& motion, const AccelWindow& window);  // report 0x42
+void accel_report_motion(const accel_motion& motion, const AccelWindow& window);  // sends report 0x42
 
 // Report 0x45: enabled clients; 0x46: clients with requests.
 void accel_report_clients(u32 report, u32 clients);

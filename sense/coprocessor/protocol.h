@@ -40,7 +40,7 @@ struct wqn_comm_pkt_header {
   u8 endpoint;
   u8 opcode;
   u8 detail = 0;
-  u16 sequence;  // counted for each endpoint and direction
+  u16 sequence;  // sequence number, counted separately for each endpoint and direction
   u32 length;    // size of the payload
 };
 static_assert(sizeof(wqn_comm_pkt_header) == 12);

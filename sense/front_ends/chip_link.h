@@ -27,7 +27,8 @@ class ChipLink {
   bool send_data(u16 command, std::span<const u16> words);
 
  private:
-  static constexpr u32 kWords = kMostWords + 6;  // including the end marker and the checksums
+  // Number of words, including the end marker and the checksums.
+  static constexpr u32 kWords = kMostWords + 6;
 
   // The lock must be held.
   bool transfer(u32 words);

@@ -15,8 +15,8 @@ struct ChipRegister {
 // A bit field of a register, or of the same register in several equal blocks.
 struct ChipField {
   u8 page, address;
-  u8 first, width;    // bits
-  u8 block_size = 0;  // in registers
+  u8 first, width;    // position and number of the bits
+  u8 block_size = 0;  // distance between two blocks, in registers
 };
 
 class ChipRegisters {

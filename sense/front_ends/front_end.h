@@ -38,7 +38,7 @@ class FrontEnd {
   FrameChannel& channel_;
   const u32 probe_;
   _ksq_semaphore request_;
-  u32 watchdog_ = ~0u;  // none
+  u32 watchdog_ = ~0u;  // number of the watchdog; ~0: none
   volatile bool must_restart_ = false;
   bool is_on_ = false;
 };

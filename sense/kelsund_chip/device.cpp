@@ -59,7 +59,7 @@ u32 kelsund_property_get(u16 id, comm_iovec* value) {
   return kHidDone;
 }
 
-// Starting and stopping the stream
+// Requests that start and stop the stream.
 
 IoStatus in_manual_mode() { return kelsund_is_manual ? IoStatus::ok : IoStatus::not_permitted; }
 
@@ -194,7 +194,7 @@ IoStatus set_sync_period(const u16& period) {
   return IoStatus::ok;
 }
 
-// Direct control of the chip
+// Requests with which the host controls the chip directly.
 
 IoStatus refuse_to_tell_range(Writer& answer) {
   answer.write(u8{0});

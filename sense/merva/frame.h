@@ -8,7 +8,7 @@ constexpr u32 kMervaStepsPerTurn = 200;  // four for each period of the pattern
 struct merva_frame {
   u16 status;
   u16 rate;  // the chip's bit mask, later replaced by the rate's index
-  u16 reference[kMervaPixels], signal[kMervaPixels];  // without and with light
+  u16 reference[kMervaPixels], signal[kMervaPixels];  // the pixels without and with light
   u16 unused;
   u16 stamp;  // the exposure, later replaced by whether the crown is held
 };

@@ -14,7 +14,7 @@ enum MervaReport : u8 {
 struct merva_report_header {
   u8 report;
   u16 sequence;
-  u16 length;  // without the header
+  u16 length;  // length without the header
   u64 time;    // in 1/32768 s, like all times unless noted otherwise
   u8 is_held;
   u8 exposure_profile;
@@ -24,7 +24,7 @@ static_assert(sizeof(merva_report_header) == 16);
 
 struct MervaTurnReport {
   merva_report_header header;
-  s16 steps;  // since the previous report
+  s16 steps;  // steps since the previous report
   u64 elapsed;
   u8 zero;
   u16 steps_per_turn;

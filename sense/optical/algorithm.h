@@ -72,7 +72,7 @@ const OpticalSample* optical_slot_find(const AlgorithmInput& input, u16 code);
 // Returns the sample's rate; 0: there is no such sample.
 u16 optical_slot_value(const AlgorithmInput& input, u16 code);
 struct SampleValues {
-  float lit, dark;  // with and without the lamp, scaled to the light at the photodiode
+  float lit, dark;  // light with and without the lamp, scaled to the light at the photodiode
   u16 flags;        // SampleStatus
 };
 SampleValues optical_slot_timing(const AlgorithmInput& input, u16 code);

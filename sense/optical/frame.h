@@ -107,7 +107,7 @@ struct FrameKeys {
   u8 zero = 0, one = 1;
   u64 requests = 0;  // requests of the algorithms
   u8 count = 0;
-  u16 codes[samples];  // for each sample: measurement and photodiode
+  u16 codes[samples];  // code of each sample: its measurement and photodiode
 };
 constexpr u16 kNoSampleCode = 0xFFFF;
 
@@ -131,7 +131,7 @@ struct LightPower {
   u16 count;
 };
 
-// Frame of the first generation.
+// A frame of the first generation's front end.
 struct OpticalFrame : FrameOf<36, 9> {
   FrameSection temperature_section;
   s32 temperature;  // in 1/128 degree

@@ -6,7 +6,7 @@ namespace {
 float scaled(s32 value, u8 gain) { return gain ? static_cast<float>(value) * kLightOfACount / gain : 0; }
 }  // namespace
 
-// Samples usually have the same position in consecutive frames, so the latest one is cached.
+// Samples usually have the same position in consecutive frames, so the latest position is cached.
 const OpticalSample* optical_slot_find(const AlgorithmInput& input, u16 code) {
   static u8 places[256];
   u8& place = places[code % std::size(places)];

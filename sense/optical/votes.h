@@ -5,7 +5,7 @@
 
 u32 hw_arbiter_client_vote(u32 client);  // 1: not acknowledged yet, but the vote counts
 u32 hw_arbiter_client_unvote(u32 client);
-// Names used by the second generation.
+// The second generation uses these names for the same functions.
 inline u32 optical_hold_acquire(u32 kind) { return hw_arbiter_client_vote(kind); }
 inline u32 optical_hold_release(u32 kind) { return hw_arbiter_client_unvote(kind); }
 

@@ -4,5 +4,5 @@
 
 #include "kernel/devices/register_patch.h"
 
-extern const std::span<const RegisterPatch> soc_reg_patches;  // applied first
+extern const std::span<const RegisterPatch> soc_reg_patches;  // register values that are applied first
 void route_interrupts();                                      // called when the devices are running

@@ -7,7 +7,7 @@ enum class [[nodiscard]] CommStatus : u32{
 };
 
 constexpr bool operator!(CommStatus status) { return status != CommStatus::ok; }
-// Returns the first error.
+// Returns the first error, or success if there is none.
 constexpr CommStatus operator|(CommStatus first, CommStatus second) { return !first ? first : second; }
 constexpr CommStatus& operator|=(CommStatus& first, CommStatus second) {
   first = first | second;

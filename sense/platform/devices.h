@@ -12,21 +12,21 @@
 // Mailboxes of the always-on processor and of the system management controller.
 extern Mailbox KSQ_dev_wrapper_iop_inbox0_cvl, KSQ_dev_wrapper_iop_inbox0_smc;
 
-// These domains share a control register.
+// The power domains, which share a control register.
 enum PowerDomainNumber { kFirstDomain, kCoprocessorDomain, kDramDomain, kLastDomain, kPowerDomains };
 extern PowerDomain power_domains[kPowerDomains];
 
 extern DockChannel dock_channel;
-extern DockFifo dock_fifo;  // to the host
+extern DockFifo dock_fifo;  // the FIFO to the host
 extern DmaController general_purpose_dma;
 
-extern Mailbox32 coprocessor_inbox, coprocessor_outbox;  // of the second sensing coprocessor
+extern Mailbox32 coprocessor_inbox, coprocessor_outbox;  // mailboxes of the second sensing coprocessor
 
 extern PinController always_on_pins;
 extern SerialInterface serial_interface;
-extern Sequencer sequencer;  // for the touch controller and the optical front ends
+extern Sequencer sequencer;  // sequencer for the touch controller and the optical front ends
 
-// Only in the second generation.
+// These devices only exist in the second generation.
 extern SerialInterface crown_serial_interface;
 extern Sequencer crown_sequencer;
 extern RegisterWindow display_sync;  // causes an interrupt with each frame of the display

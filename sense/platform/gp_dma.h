@@ -16,7 +16,7 @@ struct gp_dma_chan {
   DmaSegment queue[kDmaQueue]{};
 };
 
-// agent 0: the dock channel, 1: other transfers from and to the host
+// `agent` is 0 for the dock channel, and 1 for other transfers from and to the host.
 gp_dma_chan* gp_dma_channel_init(u32 agent, void (*completion)());
 void gp_dma_open(gp_dma_chan* channel, u32 number, void (*completion)());
 void gp_dma_add_desc(gp_dma_chan* channel, u64 source, u64 destination, u32 length);

@@ -7,7 +7,7 @@
 extern const u32 kFirstDmaChannel;  // used by the dock channel; other transfers use the next DMA channel
 
 bool dram_begin();         // called when the host has announced its ring; false: its memory is not accessible
-bool dram_is_reachable();  // current state
+bool dram_is_reachable();  // returns whether the host's memory is accessible now
 void dram_vote(u32 client, u32 on);  // `client` is a DramClient
 
 extern const u32 kManagementCountersPlace;  // position in the statistics of the firmware's own device

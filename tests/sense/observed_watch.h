@@ -190,7 +190,7 @@ inline void ObservedWatch::expect_settings(const Settings& settings) {
       refusals.push_back(report_name(interface, report) + " is not restored");
 }
 
-// Episodes: short additional measurements
+// Functions for episodes, which are short additional measurements.
 
 inline void ObservedWatch::shorten_episodes() {
   constexpr u8 kSpotTiming = 0x84, kCheckTiming = 0x92, kChecks = 0x98, kWhenStill = 0xC1,
@@ -232,7 +232,7 @@ inline void ObservedWatch::choose(const Modes& modes) {
   }
 }
 
-// Recording what the watch does
+// Functions that record what the watch does.
 
 inline void ObservedWatch::observe(const std::string& name, soc::Time time) {
   const auto note = [&](const std::string& what, double value) { observations_[name + ": " + what] = value; };

@@ -12,7 +12,7 @@ enum BridgeMessage : u8 {
   kWriteCalibration = 143,
   kPeerStatistics = 159,
   kBridgeStatistics = 175,
-  kDetentCommand = 191,  // for the always-on processor
+  kDetentCommand = 191,  // a command for the always-on processor
   kShortReport = 207,
   kSampleReport = 223,
   kTraceReport = 239,

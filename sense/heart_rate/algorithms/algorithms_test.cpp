@@ -13,7 +13,7 @@
 namespace {
 u32 gain_clients;
 u16 shared_rate = 64;
-std::vector<u8> channel_record;  // of the latest frame
+std::vector<u8> channel_record;  // the channel record of the latest frame
 
 template <typename T>
 T field(const std::vector<u8>& report, std::size_t offset) {

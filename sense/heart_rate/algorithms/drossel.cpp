@@ -39,9 +39,9 @@ struct DrosselReport {
   u16 sequence;
   u8 tag;
   u8 rate_code = 1;
-  u64 time;        // of the first row
+  u64 time;        // time of the first row
   u8 purpose;      // 2: measured for the scheduler; 1: measured in the capture mode
-  u8 gains[2][4];  // of the upper and the lower channels
+  u8 gains[2][4];  // gains of the upper and the lower channels
   Row rows[kRows];
 };
 static_assert(sizeof(DrosselReport) == 790);

@@ -3,9 +3,9 @@
 #include "common/types.h"
 
 struct HeartRateStatistics {
-  u32 missing_samples;  // of the Variance Arbiter and the band-pass stream
+  u32 missing_samples;  // samples that the Variance Arbiter and the band-pass stream have missed
   u32 rate_changes;
-  u32 milliseconds_at_64, milliseconds_at_256;  // of the band-pass stream
+  u32 milliseconds_at_64, milliseconds_at_256;  // duration of the band-pass stream at each rate
   u32 reserved[24];
 };
 static_assert(sizeof(HeartRateStatistics) == 112);

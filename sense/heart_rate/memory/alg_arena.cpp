@@ -9,7 +9,7 @@ alg_arena_faults alg_arena_fault_counts;
 namespace {
 // The header in front of each block.
 struct Header {
-  s32 size;  // including the header; negative: the block is free
+  s32 size;  // size including the header; negative: the block is free
   u32 prev_size;
   u32 seq;
   u32 unused;

@@ -17,10 +17,10 @@ struct ArbiterResult {
   u64 time = 0, elapsed = 0;
   u8 heart_rate = 0;
   u8 best = 0;        // 255: the most reliable estimate of its five-second window
-  u8 confidence = 0;  // maximum 255
+  u8 confidence = 0;  // 0 to 255
   u8 valid = 0;
   u32 flags = 0;
-  u16 variability = 0;  // from beat to beat in milliseconds; 0: not measured
+  u16 variability = 0;  // variation between beats, in milliseconds; 0: not measured
   u32 spread = 0;       // largest movement in 1/2^24 (a fraction of 24 bits)
   u8 motion_count = 0;  // number of half seconds with movement
   u8 wear_score = 0;

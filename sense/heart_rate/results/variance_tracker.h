@@ -32,7 +32,8 @@ class VarianceTracker {
 
   u32 variance_tracker_step(float motion, const HeartRateEstimate& estimate);  // returns Flags
   const HeartRateEstimate& best() const { return window_.best; }
-  const HeartRateEstimate& long_best() const { return long_window_.best; }  // within five minutes
+  // The best estimate within five minutes.
+  const HeartRateEstimate& long_best() const { return long_window_.best; }
   float motion() const { return motion_; }                // maximum of the latest ten seconds
   float longer_motion() const { return longer_motion_; }  // maximum of the latest fifteen seconds
 

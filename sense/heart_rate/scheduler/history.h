@@ -35,7 +35,7 @@ struct CheckRule {  // set by the host
   s16 confirm_margin, match_tolerance;
   u8 min_count, min_span;
 };
-struct CheckVerdict {  // from the host
+struct CheckVerdict {  // the result of a check, sent by the host
   u8 heart_rate;
   u64 time;
 };

@@ -32,7 +32,7 @@ void spend(T& budget, u32 amount) {
 }
 }  // namespace
 
-// Start and stop.
+// Functions that start and stop the scheduler.
 
 void HeartRateScheduler::start() {
   run_ = {};
@@ -214,7 +214,7 @@ void HeartRateScheduler::keep_result(const ArbiterResult& result) {
   }
   if (check.buffered) {
     heart_rate_history.history_clear();
-    // the host can write `buffered`, so it may be too large
+    // The host can write `buffered`, so it may be too large.
     const u32 buffered = std::min<u32>(check.buffered, kMostBuffered);
     for (u32 i = 0; i < buffered; ++i) heart_rate_history.telurix_channels_step(buffer_[i]);
     check = {};
@@ -305,7 +305,7 @@ void HeartRateScheduler::telurix_spot_due_advance(u32 measured_seconds) {
   run_.is_spot_due = true;
 }
 
-// Changes of the algorithm.
+// Functions that change the running algorithm.
 
 void HeartRateScheduler::switch_algorithm() {
   if (optical_alg_switch_request(kHeartRateGroup, kAlgorithms[run_.next], kAlgorithms[run_.kind]) != 0)

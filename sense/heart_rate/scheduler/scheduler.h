@@ -12,7 +12,7 @@ enum EpisodeKind : u8 {
   kContinuous,
   kTachogramSpot,
   kGapEpisode,  // ended by the host's verdict
-  kFirstCheck,  // for history channel 0; followed by the checks for channels 1 and 2
+  kFirstCheck,  // check for history channel 0; the checks for channels 1 and 2 follow
   kDrosselSpot = 6,
   kEpisodeKinds
 };
@@ -87,7 +87,7 @@ class HeartRateScheduler {
   void push(const MotionEvent& event);
   bool asks_for_first_check() const { return run_.asks_for_first_check; }  // refers to the latest frame
 
-  // Functions for the host.
+  // Functions that the host's requests call.
   SchedulerState persistent_state() const;
   void reset();
   void telurix_spot_select(u8 kind);
@@ -144,9 +144,9 @@ class HeartRateScheduler {
   struct Run {
     EpisodeKind kind = kContinuous, next = kContinuous;
     u32 elapsed = 0, last_elapsed = 0;
-    u64 time = 0;          // of the latest frame; with results of the arbiter, the time since the start
+    u64 time = 0;          // time of the latest frame; if the arbiter has a result, the time since its start
     u64 last_result = 0;   // time of the last result
-    u64 forced_since = 0;  // since when the host has been waiting for a forced episode
+    u64 forced_since = 0;  // when the host began to wait for a forced episode
     SpotRule::Published spot{};
     GapRule gaps;
     GapRule::Wear wear{};

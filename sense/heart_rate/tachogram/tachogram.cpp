@@ -8,7 +8,7 @@
 
 namespace {
 constexpr u32 kHalfSecond = kTachogramRate / 2;
-constexpr float kNoiseDecay = 0.9970746f;  // per sample: e^(-0.75 / 256)
+constexpr float kNoiseDecay = 0.9970746f;  // decay per sample: e^(-0.75 / 256)
 constexpr float kLargestRateDifference = 10;
 constexpr float kMinute = 60;
 

@@ -19,7 +19,7 @@ struct TachogramInput {
   u64 time = 0;
   float acceleration[3] = {};
   TachogramValues dark{}, lit{};
-  TachogramValues drive{};  // emitted light
+  TachogramValues drive{};  // light that the lamps emit
 
   // Interpolates between this sample and the next one.
   TachogramInput towards(const TachogramInput& next, u32 quarters) const;

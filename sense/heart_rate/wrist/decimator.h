@@ -30,7 +30,7 @@ class Decimator {
   std::array<float, kSecondTaps> second_;
   Window<kFirstTaps> first_windows_[kAxes];
   Window<kSecondTaps> second_windows_[kAxes];
-  // takes_two_: the next output follows after two samples, otherwise after three.
+  // `takes_two_`: the next output follows after two samples, otherwise after three.
   bool has_started_, takes_two_;
   u32 samples_, halves_, warm_up_, next_;
   std::array<std::array<s32, kBlock>, kAxes> block_{};

@@ -5,7 +5,7 @@
 bool merva_queue_start();
 void merva_frame_enqueue(const merva_frame* frame, u32 count);  // adds one frame; `count` is ignored
 void merva_frames_enqueue(const merva_frame* frames, u32 count);
-void merva_queue_drain();  // also clears the fault
+void merva_queue_drain();  // discards all frames, and clears the fault
 
 // Waits for a frame. Returns false if the sensor has reported a fault instead.
 bool merva_queue_take(merva_frame& frame);

@@ -4,7 +4,8 @@
 
 bool merva_hold_active();  // true if the crown is not being turned intentionally
 merva_report_header merva_header(MervaReport report, u16 sequence, u32 length);
-bool merva_send(const void* report, u32 length, u32 flags);  // counts failures
+// Returns whether the report was sent; counts failures.
+bool merva_send(const void* report, u32 length, u32 flags);
 
 void merva_detent_send(s16 steps, u32 duration);
 void merva_detent_report(s16 steps, u32 duration);
@@ -18,4 +19,4 @@ void merva_angle_record(u16 angle, u16 rate, u16 exposure);
 void merva_image_record(const merva_frame& frame, u16 exposure);
 void merva_forget_angles();
 void merva_forget_images();
-void merva_restart_records();  // also restarts their numbering
+void merva_restart_records();  // discards the collected records, and restarts their numbering

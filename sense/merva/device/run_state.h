@@ -7,5 +7,5 @@ u32 merva_set_auto_exposure(u32 on);
 u32 merva_frame_hook_select(u32 on);
 void merva_chip_recover();  // restarts the chip after any fault and continues its current task
 
-// Turns are detected after the host has sent the sensor's calibration.
+// Whether the host has sent the sensor's calibration. Turns are only detected after that.
 extern bool merva_is_calibrated;

@@ -7,7 +7,7 @@ void merva_summary_restart();  // restarts the numbering
 void merva_summary_reset();
 
 void merva_summary_pace(bool on);  // uses a timer or the display's signal, depending on the host's setting
-void merva_summary_start();        // called once
+void merva_summary_start();        // called once at the start
 
 // Called after each frame; sends the report when it is due.
 void merva_summary_tick();

@@ -13,7 +13,7 @@ class MervaRotation {
   // frames.
   void take(const u16 (&signal)[kMervaPixels], const u16 (&baseline)[kMervaPixels], bool is_of_few);
 
-  s16 step() const { return step_; }  // for the latest frame; usually 0
+  s16 step() const { return step_; }  // steps of the latest frame; usually 0
   s16 angle() const { return angle_; }
   s32 speed() const { return speed_; }  // smoothed change of the angle from one frame to the next
 

@@ -16,7 +16,7 @@ struct ChannelFeatureRecord {
   s32 motion;                        // variance, in 1/2^24
   s32 mean_difference, mean_second;  // means of the two values of each sample
   u32 deviation;                     // standard deviation of the pulse
-  s32 amplitude;                     // from minima to maxima of the pulse
+  s32 amplitude;                     // difference between the minima and the maxima of the pulse
   s32 temperature;
   u16 flagged_frames;
 };

@@ -107,7 +107,7 @@ u32 agc_settling() { return settling; }
 // Samples of the same measurement are adjacent. A measurement that was adjusted in the dark or while the watch was not
 // worn is later overrun by sunlight or by its own light. It is adjusted again after one second.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes, u64 time) {
-  u32 blind = kAgcMeasurements;  // none
+  u32 blind = kAgcMeasurements;  // a measurement with too much light; kAgcMeasurements: none
   for (std::size_t first = 0, end; first < codes.size(); first = end) {
     const u32 measurement = codes[first] / 4u;
     for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;

@@ -7,7 +7,7 @@
 #include "sense/optical/gain_control/model.h"
 
 namespace {
-// Returns whether the measurement takes part in selecting the rate. Others use the selected one.
+// Returns whether the measurement takes part in selecting the rate. The other measurements use the selected rate.
 bool leads(const AgcChannel& channel) {
   for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
     if (channel.uses >> sub & 1 && channel.settings[sub].state == kAgcTuned) return true;

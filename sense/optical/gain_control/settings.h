@@ -15,11 +15,11 @@ enum AgcState : u8 {
 struct AgcSettings {
   u8 state;
   u8 current;                                     // initial current of the lamp
-  u8 least_gain, highest_gain;                    // codes
+  u8 least_gain, highest_gain;                    // codes of the gains
   u8 dark_limit, light_limit;                     // in percent of the range
   u8 rate_classes;                                // a bit for each supported rate
   float photodiode_limit;                         // 0 or less: not checked
-  float noise_limits[4], second_noise_limits[4];  // for each supported rate; infinite: not checked
+  float noise_limits[4], second_noise_limits[4];  // limits for each supported rate; infinite: not checked
 };
 #pragma pack(pop)
 static_assert(sizeof(AgcSettings) == 43);

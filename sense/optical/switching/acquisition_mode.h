@@ -30,7 +30,7 @@ struct OpticalLightStatistics {
 };
 extern OpticalLightStatistics optical_light_statistics;
 
-// Implemented by the front end.
+// Functions that the front end implements.
 CommStatus front_end_set_acquisition_mode(u8 mode);
 u8 front_end_acquisition_mode();
 void front_end_allow_lights(bool on);

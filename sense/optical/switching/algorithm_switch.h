@@ -5,7 +5,7 @@
 
 struct OpticalSwitch {
   u8 enable_id = kNoAlgorithm, disable_id = kNoAlgorithm;
-  u8 group = kOpticalGroups;  // none
+  u8 group = kOpticalGroups;  // kOpticalGroups: none
   bool is_requested = false;
   bool waits = false;  // whether the switch waits for the front end's new configuration
 };

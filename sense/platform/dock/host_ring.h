@@ -8,7 +8,7 @@
 void gp_dma_channel_setup();  // called once before the first packet
 struct HostRingPlace {
   u64 base;
-  u32 size;       // includes the indices
+  u32 size;       // size including the indices
   u32 threshold;  // number of bytes after which the host is notified
 };
 void tl_scm_remote_configure(u64 base, u32 size);

@@ -15,7 +15,7 @@ enum DockPacketType : u8 {
 struct DockHeader {
   u8 size = sizeof(DockHeader);
   DockPacketType type;
-  u16 length;  // of the payload
+  u16 length;  // length of the payload
   u8 tag;      // replies repeat the request's tag; reports contain a counter
   u8 interface;
   u8 echo = 0;  // replies repeat the request's value
@@ -26,7 +26,7 @@ static_assert(sizeof(DockHeader) == 8);
 constexpr u32 kDockGranule = 4, kLargestDockRequest = 1688;  // payload in bytes
 constexpr u32 dock_padded(u32 size) { return (size + kDockGranule - 1) & ~(kDockGranule - 1); }
 
-// Only includes whole words.
+// The checksum of a packet. It only includes whole words.
 class DockChecksum {
  public:
   void add(std::span<const u8> bytes) {

@@ -25,7 +25,7 @@ struct hid_device {
   std::span<const hid_prop> more = {};  // further reports and values that are announced by name
 
   u32 (*write_data)(u16 selector,
-                    comm_iovec* value) = nullptr;  // for properties that are not simple variables
+                    comm_iovec* value) = nullptr;  // writes properties that are not simple variables
   u32 (*read_data)(u16 selector, comm_iovec* value) = nullptr;
   u32 (*host_transfer)(u16 value, u64 address, u32 length) = nullptr;  // copies data from the host's memory
   u32 (*set_value)(u16 selector, u32* value) = nullptr;

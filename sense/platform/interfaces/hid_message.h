@@ -15,7 +15,7 @@ enum HidMessageType : u8 {
 struct HidHeader {
   HidMessageType type = kHidReport;
   u8 reserved = 0;
-  u16 length = 0;  // of the report
+  u16 length = 0;  // length of the report
   IoStatus status = IoStatus::ok;
 };
 static_assert(sizeof(HidHeader) == 8);

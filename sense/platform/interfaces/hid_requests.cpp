@@ -12,7 +12,7 @@ const HidRequest* HidRequests::find(u8 id) const {
 namespace {
 struct Answer {
   IoStatus status;
-  u32 length = 1;  // of the report
+  u32 length = 1;  // length of the report
 };
 
 Answer get(const HidRequest& request, u32 length, std::span<u8> space) {

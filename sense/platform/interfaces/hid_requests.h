@@ -32,7 +32,7 @@ struct HidWriter {
   void* place = nullptr;
   u16 least = 0, most = 0;             // number of data bytes
   u32 largest = 0;                     // maximum value
-  IoStatus refusal = IoStatus::error;  // for larger values
+  IoStatus refusal = IoStatus::error;  // answer to larger values
 };
 
 // Length of answers without data: either only the report's number, or the length of the request. This can differ

@@ -9,7 +9,7 @@ struct [[gnu::packed]] HostTransfer {
   u8 kind;
   u8 padding[2];
   u64 address;
-  u32 length;  // includes the header
+  u32 length;  // length including the header
 };
 
 IoStatus transfer_from_host(const HostTransfer& transfer);

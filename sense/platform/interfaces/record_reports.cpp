@@ -10,7 +10,7 @@ struct Head {
   u16 sequence;
   u64 time;
   u8 tag;
-  u16 length;  // of the complete record
+  u16 length;  // length of the complete record
 };
 struct ShortReport {
   Head head;

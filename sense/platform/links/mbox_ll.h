@@ -10,7 +10,7 @@ struct mbox_ll_config {
   const char* thread_name;
   u32 priority;
   u32 stack_size;
-  std::span<const u32> endpoints;     // of route 0, which leads to the always-on processor
+  std::span<const u32> endpoints;     // endpoints of route 0, which leads to the always-on processor
   u32 (*endpoint_of)(u32 interface);  // returns the endpoint for records of the interface
   // `message` points into the ring and is valid until the return.
   void (*receive)(u32 interface, std::span<const std::byte> message);

@@ -27,7 +27,7 @@ inline constexpr auto tulvo_hid_request_handler = answer_request<kTouch>,
                       optical_hid_request_handler_gen2 = answer_request<kOptical>,
                       vandrel_hid_request_handler = answer_request<kVandrel>;
 
-// Return 0 on success.
+// Functions that write a property of a device. They return 0 on success.
 inline constexpr auto ferrane_prop_write = write_property<kFerrane>, ferrane_prop_set = ferrane_prop_write,
                       telurix_prop_set = write_property<kTelurix>,
                       kelsund_prop_write = write_property<kKelsund>,

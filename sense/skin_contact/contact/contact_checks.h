@@ -40,7 +40,7 @@ class ContactChecks {
     u16 saturated, bright;
   };
   bool has_seen_too_much_light(Patience patience);
-  // undecided: there is too much light; next: the filters must be restarted
+  // Returns undecided if there is too much light, and next if the filters must be restarted.
   Check fr_druv_level_check(const ContactLight& light, bool is_clipped);
   Check fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactPhase phase);
 
@@ -54,7 +54,7 @@ class ContactChecks {
     return Check::failed;
   }
   u8 reason_ = kNoReason;
-  u32 enough_ = 0, least_ = 0;  // squared variation
+  u32 enough_ = 0, least_ = 0;  // squared limits of the variation
   u8 drive_misses_ = 0, drops_ = 0, variation_misses_ = 0;
   u16 range_misses_ = 0, bright_ = 0, saturated_ = 0;
   bool was_warned_ = false;

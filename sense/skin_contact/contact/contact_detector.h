@@ -66,9 +66,9 @@ class ContactDetector {
 
   Result result() const { return now_.result; }
   u8 reason() const { return now_.reason; }
-  State last_state() const { return last_state_; }  // before the detection ended
+  State last_state() const { return last_state_; }  // the state before the detection ended
   State state() const { return now_.state; }
-  bool uses_second() const { return now_.uses_second; }  // also uses the second photodiode
+  bool uses_second() const { return now_.uses_second; }  // returns whether the second photodiode is also used
   const ContactFilter& filter() const { return now_.filter; }
 
   void write_snapshot(Writer& to, bool with_blanks) const;  // all data on which the decision is based

@@ -23,7 +23,7 @@ class ContactFilter {
 
   void clear();
   void restart(const ContactLight& light);
-  void follow(const ContactLight& light);                        // only updates the level
+  void follow(const ContactLight& light);                        // updates only the level
   bool add(const ContactLight& light, bool takes_short_window);  // returns true if the variances are valid
 
   u32 level() const { return level_; }

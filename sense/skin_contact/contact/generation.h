@@ -11,7 +11,7 @@ struct ContactGeneration {
   u64 requests;  // requests to the arbiter
   u8 snapshot;   // number of the report that contains a snapshot
   u16 snapshot_size;
-  bool has_blanks;                // also measures without the lamp
+  bool has_blanks;                // whether measurements without the lamp are also made
   u64 summary_interval;           // in microseconds
   ContactSettings settings = {};  // initial settings
 };

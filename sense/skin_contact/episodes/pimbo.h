@@ -33,12 +33,13 @@ struct PimboSettings {
   enum Event : u8 { kEpisodeEvent, kStillnessEvent, kHeartRateEvent, kEvents };
   enum Wanted : u8 { kWithTriggers = 1, kWithJudgements = 2, kAlways = 3 };
   u8 events[kEvents] = {};      // which records the host receives, and when
-  u8 reports_measurements = 0;  // includes the samples that only gain control uses
+  u8 reports_measurements = 0;  // whether reports include the samples that only gain control uses
 };
 extern PimboSettings pimbo_settings;
 
 struct HidRequests;
-extern const HidRequests kPimboRequests;  // of the optical device; followed by those about gain control
+// Requests to the optical device about Pimbo; followed by those about gain control.
+extern const HidRequests kPimboRequests;
 
 struct optical_alg_desc;
 extern optical_alg_desc pimbo;

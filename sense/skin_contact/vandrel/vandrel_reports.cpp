@@ -16,7 +16,7 @@ struct MotionReport {
 static_assert(sizeof(MotionReport) == 20);
 #pragma pack(pop)
 
-// Reports of episodes wake the host.
+// Reports wake the host, except for debugging records and during the continuous measurement.
 u32 flags_of(const void* report) {
   const u8 id = *static_cast<const u8*>(report);
   return vandrel_mode() == kVandrelMeasures || id == 0x90 || id == 0x91 ? kSendPlain : kSendWithWake;

@@ -115,11 +115,12 @@ void take_next(u64 time) {
 }
 
 u32 vandrel_scheduler_process(const AlgorithmInput& input) {
-  // in the host's time if this is enabled, since the host has specified the previous episodes in it
+  // The frame's time, converted to the host's time if the host has enabled that: it specifies the previous episodes in
+  // the same time.
   const u64 time = optical_release_time(input.head.time);
   start_by_itself(time);
   bool has_judgement = false;
-  // The measurement reports the movement itself.
+  // While the measurement runs, it reports the movement itself.
   const bool is_measuring = input.context.running >> kMeasurement & 1;
   for (u32 i = 1; !is_measuring && i < input.motion.size(); ++i)
     has_judgement |= scheduler.rest.vandrel_motion_stats(input.motion[i], vandrel_settings.limits);

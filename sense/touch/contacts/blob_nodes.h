@@ -4,6 +4,7 @@
 
 // Returns the first slot from `first` on that contains the node, or 0 if there is none.
 u32 slot_of(const TouchContacts& contacts, Node node, u32 first = kFreeNodes);
-void add_node(TouchContacts& contacts, u32 slot, Node node);  // also removes the node from the free ones
+// Adds the node to the blob, and removes it from the free nodes.
+void add_node(TouchContacts& contacts, u32 slot, Node node);
 void grow_box(TouchBlob& blob, Node node);
 void empty(TouchBlob& blob);

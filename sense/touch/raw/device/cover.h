@@ -20,7 +20,7 @@ class Cover {
               const TouchContacts& contacts);
 
   State state = none;
-  // These are for the host's trace.
+  // Values for the host's trace.
   u8 images = 0;
   u16 changed = kUnknown;
   u32 last_sum = 0, touched_for = 0, pressed_for = 0;  // the last two are in seconds

@@ -10,4 +10,4 @@ struct GlassGeometry {
 };
 static_assert(sizeof(GlassGeometry) == 16);
 GlassGeometry glass_geometry();
-std::span<const u8> glass_description();  // as received from the controller
+std::span<const u8> glass_description();  // the description as received from the controller

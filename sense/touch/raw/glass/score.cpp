@@ -37,10 +37,12 @@ struct Weight {
 };
 constexpr float kBias = -54.61345f;
 constexpr Weight kArea{0.043728f, 0.683148f, -0.286968f};
-constexpr Weight kWeights[2][6] = {{{-0.136272f, 1.781091f, 0.168852f},   // extent
-                                    {-0.001054f, -6.587514f, 0.642557f},  // largest value
-                                    {0.001765f, 36.702057f, -1.876751f},  // sum
-                                    {0.009681f, 16.96806f, -2.001558f},   // sums near the centre
+// For each of the two images, the weights of the extent, the largest value, the sum, and three sums that favour nodes
+// near the centre.
+constexpr Weight kWeights[2][6] = {{{-0.136272f, 1.781091f, 0.168852f},
+                                    {-0.001054f, -6.587514f, 0.642557f},
+                                    {0.001765f, 36.702057f, -1.876751f},
+                                    {0.009681f, 16.96806f, -2.001558f},
                                     {-0.027817f, -39.695847f, 3.019998f},
                                     {-0.007987f, -2.598699f, 0.824507f}},
                                    {{-0.032873f, -0.529724f, 0.326894f},

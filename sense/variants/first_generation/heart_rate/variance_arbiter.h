@@ -27,7 +27,7 @@ struct ArbiterFrame {
   bool has_wear_sample, network_rests;
   Channel channels[kChannels];
   Axes activity;             // how much the wrist moves
-  Axes motion[kMotionRows];  // since the last frame
+  Axes motion[kMotionRows];  // motion since the last frame
 };
 
 class VarianceArbiter {

@@ -29,7 +29,7 @@ bool OrvaneFrontEnd::add_client(const OrvaneClient& client) {
   return true;
 }
 
-// Requests of other threads
+// Functions that other threads call.
 
 CommStatus OrvaneFrontEnd::request_start() {
   wants_light_ = true;  // also takes effect if the chip is restarting
@@ -87,7 +87,7 @@ CommStatus OrvaneFrontEnd::orvane_pri_flush() {
   return has_room ? checked(is_answered) : CommStatus::failed;
 }
 
-// Start, restart and stop of the chip
+// Functions that start, restart and stop the chip.
 
 void OrvaneFrontEnd::orvane_pri_frame_cache_reset() {
   settings_ = {};
@@ -154,7 +154,7 @@ void OrvaneFrontEnd::write_back() {
   apply_pending = false;
 }
 
-// Processing of frames
+// Functions that process the received frames.
 
 void OrvaneFrontEnd::inject() {
   const auto is_due = [](u8& left) { return left && left--; };

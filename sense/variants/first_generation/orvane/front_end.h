@@ -58,7 +58,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   CommandBatch<ChipLink::kMostWords> batch{};
 
   bool apply_pending = false;     // the host's changes are written with the next frame
-  bool sends_raw_frames = false;  // to the host
+  bool sends_raw_frames = false;  // sends the frames to the host as they were received
   struct Injections {
     u8 status12, saturation, tag8;
   } injections{};  // faults that the host injects: the number of further frames that have each fault

@@ -32,7 +32,7 @@ constexpr HidProperty kProperties[] = {
     calibration(0x8001, nullptr, second_calibration, 1, 1),
 };
 
-// Requests about the mode
+// Requests that select the mode.
 
 IoStatus when_idle() { return orvane_aux.state() == State::kIdle ? IoStatus::ok : IoStatus::error; }
 IoStatus in_direct_mode() { return orvane_aux.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
@@ -74,7 +74,7 @@ IoStatus refuse_get(Writer& answer) {
   return IoStatus::unsupported;
 }
 
-// Requests about the stream's settings
+// Requests that change the stream's settings.
 
 IoStatus may_tune() {
   if (orvane_aux.state() != State::kIdle) return IoStatus::not_permitted;

@@ -36,7 +36,7 @@ bool AuxiliaryFrontEnd::start(u32 watchdog) {
   return link_.start() && link_.enable(true) && frames_.start(kQueuedFrames);
 }
 
-// Requests of other threads
+// Functions that other threads call.
 
 CommStatus AuxiliaryFrontEnd::request(AuxRunMode wanted) {
   const State state = this->state();
@@ -121,7 +121,7 @@ CommStatus AuxiliaryFrontEnd::coeff_upload() {
   return checked(link_.send(words));
 }
 
-// Start, restart and stop of the chip
+// Functions that start, restart and stop the chip.
 
 void AuxiliaryFrontEnd::note_loss() {
   if (state_ != kOff) was_stopping_ = next() == kStopsStream || next() == kStopsSingle;
@@ -204,7 +204,7 @@ void AuxiliaryFrontEnd::kelsund_clients_call() {
   record_.flags &= ~u32{kKelsundRestarted};
 }
 
-// Processing of frames
+// Functions that process the received frames.
 
 bool AuxiliaryFrontEnd::check(AuxStatus status) {
   const bool runs = state_ == kStreams || state_ == kSingle;
@@ -228,7 +228,7 @@ bool AuxiliaryFrontEnd::check(AuxStatus status) {
 }
 
 bool AuxiliaryFrontEnd::take_samples(const Frame& frame) {
-  constexpr u64 kSpacing = 46'875;  // ticks
+  constexpr u64 kSpacing = 46'875;  // in ticks
   constexpr u32 kInWindows = kSampleIsOwn | kSampleInFirstWindow | kSampleInSecondWindow;
   constexpr u32 kSources[] = {0, kSampleSecondSource, kSampleFirstSource,
                               kSampleSecondSource | kSampleFirstSource};

@@ -62,7 +62,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
  public:
   ChipRegisters registers{kAuxRegisters, values_, changed_};
   std::array<u16, kAuxCoefficients> coefficients{};
-  u8 selection = 0;         // of the source, 0 to 3
+  u8 selection = 0;         // the selected source, 0 to 3
   u8 rate = kFirstAuxRate;  // index in the table of rates
 
  private:

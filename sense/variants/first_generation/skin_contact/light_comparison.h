@@ -10,7 +10,7 @@ struct ComparedLight {
   u16 current;
   // `photodiodes` has a bit for each photodiode that was used; `lit` and `dark` are their sums.
   u8 photodiodes, gain;
-  float model = 0, coefficient = 0;  // from the host's calibration; 0: not calibrated
+  float model = 0, coefficient = 0;  // values from the host's calibration; 0: not calibrated
 
   float share() const;  // the reflected share of the light; 0: the measurement cannot be right
   bool is_calibrated() const { return coefficient != 0; }

@@ -51,7 +51,7 @@ bool BexiteFrontEnd::add_client(const BexiteClient& client) {
   return true;
 }
 
-// Requests of other threads
+// Functions that other threads call.
 
 void BexiteFrontEnd::request_start(u32 resource) {
   const bool had_light = std::exchange(wants_light_[resource], true);
@@ -85,7 +85,7 @@ void BexiteFrontEnd::note_queue_level(u32 most_queued) {
   bexite_pri_statistic(kQueueRises).rise_to(most_queued);
 }
 
-// Writing to the chip
+// Functions that write to the chip.
 
 CommStatus BexiteFrontEnd::checked(bool is_answered) {
   if (!is_answered) {
@@ -140,10 +140,10 @@ void BexiteFrontEnd::change() {
   if (state_ == kIdle && wants_light()) bexite_pri_start();
 }
 
-// Start, restart and stop of the chip
+// Functions that start, restart and stop the chip.
 
 void BexiteFrontEnd::power_cycle() {
-  constexpr u64 kOffTime = 31;  // microseconds
+  constexpr u64 kOffTime = 31;  // in microseconds
   state_ = kReset;
   ignore(bexite_pri_reset_line_set(0, 0));
   _ksq_delay_ticks(_ksq_timer_us_to_ticks(kOffTime));
@@ -252,7 +252,7 @@ void BexiteFrontEnd::bexite_pri_dispatch() {
   bexite_record.flags &= ~u32{bexite_frame_record::kRestarted};
 }
 
-// Processing of frames
+// Functions that process the received frames.
 
 void BexiteFrontEnd::follow(const BexiteFrame& frame) {
   if (bexite_sample(frame, 0).is_configured) has_written_ = false;

@@ -16,7 +16,7 @@ constexpr u32 kResetPin = 44, kSecondResetPin = 52, kLampPin = 45, kSupplyPin = 
 
 SaturationHistory history;
 bool is_cut, stays_reported;
-u64 cut_at;  // microseconds
+u64 cut_at;  // in microseconds
 u8 reported_state;
 
 CommStatus result(KSQ_status status) { return ok_if(status == KSQ_ST_OK); }

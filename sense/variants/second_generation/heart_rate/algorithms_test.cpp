@@ -129,7 +129,7 @@ TEST_F(SecondGeneration, ReportsClippedAndMissingSamplesOncePerSecond) {
   struct Case {
     optical_alg_desc& algorithm;
     u16 rate;
-    std::array<u16, 4> clipped;  // of each channel
+    std::array<u16, 4> clipped;  // clipped samples of each channel
   };
   heart_rate_diagnostics[kSampleBinRecords] = 1;
   for (const auto& [algorithm, rate, clipped] :

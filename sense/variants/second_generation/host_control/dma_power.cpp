@@ -19,7 +19,7 @@ DmaPowerStatistics dma_power_statistics;
 
 namespace {
 u32 votes[kDmaPowerClients], on_count;
-_ksq_lock voting;  // also held while waiting for the answer
+_ksq_lock voting;  // protects the votes; also held while waiting for the answer
 _ksq_semaphore answered;
 bool is_attached;  // a handler is attached to the link over which the always-on processor answers
 bool is_linked;    // the link has been open at least once
@@ -80,7 +80,7 @@ void link_opened() {
 // after `kPatience`, the power is assumed to be as requested. A refused request is repeated until it is granted, since
 // nothing can be copied without power.
 void await_answer() {
-  constexpr s64 kPatience = 100'000;  // microseconds
+  constexpr s64 kPatience = 100'000;  // in microseconds
   while (KSQ_semaphore_wait_timeout(&answered, kPatience) != KSQ_ST_OK) {
     const LockGuard guard(telling);
     tell();

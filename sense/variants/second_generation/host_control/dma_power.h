@@ -13,7 +13,7 @@ void gp_dma_power_request(u32 client, u32 on);  // waits until the power has cha
 
 // The statistics in the host's format.
 struct [[gnu::packed]] DmaPowerStatistics {
-  u64 slowest_began, slowest_ended, slowest;  // microseconds
+  u64 slowest_began, slowest_ended, slowest;  // in microseconds
   u32 foreign_answers, wrong_answers, failed_requests;
 };
 static_assert(sizeof(DmaPowerStatistics) == 36);

@@ -7,7 +7,7 @@ constexpr u16 kDmaPowerCommand = 0x20, kDmaPowerAnswer = 0xA0;
 
 struct [[gnu::packed]] DmaPowerRequest {
   u32 status = 0;
-  u64 time;  // microseconds
+  u64 time;  // in microseconds
   u64 reserved = 0;
   u8 on;
 };

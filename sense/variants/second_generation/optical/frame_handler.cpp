@@ -35,7 +35,7 @@
 
 namespace {
 FrameQueue<SecondOpticalFrame, 50> frames;
-bool heart_rate_runs, skin_runs;  // from a mode's first frame to its last frame
+bool heart_rate_runs, skin_runs;  // whether a mode runs, from its first frame to its last one
 
 // Restarts the frame numbers when the first mode begins.
 void note_modes(u32 flags) {

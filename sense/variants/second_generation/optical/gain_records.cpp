@@ -12,7 +12,7 @@ namespace {
 #pragma pack(push, 1)
 struct StepRecord {
   u8 measurement, state;
-  u32 ticks;  // since the measurement's search began
+  u32 ticks;  // ticks since the measurement's search began
   u16 frames;
   u8 current, rate_class, gains[AgcChannel::kSubs];
   AgcChannel::Averages averages[AgcChannel::kSubs];

@@ -4,15 +4,15 @@
 #include "common/types.h"
 
 struct ResourceRequest {
-  u16 frequency = 0;  // per second; 0: idle
+  u16 frequency = 0;  // frames per second; 0: idle
   u8 slots = 0;
   u64 key = 0;
 };
 void hw_arbiter_key_decode(ResourceRequest* request, u64 key);  // an unknown frequency stops the image
 
 // Return the pattern that makes all measurements in the resource's combined keys.
-u32 hw_arbiter_pattern_of(u64 key);  // of the first resource
-u32 skin_pattern_of(u64 key);        // of the second resource
+u32 hw_arbiter_pattern_of(u64 key);  // returns the pattern of the first resource
+u32 skin_pattern_of(u64 key);        // returns the pattern of the second resource
 
 // Groups of bits in a key. Owners that share frames get them at the highest frequency that any of them requests; 0: no
 // frames requested.

@@ -44,7 +44,7 @@ class QuickCheck {
   Record record(u64 time, const QuickLight& light, bool moves, u8 ratio) const;
 
  private:
-  static constexpr u32 kCountdown = 40;  // frames
+  static constexpr u32 kCountdown = 40;  // in frames
 
   void restart();
   u8 look(const QuickLight& light, u8 ratio);

@@ -11,7 +11,7 @@ float drossel_percentile(std::span<const float> sorted, float fraction);  // int
 
 struct BeatQuality {
   u32 heart_rate;
-  s32 confidence;  // percent
+  s32 confidence;  // in percent
   // How alike even and odd peaks are: if every second peak is different, it may not be a beat.
   float regularity;
   float spread;  // spread of the peaks

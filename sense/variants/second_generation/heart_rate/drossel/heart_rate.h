@@ -10,7 +10,7 @@
 #include "sense/variants/second_generation/heart_rate/drossel/detector.h"
 
 struct DrosselFrame {
-  u16 number;  // of the algorithm's frames
+  u16 number;  // counts the algorithm's frames
   u64 time;
   float lit, dark;
   float motion[3];
@@ -63,10 +63,10 @@ class DrosselHeartRate {
   } state_;
   DrosselFrame current_{};
 
-  // Collected since the last result
+  // Values collected since the last result.
   u8 motion_count_ = 0;  // half seconds with motion
   float least_motion_ = VarianceTracker::kRest;
-  float variability_ = 0;  // at the time of the least motion
+  float variability_ = 0;  // variability at the time of the least motion
   bool has_new_beats_ = false;
 
   bool has_used_wear_sample_ = false, has_new_bins_ = false;
