@@ -85,7 +85,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
       for (const soc::Light& each : age.pixels) history.push_back(static_cast<u32>(each[colour] * 32));
     return history;
   }
-  // Checks that the host gets the light that each colour has lost, for the whole panel and for its regions.
+  // Checks the reports to the host about the light that each colour has lost, for the whole panel and for its regions.
   static void expect_reports(Run& run, const std::vector<u32>& age) {
     host::BurnInHost& burn_in = run.driver.burn_in;
     run.driver.renew_compensation();

@@ -29,7 +29,7 @@ struct PictureChanges : testing::TestWithParam<bool> {
   HostCode set(RuntimeProperty id, u32 value) {
     return driver.link.call(host_calls::setProp, static_cast<u32>(id), value);
   }
-  // Long enough for two consecutive frames to get lost.
+  // Waits until all changes have reached the panel, even if two consecutive frames are lost.
   void settle() { machine.session.run_for(4 * soc::kSecond); }
 
   host::DisplayMachine machine;
@@ -191,7 +191,7 @@ struct Settings : testing::TestWithParam<Mishap> {
   }
   u32 pick(u32 count) { return static_cast<u32>(random()) % count; }
 
-  // Sets a setting to its first or second value. Each round of the test ends with the second value.
+  // A function that gives a setting its first or second value. Each round of the test ends with the second value.
   using Setting = std::function<HostCode(u32 which)>;
   Setting property(RuntimeProperty id, u32 first, u32 second) {
     return [=, this](u32 which) {

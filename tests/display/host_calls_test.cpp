@@ -469,7 +469,7 @@ TEST_F(HostCalls, CompleteOrDropSwapsThatWaitForTheirPixels) {
 TEST_F(HostCalls, CanCancelASwapDuringItsSubmission) {
   const host::Surface surface = driver.allocate(64, 64);
   const auto parameters = machine.session.memory.allocate(sizeof(SwapParameters));
-  // With 65, the source is wider than the surface, so the swap would be refused anyway.
+  // With a width of 65, the source is wider than the surface, so the swap would be refused anyway.
   for (const u32 width : {64, 65}) {
     const u32 id = driver.start_swap();
     link.answer(driver_calls::with_address_range, [&, id](u64 address, u64 length, u32, u32, u64) {

@@ -321,7 +321,7 @@ TEST_F(PanelLight, IsCorrectedByTheTemperatureOfTheDevice) {
   set_device_temperature(10);
   EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
   EXPECT_LT(difference(weakened(0.8)), 1);
-  // This temperature is ignored, because from now on only the host sets the panel's temperature.
+  // After the first refresh, only the host sets the panel's temperature, so this temperature is ignored.
   set_device_temperature(40);
   EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
   EXPECT_LT(difference(weakened(0.8)), 1);
@@ -332,7 +332,7 @@ TEST_F(PanelLight, IsCorrectedByTheTemperatureOfTheDevice) {
 struct HostTemperatures : PanelLight, testing::WithParamInterface<u32> {};
 TEST_P(HostTemperatures, AreReadEverySecond) {
   enum : u32 { kWhole = 1, kParts = 2 };  // flags that may be combined
-  constexpr u32 kByParts = 1;             // number of a settings record
+  constexpr u32 kByParts = 1;             // number of the record with the settings for each region
   const bool has_whole = GetParam() & kWhole, has_parts = GetParam() & kParts;
   teach_temperatures({0, kOne, kOne});
   const auto parts = std::make_unique<TempComp2DRecord>();

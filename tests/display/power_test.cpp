@@ -54,7 +54,7 @@ TEST_P(Power, RestoresTheHostsSettingsAfterPowerOff) {
   for (std::size_t first = 0; first < properties.size(); first += kAtOnce) {
     const auto some = std::span(properties).subspan(first, std::min(kAtOnce, properties.size() - first));
     SCOPED_TRACE(some[0].first);
-    // Some values are refused.
+    // Some of the changed values are refused, which does not matter here.
     for (const auto& [id, value] : some)
       static_cast<void>(set(id, other_value(static_cast<RuntimeProperty>(id), value)));
     const soc::Picture before = show();

@@ -14,7 +14,7 @@ using host::DisplaySession;
 
 struct Display : host::DisplayMachine {
   Display() {
-    // Without a panel, the image is idle.
+    // With this argument, the image uses no panel, so it is idle.
     session.image.patches().set('bArg', "gxv_vistub=1");
     session.boot();
     system.connect();

@@ -13,7 +13,8 @@ struct Subpixels : testing::Test {
   static constexpr u32 kWidth = 396, kHeight = 484;
 
   Subpixels() {
-    // With a panel, the panel's own ID would replace the one below.
+    // With this argument, the firmware uses no panel. Otherwise, the panel's ID would replace the one that the host
+    // sets below.
     machine.session.image.patches().set('bArg', "gxv_vistub=1");
     machine.session.boot();
     driver.product["extended-panel-id"] = std::vector<u8>(SpucHeader::kIdSize, 'p');

@@ -178,8 +178,8 @@ class LightSupply final : public VelkoPYXAVPowerController {
   constexpr LightSupply() = default;
 
   bool start(ZLKService* provider) override {
-    // The firmware only asks the service that registers last to switch the power, so this service waits for the usual
-    // one.
+    // The firmware switches the backlight's power only through the service that registers last, so this service waits
+    // for the usual one.
     panel_.watch([this] { registerService(); });
     return ZLKService::start(provider);
   }

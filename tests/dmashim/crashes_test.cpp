@@ -121,7 +121,7 @@ TEST_F(Crashes, AFaultShowsTheHardwaresRegisters) {
   list.at<u32>() = 0x10;
   list.at<u32>(4) = 0x20;
   machine.driver.set(kPowerRegistersPage, list, 8);
-  machine.session.variable("fabric", sizeof(u64)).at<u64>() = 0;  // no device is mapped there
+  machine.session.variable("fabric", sizeof(u64)).at<u64>() = 0;  // simulates devices that are not mapped
   machine.session.mailbox[kShimMailboxEndpoint].send(host_message(kMca0, 0, kStop).word);
   expect_parts(crash(KSQ_STOP_EXCEPTION),
                {"Shim machine check: AXI_Error_Status 0x00000012  AWADDR 0x00000013 AWID 0x00000014 "

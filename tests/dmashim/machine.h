@@ -8,7 +8,7 @@
 constexpr FifoConfiguration kFifo{
     .address = 0x2'4000'0000, .size = 256, .trigger = 64, .limit = 128, .reserved = 0};
 
-// Endpoints of the first transmitting device of each type; the receiving endpoint is the next one.
+// Transmitting endpoint of the first device of each type. The device's receiving endpoint is the next one.
 constexpr u32 kSpi0 = 20, kMca0 = 40, kUart0 = 60;
 constexpr u32 kSpiShim = 0, kUartShim = 1, kAudioShim = 2;
 

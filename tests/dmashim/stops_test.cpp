@@ -71,8 +71,8 @@ TEST_P(Stops, ReportWhatThePeripheralReceived) {
     stream.stop();
     // A buffer counts as complete when its last bytes are in the FIFO; a stop discards those.
     const Told told = told_since(machine_.session, start);
-    // Bytes that leave the FIFO between the last query and the end of the channel are not counted if that empties the
-    // FIFO.
+    // If the FIFO becomes empty when the channel ends, the firmware does not count the bytes that have left it since
+    // the last query.
     const u64 unseen = std::max<u64>(peripheral.taken.size(), told.before_stop) - told.bytes;
     EXPECT_LE(unseen, round % 2 ? GetParam().unit : 0) << told.bytes;
     EXPECT_LE(told.bytes, peripheral.taken.size() + kFifo.size);
@@ -106,7 +106,7 @@ TEST_P(Stops, ReportWhatThePeripheralSent) {
   }
 }
 
-// The length of this buffer does not fit into 32 bits, where it would become zero.
+// The buffer's length is 2^32, which would become zero in 32 bits.
 TEST(Position, OfAnEndlessBufferCanBeQueriedAtAnyMoment) {
   Machine machine;
   soc::Peripheral peripheral{.unit = 4, .rate = 48'000};

@@ -15,7 +15,7 @@ struct Greeting {
 };
 std::ostream& operator<<(std::ostream& out, const Greeting& greeting) { return out << greeting.image; }
 
-// The always-on processor receives: endpoint started, and ready to use the shared memory.
+// Each endpoint sends two words to the always-on processor: endpoint started, and ready to use the shared memory.
 Greeting sensing(const char* image) {
   constexpr u64 kGo = 0xA0'0000'0000'0000, kReady = 0xA5'0000'0000'0000;
   return {image, {kGo, kGo, kGo, kReady, kReady, kReady}, 32, 34};

@@ -5,8 +5,8 @@
 #include "kernel/protocol/system_endpoints.h"
 
 namespace {
-// The late message is handled before its endpoint is started again. The endpoint sends no answer, since the host has
-// stopped it.
+// The host sends a message when its endpoint is already stopped. The image handles the message before it starts the
+// endpoint again, and does not answer.
 TEST(LateWord, DoesNotBlockTheRestartOfItsEndpoint) {
   constexpr struct {
     u32 endpoint;

@@ -59,7 +59,8 @@ int main() {
   KSQ_enable_all_interrupts();
   KSQ_thread_create("system", nullptr, nullptr, nullptr, 0, 15);
   _ksq_power_hold_update(false);
-  for (;;) {  // answers here, since the endpoint is stopped when the interrupt handler runs in an idle image
+  // This thread answers, since the endpoint is still stopped in the interrupt handler that wakes an idle image.
+  for (;;) {
     u64 message;
     check(KSQ_mbi_endpoint_receive_msg(32, &message, KSQ_WAIT_FOREVER));
     check(KSQ_mbi_endpoint_send_msg(32, message + 1, KSQ_WAIT_FOREVER));

@@ -77,7 +77,7 @@ int calls = 0, callers_done = 0;
 void call() {
   call_once(&flag, [] {
     ++calls;
-    // Threads that call this meanwhile wait until the first call has returned.
+    // A thread that calls call_once() in the meantime waits until the first call has returned.
     if (calls == 1)
       start_thread([](void*) {
         call();

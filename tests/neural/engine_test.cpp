@@ -95,7 +95,8 @@ TEST_F(NeuralEngine, AnErrorEndsOnlyItsOwnCall) {
   call(good, other, 7, 1);
   for (u64 i = 2; i <= 4; ++i) call(bad, culprit, 7, i);
   for (u64 i = 5; i <= 7; ++i) call(good, other, 7, i);
-  machine.session.run_for(3 * soc::kMillisecond);  // four runs of 300 us, some of which are restarted
+  // Enough for four runs of 300 us, some of which are restarted.
+  machine.session.run_for(3 * soc::kMillisecond);
   for (u64 i = 1; i <= 7; ++i)
     EXPECT_EQ(heard_of(i), (Heard{kCallStarted, i >= 2 && i <= 4 ? kCallFailed : kCallDone})) << i;
 }
@@ -197,7 +198,7 @@ TEST_F(NeuralEngine, CanRepeatCalls) {
   EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
   for (u64 i = 4; i <= 9; ++i) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
 
-  // If a run hangs, the stop command fails; terminating the process helps.
+  // If a run hangs, the stop command fails, and the host has to terminate the process.
   u32 left = 5;
   machine.engine.hangs = [&](const soc::EngineRun&) { return left && !--left; };
   call(loaded, process, 2, 3);

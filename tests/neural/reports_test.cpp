@@ -207,7 +207,7 @@ TEST_F(NeuralReports, WaitingTracePointsAreLoggedRarely) {
   host.keep_messages(true);
   for (u64 i = 30; i < 36; ++i) call(loaded, process, 2, i);
   machine.session.run_for(2 * soc::kMillisecond);
-  host.keep_messages(false);  // the host gets the other messages, and keeps them
+  host.keep_messages(false);  // returns the kept messages; the host then gets the others
   host.keep_messages(true);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(host.texts.find("[Can't post]"), std::string::npos);

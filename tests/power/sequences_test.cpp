@@ -45,7 +45,7 @@ class Reports : public Work {
   bool is_done() override { return accelerometer_->reports.size() > 5; }
 
  private:
-  static constexpr u32 kInterval = 0;  // property of each sensor, in microseconds
+  static constexpr u32 kInterval = 0;  // the property that sets a sensor's interval, in microseconds
   host::HubMachine hub_;
   host::HubService* const accelerometer_ = (hub_.session.boot(), &hub_.driver.service("accel"));
 };

@@ -127,7 +127,7 @@ TEST(Reports, FitIntoTheHostsBuffer) {
     u32 threads;
     u64 channels;
   } cases[] = {{{kAddress, 4096}, 32, 11},
-               {{kAddress, 4096}, 64, 9},  // the two channels with thread times are too long
+               {{kAddress, 4096}, 64, 9},  // without the two channels with thread times, which are too long
                {{kAddress, 0}, 32, 0},
                {{kAddress + 8, 4096}, 32, 0}};
   for (const auto& [offer, threads, channels] : cases) {

@@ -35,7 +35,7 @@ Value unknown(Value value) {
   return value;
 }
 
-// Not in the following unnamed namespace, where the compiler would find out which function is called.
+// Outside the unnamed namespace below, because the compiler would otherwise find out which function is called.
 struct Abstract {
   Abstract() { unknown(this)->implementation(); }
   virtual void implementation() = 0;

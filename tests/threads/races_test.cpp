@@ -53,7 +53,7 @@ class Races : public testing::TestWithParam<Window>, private soc::Device {
     switch (GetParam().strike) {
       case Strike::interrupt: return interrupt();
       case Strike::bus_error: return chip_.core.raise_serror();
-      case Strike::fast_interrupt:  // no reason is pending for the fast interrupt
+      case Strike::fast_interrupt:  // a fast interrupt without a cause, and then the normal interrupt
         chip_.core.set_fiq(true);
         chip_.core.after(10, [this] { chip_.core.set_fiq(false); });
         chip_.core.after(soc::kMicrosecond, interrupt);

@@ -46,7 +46,7 @@ void print_events(soc::MipiPanel& panel, soc::Time start) {
 }
 }  // namespace
 
-// Uses a machine on which the framebuffer leaves the panel to the host.
+// Uses a machine on which the firmware leaves the panel to the host.
 void show_panel() {
   host::DisplayMachine machine;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");
