@@ -10,7 +10,7 @@ void HMX_crashlog(u32 tag, KSQ_crashlog_writer writer, void* context) {
 }
 
 void HMX_crash_on_fault(void* context) {
-  // Crash logs are grouped by this number, so it must not change with the file.
+  // Crash logs are grouped by the reported line number, so it must stay the same when this file changes.
   constexpr u32 kKnownLine = 35;
   HMX_assert_fail(reinterpret_cast<u64>(context), "HMX_crashlog", kKnownLine);
 }

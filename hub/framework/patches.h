@@ -5,10 +5,10 @@
 #include "kernel/image/patch.h"
 
 extern "C" {
-extern Patch<u32> hub_patch_nap_enable;            // the image may idle
+extern Patch<u32> hub_patch_nap_enable;            // whether the image may idle
 extern Patch<u32> hub_patch_board_target;          // selects a second table of pins
 extern Patch<u32> hub_patch_acceleration_history;  // size of the accelerometer's history in bytes
-extern Patch<u8> hub_patch_calibrates;             // sensors apply their calibration
+extern Patch<u8> hub_patch_calibrates;             // whether sensors apply their calibration
 extern Patch<u64> hub_patch_dram_code;             // physical address where the host has loaded __ETEXT
 extern Patch<u64> hub_patch_dram_data;             // physical address where the host has loaded __EDATA
 extern Patch<std::array<u8, 32>> hub_patch_random_entropy;
@@ -18,8 +18,8 @@ extern Patch<u32> hub_patch_has_baseband;
 extern Patch<u32> hub_patch_radio_disabled;
 // Debug options of the audio service. Bit 31: all nodes are disabled; bits 3 and 4: haptic debugging off and on.
 extern Patch<u32> hub_patch_audio_debug;
-extern Patch<u32> hub_patch_converter;  // inputs of the analog-to-digital converter that are used
+extern Patch<u32> hub_patch_converter;  // 0: the analog-to-digital converter is not used
 extern Patch<u32> hub_patch_battery_channel;
 extern Patch<u32> hub_patch_display_channel;
-extern Patch<u32> hub_patch_battery_log;  // logs each sample of the battery's current
+extern Patch<u32> hub_patch_battery_log;  // whether each sample of the battery's current is logged
 }

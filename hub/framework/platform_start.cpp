@@ -1,4 +1,4 @@
-// Starts the always-on chip's devices and links, before there are any threads.
+// Starts the devices of the always-on processor and its links to other processors, before any thread runs.
 #include "hub/framework/devices.h"
 #include "hub/framework/dram/access.h"
 #include "hub/framework/routes.h"
@@ -94,7 +94,8 @@ void HMX_platform_start() {
   KSQ_require(apply_register_patches(HMX_register_tunables));
   open_routes();
   KSQ_require(_ksq_dev_control(&_ksq_prng_device, KSQ_DEV_INIT));
-  KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());  // allows this device to sleep while it waits
+  // Whether the core may sleep while it waits for an interrupt.
+  KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());
   set_clocks();
   static u32 trace[kTraceWords];
   KSQ_pulvo_trace_buffer_enable(trace, kTraceWords);

@@ -57,7 +57,7 @@ TEST(Random, UniformValuesCoverTheWholeRange) {
   }
 }
 
-TEST(Random, RepeatableNumbersAreRepeatable) {
+TEST(Random, TheSameSeedGivesTheSameNumbers) {
   HMX_lcg_seed(0);
   EXPECT_EQ(HMX_lcg_next(), 12345u);
   EXPECT_EQ(HMX_lcg_next(), 3554416254u);

@@ -1,5 +1,5 @@
-// Creates the thread "init" and the main run loop. The start-up stack is first used by "init", and then, between guard
-// pages, by the main run loop.
+// Creates the thread "init" for the start-up code, and the main run loop, which takes over the stack of "init" when
+// this thread is no longer needed.
 #include "hub/framework/run_loops/run_loop.h"
 #include "hub/framework/startup.h"
 #include "kernel/assert.h"

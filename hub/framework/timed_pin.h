@@ -1,4 +1,5 @@
-// Sets a pin and returns the time of the change, to synchronize this clock with the clock of another chip.
+// Sets a pin and returns the time of the change, so that another chip that detects the change can synchronize its clock
+// with the hub's clock.
 #pragma once
 #include "hub/framework/devices.h"
 #include "hub/framework/time.h"

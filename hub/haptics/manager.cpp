@@ -200,7 +200,8 @@ void HapticsManager::want_update() {
   update_.signal();
 }
 
-// Playback starts only after all amplifiers have been updated.
+// Switches the amplifiers to the states that the waiting requests need. Playback starts only after all amplifiers have
+// been updated.
 void HapticsManager::update_amplifiers() {
   if (std::exchange(is_updating_, true)) return;
   while (std::exchange(has_changed_, false))
@@ -273,7 +274,7 @@ void HapticsManager::take_answer(HapticsAmp& amplifier, u32 sequence, AmplifierE
   using State = HapticsAmp::State;
   if (status && is_verbose_) HMX_log(kLogDebug, "Amp request failed: result:%d\n", status);
   if (sequence == amplifier.sequence) {
-    // The answer was already handled when the call returned.
+    // If no answer is expected anymore, it was already handled when the call returned.
     if (!std::exchange(amplifier.is_asked, false)) return;
     if (status || event == kGoIdle)
       amplifier.state = State::off;

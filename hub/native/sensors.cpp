@@ -1,4 +1,4 @@
-// Definitions for unit tests of sensors, which need them in addition to the framework.
+// Definitions that unit tests of sensors need in addition to those of the framework.
 #include "hub/framework/patches.h"
 #include "hub/framework/random.h"
 #include "kernel/host/io_reporting.h"

@@ -232,7 +232,7 @@ enum class KeyOperation : u8 { got = 0, created = 1, changed = 2, set = 3, delet
 struct [[gnu::packed]] RangingActivity {
   u64 time;
   u32 count = 0;
-  u32 entries[24] = {};  // bits 0 to 15: ticket, 16 to 23: kind, 24: whether the job ranges
+  u32 entries[24] = {};  // bits 0 to 15: ticket, 16 to 23: kind, 24: whether the job's session is active
 };
 
 enum class RangingStatus : u16 {

@@ -15,7 +15,8 @@ constexpr float kNumerator[] = {0.5f, 0.25f, 0.125f}, kDenominator[] = {-0.5f, 0
 TEST(IIRFilter, HasTheExpectedImpulseResponse) {
   IIRFilter filter;
   filter.init({kNumerator, kDenominator, 3});
-  constexpr s32 kAnswer[] = {kOne / 2, kOne / 2, kOne / 4, 0, -kOne / 16};  // response to a single input
+  // Response to a single 1 followed by zeros.
+  constexpr s32 kAnswer[] = {kOne / 2, kOne / 2, kOne / 4, 0, -kOne / 16};
   for (u32 i = 0; i < 5; ++i) {
     EXPECT_EQ(filter.step(i ? 0 : kOne), kAnswer[i]) << i;
     EXPECT_EQ(filter.has_settled(), i >= 3);

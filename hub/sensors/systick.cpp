@@ -8,7 +8,7 @@
 #include "hub/sensors/properties.h"
 #include "kernel/crash.h"
 
-// Clients of the clock
+// Functions of the clients, each of which has its own clock
 
 void SystickWatchdogClient::attach(RunLoop& run_loop) {
   timer_.init<&SystickWatchdogClient::tick_now>(this);
@@ -62,7 +62,8 @@ void SystickWatchdogClient::update_watchdog() {
   is_ticking() && has_watchdog_ ? watchdog_.after(kLongestSilence) : watchdog_.stop();
 }
 
-// Sets the time of the next tick. The times of batches vary, so a tick may come early by up to half a batch.
+// Sets the time of the next tick. If the clock follows a sensor, it ticks with the sensor's batches. Their intervals
+// vary, so a tick may come early by up to half a batch period.
 void SystickWatchdogClient::scheduleFrom(u64 time) {
   const u64 early = follows_sensor_ ? std::min<u64>(period_, batch_period_ / 2) : 0;
   deadline_ = time + period_ - early;

@@ -80,7 +80,7 @@ class SystickService final : public HMXService {
 
   ServiceRecord* sensor_ = nullptr;
   List<SystickWatchdogClient, SystickWatchdogClient> clients_;
-  u32 paused_ = 0;  // a bit for each reason
+  u32 paused_ = 0;  // reasons for the current pause, with a bit for each
 };
 
 SystickService& HMX_systick_service();  // stops the image if the service does not exist

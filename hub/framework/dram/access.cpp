@@ -14,7 +14,8 @@ extern "C" char __hmx_dram_code_start[], __hmx_dram_code_end[], __hmx_dram_data_
 namespace {
 constinit _ksq_lock mapping_lock;  // protects the reference counter and the mapping
 u32 references = 0;
-bool was_on = false;  // only used by the power thread
+// Whether the processor was on after the last power change; only used by the power thread.
+bool was_on = false;
 
 struct Range {
   const char* start;
@@ -44,7 +45,8 @@ void DRAMAccess::release() {
   if (--references == 0) setMapped(false);
 }
 
-// Synchronizes the cache with the host, which writes the data before and reads it afterwards.
+// Maps or unmaps the overlay. The host writes the data before it is mapped and reads it after it has been unmapped, so
+// the cache is invalidated first and cleaned at the end.
 void DRAMAccess::setMapped(bool on) {
   if (on) {
     kCode.map(hub_patch_dram_code.read(), kMapCode);

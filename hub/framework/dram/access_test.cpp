@@ -84,7 +84,7 @@ TEST_F(Dram, IsHeldWhileTheProcessorIsOn) {
   }
 }
 
-TEST_F(Dram, StopsTheImageIfTheHostHasNotLoadedIt) {
+TEST_F(Dram, StopsTheImageIfTheHostHasNotLoadedTheOverlay) {
   hub_patch_dram_code.value = 0;
   EXPECT_THROW(DRAMAccess::acquire(), Stopped);
 }

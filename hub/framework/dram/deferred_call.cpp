@@ -24,7 +24,8 @@ u32 _hmx_dram_call_handler(void*) {
   return 0;
 }
 
-// Replaces a call that still waits for the DRAM by a call that does nothing.
+// Cancels a call that still waits for the DRAM, by replacing it with a call that does nothing. Returns whether a call
+// was waiting.
 bool cancel_pending() {
   const LockGuard guard(pending_lock);
   if (!pending.function) return false;

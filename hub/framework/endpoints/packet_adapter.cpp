@@ -39,7 +39,7 @@ struct PacketAdapter::Delivered : RunLoopTask {
   PacketAdapter& adapter;
   Connection& connection;
   Packet packet;
-  const u32 life;  // the endpoint's `life()` when the packet arrived
+  const u32 life;  // the endpoint's `life()` when the packet arrived; it changes when the other side restarts
   std::unique_ptr<std::byte[], Free> data;
   std::array<u8, kLongestAnswer> answer;
   PeerBuffer reply;
@@ -212,7 +212,7 @@ void PacketAdapter::send_answers() {
 }
 
 bool PacketAdapter::send_answer(const Delivered& delivered) {
-  // The other side has restarted and does not expect this answer.
+  // If the other side has restarted, it does not expect this answer.
   if (delivered.life != endpoint_.life()) return true;
   const Packet& command = delivered.packet;
   const HMX_report_header header =
@@ -220,7 +220,7 @@ bool PacketAdapter::send_answer(const Delivered& delivered) {
                              PacketCategory::response, command.sequence);
   const RingPart parts[] = {bytes_of(header), bytes_of(delivered.status), delivered.answered};
   const bool is_sent = send(delivered.connection.id, 0, parts, kRingNow | kAnswer, 0);
-  if (!is_sent) --sequence_;  // it will be sent again
+  if (!is_sent) --sequence_;  // the sequence number is used again when the answer is repeated
   if (!is_sent && !waits_for_room_)
     HMX_os_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "_sendResponse",
                static_cast<int>(endpoint_.kind), endpoint_.name, delivered.connection.id, 0);

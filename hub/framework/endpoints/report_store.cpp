@@ -23,7 +23,8 @@ bool ReportStore::keep(const Report& report, std::span<const RingPart> parts) {
   return true;
 }
 
-// Moves the reports together. Otherwise a report that is not read for a long time would block the free space before it.
+// Moves the stored reports together, so that there are no gaps between them. Otherwise, the free space before a report
+// could not be used until that report has been read.
 void ReportStore::close_gaps() {
   u32 end = 0;
   for (u32 at = 0; at < end_;) {

@@ -1,4 +1,5 @@
-// Reports that are stored until the other side reads, in the order of their arrival. All endpoints share the memory.
+// Reports that are stored until the other side reads them, in the order of their arrival. All endpoints share the
+// memory.
 #pragma once
 #include <memory>
 #include <span>

@@ -36,7 +36,7 @@ void EventDispatcher::Client::arm() {
   if (!std::exchange(is_armed_, true)) KSQ_timer_call_after(&call_, u64{delay} * 1000);
 }
 
-// Returns a client that is waiting to run. This includes clients that are due a little later.
+// Returns a client that is waiting to run, even if its delay has not passed yet.
 EventDispatcher::Client* EventDispatcher::take_armed() {
   const LockGuard guard(lock);
   for (Client& client : clients_) {

@@ -94,7 +94,8 @@ bool SharedMemoryEndpoint::writeHistory(u32 connection, std::span<const RingPart
 }
 
 bool SharedMemoryEndpoint::write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) {
-  if (has(kNeedsSession)) {  // reports for a sleeping peer would otherwise fill the store
+  // Reports that cannot be sent are lost, because reports for a sleeping peer would fill the store.
+  if (has(kNeedsSession)) {
     if (is_open()) (void)write(connection, parts, flags);
     return true;
   }

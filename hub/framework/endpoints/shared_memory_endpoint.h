@@ -67,5 +67,5 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   PacketAdapter adapter_;
   EndpointStatistics statistics_;
   bool has_told_of_overflow_ = false;
-  bool has_kept_ = false;  // protected by the endpoint's lock
+  bool has_kept_ = false;  // whether reports are stored for the reader; protected by the endpoint's lock
 };

@@ -8,7 +8,7 @@
 #include "kernel/memory/cache.h"
 
 extern HMXEndpoint* const bluetooth_endpoint [[gnu::weak]];
-// The sensing coprocessor maps this memory.
+// Memory for the rings of the links to the sensing coprocessor, which maps this memory.
 alignas(kPageSize) constinit std::byte HMX_sensing_region[12288] = {};
 
 namespace {
@@ -131,7 +131,8 @@ void connect_services(HMXEndpoint& endpoint) {
     if (service && !(service->flags & kNoEndpoint)) connect(endpoint, *service, connection);
   }
   if (is_listed) return;
-  // If drivers for two chips are equally suitable, the first service is used.
+  // Drivers for different chips can have services of the same name. If more than one of them was started, the endpoint
+  // uses the first one.
   ServiceRecord* const service = HMX_service_find_by_name(endpoint.name);
   if (service && !(service->flags & kNoEndpoint)) connect(endpoint, *service, service->id);
 }
@@ -153,7 +154,7 @@ void HMX_endpoints_serve_readers_later() {
 void _hmx_endpoints_init() {
   constexpr u64 kStack = 4096;
   constexpr u32 kPriority = 20;
-  // The sensing coprocessor notices from the empty rings that this side has restarted.
+  // Writes the empty rings to memory. The sensing coprocessor detects from them that this processor has restarted.
   KSQ_cache_clean(HMX_sensing_region, sizeof HMX_sensing_region);
   HMX_sensing_runloop.init("sensing", nullptr, kStack, kPriority);
   room_may_have_come.init(serve_readers, nullptr);

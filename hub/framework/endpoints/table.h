@@ -20,7 +20,8 @@ extern RunLoop HMX_sensing_runloop;
 
 extern InterruptSharedMemoryEndpoint controller_endpoint;  // "smc"
 extern MailboxSharedMemoryEndpoint display_endpoint;       // "pyx"
-extern EndpointSharedMemoryAllocator display_memory;  // the memory's owner has to provide it before the start
+// Memory that the host provides through "pyx-control" before the display's link is started.
+extern EndpointSharedMemoryAllocator display_memory;
 
 // The endpoint "pelmo-bluetooth". Only an image with the file that implements it has this endpoint. That file defines
 // it like this:

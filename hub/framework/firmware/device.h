@@ -42,7 +42,7 @@ class KSQFirmwareDevice {
   virtual KSQ_status didLoadSegment(KSQFirmwareSegment&) { return KSQ_ST_OK; }
   virtual KSQ_status processRecords(std::span<std::byte>, u64) {
     return KSQ_ST_OK;
-  }  // called with the identification records, which are in the image itself
+  }  // called with the records that the identification refers to, and the size of the first segment
   virtual KSQ_status identify(u64&) { return KSQ_ST_OK; }  // returns a number for the firmware; 0: none
 
  private:

@@ -37,7 +37,7 @@ struct FirmwareIdentity {
   u8 uuid[16];
   u32 records, records_size;
   u8 unused[16];
-  u64 identifier;  // written by the loader
+  u64 identifier;  // number that the hub assigns to the firmware when it loads it
 };
 static_assert(sizeof(FirmwareIdentity) == 64);
 

@@ -3,7 +3,7 @@
 #include <cstring>
 
 namespace {
-// Copies whole words; a rest of less than a word is ignored.
+// Copies whole words. Remaining bytes that do not fill a word are ignored.
 void copy_words(std::byte* to, std::span<const std::byte> from) {
   for (u64 at = 0; at + sizeof(u32) <= from.size(); at += sizeof(u32)) {
     u32 word;

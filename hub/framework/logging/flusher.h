@@ -6,7 +6,7 @@
 
 class LogFlusher final : public LogConsumer {
  public:
-  // Starts the transfer. Waits until the host has provided the memory.
+  // Starts the transfer. Blocks until the host has provided the memory for the log.
   void start(RunLoop& run_loop, _ksq_endpoint_handle endpoint);
 
   KSQ_status attach(LogCoalescer& coalescer) override;

@@ -37,7 +37,7 @@ enum LogItem : u8 {
   kLogString = 0x20,  // u16 offset from the end of the items, u16 length
   kLogBytes = 0x30,
 };
-constexpr u8 kHasPointers = 2;  // flag of the summary
+constexpr u8 kHasPointers = 2;  // flag of the summary: there are items with addresses of strings or data
 constexpr u32 kLongestLogItem = 255;
 
 // Messages on endpoint 8. First the image requests memory for the ring with a BufferWord, which the host answers with

@@ -1,5 +1,4 @@
-// Requests of services that keep the system's media blocks asleep. At present, no service of this image makes such
-// requests.
+// Counts the services that need power for the system's media blocks. At present, no service of this image requests it.
 #pragma once
 #include "hub/framework/devices.h"
 #include "hub/framework/power/power_votes.h"

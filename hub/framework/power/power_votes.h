@@ -35,7 +35,7 @@ class PowerVotes {
   bool count_vote(u8 client, bool on);  // returns whether the vote changes the power state
   void note_change(bool on);
 
-  const char* const initials_;  // used in messages
+  const char* const initials_;  // identifies this object in messages
   _ksq_lock lock_;              // protects all members
   std::array<u8, kClients> counts_{};
   u8 count_ = 0;

@@ -18,7 +18,9 @@ class ProfileRecords {
   static u32 next_sequence();
   static u32 last_sequence();
 
-  void (*filled)() = nullptr;  // called when the number of records should be checked
+  // Called after a record was added, so that the host is notified if many records are waiting.
+  void (*filled)() = nullptr;
+
  private:
   ValueRing<ProfileRecord, kRoom> records_;
 };

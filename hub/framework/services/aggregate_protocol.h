@@ -19,7 +19,8 @@ enum AggregateCommand : u32 {
 
 constexpr u16 kAggregateReport = 212;
 struct [[gnu::packed]] AggregateEntry {
-  // Kind of an entry. An entry that counts has the kind 5 + its counter.
+  // Kind of an entry. The kind of a counting entry also contains its count: `first_count` stands for 1, the next kind
+  // for 2, and so on.
   enum Kind : u8 { free, mark, value, sum, first_count = 6, last_count = 254 };
 
   u8 start = 'J';

@@ -91,7 +91,8 @@ class HMXService {
   // The following functions read their data and write their answers in place.
   virtual IoStatus getProperty(u32 key, Writer& out, Client client);
   virtual IoStatus setProperty(u32 key, Bytes data, Client client);
-  // Sets a property for another service, which does not repeat the request if it is refused temporarily.
+  // Sets a property for another service. Such a service does not repeat a refused request, so a suspended sensor stores
+  // the request until it resumes.
   virtual IoStatus take_wish(u32 key, Bytes data, Client client) { return setProperty(key, data, client); }
   virtual IoStatus getPropertyByName(std::string_view name, Writer& out, HMXServiceClient* client);
   virtual IoStatus setPropertyByName(std::string_view name, Bytes data, HMXServiceClient* client);

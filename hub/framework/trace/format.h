@@ -12,7 +12,7 @@ struct [[gnu::packed]] TraceWords {
 
   u64 sequence;
   u32 type = kTraceWords;
-  u32 was_full = 0;  // 1: words before these may be lost
+  u32 was_full = 0;  // 1: the buffer was full, so words before this record may be lost
   u32 count = 0;
   u32 words[kMost] = {};
 };

@@ -306,7 +306,7 @@ void UartBasebandLink::send_command(BasebandCommand command, bool is_urgent,
 }
 
 // Enters a state when a link command has been sent. Has no effect if the link was quiesced in the meantime, because
-// that has ended the command.
+// quiescing also ends the link command.
 template <UartBasebandLink::State state>
 void UartBasebandLink::enter_when_sent(void* context, IoStatus, UartBasebandPacket&) {
   UartBasebandLink& link = *static_cast<UartBasebandLink*>(context);

@@ -46,7 +46,7 @@ class UartBasebandLink final : UartStreamClient {
 
   IoStatus setProperty(u32 key, u32 value);
   IoStatus getProperty(u32 key, u32* value) const;
-  // UARTs have no such properties.
+  // Properties of any size, which a UART link does not have.
   IoStatus setPropertyData(u32, Bytes) { return IoStatus::bad_argument; }
   IoStatus getPropertyData(u32, Writer&) const { return IoStatus::bad_argument; }
 
@@ -148,7 +148,8 @@ class UartBasebandLink final : UartStreamClient {
   State state_ = State::asleep;
   u32 awaited_ = 0;  // awaited events, one bit each
   u32 retries_left_ = 0;
-  u64 idle_deadline_ = 0, next_transmission_ = 0;  // earliest time of the next transmission
+  // `next_transmission_`: earliest time of the next transmission.
+  u64 idle_deadline_ = 0, next_transmission_ = 0;
   std::array<u32, kSettings> settings_{50'000, 2'000, 500, 50'000, 40'000, 0, 5'000, 0};
   std::array<u32, kCounters> counters_{};
 
@@ -156,7 +157,7 @@ class UartBasebandLink final : UartStreamClient {
   UartBasebandPacket* current_ = nullptr;
   Bytes to_write_;
   bool idles_quickly_ = true;
-  bool has_missed_bytes_ = false;  // an incomplete frame must be discarded
+  bool has_missed_bytes_ = false;  // received bytes were lost, so the incomplete frame must be discarded
 
   RunLoopEventSource queued_{}, peer_wakes_{};
   TimerRunLoopEventSource transmit_timer_{}, state_timer_{};

@@ -23,7 +23,7 @@ constexpr u64 kByteTime = 7;  // in microseconds
 // Simulated UART with a peer that answers link commands immediately, or not at all.
 struct PlayedUart final : UartDevice {
   struct Sent {
-    u8 type, first;  // first byte of the payload
+    u8 type, first;  // `first`: first byte of the payload
     u64 time;
   };
 

@@ -165,7 +165,7 @@ void UartBasebandService::systemReady(RunLoop&) {
 void UartBasebandService::lineChanged() { line_.is_high() ? resume() : quiesce(); }
 void UartBasebandService::quiesce() {
   link_.setQuiesced(true);
-  // When the baseband is switched on again, it needs the state of that time, so waiting packets are discarded.
+  // Waiting packets are discarded, because they would be outdated when the baseband is switched on again.
   link_.withdraw(answer_);
   for (State& state : states_) link_.withdraw(state.packet);
   motion_.reply = ranging_.reply = {};
@@ -303,8 +303,8 @@ IoStatus UartBasebandService::writeData(u32 flags, Bytes data, Client client, co
   return IoStatus::unsupported;
 }
 
-// Sends a request. If the request is lost, because it was not sent or the baseband was switched off, it must not block
-// the next one.
+// Sends a request of another service to the baseband. Each service can have one unanswered request. A request that
+// could not be sent is forgotten, so that it does not block the service's next request.
 IoStatus UartBasebandService::ask(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply) {
   if (link_.isQuiesced()) return IoStatus::offline;
   if (partner.reply.function) return IoStatus::busy;

@@ -22,7 +22,7 @@ enum class BasebandStreamEvent : u32 {
   received = 9,  // raw bytes
   transmitted = 10,
   statistics = 50,  // 1: transmitter, 2: receiver; then three counters, which these UARTs do not have
-  receiver = 60,    // whether a thread receives, whether it is on
+  receiver = 60,    // whether a thread is receiving, whether the receiver is on
   transmitter = 61,
   power = 62,
   transmitter_stops = 63,  // power state of the UART

@@ -13,7 +13,8 @@
 constinit MailboxSharedControlBlockEndpoint HMX_bluetooth_link;
 extern constinit HMXEndpoint* const bluetooth_endpoint = &HMX_bluetooth_link;
 
-// Starts the link. The controller writes the longer window, and this processor writes the shorter one.
+// Starts the link. Each side writes records into its own window of registers: this processor into
+// `bluetooth_state_window`, which is the shorter one, and the Bluetooth controller into the longer one.
 void MailboxSharedControlBlockEndpoint::start(RunLoop& run_loop) {
   set_block(reinterpret_cast<volatile u32*>(bluetooth_state_window.base),
             static_cast<u32>(bluetooth_state_window.size));

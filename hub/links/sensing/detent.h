@@ -1,5 +1,5 @@
-// Service "cvl_detent": plays a click for each step of the rotary input. The clicks are weaker when it is turned
-// faster.
+// Service "cvl_detent": plays a click for each step of the rotary input. The faster the input is turned, the weaker the
+// clicks are.
 #pragma once
 #include <array>
 

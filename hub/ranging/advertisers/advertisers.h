@@ -1,5 +1,5 @@
-// Selects the Bluetooth devices whose advertisements may start ranging. These are the devices that the host allows. A
-// device is excluded for a while after several failed attempts.
+// Selects the Bluetooth devices whose advertisements may start ranging: the devices that the host allows, except those
+// with several failed attempts in the last seconds.
 #pragma once
 #include <array>
 

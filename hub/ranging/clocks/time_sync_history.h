@@ -7,7 +7,8 @@ class TimeSyncHistory {
   struct Limits {
     double rate;      // nominal ticks of clock b for each tick of clock a, used while there is only one pair
     u64 farthest[2];  // largest distance from a pair at which a time can still be converted, for each clock
-    u64 longest_pause[2];  // older pairs are discarded after such a pause, for each clock
+    // For each clock; after a longer pause between two pairs, the older pairs are discarded.
+    u64 longest_pause[2];
   };
 
   constexpr TimeSyncHistory(const char* name, const Limits& limits) : name_(name), limits_(limits) {}

@@ -193,7 +193,8 @@ bool BasebandCoexState::end(BasebandCoexRequest& request) {
       RHUNE_LOG("#uwb-bb,release,req was DeactivationRequested. failed");
       return false;
     case State::inactive:
-      if (unsent_) unsent_ = off(request);  // the baseband may still have the previous request
+      // Replaces the unsent packet by a release, because the baseband may still apply an earlier request.
+      if (unsent_) unsent_ = off(request);
       RHUNE_LOG("#uwb-bb,release,req was inactive. success.");
       return true;
     case State::activation_requested:

@@ -11,8 +11,8 @@ std::optional<u64> compute_initiator_timing(RhuneSupervisorDelegate& delegate,
                                             const RhuneAdvertisementEvent& event);
 constexpr u32 kResponderUncertainty = 3000;
 
-// These functions let a running session range again after an advertisement. They return whether the command to the
-// radio was queued.
+// These functions schedule further measurements of a running session after an advertisement. They return whether the
+// command to the radio was queued.
 bool sendScheduleUAPCommand(RhuneSupervisorDelegate& delegate, RhuneServiceHandle& radio,
                             const RhuneAdvertisementEvent& event, u16 session);
 bool sendScheduleGRUAPCommand(RhuneServiceHandle& radio, u16 session, u8 parameter, u64 start);

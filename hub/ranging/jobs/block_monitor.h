@@ -1,5 +1,5 @@
-// Monitors a session that ranges in blocks: rates its health by the share of successful blocks, and raises an alert if
-// there is no successful block for too long.
+// Monitors a session whose distances are measured in blocks: rates its health by the share of successful blocks, and
+// raises an alert if there is no successful block for too long.
 #pragma once
 #include <array>
 #include <optional>
@@ -34,7 +34,7 @@ class BEVRhuneTovikBlockMonitor {
     u16 index;
     bool has_failed;
     u8 successes;
-    std::optional<s16> metric;  // the best value in the block
+    std::optional<s16> metric;  // the block's best metric; empty if the block has none
   };
   enum class Reason : u8 { health_changed = 1, no_success = 2, since_start = 3, repeats_used_up = 4 };
 

@@ -1,5 +1,5 @@
 // A ranging session with one other device, which starts with a Bluetooth advertisement of either device. It transmits
-// data of the host, ranges less often on the host's request, and is restarted after errors.
+// data of the host, measures less often at the host's request, and is restarted after errors.
 #pragma once
 #include <optional>
 
@@ -95,7 +95,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   std::optional<u64> own_address_;
   std::optional<u16> interval_;  // in milliseconds
   u64 last_activity_ = 1, last_data_ = 0, missed_cycles_ = 0;
-  bool restarts_ = false;         // a restart by the job itself, which is not reported to the host
+  bool restarts_ = false;  // the job is restarting the session itself, which is not reported to the host
   bool is_wanted_again_ = false;  // the host has started the job again while it was stopping
   bool has_update_ = false;
 

@@ -1,4 +1,5 @@
-// The list of all kinds of jobs, with the requests that they handle. The file of a kind registers it in its place:
+// The list of all kinds of jobs, with the requests that they handle. The file that implements a kind adds its pool of
+// jobs to the list:
 //
 //   constinit JobPool<BEVRhuneFiraJob, 6> fira_jobs;
 //   JOB_KIND(fira, fira_jobs);

@@ -40,8 +40,8 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
 
   bool requiresBluetoothConnectionEventTrigger() const override { return armed_.has_value(); }
 
-  // Starts the session, if it waits for this event. If the session already ranges, the event is only used to compare
-  // the clocks.
+  // Starts the session if it is waiting for this event. If the session is already active, the event is only used to
+  // compare the clocks.
   bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent& event) override {
     const u64 time = HMX_ticks_to_us(event.time);
     watch_divergence(time);
@@ -104,8 +104,8 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     return interval ? armed_->offset / kMillisecond / interval : 0;
   }
 
-  // Starts the session with a future event of the connection. The other device receives the number of this event from
-  // its host. After a failure, the next event is used.
+  // Starts the session at a future connection event of the Bluetooth connection. The other device receives the number
+  // of this event from its host. If the start fails, the next event is used.
   void start_after(u64 time, u16 last_counter) {
     // task() creates a new task if the radio has refused the previous one.
     RhuneSchedulerTask* const task = this->task();

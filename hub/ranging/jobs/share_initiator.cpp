@@ -1,4 +1,4 @@
-// Ranges with all devices that receive this device's advertisements.
+// Measures the distances to all devices that receive this device's advertisements.
 #include "hub/ranging/jobs/kinds.h"
 #include "hub/ranging/log.h"
 

@@ -107,7 +107,8 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return static_cast<u32>(
         std::ranges::count_if(setting_.scheduler.tasks(), [&](auto& task) { return is_mine(task); }));
   }
-  bool is_last() const { return count() <= 1; }  // must be called before the ended session is removed
+  // Returns whether no other session remains; must be called before the ended session is removed.
+  bool is_last() const { return count() <= 1; }
 
   // Returns the reason that is reported to the host. Peers that did not answer are blocked for a while.
   RhuneJobEvent::Reason judge_end(u16 session, u16 reason) {

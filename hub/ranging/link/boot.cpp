@@ -103,8 +103,8 @@ void RhuneService::download(u32 segment) {
 }
 void RhuneService::downloadChunkDone() { client_.programNextChunk(); }
 
-// Starts the exchange of packets. From now on, a signal on the line starts the transfer of a frame, instead of
-// announcing a new status.
+// Starts the exchange of packets. From now on, a signal on the radio's wake line starts the transfer of a frame.
+// Before, it announced a new status.
 void RhuneService::begin_packets() {
   host_wake_.disable();
   client_.start_receiving(receive_);

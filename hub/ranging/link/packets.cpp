@@ -14,7 +14,8 @@ constexpr u32 kMostErrors = 7;  // maximum number of invalid frames in one call
 
 bool is_single(u8 route) { return route == kToHost || route == kToHub; }
 
-// Returns the status that is logged for a packet that fails a check. `ok` means that the packet itself is valid.
+// Returns the status with which an invalid packet is logged. Returns `ok` if only the packet's sequence number is
+// unexpected.
 IoStatus status_of(RadioPacketError error) {
   switch (error) {
     case RadioPacketError::magic: return IoStatus::wrong_magic;

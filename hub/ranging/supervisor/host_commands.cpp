@@ -113,7 +113,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
   }
 }
 
-// Functions that execute commands for jobs.
+// Functions that handle the host's commands for ranging jobs.
 IoStatus VelkoBEVRhuneSupervisor::request(const ServiceRequest& request, Writer& reply) {
   const IoStatus status = create_job(request, {scheduler_, radio_, *this});
   if (status == IoStatus::ok) return status;
@@ -203,7 +203,7 @@ void VelkoBEVRhuneSupervisor::_apGoodbye() {
   _resetJobs(false);
 }
 
-// Functions that execute commands for the radio.
+// Functions that handle the host's commands for the radio.
 IoStatus VelkoBEVRhuneSupervisor::say_hello() {
   struct Hello : RadioQuestion<kRadioHello> {
     char name[32] = "BEVRhuneSupervisor";
@@ -302,7 +302,7 @@ IoStatus VelkoBEVRhuneSupervisor::convert_time(Bytes data) {
   return IoStatus::ok;
 }
 
-// Handles a packet as if the radio had sent it. Only as many bytes of `body` are used as the packet's class has.
+// Handles a packet as if the radio had sent it. The packet's class determines how many bytes of `body` are used.
 IoStatus VelkoBEVRhuneSupervisor::emulate(const EmulatedRadioPacket& packet) {
   constexpr u64 kSizes[] = {24, 128, 16};
   RHUNE_LOG("inBufferSize == sizeof(EmulatedRhunePacket), proceeding...");

@@ -141,7 +141,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_key_answer(const RhunePacketRecord& recor
   return is_known ? IoStatus::ok : IoStatus::unknown;
 }
 
-// Functions that handle events.
+// Functions that handle the radio's events.
 namespace {
 void tell_of_unknown_session(u32 event, u16 id) {
   switch (event) {
@@ -267,7 +267,7 @@ u64 VelkoBEVRhuneSupervisor::hub_time_of(u64 radio_ticks) {
   return b_to_a_time(RangingClock::radio, RangingClock::hub, radio_ticks, time) ? time : HMX_get_time();
 }
 
-// Passes the event to the first job that has requested an update.
+// Passes the end of an update to the first job that has requested an update.
 IoStatus VelkoBEVRhuneSupervisor::take_update(const RhunePacketRecord& record) {
   struct Search {
     const RhunePacketRecord& record;

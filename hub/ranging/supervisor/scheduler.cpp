@@ -10,10 +10,10 @@ namespace {
 using Session = RhuneSchedulerTask::Session;
 using Wish = RhuneSchedulerTask::Wish;
 
-// Offsets of the start time and its uncertainty in the radio's command. The command ends after these fields, or at
-// `size`.
+// The layout of the radio's command that starts a session, which depends on the session type: the size of the command,
+// and the offsets of the start time and of its uncertainty.
 struct RangeEnableLayout {
-  u32 session_type, size, start, uncertainty;  // an uncertainty of 0 means that the command has none
+  u32 session_type, size, start, uncertainty;  // `uncertainty` is 0 if the command has no such field
 };
 constexpr RangeEnableLayout kLayouts[] = {
     {16, 48, 40, 0}, {17, 48, 26, 34}, {20, 48, 26, 34}, {22, 84, 56, 64}, {23, 84, 56, 64}, {24, 74, 62, 70},
@@ -202,8 +202,8 @@ void RhuneScheduler::command_dropped(u32 command, u32 session, CommandLoss loss)
     removeTask(*task);
 }
 
-// Stops a session that still ranges although it should not, because the command to end it was not sent, or had no
-// effect.
+// Stops a session that is still active although it should have ended, because the command to end it was not sent or had
+// no effect.
 void RhuneScheduler::notice_ranging(RhuneSchedulerTask& task) {
   if (task.asked || task.wish == Wish::ranging || task.session == Session::none) return;
   task.session = Session::ranging;

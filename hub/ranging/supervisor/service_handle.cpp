@@ -47,8 +47,8 @@ IoStatus RhuneServiceHandle::get_route(u8& route) const {
   return status;
 }
 
-// Sets whether the radio's messages go to the host or to the hub. When the host takes over the radio, it also handles
-// the answers to its own commands.
+// Sets whether the radio's messages go to the host or to the hub. While they go to the host, the hub does not check
+// whether the radio answers in time.
 IoStatus RhuneServiceHandle::set_route(u8 route) {
   const RadioRoute setting{.endpoint = 0, .route = route};
   const IoStatus status = HMX_service_set_property(radio_, kRadioRoutes, bytes_of(setting), this);

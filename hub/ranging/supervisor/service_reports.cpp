@@ -1,4 +1,4 @@
-// Handles the reports that the supervisor's handle receives from the radio's service.
+// Handles the reports of the service "rhune", which transports the radio's messages.
 #include "hub/ranging/log.h"
 #include "hub/ranging/supervisor/service_handle.h"
 

@@ -76,7 +76,7 @@ void VelkoBEVRhuneSupervisor::endpointNotificationCallback(HMXEndpoint& from, En
   HMXService::endpointNotificationCallback(from, event, power);
 }
 
-// Returns true even while the host is still waking up, because reports are then kept until it reads.
+// Returns true even while the host is still waking up, because reports are then stored until the host reads them.
 bool VelkoBEVRhuneSupervisor::is_host_awake() const {
   return endpoint && (endpoint->is_running() || endpoint->state() == EndpointState::starting);
 }
@@ -128,8 +128,8 @@ void VelkoBEVRhuneSupervisor::tell_of_reset() {
   if (is_host_awake() && std::exchange(owes_reset_, false)) publish(HostReportKind::queue_drained, u8{1});
 }
 
-// Handles a command that the radio has not received or not answered. This affects what the radio does, but not the
-// requests of the jobs.
+// Handles a command that the radio has not received or not answered. The command's settings are sent again later, or
+// the state of its session is corrected.
 void VelkoBEVRhuneSupervisor::on_command_dropped(u32 id, u16 session, CommandLoss loss) {
   if (id == kRadioSleep) owes_sleep_ = true;
   if (id == kRadioUpdate) finish_share_update();

@@ -17,7 +17,8 @@ void ADCChannel::systemReady(RunLoop& main) {
   FervonSensor::systemReady(main);
 }
 
-// Reads a property of the converter. Other services may read this property before this service is ready.
+// Reads a property of the converter. Other services may read this property before systemReady() has been called, so the
+// converter's service is looked up each time.
 IoStatus ADCChannel::ask_converter(u32 key, Writer& out) {
   if (ServiceRecord* const converter = HMX_service_find_by_name("adc"))
     return HMX_service_get_property(converter, key, out, this);

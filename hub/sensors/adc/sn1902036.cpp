@@ -74,7 +74,7 @@ IoStatus SN1902036::set_thresholds() {
   return status == IoStatus::ok ? write(kHighThreshold, 0x8000) : HMX_failure(status);
 }
 
-// Operation
+// Functions that operate the chip
 
 IoStatus SN1902036::setEnabled(bool on) {
   constexpr u16 kOff = 3;

@@ -68,7 +68,8 @@ class SensorController {
   virtual u32 secondaryInterval();
   virtual u32 requestedInterval();
   virtual u32 latency();
-  u32 patience() const;  // how long samples may wait for the client with the lowest latency
+  // How long samples may wait in the chip; this depends on the client with the lowest latency.
+  u32 patience() const;
   virtual void patience_changed() {}
   void note_wakeup();  // must be called when the core was woken for this sensor
   virtual void setModeRequest(u8 mode, Client client);
@@ -87,8 +88,8 @@ class SensorController {
   // with kWakeHost, all clients that have requested samples receive the report as soon as one of them is due.
   virtual void deliverReport(const SensorReport& report, bool force, u32 flags);
 
-  // Sends a report that exists in several forms. The clients that are due for the first form receive it. `more` is
-  // appended to its payload.
+  // Sends a sample as several reports, which contain it in different forms. Every client that is due receives all of
+  // them. `more` is appended to the payload of each report.
   void send_to_clients(std::span<SensorReport> reports, bool force, u32 flags, Bytes more = {});
 
   // These functions also accept a new client. They return false if there is no space for it.

@@ -1,6 +1,6 @@
 // Stages that process a sensor's reports before the reports are delivered. Reports wait in front of a busy stage; if
-// there are too many, the oldest reports are dropped. A sensor without stages needs no memory for this except that of
-// the report's sender.
+// there are too many, the oldest reports are dropped. A report is only copied to the heap while it
+// waits.
 #pragma once
 #include <span>
 

@@ -258,7 +258,8 @@ void FervonSensor::announceBatchPeriod(u32 period) {
                                       .source = record});
 }
 
-// Sets how many samples are collected before the host is notified: whole batches, as many as its latency allows.
+// Sets how many samples are collected before the host is notified: as many whole batches as fit into the latency that
+// the host has requested.
 void FervonSensor::update_watermark() {
   if (!endpoint) return;
   const u32 interval = controller->request_of(endpoint, SensorClient::kInterval);

@@ -27,7 +27,7 @@
 
 class ComponentCheck;
 
-// Processing of the samples. `uncorrected` is only used by pressure sensors.
+// How samples are processed before they are delivered. `uncorrected` is only used by pressure sensors.
 enum class OutputMode : u32 { uncorrected = 0, raw = 1, processed = 2 };
 
 struct SensorRates {  // times in microseconds
@@ -97,7 +97,7 @@ class FervonSensor : public HMXService {
   void notifyStateChange(u32 report, u32 sample,
                          HMX_sensor_state state);  // the chip now runs at these intervals
   void setBatchPeriod(u32 period);                 // time that one read of the FIFO covers
-  void announceBatchPeriod(u32 period);            // notifies all services
+  void announceBatchPeriod(u32 period);            // notifies all services of the batch period
   void notifySampleTime(u64 time);  // notifies all services of the time of the last sample in the FIFO
   void discard_until(u64 time) { discard_until_ = time; }  // ignores samples until the chip has settled
   void set_data_flow(u32 flow);  // a value other than 0 delivers samples even without calibration
@@ -143,7 +143,7 @@ class FervonSensor : public HMXService {
 
   IoStatus initReporting(const char* name);  // also assigns the component check of this name, if there is one
   IoStatus replyRegisterDump(Writer& out);
-  // Writes the result of a function that the chip may not support.
+  // Asks the chip's driver for a number and writes it to `out`. Fails if the chip does not support the request.
   template <typename Kind>
   IoStatus reply_number(Writer& out, IoStatus (Kind::*ask)(u32&)) {
     u32 value = 0;

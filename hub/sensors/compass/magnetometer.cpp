@@ -218,8 +218,8 @@ Magnetometer::Verdict Magnetometer::judge(const Frame& frame) {
   return is_spike(scaled(frame), temperature_of(frame)) ? Verdict::bad : used;
 }
 
-// Returns whether the field has jumped to an impossible value. The earth's magnetic field does not jump. A magnet can
-// cause a jump, but not above this limit.
+// Returns whether the field has jumped to an impossible value. A magnet near the watch can cause a jump, too, but not
+// to a field of `kSpike` or more.
 bool Magnetometer::is_spike(const Field3& field, s32 temperature) {
   constexpr float kJump = 500, kSpike = 2400;
   const Field3 step{field[0] - last_[0], field[1] - last_[1], field[2] - last_[2]};

@@ -54,8 +54,8 @@ class Magnetometer : public PortSensor<Compass, u8> {
     const char *name, *vendor, *product, *version;
     u8 identity, other_identity;
     u32 fifo;    // register address
-    u32 status;  // number of bytes before the frames
-    s32 warmth;  // temperature per count, with 16 fractional bits
+    u32 status;  // number of status bytes that the chip returns before the frames
+    s32 warmth;  // degrees per count of the chip's temperature, with 16 fractional bits
     s32 warmth_at_0;
     bool logs_tag;  // whether the log line of the probe contains the service's tag
   };

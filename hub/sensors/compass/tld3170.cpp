@@ -123,7 +123,7 @@ Field3 Tld3170::correct(Field3 field, s16 temperature) {
   return field;
 }
 
-// Correction of the battery's current
+// Correction of the magnetic field that the battery's current causes
 
 void Tld3170::systemReady(RunLoop& main) {
   Magnetometer::systemReady(main);

@@ -43,7 +43,8 @@ IoStatus FifoImu::reply(const ImuModel::Setting& setting, Writer& out) {
   return write_values(out, setting.codes) ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
 }
 
-// Sets a part's range. Calibrations are made for a certain range, so the range that the chip has selected is stored.
+// Sets a part's range. Also stores the range that the chip has selected, because the part's calibration is valid for
+// this range.
 IoStatus FifoImu::setRange(u32 part, u32 range) {
   const ImuModel::Setting& setting = model_.parts[part].range;
   const IoStatus status = set(part, setting, range);
@@ -116,7 +117,7 @@ IoStatus FifoImu::switch_power(u32 parts) {
   if (parts) {
     if (powered_) return IoStatus::ok;
     fifo_.arm();
-    // The chip may have collected old samples, and would not signal the watermark again.
+    // The FIFO may still contain old samples. Without a restart, the chip would then not signal the watermark again.
     return restart_fifo();
   }
   const IoStatus status = restart_fifo();
@@ -285,7 +286,7 @@ FifoImu::Entry FifoImu::read_entry(u32 index) const {
 
 // Returns the entries of all waiting frames. The time of a frame is that of its last entry.
 FifoImu::Drained FifoImu::drain() {
-  // `kCount` is the temperature per count; 512 counts are a degree.
+  // `kCount` is the temperature of one count in degrees, with 16 fractional bits: 512 counts are a degree.
   constexpr s32 kRoomTemperature = 25 << 16, kCount = 1 << 7;
   Drained drained;
   const u32 count = fifo_.watermark();

@@ -103,7 +103,7 @@ class FifoImu : public HMXImuDriver {
   virtual void hand_out(const Entry& entry, u64 time, bool is_last) = 0;
   virtual IoStatus write_fixed_settings() { return IoStatus::ok; }  // writes the settings that never change
   virtual void switch_parts(ImuPower& power, u32 parts) const;
-  // Returns the interval for which the watermark is calculated.
+  // Returns the interval between two entries of the FIFO, from which the watermark is calculated.
   virtual u32 entry_interval() const { return base_interval_; }
   virtual bool accepts_time_base(const TimeBase::Values& values) const {
     return values.a && values.c && values.percentage;
@@ -142,7 +142,8 @@ class FifoImu : public HMXImuDriver {
     }
     return all;
   }
-  void update_intervals(u32 value);  // calibrates the intervals by the chip's clock
+  // Calculates the intervals of all sample rates from the measured period of the chip's clock.
+  void update_intervals(u32 value);
   u32 divisor(u32 interval) const;
   IoStatus apply_rates(u32 code, u32 latency);  // uses the base interval and the divisors
 
@@ -165,7 +166,7 @@ class FifoImu : public HMXImuDriver {
   FifoReader fifo_;
   TimeBase time_base_;
 
-  // Bit masks of the parts (accelerometer, gyroscope).
+  // These masks have a bit for each part of the chip (accelerometer, gyroscope).
   u32 enabled_ = 0;
   u32 powered_ = 0;  // parts with power; changes later than `enabled_` if the chip needs time to switch
   std::array<u32, kParts> divisors_{1, 1};

@@ -2,7 +2,7 @@
 #pragma once
 #include "common/fields.h"
 
-// Switches the FIFO on. This bit is in the register of the watermark, which is a number of entries.
+// This bit of the watermark register switches the FIFO on. The lower bits contain the watermark as a number of entries.
 constexpr u32 kFifoRuns = 1 << 6;
 
 union ImuPower {

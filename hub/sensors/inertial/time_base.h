@@ -7,8 +7,9 @@ constexpr u32 kTimeBase = 25;  // property of the sensor: u32 version, followed 
 
 class TimeBase {
  public:
-  // Periods in units of `percentage` / 100. The gyroscope has a separate clock; which value is used when depends on the
-  // chip.
+  // Each value is the measured duration of nominal 10 ms, in units of `percentage` / 100 microseconds. `a` belongs to
+  // the clock that is in use. The BMI262 has two clocks: `b` is used while the gyroscope is on, `c` while only the
+  // accelerometer is on.
   struct Values {
     u32 a = 10'000, b = 10'000, c = 10'000, percentage = 100;
   };

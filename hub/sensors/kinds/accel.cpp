@@ -77,7 +77,7 @@ IoStatus Accel::set_threshold(const MotionThreshold& request, Client client) {
   return motion_.is_on && !is_running() ? IoStatus::ok : updateReportState();
 }
 
-// Processes of the host
+// Functions for the host's processes that read the accelerometer
 
 Accel::Process* Accel::find(const HMXServiceClient* client) {
   const auto found = std::ranges::find(processes_, client, &Process::client);

@@ -22,7 +22,8 @@ IoStatus Accel::getProperty(u32 key, Writer& out, Client client) {
   }
 }
 
-// Sets the scale factors. A record for two sensors contains a tag that identifies each of them.
+// Sets one or both scale factors. The host can also send the factors of two accelerometers in one record, where each
+// accelerometer finds its own factors by its tag.
 IoStatus Accel::set_scale_factors(Reader data) {
   enum Form : u32 { kFirst = 1, kBoth, kTagged };
   struct Part {

@@ -33,7 +33,7 @@ Axes measure(const Axes& counts) {
   return {sample.x, sample.y, sample.z};
 }
 
-TEST(Compass, RemovesTheWatchsInfluence) {
+TEST(Compass, CorrectsTheWatchsOwnMagneticInfluence) {
   native_start_services();
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
   EXPECT_EQ(compass.asked.mode, 2u);

@@ -7,7 +7,7 @@
 
 enum MotionProperty : u32 {
   kFilter = 4,
-  kRange = 6,  // range of the chip; for clients, the full scale is relevant
+  kRange = 6,  // the chip's range; setting it does not change the full scale with which samples are converted
   kMatrix = 11,
   kSmallMatrix = 24,
   kOffsets = 26,
@@ -57,7 +57,8 @@ class VelkoImuSensor : public FervonSensor {
   SensorReport buildSampleReport(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event);
   // Passes the sample to the pipeline.
   void emitSample(u16 type, u64 time, u32 temperature, const Axes& values);
-  void use_sink(bool on) { uses_pipeline_ = on; }  // true: normal samples use the pipeline as well
+  // If `on` is true, normal samples pass through the pipeline; otherwise they go directly to the controller.
+  void use_sink(bool on) { uses_pipeline_ = on; }
   void emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event = false);
 
   u32 full_scale() const { return full_scale_; }

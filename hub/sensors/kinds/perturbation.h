@@ -8,7 +8,7 @@ struct HMX_test_value {
 
   Source source = none;
   Operation operation = replace;
-  float value = 0;  // mean value of the noise
+  float value = 0;  // the constant, or the mean value of the noise
   union {
     u32 range = 0;  // range of uniform noise, with 16 fractional bits
     float sigma;

@@ -8,7 +8,8 @@
 namespace {
 constexpr u32 kAccelerationInterval = 10'000;
 
-unsigned long long now() { return HMX_get_time(); }  // returns the time in a type for printing
+// Returns the current time in the type that %llu requires.
+unsigned long long now() { return HMX_get_time(); }
 }  // namespace
 
 // Settings of the compensation
@@ -49,8 +50,8 @@ IoStatus PressureController::configure(const PressureCompensation& configuration
   return IoStatus::ok;
 }
 
-// Limits the latency of the clients. Pressure samples that arrive later than accelerations are stored could not be
-// corrected.
+// Returns the largest latency that all clients accept. While the compensation is used, the latency is limited, because
+// accelerations are only stored for a short time and later pressure samples could not be corrected.
 u32 PressureController::latency() {
   const u32 latency = latency_of_clients();
   return is_wanted() ? std::min(latency, kLongestBatch) : latency;

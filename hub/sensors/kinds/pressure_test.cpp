@@ -84,7 +84,7 @@ TEST_F(PressureCompensationTest, UsesTheLastAccelerationBeforeTheSample) {
   EXPECT_EQ(take(), (Samples{{9, 0}, {9, 0}}));
 }
 
-// Both chips collect their samples for 80 ms.
+// The barometer and the accelerometer both deliver their samples in batches of 80 ms.
 TEST_F(PressureCompensationTest, CorrectsWholeBatches) {
   EXPECT_EQ(set(kReportInterval, 2'500), IoStatus::ok);
   for (int batch = 0; batch < 10; ++batch) {

@@ -17,8 +17,8 @@ void LightCrosstalk::systemReady(RunLoop&) {
   if (display_) display_->adapter.connect(*record, record->id);
 }
 
-// Called when the display's link has opened. The display gets all readings in addition to the host. A restarted display
-// needs the current reading.
+// Called when the display's link has opened. From then on, the display receives all readings, like the host. A display
+// that has restarted also receives the current reading.
 void LightCrosstalk::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) {
   if (&from != display_ || event != EndpointEvent::opened)
     return HMXService::endpointNotificationCallback(from, event, power);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 namespace {
-constexpr u32 kCycle = 2780, kCycles = 256;  // cycle in microseconds
+constexpr u32 kCycle = 2780, kCycles = 256;  // `kCycle` in microseconds
 constexpr u16 kSwitchedGain = 0x8000;
 constexpr u8 kLowestGain = 3;
 

@@ -81,5 +81,5 @@ class Bap482Family : public PortSensor<Pressure, u8> {
   Request wanted_;
   double offset_ = 0;  // in pascal; subtracted from the measured pressure
   u32 next_change_ = 0;
-  u8 measurement_ = 0;  // last value read from the chip
+  u8 measurement_ = 0;  // last value that was read from the chip's measurement register
 };

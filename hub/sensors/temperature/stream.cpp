@@ -4,10 +4,10 @@
 
 #include "hub/framework/log.h"
 
-// Batches of values
+// Functions of all temperature streams, which collect values in batches
 
 void TemperatureStream::add(u64 time, u32 value, bool is_error) {
-  // The sensor was off for minutes, so the time would not fit into the batch.
+  // If the sensor was off for minutes, the difference of the times would not fit into the batch, so a new batch begins.
   if (time - batch_.start > ~u32{0}) flush();
   if (!batch_.count) {
     batch_.source = report_;
@@ -26,7 +26,7 @@ void TemperatureStream::flush() {
   batch_ = {};
 }
 
-// Temperatures that sensors measure
+// Temperature streams whose values come from the service of a temperature sensor
 
 IoStatus ChipTemperatureStream::probe() {
   source_ = HMX_service_find_by_name(name_);
@@ -48,7 +48,7 @@ void ChipTemperatureStream::take_sample(void* self, const HMX_report& report) {
                                                  static_cast<u32>(sample.temperature));
 }
 
-// Temperatures that the system management controller measures
+// Temperature stream whose values come from the system management controller
 
 void SmcValueStream::init(RunLoop& run_loop) {
   timer_.init<&SmcValueStream::ask>(this);
@@ -63,7 +63,8 @@ IoStatus SmcValueStream::probe() {
 
 void SmcValueStream::enable(bool on, u8 mode) {
   mode_ = mode;
-  if (!std::exchange(is_on_, on) && !on) return;  // the controller may not be connected
+  // The stream is already off; the controller may not be connected, so no request is sent to it.
+  if (!std::exchange(is_on_, on) && !on) return;
   timer_.stop();
   if (on) timer_.every(interval_of(mode));
   ignore(measures_.write(on));

@@ -16,7 +16,7 @@ void pass_to_controller(void* sensor, const SensorReport& report) {
 }
 }  // namespace
 
-// Identification of the chip
+// Identification and settings of the chip
 
 IoStatus Tmp117::set_mode(u16 mode) {
   Configuration wanted = configuration_;
@@ -118,7 +118,7 @@ void Tmp117::collect() {
 
 void Tmp117::publish(s16 counts, u64 time) {
   constexpr s16 kNothingMeasured = -0x8000;  // the chip has restarted since the conversion
-  constexpr s32 kCount = 1 << 9;             // 1/128 degree
+  constexpr s32 kCount = 1 << 9;             // value of one count (1/128 degree) with 16 fractional bits
   if (counts == kNothingMeasured) return;
   if (!shouldEmit(time)) return;
   last_sample_time = time;

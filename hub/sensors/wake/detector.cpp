@@ -1,5 +1,6 @@
-// Service "bev-vadde": wakes the host when the wearer's movement suggests that the watch is about to be used. It gets
-// the accelerometer's samples at a rate that the host selects; its model needs a hundred points per second.
+// Service "bev-vadde": wakes the host when the wearer's movement suggests that the watch is about to be used. The host
+// selects the rate of the accelerometer's samples; they are interpolated to the 100 values per second that the model
+// needs.
 #include <algorithm>
 #include <cmath>
 

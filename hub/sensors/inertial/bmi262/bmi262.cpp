@@ -20,7 +20,9 @@ enum Property : u32 {
 };
 constexpr u32 kControllersFilterBank = 0x1000'0000;
 
-constexpr u32 kScale = 2'000;  // counts of the accelerometer per g of its range
+// Factor that converts counts of the accelerometer to g with 16 fractional bits, in thousandths, for each g of the
+// range.
+constexpr u32 kScale = 2'000;
 
 constexpr u16 kShadowed[] = {kDataInterrupt,   kPower,          kAccelerometerFilter, kAccelerometerRange,
                              kGyroscopeFilter, kGyroscopeRange, kDecimation,          kWatermark};
@@ -165,7 +167,8 @@ IoStatus Bmi262::setProperty(u32 key, Bytes data, Client client) {
   }
 }
 
-// Simulates clients: a request consists of a part and an interval, and can contain several such pairs.
+// Simulates clients for a test. `requests` contains pairs of numbers: a part of the chip, and the interval that a
+// client requests from it.
 IoStatus Bmi262::test_clients(Reader requests) {
   do {
     const u32 part = requests.read<u32>(), interval = requests.read<u32>();
@@ -210,8 +213,8 @@ u32 Bmi262::period() const {
   return enabled_ == 1u << kAccelerometer ? time_base_.values.c : time_base_.values.b;
 }
 
-// Switches a part. Also updates the clock periods that the host can read: first the period of the active clock, then
-// those of both clocks.
+// Switches a part of the chip. Also updates the first clock period that the host can read, because it belongs to the
+// clock that is in use.
 IoStatus Bmi262::setPartEnabled(u32 part, bool on) {
   const IoStatus status = FifoImu::setPartEnabled(part, on);
   if (status != IoStatus::ok) return status;

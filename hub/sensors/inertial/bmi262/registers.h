@@ -25,7 +25,8 @@ constexpr u8 kManufacturerCode = 0xE4, kBmi262 = 8, kBmi282 = 12;
 // Revisions in which the accelerometer's range codes have another meaning.
 enum Revision : u8 { kWideRanges = 16, kDoubledRanges = 33, kDoubledRangesToo = 49 };
 
-// Replaces a missing entry; if both `header` and `mark` have this value, no entry was lost.
+// If both `header` and `mark` of a FIFO entry have this value, the entry is only padding. If only `mark` has it, the
+// entry is counted as invalid.
 constexpr u8 kNoEntry = 0x7F;
 
 }  // namespace bmi262

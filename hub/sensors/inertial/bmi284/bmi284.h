@@ -21,7 +21,7 @@ class Bmi284 final : public Bmi284Family {
 
   const char* model() const override;
 
-  // Start of the chip (boot.cpp)
+  // These functions start the chip (boot.cpp).
   IoStatus boot() override;
   IoStatus write_fixed_settings() override;
   IoStatus check_factory_words();

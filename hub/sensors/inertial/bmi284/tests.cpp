@@ -13,7 +13,7 @@ using namespace bmi284;
 namespace {
 constexpr u32 kGyroscopeAlone = 1, kAccelerometerByHand = 6;  // test modes
 
-using Push = std::array<s32, 3>;  // in thousandths of g
+using Push = std::array<s32, 3>;  // acceleration of each axis in thousandths of g
 struct Limits {
   Push least, most;  // both limits are exclusive
 };

@@ -83,7 +83,7 @@ IoStatus Bmi284tc::writeRegister(u32 number, Bytes data) {
   return FifoImu::writeRegister(number & kNumbers, data);
 }
 
-// Power of the parts
+// Power of the accelerometer and the gyroscope
 
 IoStatus Bmi284tc::setPartEnabled(u32 part, bool on) {
   enabled_ = on ? enabled_ | 1u << part : enabled_ & ~(1u << part);

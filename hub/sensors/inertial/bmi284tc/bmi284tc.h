@@ -24,7 +24,7 @@ class Bmi284tc final : public Bmi284Family {
 
   const char* model() const override { return "BMI284TC"; }
 
-  // Start of the chip (boot.cpp)
+  // These functions start the chip (boot.cpp).
   IoStatus boot() override;
   IoStatus write_fixed_settings() override;
   void write_and_wait(u32 number, u16 value);

@@ -95,7 +95,7 @@ void Bmi284tc::correct_temperature() {
 
 void Bmi284tc::copy_temperature_coefficients() {
   constexpr u16 kNineBits = 0x1FF;
-  // Returns a slope, whose bits are distributed over two of four words.
+  // Returns a slope for the temperature compensation. Its bits are distributed over two of the four words.
   const auto slope = [this](u32 number, u32 low_bits) {
     std::array<u16, 4> words{};
     ignore(HMX_register_read(port_, number, writable_bytes_of(words)));
@@ -120,8 +120,8 @@ void Bmi284tc::copy_temperature_coefficients() {
           low(1), low(2), low(3), low(4), low(5), low(6), low(7), low(8));
 }
 
-// Configures the chip again after a power loss. This takes longer than a run loop may be blocked. If the chip does not
-// answer, it is configured later.
+// Configures the chip again after a power loss. Pauses the monitor of the run loops, because this takes longer than a
+// run loop may be blocked. If the chip does not answer, it is configured later.
 IoStatus Bmi284tc::write_fixed_settings() {
   if (read(kManufacturer) != kManufacturerCode) return IoStatus::ok;
   HMX_pulse_monitor_pause();

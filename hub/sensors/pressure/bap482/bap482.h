@@ -46,7 +46,7 @@ class Bap482 final : public Bap482Family {
   char name_[30] = {};
   IoStatus pin_test_ = IoStatus::ok;
   float heater_trim_ = 1;
-  u32 target_resistance_ = 0;  // 0: none
+  u32 target_resistance_ = 0;  // in milliohm; 0: not set
   HMXSequenceItem read_fifo_[2]{};
   alignas(64) std::array<std::byte, 448> program_{};
   alignas(64) std::array<std::byte, 1088> results_{};

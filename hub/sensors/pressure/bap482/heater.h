@@ -8,6 +8,6 @@ constexpr u32 kAllHeaterLines = 255;  // requests as many lines as the target re
 // Returns the factory trim factor for the chip's code.
 float heater_trim(u8 code);
 
-// Returns how many heater lines to switch on. `target` is the target resistance in milliohm. If it is 0, at most 42
-// lines are used, and kAllHeaterLines returns 0.
+// Returns how many heater lines to switch on. `target` is the target resistance in milliohm. Without a target
+// resistance (0), the result is at most 42, and a request of kAllHeaterLines returns 0.
 u32 heater_lines(u32 requested, u32 target, float trim);
