@@ -42,7 +42,8 @@ TEST_F(Playing, ThePositionFollowsThePeripheral) {
 }
 
 TEST_F(Playing, CanBePausedAndResumed) {
-  // More segments than the firmware queues at a time, so that it keeps segmenting while the stream is paused.
+  // The buffer has more segments than the firmware queues at a time, so the firmware still has to queue segments after
+  // the pause.
   const Memory first = machine.allocate(Stretches(40, {0, 200})), second = machine.allocate({{9, 4000}});
   const u32 tag = stream.enqueue(first.buffer);
   for (u32 i = 0; i < 3; ++i) {

@@ -47,7 +47,7 @@ TEST_F(Crashes, ALogOfTheRunningImageShowsItsState) {
   }
 }
 
-TEST_F(Crashes, ATimeoutNamesItsChannel) {
+TEST_F(Crashes, TheLogOfATimeoutNamesTheChannel) {
   machine.board.shims[kAudioShim].raise_timeout(soc::Shim::transmit, 0);
   expect_parts(
       crash(KSQ_STOP_ABORT),
@@ -104,7 +104,7 @@ TEST(Timeouts, NameTheChannelByTheHostsNumber) {
   }
 }
 
-TEST_F(Crashes, AnUnavailableShimShowsItsMasks) {
+TEST_F(Crashes, TheLogShowsTheMasksOfAnUnavailableShim) {
   machine.board.shims[kAudioShim].raise_unavailable(soc::Shim::receive, 1);
   const std::string masks =
       "MASK tx: 0x00000000 MASK rx: 0x00000000 RAW tx: 0x00000000 RAW rx: 0x00000010 "
@@ -113,7 +113,7 @@ TEST_F(Crashes, AnUnavailableShimShowsItsMasks) {
                                        masks + "Shim MCA1_RX(4) Unavailable\n---Active Endpoints---\n"});
 }
 
-TEST_F(Crashes, AFaultShowsTheHardwaresRegisters) {
+TEST_F(Crashes, TheLogOfAFaultShowsTheHardwaresRegisters) {
   constexpr u64 kErrorRegisters = 0xFC004;
   for (u32 i = 0; i < 5; ++i) machine.board.shims[kUartShim].write(kErrorRegisters + 4 * i, 4, 0x12 + i);
   machine.board.power.set(0x10, 0xABCD);

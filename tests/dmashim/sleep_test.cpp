@@ -56,7 +56,7 @@ TEST_F(Sleep, AStreamCanEndDuringTheSleep) {
   EXPECT_EQ(stream.wait(stream.enqueue(memory.buffer)).bytes, 960u);
 }
 
-TEST_F(Sleep, TunablesAreWrittenAgain) {
+TEST_F(Sleep, TunablesAreWrittenAgainAfterwards) {
   const std::vector<RegisterTunable> tunables = {{kTuned, 8, 0xFF00'0000'0000'00F0, 0x1234'5678'9ABC'DEF7},
                                                  {kTuned + 8, 0, ~0ull, 1},
                                                  {kTuned + 16, 4, 0xF, 5}};
@@ -74,7 +74,7 @@ TEST_F(Sleep, TunablesAreWrittenAgain) {
   EXPECT_EQ(fabric.get(kTuned, 8), 0x1200'0000'0000'00F0u);
 }
 
-TEST_F(Sleep, OfTheHostDoesNotInterruptStreams) {
+TEST_F(Sleep, StreamsContinueWhileTheHostSleeps) {
   soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
   machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
   auto& stream = machine.driver.endpoint(kMca0);

@@ -29,7 +29,7 @@ void expect_done(const char* image, std::initializer_list<Scenario> scenarios) {
   }
 }
 
-TEST(Memory, IsAllocatedFromTheImageAndFromRam) {
+TEST(Memory, IsAllocatedFromTheImageAndFromAddedRam) {
   expect_done("memory", {Scenario::allocations, Scenario::physical_pool});
 }
 

@@ -153,7 +153,7 @@ TEST_F(NeuralDebug, TruncatesTextsOrWritesThemToTheLog) {
   const auto text = [&] { return std::string(&buffer.at<char>(TextRecord::kText), 24); };
   EXPECT_EQ(ask(20, 64), "");
   EXPECT_EQ(text(), std::string("\n- cobrin ---------\0####", 24));
-  EXPECT_EQ(ask(1000, 26), "");  // claims more room than there is
+  EXPECT_EQ(ask(1000, 26), "");  // the request claims more room than its buffer has
   EXPECT_EQ(text(), std::string("\n- cobrin\0##############", 24));
   EXPECT_EQ(ask(0, 64), "");
   EXPECT_EQ(text(), std::string(24, '#'));

@@ -9,7 +9,8 @@
 
 namespace {
 struct NeuralEngine : NeuralPrograms {
-  static constexpr u64 kSaved = 0x9358;  // a register that is restored with the power
+  // A register whose value the firmware restores when the engine gets power again.
+  static constexpr u64 kSaved = 0x9358;
   u32 load_tasks(u32 tasks) { return load(host::NeuralProgram(machine.session.memory, tasks)); }
   void give_power_manager() {
     const PowerManagerAddress address{chip::kNeuralPowerDomains};

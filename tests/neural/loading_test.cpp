@@ -135,7 +135,7 @@ TEST_F(Loading, ChecksReadOnlyDescriptorsWithoutChangingThem) {
   }
   NeuralFile silent = file;
   silent.text = right;
-  silent.header(9).events.log_events = 0x2020;  // causes only a log entry
+  silent.header(9).events.log_events = 0x2020;  // unlike the errors above, this value causes only a log entry
   EXPECT_NE(load(place(silent)), kNoId);
   EXPECT_TRUE(is_told("QTX_TM_EVENT_COMMIT is off"));
 }

@@ -11,7 +11,7 @@ void sleep(CPlatformEnvironment& environment) {
   environment.SuspendHookSet([](void*, u32 phase) { CLogger::Print("phase %d\n", static_cast<int>(phase)); },
                              nullptr);
   environment.Suspend();
-  KSQ_scheduler_pause(100);  // until the timers run again
+  KSQ_scheduler_pause(100);  // until the timers run again after the sleep
   CLogger::Print("slept well\n");
 }
 

@@ -262,7 +262,8 @@ TEST_F(NeuralReports, FilesOfTheHostCanBeCopied) {
     EXPECT_EQ(host.files[std::string("ref42/") + name], host.files[name]) << name;
   EXPECT_EQ(host.loans.size(), loans_at_first + 1);
 
-  host.files.erase("actionbuf.bin");  // the check stops, and the firmware handles other commands
+  // Without this file, the firmware stops the check, and handles other commands again.
+  host.files.erase("actionbuf.bin");
   host.ask(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
   call(loaded, process, 2, 1);
   machine.session.run_for(soc::kMillisecond);

@@ -105,7 +105,7 @@ TEST(LocalSleep, APoweredOffCoreStaysOff) {
   EXPECT_EQ(machine.management.power(), KSQ_POWER_OFF);
 }
 
-TEST(LocalSleep, QuiescedThreadsKeepRunning) {
+TEST(LocalSleep, ThreadsKeepRunningInTheQuiescedState) {
   Machine machine;
   machine.boot();
   machine.management.request_power(KSQ_POWER_QUIESCED);

@@ -77,7 +77,8 @@ bool both_ran() {
   return first.runs == rounds && second.runs == rounds;
 }
 
-// Written in two steps, so that a thread that enters the lock too early is noticed.
+// Threads that hold `lock` raise `guarded`. They read and write it in two steps, so that the count is wrong if a thread
+// enters the lock too early.
 _ksq_lock lock, other_lock;
 volatile u32 guarded = 0, expected = 0;
 void raise_guarded() {

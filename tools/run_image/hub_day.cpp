@@ -122,7 +122,7 @@ void show_day(host::HubMachine& machine) {
     std::cout << "  " << line.substr(0, line.find('\n')) << '\n';
 }
 
-// The recorded movement around the impact is not shown.
+// Shows the reports about a fall, but not the movement that the image has recorded around the impact.
 void show_fall(host::HubMachine& machine) {
   auto& motion = machine.driver.service("qvra");
   ignore(motion.command(kMotionCommand, bytes_of(Configuration{.fall_statistics = 3, .detects_falls = 1}))
