@@ -42,7 +42,7 @@ extern const std::span<const RegisterPatch> HMX_register_tunables;
 
 struct ClockSetting {
   u32 device;  // number in the power manager
-  u32 offset;  // in the clock window
+  u32 offset;  // offset of the register in the clock window
   u32 mask, value;
 };
 extern const std::span<const ClockSetting> HMX_clock_settings;

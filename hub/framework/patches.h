@@ -12,7 +12,7 @@ extern Patch<u8> hub_patch_calibrates;             // whether sensors apply thei
 extern Patch<u64> hub_patch_dram_code;             // physical address where the host has loaded __ETEXT
 extern Patch<u64> hub_patch_dram_data;             // physical address where the host has loaded __EDATA
 extern Patch<std::array<u8, 32>> hub_patch_random_entropy;
-extern Patch<u64> hub_patch_chip_id;  // must not be 0
+extern Patch<u64> hub_patch_chip_id;  // identifies the chip; must not be 0
 extern Patch<u64> hub_patch_random_nonce;
 extern Patch<u32> hub_patch_has_baseband;
 extern Patch<u32> hub_patch_radio_disabled;

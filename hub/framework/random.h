@@ -4,7 +4,7 @@
 
 // Returns `count` random bytes, 1 to 8, in the lowest bytes of the result. Must only be used on a single thread.
 u64 HMX_random_bytes(u32 count);
-u32 HMX_random_uniform(u32 bound);  // less than `bound`; 0: any value
+u32 HMX_random_uniform(u32 bound);  // returns a number below `bound`; if `bound` is 0, any number
 
 void HMX_lcg_seed(u32 seed);
 u32 HMX_lcg_next();

@@ -24,7 +24,7 @@ enum RhuneSupervisorCommand : u32 {
   kUpdateSubrate = 0x2F,      // followed by SubrateRequest
   kGetCapabilities = 0x30,
   kTovikGetKey = 0x31,           // followed by u32 session
-  kTovikDebugSetKey = 0x32,      // followed by u32 session, 32 bytes
+  kTovikDebugSetKey = 0x32,      // followed by u32 session and a key of 32 bytes
   kTovikDeleteKeys = 0x33,       // followed by u8 count, u32 sessions
   kLPEMEnable = 0x34,            // followed by 16 bytes and the radio's command
   kTovikGetSessionStats = 0x35,  // followed by u32 session
@@ -68,7 +68,8 @@ struct [[gnu::packed]] ServiceRequest {
   u16 request_ticket;
   u8 reserved2[7];
   u8 outlives_host_sleep;
-  u16 block_times[3];  // in seconds
+  // Times in seconds for alerts about the blocks: without success, since the start, and between two alerts.
+  u16 block_times[3];
   u8 alert_repeats;
   u8 reserved3[16];
   u8 range_enable[84];
@@ -149,7 +150,7 @@ enum class HostReportKind : u32 {
   hello = 229,                // RhunePacketRecord, like all reports that have no comment
   event209 = 230,             // like event205
   generalized_status = 231,   //
-  bluetooth_packet = 232,     // 64 bytes, u64 length
+  bluetooth_packet = 232,     // the packet (64 bytes), u64 length
   power_statistics = 233,     //
   arrival_angle_data = 234,   // u16 ticket, RhunePacketRecord
   arrival_time_data = 235,    // u16 ticket, RhunePacketRecord
@@ -161,7 +162,7 @@ enum class HostReportKind : u32 {
   block_complete = 241,       // BlockReport
   subrate = 242,              // SubrateReport
   key_based_started = 243,    //
-  session_statistics = 244,   // u8, u16 ticket, 32 bytes
+  session_statistics = 244,   // u8 reason, u16 ticket, BlockStatistics
   activity = 245,             // RangingActivity
   clocks = 246,               // u8: whether times can be converted
   converted_time = 247,       // ConvertedTime

@@ -18,7 +18,7 @@ enum SensorProperty : u32 {
   kFilterActive = 43,
   kWarmUpTime = 45,
   kClientActive = 50,  // value: u8
-  kChipInterval = 51,  // as reported by the chip
+  kChipInterval = 51,  // the interval that the chip itself reports
   kChipState = 52,
   kSuspended = 53,
   kRegisterDump = 56,
@@ -61,7 +61,7 @@ static_assert(sizeof(SensorClientInfo) == 44);
 
 struct SensorHostRequests {  // requests of the host as a client
   u32 batch_period;
-  u32 latency;  // latency of the sensor
+  u32 latency;  // latency for which the sensor is configured
   u32 host_latency;
   u32 host_interval;
   u32 watermark;  // number of reports after which the host is notified

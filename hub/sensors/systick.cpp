@@ -8,7 +8,7 @@
 #include "hub/sensors/properties.h"
 #include "kernel/crash.h"
 
-// Functions of the clients, each of which has its own clock
+// Functions of the clients, each of which has its own clock.
 
 void SystickWatchdogClient::attach(RunLoop& run_loop) {
   timer_.init<&SystickWatchdogClient::tick_now>(this);
@@ -92,7 +92,8 @@ void SystickWatchdogClient::tick(u64 time) {
 
 void SystickWatchdogClient::give_up() { KSQ_abort("Systick Watchog %p not pet!", this); }
 
-// Starts the clock. This happens later on the run loop of "systick"; ticks after stop() are ignored.
+// Starts the clock on the run loop of "systick", possibly after this function has returned. Ticks that arrive after
+// stop() are ignored.
 void SystickTimerSource::start(u64 period) {
   SystickService& systick = HMX_systick_service();
   clear();
@@ -110,7 +111,7 @@ void SystickTimerSource::stop() {
   });
 }
 
-// The service itself
+// Functions of the service "systick".
 
 namespace {
 constinit SystickService systick;

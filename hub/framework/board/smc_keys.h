@@ -19,7 +19,7 @@ struct SMCKeyRequest {
   void* context = nullptr;
   u32 key;
   u32 is_write = 0;
-  std::array<std::byte, kLongest> data = {};  // the value for a write
+  std::array<std::byte, kLongest> data = {};  // the value to write
   u64 length;
 };
 static_assert(sizeof(SMCKeyRequest) == 64);

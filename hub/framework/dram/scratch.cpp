@@ -18,7 +18,7 @@ DRAMScratch::DRAMScratch() {
                           KSQ_mmu_pages_for_size(size()), kMapData));
 }
 
-// The cache must not contain data of the DRAM when the DRAM is switched off.
+// Writes cached data to the DRAM, because the cache must not contain data of the DRAM when the DRAM is switched off.
 DRAMScratch::~DRAMScratch() {
   KSQ_cache_clean(__hmx_dram_scratch_start, size());
   KSQ_require(KSQ_mmu_unmap(virtual_page(__hmx_dram_scratch_start), KSQ_mmu_pages_for_size(size())));

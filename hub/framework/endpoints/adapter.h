@@ -47,7 +47,7 @@ class PacketAdapter final : public EndpointAdapter {
  public:
   constexpr explicit PacketAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
 
-  bool has_room() const;  // whether there is space for answers; if not, new commands stay in the ring
+  bool has_room() const;  // returns whether there is space for answers; if not, new commands stay in the ring
   void send_answers() override;
   void stateChanged(EndpointState state) override;
   void receive(u32 connection, Bytes message) override;

@@ -21,7 +21,7 @@ class SharedControlBlockEndpoint : public HMXEndpoint {
     capacity_ = size;
   }
 
-  virtual bool canSend() const = 0;          // whether the other side has read the last record
+  virtual bool canSend() const = 0;          // returns whether the other side has read the last record
   virtual void signalPeer(u8 sequence) = 0;  // notifies the other side of a new record
 
   volatile u32* block_ = nullptr;

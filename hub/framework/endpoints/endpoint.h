@@ -66,7 +66,8 @@ class HMXEndpoint {
   virtual void offer_kept() {}    // sends all stored reports to their destinations
   virtual void serve_reader() {}  // if the other side reads, repeats messages for which there was no space
   virtual void kick(u32) {}       // asks a sleeping peer to read, with this reason
-  virtual void setNotifyCoalescing(u16) {}  // number of reports after which the other side is notified
+  // Sets the number of reports after which the other side is notified.
+  virtual void setNotifyCoalescing(u16) {}
   // Handles received messages that had to wait for space; can be called from any thread.
   virtual void read_on() {}
   virtual void flushNotify() {}                        // notifies the other side of all reports immediately

@@ -122,7 +122,7 @@ u32 PacketAdapter::connection_of(const ServiceRecord& service) const {
   return 0;
 }
 
-// Sends a report. Its header says whether the other side was woken for it.
+// Sends a report. The report's header says whether the other side was woken for the report.
 bool PacketAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 flags,
                                std::span<const RingPart> parts) {
   if (parts.empty() || parts.size() > kMostParts || parts[0].size() < sizeof(HMX_report_header)) return false;

@@ -13,7 +13,7 @@ class PeerBuffer {
   [[nodiscard]] bool map(u64 address, u32 size, u32 flags = 0);
   void give_back();  // writes changes back from the cache and unmaps the memory
 
-  // Empty until the memory is mapped.
+  // Returns an empty span until the memory is mapped.
   std::span<std::byte> bytes() const { return {region_.memory, region_.size}; }
 
  private:

@@ -1,5 +1,5 @@
-// Communication with a peer that sleeps most of the time. Its reports are stored and sent together a little later, and
-// the peer is woken before each message.
+// Communication with a peer that sleeps most of the time. Reports for the peer are stored and sent together a little
+// later, and the peer is woken before each message.
 #pragma once
 #include <memory>
 

@@ -33,7 +33,7 @@ struct FirmwareIdentity {
   static constexpr u32 kPlaces[] = {0x20, 0xC0, 0x204, 0xC00, 0x1020, 0x1204, 0x4020, 0x4204};
 
   u32 tag, version;
-  u32 name, second_name;  // 0: none
+  u32 name, second_name;  // offsets of the names; 0: no name
   u8 uuid[16];
   u32 records, records_size;
   u8 unused[16];
@@ -41,7 +41,7 @@ struct FirmwareIdentity {
 };
 static_assert(sizeof(FirmwareIdentity) == 64);
 
-struct FirmwareRecord {  // followed by its data
+struct FirmwareRecord {  // header of a record, which is followed by its data
   static constexpr u32 kLoaderTag = firmware_tag("LRSD");
 
   u32 tag, size;

@@ -18,7 +18,8 @@ class LogConsumer {
 };
 extern LogConsumer& KSQ_log_consumer;
 
-// Gets each record immediately when it is written, instead of the collected records.
+// Receives each record immediately when it is written, and is used instead of a consumer, which reads the collected
+// records.
 class LogSink {
  public:
   virtual KSQ_status take(const LogCoalescer& coalescer, const PackedLogEntry& entry,

@@ -24,7 +24,8 @@ class LogFlusher final : public LogConsumer {
   PersistentLog log_;
   LogCoalescer* coalescers_ = nullptr;
   _ksq_endpoint_handle endpoint_ = 0;
-  u32 host_has_read_ = kNoNews;  // position up to which the host has read, since the last check
+  // Position up to which the host has read; kNoNews: no message about this since the last check.
+  u32 host_has_read_ = kNoNews;
   bool is_paused_ = false;
 };
 extern LogFlusher HMX_log_flusher;

@@ -51,5 +51,5 @@ union PackedLogWord {
   u64 word = 0;
   Field64<56, 63> request;
   Field64<0, 31> index;
-  Field64<32, 51> read_index;  // kLogIsWritten: where to start reading
+  Field64<32, 51> read_index;  // index at which the host has to start reading; only used by kLogIsWritten
 };

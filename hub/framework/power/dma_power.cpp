@@ -1,4 +1,4 @@
-// Power of the DMA shim, which is on while it has users.
+// Switches the power of the DMA shim, which is on while it has users.
 #include <utility>
 
 #include "hub/framework/devices.h"

@@ -40,7 +40,7 @@ class WakeProfiler final : public Profiler {
 
   constexpr WakeProfiler() : Profiler(kIndex, 1) {}
 
-  std::array<u32, kReasons> wakes{};  // counted by reason
+  std::array<u32, kReasons> wakes{};  // number of wake-ups for each reason
 };
 void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint);
 

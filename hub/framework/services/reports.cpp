@@ -36,7 +36,7 @@ constexpr u64 kLongestReport = 232;
 constinit _ksq_lock lock;  // protects changes of a callback list
 constinit _ksq_semaphore everybody_left;
 constinit u32 publishers = 0;
-constinit bool is_awaited = false;  // a thread waits until all publishers have finished
+constinit bool is_awaited = false;  // whether a thread waits until all publishers have finished
 
 ServiceCallback* follow(ServiceCallback* const& link) { return __atomic_load_n(&link, __ATOMIC_ACQUIRE); }
 

@@ -30,7 +30,7 @@ struct Listener {
   }
 
   u32 heard = 0;
-  std::function<void()> act;  // called once
+  std::function<void()> act;  // called for the next report only
 };
 
 struct Reports : testing::Test {

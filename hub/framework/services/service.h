@@ -85,7 +85,7 @@ class HMXService {
   virtual IoStatus init(RunLoop& main);
   virtual IoStatus probe(u32& score);
   virtual IoStatus start(RunLoop& main);
-  virtual void systemReady(RunLoop& main);  // all other services are available
+  virtual void systemReady(RunLoop& main);  // called when all other services are available
   virtual void announce();                  // announces the service to the host
 
   // The following functions read their data and write their answers in place.

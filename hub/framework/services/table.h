@@ -12,7 +12,7 @@
 
 #define SERVICE(place, object) TAKE_PLACE(hub_services, place, object)
 
-// place, name, flags, tag, ID (0: determined by the order)
+// Parameters: place, name, flags, tag, ID (0: determined by the order).
 #define ALL_SERVICES(PLACE)                                         \
   PLACE(application, "HMXApp", kInternal, 0, 0)                     \
   PLACE(bmi262_accelerometer, "accel", 0, 0, 0)                     \

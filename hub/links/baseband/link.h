@@ -46,7 +46,7 @@ class UartBasebandLink final : UartStreamClient {
 
   IoStatus setProperty(u32 key, u32 value);
   IoStatus getProperty(u32 key, u32* value) const;
-  // Properties of any size, which a UART link does not have.
+  // Properties of variable size, which UART links do not have.
   IoStatus setPropertyData(u32, Bytes) { return IoStatus::bad_argument; }
   IoStatus getPropertyData(u32, Writer&) const { return IoStatus::bad_argument; }
 

@@ -1,5 +1,5 @@
-// Service "baseband": frames to and from the cellular baseband, for the services that communicate with it and for tests
-// of the link.
+// Service "baseband": sends and receives frames of the cellular baseband, for the services that communicate with it and
+// for tests of the link.
 #include <algorithm>
 #include <cstring>
 

@@ -5,7 +5,8 @@
 struct [[gnu::packed]] BasebandStatistics {
   u32 quiesces;
   u64 last_quiesce;
-  u32 sent, sent_by_type[3];  // by type: below 128, below 192, others
+  // `sent_by_type`: sent frames with types below 128, with types below 192, and with all other types.
+  u32 sent, sent_by_type[3];
   u64 last_sent;
   u32 received, receive_errors, received_by_type[3];
   u64 last_received;

@@ -35,7 +35,7 @@ struct DisplayRepetition {
   u32 first_delay, period;  // in microseconds
   u32 left;                 // remaining repetitions
   u32 counter;              // offset of the data byte that is incremented each time
-  u32 command;              // command code of this service
+  u32 command;              // code of this service's command that is repeated
   u32 size;
   u8 data[kLongest];
 };

@@ -54,7 +54,7 @@ class CVLComm final : public HMXService {
     return status;
   }
 
-  // After the sensing coprocessor has restarted, its requests no longer apply.
+  // Cancels the requests of a sensing coprocessor that has restarted, because they no longer apply.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     while (!on && dma_power.clientCount(PowerStateManager::sensing) > test_votes_)
       ignore(dma_power.setClientActive(PowerStateManager::sensing, false));

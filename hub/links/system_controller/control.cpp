@@ -109,7 +109,7 @@ class SMCControl final : public HMXService {
   }
 
   RunLoop* start_loop_ = nullptr;
-  u64 bell_ = 0;  // address of a mapped register
+  u64 bell_ = 0;  // address of the controller's doorbell register, which is mapped
   u32 bell_value_ = 0;
   bool has_rings_ = false, is_started_ = false;
 };

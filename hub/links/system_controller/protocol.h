@@ -43,7 +43,7 @@ struct ControllerAcknowledge {
 
 struct [[gnu::packed]] ControllerChargePath {
   u64 value, second_value;
-  u8 path;  // 0 to 2
+  u8 path;  // number of the charge path, 0 to 2
 };
 
 struct [[gnu::packed]] ControllerState {
@@ -54,7 +54,7 @@ struct [[gnu::packed]] ControllerState {
 // The addresses of the link, which the host sets with property 209 of "smc-control".
 struct ControllerLinkDescriptor {
   u64 unused;
-  u64 doorbell;  // all addresses are physical
+  u64 doorbell;  // address of the controller's doorbell; all addresses are physical
   u32 doorbell_value, unused2;
   u64 transmit;  // buffer for messages to the controller
   u32 transmit_size, unused3[4];

@@ -37,7 +37,7 @@ class TimeSyncHistory {
   bool add_offset(u64 s1, double rate, u64 distance, u64& result) const;  // `distance` may be negative
   bool is_first_complaint() const;
 
-  const char* const name_;  // for the log
+  const char* const name_;  // name of the history in log messages
   const Limits limits_;
   Pair older_{}, newest_{};
   u32 count_ = 0;

@@ -44,7 +44,7 @@ class BEVRhuneTovikBlockMonitor {
   const BlockStatistics& statistics() const { return statistics_; }
   // These functions return the state after the last block.
   bool is_due_for_log();                              // returns true every few seconds
-  bool has_repeated() const { return repeats_ > 0; }  // whether the last alert was repeated
+  bool has_repeated() const { return repeats_ > 0; }  // returns whether the last alert was repeated
   bool is_without_success(const Block& block) const { return block.has_failed && now_ >= success_deadline_; }
 
  private:
@@ -57,7 +57,7 @@ class BEVRhuneTovikBlockMonitor {
 
   Limits limits_{};
   BlockStatistics statistics_{};
-  u64 window_ = 0;  // bit 0 is the success of the newest block
+  u64 window_ = 0;  // results of the last blocks: bit 0 says whether the newest block was successful
   u32 window_length_ = 0, first_judgement_ = 0;
   std::array<u8, kLastBlocks> last_{};
 

@@ -51,7 +51,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
     constexpr const char* kNames[] = {"WaitingTrigger", "Starting", "Running", "Stopping", "Stopped"};
     return kNames[static_cast<u32>(state_)];
   }
-  // After a restart, the radio ranges at the full rate, so the previous subrate has to be restored. These values say
+  // After a restart, the radio measures at the full rate, so the previous subrate has to be restored. These values say
   // how the host is notified of that.
   enum class Resumption : u8 { none, silent, told, reset };
   enum class SubrateNews : u8 { changed = 0, refused = 1, resumed = 2 };

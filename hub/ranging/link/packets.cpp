@@ -1,4 +1,4 @@
-// Exchange of packets between the radio and its clients.
+// Transports packets between the radio and its clients.
 #include <algorithm>
 #include <utility>
 

@@ -20,7 +20,7 @@ class RhuneService final : public HMXService {
   IoStatus processCommand(u32 code, Bytes data, Writer& reply) override;
 
  private:
-  // Loading of the radio's firmware, implemented in boot.cpp.
+  // Members that load the radio's firmware, implemented in boot.cpp.
   enum class State : u8 {
     off,
     waits_for_radio,
@@ -54,7 +54,7 @@ class RhuneService final : public HMXService {
   IoStatus load(Bytes firmware);
   IoStatus begin_boot();
 
-  // Exchange of packets with the radio, implemented in packets.cpp.
+  // Members that exchange packets with the radio, implemented in packets.cpp.
   IoStatus queueCommand(Bytes request, bool has_route);
   void sendPacket();
   void await_answer(bool on);

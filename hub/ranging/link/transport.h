@@ -8,7 +8,7 @@ enum RadioTransportCommand : u32 {
   kLoadRadio = 0x21,  // followed by RadioFirmware
   kRadioWillReset = 0x22,
   kSendByRoute = 0x23,   // like kSendToRadio, but the payload contains no route
-  kRadioIsReady = 0x24,  // another component has loaded the radio
+  kRadioIsReady = 0x24,  // another component has loaded the radio's firmware
   kSynchroniseRadio = 0x25,
   kBeginBoot = 0x26,
   kSetRadioLog = 0x27,   // followed by RadioLogMemory

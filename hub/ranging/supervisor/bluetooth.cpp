@@ -6,7 +6,8 @@
 
 namespace {
 enum BluetoothMessage : u8 { kTimeSync = 1, kSent = 2, kConnection = 3, kReceived = 4 };
-// Minimum sizes of the payloads, indexed by message, and the size of the header.
+// `kShortest`: minimum size of each message's payload, indexed by message. `kHead`: size of the header before the
+// payload.
 constexpr u64 kShortest[] = {0, 8, 46, 11, 47}, kHead = 4;
 }  // namespace
 

@@ -17,7 +17,7 @@ class RhuneSupervisorDelegate {
   virtual void onRhuneStateUpdate(u32 state) = 0;
   virtual void onRhuneDidOpenUserClient() = 0;
   virtual void onRhuneDidCloseUserClient() = 0;
-  virtual void onCommandQueueDrained() = 0;  // the queue is empty after a reset
+  virtual void onCommandQueueDrained() = 0;  // called when the queue is empty after a reset
   // Called when the queue has space again after a command was refused or dropped.
   virtual void on_command_queue_has_room() = 0;
   virtual void on_command_dropped(u32 id, u16 session, CommandLoss loss) = 0;

@@ -186,7 +186,7 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
 }
 
 // Handles a command that will not be answered. If the answer to a start is missing, the session is considered to be
-// ranging, so that it will be stopped.
+// active, so that it will be stopped.
 void RhuneScheduler::command_dropped(u32 command, u32 session, CommandLoss loss) {
   RhuneSchedulerTask* const task = find(session);
   if (!task || task->asked != command) return;

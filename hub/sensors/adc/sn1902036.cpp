@@ -32,7 +32,7 @@ IoStatus SN1902036::configure(Change change) {
   return status;
 }
 
-// Identification
+// Functions that identify the chip.
 
 IoStatus SN1902036::init(RunLoop&) {
   if (hub_patch_converter.read<u8>() >= 1) return IoStatus::ok;
@@ -68,13 +68,13 @@ IoStatus SN1902036::start(RunLoop& main) {
   return set_thresholds();
 }
 
-// With these thresholds, the chip's pin signals every conversion.
+// Sets thresholds with which the chip's pin signals every conversion.
 IoStatus SN1902036::set_thresholds() {
   const IoStatus status = write(kLowThreshold, 0);
   return status == IoStatus::ok ? write(kHighThreshold, 0x8000) : HMX_failure(status);
 }
 
-// Functions that operate the chip
+// Functions that operate the chip.
 
 IoStatus SN1902036::setEnabled(bool on) {
   constexpr u16 kOff = 3;
@@ -134,7 +134,7 @@ bool SN1902036::drain() {
   return true;
 }
 
-// Properties
+// Functions that read and write the converter's properties.
 
 IoStatus SN1902036::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {

@@ -74,10 +74,10 @@ class SensorController {
   void note_wakeup();  // must be called when the core was woken for this sensor
   virtual void setModeRequest(u8 mode, Client client);
   virtual u32 modeRequest();
-  // Smallest value that is not 0 among the clients' requests.
+  // Returns the smallest value that is not 0 among the clients' requests.
   virtual u32 clientMinimum(u32 property, bool only_streaming) const;
 
-  virtual void interval_chosen(u32) {}  // the combined interval of all clients has changed
+  virtual void interval_chosen(u32) {}  // called when the combined interval of all clients has changed
   virtual void sensorIntervalChanged(u32 interval);
   virtual void outputModeChanged(u32) {}
 

@@ -57,9 +57,10 @@ class PipelineEvent : public Link<PipelineEvent> {
 
 class PipelineConsumer {
  public:
-  virtual HMX_buffer_geometry needs() const = 0;  // layout of the events that it can process
-  virtual u32 queue_limit() const = 0;            // maximum number of waiting events
-  virtual bool offer(PipelineEvent& event) = 0;   // returns false if the stage is busy
+  // Returns the layout of the events that this stage can process.
+  virtual HMX_buffer_geometry needs() const = 0;
+  virtual u32 queue_limit() const = 0;           // returns the maximum number of waiting events
+  virtual bool offer(PipelineEvent& event) = 0;  // returns false if the stage is busy
 
  protected:
   ~PipelineConsumer() = default;
@@ -76,7 +77,7 @@ class PipelineManager {
     sink_ = sink;
     context_ = context;
   }
-  void append(PipelineConsumer& consumer);  // adds the last stage
+  void append(PipelineConsumer& consumer);  // adds a stage behind all others
   void run(PipelineEvent& event);
 
   bool has_stages() const { return stages_.first_or_null(); }

@@ -37,7 +37,7 @@ u32 FervonSensor::roundInterval(u32 interval) {
   return interval && !intervals_.empty() ? lookupInterval(interval).value : interval;
 }
 
-// Start-up of the sensor
+// Functions that start the sensor.
 
 void FervonSensor::systemReady(RunLoop& main) {
   controller->init();
@@ -65,7 +65,7 @@ void FervonSensor::keepAttachmentsOf(const void* owner) {
   stages.keep(owner);
 }
 
-// Requests of clients
+// Functions that handle the requests of clients.
 
 IoStatus FervonSensor::updateReportState(u32 interval, Client client) {
   if (client && !controller->request(client, interval)) return HMX_failure(IoStatus::no_resources);
@@ -178,7 +178,7 @@ void FervonSensor::deactivate() {
   if (const IoStatus status = setActive(false); status != IoStatus::ok) ignore(HMX_failure(status));
 }
 
-// Suspension of the sensor
+// Functions that suspend and resume the sensor.
 
 IoStatus FervonSensor::suspend(bool on) {
   if (controller->test_mode != SensorTestMode::off) return HMX_failure(IoStatus::busy);
@@ -225,7 +225,7 @@ IoStatus FervonSensor::resume() {
   return updateReportState();
 }
 
-// Changes of the chip's state
+// Functions that notify clients and services of changes of the chip's state.
 
 void FervonSensor::notifyStateChange(u32 report, u32 sample, HMX_sensor_state state) {
   if (std::exchange(state_, state) != state) {
@@ -287,7 +287,7 @@ void FervonSensor::set_data_flow(u32 flow) {
   if (component_check) component_check->ignores_gaps = flow;
 }
 
-// Samples of the chip
+// Functions that handle the chip's samples.
 
 bool FervonSensor::shouldEmit(u64 time) {
   if (!rates.report && controller->test_mode == SensorTestMode::off) return false;

@@ -254,7 +254,7 @@ TEST_F(SensorTests, StopTheSensorOrServeOnlyTheHost) {
   EXPECT_FALSE(sensor.is_on);
 }
 
-// Diagnostic functions for the host
+// The following tests check functions that the host uses for diagnosis.
 
 TEST_F(Sensor, ListsItsClients) {
   Service service;

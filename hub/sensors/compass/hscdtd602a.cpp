@@ -106,7 +106,7 @@ IoStatus Hscdtd602a::checkOperatingMode(SensorTestMode from, u32 to, Bytes confi
   return Magnetometer::checkOperatingMode(from, to, configuration);
 }
 
-// Processing of samples
+// Functions that process samples.
 
 Field3 Hscdtd602a::correct(Field3 field, s16 temperature) {
   constexpr float kDegree = 32, kWarmthOfBuiltIn = 20;
@@ -139,7 +139,7 @@ RegisterList Hscdtd602a::getRegisterList() {
   return {kDumped, sizeof(u8)};
 }
 
-// Properties of this chip
+// Functions that read and write properties of this chip.
 
 IoStatus Hscdtd602a::getProperty(u32 key, Writer& out, Client client) {
   if (key != kHostOffset) return Magnetometer::getProperty(key, out, client);

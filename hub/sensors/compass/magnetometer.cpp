@@ -32,7 +32,7 @@ struct [[gnu::packed]] Magnetometer::Diagnostics {
   Matrix3 soft_iron;
 };
 
-// Identification of the chip
+// Functions that identify the chip.
 
 IoStatus Magnetometer::identify() {
   IoStatus status = read(compass::kIdentity, identity_);  // the chip's first answer is invalid
@@ -157,7 +157,7 @@ void Magnetometer::restart() {
   if (status != IoStatus::ok) ignore(HMX_failure(status));
 }
 
-// Processing of frames
+// Functions that process frames.
 
 bool Magnetometer::drainFifo() {
   constexpr u32 kMostBytes = sizeof(u16) + 4 * sizeof(Frame);
@@ -283,7 +283,7 @@ Axes Magnetometer::postProcess(const Axes& values) {
   return host_.has_matrix ? multiply_q16(host_.matrix, corrected) : corrected;
 }
 
-// Values that depend on the chip
+// Functions whose results depend on the chip.
 
 u32 Magnetometer::noiseAmplitude(u32 level) {
   return static_cast<u32>(sensitivity_ * static_cast<float>(static_cast<s32>(level)));

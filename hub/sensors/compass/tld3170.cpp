@@ -34,7 +34,7 @@ IoStatus Tld3170::write_and_wait(u32 number, u32 value) {
   return status;
 }
 
-// Start of the chip
+// Functions that start the chip.
 
 IoStatus Tld3170::write_first_settings() {
   const IoStatus status = write_and_wait(kSetting14, 7);
@@ -104,7 +104,7 @@ IoStatus Tld3170::setEnabled(bool on) {
 
 void Tld3170::mode_changed(u32) { discard_for(kModeTime); }
 
-// Processing of samples
+// Functions that process samples.
 
 void Tld3170::before_output() {
   if (battery_ && is_battery_streaming_ != is_host_awake()) stream_battery(!is_battery_streaming_);
@@ -123,7 +123,7 @@ Field3 Tld3170::correct(Field3 field, s16 temperature) {
   return field;
 }
 
-// Correction of the magnetic field that the battery's current causes
+// Functions that correct the magnetic field of the battery's current.
 
 void Tld3170::systemReady(RunLoop& main) {
   Magnetometer::systemReady(main);
@@ -171,7 +171,7 @@ IoStatus Tld3170::set_battery_current(Bytes data) {
   return IoStatus::ok;
 }
 
-// Properties of this chip
+// Functions that read and write properties of this chip.
 
 IoStatus Tld3170::getProperty(u32 key, Writer& out, Client client) {
   return key == kBatteryCurrent ? reply_input(out, current_.is_on(), battery_current_)

@@ -41,12 +41,12 @@ class Tld3170 final : public Magnetometer {
   void before_output() override;
   Field3 positive_of_mode_0() const override { return current_.negative; }
 
-  // Correction of the magnetic field that the battery's current causes
+  // Functions that correct the magnetic field of the battery's current.
   void stream_battery(bool on);
   void ask_battery_scale();
   IoStatus set_battery_current(Bytes data);
 
-  // Tests of the coils (coils.cpp)
+  // Functions that test the coils (coils.cpp).
   IoStatus test_coils(u8 first, u8 last);
   IoStatus magnetize(u8 first, u8 last);
   void resume();

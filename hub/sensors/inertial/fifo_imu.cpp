@@ -2,7 +2,7 @@
 
 #include "hub/framework/log.h"
 
-// Settings of the chip
+// Functions that read and write settings of the chip.
 
 IoStatus FifoImu::getProperty(u32 key, Writer& out, Client) {
   return key == kTimeBase ? time_base_.reply(out) : IoStatus::unsupported;
@@ -67,7 +67,7 @@ void FifoImu::detach_parts() {
   gyroscope_.detach();
 }
 
-// Power of the chip
+// Functions that control the chip's power.
 
 // Called when the power of the chip is switched: `on` means that the chip is powered again, otherwise that its power is
 // about to be switched off.
@@ -149,7 +149,7 @@ IoStatus FifoImu::setDataInterrupt(u32 part, bool on) {
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
-// Sample rates
+// Functions that set the sample rates.
 
 void FifoImu::update_intervals(u32 value) {
   for (std::size_t code = 0; code < intervals_.size(); ++code)
@@ -233,7 +233,7 @@ IoStatus FifoImu::getInterval(u32 part, u32& interval) {
 
 IoStatus FifoImu::readChipState(u32 part, Writer& out) { return HMX_reply_u32(out, sensor(part).state()); }
 
-// Processing of the FIFO
+// Functions that process the frames of the FIFO.
 
 void FifoImu::attach_fifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results) {
   fifo_.attach<&FifoImu::drainFifo, &FifoImu::wake_fifo>(this, run_loop, port_, program, results);

@@ -25,7 +25,7 @@ struct ImuModel {
   FifoReader::Layout fifo;
   u32 register_size;                 // in bytes
   u32 watermark, power, decimation;  // register addresses
-  u32 data_interrupt = 0;            // 0: the chip has none
+  u32 data_interrupt = 0;            // address of the interrupt register; 0: the chip has none
   std::span<const u16> shadowed, dumped;
   ChipSettings intervals;
   std::span<const u32> rates;  // in hertz, indexed by the code in each entry; unknown codes count as code 0

@@ -17,7 +17,7 @@ IoStatus Accel::setDriverDefaults(u32 full_scale, u32 warm_up, u32 calibration_s
   return set_defaults(full_scale, warm_up, calibration_scale, group_delay);
 }
 
-// Processing of samples
+// Functions that process samples.
 
 void Accel::processSample(u64 time, u32 temperature, const Axes& counts, bool is_last_of_batch) {
   const u64 when = time - group_delay_;
@@ -45,7 +45,7 @@ void Accel::watch_latency(u64 time) {
   if (latency_limit_ && longest_latency_ > latency_limit_) KSQ_abort("latency too large");
 }
 
-// Motion detection
+// Functions that detect motion.
 
 void Accel::detect_motion(u64 time, u32 temperature, const Axes& values) {
   const auto is_below = [&](s32 value) { return std::abs(s64{value}) < motion_.threshold; };
@@ -139,7 +139,7 @@ void Accel::write_shared_memory(u64 time, u32 temperature, const Axes& values) c
     if (client && !ring) client->buffer.write(time, std::array{bytes_of(record)});
 }
 
-// Functions for diagnosis
+// Functions that provide data for diagnosis.
 
 void Accel::describeClient(const SensorClient& client, std::span<u8> out) {
   if (!client.threshold) return;

@@ -19,7 +19,7 @@ IoStatus VelkoImuSensor::getReportDescriptor(Writer& out) {
 }
 bool VelkoImuSensor::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == usage_; }
 
-// Processing of samples
+// Functions that process samples.
 
 Axes VelkoImuSensor::convertSample(const Axes& counts, s32 divisor) const {
   if (output_mode == OutputMode::raw) return counts;
@@ -94,7 +94,7 @@ void VelkoImuSensor::count(const Axes& values, u64 time, bool is_event) {
   ++(is_event ? all.events : all.samples);
 }
 
-// Calibration of the sensor
+// Functions that calibrate the sensor.
 
 IoStatus VelkoImuSensor::calibrate(Stage stage, s32 version, u32 full_scale, const Matrix3& matrix) {
   if (stage < stage_ || version <= version_) {
@@ -150,7 +150,7 @@ IoStatus VelkoImuSensor::apply_orientation_scale(u32 level, u32 full_scale) {
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
-// The orientation is applied after all other calibrations.
+// Sets the orientation, which is applied after all other calibrations.
 IoStatus VelkoImuSensor::set_orientation(Reader data, bool has_full_scale) {
   const u32 level = data.read<u32>();
   const u32 full_scale = has_full_scale ? data.read<u32>() : 0;
@@ -195,7 +195,7 @@ IoStatus VelkoImuSensor::set_offsets(Reader data) {
   return IoStatus::ok;
 }
 
-// Properties of motion sensors
+// Functions that read and write properties of motion sensors.
 
 IoStatus VelkoImuSensor::reply_calibration(Writer& out) {
   u32 full_scale = 0;

@@ -12,7 +12,7 @@ constexpr u32 kAccelerationInterval = 10'000;
 unsigned long long now() { return HMX_get_time(); }
 }  // namespace
 
-// Settings of the compensation
+// Functions that read and change the settings of the compensation.
 
 IoStatus PressureController::setProperty(u32 key, Bytes data) {
   Reader reader(data);
@@ -112,7 +112,7 @@ void PressureController::stop() {
   HMX_log(kLogDebug, "PressureAccelCompensator stopped @ %llu", now());
 }
 
-// Processing of samples
+// Functions that process samples.
 
 void PressureController::take_acceleration(void* self, const HMX_report& report) {
   if (report.header.type != kAccelerationSample) return;

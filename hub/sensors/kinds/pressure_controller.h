@@ -17,7 +17,7 @@ class PressureController : public SensorController {
  public:
   enum Property : u32 {
     kConfiguration = 0x1000'0001,  // value: PressureCompensation
-    kIsEnabled,                    // the host's manual switch
+    kIsEnabled,                    // whether the host has enabled the compensation
     kExists,
     kIsWanted,
   };
@@ -59,8 +59,8 @@ class PressureController : public SensorController {
   bool is_requested_ = true, is_enabled_ = true, is_running_ = false;
   u32 delayed_ = 0;  // number of pressure samples in a row that were delivered without correction
 
-  // Both chips deliver samples in batches. Each queue can hold a whole batch, and the samples that arrive while the
-  // queue is processed.
+  // The barometer and the accelerometer deliver their samples in batches. Each queue can hold a whole batch, and the
+  // samples that arrive while the queue is processed.
   static constexpr u32 kLongestBatch = 80'000;  // in microseconds
   ValueRing<SensorReport, 31> accelerations_;
   ValueRing<Waiting, 63> waiting_;

@@ -9,7 +9,7 @@ using Matrix3 = std::array<Axes, 3>;  // a matrix, stored row by row
 
 constexpr Matrix3 diagonal(s32 value) { return {{{value, 0, 0}, {0, value, 0}, {0, 0, value}}}; }
 
-// Multiplies a matrix with a vector. Each product is shifted before it is added.
+// Multiplies a matrix with a vector. Each product is shifted right by 16 bits before it is added.
 constexpr Axes multiply_q16(const Matrix3& matrix, const Axes& vector) {
   Axes result{};
   for (u32 i = 0; i < 3; ++i) {

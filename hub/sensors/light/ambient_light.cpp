@@ -34,7 +34,7 @@ void AmbientLight::take_wake_hint(void* self, const HMX_report&) {
 
 bool AmbientLight::matchesUsage(u32 page, u32 usage) { return page == kSensorPage && usage == kLightUsage; }
 
-// Clients of the sensor
+// Functions that manage the clients of the sensor.
 
 AmbientLight::Listener* AmbientLight::find(Client client) {
   const auto found = std::ranges::find(listeners_, client, &Listener::client);
@@ -94,7 +94,7 @@ bool AmbientLight::shouldDeliver(Client client) {
   return true;
 }
 
-// Properties of light sensors
+// Functions that read and write properties of light sensors.
 
 IoStatus AmbientLight::getProperty(u32 key, Writer& out, Client client) {
   ALS_LOG("%s: get Property key = 0x%x", "getProperty", key);

@@ -59,7 +59,7 @@ class AmbientLight : public HMXService {
   void updatePowerAccounting(bool is_on) { _hmx_state_time_accumulate(power_log_, is_on); }
   void publish(u64 time, const HMX_light_sample& reading);
 
-  IoStatus set_client_interval(Client client, u32 interval);  // 0: removes the client
+  IoStatus set_client_interval(Client client, u32 interval);  // an interval of 0 removes the client
   bool has_clients() const;
   bool is_primary(Client client) const { return client && client == primaryClient; }
   bool logs_all() const { return logLevel >= 7; }

@@ -27,7 +27,7 @@ void LightCrosstalk::endpointNotificationCallback(HMXEndpoint& from, EndpointEve
   tells_next_ = is_enabled_ == 1;
 }
 
-// Properties of this service
+// Functions that read and write properties of this service.
 
 IoStatus LightCrosstalk::getProperty(u32 key, Writer& out, Client client) {
   return key == kTag ? HMX_reply_u32(out, record->tag) : HMXService::getProperty(key, out, client);
@@ -41,7 +41,7 @@ IoStatus LightCrosstalk::setProperty(u32 key, Bytes data, Client client) {
   return IoStatus::ok;
 }
 
-// Handles messages. Those of the display are reports of its own light, not commands.
+// Handles messages. The display's messages are reports of the light that the display emits, not commands.
 void LightCrosstalk::handleMessage(HMX_command& command) {
   if (command.code != kReport) return HMXService::handleMessage(command);
   const bool is_light = command.packet.type == kStatistics;
@@ -104,7 +104,7 @@ IoStatus LightCrosstalk::take_curves(Bytes data) {
   return IoStatus::ok;
 }
 
-// Handling of readings
+// Functions that process readings.
 
 void LightCrosstalk::take_light(void* self, const HMX_report& report) {
   LightCrosstalk& crosstalk = *static_cast<LightCrosstalk*>(self);

@@ -22,7 +22,7 @@ IoStatus Ct836::change(u32 number, u8 clear, u8 set) {
   return status == IoStatus::ok ? write(number, (value & ~clear) | set) : status;
 }
 
-// Identification of the chip
+// Functions that identify the chip.
 
 IoStatus Ct836::probe(u32&) {
   port_.configure(HMXRegisterPort::kAccess);
@@ -128,7 +128,7 @@ void Ct836::end_burst() {
   ignore(request(kOff));  // has no effect if the sensor has clients now
 }
 
-// Processing of readings
+// Functions that process readings.
 
 bool Ct836::handleData() {
   std::array<std::byte, kSampleSize> sample;
@@ -193,7 +193,7 @@ void Ct836::remove_own_light() {
   }
 }
 
-// Properties of this chip
+// Functions that read and write properties of this chip.
 
 IoStatus Ct836::applyCalibration(Bytes record) {
   constexpr float kMostCover = 10;

@@ -42,4 +42,4 @@ LightLevel measure_light(const LightCalibration& calibration, const LightMeasure
 
 // Returns the chip's code for a duration; `interval` is in milliseconds.
 u8 light_period_code(u32 interval);
-u32 light_period(u8 code);  // in microseconds
+u32 light_period(u8 code);  // returns the duration in microseconds

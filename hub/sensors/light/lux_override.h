@@ -14,7 +14,7 @@ class LuxOverride {
   };
 
   void attach(RunLoop& run_loop);
-  bool add(const Record& record);  // returns false if there are too many
+  bool add(const Record& record);  // returns false if too many records are waiting
 
   bool is_active() const { return is_active_; }
   float lux() const { return current_.lux; }

@@ -13,7 +13,7 @@ void Bap482Family::attach(RunLoop& run_loop) {
   run_loop.addEventSource(retry_);
 }
 
-// Settings of the chip
+// Functions that apply settings to the chip.
 
 IoStatus Bap482Family::setEnabled(bool on) {
   if (on) return state_ == kResting ? wake() : IoStatus::ok;
@@ -122,7 +122,7 @@ IoStatus Bap482Family::getProperty(u32 key, Writer& out, Client client) {
   return out.write(number) ? IoStatus::ok : HMX_failure(IoStatus::no_space);
 }
 
-// Processing of samples
+// Functions that process samples.
 
 bool Bap482Family::drain() {
   if (frames_.has_woken_core()) controller_.note_wakeup();

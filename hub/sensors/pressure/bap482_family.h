@@ -27,7 +27,7 @@ class Bap482Family : public PortSensor<Pressure, u8> {
 
   enum State : u32 { kResting, kRunning, kStopping };
   struct Request {
-    u32 interval = 0;  // 0: stop
+    u32 interval = 0;  // 0: the chip is stopped
     u32 latency = 0;
     u32 code = 0;  // register code of the interval
   };

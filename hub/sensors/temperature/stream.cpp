@@ -4,7 +4,7 @@
 
 #include "hub/framework/log.h"
 
-// Functions of all temperature streams, which collect values in batches
+// Functions of all temperature streams, which collect values in batches.
 
 void TemperatureStream::add(u64 time, u32 value, bool is_error) {
   // If the sensor was off for minutes, the difference of the times would not fit into the batch, so a new batch begins.
@@ -26,7 +26,7 @@ void TemperatureStream::flush() {
   batch_ = {};
 }
 
-// Temperature streams whose values come from the service of a temperature sensor
+// Functions of the stream whose values come from the service of a temperature sensor.
 
 IoStatus ChipTemperatureStream::probe() {
   source_ = HMX_service_find_by_name(name_);
@@ -48,7 +48,7 @@ void ChipTemperatureStream::take_sample(void* self, const HMX_report& report) {
                                                  static_cast<u32>(sample.temperature));
 }
 
-// Temperature stream whose values come from the system management controller
+// Functions of the stream whose values come from the system management controller.
 
 void SmcValueStream::init(RunLoop& run_loop) {
   timer_.init<&SmcValueStream::ask>(this);

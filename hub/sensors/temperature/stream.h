@@ -45,7 +45,7 @@ class ChipTemperatureStream final : public TemperatureStream {
   ServiceRecord* source_ = nullptr;
 };
 
-// A value that is read from the system management controller.
+// Temperature stream whose values are read from the system management controller.
 class SmcValueStream final : public TemperatureStream {
  public:
   constexpr explicit SmcValueStream(u8 report) : TemperatureStream(report) {}

@@ -16,7 +16,7 @@ void pass_to_controller(void* sensor, const SensorReport& report) {
 }
 }  // namespace
 
-// Identification and settings of the chip
+// Functions that identify the chip and change its settings.
 
 IoStatus Tmp117::set_mode(u16 mode) {
   Configuration wanted = configuration_;
@@ -86,7 +86,7 @@ IoStatus Tmp117::setEnabled(bool on) {
 }
 
 u32 Tmp117::roundInterval(u32 interval) {
-  constexpr u32 kConversion = 17'500;  // maximum duration without averaging
+  constexpr u32 kConversion = 17'500;  // maximum duration of a measurement without averaging, in microseconds
   return interval ? std::max(interval, kConversion) : 0;
 }
 
@@ -112,7 +112,8 @@ void Tmp117::collect() {
     const IoStatus status = readRegisters(kResult, writable_bytes_of(counts));
     status == IoStatus::ok ? publish(counts, now) : ignore(HMX_failure(status));
   }
-  if (configuration_.mode == kAfterReset) configuration_.averaging = 0;  // the chip has lost its power
+  // A power loss has reset the chip, which then averages several measurements.
+  if (configuration_.mode == kAfterReset) configuration_.averaging = 0;
   ignore(set_mode(kOneShot));
 }
 
@@ -128,7 +129,7 @@ void Tmp117::publish(s16 counts, u64 time) {
   submitReport({kSensorData, time, sample_counter(), sample});
 }
 
-// Properties of this chip
+// Functions that read and write properties of this chip.
 
 IoStatus Tmp117::getProperty(u32 key, Writer& out, Client client) {
   return key == kCalibration ? HMX_reply(out, calibration_) : FervonSensor::getProperty(key, out, client);

@@ -6,7 +6,7 @@
 
 class Tmp117 final : public PortSensor<FervonSensor, u16> {
  public:
-  static constexpr u32 kCalibration = 11;  // a property
+  static constexpr u32 kCalibration = 11;  // number of the property that contains the calibration
   struct Calibration {
     u32 version;  // must be 1
     s16 offset;   // subtracted from the measured value, in 1/128 degree

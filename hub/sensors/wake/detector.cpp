@@ -268,7 +268,7 @@ void VaddeBEVService::wake_host() {
   HMX_service_publish_data(record, wake_host_for(kWakeCode), HMX_get_time(), bytes_of(HMX_wake_report{}));
 }
 
-// Properties of this service
+// Functions that read and write properties of this service.
 
 IoStatus VaddeBEVService::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {

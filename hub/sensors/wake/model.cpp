@@ -9,7 +9,7 @@ struct Tree {
     s16 threshold;  // samples with larger values continue with the right branch
   };
   std::array<Node, 7> nodes;  // in preorder: each node, its left branch, its right branch
-  std::array<s16, 8> leaves;  // from left to right
+  std::array<s16, 8> leaves;  // results of the leaves, from left to right
 
   s16 evaluate(const MotionStatistics150::Features& features) const {
     u32 node = 0, leaf = 0;

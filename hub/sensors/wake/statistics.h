@@ -19,7 +19,7 @@ class MotionStatistics150 {
     double sum = 0, squares = 0;
   };
   struct Axis {
-    std::array<s16, kLongest> history{};  // newest first
+    std::array<s16, kLongest> history{};  // the last values, newest first
     u32 count = 0;
     std::array<Window, kWindows> windows{};
 

@@ -71,7 +71,7 @@ constexpr ImuModel kModel{
 };
 }  // namespace
 
-// Identification of the chip
+// Functions that identify the chip.
 
 IoStatus Bmi262::readIdentity() {
   constexpr u8 kVariant = 4;
@@ -152,7 +152,7 @@ IoStatus Bmi262::boot() {
   return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
-// Properties of this chip
+// Functions that read and write properties of this chip.
 
 IoStatus Bmi262::getProperty(u32 key, Writer& out, Client client) {
   if (key == kFilterBank) return accelerometer_.controller->getProperty(kControllersFilterBank, out);
@@ -201,7 +201,7 @@ void Bmi262::time_base_changed() {
     accelerometer_.scale_until_calibrated(kScale * range);
 }
 
-// Power and rates of the chip
+// Functions that control the power and the rates of the chip.
 
 void Bmi262::switch_parts(ImuPower& power, u32 parts) const {
   power.gyroscope = parts >> kGyroscope & 1;
@@ -256,7 +256,7 @@ u32 Bmi262::scaleSample(u32 part, u32 counts) {
   return static_cast<u32>(u64{counts} * (found == std::end(kScales) ? kLargestScale : found->second) >> 16);
 }
 
-// Processing of samples
+// Functions that process samples.
 
 Bmi262::Entry Bmi262::decode(Bytes entry) const {
   const auto raw = Reader(entry).read<RawEntry>();
@@ -284,7 +284,7 @@ void Bmi262::tell_sample_time(const Drained& drained) {
   for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.first_frame); });
 }
 
-// Counters for diagnosis
+// Functions that report counters for diagnosis.
 
 void Bmi262::report_counters() {
   const auto add = [](const char* name, u64& counter) {

@@ -63,7 +63,7 @@ constexpr ImuModel Bmi284::kModel{
               part(bmi284::kGyroscope, 0x300, kGyroscopeRanges)},
 };
 
-// Identification of the chip
+// Functions that identify the chip.
 
 const char* Bmi284::model() const { return (variant_ & 0xF) == kBmi286 ? "BMI286" : "BMI284"; }
 

@@ -34,7 +34,7 @@ class Bmi284 final : public Bmi284Family {
   Entry decode(Bytes entry) const override;
   void hand_out(const Entry& entry, u64 time, bool is_last) override;
 
-  // Self-tests (tests.cpp)
+  // Functions that test the chip (tests.cpp).
   IoStatus test_gyroscope();
   IoStatus test_accelerometer();
   std::array<s32, 3> read_acceleration();

@@ -1,4 +1,4 @@
-// Start of the chip. The chip is only used if its factory data is valid.
+// Starts the inertial sensor BMI284. The chip is only used if its factory data is valid.
 #include "hub/framework/sleep.h"
 #include "hub/sensors/inertial/bmi284/bmi284.h"
 

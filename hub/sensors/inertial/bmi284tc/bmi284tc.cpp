@@ -54,7 +54,7 @@ constexpr ImuModel Bmi284tc::kModel{
               part(bmi284tc::kGyroscope, 0x300, kGyroscopeRanges)},
 };
 
-// Identification of the chip
+// Functions that identify the chip.
 
 IoStatus Bmi284tc::readIdentity() {
   constexpr u32 kPowerUp = 3000;
@@ -83,7 +83,7 @@ IoStatus Bmi284tc::writeRegister(u32 number, Bytes data) {
   return FifoImu::writeRegister(number & kNumbers, data);
 }
 
-// Power of the accelerometer and the gyroscope
+// Functions that switch the accelerometer and the gyroscope.
 
 IoStatus Bmi284tc::setPartEnabled(u32 part, bool on) {
   enabled_ = on ? enabled_ | 1u << part : enabled_ & ~(1u << part);
@@ -120,7 +120,7 @@ void Bmi284tc::enter_gyroscope_state(u32 state) {
   }
 }
 
-// Sample rates
+// Functions that set the sample rates.
 
 IoStatus Bmi284tc::configureRates(u32 part, u32 interval, u32, u32, u32) {
   constexpr u32 kDecimated = 2;
@@ -137,7 +137,7 @@ IoStatus Bmi284tc::configureRates(u32 part, u32 interval, u32, u32, u32) {
   return status;
 }
 
-// Processing of samples
+// Functions that process samples.
 
 Bmi284tc::Entry Bmi284tc::decode(Bytes entry) const {
   const auto raw = Reader(entry).read<RawEntry>();

@@ -39,14 +39,14 @@ class Bmi284tc final : public Bmi284Family {
 
   Entry decode(Bytes entry) const override;
 
-  // Switching the gyroscope
+  // Members that switch the gyroscope.
   enum GyroscopeState : u32 { kIdle, kWanted, kWaiting, kSwitching };
   void enter_gyroscope_state(u32 state);
   bool has_rested() const;
   IoStatus switch_part(u32 part, bool on);
 
   SFMergingStateMachine gyroscope_switch_{{.idle = kIdle, .start = kWanted, .committing = kSwitching}};
-  u64 waits_since_ = 0;  // in microseconds; 0: not waiting
+  u64 waits_since_ = 0;  // when the gyroscope's switching began to wait, in microseconds; 0: it does not wait
 
   u32 sample_version_ = 0;
   u64 serial_number_ = 0;

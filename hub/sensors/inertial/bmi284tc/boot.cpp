@@ -1,5 +1,5 @@
-// Start of the chip. The chip is only used if its factory data is valid. The coefficients for its temperature
-// compensation are then written to it.
+// Starts the inertial sensor BMI284TC. The chip is only used if its factory data is valid. The coefficients for its
+// temperature compensation are then written to it.
 #include "hub/framework/log.h"
 #include "hub/framework/run_loops/pulse_monitor.h"
 #include "hub/framework/sleep.h"

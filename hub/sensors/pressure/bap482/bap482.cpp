@@ -12,7 +12,7 @@ using namespace bap482;
 
 namespace {
 constexpr const char* kName = "Kraxel";
-constexpr u32 kPinTest = 11;  // an operating mode
+constexpr u32 kPinTest = 11;  // operating mode in which the chip's pin is tested
 constexpr u32 kMostSamples = 15;
 constexpr u8 kUsualSettings = 2;
 
@@ -37,7 +37,7 @@ u32 write_changes(void* changes, u8* output, u32 room) {
 }
 }  // namespace
 
-// Identification of the chip
+// Functions that identify the chip.
 
 IoStatus Bap482::identify() {
   IoStatus status = read(kChip, chip_);
@@ -140,7 +140,7 @@ void Bap482::take_frames() {
     }
 }
 
-// Properties of this chip
+// Functions that read and write properties of this chip.
 
 IoStatus Bap482::getProperty(u32 key, Writer& out, Client client) {
   if (key != kHmxPropertyPressureHeaterTargetResistance) return Bap482Family::getProperty(key, out, client);

@@ -18,7 +18,7 @@ constexpr ChipSetting kIntervalCodes[] = {
     {1'280'000, 8},   {640'000, 7},     {320'000, 6},     {160'000, 5},     {80'000, 4},     {40'000, 3}};
 }  // namespace
 
-// Access to the registers
+// Functions that access the chip's registers.
 
 IoStatus EarlyBap482::readRegisters(u32 address, std::span<std::byte> out) {
   if (!manner_.has_dummy_byte) return Bap482Family::readRegisters(address, out);
@@ -45,7 +45,7 @@ IoStatus EarlyBap482::write_checked(u32 number, u8 value) {
   return status == IoStatus::ok && written != value ? IoStatus::device_error : status;
 }
 
-// Identification of the chip
+// Functions that identify the chip.
 
 IoStatus EarlyBap482::probe(u32&) {
   constexpr u32 kTries = 6;
