@@ -30,7 +30,7 @@ class ChipLink {
   // Number of words, including the end marker and the checksums.
   static constexpr u32 kWords = kMostWords + 6;
 
-  // The lock must be held.
+  // Callers must hold `lock_`.
   bool transfer(u32 words);
   bool finish(u32 words);
   u32 begin(u32 place);

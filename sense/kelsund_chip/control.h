@@ -24,7 +24,7 @@ extern _ksq_lock kls_lock;
 extern bool kelsund_is_manual;   // the host controls the chip directly
 extern bool kelsund_holds_link;  // keeps the link on
 
-// Also succeed if the chip is already in the requested state.
+// These functions also succeed if the chip is already in the requested state.
 CommStatus kls_start(bool runs);
 CommStatus kls_stop();
 CommStatus kls_enter_run();

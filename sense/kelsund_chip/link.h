@@ -14,7 +14,7 @@ bool kls_link_is_late();  // the link is on, but the second coprocessor is not r
 
 // kls_exchange() sends the first words of the list and waits for the chip's answer, whose words are at the same
 // positions.
-std::span<u16> kls_command_words();                      // room for the list
+std::span<u16> kls_command_words();                      // returns the buffer for the list
 enum class KelsundAnswer { understood, garbled, none };  // none: the second coprocessor is not available
 KelsundAnswer kls_exchange(u32 words);
 std::span<const u16> kls_result_words();

@@ -102,7 +102,8 @@ bool is_out_of_range(KelsundSample sample) {
   return ((sample.level + kLowest) & 0xFFFF) > kRange;
 }
 
-// Includes frames that are not reported, for example while the host controls the chip directly.
+// Counts the frame's samples that are out of range, even if the frame is not reported, for example while the host
+// controls the chip directly.
 void count_out_of_range() {
   for (const u64 word : frame.samples) {
     const KelsundSample sample{word};

@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 constexpr u32 kMervaPixels = 8;
-constexpr u32 kMervaStepsPerTurn = 200;  // four for each period of the pattern
+constexpr u32 kMervaStepsPerTurn = 200;  // four steps for each period of the pattern
 
 struct merva_frame {
   u16 status;

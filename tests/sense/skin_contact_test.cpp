@@ -353,7 +353,7 @@ TEST_P(SkinContactOfBoth, GainControlWaitsUntilTheWristIsStill) {
   EXPECT_TRUE(begins());
 }
 
-// Each of the compared lights has its own slot in the sequence that the front end then measures.
+// Each of the compared lights needs its own slot in the front end's sequence, even during the slow measurements.
 TEST_F(SkinContact, LightsAreComparedDuringSlowMeasurements) {
   constexpr u8 kReportModes = 0x60, kAlways = 1, kLights = 0x91;
   constexpr u32 kFirstSet = 19, kSetSize = 55, kCurrents = 19;

@@ -29,7 +29,7 @@ AlgorithmRun band_pass_run(kOutcomeSpot, true);
 // cannot be compared.
 struct Stretch {
   u32 rate = 0;
-  BandPassStream* stream = nullptr;  // in the arena; null: the stream does not support this rate
+  BandPassStream* stream = nullptr;  // stored in the arena; null: the stream does not support this rate
   SampleBins<BandPassSample::kChannels> bins;
   BandPassSample last_sample{};
   bool has_last = false;

@@ -20,7 +20,7 @@ AlgorithmRun tachogram_run(kOutcomeSpot);
 
 // The state between start and stop.
 struct Measurement {
-  Tachogram* detector = nullptr;  // in the arena
+  Tachogram* detector = nullptr;  // stored in the arena
   std::optional<TachogramInput> last_input;
   u16 last_frame = 0;
   u64 start_time = 0, last_time = 0;

@@ -72,7 +72,7 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
   const EpisodeKind kind = run_.kind;
   bool is_used = true;
   if (kind == kContinuous) is_used = step_continuous(source.result);
-  // Otherwise the episode has ended, but the switch to the next algorithm was refused.
+  // If the kinds differ, the episode has ended, but the switch to the next algorithm was refused.
   else if (kind == run_.next)
     is_used = step_episode(source);
 

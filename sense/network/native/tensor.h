@@ -12,7 +12,8 @@ struct Tensor {
   }
   std::vector<float> result() const { return {blob.data, blob.data + nn_blob_count(&blob)}; }
 
-  static constexpr std::size_t spare = 4096;  // recurrent layers use the memory after their output
+  static constexpr std::size_t spare =
+      4096;  // number of further values, since recurrent layers use the memory after their output
   std::vector<float> values;
   nn_blob blob{};
 };

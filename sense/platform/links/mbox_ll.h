@@ -14,7 +14,7 @@ struct mbox_ll_config {
   u32 (*endpoint_of)(u32 interface);  // returns the endpoint for records of the interface
   // `message` points into the ring and is valid until the return.
   void (*receive)(u32 interface, std::span<const std::byte> message);
-  void (*closed)(u32 endpoint);  // the other side has lost all settings
+  void (*closed)(u32 endpoint);  // called when the other side has lost all settings
   void (*opened)(u32 endpoint);
   bool (*tells_again)(u32 interface);  // returns whether the interface's user repeats lost settings by itself
 };

@@ -11,7 +11,7 @@ enum MboxInterface : u32 { kMotionInterface = 0x481, kDetentInterface = 0x482, k
 struct mbox_tl_client {
   u32 largest;                             // maximum message size
   void (*receive)(const Packet& message);  // called on the link's thread, like the following functions
-  void (*closed)() = nullptr;              // the other side has lost all settings
+  void (*closed)() = nullptr;              // called when the other side has lost all settings
   void (*opened)() = nullptr;  // called when the link is open; only for users that then repeat all settings
 };
 u32 mbox_tl_iface_attach(u32 interface, const mbox_tl_client& client);  // 2: not possible

@@ -4,7 +4,7 @@
 
 #include "common/numeric.h"
 
-// Codes of the samples, in the order for the host.
+// Codes of the samples, in the order in which the host receives them.
 constexpr u16 kPulseCodes[] = {4, 5, 9, 10, 14, 15, 16, 19};
 constexpr u32 kPlainSamples = 4, kPulseSamples = 8, kRingSamples = 16;
 constexpr u16 kFirstRingCode = 20, kSecondRingCode = 36;
@@ -45,7 +45,6 @@ class VandrelCycle {
 
   // Returns whether the rows use this sample. Frames can also contain samples of other algorithms.
   bool uses(u16 code) const { return code < kCodes && quota(code); }
-
 
   // Unusable samples are replaced by the latest usable one.
   void add(u16 code, const VandrelSample& sample, bool is_usable);

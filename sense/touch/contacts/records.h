@@ -246,7 +246,7 @@ struct PreviousBlobs {
   }
 };
 
-// The record's size depends on the kind of glass, since they have different numbers of rows.
+// The record's size depends on the number of rows, which differs between the two kinds of glass.
 template <u32 kRows>
 struct TouchRecord {
   TouchTiming timing;

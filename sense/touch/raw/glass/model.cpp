@@ -80,7 +80,7 @@ u8 ActivityWindow::update(u32 now, s32 activity, bool is_quiet) {
   else if (!quiet_since_)
     quiet_since_ = now;
   if (quiet_since_ && now - quiet_since_ >= kQuietFor) return 0;
-  // The activity of all nodes would be 256, which does not fit.
+  // The activity of all nodes would be 256, which does not fit into a byte.
   return static_cast<u8>(std::min(entries_[0].activity, 255));
 }
 

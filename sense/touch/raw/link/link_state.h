@@ -1,4 +1,4 @@
-// The interface between the two parts of the link, fifo.cpp and control.cpp.
+// The interface between the two parts of the link to the touch controller, fifo.cpp and control.cpp.
 #pragma once
 #include "sense/touch/device/zembla.h"
 

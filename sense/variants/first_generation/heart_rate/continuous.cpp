@@ -25,7 +25,7 @@ bool tracker_reset_is_due;
 
 // The state of a measurement, from its start to its stop
 struct Measurement {
-  VarianceArbiter* arbiter = nullptr;  // in the arena
+  VarianceArbiter* arbiter = nullptr;  // stored in the arena
   bool was_skipped = true;             // whether the last frame was skipped
   u8 used_network = kUnknown;          // whether the last frame was for the network
 } measurement;

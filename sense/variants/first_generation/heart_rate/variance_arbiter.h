@@ -35,7 +35,7 @@ class VarianceArbiter {
   explicit VarianceArbiter(nn_network* network);
 
   void begin(u64 time) { start_ = time; }
-  void variance_arbiter_reset_state();  // the next frame does not continue the last one
+  void variance_arbiter_reset_state();  // call if the next frame does not continue the last one
   u32 add(const ArbiterFrame& frame);   // returns the number of frames missing before this one
 
   // The outcome of the last frame.

@@ -14,7 +14,8 @@ class OrvaneSaturation {
   void orvane_pri_enable_sync(bool measures);    // call before changed registers are written to the chip
   void follow(bool has_watched, bool measures);  // call after the errors of each frame have been counted
   void orvane_pri_sat_monitor_reset() { history_.clear(); }
-  bool is_expected(u64 time) const;  // `time` is shortly after the lights were switched on
+  // Returns whether saturation is normal at this time: shortly after the lights were switched on.
+  bool is_expected(u64 time) const;
   bool is_watched() const { return registers_.get(kOrvaneMonitoring); }
 
   CommStatus lockout_release(u32 mode);  // fails if the host has forbidden it

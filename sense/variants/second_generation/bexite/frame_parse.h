@@ -4,4 +4,4 @@
 
 extern bexite_frame_record bexite_record;  // the latest frame
 void bexite_pri_frame_parse(const BexiteFrame* frame,
-                            bool refresh);  // null: only restarts the record's count of frames
+                            bool refresh);  // `frame` null: only restarts the record's count of frames

@@ -24,7 +24,7 @@ DrosselHeartRate::Times times;  // kept for the host while the algorithm is idle
 
 // The state of a measurement, from its start to its stop
 struct Measurement {
-  DrosselHeartRate* algorithm = nullptr;  // in the arena
+  DrosselHeartRate* algorithm = nullptr;  // stored in the arena
   bool was_faulty = true;                 // whether the last frame was faulty
   u16 rate = 0;                           // the light's rate in the last good frame
 } measurement;

@@ -52,7 +52,7 @@ float hal_counts_scale(s32 counts, u32 first_gain, u32 second_gain) {
   return hw_arbiter_scale_adc(counts, first_gain, second_gain);
 }
 
-// Green lamps give less light for each further milliampere.
+// Returns a measure of the lamp's light. For green lamps, each further milliampere adds less light.
 float hal_led_power(u32 level, u32 measurement) {
   constexpr u32 kGreen = 0x7'E0F0;
   constexpr float kMilliamperes = 0.7f, kScale = 19.656f / 0.702f;

@@ -24,7 +24,7 @@ class DrosselHeartRate {
   static constexpr u32 kRate = 8;
 
   void begin(u64 time) { start_ = time; }
-  void drossel_state_reset();                 // the next frame does not continue the last one
+  void drossel_state_reset();                 // call if the next frame does not continue the last one
   u32 add(const DrosselFrame& frame);         // returns the number of frames missing before this one
   void restart(const DrosselTables& tables);  // takes effect with the next frame; discards the last beats
 
