@@ -4,7 +4,7 @@
 #include "common/types.h"
 
 struct SensingModel {
-  bool traces_start = false;  // in the kernel's event trace
+  bool traces_start = false;  // records the start in the kernel's event trace
   u32 second_routing = 0;     // value of the second register that routes the always-on block's interrupts
 };
 extern const SensingModel sensing_model;

@@ -1,7 +1,8 @@
 // The wrist's acceleration, measured by the always-on processor. Samples arrive while at least one client requests
 // them; the latest ones are stored.
 //
-//   accel_svc_register_client(take, {.id = 2, .enabled = 1});  // void take(const accel_sample* sample), called at start-up
+//   void take(const accel_sample* sample);
+//   accel_svc_register_client(take, {.id = 2, .enabled = 1});  // call it at start-up
 //   accel_svc_request_start(2, 10'000, 4);
 #pragma once
 #include "common/types.h"
@@ -33,9 +34,10 @@ constexpr u8 kAccelOption = 4;
 u32 accel_svc_register_client(accel_callback callback, accel_client client);
 void accel_svc_client_enable(u8 client, u32 enable);
 enum AccelClientByte : u32 { kAccelEnabled, kAccelFirstFlag, kAccelSecondFlag };
-bool accel_svc_client_set(u8 client, AccelClientByte which, u8 value);  // false: unknown client
+// Returns false if the client is unknown.
+bool accel_svc_client_set(u8 client, AccelClientByte which, u8 value);
 void accel_svc_request_start(u8 client, u32 period,
-                             u8 option);  // clients are identified by their algorithm's number
+                             u8 option);  // `client` is the number of the client's algorithm
 void accel_svc_request_stop(u8 client);
 bool accel_svc_is_on();  // returns whether at least one client has requested samples
 u32 accel_svc_sample_at(u32 n, accel_sample* sample);  // 0 is the newest sample; returns 1 if there are fewer
@@ -44,7 +46,7 @@ struct accel_neighbours {
   accel_sample before{}, after{};
 };
 accel_neighbours accel_svc_samples_around(u64 time);
-u8 accel_svc_option();           // the option with which the stream was last started
+u8 accel_svc_option();           // returns the option with which the stream was last started
 void accel_svc_post(u32 value);  // notifies the always-on processor that algorithms start or stop
 
 struct accel_running_stats {

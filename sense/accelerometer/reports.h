@@ -8,7 +8,8 @@
 struct accel_svc_statistics {
   // Retries of the messages with the period, the latency and the state of the algorithms.
   Saturating retries[3];
-  Saturating gaps, missed, missed_by_number[5], overflows;  // missed_by_number: 1 or 2 samples, 3 or 4, ...
+  // missed_by_number: counts gaps of 1 or 2 missed samples, of 3 or 4, ...
+  Saturating gaps, missed, missed_by_number[5], overflows;
   Saturating most_waiting, unknown_commands, silences, unknown_events;
   u8 latest_unknown_events[4];              // the newest first
   u16 most_gaps, most_missed, reserved[2];  // highest numbers within one second
@@ -16,15 +17,15 @@ struct accel_svc_statistics {
 static_assert(sizeof(accel_svc_statistics) == 72);
 extern accel_svc_statistics accel_svc_stats;
 
-// The optical device sends these two reports.
+// The optical device sends reports 0x41 and 0x42 to the host.
 void accel_report_sample(const accel_sample& sample, const Packet& message);  // sends report 0x41
 struct AccelWindow {
-  bool is_new;  // the axes' variances are new
+  bool is_new;  // whether the variances of the axes are new
   u32 samples, magnitudes;
 };
 void accel_report_motion(const accel_motion& motion, const AccelWindow& window);  // sends report 0x42
 
-// Report 0x45: enabled clients; 0x46: clients with requests.
+// Sends report 0x45 (the enabled clients) or 0x46 (the clients with requests).
 void accel_report_clients(u32 report, u32 clients);
 
 // The host enables these reports through the heart-rate device.

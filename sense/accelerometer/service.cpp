@@ -111,7 +111,7 @@ struct [[gnu::packed]] SamplePayload {
 };
 static_assert(sizeof(SamplePayload) == 22);
 
-// Counts since the beginning of the current second.
+// Numbers of gaps and of missed samples since the current second began.
 struct {
   u64 start;
   u16 gaps, missed;

@@ -13,7 +13,7 @@ bool ChipLink::start(const ChipChannel& settings) {
          _ksq_scm_attach_handler(&sequencer_, channel_, KSQ_SCM_DONE, 0, finished, this) == KSQ_ST_OK;
 }
 
-// A transfer takes less than two milliseconds.
+// Sends the words and receives the chip's answer. This takes less than two milliseconds.
 bool ChipLink::transfer(u32 words) {
   constexpr s64 kPatience = 20'000;
   const u32 units = words / 2;

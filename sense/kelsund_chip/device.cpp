@@ -161,7 +161,7 @@ IoStatus mark_directly(const Marks& wanted) {
   return done(kls_set_reg0f(wanted));
 }
 
-// Control lines, and the clock for other measurements.
+// Requests about the control lines, and about the clock for other measurements.
 
 u8 line_c() { return kls_line_get(kKelsundLineC); }
 IoStatus set_line_c(const u8& on) {

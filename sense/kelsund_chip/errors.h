@@ -18,5 +18,5 @@ enum KelsundError : u32 {
   kKelsundErrors
 };
 extern Saturating kelsund_errors[kKelsundErrors], kelsund_statistics[kKelsundErrors];
-void kelsund_count(KelsundError error);  // increments both counters
+void kelsund_count(KelsundError error);  // increments the error's counter in both arrays
 void kelsund_clear_errors();

@@ -18,7 +18,7 @@ struct KelsundLineUse {
 extern const KelsundLineUse kelsund_lines[kKelsundLines];  // defined by the watch model
 
 void kls_line_set(KelsundLine line, bool level);  // has no effect while the host controls the line
-// Works regardless of the host's control; not all lines have a driver.
+// Drives the line even while the host controls it, if the watch uses this line.
 CommStatus kls_line_drive(KelsundLine line, bool level);
 bool kls_line_get(KelsundLine line);
 extern bool kls_line_is_held[kKelsundLines];

@@ -10,7 +10,7 @@ bool kls_ep_attach();
 // Fails while the second coprocessor is not ready. When it becomes ready, the chip's thread is woken.
 CommStatus kls_link_enable(bool on);
 bool kls_link_is_enabled();
-bool kls_link_is_late();  // the link is on, but the second coprocessor is not ready
+bool kls_link_is_late();  // returns whether the link is on, but the second coprocessor is not ready
 
 // kls_exchange() sends the first words of the list and waits for the chip's answer, whose words are at the same
 // positions.

@@ -29,7 +29,7 @@ struct MervaSettings {
   u8 timer_paces_summaries = 0;
   u8 summaries = kMervaWithSteps;
   u8 reports_angles = 0, reports_images = 0;
-  u8 saves_power = 0;  // while waiting for a turn
+  u8 saves_power = 0;  // whether to save power while waiting for a turn
   u8 report_tag = 0;
 
   struct {

@@ -20,7 +20,7 @@ class nn_convolution : public nn_layer {
   nn_view<half> weights_f16;
   nn_view<float> bias;
 
-  // Writes nothing if there is a height or a dilation.
+  // Writes nothing if the input has a height or there is a dilation.
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
 
  private:

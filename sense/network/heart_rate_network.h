@@ -13,7 +13,7 @@
 // Indices of the blobs that the caller may access.
 enum nn_named_blob : u32 {
   kLightInput = 0,              // 32 samples of 2 channels
-  kFirstConvolutionStates = 1,  // 25 blobs of the light's branch
+  kFirstConvolutionStates = 1,  // 25 blobs with the states of the light's convolutions
   kMotionInput = 26,            // 32 samples of 3 axes
   kMoreConvolutionStates = 27,  // 8 blobs
   kRecurrentStates = 35,        // hidden and cell state of three layers

@@ -34,7 +34,7 @@ class nn_slice : public nn_layer {
 
  private:
   const s32 axis_, start_, step_;  // a negative start counts from the end
-  const bool start_from_input_;    // the second bottom contains the start
+  const bool start_from_input_;    // the second input blob contains the start
 };
 
 class nn_crop : public nn_layer {
@@ -53,6 +53,6 @@ class nn_channel_concatenation : public nn_layer {
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
 
  private:
-  const u16 first_channels_;  // number of channels from the first bottom; 0: all
+  const u16 first_channels_;  // number of channels from the first input blob; 0: all
   const bool by_last_axis_;
 };

@@ -1,5 +1,5 @@
-// An algorithm that evaluates optical frames. Its descriptor says which measurements and how much motion it needs. While
-// the algorithm runs, it is called with each frame:
+// An algorithm that evaluates optical frames. Its descriptor says which measurements and how much motion it needs.
+// While the algorithm runs, it is called with each frame:
 //
 //   constinit optical_alg_desc drossel{.alg_id = 19, .process = process, .configure = configure,
 //                                      .start = start, .stop = stop};
@@ -34,7 +34,8 @@
 // What restarts which algorithms
 //
 //   The host chooses another mode     The group's algorithms: the old ones stop, and the new ones start with the first
-//                                     frame of the new configuration. A FrameStatus like kFrameBeginsHeartRate marks it.
+//                                     frame of the new configuration. A FrameStatus like kFrameBeginsHeartRate marks
+//                                     it.
 //   An episode begins or ends         The group's primary algorithm.
 //   Another group switches            Nothing. Gain control tunes the measurements whose clients have changed.
 //   The chip restarts                 It gets its settings again, and kFrameRestarted marks the next frame. This ends
@@ -114,7 +115,7 @@ struct optical_alg_desc {
   u32 (*start)() = nullptr;
   u32 (*stop)() = nullptr;
 
-  u64 requests = 0;  // granted by the arbiter
+  u64 requests = 0;  // requests that the arbiter has granted
 };
 
 // The table of algorithms. Not every group has all three lists.
@@ -139,8 +140,9 @@ void for_each_running(u8 group, u8 list, Function function) {
   }
 }
 u32 optical_alg_count(u8 group, u8 list);
-u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index);         // 1: not found
-u32 optical_alg_find_by_id(u8 group, u8 list, optical_alg_desc** algorithm, u8 alg_id);  // 1: not found
+u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index);  // returns 1 if not found
+// Returns 1 if not found.
+u32 optical_alg_find_by_id(u8 group, u8 list, optical_alg_desc** algorithm, u8 alg_id);
 // Does nothing if the algorithm does not exist.
 void optical_alg_set_param(u8 group, u8 list, u8 alg_id, u8 param);
 void optical_alg_start_pending(u8 group, u8 list);
@@ -153,7 +155,8 @@ struct optical_alg_mode {
   u8 key, enabled, primary_id, companion_id = kNoAlgorithm;
 };
 std::span<optical_alg_mode> optical_alg_modes(u8 group);
-void optical_alg_mode_find(u8 group, optical_alg_mode** mode, u8 key);  // null: unknown key
+// `mode` becomes null if the key is unknown.
+void optical_alg_mode_find(u8 group, optical_alg_mode** mode, u8 key);
 
 void optical_alg_stop(optical_alg_desc* algorithm);
 

@@ -9,7 +9,8 @@ struct OpticalSettings {
   u32 algorithm_reports;  // a bit for each algorithm whose frames are reported
   u8 wakes_for_frames;
   u8 report_tag;
-  u8 enables[4];  // frames of algorithms, movement samples, frame records, movement statistics
+  // Switches for frames of algorithms, movement samples, frame records and movement statistics.
+  u8 enables[4];
   u8 debug_frames;
 
   // Frames can be sent with the host's time, which starts at `base` with the next frame.

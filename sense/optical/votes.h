@@ -3,7 +3,8 @@
 #pragma once
 #include "common/types.h"
 
-u32 hw_arbiter_client_vote(u32 client);  // 1: not acknowledged yet, but the vote counts
+// Returns 1 if the controller has not acknowledged the vote yet; the vote counts nevertheless.
+u32 hw_arbiter_client_vote(u32 client);
 u32 hw_arbiter_client_unvote(u32 client);
 // The second generation uses these names for the same functions.
 inline u32 optical_hold_acquire(u32 kind) { return hw_arbiter_client_vote(kind); }

@@ -6,11 +6,13 @@
 
 extern const u32 kFirstDmaChannel;  // used by the dock channel; other transfers use the next DMA channel
 
-bool dram_begin();         // called when the host has announced its ring; false: its memory is not accessible
-bool dram_is_reachable();  // returns whether the host's memory is accessible now
+// Called when the host has announced its ring; returns false if the host's memory is not accessible.
+bool dram_begin();
+bool dram_is_reachable();            // returns whether the host's memory is accessible now
 void dram_vote(u32 client, u32 on);  // `client` is a DramClient
 
-extern const u32 kManagementCountersPlace;  // position in the statistics of the firmware's own device
+// Position of the management counters in the statistics of the firmware's own device.
+extern const u32 kManagementCountersPlace;
 
 extern PacketRing tl_scm_bulk;         // reports that are sent together with others
 constexpr u32 kWorthAJourney = 24576;  // number of waiting bytes at which these reports are sent

@@ -45,7 +45,7 @@ bool start_power_manager() {
   return true;
 }
 
-// Without this thread, the image works but never idles.
+// Starts the thread that lets the core idle. Without it, the image works but never idles.
 void start_power_machine() {
   constexpr u64 kStack = 2048;
   _ksq_power_hold_update(false);

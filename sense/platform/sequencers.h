@@ -2,5 +2,5 @@
 #pragma once
 #include "kernel/drivers/scm/sequencer.h"
 
-// If a sequencer cannot be started, the configuration of its channels fails.
+// Starts the sequencer. If that fails, the configuration of its channels fails, too.
 void start_sequencer(SerialInterface& link, Sequencer& sequencer);

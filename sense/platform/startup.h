@@ -11,7 +11,7 @@
 using SensingStart = bool();
 #define START(place, function) TAKE_PLACE(sensing_starts, place, function)
 
-// place, and the message with which the image stops if the start fails (null: the image continues)
+// The places in order, each with the message with which the image stops if its start fails (null: the image continues).
 #define ALL_STARTS(PLACE)                                             \
   PLACE(watchdog, "[app]: watchdog intialization failure")            \
   PLACE(pins, "[app]: agpio initialization failure")                  \

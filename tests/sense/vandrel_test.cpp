@@ -31,7 +31,7 @@ struct Vandrel : testing::Test {
     constexpr u8 kLevels = 0xC0;
     return host.get(kComm, kLevels).data[0];
   }
-  std::map<u8, std::vector<Bytes>> reports;  // by report number
+  std::map<u8, std::vector<Bytes>> reports;  // the reports by their number
 
   host::SensingMachine machine{"sensefw_wx72"};
   host::SensingHost& host = machine.host;

@@ -82,7 +82,7 @@ _ksq_semaphore words_have_come;
 [[gnu::used]] struct {
   u32 words[10];
   u32 next;
-} history;  // for debugging
+} history;  // the latest words of the link, for debugging
 
 wqn_comm_ep* find(u32 endpoint) { return endpoint < std::size(endpoints) ? &endpoints[endpoint] : nullptr; }
 

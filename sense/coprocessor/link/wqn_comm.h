@@ -5,7 +5,7 @@
 #pragma once
 #include "sense/coprocessor/protocol.h"
 
-// Called on the link's thread.
+// Handles a message. Called on the link's thread.
 using wqn_message_handler = void (*)(const void* payload, u32 length, u32 opcode, u32 detail);
 // Reports whether the other side has registered the endpoint.
 using wqn_state_handler = void (*)(u32 is_registered);
@@ -16,7 +16,7 @@ u32 wqn_comm_ep_set(u32 endpoint, wqn_message_handler message, u32 is_local);
 
 // Sends a message. Returns 2 if the endpoint is not ready.
 u32 iop_smd_write_vec(u32 endpoint, const void* payload, u32 length, u32 opcode);
-u32 wqn_comm_rx_free();  // free bytes in the receiving ring
+u32 wqn_comm_rx_free();  // returns the number of free bytes in the receiving ring
 
 // Called when the other processor was switched off or restarted.
 void wqn_comm_reset_endpoints();

@@ -60,7 +60,7 @@ bool has_medians;
 
 // The reports since the start, or since the latest restart of the front end.
 DrosselReport block;  // the incomplete block
-u32 rows;             // number of rows in it
+u32 rows;             // number of rows in `block`
 u32 blocks;           // number of blocks sent
 
 void clear() {

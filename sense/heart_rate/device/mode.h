@@ -15,4 +15,4 @@ enum HeartRateAlgorithm : u8 {
 };
 
 constexpr u8 kContinuousMode = 1;
-u8 heart_rate_mode();  // the mode selected by the host
+u8 heart_rate_mode();  // returns the mode that the host has selected

@@ -13,7 +13,7 @@ struct HeartRateBoard {
 };
 extern HeartRateBoard heart_rate_board;  // defined by the generation; the host may replace it
 
-// For SET requests whose only data is the confirmation byte.
+// Handles a SET request whose only data is the confirmation byte.
 template <auto action>
 IoStatus act_if_confirmed(const u8& confirmation) {
   if (confirmation != kClear) return IoStatus::error;

@@ -37,7 +37,7 @@ struct ResultWindow {
   u32 sample_flags;                 // SampleBinFlags
   bool is_strong;                   // whether the signal is strong
   u8 motion_count, wear_score;
-  u8 least_confidence;  // minimum confidence of 255 for a result that shows that the watch is worn
+  u8 least_confidence;  // minimum confidence, 0 to 255, for a result that shows that the watch is worn
 };
 ArbiterResult result_of(const ResultWindow& window);
 

@@ -25,7 +25,8 @@ class VarianceTracker {
     kHalfPeriod = 0x80,
     kPeriodPassed = 0x100,
   };
-  static constexpr u32 age_of_best(u32 flags) { return flags >> 12 & 15; }  // in half periods
+  // Age of the best estimate, in half periods.
+  static constexpr u32 age_of_best(u32 flags) { return flags >> 12 & 15; }
 
   // Estimates with a lower confidence, in percent, are never selected.
   explicit VarianceTracker(s32 least_confidence = 6) : least_confidence_(least_confidence) {}
@@ -34,8 +35,8 @@ class VarianceTracker {
   const HeartRateEstimate& best() const { return window_.best; }
   // The best estimate within five minutes.
   const HeartRateEstimate& long_best() const { return long_window_.best; }
-  float motion() const { return motion_; }                // maximum of the latest ten seconds
-  float longer_motion() const { return longer_motion_; }  // maximum of the latest fifteen seconds
+  float motion() const { return motion_; }                // maximum movement of the latest ten seconds
+  float longer_motion() const { return longer_motion_; }  // maximum movement of the latest fifteen seconds
 
  private:
   struct Window {

@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 struct SchedulerManner {
-  u8 sure = 21;                       // minimum confidence (of 255) of a reading that ends a gap
+  u8 sure = 21;                       // minimum confidence, 0 to 255, of a reading that ends a gap
   bool counts_every_refusal = false;  // also counts a gap episode as refused when the budget is exhausted
   bool holds_checks_off = true;       // delays the next check after one that has not confirmed the event
   // If the host has changed the period, the next spot measurement still requires that the wrist rests.

@@ -22,7 +22,7 @@ class MotionContext {
   CounterOverride counter_override{};
 
   void push(const MotionEvent& event);
-  // During the latest half minute; `second` selects one of two groups of motion states.
+  // These values are for the latest half minute. `second` selects one of two groups of motion states.
   float seconds_in_state(bool second) const { return seconds_[second]; }
   u16 counter_difference() const { return counter_difference_; }
 

@@ -176,7 +176,7 @@ bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
   return true;
 }
 
-// Evaluation of the results of the continuous measurement.
+// Functions that evaluate the results of the continuous measurement.
 
 void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
   run_.is_gap = run_.gaps.judge(result, motion, state.uses_second_state);

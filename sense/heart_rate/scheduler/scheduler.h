@@ -58,7 +58,7 @@ enum SchedulerReports : u8 {  // reports that the host can enable; some have sev
   kSpots,
   kBudgets,
   kSpotMotion,
-  kSnapshots,  // one for each history channel
+  kSnapshots,  // one report for each history channel
   kWear = 7,
   kVerdicts,
   kMotionEvents,

@@ -9,8 +9,8 @@ enum MervaCounter : u32 {
   kMervaMostFrames,  // maximum number of waiting frames
   kMervaFailedDetents,
   kMervaSentDetents,
-  kMervaSlowDetents,   // timed out after one second
-  kMervaQuickDetents,  // suppressed because they followed another one too closely
+  kMervaSlowDetents,   // detents that timed out after one second
+  kMervaQuickDetents,  // detents that were suppressed because they followed another one too closely
   kMervaExpiries,      // expiries of the device's watchdog
   kMervaCounters
 };

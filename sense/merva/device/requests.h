@@ -12,11 +12,11 @@ constexpr IoStatus accept_if(bool sound, IoStatus refusal = IoStatus::error) {
 }
 inline IoStatus unless_host_has_access() { return accept_if(merva_settings.run_state != kMervaAccess); }
 
-// For requests that only support SET or GET.
+// Handlers for requests that only support SET or GET.
 inline IoStatus tell_nothing(Writer&) { return IoStatus::ok; }
 inline IoStatus do_nothing(std::span<const u8>) { return IoStatus::ok; }
 
-// Ignores data after the confirmation.
+// Performs the action if the data begins with the confirmation. Ignores further data.
 template <auto action>
 IoStatus do_if_confirmed(std::span<const u8> data) {
   if (data.empty() || data[0] != kClear) return IoStatus::bad_argument;

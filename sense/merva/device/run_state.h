@@ -2,7 +2,7 @@
 #pragma once
 #include "sense/merva/settings.h"
 
-u32 merva_set_run_state(u32 state);  // 1: the state is not possible
+u32 merva_set_run_state(u32 state);  // returns 1 if the state is not possible
 u32 merva_set_auto_exposure(u32 on);
 u32 merva_frame_hook_select(u32 on);
 void merva_chip_recover();  // restarts the chip after any fault and continues its current task

@@ -18,7 +18,7 @@ extern Saturating _qira_log[kMervaChipCounters];
 extern Saturating merva_chip_statistics[kMervaChipCounters - 1];
 
 void merva_count(MervaChipCounter counter);
-bool merva_status_count(u16 status);  // false: the status contains no event
+bool merva_status_count(u16 status);  // returns false if the status contains no event
 
 // Usage statistics, separately for the two uses: following turns, and waiting for one.
 enum MervaUse : u8 { kMervaFollowsTurns, kMervaAwaitsTurns, kMervaUses };
@@ -30,7 +30,7 @@ struct MervaUseStatistics {
   } rates[6];
   Saturating starts, stops;
 
-  Rate* at(u32 rate);  // null: this rate is not counted
+  Rate* at(u32 rate);  // returns null if this rate is not counted
 };
 static_assert(sizeof(MervaUseStatistics) == 56);
 extern MervaUseStatistics merva_use_statistics[kMervaUses];

@@ -16,8 +16,8 @@ struct MervaExposure {
 };
 extern MervaExposure merva_exposure;
 
-u32 merva_chip_select_profile(u32 index);  // 1: invalid index
-u16 merva_exposure_code(u16 value);        // value for the chip's register
+u32 merva_chip_select_profile(u32 index);  // returns 1 if the index is invalid
+u16 merva_exposure_code(u16 value);        // returns the value for the chip's register
 
 // Changes are sent to the chip between two frames. At high frame rates they are sent together with a frame's commands,
 // and apply to the frame after it.
@@ -26,4 +26,4 @@ void merva_exposure_refresh();  // sends a change between frames
 void merva_exposure_follow();   // sends a change with the next frame
 void merva_exposure_cancel();   // cancels a change that waits for the next frame
 void merva_exposure_advance();  // called for each frame
-u16 merva_exposure_applied();   // exposure of the latest frame
+u16 merva_exposure_applied();   // returns the exposure of the latest frame

@@ -19,7 +19,7 @@ struct MervaHooks {
 };
 extern MervaHooks merva_hooks;
 
-bool merva_chip_bringup();  // false: the chip does not exist
+bool merva_chip_bringup();  // returns false if the chip does not exist
 extern u16 merva_identity;
 
 void merva_chip_start();

@@ -13,7 +13,7 @@ class MervaTurnCounter {
  public:
   void add(s16 step, u64 now, bool filters, bool counts_both_ways);
   s16 sum(bool filters) const;                            // sum of the steps that count
-  s16 result(bool filters, bool counts_both_ways) const;  // value for the report
+  s16 result(bool filters, bool counts_both_ways) const;  // returns the value for the report
 
  private:
   struct Direction {

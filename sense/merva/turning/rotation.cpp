@@ -40,7 +40,8 @@ void MervaRotation::take(const u16 (&signal)[kMervaPixels], const u16 (&baseline
   for (u32 i = 0; i < kMervaPixels; ++i) {
     const s32 centred = static_cast<s16>(light[i] - middle);
     in_phase += kCosine[i] * centred;
-    quadrature += kCosine[(i + 6) % kMervaPixels] * centred;  // the sine
+    // The cosine, shifted by six pixels, is the sine.
+    quadrature += kCosine[(i + 6) % kMervaPixels] * centred;
   }
   in_phase_ = in_phase_ / 2 + in_phase / 2;
   quadrature_ = quadrature_ / 2 + quadrature / 2;

@@ -4,7 +4,7 @@
 
 enum MervaStepMode : u32 { kMervaFollow = 1, kMervaDetect = 2 };
 
-// The frame contains the index of its rate, and whether the crown is held.
+// `frame` must already contain the index of its rate, and whether the crown is held.
 void merva_rotation_step(const merva_frame* frame, u32 reports_angle, u32 mode, u32 detect_mode,
                          u32 rate_setting, u16 exposure);
 void merva_rotation_reset();

@@ -9,7 +9,7 @@
 #pragma pack(push, 1)
 struct ChannelFeatureRecord {
   u64 time;
-  u32 enabled, running;  // modes and algorithms
+  u32 enabled, running;  // bit masks of modes and algorithms
   u8 mark;               // setting of the chip
   u16 rate, current;
   u8 photodiodes, light, gain;
@@ -30,7 +30,7 @@ class ChannelFeature {
   };
   static Window window_for(u32 rate);
 
-  // Returns the result at the end of a window.
+  // Adds a sample. Returns the result at the end of a window, otherwise nothing.
   std::optional<ChannelFeatureRecord> add(const OpticalSample& sample);
 
  private:

@@ -63,8 +63,8 @@ enum AgcClientNumber : u32 {
 constexpr u32 kAgcClients = 28;
 constexpr u32 kAgcMeasurements = 44, kAgcKeys = 4 * kAgcMeasurements;
 
-u32 agc_client_priority(u32 client);              // a lower value has precedence
-u64 agc_client_key(u32 client, u32 shared_rate);  // the client's request to the arbiter
+u32 agc_client_priority(u32 client);              // returns the priority; a lower value has precedence
+u64 agc_client_key(u32 client, u32 shared_rate);  // returns the client's request to the arbiter
 // Returns null if the client does not use this measurement.
 const AgcSettings* agc_client_settings(u32 client, u32 key);
 

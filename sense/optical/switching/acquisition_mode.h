@@ -11,8 +11,8 @@ struct OpticalAcquisition {
   u8 requested = kNoAcquisitionMode;  // the mode that the algorithms request
   u8 forced = kNoAcquisitionMode;     // the mode that the host requests
   u8 usual;                           // setting of the host, applied with the next frame
-  bool off_while_idle;                // the value in force
-  bool wants_off_while_idle;          // setting of the host
+  bool off_while_idle;        // the value in force; `wants_off_while_idle` replaces it with the next frame
+  bool wants_off_while_idle;  // setting of the host
 };
 extern OpticalAcquisition optical_acquisition;
 

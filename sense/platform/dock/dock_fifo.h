@@ -61,6 +61,6 @@ extern const KSQ_dev_method kDockFifoMethods[2];
 constexpr DockFifo::DockFifo(const RegisterWindow& window, u32 channel, u32 configuration)
     : KSQ_dev_handle(window, kDockFifoMethods), channel_(channel), configuration_(configuration) {}
 
-// Do not wait. Return true on failure.
+// These functions do not wait. They return true on failure.
 bool dock_fifo_write(DockFifo* device, u8* bytes, u32* length);
 bool dock_fifo_free_space(DockFifo* device, u32* bytes);

@@ -146,7 +146,7 @@ void tl_scm_read(std::span<u8> bytes) {
 
 struct Request {
   DockHeader header;
-  alignas(u32) u8 payload[kLargestDockRequest + sizeof(u32)];  // followed by the checksum
+  alignas(u32) u8 payload[kLargestDockRequest + sizeof(u32)];  // the payload, followed by the checksum
 };
 
 void receive(Request& request) {

@@ -16,7 +16,7 @@ struct tl_scm_endpoint {
 };
 enum tl_scm_registration : u32 { kTlRegistered = 0, kTlTableFull = 3, kTlRegisteredAlready = 4 };
 
-bool tl_scm_start();  // false: the channel's devices cannot be started
+bool tl_scm_start();  // returns false if the channel's devices cannot be started
 tl_scm_registration tl_scm_ep_register(u8 endpoint, const HidRequests* requests);
 tl_scm_endpoint* tl_scm_ep_lookup(u8 endpoint);
 
@@ -25,7 +25,7 @@ enum tl_scm_flags : u32 {
   kTlUrgent = 1,  // sent immediately; otherwise with the next urgent message
   kTlBulk = 2,    // sent when there is enough data
 };
-u32 tl_scm_send(u8 endpoint, const comm_iovec* parts, u32 count, u32 flags);  // 1: failed
+u32 tl_scm_send(u8 endpoint, const comm_iovec* parts, u32 count, u32 flags);  // returns 1 on failure
 u32 tl_scm_pkt_send(u8 type, u8 tag, u8 endpoint, const u16* echo, const comm_iovec* parts, u32 count,
                     u32 flags);
 u32 tl_scm_checksum(const comm_iovec* parts, u32 count);

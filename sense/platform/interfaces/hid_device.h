@@ -37,9 +37,10 @@ struct hid_device {
 constexpr u32 kMostProperties = 36;
 
 bool comm_iface_known(u8 interface);
-const hid_device* comm_iface_device(u8 interface);  // null: not registered
+const hid_device* comm_iface_device(u8 interface);  // returns null if no device is registered
 
-// 0: registered and announced; 1: refused by the channel; 2: unknown interface.
+// Returns 0 if the device is registered and announced, 1 if the channel has refused it, and 2 if the interface is
+// unknown.
 u32 comm_iface_register(u8 interface, const hid_device* device);
 
 enum comm_send_flags : u32 {
@@ -49,7 +50,7 @@ enum comm_send_flags : u32 {
   kSendEvent = 4,
   kSendWithWake = 8,  // sent like kSendInBulk, unless the host has requested notices; then it wakes the host
 };
-u32 comm_iface_sendv(u8 interface, const comm_iovec* parts, u8 count, u32 flags);  // 1: failed
+u32 comm_iface_sendv(u8 interface, const comm_iovec* parts, u8 count, u32 flags);  // returns 1 on failure
 u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags);
 extern Saturating comm_failed_reports[kCommInterfaces];
 // Returns 2 for an unknown interface; in interrupt context also 1 if there is no room. Threads can ignore the result.
@@ -72,7 +73,7 @@ struct hid_req_record {
   u64 start, end;
   u32 interface;
 };
-extern struct hid_req_trace {  // for debugging
+extern struct hid_req_trace {  // the latest requests, for debugging
   hid_req_record records[20];
   u32 next, count;
 } hid_req_trace;

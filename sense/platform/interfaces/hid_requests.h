@@ -133,7 +133,7 @@ constexpr HidWriter writes_each(u8 (&bytes)[n], u8 largest) {
           },
           bytes, 1, n, largest};
 }
-template <const auto& limits, std::size_t n>  // one limit for each byte
+template <const auto& limits, std::size_t n>  // `limits` contains the maximum value of each byte
 constexpr HidWriter writes_each(u8 (&bytes)[n]) {
   static_assert(std::size(limits) == n);
   return {[](const HidWriter& self, std::span<const u8> data) {

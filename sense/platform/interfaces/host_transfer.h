@@ -15,5 +15,5 @@ struct [[gnu::packed]] HostTransfer {
 IoStatus transfer_from_host(const HostTransfer& transfer);
 void gp_dma_ch1_done();
 
-// For devices: copies data from the host's memory and waits for the end.
+// Copies data from the host's memory for a device, and waits for the end.
 bool read_host_memory(u64 address, void* to, u32 length);

@@ -9,7 +9,7 @@ class StateReport {
 
   constexpr explicit StateReport(u8 interface = kComm) : interface_(interface) {}
 
-  // Only called by threads; false: there is no room yet.
+  // Must be called by a thread. Returns false if there is no room yet; the report is then sent later.
   bool send(const void* report, u32 length, u32 flags);
   static void send_owed();  // called when the host has read the waiting data
 

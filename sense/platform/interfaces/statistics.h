@@ -7,7 +7,8 @@
 
 #include "sense/platform/interfaces/common_reports.h"
 
-void comm_stats_add(u8 interface, void* region, u32 length);  // null: reserved space without counters
+// `region` null: reserves space without counters.
+void comm_stats_add(u8 interface, void* region, u32 length);
 template <typename T>
 void comm_stats_add(u8 interface, T& region) {
   comm_stats_add(interface, &region, sizeof region);

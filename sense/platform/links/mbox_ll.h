@@ -19,19 +19,20 @@ struct mbox_ll_config {
   bool (*tells_again)(u32 interface);  // returns whether the interface's user repeats lost settings by itself
 };
 
-bool mbox_ll_init(const mbox_ll_config& config);  // false: the image cannot work without the link
-void mbox_ll_client_ready();                      // called once, when the users of the link are ready
-void mbox_ll_begin();  // restarts the link with all endpoints; called by any thread
+// Returns false if the link cannot be set up; the image cannot work without it.
+bool mbox_ll_init(const mbox_ll_config& config);
+void mbox_ll_client_ready();  // called once, when the users of the link are ready
+void mbox_ll_begin();         // restarts the link with all endpoints; called by any thread
 
 enum MboxAnswer : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoRoom, kMboxWrongContext };
-bool mbox_ll_is_open(u32 interface);  // whether its rings can be used
+bool mbox_ll_is_open(u32 interface);  // returns whether the interface's rings can be used
 // If the other side has been restarted, the first record waits for the new ring, unless its user repeats it anyway.
 MboxAnswer mbox_ll_send(u32 interface, std::span<const RingPart> parts);
 
 constexpr u32 kNoRouteIndex = 0xFFFF'FFFF;
-u32 mbox_ll_route_index(u32 endpoint);  // its index in the endpoint table of route 0
+u32 mbox_ll_route_index(u32 endpoint);  // returns the endpoint's index in the endpoint table of route 0
 
-// Format for the host, with one entry for each index of the endpoint table except the last one.
+// Statistics in the format for the host, with one entry for each index of the endpoint table except the last one.
 #pragma pack(push, 4)
 struct mbox_ll_stats {
   Saturating sent, refused, without_room, words, received, wrong_tags, wrong_endpoints;

@@ -19,7 +19,7 @@ struct SharedPool {
 class mbox_ll_endpoint;
 struct SharedRing : iop_ringbuffer {
   const SharedPool* pool = nullptr;
-  u64 offset = 0;  // in the pool
+  u64 offset = 0;  // offset in the pool
   mbox_ll_endpoint* endpoint = nullptr;
 };
 

@@ -14,7 +14,7 @@ struct mbox_tl_client {
   void (*closed)() = nullptr;              // called when the other side has lost all settings
   void (*opened)() = nullptr;  // called when the link is open; only for users that then repeat all settings
 };
-u32 mbox_tl_iface_attach(u32 interface, const mbox_tl_client& client);  // 2: not possible
+u32 mbox_tl_iface_attach(u32 interface, const mbox_tl_client& client);  // returns 2 if that is not possible
 u32 mbox_tl_send_hst_cmd(u32 interface, u16 command,
                          std::span<const std::byte> payload);  // returns 2, or the result of mbox_ll_send()
 u32 mbox_tl_iface_endpoint(u32 interface);

@@ -6,7 +6,8 @@ struct smc_msg {
   u32 type = 0;  // only 0 is defined
   u64 word;
 };
-u32 smc_ep_send_sync(const smc_msg* message);  // 1: not understood or not answered
+// Returns 1 if the controller has not understood or not answered the message.
+u32 smc_ep_send_sync(const smc_msg* message);
 
 struct [[gnu::packed]] SmcReport {
   u64 longest;  // in microseconds

@@ -35,7 +35,8 @@ class ContactChecks {
   Check fr_druv_drive_check(u32 signal, const Drive& drive);  // called directly after a change of the gain
   Check fr_druv_drive_check_tolerant(u32 signal, const Drive& drive, ContactPhase phase);
   Check fr_druv_drop_check(u32 signal, u32 level);
-  Check fr_druv_range_check(const ContactLight& light);  // again: adjust the gain once more
+  // Returns `again` if the gain has to be adjusted once more.
+  Check fr_druv_range_check(const ContactLight& light);
   struct Patience {  // number of frames with too much light that are tolerated
     u16 saturated, bright;
   };
@@ -44,8 +45,8 @@ class ContactChecks {
   Check fr_druv_level_check(const ContactLight& light, bool is_clipped);
   Check fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactPhase phase);
 
-  void write_limits(Writer& to) const;  // squared limits of the variation
-  void write_counts(Writer& to) const;  // numbers of deviating frames
+  void write_limits(Writer& to) const;  // writes the squared limits of the variation
+  void write_counts(Writer& to) const;  // writes the numbers of deviating frames
   void write_second_counts(Writer& to) const;
 
  private:

@@ -28,7 +28,7 @@ struct ContactFrame {
   ContactLight light;
   ContactChecks::Drive drive;
   bool is_modulated;
-  bool is_clipped;  // in modulated light
+  bool is_clipped;  // whether modulated light was clipped
   bool gain_settles;
   Quality second_quality;
   ContactLight second;
@@ -71,7 +71,7 @@ class ContactDetector {
   bool uses_second() const { return now_.uses_second; }  // returns whether the second photodiode is also used
   const ContactFilter& filter() const { return now_.filter; }
 
-  void write_snapshot(Writer& to, bool with_blanks) const;  // all data on which the decision is based
+  void write_snapshot(Writer& to, bool with_blanks) const;  // writes all data on which the decision is based
 
   bool wants_tuning = false;     // set by the host: adjusts the gain once more
   bool keeps_undecided = false;  // continues in cases that would require another adjustment

@@ -149,7 +149,7 @@ TEST_F(Contact, FailsAtTheTwelfthSaturatedFrameOfTheSecondPhotodiode) {
   }
 }
 
-// If the host changes a setting meanwhile, it applies from the next detection on.
+// If the host changes a setting during a detection, the change applies from the next detection on.
 TEST_F(Contact, ReturnsFromModulatedToPlainLight) {
   settings.checks_modulated = 1;
   detector.arm();

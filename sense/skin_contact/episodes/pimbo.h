@@ -78,7 +78,7 @@ class HeartRateTrigger {
   bool step(u64 time, bool is_hit, const PimboHeartRate& settings);
 
   u32 hits() const { return count_; }
-  u32 next() const { return next_; }  // position in the window
+  u32 next() const { return next_; }  // position of the next entry in the window
   bool is_full() const { return is_full_; }
 
  private:

@@ -28,9 +28,10 @@ u64 frame_time;
 struct Watch {
   StillnessTrigger stillness;
   HeartRateTrigger heart_rates;
-  u64 last_result = 0;                         // time of the latest heart rate
-  bool is_active = false, was_active = false;  // whether there is an episode, now and with the previous frame
-  u64 deadline = 0;                            // end of the episode or of the following pause
+  u64 last_result = 0;  // time of the latest heart rate
+  // Whether there is an episode now, and whether there was one with the previous frame.
+  bool is_active = false, was_active = false;
+  u64 deadline = 0;               // end of the episode or of the following pause
   u32 gain_client = kAgcClients;  // the episode's client of gain control; kAgcClients: there is none
 } watch;
 
@@ -194,7 +195,7 @@ u32 pimbo_stop() {
 }
 }  // namespace
 
-// If the heart-rate algorithms are idle, there may be no further frames with which an episode could end.
+// Ends the episode if the heart-rate algorithms are idle, since there may be no further frames with which it could end.
 void pimbo_follow_mode(u32, u32) {
   if (pimbo_must_rest(optical_alg_running_mask_all())) pimbo_stop();
 }

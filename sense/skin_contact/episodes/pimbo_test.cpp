@@ -23,7 +23,8 @@ TEST(StillnessTrigger, EvaluatesTheMovementAtTheEndOfAWindow) {
   EXPECT_TRUE(trigger.step(100, 8, false, settings));
 }
 
-// Movement during an episode delays the next one. The record must still count the window's frames.
+// Movement during an episode delays the next one. The trigger's record for the host must still count the frames of the
+// window.
 TEST(StillnessTrigger, RecordsFramesAfterMovementInAnEpisode) {
   StillnessTrigger trigger;
   for (u32 frame = 1; frame <= 20; ++frame) trigger.step(2000, 8, true, {});

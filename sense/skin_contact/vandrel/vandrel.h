@@ -22,7 +22,7 @@ struct VandrelSettings {
 };
 extern VandrelSettings vandrel_settings;
 
-// An episode takes about 20 seconds. It is measured when the wrist is at rest, at a minimum distance from previous
+// An episode takes about 20 seconds. It is measured when the wrist is at rest, at a minimum interval after previous
 // episodes.
 enum VandrelMode : u8 { kVandrelRests, kVandrelMeasures, kVandrelEpisodes };
 u8 vandrel_mode();

@@ -7,7 +7,7 @@ namespace {
 constexpr s16 kFaint = 12, kFaintest = 6;  // minimum strengths to begin and to continue a contact
 
 struct Overlaps {
-  // The number of nodes that a blob shares with one of the previous frame.
+  // The number of nodes that a blob of this frame shares with a blob of the previous frame.
   u32 nodes[kBlobSlots][kBlobSlots] = {};
 
   Overlaps(PreviousBlobs previous, const TouchContacts& contacts) {

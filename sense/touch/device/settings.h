@@ -24,7 +24,7 @@ static_assert(sizeof(ModeRecord) == 12 && sizeof(PositionOverride) == 5);
 
 struct RateWord {
   u8 rate = 10;
-  u8 swipe_side = 0;  // 1 or 2
+  u8 swipe_side = 0;  // the side where swipes begin, 1 or 2
   u16 reserved = 0;
 };
 inline bool allows_hand(const RateWord& word) {

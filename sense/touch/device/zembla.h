@@ -19,7 +19,7 @@ bool switch_zembla(bool on);  // returns false if the link's state is now undefi
 bool zembla_is_on();
 
 extern _ksq_semaphore tulvo_fifo_sem;  // signalled when the controller has data
-void drain_fifo();                     // reads this data
+void drain_fifo();                     // reads the waiting data
 
 // Sends a request to the controller: a HidHeader and a report. The answer replaces the message. Returns the answer's
 // length.

@@ -5,7 +5,7 @@
 // The stages that have processed a frame. The host can trace them.
 enum TouchStages : u32 {
   kLargeObjectStage = 1 << 0,
-  kKindStages = 0x28,  // in every frame
+  kKindStages = 0x28,  // stages that run in every frame
   kDropStage = 1 << 7,
   kGestureStage = 1 << 8,
   kContactStages = 0x256,

@@ -1,4 +1,5 @@
-// The host's data about the glass of this watch: the product, the calibrations and the tables of the model.
+// The host's data about the glass of this watch: the product, the calibrations, and the tables of the mathematical
+// model of the glass.
 #pragma once
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/touch/raw/glass/frame.h"

@@ -50,8 +50,8 @@ void GlassImages::subtract_rest(const RawFrame& frame, const Conditions& conditi
                         signal, reference, statistics.common_mode);
 }
 
-// Separates touches from other influences by the model. The model cannot be used until the host has delivered its
-// tables.
+// Separates touches from other influences with the mathematical model of the glass, which cannot be used until the host
+// has delivered its tables.
 void GlassImages::separate(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
                            Changes& changes) {
   const u32 interval = frame.header.time - std::exchange(last_time_, frame.header.time);

@@ -15,7 +15,7 @@
 
 namespace {
 u32 frames_since_start;
-// The skin contact has received the sequence's first frame, so it also gets the other frames of the sequence.
+// Whether the skin contact has received the sequence's first frame. It then also gets the other frames of the sequence.
 bool skin_has_begun;
 // Rate of each group's primary algorithm that processes the current frame; 0: none does.
 u32 primary_rates[kOpticalGroups];
@@ -76,8 +76,9 @@ bool has_rest_of_skin(const OpticalFrame& frame, u32 frames_since_due) {
          std::ranges::any_of(codes, [](u16 code) { return code >= kFirstCode && code <= kLastCode; });
 }
 
-// Each new setting restarts the front end's sequence of patterns. While gain control tunes the lamps of one algorithm, the
-// frames for a slower algorithm therefore come too early. The slower algorithm gets the frame nearest to its own time.
+// Each new setting restarts the front end's sequence of patterns. While gain control tunes the lamps of one algorithm,
+// the frames for a slower algorithm therefore come too early. The slower algorithm gets the frame nearest to its own
+// time.
 bool is_on_time(optical_alg_desc& algorithm, u64 time, u32 rate) {
   constexpr s64 kShare = 8;  // the next time takes over an eighth of the difference, since clocks differ
   const s64 period = kTicksPerSecond / rate, late = static_cast<s64>(time - algorithm.next_frame);
@@ -179,7 +180,7 @@ void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {
 void hw_arbiter_run_lists(OpticalFrame* frame) {
   if (frame->sample[0].status & kFrameConfigured) frames_since_start = 0;  // the sequence starts again
   constexpr u64 kForGainControl = 0x0100'0100'0017'8000;
-  enum : u8 { kHasMore = 1 };  // more measurements than the algorithms use
+  enum : u8 { kHasMore = 1 };  // the frame contains more measurements than the algorithms use
   const bool has_more = pimbo_settings.reports_measurements && frame->keys.requests & kForGainControl;
   if (has_more) frame->context.flags |= kHasMore;
   if (has_more || optical_wants_frame(frame->context.running, frame->context.enabled)) {

@@ -17,8 +17,8 @@ extern ScanState hw_arbiter_programmed, hw_arbiter_in_force;
 void hw_arbiter_drive_lamps();  // call when the lights may have been allowed or forbidden
 void hw_arbiter_take_over();    // call when a frame has reported the new configuration
 
-// The configuration, its index and its rate for the given requests. hw_arbiter_config_current() returns the
-// configuration in force, or null while the chip is idle.
+// These functions return the configuration, its index or its rate for the given requests. hw_arbiter_config_current()
+// returns the configuration in force, or null while the chip is idle.
 u32 hw_arbiter_config_index(u64 requests);
 const OpticalConfiguration& hw_arbiter_config_of(u64 requests);
 const OpticalConfiguration* hw_arbiter_config_current();
@@ -27,8 +27,9 @@ u32 hw_arbiter_rate_of(u64 requests);
 // Change the settings of a measurement's slot. Settings that cannot be written now are stored until the front end may
 // be programmed.
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on);
-u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code);  // 2: cannot be written now
-u32 hw_arbiter_slot_mode(u32 measurement, u32 mode);  // how the lamp is driven; 2: cannot be written now
+u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code);  // returns 2 if the setting cannot be written now
+// `mode`: how the lamp is driven; returns 2 if it cannot be written now.
+u32 hw_arbiter_slot_mode(u32 measurement, u32 mode);
 void hw_arbiter_write_deferred();
 
 extern bool hw_arbiter_frame_is_stable;  // the settings written last are in force

@@ -41,7 +41,7 @@ s32 convert(u32 voltage) {
   return static_cast<s32>((kelvin - kZero) * 128 + 0.5f);
 }
 
-constexpr u32 kCalibratedLamps = 4;  // in each row of the calibration
+constexpr u32 kCalibratedLamps = 4;  // number of lamps in each row of the calibration
 u32 lamp_of(const OpticalSample& sample) {
   constexpr u32 kFirstBit = 2;
   return static_cast<u32>(std::countr_zero(selected_light(sample))) - kFirstBit;

@@ -17,8 +17,8 @@
 struct OrvaneClient {
   // Also called, without samples, when the chip has started and is idle.
   void (*frame)(const OrvaneFrame& frame);
-  void (*restart)();  // the chip has started
-  void (*request)();  // the front end was woken
+  void (*restart)();  // called when the chip has started
+  void (*request)();  // called when the front end was woken
 };
 
 class OrvaneFrontEnd final : public FrontEnd {

@@ -8,8 +8,8 @@
 constexpr u32 kOrvanePositions = 32, kOrvanePatterns = 8, kOrvaneSlots = 16, kOrvaneEntries = 16,
               kOrvaneSubMeasurements = 4;
 
-// Page, address, first bit, width. The last number, if any, is the distance between the registers of two slots or
-// patterns.
+// Each field consists of a page, an address, the first bit and the width. A further number is the distance between the
+// registers of two slots or patterns.
 constexpr ChipField kOrvaneRun{0, 0x10, 0, 1}, kOrvaneSequenceLength{0, 0x11, 0, 5},
     kOrvanePeriod{0, 0x12, 0, 16}, kOrvaneSampleMode{0, 0x19, 3, 2}, kOrvaneMonitoring{0, 0x24, 0, 1},
     kOrvaneLockOut{0, 0x2A, 5, 1};

@@ -22,7 +22,7 @@ CommStatus orvane_pri_slot_flag_set(u32 slot, u32 which, u32 on);
 CommStatus orvane_pri_slot_byte_get(u32 slot, u32 which, u8* value);  // `which` 0: the light's current
 CommStatus orvane_pri_slot_byte_set(u32 slot, u32 which, u32 value);
 CommStatus orvane_pri_slot_bit_set(u32 slot, u32 on);
-CommStatus orvane_pri_slot_field3_get(u32 slot, u32 sub, u8* value);  // code of the gain
+CommStatus orvane_pri_slot_field3_get(u32 slot, u32 sub, u8* value);  // gets the code of the gain
 CommStatus orvane_pri_slot_field3_set(u32 slot, u32 sub, u32 value);
 CommStatus orvane_pri_slot_pd_get(u32 slot, u32 sub, u8* code);
 CommStatus orvane_pri_slot_pd_set(u32 slot, u32 sub, u32 code);

@@ -24,7 +24,7 @@ enum AuxError : u32 {
 struct AuxErrors {
   Saturating log[kAuxErrors], statistics[kAuxErrors];
 
-  void count(AuxError error) {  // in the log and in the statistics
+  void count(AuxError error) {  // counts the error in the log and in the statistics
     ++log[error];
     ++statistics[error];
   }

@@ -18,7 +18,7 @@ constexpr u32 kAuxCoefficients = 256;
 
 struct AuxClient {
   void (*record)(const kelsund_record& record);
-  void (*restart)();  // the chip has started
+  void (*restart)();  // called when the chip has started
   // Returns whether to mark the next frame because the clocks are not synchronised.
   bool (*clocks_are_apart)();
 };
@@ -78,7 +78,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
 
   void take(const Frame& frame);
   bool check(AuxStatus status);
-  void note_loss();  // the chip has lost its state
+  void note_loss();  // called when the chip has lost its state
   void bring_up();
   void follow(AuxStatus status);
   void write_back();
@@ -86,7 +86,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   bool take_samples(const Frame& frame);
   void kelsund_clients_call();
   CommStatus checked(bool is_answered);
-  State next() const;  // the state, including a requested change
+  State next() const;  // returns the state, including a requested change
   bool is_streaming() const { return state_ >= kStreams && state_ <= kUnused; }
   bool is_single() const { return state_ >= kSingle; }
 

@@ -4,7 +4,7 @@
 
 extern AuxiliaryFrontEnd orvane_aux;
 
-// 0: stop, 1: stream, 2: single measurements. Returns "not now" while the state is about to change.
+// `kind` 0: stop, 1: stream, 2: single measurements. Returns "not now" while the state is about to change.
 CommStatus orvane_aux_request(u32 kind);
 // Modes 0 and 1 set the stream's next step to `value`; they need a running stream. Modes 2 and 3 switch steps on and
 // off, and need an idle chip.

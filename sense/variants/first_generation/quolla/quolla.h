@@ -1,5 +1,5 @@
-// A measurement that the host describes: slots of the front end with their lights and photodiodes, patterns of them, and
-// the order in which these are measured. The host edits it while it is open; closing it checks it.
+// A measurement that the host describes: slots of the front end with their lights and photodiodes, patterns of them,
+// and the order in which these are measured. The host edits it while it is open; closing it checks it.
 #pragma once
 #include "sense/platform/comm_status.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"

@@ -27,7 +27,7 @@ union BexiteSampleWord {
   Bit64<57> is_second;  // the second of the half's two samples
   Field64<58, 60> slot;
   Bit64<61> resource;
-  Bit64<62> is_configured;  // in the first sample after a change
+  Bit64<62> is_configured;  // set in the first sample after a change
   Bit64<63> is_doubtful;
 };
 

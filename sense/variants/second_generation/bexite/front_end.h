@@ -18,8 +18,8 @@
 // written to the chip is in force.
 struct BexiteClient {
   u32 (*frame)(const bexite_frame_record* record, bool is_stable);
-  u32 (*restart)();             // the chip has started; not called after later restarts
-  void (*request)() = nullptr;  // the front end was woken
+  u32 (*restart)();             // called when the chip has started, but not after later restarts
+  void (*request)() = nullptr;  // called when the front end was woken
 };
 
 // How the chip is set up after a reset.
@@ -91,7 +91,7 @@ class BexiteFrontEnd final : public FrontEnd {
   bool sends_raw_frames = false;
   bool has_strobe = false;  // a pin signals each received frame
 
-  u16 monitor = 0;  // value in the last frame
+  u16 monitor = 0;  // the monitor's value in the last frame
 
  private:
   static constexpr u32 kCommandChannel = 3, kFrameChannel = 4;
@@ -135,7 +135,7 @@ class BexiteFrontEnd final : public FrontEnd {
   State state_ = kReset;
   bool wants_light_[kBexiteResources] = {}, has_light_[kBexiteResources] = {};
   bool has_been_up_ = false;
-  bool has_written_ = false;   // changes that no frame has confirmed
+  bool has_written_ = false;   // whether there are changes that no frame has confirmed
   bool apply_is_due_ = false;  // while the host programs the chip directly
   // Has received a frame. The first one may be bad, since the chip's state was unknown.
   bool has_seen_one_ = false;

@@ -48,19 +48,20 @@ CommStatus bexite_pri_set_period(u32 resource, u32 period);  // in 1/32768 s
 CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode);
 // The second resource's channels follow the first one's slots, unless the host sets them itself.
 CommStatus bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels = true);
-CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level);  // the current of the first resource's lamp
+CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level);  // sets the current of the first resource's lamp
 CommStatus bexite_pri_set_slot_level1(u32 slot, u32 level);
 CommStatus bexite_pri_set_selector_field(u32 slot, u32 selector);  // selects the first resource's lamp
 CommStatus bexite_pri_set_gain_field(u32 slot, u32 value);         // sets a gain of the second resource
 CommStatus bexite_pri_set_pair_field(u32 slot, u32 half, u32 value);
-CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value);  // the gain's code
+CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value);  // sets the gain's code
 
 CommStatus bexite_pri_get_field(u32 slot, u8* selector);
 CommStatus bexite_pri_get_gain_field(u32 slot, u8* value);
 CommStatus bexite_pri_get_pair_field(u32 slot, u32 half, u8* value);
 CommStatus bexite_pri_get_channel_field(u32 channel, u32 half, u8* value);
 CommStatus bexite_pri_get_ext_bit(u8* mark, u32 selector);
-CommStatus bexite_pri_get_side_mode(u32 resource, u8* samples);  // number of samples for each half of a slot
+// Gets the number of samples for each half of a slot.
+CommStatus bexite_pri_get_side_mode(u32 resource, u8* samples);
 
 // Returns whether a slot of the first resource has a lamp that needs the external supply.
 bool bexite_pri_ext_needed();

@@ -27,7 +27,7 @@ bool is_linked;    // the link has been open at least once
 _ksq_lock telling;  // guards the flags below
 bool is_wanted, is_told, awaits_answer;
 
-union HostPath {  // copies to the host's memory are under way
+union HostPath {  // shows whether copies to the host's memory are under way
   static constexpr u64 offset = 0;
   u32 word = 0;
   Bit32<13> in_use;

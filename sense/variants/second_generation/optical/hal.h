@@ -10,7 +10,7 @@ void hal_set_mode_preset(u32 mode);  // 1: the skin's light is modulated
 void hal_set_gain(u32 measurement, u32 half, u32 gain);
 void hal_set_level(u32 measurement, u32 level);  // sets the lamp's level
 
-u8 hal_gain_code(u32 gain);  // 0 also for an invalid gain
+u8 hal_gain_code(u32 gain);  // returns 0 also for an invalid gain
 bool hal_gain_valid(u32 gain);
 
 // The host's default adjustments of the chip.

@@ -21,7 +21,7 @@ class DrosselDetector {
 
   const HeartRateEstimate& estimate() const { return estimate_; }
   const BeatQuality& quality() const { return quality_; }
-  const BeatIntervals& intervals() const { return intervals_; }  // sorted
+  const BeatIntervals& intervals() const { return intervals_; }  // sorted intervals between beats
   const VarianceTracker& tracker() const { return tracker_; }
   float median_rate() const { return rates_.median(); }
   float irregularity() const { return irregularity_; }

@@ -34,7 +34,8 @@ class DrosselHeartRate {
   // The detector's flags from the end of a half second, which may be in a missing frame. 0: no half second has ended.
   u32 half_second_flags() const { return half_second_flags_; }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
-  const SampleBins<1>* new_bins() const { return has_new_bins_ ? &state_.bins : nullptr; }  // once a second
+  // Returns the new bins once a second, otherwise null.
+  const SampleBins<1>* new_bins() const { return has_new_bins_ ? &state_.bins : nullptr; }
 
   const DrosselDetector& detector() const { return detector_; }
   const SignalQuality& quality() const { return state_.quality; }

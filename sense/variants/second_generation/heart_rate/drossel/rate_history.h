@@ -7,7 +7,7 @@
 class RateHistory {
  public:
   void add(u32 heart_rate);                  // call every five seconds; 0: no heart rate
-  float median() const;                      // 0: no heart rate yet
+  float median() const;                      // returns 0 while there is no heart rate
   float irregularity(u32 heart_rate) const;  // distance from the median, up to 1; 0 in the first minutes
 
  private:

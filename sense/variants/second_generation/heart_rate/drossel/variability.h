@@ -2,4 +2,4 @@
 #pragma once
 #include "sense/variants/second_generation/heart_rate/drossel/beat_quality.h"
 
-float beat_variability(const BeatIntervals& sorted);  // 0: too few intervals
+float beat_variability(const BeatIntervals& sorted);  // returns 0 if there are too few intervals
