@@ -46,7 +46,7 @@ _ksq_lock telling;  // protects the settings and their state
 
 _ksq_semaphore work;
 volatile bool is_active;
-bool hears_again;  // all settings must be sent again
+bool hears_again;  // whether all settings must be sent again
 u64 last_time;     // time of the latest sample; 0: none since the start of the stream
 u32 watchdog = kNoWatchdog;
 
@@ -90,7 +90,7 @@ void let_hear_again(void* = nullptr) {
 }
 
 void take_answer(const Packet& answer) {
-  constexpr u64 kLater = 1'000'000;  // in microseconds
+  constexpr u64 kLater = 1'000'000;  // one second, in microseconds
   static _ksq_timer_call after_refusal{.callback = let_hear_again, .lets_sleep = true};
   u32 status = 0;
   std::memcpy(&status, answer.payload.data(), std::min(answer.payload.size(), sizeof status));

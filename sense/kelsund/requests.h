@@ -3,9 +3,9 @@
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 
-extern const HidRequests kKelsundRequests;  // followed by the requests of all devices
+extern const HidRequests kKelsundRequests;  // followed by the requests that all devices support
 
-// For requests that a generation does not support, but whose format it checks.
+// Refuses a request that the generation does not support, but still checks its format.
 template <u32 length, u32 largest = 0xFF>
 IoStatus refuse(std::span<const u8> data) {
   return data.size() == length && data[0] <= largest ? IoStatus::unsupported : IoStatus::bad_argument;

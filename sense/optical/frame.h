@@ -19,7 +19,7 @@ enum FrameStatus : u16 {
   kFrameConfigured = 0x0001,  // the front end has applied a new configuration
   kFrameRestarted = 0x0002,   // the front end has lost its state
   kFrameUnstable = 0x0004,
-  kFrameBeginsHeartRate = 0x0008,  // first frame of a mode
+  kFrameBeginsHeartRate = 0x0008,  // first frame of a heart-rate mode
   kFrameEndsHeartRate = 0x0010,
   kFrameHasMotion = 0x0020,
   kFrameIsReplayed = 0x0040,

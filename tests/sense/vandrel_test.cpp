@@ -126,7 +126,7 @@ TEST_F(Vandrel, MeasuresAnEpisodeAtTheHostsRequest) {
   EXPECT_TRUE(reports[kEnds].empty());
   EXPECT_EQ(level(), 2);
   machine.session.run_until([&] { return !reports[kEnds].empty(); },
-                            40 * soc::kSecond);  // the wrist is not level
+                            40 * soc::kSecond);  // the episode ends early, since the wrist is not level
   EXPECT_EQ(reports[kBegins].size(), 1u);
   EXPECT_EQ(reports[kEnds].size(), 1u);
   EXPECT_EQ(get(kAutoStart)[0], 0);
@@ -176,7 +176,7 @@ TEST_F(Vandrel, ContinuesAfterAShortFlashOfSunlight) {
   EXPECT_TRUE(reports[kEnds].empty());
 }
 
-// The scheduler of episodes needs 160 motion samples for each of its decisions, which take 2.5 s.
+// The scheduler of episodes needs 160 motion samples, which take 2.5 s, for each of its decisions.
 TEST_F(Vandrel, FastHeartRateModesDoNotDelayWristChecks) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96, kBandPass = 7;
   set(kReportsMotion, {1});

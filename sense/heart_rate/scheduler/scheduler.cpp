@@ -72,7 +72,7 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
   const EpisodeKind kind = run_.kind;
   bool is_used = true;
   if (kind == kContinuous) is_used = step_continuous(source.result);
-  // If the kinds differ, the episode has ended, but the switch to the next algorithm was refused.
+  // If `kind` is not `run_.next`, the episode has ended, but the switch to the next algorithm was refused.
   else if (kind == run_.next)
     is_used = step_episode(source);
 
@@ -293,7 +293,7 @@ void HeartRateScheduler::request_gap_episode(const ArbiterResult& result) {
   run_.last_budget_report = 0;
 }
 
-// Determines when the next spot measurement is due: the longer this one was, the later.
+// Determines when the next spot measurement is due: the longer the current one took, the later.
 void HeartRateScheduler::telurix_spot_due_advance(u32 measured_seconds) {
   const float hours = static_cast<float>(measured_seconds) / std::max<u16>(spot_timing.deferral_divisor, 1);
   state.next_spot += static_cast<u64>(hours * static_cast<float>(3600 * sensing_second));

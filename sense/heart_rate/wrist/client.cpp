@@ -113,7 +113,7 @@ void send_motion(const accel_sample& sample, bool restarts) {
 void send_decimator_report(const accel_sample& sample) {
   // The report describes two periods, which have the same length.
   const u8 has_started = decimator.has_started(), is_odd = sample_count / 100 & 1;
-  // This value means that there is no sample.
+  // `first_sample` contains these values if there is no sample.
   DecimatorReport report{.time = sample.time,
                          .first_axes_started = static_cast<u16>(has_started * 0x0101),
                          .last_axis_started = has_started,

@@ -1,5 +1,5 @@
-// The exposure of the sensor's frames. It comes from one of three profiles, up to a limit. The host sets one profile,
-// and another one adjusts itself.
+// The exposure of the sensor's frames. It comes from the selected one of three profiles, but never exceeds `limit`. The
+// host sets one profile, and the firmware adjusts another one to the light.
 #pragma once
 #include "common/types.h"
 

@@ -16,4 +16,5 @@ void merva_take_frame(merva_frame& frame);
 void merva_take_batch(merva_frame (&frames)[kMervaBatch]);
 void merva_expect_batch(bool at_once);
 
-void merva_send_with_frame(u16 command, u16 value);  // sent with the next frame; 0: nothing
+// Sends the command with the next frame; 0: sends nothing.
+void merva_send_with_frame(u16 command, u16 value);

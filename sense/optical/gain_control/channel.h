@@ -9,7 +9,7 @@
 enum AgcChannelState : u8 {
   kAgcAverages = 0,
   kAgcSearches = 1,
-  kAgcSearched = 2,  // waits, since several rates are possible
+  kAgcSearched = 2,  // waits until all measurements have been searched, since they must agree on a rate
   kAgcAveragesAgain = 3,
   kAgcChecks = 4,
   kAgcChecked = 5,

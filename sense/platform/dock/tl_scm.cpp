@@ -66,7 +66,7 @@ void transmit(std::span<const u8> bytes, const char* failure) {
     KSQ_abort(failure, "tl_scm_rbfr_xfer", length);
 }
 
-// An empty packet wakes the host. It is not needed while the host still has data to read.
+// Wakes the host with an empty packet. This is not needed while the host still has data to read.
 void tl_scm_hal_send_dummy_pkt() {
   struct {
     DockHeader header{.type = kDockNotice};

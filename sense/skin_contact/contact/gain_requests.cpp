@@ -14,7 +14,8 @@ IoStatus begin_features_anew(const u8& wish) {
   return IoStatus::ok;
 }
 
-// Clients of gain control that belong to skin contact; the others belong to the accelerometer.
+// A command of the host about a client. Clients 6 to 8 belong to the gain control of skin contact, the others to the
+// accelerometer.
 struct ClientCommand {
   enum Command : u8 { hold, release, start };
   u8 client, command;

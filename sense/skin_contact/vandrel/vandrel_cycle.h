@@ -15,7 +15,8 @@ struct VandrelSample {
 };
 
 #pragma pack(push, 1)
-struct VandrelRow {  // the lamps' contribution to the light, in 1/256; negative
+// The light values show what the lamps contribute: negative numbers, in 1/256 of a sample's unit.
+struct VandrelRow {
   enum Flags : u32 {
     kFirst = 0x2,
     kLast = 0x4,

@@ -10,7 +10,7 @@ struct ModeRecord {
   u32 word = 0x0009'019D;
   u32 second_word = 0x0009'019D;
   u8 option = 1;
-  u8 hold = 0;  // the host expects a hand on the glass
+  u8 hold = 0;  // whether the host expects a hand on the glass
   u8 rest[2] = {};
 
   bool operator==(const ModeRecord&) const = default;

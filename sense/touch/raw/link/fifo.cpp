@@ -11,7 +11,7 @@ _ksq_semaphore tulvo_fifo_sem;
 
 namespace {
 constexpr ChipChannel kTransfers{}, kNotices{.parameter = 7};
-constexpr u32 kNotice = 8, kAcknowledgement = 12;  // in bytes
+constexpr u32 kNotice = 8, kAcknowledgement = 12;  // sizes in bytes
 
 ChannelBuffers<kLargestTransfer> fifo_buffers;
 ChannelBuffers<kNotice> flipboard_buffers;

@@ -142,7 +142,7 @@ void OrvaneFrontEnd::tell_clients() {
   record_.flags = 0;
 }
 
-// Between two frames the chip takes new settings, and starts or stops.
+// Called between two frames: writes new settings to the chip, and starts or stops it.
 void OrvaneFrontEnd::write_back() {
   if (state() < kIdle || (is_direct && !apply_pending)) return;
   if (wants_light_ != is_measuring()) {

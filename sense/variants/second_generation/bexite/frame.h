@@ -56,13 +56,14 @@ struct bexite_frame_record {
   struct Resource {
     u16 period;
     u8 slots, sample_mode;
-    u8 side_mode;  // samples for each half of a slot
+    u8 side_mode;  // number of samples for each half of a slot
     u16 frames;
     u8 mode;
   } resources[kBexiteResources];
   BexiteSample samples[kBexiteSamples];
 
-  // The configuration that the samples were taken with. In rows of three, the third value repeats the second half's.
+  // The configuration that the samples were taken with. Each row of three contains a value for each half of a slot; the
+  // third value repeats the second one.
   u8 channels[12][3], pairs[kBexitePairs][3];
   u8 selectors[8], gains[4], marks[kBexiteSelectors];
 };

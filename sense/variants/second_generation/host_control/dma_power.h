@@ -13,7 +13,8 @@ void gp_dma_power_request(u32 client, u32 on);  // waits until the power has cha
 
 // The statistics in the host's format.
 struct [[gnu::packed]] DmaPowerStatistics {
-  u64 slowest_began, slowest_ended, slowest;  // in microseconds
+  // Begin, end and duration of the slowest request, in microseconds.
+  u64 slowest_began, slowest_ended, slowest;
   u32 foreign_answers, wrong_answers, failed_requests;
 };
 static_assert(sizeof(DmaPowerStatistics) == 36);

@@ -27,9 +27,9 @@ class DrosselBeats {
   u32 table_ = 1;
   bool has_baseline_ = false;
   float baseline_ = 0, last_light_ = 0;
-  float samples_[2] = {}, filtered_[2] = {};  // the latest two values of each
+  float samples_[2] = {}, filtered_[2] = {};  // the latest two values before and after the band-pass filter
   std::array<float, kTaps> pulse_{};          // the newest comes last
   float last_output_ = 0, peak_ = 0;
-  float since_beat_ = 0;  // in samples
+  float since_beat_ = 0;  // time since the latest beat, in samples
   std::array<float, kKept> intervals_{}, peaks_{};
 };
