@@ -4,7 +4,7 @@
 
 enum ApplicationProperty : u32 {
   kWakeLine = 43,
-  kKeepAwake = 44,      // u32
+  kKeepAwake = 44,      // u32: 1 keeps the core awake, 0 lets it sleep
   kSpeakerState = 69,   // 32 bytes for each of the two services
   kRoutedData = 70,     // u32 service, data
   kRoutedRecords = 71,  // records of 12 bytes, each beginning with the ID of its service
@@ -17,13 +17,13 @@ enum ApplicationProperty : u32 {
   kRadioState = 218,
   kSensingSetting2 = 219,
   kLogThreshold = 220,  // u32, number of bytes after which the log is sent to the host
-  kCorePower = 221,     // u32 1, u32 on; requests are counted
+  kCorePower = 221,     // u32 1, u32 on; keeps the core awake until each request with `on` has been withdrawn
   kReserved222 = 222,
   kReserved223 = 223,
   kLogLevels = 224,  // u8 while awake, u8 while asleep
   kLogThresholdToo = 225,
   kEndpointList = 227,  // ApplicationEndpoint records
-  kWatchdogsOff = 228,  // u32
+  kWatchdogsOff = 228,  // u32: 1 switches the watchdogs off, 0 switches them on
 };
 
 enum ApplicationCommand : u32 {

@@ -5,7 +5,7 @@
 
 using Bytes = std::span<const std::byte>;
 
-void publish_audio(u64 time, Bytes report);  // also for clients inside the image
+void publish_audio(u64 time, Bytes report);  // sends a report to the host and to clients inside the image
 // These functions send older samples, oldest first: without a header to a host that has just woken, or in a packet.
 void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second);
 void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second);

@@ -35,7 +35,8 @@ inline void trace(AudioEvent event, u32 who, u32 first = 0, u32 second = 0, u32 
     HMX_profile_event11(profiler, kClass, static_cast<u32>(event), who, first, second, third);
 }
 
-// Executes a step of a node's hardware between two events with a common sequence number.
+// Executes a step of a node's hardware. Records one event before the step and one after it, both with the same sequence
+// number.
 template <typename Step>
 IoStatus trace_step(u32 who, u32& sequence, AudioState from, AudioState to, Step step) {
   trace(AudioEvent::power_asked, who, sequence, code_of(from), code_of(to));

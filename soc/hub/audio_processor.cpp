@@ -92,7 +92,7 @@ void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   const u64 clearing = is_stuck ? 0 : to.clearing(offset);
   to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);
   if (&to == &wrapper_) update_line();
-  // Other writes only change the content of the memory.
+  // Writes to the memory have no effect on the path, except a write to the detent port's register.
   if (&to != &memory_ || offset == kDetentPort) open_or_close();
 }
 

@@ -9,7 +9,7 @@ namespace soc {
 
 class Bap482 : public FifoChip {
  public:
-  // A running conversion is completed before the chip stops.
+  // Duration of a conversion. The chip stops only after the current conversion.
   static constexpr Time kConversion = kMillisecond;
 
   Bap482(Surroundings& chip, const Wrist& wrist);

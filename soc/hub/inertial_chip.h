@@ -25,7 +25,8 @@ class InertialChip : public FifoChip {
   InertialChip(Surroundings& chip, const Wrist& wrist, const RegisterLayout& layout, u32 entry_words);
 
   void set_power(ImuPower power, ImuDecimation decimation, Time period);
-  void set_watermark_register(u32 value);  // number of entries, and whether the FIFO is on
+  // `value` contains the number of entries, and whether the FIFO is on.
+  void set_watermark_register(u32 value);
 
   // Returns a sample. The ranges are in g and in degrees a second.
   Sample feel(Time now, double acceleration_range, double rotation_range) const;

@@ -82,7 +82,7 @@ Pose go(const Gait& gait, const Phase& phase, const Pose& from, double time) {
   const double swing = strength * gait.swing * std::sin(step / 2);
   const double height = strength * (gait.bob * std::cos(step) + gait.strike * std::cos(2 * step + 1)) +
                         gait.rise * rate * way_until(time, phase.seconds);
-  const Space arm{kArm, 0, 0};  // from the shoulder, in the device's frame
+  const Space arm{kArm, 0, 0};  // vector from the shoulder to the watch, in the device's frame
   const Turn swung = from.orientation * turn({0, 0, swing});
   return {from.position + rotate(swung, arm) - rotate(from.orientation, arm) + Space{0, 0, height}, swung};
 }

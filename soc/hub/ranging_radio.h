@@ -102,7 +102,7 @@ class RangingRadio {
   Surroundings& chip_;
   Pins& pins_;
   Link commands_, frames_, data_;
-  std::vector<u32> words_;  // received in the current transfer
+  std::vector<u32> words_;  // words received in the current transfer
 
   u32 status_ = 0;
   u32 segment_ = 0, segment_size_ = 0;  // number and size of the firmware segment that the radio waits for

@@ -22,7 +22,7 @@ class SerialPorts {
   std::vector<u32> sent[2];  // samples, for the data pin of each port
   std::function<u32(u32 unit, u64 number)> hear = [](u32, u64) { return 0; };
 
-  u64 frame_rate(u32 port) const;     // of the port's frame generator; 0 while it has no clock
+  u64 frame_rate(u32 port) const;     // rate of the port's frame generator in hertz; 0 while it has no clock
   bool reaches_pins(u32 port) const;  // whether the port's data and both its clocks are connected to pins
   // Returns the transmitters of the audio processor that are connected to the port's pin, one bit each.
   u32 processor_outputs(u32 port) const;

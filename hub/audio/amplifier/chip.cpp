@@ -10,7 +10,7 @@
 using namespace amplifier;
 
 namespace {
-// Events that cause an interrupt: all but the clock's lock
+// Bits of the chip's events. Those in `kInterrupting` cause an interrupt.
 constexpr u32 kClockIsReady = 1 << 4, kClockIsLocked = 1 << 5, kBoostFailed = 1 << 21;
 constexpr u32 kInterrupting = 0x003D'1010;
 constexpr struct {

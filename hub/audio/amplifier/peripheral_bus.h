@@ -10,7 +10,7 @@ class PeripheralBus {
   constexpr explicit PeripheralBus(PeripheralBus* successor = nullptr) : successor_(successor) {}
   PeripheralBus(const PeripheralBus&) = delete;
 
-  virtual IoStatus init();  // call the successor's init() first
+  virtual IoStatus init();  // also initializes the successor, before this bus
   bool isReady(bool recursive) const;
   virtual IoStatus setConfig(Bytes) { return IoStatus::ok; }
   // A write does not change `data`.

@@ -35,7 +35,7 @@ class AmplifierPower {
 
   u32 global_enable = 0, channel_enable = 0;  // last values written to the chip
   bool has_sequence = false;  // the chip runs a stored sequence when its top level is switched on
-  bool has_clock = false;     // the clock has to lock again after the bypass was off
+  bool has_clock = false;     // whether the clock has locked again since the bypass was last off
 
  private:
   IoStatus enable(u32 part, bool on);
@@ -49,9 +49,10 @@ class AmplifierPower {
 
   const AmplifierCalibration& calibration_;
   UseCount bypass_, boost_, port_, channels_[2];
-  UseCount top_{1};  // the chip's top level is on after a reset
+  // Number of users of the chip's top-level block; starts at 1, because the block is on after a reset.
+  UseCount top_{1};
   u64 boost_time_ = 0;
 
-  std::array<u32, kParts> unreleased_{};  // number of failed releases
-  bool has_rest_ = false;                 // some failed releases have to be repeated
+  std::array<u32, kParts> unreleased_{};  // number of failed releases of each part, which have to be repeated
+  bool has_rest_ = false;                 // whether a failed release has to be repeated
 };

@@ -11,7 +11,8 @@
 using namespace amplifier;
 
 namespace {
-constexpr u32 kHeldParts[] = {AmplifierPower::kTop};  // needed to access the memory
+// Parts that must be on while the chip's memory is written.
+constexpr u32 kHeldParts[] = {AmplifierPower::kTop};
 }  // namespace
 
 void AmplifierProgrammer::init(RunLoop& run_loop) {

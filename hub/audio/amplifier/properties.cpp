@@ -1,4 +1,4 @@
-// The amplifier's properties, for the host.
+// Functions behind the amplifier's properties, which the host reads and writes.
 #include "hub/audio/amplifier/chip.h"
 #include "hub/audio/amplifier/registers.h"
 #include "hub/audio/failure.h"

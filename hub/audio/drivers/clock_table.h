@@ -76,7 +76,7 @@ struct BlockRecord {
   const BlockKind& kind;
   u32 offset;  // offset of the block's register; for an oscillator, its frequency in Hz
   std::span<const ClockInput> inputs{};  // the selector is the position in this list
-  Block parent = Block::none;            // of a power domain: must be powered first
+  Block parent = Block::none;            // parent of a power domain, which must be powered before the domain
   AudioWindow window = AudioWindow::power_manager;
   BlockSetting setting{};  // default setting
 };

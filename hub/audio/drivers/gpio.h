@@ -2,7 +2,7 @@
 #pragma once
 #include "hub/audio/drivers/component.h"
 
-// Converts a pin mode of the audio drivers to the kernel's (dev_pins.h).
+// Converts a pin mode of the audio drivers to the kernel's pin mode (dev_pins.h).
 u32 get_ksq_gpio_cfg_mask(u32 mode);
 
 class Gpio final : public Component {

@@ -1,4 +1,5 @@
-// Register windows of the audio blocks, which the image places, and accessors for a block's part of a window.
+// Register windows of the audio blocks, and accessors for a block's part of a window. Each image defines the addresses
+// of the windows.
 #pragma once
 #include <span>
 
@@ -42,7 +43,7 @@ class SoCBusHandler {
     return wait_for_bits(window_, start_ + offset, mask, bits, function, line);
   }
 
-  // For registers that are defined as unions with named fields
+  // These functions access registers that are defined as unions with named fields.
   template <typename Register>
   Register read() const {
     return {readReg(Register::offset)};

@@ -11,7 +11,7 @@ class AWeighting {
  public:
   enum Rate : u8 { k16000, k48000 };
 
-  void process(std::span<double> samples);  // in place
+  void process(std::span<double> samples);  // replaces the samples by the weighted samples
   void reset() { history_ = {}; }
 
   Rate rate = k16000;

@@ -4,7 +4,7 @@
 
 enum ExposureProperty : u32 {
   kServiceKind,
-  kExposureState,  // four characters
+  kExposureState,  // four-character code
   kBytesPerFrame,
   kChannelCount,
   kSamplesPerSecond,

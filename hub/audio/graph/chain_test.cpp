@@ -73,8 +73,8 @@ struct AudioChains : testing::Test {
     failures = count;
   }
 
-  // Checks that no node is below the state that its chains have reached. After a single failure, no node may be above
-  // that state either, if its hardware was switched again.
+  // Checks that no node is below the state that its chains have reached. If `is_exact`, all nodes except the trigger
+  // must be in exactly that state.
   void expect_consistent(bool is_exact) {
     for (const PlayedNode* node : nodes) {
       const AudioState wanted =

@@ -50,8 +50,8 @@ class AudioNode : public AudioNodeBase {
   IoStatus forceReset();
   AudioState state() const { return state_; }
   AudioState recorded_wish_of(u32 client) const { return wishes_[client]; }
-  // Returns the state that a client requests effectively. While the node is held in a state, only the host's manual
-  // client requests that state.
+  // Returns the state that a client requests. While a state override holds the node, the host's manual client requests
+  // the override's state, and all other clients request idle.
   AudioState wish_of(u32 client) const {
     if (!is_state_overridden()) return wishes_[client];
     return client == kHand ? override_ : AudioState::idle;
@@ -92,7 +92,8 @@ class AudioNode : public AudioNodeBase {
   bool hasOutputEventSource() const { return event_source_.service != 0; }
   IoStatus getOutputEventSource(OutputEventSource& source) const;
 
-  // Sets the property for all previous or all following nodes, and stops at the first failure.
+  // These functions set the property in all nodes before or behind this node in the audio graph, and stop at the first
+  // failure.
   IoStatus propagatePropertyChangeUpstream(u32 id, Bytes data) const {
     return propagate(AudioDirection::upstream, id, data);
   }

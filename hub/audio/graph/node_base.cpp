@@ -42,7 +42,8 @@ constinit const NodeProperties AudioNodeBase::kProperties{
             writable<&AudioNodeBase::is_attachable_>(2),
             writable<&AudioNodeBase::client_>(3),
             readable<&AudioNodeBase::property_count>(10),
-            readable<&AudioNodeBase::property_count>(11),  // length of the longest value
+            // The largest number of properties that a search compares: all of them, because they are not hashed.
+            readable<&AudioNodeBase::property_count>(11),
             readable<&AudioNodeBase::free_values>(12),
         },
 };

@@ -19,7 +19,7 @@ class AudioNode;
 
 #define AUDIO_NODE(place, object) TAKE_PLACE(audio_nodes, place, object)
 
-// place, identifier, class, whether a client can attach to it
+// The values are the place, the identifier, the class, and whether a client can attach to the node.
 #define ALL_AUDIO_NODES(PLACE)       \
   PLACE(lpfw, 'lpfw', 'FWAt', true)  \
   PLACE(krov, 'krov', 'krov', true)  \

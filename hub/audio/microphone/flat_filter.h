@@ -1,6 +1,6 @@
 // The decimator's default filter, used until the host sets another filter. Its response is flat up to almost half the
-// sample rate, and it removes all higher frequencies. The first stage is a triple moving average. There is no signal
-// near the edges of its band, so the last stage, which has to be the steepest, gets nearly all coefficients.
+// output rate, and it removes all higher frequencies. The first two stages can be short, because frequencies near half
+// of their output rates need not be kept. The last stage has to be the steepest and gets nearly all coefficients.
 #pragma once
 #include <numbers>
 #include <span>

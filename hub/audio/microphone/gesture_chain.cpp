@@ -20,7 +20,7 @@ class GestureChain final : public InputChain {
 
   void wakeHint() override {
     constexpr u64 kLongEnough = 4'000'000;
-    if (!is_on_) return;  // a recording that has already started ends on time
+    if (!is_on_) return;  // disabled; if a recording is still running, its timer ends it
     trace(AudioEvent::wrist_raised, record->identifier);
     off_.stop();
     off_.after(kLongEnough);

@@ -17,7 +17,8 @@ class InputChain : public AudioChain {
 
  private:
   struct ChannelControl {
-    u32 channels, of_these, unused, kept;  // bit masks
+    // Bit masks; the channels that are in both `channels` and `of_these` are used.
+    u32 channels, of_these, unused, kept;
   };
   const ChannelControl& getChannelControl() const { return channels_; }
   static IoStatus setChannelControl(AudioNodeBase& node, Bytes data);

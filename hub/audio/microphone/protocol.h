@@ -7,7 +7,7 @@
 // Properties of node 'pdm0'
 enum MicrophoneProperty : u32 {
   kMicrophoneSettings = 200,
-  kBetterClock,  // for the client 'hpai'
+  kBetterClock,  // clock that is used while the chain 'hpai' is powered
   kTurnOnTimes = 206,
   kSettleTimes,
   kSensitivities,

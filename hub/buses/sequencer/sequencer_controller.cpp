@@ -44,10 +44,9 @@ u32 SequencerController::logDeviceEvent(Sequencer*, u32 channel, void* controlle
                                         u64 detail) {
   SequencerController& self = *static_cast<SequencerController*>(controller);
   self.last_events[self.events++ % std::size(self.last_events)] = {HMX_get_time(), status, channel, detail};
-  return 0;  // an error that the sequencer cannot recover from stops the image
+  return 0;  // not handled: an error from which the sequencer cannot recover stops the image
 }
 
-// Buffers and programs
 void SequencerController::setBuffers(HMXBusChannel& channel, std::span<std::byte> program,
                                      std::span<std::byte> results) {
   channel.state->program.supply(program);
@@ -105,7 +104,6 @@ void SequencerController::failed(Sequencer*, u32, void* channel) {
   state.completion();
 }
 
-// Starting
 void SequencerController::startOneShot(HMXBusChannel& channel, HMXSequence sequence,
                                        HMXCompletion completion) {
   load(channel, sequence, SCMChannelState::kOneShot, 1, completion);
@@ -151,7 +149,6 @@ void SequencerController::start(HMXBusChannel& channel) {
   require(_ksq_scm_run(&sequencer_, channel.channel));
 }
 
-// Channels in use
 void SequencerController::enableChannel(HMXBusChannel& channel, u32 trigger) {
   if (!channel.pin_controller) return;
   if (!channel.state->is_configured) configureBus(channel, &channel.bus_setup);
@@ -204,7 +201,7 @@ void SequencerController::stop(HMXBusChannel& channel) {
 
 void SequencerController::recover(HMXBusChannel& channel) {
   SCMChannelState& state = *channel.state;
-  // The user has stopped the channel before it was recovered.
+  // The channel's user may have stopped the channel after the failure.
   if (state.mode == SCMChannelState::kIdle) return;
   const InterruptsOff off;
   if (state.needs_recovery) {

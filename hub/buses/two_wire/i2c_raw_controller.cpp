@@ -21,7 +21,7 @@ void I2CRawController::applyBusConfig(HMXBusChannel& channel, const scm_channel_
   channel.state->receive_unit = channel.owner ? channel.owner->configuration.value_bytes : 1;
 }
 
-// Converts values from big-endian.
+// Converts values from big-endian to the processor's byte order.
 static void reverse_values(std::span<std::byte> result, u32 size) {
   for (; result.size() >= size; result = result.subspan(size)) std::ranges::reverse(result.first(size));
 }

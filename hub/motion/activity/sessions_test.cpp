@@ -31,7 +31,7 @@ struct Sessions {
   int reports = 0;
 };
 
-TEST(ActivitySessions, OfRunningStartWithTheFirstEpoch) {
+TEST(ActivitySessions, OfRunningStartWithTheFirstRunningEpoch) {
   Sessions s;
   s.live(5, kWalking);
   const u64 start = s.now + kEpoch;
@@ -45,7 +45,7 @@ TEST(ActivitySessions, OfRunningStartWithTheFirstEpoch) {
   EXPECT_EQ(s.sessions.report().code, 0u);
 }
 
-TEST(ActivitySessions, OfCyclingStartEarlierAndAreReportedAgain) {
+TEST(ActivitySessions, OfCyclingAreBackdatedAndReportedAgain) {
   Sessions s;
   const u64 start = s.now + kEpoch - 17 * kSecond;
   for (int i = 0; i < 6; ++i) {

@@ -25,7 +25,8 @@ struct GyroBiasTest : testing::Test {
 };
 
 TEST_F(GyroBiasTest, IsMeasuredWhileTheDeviceLiesStill) {
-  EXPECT_FALSE(measure(1, kBias));  // the estimator first needs the part that depends on the temperature
+  // The estimator first needs the part of the bias that depends on the temperature.
+  EXPECT_FALSE(measure(1, kBias));
   EXPECT_FALSE(estimator.is_ready());
   estimator.setTemperatureBias(kByTemperature, false, 0.017f);
   EXPECT_NEAR(error(), 0.005f, 1e-6);
@@ -55,7 +56,8 @@ TEST_F(GyroBiasTest, IsNotMeasuredWhileTheDeviceMoves) {
     estimator.allow_relaxed_mean(relaxed);
     EXPECT_EQ(measure(2, rate, noise), is_used) << what;
   }
-  EXPECT_EQ(estimator.dynamic_bias().x, 0);  // the bias of the other axes is measured nevertheless
+  // The x axis turns, so its bias is not measured; that of the other axes is.
+  EXPECT_EQ(estimator.dynamic_bias().x, 0);
 }
 
 TEST_F(GyroBiasTest, KeepsItsMeasurementsOnlyDuringShortBreaks) {

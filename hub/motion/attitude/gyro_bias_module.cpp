@@ -50,7 +50,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   QVRGyroBiasEstimator estimator_;
   GyroDisturbances disturbances_;
   ProactiveEstimation proactive_;
-  GyroBiasRecord fallback_{};  // the last record before the disturbance
+  GyroBiasRecord fallback_{};  // the last record before the gyroscope was disturbed
   bool is_fixed_ = false, ignores_dynamic_ = false, is_updated_ = false;
   bool reports_each_second_ = false;
 
@@ -137,7 +137,7 @@ void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   }
   speaker_.setEnabled(wanted.gyroscope_minds_speaker);
   reset_if(disturbances_.mind_charger(wanted.gyroscope_minds_charger));
-  // The service may have refused this configuration, so its current setting is used.
+  // If the service has refused this configuration, its log setting has not changed, so the service is asked.
   report_each_second(service_->wants_log());
 }
 
@@ -167,7 +167,7 @@ void QVREmbeddedBiasEstimation::onTemperature(float temperature) {
   estimator_.setTemperatureBias(bias, fit_age_ > kOld || temperature < kCold, kWorst);
 }
 
-// Handling of sensor samples.
+// The following functions process the samples of sensors.
 
 void QVREmbeddedBiasEstimation::take_acceleration(const AccelerometerEntry& sample) {
   gravity_filter_.update(sample.acceleration);
@@ -213,7 +213,7 @@ void QVREmbeddedBiasEstimation::check_readiness(u64 time) {
   QVR_LOG("QVREmbeddedBiasEstimation failed to be ready in %llu (us)", kLate);
 }
 
-// Decides whether the gyroscope runs only for the estimation.
+// Decides, depending on the wearer's activity, whether the gyroscope is switched on just to estimate its bias.
 
 void QVREmbeddedBiasEstimation::take_activity(const ActivityResult& result) {
   constexpr u64 kLook = 10 * kSecond;
@@ -237,7 +237,7 @@ void QVREmbeddedBiasEstimation::choose_demand() {
   acceleration_.set_demand(is_wanted);
 }
 
-// Handling of hardware that disturbs the gyroscope.
+// The following functions handle hardware that disturbs the gyroscope while it works.
 
 void QVREmbeddedBiasEstimation::take_baseband(const u32& is_loading) {
   QVR_LOG("[GBE] onBasebandFirmwareLoadStatus(), isLoading (%u)", is_loading);
@@ -266,7 +266,7 @@ void QVREmbeddedBiasEstimation::reset_if(bool is_disturbed) {
   run_proactively();
 }
 
-// Publication of the results.
+// The following functions publish the results.
 
 void QVREmbeddedBiasEstimation::post() {
   if (disturbances_.prevent_estimation() || !estimator_.is_ready() || gravity_samples_ < kGravitySamples)

@@ -11,7 +11,7 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   constexpr QVRHMXDMProvider() = default;
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override;
 
-  // Must be called on the motion run loop. Returns null until the run loop exists.
+  // Returns the run loop on which this module and its clients run, or null before the system is ready.
   RunLoop* run_loop() const { return run_loop_; }
   void updateModes();  // must be called after each change of the container's client or settings
 

@@ -95,7 +95,7 @@ void QVRHMXDeviceMotion6::updateGyroInterval(u32 interval) {
 void QVRHMXDeviceMotion6::listen(u32 interval) {
   const u32 patience = (mode_ == Mode::full_rate ? full_watcher_ : slow_watcher_).patience();
   if (std::exchange(patience_, patience) == patience) return;
-  // The request is sent from the main run loop, because this run loop must not wait for the sensor.
+  // The request is sent from the main run loop, because the motion run loop must not wait for the sensor.
   HMX_main_runloop.run([=, this] { ignore(gyroscope_.listen(interval, patience)); });
 }
 

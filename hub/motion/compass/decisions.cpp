@@ -32,7 +32,7 @@ constexpr Self::Machine::Transition Self::kTransitions[] = {
 };
 
 namespace {
-constexpr u32 kRecent = 40;  // in points
+constexpr u32 kRecent = 40;  // number of points
 constexpr float kFits = 0.2f;
 
 CompassCalibration scored(CompassCalibration fit, CalibrationSource source, float reference) {

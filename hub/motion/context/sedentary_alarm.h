@@ -43,7 +43,7 @@ class QVRSedentaryAlarm {
 
  private:
   static constexpr u32 kUpdateInterval = 2560;  // in milliseconds
-  // In updates; of a longer window than 71 updates, only the last 71 are evaluated.
+  // Maximum length of the window in updates. If it is longer than 71 updates, only the last 71 are evaluated.
   static constexpr u32 kLongestWindow = 118;
   using Window = QVRRingBuffer<u8, 71>;
 
@@ -57,7 +57,7 @@ class QVRSedentaryAlarm {
   s64 period_start_ = 0;
   u64 period_ = 0, reminder_interval_ = 0;
   bool reschedules_ = false, clears_window_ = false;
-  u32 window_ = 0, threshold_ = 0;  // in updates
+  u32 window_ = 0, threshold_ = 0;  // lengths in updates
   u8 steps_needed_ = 0, pushes_needed_ = 0;
   u8 new_steps_ = 0;
   u32 total_steps_ = 0;

@@ -31,7 +31,8 @@ struct QVREventGroup {
   void post_locked(const void* payload);
 
   _ksq_lock lock;
-  QVREvent* events = nullptr;  // linked list, the newest first; events are never removed
+  // Linked list of the subscribers, the newest first; subscribers are never removed.
+  QVREvent* events = nullptr;
   QVREventGroupWatcher* watchers = nullptr;
 };
 

@@ -59,7 +59,7 @@ struct VerticalMotionEntry {
   float speed, acceleration;  // upwards, in m/s and m/s^2
   float bias;                 // bias of the accelerometer
   float pressure;             // filtered, in pascals
-  float covariance[16];       // of altitude, speed, acceleration and bias
+  float covariance[16];       // covariance matrix of altitude, speed, acceleration and bias
   u64 time;
 };
 static_assert(sizeof(DeviceMotionEntry) == 56 && sizeof(SlowDeviceMotionEntry) == 56);

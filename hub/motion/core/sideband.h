@@ -1,5 +1,5 @@
-// Sends the wearer's motion to the cellular baseband through two of its inputs: the motion state and a second signal.
-// The baseband selects the inputs that it uses, and the host can override their values. Runs on the motion run loop.
+// Sends the wearer's motion state to the cellular baseband, and a second signal that only the host can set. The
+// baseband selects which of the two it uses, and the host can override both. Runs on the motion run loop.
 #pragma once
 #include "hub/framework/services/reports.h"
 #include "hub/motion/activity/records.h"
@@ -19,7 +19,7 @@ class Sideband {
   constexpr explicit Sideband(QVRHMXService& service) : service_(service) {}
 
   void start(RunLoop& motion);
-  void greet();                // must be called once the baseband can receive the message
+  void greet();                // sends the first message; must be called once the baseband can receive it
   void configure(u16 wanted);  // takes the baseband's selection of inputs, a bit mask below 8
   void override_inputs(const SidebandOverride& command);
 

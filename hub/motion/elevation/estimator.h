@@ -36,7 +36,7 @@ class QVRElevationEstimator {
   QVRPressureSmoother pressure_;
   float last_pressure_ = 0, pressure_rate_ = 0, largest_range_ = -1;
   u64 last_output_ = 0;
-  float pressure_sum_ = 0;  // sum since the last record
+  float pressure_sum_ = 0;  // sum of the pressures since the last record
   u32 pressure_count_ = 0;
   s16 temperature_tenths_ = kUnknownTemperature;
 

@@ -66,10 +66,10 @@ class QVRVerticalRateSegmenter {
   const Report report_;
   void* const context_;
 
-  QVRRingBuffer<Sample, 308> samples_;  // samples of ten seconds; samples in quick succession are skipped
+  QVRRingBuffer<Sample, 308> samples_;  // the last ten seconds; samples in quick succession are skipped
   u64 last_sample_ = 0;                 // 0: no sample yet
   QVRRingBuffer<Epoch, 4> epochs_;
-  QVRRingBuffer<Window, SpeedPartition::kMostSpeeds> windows_;  // windows of one minute
+  QVRRingBuffer<Window, SpeedPartition::kMostSpeeds> windows_;  // the last minute, in windows of 200 ms
   StepTrack steps_;
   u16 elevation_flags_ = 0;
 

@@ -6,7 +6,8 @@
 #include "hub/motion/maths/covariance.h"
 
 namespace {
-constexpr u32 kTerms = 5;  // terms of the regression: a constant, the time, and the three axes
+// Terms of the regression: a constant, the time, and the acceleration on the three axes.
+constexpr u32 kTerms = 5;
 constexpr u64 kDries = 720'000'000;
 using Terms = std::array<float, kTerms>;
 

@@ -5,7 +5,7 @@
 namespace {
 struct Feature {
   std::span<const float> ratios;
-  float start, step;  // of the histogram's bins
+  float start, step;  // start of the first bin and width of each bin of the histogram
   float value;
 
   float ratio() const { return ratios[bin_of(value, start, step, static_cast<u32>(ratios.size()))]; }

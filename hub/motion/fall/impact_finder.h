@@ -18,7 +18,8 @@ class ImpactFinder {
   std::optional<FallImpactRecord> add(std::span<const AccelerometerEntry, kBatch> samples);
   void add(const Attitude& attitude) { attitudes_.push(attitude); }
   void forget_stops(u64 before);
-  // Returns the hardest stop since the last call of forget_stops(), in g; kNotYet: unknown.
+  // Returns the hardest deceleration on the ground that is still stored, in g (negative); kNotYet: none. forget_stops()
+  // removes the decelerations before a time.
   float hardest_stop() const;
 
   const QVRRingBuffer<Vector3, 160>& samples() const { return samples_; }

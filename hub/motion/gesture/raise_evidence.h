@@ -3,7 +3,7 @@
 #pragma once
 #include "hub/motion/gesture/signals.h"
 
-// Returns whether a wearer could hold the arm like this to look at the watch.
+// Returns whether a wearer who looks at the watch could hold the arm in its current posture.
 bool raisePlausible(const GestureSignals& signals, const GestureMemory& memory, const GestureLimits& limits);
 
 // Updates the evidence for a raise with one sample. Each object is used for a single sample.

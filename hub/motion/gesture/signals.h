@@ -46,9 +46,9 @@ class GestureSignals {
 
   float roll_pitch = 0;
   float droop = 0;
-  u32 peak_index = 0;  // index of the largest y value
+  u32 peak_index = 0;  // index in `gravity` at which y is largest
   float peak_y = 0;
-  float y_drop = 0;  // decrease of y since its maximum
+  float y_drop = 0;  // decrease of the gravity's y component since its maximum
   // Set if the wrist has turned, although the direction of gravity has hardly changed.
   bool wrist_turned = false;
 

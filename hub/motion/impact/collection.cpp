@@ -106,7 +106,7 @@ void ImpactCollection::trigger(const TesselTriggerResult& result, u64 now) {
   listener_.send(record, result.time, true);
 }
 
-// Functions that collect the entries of the streams.
+// The following functions collect the entries of the streams.
 
 template <typename Ring, typename Entry>
 void ImpactCollection::take(Stream& stream, Ring& ring, const Entry& entry, u64 now) {

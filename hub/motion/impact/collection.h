@@ -32,7 +32,8 @@ class ImpactCollection {
   void command(const ImpactCommand& command, u64 now);
   void trigger(const TesselTriggerResult& result, u64 now);
 
-  // These functions take new entries. They must be called in rounds, while the rings' memory is powered.
+  // These functions take new entries. They must be called between begin_round() and end_round(), while the rings'
+  // memory is powered.
   void begin_round();
   void take_fast_acceleration(const AccelerometerEntry& entry, u64 now);
   void take_acceleration(const AccelerometerEntry& entry, u64 now);

@@ -12,7 +12,7 @@ constexpr void welfordUpdate(Welford& seen, float x) {
   seen.m2 += d * (x - seen.mean);
 }
 
-// Statistics of the last values. The time that a new value takes does not depend on the length of the window.
+// Statistics of the last values. Adding a value takes the same time for any length of the window.
 template <u32 kCapacity>
 class QVRWindowStats {
  public:

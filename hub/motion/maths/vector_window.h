@@ -1,4 +1,4 @@
-// Mean and variance of the last vectors. The time that a new vector takes does not depend on the length of the window.
+// Mean and variance of the last vectors. Adding a vector takes the same time for any length of the window.
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 

@@ -45,7 +45,7 @@ TEST(WindowStats, DoNotDriftOverManyValues) {
   EXPECT_FLOAT_EQ(few.variance(), 1);
 }
 
-TEST(SampleWindow, ComputesTimeFeatures) {
+TEST(SampleWindow, ComputesTimeDomainFeatures) {
   EXPECT_EQ(of<QVRSampleWindow<8>>({1, 3}).variance(), 0) << "of two samples";
   EXPECT_FLOAT_EQ(of<QVRSampleWindow<8>>({1, 2, 3}).variance(), 2.f / 3);
 
@@ -87,7 +87,7 @@ TEST(OrderStatistics, KeepsEqualValuesInTheirOrder) {
   for (u32 i = 0; i < 4; ++i) EXPECT_EQ(pairs[i].index, expected[i]);
 }
 
-TEST(Filters, ReturnTheFirstValuesUnfiltered) {
+TEST(Filters, AreInitializedByTheFirstValues) {
   QVRLowPassFilter3 low_pass;
   low_pass.configure(0.01f, 0.01f);
   const struct { float in, out; } cases[] = {{1, 1}, {3, 2}, {5, 3}, {5, 3 + 2 * 0.63212056f}};

@@ -16,10 +16,9 @@ class StepCadence {
   void configure();       // must be called when the workout has changed
   void reset();
 
-  // The criterion by which single oscillations count as steps.
-  u32 mode() const {
-    return mode_;
-  }  // 0: no steps, 1 to 4: increasing strength of the steps, 5: the alternate profile
+  // Returns the criterion by which single oscillations count as steps. 0: no steps, 1 to 4: increasing strength of the
+  // steps, 5: the alternate profile.
+  u32 mode() const { return mode_; }
   void set_mode(u32 mode) { mode_ = mode; }
   s32 axis() const { return axis_; }  // the axis that shows the steps best; -1: none
   bool has_new_axis() const { return has_new_axis_; }
@@ -85,6 +84,6 @@ class StepCadence {
   float period_ = 0, previous_period_ = 0;
   std::array<History, 3> axis_history_;
   TopPeaks top_peaks_{}, previous_top_peaks_{};
-  // Frequencies of the peaks at twice the frequency, at 25 and at 50 Hz.
+  // Frequencies of the peak at twice the step frequency in the last epochs, from the samples at 25 and at 50 Hz.
   QVRSampleWindow<4> double25_, double50_;
 };

@@ -11,7 +11,7 @@ void QVRFalseStepFilter::hold(u8 level) {
 }
 
 bool QVRFalseStepFilter::evaluate(bool hadSteps, u8 energyClass, const StepProfile& profile) {
-  constexpr float kDegrees = 57.2958f, kSwinging = 7225;  // the square of 85 degrees a second
+  constexpr float kDegrees = 57.2958f, kSwinging = 7225;  // `kSwinging` is the square of 85 degrees a second
   constexpr u32 kEnoughTurns = 96, kOften = 8;
   if (hold_countdown_ && --hold_countdown_ == 0) hold_ = 0;
 

@@ -34,7 +34,7 @@ IoStatus operate(Component& component, ComponentOperation operation, Bytes confi
 
 class Drivers final : public HMXService {
  public:
-  // All services get the host's settings.
+  // Accepts all properties, because the host sends its settings to all services.
   IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::ok; }
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {

@@ -13,7 +13,7 @@
 
 namespace {
 struct Steps {
-  u32 count = 0, failing = ~0u;  // number of the operation that fails
+  u32 count = 0, failing = ~0u;  // `failing` is the number of the operation that fails
   bool is_for_good = false;
   u64 dead = 0;  // the failing register, if the failure is permanent
 
@@ -96,7 +96,7 @@ struct AudioFailures : testing::Test {
     look({0x3'5004, 0x3'5008, 0x3'500C, 0x3'505C, 0x3'5020, 0x3'502C, 0x3'9824, 0x3'9828, 0x3'9834},
          1u << 31);
     look({0x3'980C}, 1 << 19);
-    for (const u32 shim : {0x3F, 0x4D})  // including the fabric behind it
+    for (const u32 shim : {0x3F, 0x4D})  // power states of the DMA shim, and of the fabric behind it
       if (const u64 state = chip::always_on_power_state(shim); machine.chip.power_manager.get(state) & 0xF)
         on.insert(chip::kAlwaysOnPowerManager + state);
     if (machine.chip.window("always-on control").get(kGate) & 1) on.insert(chip::kAlwaysOnBlock + kGate);

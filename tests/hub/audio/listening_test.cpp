@@ -13,7 +13,7 @@
 namespace {
 constexpr u32 kHistory = 16'000;  // in samples
 
-// Returns the sample that follows this one. The samples count up, so that gaps are noticed.
+// Returns the sample that follows `sample`. The samples count up, so that gaps are noticed.
 constexpr s16 after(s16 sample) { return sample < 30'000 ? static_cast<s16>(sample + 1) : s16{-30'000}; }
 
 // Checks by the positions of the received samples that none is missing or repeated.

@@ -275,7 +275,8 @@ TEST_F(SimulatedAccelerometer, PulsesOnAPinTriggerSamples) {
   EXPECT_EQ(accelerometer.reports.size(), 3u);
 }
 
-// The application's service waits for the accelerometer's service, which in turn waits for it, on another run loop.
+// The application service calls the accelerometer's service, which calls the application service before it answers.
+// They run on different run loops.
 TEST_F(SimulatedAccelerometer, ServicesCanCallEachOtherInACycle) {
   constexpr u32 kCall = 2;
   const u32 request[] = {accelerometer.id, kCall, kAskBack, 12345};

@@ -33,7 +33,7 @@ class PlayedAccelerometer final : public HMXService {
     }
     if (key != kReportInterval || reader.failed()) return HMXService::setProperty(key, data, client);
     if (client != endpoint && std::exchange(serves_others_, true))
-      return IoStatus::ok;  // one such client is enough
+      return IoStatus::ok;  // of the clients inside the image, only the first one sets the interval
     value ? timer_.every(value) : timer_.stop();
     return IoStatus::ok;
   }

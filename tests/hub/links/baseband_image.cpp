@@ -21,7 +21,7 @@ class PlayedMotion final : public HMXService {
     }
   }
 
-  // Answers a request of the baseband with its last byte.
+  // Answers a request of the baseband with the last byte of that request.
   IoStatus writeData(u32, Bytes data, Client, const WriteReply* reply) override {
     reply->function(reply->context, reply->argument, data.last(1), 0);
     return IoStatus::ok;

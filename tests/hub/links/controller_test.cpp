@@ -85,7 +85,7 @@ TEST_F(SystemController, ReportsMagneticDisturbancesToTheCompass) {
   }
 }
 
-TEST_F(SystemController, TakesOverItsPinsOnRequest) {
+TEST_F(SystemController, GetsItsPinsFromTheHubOnRequest) {
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   soc::Storage& pins = machine.board.pins;
   const u64 before = pins.get(4 * 5);

@@ -236,7 +236,8 @@ TEST_F(DeviceMotion, IsAvailableInSharedMemory) {
     u32 memory_size = 4096, longest_record = sizeof(HeadingReport);
   } const request{.address = memory.address};
   auto& service = machine.driver.service("devmotion");
-  const auto newest = [&] {  // newest record of the two halves
+  // Returns the time of the newest record; the memory has two halves with a record each.
+  const auto newest = [&] {
     u64 time = 0;
     for (const u64 half : {64, 192}) time = std::max(time, Reader(memory.bytes.subspan(half)).read<u64>());
     return time;

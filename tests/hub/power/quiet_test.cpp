@@ -8,7 +8,7 @@
 namespace {
 struct StoppedEndpoints : testing::Test {
   StoppedEndpoints() {
-    constexpr u32 kInterval = 0;  // a property, in microseconds
+    constexpr u32 kInterval = 0;  // number of the property; its value is in microseconds
     machine.session.boot();
     EXPECT_EQ(machine.driver.service("accel").set(kInterval, u32{10'000}), IoStatus::ok);
     machine.session.run_for(100 * soc::kMillisecond);

@@ -24,7 +24,7 @@ class Publisher final : public HMXService {
         },
         &dram_calls_);
   }
-  // All services get the host's settings.
+  // Accepts all properties, because the host sends its settings to all services.
   IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::ok; }
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {

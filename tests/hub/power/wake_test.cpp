@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// Detects that the watch is about to be used, and wakes the host.
+// The wake detector, which notices that the watch is about to be used, and wakes the host.
 #include <gtest/gtest.h>
 
 #include "common/reader.h"

@@ -5,7 +5,7 @@
 namespace {
 struct RangingClocksTest : RangingTest {
   RangingClocksTest() {
-    run(31'000);  // the log is quiet after the start
+    run(31'000);  // logging starts 30 s after the image
     EXPECT_EQ(ranging.service().set(kLogVerbose, u16{1}), IoStatus::ok);
     EXPECT_EQ(ranging.request(1), IoStatus::ok);
     run(100);
@@ -36,7 +36,7 @@ struct RangingClocksTest : RangingTest {
   }
 };
 
-TEST_F(RangingClocksTest, TheLogContainsTheControllersClock) {
+TEST_F(RangingClocksTest, TheLogContainsTheBluetoothControllersClock) {
   tell_of_radio(38'400'000);
   run(150);
   tell_of_controller(1'000'000);
@@ -49,7 +49,7 @@ TEST_F(RangingClocksTest, TheLogContainsTheControllersClock) {
   EXPECT_TRUE(has_logged("addTimeSyncEvent1: RB t_b 900000 mrt_b 1000000")) << "it has gone back";
 }
 
-TEST_F(RangingClocksTest, TheHostIsNotifiedOfMissingControllerTimes) {
+TEST_F(RangingClocksTest, TheHostIsNotifiedOfMissingBluetoothTimes) {
   tell_of_controller(1'000'000);
   run(2'900);
   tell_of_controller(4'000'000);
@@ -60,9 +60,9 @@ TEST_F(RangingClocksTest, TheHostIsNotifiedOfMissingControllerTimes) {
   EXPECT_EQ(ranging.errors[0].status, RangingStatus::bluetooth_time_sync_missing);
 }
 
-// Only a job whose session starts with a Bluetooth connection event gets these events. It also compares the clocks at
-// each event while it ranges.
-TEST_F(RangingClocksTest, ADriftOfTheControllersClockIsLogged) {
+// Only a job whose session starts with a Bluetooth connection event gets these events. While the job ranges, it also
+// compares the clocks at each event.
+TEST_F(RangingClocksTest, ADriftOfTheBluetoothClockIsLogged) {
   EXPECT_EQ(ranging.request(2, Ranging::kGeneralized), IoStatus::ok);
   EXPECT_EQ(ranging.request(3, Ranging::kPeerToPeer), IoStatus::ok);
   const RangingTrigger trigger{.ticket = 3, .on_connection_event = 1};

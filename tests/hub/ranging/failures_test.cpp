@@ -156,7 +156,7 @@ TEST_F(RangingFailures, AFailedJobCanBeStartedAgain) {
       run(10);
       radio.refuses_with = 0;
     }
-    radio.is_silent = true;  // and the host resets the hub's communication state
+    radio.is_silent = true;  // after this silence, the host resets the communication with the radio
     EXPECT_EQ(ranging.start(1, 1), IoStatus::ok);
     run(10);
     radio.is_silent = false;

@@ -14,7 +14,7 @@ struct FrameSource {
 
   // These fields apply only to the last mode of PDM connects, whose frames come from a pulse generator.
   u16 starts_high = 0;
-  u16 pulse_width = 0;  // in clocks
+  u16 pulse_width = 0;  // in clock cycles
   u32 pulse_generator = 0;
   u32 pulse_setting = 0;
 };

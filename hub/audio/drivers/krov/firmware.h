@@ -6,7 +6,8 @@
 #include "common/io_status.h"
 #include "hub/framework/firmware/segment_mapper.h"
 
-extern KSQMemoryWindow krov_firmware_window;  // placed by the image
+// Memory window for the firmware; each image defines its address.
+extern KSQMemoryWindow krov_firmware_window;
 
 namespace krov {
 // Loads a firmware image; `most_records` is the maximum size of its register segments in bytes.

@@ -15,7 +15,7 @@ class AudioControl {
 
   IoStatus configure(Bytes firmware);
   IoStatus enable(bool on);
-  IoStatus enableSyncClocks(bool on);  // clocks for the amplifier
+  IoStatus enableSyncClocks(bool on);  // switches the clocks for the amplifier
   IoStatus reset();
 
   bool is_on() const { return is_configured_ || is_enabled_ || has_clocks_; }  // whether any part is on

@@ -60,7 +60,7 @@ TEST_F(AudioProcessor, LeavesNothingOnIfTheStartFails) {
   EXPECT_EQ(krov::start(kFirmware), IoStatus::timed_out);
 }
 
-// The clock of the stream may have other users.
+// The stream's clock generator may have other users, and must then stay on when one user stops it.
 TEST_F(AudioProcessor, SharesARunningClock) {
   ASSERT_EQ(haptic_stream.enableClockGen(true), IoStatus::ok);
   ASSERT_EQ(control.configure(kFirmware), IoStatus::ok);

@@ -43,7 +43,7 @@ class ClockGen final : public Unit<ClockGenConfig> {
 
 struct SyncGenConfig {
   std::array<u16, 2> flags;
-  std::array<u32, 2> phases;  // in clocks
+  std::array<u32, 2> phases;  // in clock cycles
   Source source;
 };
 class SyncGen final : public Unit<SyncGenConfig> {
@@ -56,7 +56,7 @@ class SyncGen final : public Unit<SyncGenConfig> {
   void write_settings() const override;
 };
 
-// Pins of a port
+// The following components are the pins of a port.
 class MasterClockPin final : public ConfiguredComponent<Source> {
  public:
   constexpr explicit MasterClockPin(u32 port) : ConfiguredComponent('imk0' + port, 'imck'), port_(port) {}

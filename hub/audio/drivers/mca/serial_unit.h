@@ -9,10 +9,10 @@ constexpr u32 kPortUnits = 4, kSerialUnits = kPortUnits + 12;
 struct SerDesConfig {
   u8 bits;  // bits per channel
   u8 endian, edge, reserved = 0;
-  u32 delay;          // in clocks
+  u32 delay;          // in clock cycles
   u32 sources, pins;  // only used by a receiver: masks of 2 and 4 bits
   u64 channels;       // a bit for each channel
-  Source frames;      // none, or an internal generator
+  Source frames;      // source of the frames: none, or an internal generator
 };
 
 class SerDes final : public Unit<SerDesConfig> {
