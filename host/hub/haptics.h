@@ -14,11 +14,12 @@ class HubHaptics {
   // Loads a sequence of register writes for the amplifier.
   IoStatus load_sequence(u16 id, std::span<const u32> words, u16 version = 0);
 
-  IoStatus load_firmware(std::span<const std::byte> image);  // firmware of the audio processor
+  IoStatus load_firmware(std::span<const std::byte> image);  // loads the firmware of the audio processor
 
   IoStatus power(u32 state) { return audio_.power('aohp', state); }
   IoStatus play(const ClientPlayHapticRequest& request);
-  IoStatus tap(u32 asset, double gain = 1);  // uses the second amplifier, which drives the motor
+  // Plays on the amplifier's second channel, which drives the motor.
+  IoStatus tap(u32 asset, double gain = 1);
 
  private:
   HubAudio audio_;

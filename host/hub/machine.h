@@ -20,7 +20,7 @@ class HubMachine : public Machine {
   soc::HubBoard board;
   const Buffer overlay_code, overlay_data;  // empty if the image has no such part
   HubDriver driver{session};
-  PackedLog log{session};                        // the log of the services
+  PackedLog log{session};                        // the log that the image's services write
   SystemController controller{session, driver};  // does not respond before it is connected
 
  private:

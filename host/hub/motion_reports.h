@@ -21,7 +21,7 @@ std::vector<Report> reports_of(const HubService& motion) {
   return found;
 }
 
-// Describes a report in one line; empty if its type is unknown.
+// Returns a description of a report in one line, or an empty text if its type is unknown.
 std::string describe_motion_report(std::span<const std::byte> report);
 
 }  // namespace host

@@ -20,7 +20,7 @@ struct Argument {
 
 std::vector<Argument> read_arguments(std::span<const std::byte> bytes) {
   Reader reader(bytes);
-  reader.read<u8>();  // flag: the record contains strings
+  reader.read<u8>();  // whether the record contains strings, which is not needed here
   struct Place {
     u16 offset, size;
   };

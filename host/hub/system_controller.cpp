@@ -84,7 +84,7 @@ void SystemController::take(const Packet& packet) {
 }
 
 void SystemController::report(ControllerPacket type, std::span<const std::byte> payload) {
-  // The interface is that of the service "smc", whose number follows that of "smc-control".
+  // Packets carry the number of the service "smc", which follows the number of "smc-control".
   interface_ = driver_.service("smc-control").id + 1;
   send({.category = PacketCategory::report, .type = type}, payload);
 }

@@ -5,8 +5,8 @@
 enum ApplicationProperty : u32 {
   kWakeLine = 43,
   kKeepAwake = 44,      // u32: 1 keeps the core awake, 0 lets it sleep
-  kSpeakerState = 69,   // 32 bytes for each of the two services
-  kRoutedData = 70,     // u32 service, data
+  kSpeakerState = 69,   // 32 bytes for each of the two speaker services
+  kRoutedData = 70,     // u32 ID of a service, then the data for this service
   kRoutedRecords = 71,  // records of 12 bytes, each beginning with the ID of its service
   kRoutedCommands = 72,
   kSensingStart = 213,  // kSensingStart to kSensingSetting2 belong to the sensing coprocessor
@@ -20,7 +20,7 @@ enum ApplicationProperty : u32 {
   kCorePower = 221,     // u32 1, u32 on; keeps the core awake until each request with `on` has been withdrawn
   kReserved222 = 222,
   kReserved223 = 223,
-  kLogLevels = 224,  // u8 while awake, u8 while asleep
+  kLogLevels = 224,  // u8 lowest log level while the host is awake, u8 the same while it is asleep
   kLogThresholdToo = 225,
   kEndpointList = 227,  // ApplicationEndpoint records
   kWatchdogsOff = 228,  // u32: 1 switches the watchdogs off, 0 switches them on

@@ -45,7 +45,8 @@ class IOPeriodicIntr {
 
   void arm(HMXSequence sequence, u32 frames = kFrames, u32 trigger = 1);  // `sequence` must stay valid
   void disarm();
-  // Sets the number of frames before the driver is called. This takes effect immediately, until arm() is called again.
+  // Sets the number of frames before the driver is called. The number applies immediately, and until arm() is called
+  // again.
   void collect(u32 frames);
   void expect(u64 period);  // microseconds between two calls; 0: none are expected
   bool fetch(std::span<std::byte> frame, u64& time);
@@ -74,7 +75,7 @@ class IOPeriodicIntr {
   TimerRunLoopEventSource silence_{};
   u64 period_ = 0;
   u32 collected_ = 1;  // number of frames that one signal of the port reports
-  u32 restarts_ = 0;   // since the last frame
+  u32 restarts_ = 0;   // number of restarts since the last frame
   bool is_heard_ = false, has_woken_core_ = false;
   bool will_be_early_ = false, is_early_ = false;
   IOPeriodicIntr* next_ = nullptr;  // next attached object

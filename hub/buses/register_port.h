@@ -23,8 +23,8 @@ struct HMXRegisterPortConfig {
   u32 address_bytes = 1;  // 1, 2 or 4
   u32 value_bytes = 1;    // unit of reads and writes: 1, 2 or 4
   bool big_endian = false;
-  // These values change addresses for a write and for a read: bits that are kept and bits that are set. Mask 0 keeps
-  // all bits.
+  // These values change the register's address for a write and for a read: only the bits in the mask are kept, then
+  // `write_bits` or `read_bits` are set. A mask of 0 keeps all bits.
   u32 write_bits = 0, write_mask = 0;
   u32 read_bits = 0, read_mask = 0;
   u8 debug = 0;            // flags from DebugFlag

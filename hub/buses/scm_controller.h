@@ -15,7 +15,7 @@ struct HMXBusSetup {
   u32 frequency;  // in Hz
   u32 mode;       // 0 to 3
   u32 bits_per_word;
-  u32 is_inverted;  // polarity of the select line
+  u32 is_inverted;  // whether the polarity of the select line is inverted
 };
 
 // Connects a port to its chip.

@@ -9,7 +9,7 @@ namespace soc {
 namespace {
 enum MemoryRegister : u64 { kCores = 0xF0'0008, kDetentPort = 0xF0'1000 + 8 * 96 };
 enum WrapperRegister : u64 {
-  kFirmwareInterrupts = 0xF4,  // bit n: source n
+  kFirmwareInterrupts = 0xF4,  // bit n enables the interrupts of source n
   kStatus = 0x238 + 4 * 3,
   kDma = 0x348 + 4 * 3
 };

@@ -18,7 +18,7 @@ class Bap482 : public FifoChip {
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
 
   double temperature = 25;  // ambient temperature in degrees Celsius
-  u8 heater_trim = 0;       // factory calibration
+  u8 heater_trim = 0;       // factory calibration of the heater
 
  private:
   u32 read_register(u32 number) override;

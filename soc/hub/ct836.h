@@ -10,7 +10,7 @@ namespace soc {
 
 class Ct836 : public FifoChip {
  public:
-  // Counts for each cycle and lux; gains, indexed by their codes.
+  // `kSensitivity` is the number of counts for each cycle and lux. `kGains` contains the gain for each gain code.
   static constexpr double kSensitivity = 0.1;
   static constexpr std::array<float, 4> kGains{1, 2, 4, 0.125f};
 

@@ -19,7 +19,7 @@ class SerialPorts {
   explicit SerialPorts(Chip& chip);
   SerialPorts(const SerialPorts&) = delete;
 
-  std::vector<u32> sent[2];  // samples, for the data pin of each port
+  std::vector<u32> sent[2];  // samples that were sent through the data pin of each port
   std::function<u32(u32 unit, u64 number)> hear = [](u32, u64) { return 0; };
 
   u64 frame_rate(u32 port) const;     // rate of the port's frame generator in hertz; 0 while it has no clock

@@ -24,7 +24,7 @@ class AmplifierChip final : public AudioNodeBase {
     kAmp1Off,
     kAmp2Off,
     kAmp12Off,
-    kAmp1Ready,  // these wait until the channels are ready
+    kAmp1Ready,  // this event and the next two wait until the channels are ready
     kAmp2Ready,
     kAmp12Ready,
     kLowPower,
@@ -39,7 +39,7 @@ class AmplifierChip final : public AudioNodeBase {
   // failed.
   bool is_clock_ready();
 
-  static constexpr u32 kDumpSize = 1963;  // maximum size in bytes
+  static constexpr u32 kDumpSize = 1963;  // size of a register dump in bytes
   IoStatus getAmpRegisterDump(Writer& out) const;
 
  private:
@@ -101,7 +101,8 @@ class AmplifierChip final : public AudioNodeBase {
   u32 failed_resets_ = 0;
   bool is_released_ = false, has_settings_ = true;
   bool is_host_awake_ = true, is_held_for_host_ = false;
-  // true: the interrupt line may still be low, so there is no new falling edge.
+  // Whether some events may not be handled yet. The interrupt line may then still be low, so that new events cause no
+  // falling edge.
   bool has_missed_events_ = false;
   u32 low_power_ = 0, trigger_pin_ = 0;
 };

@@ -121,7 +121,8 @@ IoStatus AmplifierPower::enable_boost(bool on) {
   });
 }
 
-// If the last restart of the chip's top level has failed, the top level can be off although it has users.
+// If the last restart of the chip's top level has failed, the top level can be off although it has users. It is then
+// switched on first.
 IoStatus AmplifierPower::configure_amp_top(bool on) {
   if (on && top_ && !(global_enable & kTopBits))
     if (const IoStatus status = switch_top(true); status != IoStatus::ok) return status;

@@ -9,7 +9,7 @@ class AssetMemory {
  public:
   constexpr AssetMemory(std::span<std::byte> memory, u32 least) : memory_(memory), least_(least) {}
 
-  std::span<std::byte> allocate(u32 size);  // empty if there is no room
+  std::span<std::byte> allocate(u32 size);  // returns an empty span if there is no space
   // Merges the block with the free space on both sides; its content is lost. If the merged space is still too small,
   // changes nothing and returns an empty span.
   std::span<std::byte> enlarge(std::span<std::byte> block, u32 size);

@@ -21,7 +21,7 @@ constexpr u32 asset_checksum(std::span<const std::byte> asset) {
 
 // Every asset begins with this descriptor.
 struct AssetDescriptor {
-  u32 type;  // four characters
+  u32 type;  // four-character code
   u16 version;
   u16 id;
 };

@@ -49,7 +49,7 @@ enum class Block : u8 {
 constexpr u32 kBlocks = static_cast<u32>(Block::none);
 
 struct BlockKind {
-  u32 type;          // four characters
+  u32 type;          // four-character code
   u32 on = 0;        // set while the block has users
   u32 reached = 0;   // set when the block has reached that state
   u32 pending = 0;   // set while a change is in progress

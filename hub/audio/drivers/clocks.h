@@ -3,7 +3,7 @@
 #include "hub/audio/drivers/clock_table.h"
 #include "hub/audio/drivers/component.h"
 
-// A clock or power domain. It is on while it has users; this includes the parents of a power domain.
+// A clock or power domain. It is on while it has users. A power domain that is on counts as a user of its parent.
 class ClockBlock final : public ConfiguredComponent<BlockSetting> {
  public:
   constexpr explicit ClockBlock(const BlockRecord& record)

@@ -40,8 +40,9 @@ class Component {
 
   // Sets and applies the configuration for a user, or releases it. The configuration is cleared when it has no users.
   IoStatus set_up(bool on, Bytes configuration);
-  IoStatus use(bool on, Bytes configuration);             // also enables the component
-  IoStatus combinedEnable(bool on, Bytes configuration);  // also switches its power
+  IoStatus use(bool on, Bytes configuration);  // like set_up(), but also enables the component
+  // Like use(), but also switches the component's power.
+  IoStatus combinedEnable(bool on, Bytes configuration);
 
   bool isValidConfig(Bytes configuration) const;
   bool isConfigMatch(Bytes configuration) const;
@@ -55,11 +56,13 @@ class Component {
  protected:
   ~Component() = default;
 
-  // true: enabled while there is at least one user; false: the last call decides
+  // Returns true if the component is enabled while it has at least one user, or false if the last call of enable()
+  // decides.
   virtual bool is_counted() const { return false; }
 
   virtual std::span<std::byte> configuration() { return {}; }  // where the component stores its configuration
-  virtual bool accepts(Bytes) const { return true; }           // called only if the size is right
+  // Returns whether a configuration is valid; called only if its size is right.
+  virtual bool accepts(Bytes) const { return true; }
   virtual bool matches(Bytes configuration) const;
   virtual IoStatus perform_init() { return IoStatus::ok; }
   virtual IoStatus perform_configure() { return IoStatus::ok; }
@@ -67,7 +70,7 @@ class Component {
   virtual IoStatus perform_clear_config() { return IoStatus::ok; }
   virtual IoStatus perform_enable(bool) { return IoStatus::ok; }
   virtual IoStatus perform_reset() { return IoStatus::ok; }
-  // default: the component has no power switch of its own.
+  // By default, a component has no power switch of its own.
   virtual IoStatus perform_power(bool) { return IoStatus::not_running; }
 
  private:

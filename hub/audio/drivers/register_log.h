@@ -17,6 +17,6 @@ struct [[gnu::packed]] RegisterLogEntry {
 static_assert(sizeof(RegisterLogEntry) == 32);
 
 void start_register_log();
-std::span<const RegisterLogEntry> getLogBuffer();  // a ring buffer
+std::span<const RegisterLogEntry> getLogBuffer();  // returns the ring buffer of the log
 void logDataTranfer(u64 address, u32 word);        // logs a write
 void logPollForValue(u64 address, u32 mask, u32 expected, u32 last);

@@ -6,7 +6,7 @@
 
 struct ShimChannelConfig {
   u8 burst = 1;  // number of samples in a transfer: 1, 2 or 4
-  u8 bits = 16;  // per sample: 8, 16 or 32
+  u8 bits = 16;  // number of bits in a sample: 8, 16 or 32
 };
 
 class ShimChannel final : public ConfiguredComponent<ShimChannelConfig> {

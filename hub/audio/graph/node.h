@@ -7,7 +7,7 @@
 #include "hub/audio/graph/node_base.h"
 
 struct AudioFormat {
-  // Avoids a size of 0, because the host can write any values.
+  // Returns the size of a frame in bytes. It is at least 1, because the host can write any values into the format.
   u32 frame_size() const { return std::max(channels * sample_size, 1u); }
 
   u32 code = 'PCML';
@@ -37,7 +37,7 @@ class AudioNode : public AudioNodeBase {
   constexpr AudioNode() { wishes_[kHand] = AudioState::idle; }
 
   void start() override { state_ = AudioState::idle; }
-  IoStatus stop();  // only from idle; start() makes the node available again
+  IoStatus stop();  // makes the node unavailable until start() is called; only allowed in the state idle
   IoStatus detach(u32 client) override;
 
   static constexpr u32 kHand = std::size(kAudioChains);
@@ -173,5 +173,5 @@ class AudioNode : public AudioNodeBase {
   HostRecord<AudioFormat> input_format_, output_format_;
   OutputEventSource event_source_{};
   u64 position_ = 0;  // in frames
-  u32 dropped_ = 0;   // in bytes, in the last transfers
+  u32 dropped_ = 0;   // number of bytes that were dropped in the last transfer
 };

@@ -112,7 +112,7 @@ class MailboxNode final : public AudioNode {
   }
 
   u32 most_bytes_ = kCapacity, source_ = 'in0 ';
-  // The host's chain; samples are only sent while it runs.
+  // The host's chain. Samples are only sent while this chain runs.
   u32 gate_ = 'lpai', gate_client_ = client_number(AudioPlace::lpai);
   u32 sequence_ = 0;
   u64 failed_ = 0;  // time of the last logged failure

@@ -7,7 +7,7 @@
 #include "hub/audio/microphone/protocol.h"
 
 struct [[gnu::packed]] ClockSettings {
-  u32 source = 'off ';  // four characters
+  u32 source = 'off ';  // four-character code
   u32 frequency = 0;    // in Hz
   bool operator==(const ClockSettings&) const = default;
 };

@@ -113,6 +113,7 @@ TEST_F(RawI2CTransfers, AreRefusedIfIncomplete) {
     std::vector<std::byte> result(room);
     EXPECT_EQ(board().master.submit(commands, result), status) << commands.size() << ' ' << room;
   }
-  EXPECT_EQ(HMX_register_write(port, 0, {}), IoStatus::error);  // sends only the address
+  // A transfer of only an address is not supported.
+  EXPECT_EQ(HMX_register_write(port, 0, {}), IoStatus::error);
 }
 }  // namespace

@@ -1,5 +1,5 @@
-// Derives activities, workouts and steps from the accelerometer's samples. It is independent of the source of the
-// samples and of the listeners.
+// Derives activities, workouts and steps from the accelerometer's samples. These algorithms do not depend on the source
+// of the samples or on the listeners.
 #pragma once
 #include "hub/motion/activity/classifier.h"
 #include "hub/motion/activity/forearm.h"

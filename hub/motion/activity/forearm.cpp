@@ -45,7 +45,7 @@ float ForearmMotion::estimate_rhythm() const {
   if (half(magnitude / 2) != 0) return frequency;
   if (const float found = twice(magnitude / 2); found != 0) return found;
   if (half(magnitude / 8) != 0) return frequency;
-  const float bin = std::min(frequency * 5.12f, 10.f);  // bin of half the frequency
+  const float bin = std::min(frequency * 5.12f, 10.f);  // number of the bin that contains half the frequency
   const float around = std::max(lowest_[static_cast<u32>(bin)], lowest_[static_cast<u32>(std::ceil(bin))]);
   const float found = around <= magnitude / 4 && frequency <= 1 && magnitude > 1 ? twice(magnitude / 4) : 0;
   return found != 0 ? found : frequency;

@@ -14,7 +14,7 @@ struct ActivityEpoch {
 };
 using ActivityHistory = QVRRingBuffer<ActivityEpoch, 35>;
 
-// Detects a workout when enough of the last epochs had its activity.
+// Detects a workout when enough of the last epochs had the workout's activity.
 class QVRActivityStartDetector {
  public:
   struct Rule {

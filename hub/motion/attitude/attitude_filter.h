@@ -71,6 +71,6 @@ class QVRAttitudeFilter {
 
   const QVRHMXDMInputs& inputs_;
   bool average_restarts_ = false;
-  Vector3 average_gravity_;  // rotated along with the device
+  Vector3 average_gravity_;  // filtered direction of gravity, which is rotated along with the device
   u64 average_count_ = 1;
 };

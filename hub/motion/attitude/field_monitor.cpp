@@ -27,7 +27,7 @@ Vector3 FieldMonitor::update(Vector3 raw, u64 time, float limit) {
   const float tolerance = tolerance_at(time, swing.highest);
   notice_turns(tolerance);
 
-  // The field can become trusted, or lose this state, only while the device turns.
+  // The field can become trusted, or lose this trust, only while the device turns.
   const bool is_consistent = this->is_consistent(swing, tolerance);
   const bool is_valid = is_consistent && (is_trusted_ || turns_);
   is_trusted_ = is_valid || (is_trusted_ && !turns_);

@@ -237,7 +237,7 @@ void QVREmbeddedBiasEstimation::choose_demand() {
   acceleration_.set_demand(is_wanted);
 }
 
-// The following functions handle hardware that disturbs the gyroscope while it works.
+// The following functions handle hardware that disturbs the gyroscope.
 
 void QVREmbeddedBiasEstimation::take_baseband(const u32& is_loading) {
   QVR_LOG("[GBE] onBasebandFirmwareLoadStatus(), isLoading (%u)", is_loading);

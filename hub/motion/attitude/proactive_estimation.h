@@ -14,7 +14,8 @@ class ProactiveEstimation {
   void update(u32 activity, bool is_used, u64 now);
   bool is_on() const { return is_on_; }
   bool rests_long() const { return rests_long_; }
-  Event take_event();  // returns why the gyroscope was switched off since the last call, if it was
+  // If the gyroscope was switched off since the last call, returns the reason, otherwise kNone.
+  Event take_event();
 
  private:
   void note_rest(bool rests, u64 now);

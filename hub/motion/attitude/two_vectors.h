@@ -1,4 +1,5 @@
-// Computes a device's attitude from two known directions that it measures.
+// Computes a device's attitude from two directions that are known in the reference frame and measured in the device's
+// frame.
 #pragma once
 #include "hub/motion/maths/quaternion.h"
 

@@ -32,7 +32,7 @@ constexpr Self::Machine::Transition Self::kTransitions[] = {
 };
 
 namespace {
-constexpr u32 kRecent = 40;  // number of points
+constexpr u32 kRecent = 40;  // number of the newest points that are compared with a calibration
 constexpr float kFits = 0.2f;
 
 CompassCalibration scored(CompassCalibration fit, CalibrationSource source, float reference) {

@@ -1,4 +1,5 @@
-// Counts floors: climbs on foot that are as steep as stairs. A rest of less than a floor is added to the next climb.
+// Counts floors: climbs on foot that are as steep as stairs. A remainder of less than a floor is added to the next
+// climb.
 #pragma once
 #include <utility>
 

@@ -98,8 +98,8 @@ bool QVRBarometerWetDetector::vote(const QVRPressureSmoother& pressure, const Mo
       !regression.solve<4>({0, 1, 2, 3}, without_z))
     return false;
   const float mean = regression.sum / n;
-  // Sums of squares: `total` is that of the pressure. The others are what remains unexplained with all terms, without
-  // the y axis, and without the z axis.
+  // Sums of squares. `total` is the variation of the pressure. The others are the parts of it that a regression does
+  // not explain: with all terms, without the y axis, and without the z axis.
   float total = 0, left = 0, left_without_y = 0, left_without_z = 0;
   pairs.for_each([&](const Terms& terms, float y) {
     const auto square = [](float x) { return x * x; };

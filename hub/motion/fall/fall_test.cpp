@@ -14,7 +14,7 @@ using soc::Wrist;
 struct Fall : testing::Test {
   Fall() { fall.visitConfigure(Configuration{.fall_statistics = 3, .detects_falls = 1}); }
 
-  // Simulates all sensors during the given movements. Device motion is exact.
+  // Simulates all sensors during the given movements. The simulated device motion has no errors.
   void live(std::vector<Wrist::Phase> phases) {
     constexpr double kRange = 32;
     double seconds = 0;

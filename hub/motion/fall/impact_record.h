@@ -28,7 +28,7 @@ struct [[gnu::packed]] FallImpactRecord {
   u64 sentAt = 0;      // all times are in microseconds
   u8 userRecordByte = 0;
   FallAlert alertStatus = FallAlert::none;
-  u8 orientationClass = 0;  // 1 to 3; 255: the samples around the impact were lost
+  u8 orientationClass = 0;  // a FallKind plus 1; 255: the samples around the impact were lost
   u8 isFall = 0, isNearFall = 0;
   u8 alertSent = 0;
   u8 simulatedEvent = 0;

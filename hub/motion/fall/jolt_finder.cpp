@@ -80,7 +80,7 @@ bool JoltFinder::was_active_before(u64 impact) const {
   return rest_.was_active(impact - std::min(impact, kFrom), impact - std::min(impact, kUntil));
 }
 
-// Detects a jolt: a larger change between two samples than between all samples around them.
+// Detects a jolt: a change between two consecutive samples that is larger than all changes around it.
 void JoltFinder::look_for_jolt(u32 place) {
   constexpr float kLeastJump = 5;
   constexpr u32 kBehind = 49;

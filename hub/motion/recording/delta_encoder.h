@@ -22,7 +22,7 @@ static_assert(sizeof(RecordingReport) == 218);
 struct DeltaFormat {
   u8 stream;
   u8 channels;
-  s32 limit;                 // the largest change
+  s32 limit;                 // the largest change that can be encoded; larger ones are cut off
   std::array<u8, 8> widths;  // widths of the codes in bits; the last width is for all larger changes
   // Size in bytes at which a block is closed; the remaining space is sufficient for the largest sample.
   u16 full;

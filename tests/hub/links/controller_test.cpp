@@ -116,8 +116,8 @@ TEST_F(SystemController, SetsOutputsForTheHost) {
   }
 }
 
-// At first the controller's queue is full, later it does not answer. The amplifier's own request to be released is
-// newer than the host's setting.
+// At first the controller's queue is full, and later the controller does not answer. The amplifier's own request to be
+// released is newer than the host's setting.
 TEST_F(SystemController, SetsOutputsEvenIfItWasBusy) {
   const auto written = [&](u32 key) { return Reader(controller.keys[key]).read<u32>(); };
   const auto want = [&](u32 value, u16 output) {

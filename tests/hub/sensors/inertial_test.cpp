@@ -168,7 +168,7 @@ TEST(Bmi282, ReportsBothIntervalsIfSamplesAreSkipped) {
   EXPECT_NEAR(static_cast<double>(gyroscope.reports.size()), 100, 5);
 }
 
-TEST(Bmi282, EndsTheStatusLineInTheCheckText) {
+TEST(Bmi282, ShowsStatusAndRawDataOnSeparateLines) {
   using namespace std::string_literals;
   const std::string end_of_line = "\3"s, text = "\2"s;  // types of items
   Booted machine(Chip::bmi282);

@@ -37,7 +37,7 @@ class Composite final : public ConfiguredComponent<CompositeConfiguration> {
   const std::span<Connect> receivers_, senders_;
 };
 
-// The connects of the amplifier's serial units
+// The connects (see connects.h) of the serial units that the amplifier uses.
 extern Composite composite;
 extern const CompositeConfiguration kCompositeConfiguration;
 }  // namespace krov

@@ -11,7 +11,7 @@ namespace krov {
 namespace {
 constexpr u32 kFrameGenerators = 20;
 
-// First frame source of each mode
+// Number of the first frame source of each mode.
 constexpr u8 kSerialSources[] = {18, 0}, kPdmSources[] = {30, 12, 32, 34};
 constexpr u32 kPulses = 3;
 

@@ -8,7 +8,7 @@ class Core final : public Component {
  public:
   constexpr Core() : Component('krov', 'krov') {}
 
-  IoStatus setMaxHeapSize(u64 size);  // for the register records of a firmware
+  IoStatus setMaxHeapSize(u64 size);  // sets the maximum size of the register records in a firmware
   IoStatus loadFirmware(Bytes image);
 
   // These functions work only while the firmware runs; otherwise they return `not_running`.

@@ -9,7 +9,7 @@
 IoStatus krov::load(Bytes, u64) { return IoStatus::ok; }
 
 namespace {
-constexpr u32 kThere = 6, kBack = 7;  // numbers of the FIFOs
+constexpr u32 kThere = 6, kBack = 7;  // numbers of the FIFOs to the audio processor and back
 constexpr u32 kPorts = 0xF0'1000, kDma = 0x348;
 
 u32 memory(u32 offset) { return registers[{AudioWindow::krov_memory, offset}]; }

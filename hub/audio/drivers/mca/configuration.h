@@ -51,7 +51,8 @@ std::optional<u32> getMCLKIndex(u32 id);
 std::optional<u32> getClockGenIndex(u32 id);
 std::optional<u32> getSyncGenIndex(u32 id);
 std::optional<u32> get_port_index(u32 id);
-std::optional<u32> getSerDesIndex(u32 id);  // units of the ports come first
+// Returns the position in `serial_units`, where the ports' units come first.
+std::optional<u32> getSerDesIndex(u32 id);
 
 bool has_master_clock(const Stream& stream);  // whether the stream uses its own master clock
 bool is_master(const Stream& stream);         // whether the stream generates the clock of its frames itself
