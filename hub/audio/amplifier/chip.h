@@ -18,7 +18,7 @@ class AmplifierChip final : public AudioNodeBase {
 
   // State changes that clients request.
   enum Event : u32 {
-    kAmp1On,  // first channel, second channel, both
+    kAmp1On,  // for the first channel; the next two events are for the second channel and for both
     kAmp2On,
     kAmp12On,
     kAmp1Off,

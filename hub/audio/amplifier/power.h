@@ -7,7 +7,8 @@
 class AmplifierPower {
  public:
   enum Channels : u32 { kAmp1En = 1, kAmp2En = 2, kAmp12En = 3 };
-  // The parts in the order in which they are switched on. The channels are parts as well: kTop + Channels.
+  // The parts in the order in which they are switched on. Each value of Channels is also a part, whose number is kTop
+  // plus this value.
   enum Part : u32 { kBypass, kBoost, kTop, kParts = kTop + kAmp12En + 1 };
 
   constexpr explicit AmplifierPower(const AmplifierCalibration& calibration) : calibration_(calibration) {}

@@ -91,7 +91,7 @@ IoStatus AssetStore::load(Bytes asset) {
   return IoStatus::ok;
 }
 
-// Provides space for an asset of this size. The old content is kept until there is a larger block.
+// Provides space for an asset of this size. The old content is kept until a larger block has been allocated.
 IoStatus AssetStore::make_room(Slot& slot, u32 size) {
   if (slot.memory.size() >= size) return IoStatus::ok;
   std::span<std::byte> larger = memory.allocate(size);

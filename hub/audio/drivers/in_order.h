@@ -13,7 +13,7 @@ IoStatus enable_each(u64 count, bool on, Switch enable) {
   return IoStatus::ok;
 }
 
-// Switches parts on in this order, and off in reverse order.
+// Switches parts on in the order of their numbers, and off in reverse order.
 template <typename Switch>
 IoStatus enable_in_order(u64 count, bool on, Switch enable) {
   return enable_each(count, on, [&](u64 i, bool now) { return enable(on ? i : count - 1 - i, now); });

@@ -32,7 +32,7 @@ class AudioSequence {
 // The orders in which a chain switches its nodes. All three contain the same nodes.
 struct ChainOrder {
   AudioSequence up, down;
-  AudioSequence listed = up;  // order in which the host gets them
+  AudioSequence listed = up;  // order of the nodes in the list that the host can read
 };
 
 class AudioChain : public AudioNodeBase {

@@ -20,7 +20,7 @@ double response(const DecimatorFilter& filter, double clock, double frequency) {
   return 20 * std::log10(std::abs(gain));
 }
 
-TEST(FlatFilter, IsFlatInTheAudibleRange) {
+TEST(FlatFilter, IsFlatUpToSevenKilohertz) {
   const struct {
     std::array<u8, 3> ratios;
     double clock;

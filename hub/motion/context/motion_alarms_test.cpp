@@ -38,7 +38,7 @@ TEST_F(MotionAlarms, FireOnceAfterAnUninterruptedDuration) {
   EXPECT_EQ(live(60, kStill), Fired{});
 }
 
-TEST_F(MotionAlarms, IgnoreGapsInTheRecords) {
+TEST_F(MotionAlarms, DoNotCountGapsInTheRecordsAsDuration) {
   alarms.arm(1, 30 * kSecond);
   alarms.arm(11, 3 * kSecond);
   live(10, kFastTravel);

@@ -163,7 +163,7 @@ TEST_F(AudioGraph, TheServiceReportsItsVersionAndName) {
   EXPECT_EQ(audio.command(NodeCommand::debug, {}).status, IoStatus::bad_argument);
 }
 
-TEST_F(AudioGraph, AcceptsOnlyWritableProperties) {
+TEST_F(AudioGraph, AcceptsWritesOnlyToWritableProperties) {
   const std::array<u32, 4> format{'PCML', 8000, 1, 2};
   const std::array<u32, 3> half{'PCML', 8000, 1};
   EXPECT_EQ(set('prov', kOutputFormat, format), IoStatus::ok);

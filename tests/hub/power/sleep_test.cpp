@@ -137,7 +137,7 @@ TEST_F(Sleep, KeepsTheReportsOfSeveralServicesApart) {
 }
 
 // The host starts to read at about the time of the second report.
-TEST_F(Sleep, LosesNoReportToAHostThatWakes) {
+TEST_F(Sleep, LosesNoReportWhileTheHostWakes) {
   constexpr u32 kReports = 3, kStarts = 150;
   constexpr soc::Time kInterval = 10 * soc::kMillisecond, kStep = 2 * soc::kMicrosecond;
   host::HubService& service = machine.driver.service("accel");
