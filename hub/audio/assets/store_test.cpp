@@ -31,13 +31,13 @@ std::vector<std::byte> waveform(u16 id, u16 size, u16 version = WaveformHeader::
   return asset;
 }
 
-struct Assets : testing::Test {
+struct AudioAssets : testing::Test {
   std::array<std::byte, 2048> memory{};
   std::array<AssetStore::Slot, 3> slots{};
   AssetStore store{read_waveform, slots, AssetMemory(memory, 128)};
 };
 
-TEST_F(Assets, KeepTheirAddressIfTheNewContentFits) {
+TEST_F(AudioAssets, KeepTheirAddressIfTheNewContentFits) {
   EXPECT_EQ(store.load(waveform(1, 700)), IoStatus::ok);
   const std::byte* const place = store.resourceForId(1)->data.data();
   EXPECT_EQ(store.load(waveform(1, 300)), IoStatus::ok);
@@ -53,7 +53,7 @@ TEST_F(Assets, KeepTheirAddressIfTheNewContentFits) {
   EXPECT_EQ(store.resourceForId(0)->frames(), 5u) << "what was there stays";
 }
 
-TEST_F(Assets, CanGrowInPlaceIfNoOtherBlockIsFree) {
+TEST_F(AudioAssets, CanGrowInPlaceIfNoOtherBlockIsFree) {
   EXPECT_EQ(store.load(waveform(0, 1200)), IoStatus::ok);
   EXPECT_EQ(store.load(waveform(0, 2000)), IoStatus::ok);
   EXPECT_EQ(store.resourceForId(0)->frames(), 1000u);
@@ -62,7 +62,7 @@ TEST_F(Assets, CanGrowInPlaceIfNoOtherBlockIsFree) {
   EXPECT_EQ(store.resourceForId(0)->frames(), 1000u);
 }
 
-TEST_F(Assets, AreCheckedBeforeTheyReplaceOthers) {
+TEST_F(AudioAssets, AreCheckedBeforeTheyReplaceOthers) {
   EXPECT_EQ(store.load(waveform(0, 100)), IoStatus::ok);
   auto cut_off = waveform(0, 100);
   cut_off.pop_back();

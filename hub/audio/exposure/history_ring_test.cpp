@@ -9,7 +9,7 @@
 namespace {
 using enum HistoryRing::Status;
 
-struct History : testing::Test {
+struct MicrophoneHistory : testing::Test {
   HistoryRing::Status write(std::string_view text) {
     return ring.WriteObjects(std::as_bytes(std::span(text)));
   }
@@ -29,7 +29,7 @@ struct History : testing::Test {
   HistoryRing::Reader reader;
 };
 
-TEST_F(History, KeepsTheLastBytes) {
+TEST_F(MicrophoneHistory, KeepsTheLastBytes) {
   ring.InitReader(reader);
   EXPECT_EQ(write("abcde"), ok);
   EXPECT_EQ(read(3), "abc");
@@ -42,7 +42,7 @@ TEST_F(History, KeepsTheLastBytes) {
   EXPECT_EQ(read(4), "6789");
 }
 
-TEST_F(History, RewindsAsFarAsPossible) {
+TEST_F(MicrophoneHistory, RewindsAsFarAsPossible) {
   EXPECT_EQ(available(new_generation), 0u);
   EXPECT_EQ(write("abc"), ok);
   EXPECT_EQ(ring.RewindReader(reader, 2), ok);

@@ -6,7 +6,7 @@
 #include "hub/motion/activity/activity_code.h"
 
 namespace {
-struct BiasEstimation : testing::Test {
+struct GyroscopeBiasEstimation : testing::Test {
   // Updates the estimation once a second. Returns for how many seconds the gyroscope was on.
   u32 live(u32 seconds, u32 activity, bool is_used = false, bool finds_rest = true) {
     u32 on = 0;
@@ -21,7 +21,7 @@ struct BiasEstimation : testing::Test {
   ProactiveEstimation estimation;
 };
 
-TEST_F(BiasEstimation, RunsBrieflyWhileTheWearerRests) {
+TEST_F(GyroscopeBiasEstimation, RunsBrieflyWhileTheWearerRests) {
   EXPECT_EQ(live(100, kWalking), 0u);
   EXPECT_EQ(live(100, kResting, true), 0u);  // another client already uses the gyroscope
   EXPECT_EQ(live(850, kResting), 1u);
@@ -30,7 +30,7 @@ TEST_F(BiasEstimation, RunsBrieflyWhileTheWearerRests) {
   EXPECT_TRUE(estimation.rests_long());
 }
 
-TEST_F(BiasEstimation, StopsAfterTenSecondsOrOnMovement) {
+TEST_F(GyroscopeBiasEstimation, StopsAfterTenSecondsOrOnMovement) {
   EXPECT_EQ(live(100, kResting, false, false), 11u);
   EXPECT_EQ(estimation.take_event(), ProactiveEstimation::kTookTooLong);
   live(900, kResting, false, false);

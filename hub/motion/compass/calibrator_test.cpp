@@ -11,12 +11,12 @@ namespace {
 constexpr Vector3 kDevice{110, -220, 55};  // the device's own magnetic field
 constexpr float kEarth = 48;
 
-struct CalibratorTest : testing::Test {
-  CalibratorTest() {
+struct CompassCalibratorTest : testing::Test {
+  CompassCalibratorTest() {
     calibrator.start(
         {.is_found = true},
         [](void* test, const CompassCalibration& calibration) {
-          static_cast<CalibratorTest*>(test)->published.push_back(calibration);
+          static_cast<CompassCalibratorTest*>(test)->published.push_back(calibration);
         },
         this);
   }
@@ -43,7 +43,7 @@ struct CalibratorTest : testing::Test {
   std::vector<CompassCalibration> published;
 };
 
-TEST_F(CalibratorTest, FindsTheDevicesOwnField) {
+TEST_F(CompassCalibratorTest, FindsTheDevicesOwnField) {
   turn(30);
   ASSERT_FALSE(published.empty());
   EXPECT_EQ(published.front().source, kFirstEstimate);
@@ -54,7 +54,7 @@ TEST_F(CalibratorTest, FindsTheDevicesOwnField) {
   EXPECT_NEAR(radius_of(last), kEarth, 1);
 }
 
-TEST_F(CalibratorTest, RestartsAfterATooStrongField) {
+TEST_F(CompassCalibratorTest, RestartsAfterATooStrongField) {
   turn(30);
   published.clear();
   for (int i = 0; i < 10; ++i) feel({1, 0, 0}, 100);
@@ -68,7 +68,7 @@ TEST_F(CalibratorTest, RestartsAfterATooStrongField) {
   EXPECT_LT(vec3Norm(offset_of(published.back()) - 1.2f * kDevice), 1);
 }
 
-TEST_F(CalibratorTest, IgnoresSamplesOfADeviceThatDoesNotTurn) {
+TEST_F(CompassCalibratorTest, IgnoresSamplesOfADeviceThatDoesNotTurn) {
   for (int i = 0; i < 10'000; ++i) feel({0, 0.6f, -0.8f});
   EXPECT_TRUE(published.empty());
 }

@@ -8,7 +8,7 @@
 #include "common/durations.h"
 
 namespace {
-struct CollectionTest : testing::Test, ImpactListener {
+struct ImpactCollectionTest : testing::Test, ImpactListener {
   void send(const TesselRecord& record, u64, bool wakes_host) override {
     records.push_back(record);
     wakes += wakes_host;
@@ -50,7 +50,7 @@ struct CollectionTest : testing::Test, ImpactListener {
   bool is_on = false;
 };
 
-TEST_F(CollectionTest, SendsTheSamplesBeforeAndAfterAnImpact) {
+TEST_F(ImpactCollectionTest, SendsTheSamplesBeforeAndAfterAnImpact) {
   command(ImpactCommand::kEnable);
   EXPECT_TRUE(is_on);
   live(20);
@@ -78,7 +78,7 @@ TEST_F(CollectionTest, SendsTheSamplesBeforeAndAfterAnImpact) {
   EXPECT_NEAR(static_cast<double>(impact - first.time), 2e6, 2e4);
 }
 
-TEST_F(CollectionTest, TreatsNegativeLimitsAsUnlimited) {
+TEST_F(ImpactCollectionTest, TreatsNegativeLimitsAsUnlimited) {
   command(ImpactCommand::kEnable);
   collection.command(
       ImpactCommand::with(ImpactCommand::kConfigure, ImpactCounts{.acceleration = -1, .timeout = 96000}),
@@ -89,7 +89,7 @@ TEST_F(CollectionTest, TreatsNegativeLimitsAsUnlimited) {
   EXPECT_EQ(entries(TesselRecord::kAcceleration), 200u + 6000);
 }
 
-TEST_F(CollectionTest, TimesOutIfSamplesAreMissing) {
+TEST_F(ImpactCollectionTest, TimesOutIfSamplesAreMissing) {
   command(ImpactCommand::kEnable);
   collection.command(ImpactCommand::with(ImpactCommand::kConfigure, ImpactCounts{100, 0, 0, 0, 0, 0, 15}),
                      now);
@@ -106,7 +106,7 @@ TEST_F(CollectionTest, TimesOutIfSamplesAreMissing) {
   EXPECT_EQ(collection.state(), ImpactCollection::kEnabled);
 }
 
-TEST_F(CollectionTest, RejectsCommandsInTheWrongState) {
+TEST_F(ImpactCollectionTest, RejectsCommandsInTheWrongState) {
   command(ImpactCommand::kArm);
   EXPECT_EQ(collection.state(), ImpactCollection::kIdle);
   command(ImpactCommand::kEnable);

@@ -39,7 +39,7 @@ Stage first{2}, second{3};
 PipelineManager pipeline{1};
 std::string out;
 
-struct Pipeline : testing::Test {
+struct SensorPipeline : testing::Test {
   static void SetUpTestSuite() {
     pipeline.append(first);
     pipeline.append(second);
@@ -50,7 +50,7 @@ struct Pipeline : testing::Test {
         },
         nullptr);
   }
-  ~Pipeline() {
+  ~SensorPipeline() {
     first.is_busy = second.is_busy = false;
     send('.');
   }
@@ -66,12 +66,12 @@ struct Pipeline : testing::Test {
   }
 };
 
-TEST_F(Pipeline, HasRoomForTheDataThatStagesAdd) {
+TEST_F(SensorPipeline, HasRoomForTheDataThatStagesAdd) {
   EXPECT_EQ(pipeline.event_geometry().header_size, 2u);
   EXPECT_EQ(pipeline.event_geometry().payload_size, 8u);
 }
 
-TEST_F(Pipeline, KeepsTheOrderWhileStagesAreBusy) {
+TEST_F(SensorPipeline, KeepsTheOrderWhileStagesAreBusy) {
   EXPECT_EQ(send('a'), "a");
   second.is_busy = true;
   for (const char name : {'b', 'c'}) EXPECT_EQ(send(name), "");
@@ -82,7 +82,7 @@ TEST_F(Pipeline, KeepsTheOrderWhileStagesAreBusy) {
   EXPECT_EQ(send('e'), "de");
 }
 
-TEST_F(Pipeline, DropsTheOldestReportsWhenTooManyWait) {
+TEST_F(SensorPipeline, DropsTheOldestReportsWhenTooManyWait) {
   first.is_busy = true;
   for (const char name : {'a', 'b', 'c', 'd'}) EXPECT_EQ(send(name), "");
   first.is_busy = false;

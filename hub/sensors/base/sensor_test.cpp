@@ -210,8 +210,8 @@ TEST_F(Sensor, KeepsRequestsDuringASuspension) {
   EXPECT_EQ(get(kReportInterval), 20'000u);
 }
 
-struct SensorTests : Sensor {
-  ~SensorTests() { EXPECT_EQ(set(kTestMode, 0), IoStatus::ok); }
+struct SensorTestModes : Sensor {
+  ~SensorTestModes() { EXPECT_EQ(set(kTestMode, 0), IoStatus::ok); }
 
   template <typename... Words>
   static IoStatus begin(Words... words) {
@@ -219,7 +219,7 @@ struct SensorTests : Sensor {
   }
 };
 
-TEST_F(SensorTests, MustEndBeforeAnotherTestBegins) {
+TEST_F(SensorTestModes, MustEndBeforeAnotherBegins) {
   EXPECT_EQ(begin(4), IoStatus::ok);
   EXPECT_EQ(get(kReportInterval), 10'000u);
   EXPECT_EQ(begin(8), IoStatus::exclusive);
@@ -236,7 +236,7 @@ TEST_F(SensorTests, MustEndBeforeAnotherTestBegins) {
   EXPECT_EQ(get(kTestMode), 5u) << "a request that is too short does not end the test";
 }
 
-TEST_F(SensorTests, StopTheSensorOrServeOnlyTheHost) {
+TEST_F(SensorTestModes, StopTheSensorOrServeOnlyTheHost) {
   Service service;
   EXPECT_EQ(service.set(kReportInterval, 5'000), IoStatus::ok);
   for (const u32 idle : {2, 5}) {

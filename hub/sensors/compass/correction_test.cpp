@@ -3,13 +3,13 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(FieldMatrix, TimesItsInverseIsTheIdentity) {
+TEST(FieldMatrix, MultipliedByItsInverseIsTheIdentity) {
   const FieldMatrix skewed{{{1, 0.01f, -0.0175f}, {0.006f, 1, 0.004f}, {-0.03f, 0.05f, 1}}};
   const Field3 field{20, -7, 44}, back = inverse(skewed) * (skewed * field);
   for (u32 i = 0; i < 3; ++i) EXPECT_NEAR(back[i], field[i], 1e-4);
 }
 
-TEST(CurrentCorrection, UsesTheCoefficientsOfTheCurrentsDirection) {
+TEST(CompassCorrectionForTheCurrent, DependsOnTheCurrentsDirection) {
   const struct {
     u8 mode;
     float input, x;
@@ -22,7 +22,7 @@ TEST(CurrentCorrection, UsesTheCoefficientsOfTheCurrentsDirection) {
   }
 }
 
-TEST(ChargerCorrection, IsOnlyAppliedInVersionTwo) {
+TEST(CompassCorrectionForTheCharger, IsOnlyAppliedInVersionTwo) {
   for (const u8 version : {0, 1, 2, 3}) {
     Field3 field{10, 0, 0};
     ChargerCorrection{.version = version, .coefficients = {2, 0, 0}, .input = 3}.apply(field);

@@ -58,14 +58,14 @@ class Recording {
   s16 last_ = 0;
 };
 
-struct Listening : testing::Test {
+struct MicrophoneSamples : testing::Test {
   struct Booted : host::HubMachine {
     Booted() {
       session.boot();
       driver.start();
     }
   };
-  Listening() {
+  MicrophoneSamples() {
     microphone.samples = [sample = s16{0}]() mutable { return sample = after(sample); };
     audio.on_sound = [this](const host::HubSound& sound) { recording.take(sound); };
   }
@@ -79,7 +79,7 @@ struct Listening : testing::Test {
   Recording recording;
 };
 
-TEST_F(Listening, LosesNoSamplesWhenClientsStartOrStop) {
+TEST_F(MicrophoneSamples, AreNotLostWhenClientsStartOrStop) {
   constexpr soc::Time kDuration = 20 * soc::kSecond;  // the test also passes with an hour
   constexpr u32 kAudioLink = 37;
   const host::LinkEndpoint& link = machine.driver.link(kAudioLink);

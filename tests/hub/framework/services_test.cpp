@@ -89,7 +89,7 @@ TEST_F(HubStart, AnnouncesItsServicesToAHostThatSlept) {
 }
 
 // The loader may request a size that is no multiple of a page, or more than the link can describe.
-TEST(HubHistory, SupportsAnyRequestedSize) {
+TEST(AccelerationHistory, CanHaveAnyRequestedSize) {
   for (const u32 wanted : {1000u, ~0u}) {
     host::HubMachine machine;
     machine.session.image.patches().set('aclH', wanted);

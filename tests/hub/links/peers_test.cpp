@@ -13,7 +13,7 @@
 #include "tests/hub/links/display.h"
 
 namespace {
-struct Peers : testing::Test {
+struct DisplayCoprocessor : testing::Test {
   host::HubMachine machine{"tests/hub/links/display"};
   host::Session& session = machine.session;
 };
@@ -114,7 +114,7 @@ TEST_F(SensingCoprocessor, ARestartAlsoCancelsARefusedInterval) {
 }
 
 // The display's coprocessor sleeps. It is woken before anything is sent, and then gets all waiting reports together.
-TEST_F(Peers, TheDisplayIsWokenAndGetsAllWaitingReports) {
+TEST_F(DisplayCoprocessor, IsWokenAndGetsAllWaitingReports) {
   host::Mailbox display(machine.chip.core, machine.chip.link(3).peer);
   const host::Buffer memory = session.memory.allocate(kDisplayMemory);
   host::LinkEndpoint link(session, display, 32, {LinkOpening::is_greeted, LinkFlow::on_request});

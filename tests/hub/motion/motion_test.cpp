@@ -20,7 +20,7 @@ struct Booted : host::HubMachine {
   }
 };
 
-struct Motion : testing::Test {
+struct MotionService : testing::Test {
   IoStatus tell(const auto& command) {
     const IoStatus status = motion.command(kMotionCommand, bytes_of(command)).status;
     machine.session.run_for(kMillisecond);
@@ -38,7 +38,7 @@ struct Motion : testing::Test {
   host::HubService& motion = machine.driver.service("qvra");
 };
 
-TEST_F(Motion, AcceptsOnlyCompleteCommandsAndLogsOnRequest) {
+TEST_F(MotionService, AcceptsOnlyCompleteCommandsAndLogsOnRequest) {
   const struct {
     const char* what;
     IoStatus expected;
@@ -66,7 +66,7 @@ TEST_F(Motion, AcceptsOnlyCompleteCommandsAndLogsOnRequest) {
   EXPECT_EQ(lines, (std::vector<std::string>{bad + "0", bad + "4", bad + "1", bad + "1", "Ping 84149034"}));
 }
 
-TEST_F(Motion, RepeatsItsStateForARestartedHost) {
+TEST_F(MotionService, RepeatsItsStateForARestartedHost) {
   EXPECT_EQ(tell(UserRecord{.kept1 = 7, .height = 1.75f}), IoStatus::ok);
   EXPECT_EQ(tell(Configuration{.threshold = 1, .sends_state = 1}), IoStatus::ok);
   EXPECT_EQ(reports<ShortReport>(ShortReport::kBadConfiguration).size(), 1u);
@@ -78,7 +78,7 @@ TEST_F(Motion, RepeatsItsStateForARestartedHost) {
   EXPECT_TRUE(reports<StepReport>(4).empty());  // no steps so far
 }
 
-TEST_F(Motion, ChargerStateIsSetByProperties) {
+TEST_F(MotionService, ChargerStateIsSetByProperties) {
   constexpr u32 kConnected = 212, kCharging = 213, kPath = 214, kUnknown = 217;
   EXPECT_EQ(motion.set(kConnected, u32{5}), IoStatus::ok);
   EXPECT_EQ(motion.set(kCharging, u32{9}), IoStatus::ok);

@@ -14,7 +14,7 @@
 namespace {
 using soc::kSecond;
 
-TEST(Recording, ArrivesAtTheRequestedRates) {
+TEST(SensorRecording, ArrivesAtTheRequestedRates) {
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();

@@ -10,7 +10,7 @@
 namespace {
 using Payload = soc::Baseband::Payload;
 
-struct SidebandTest : testing::Test {
+struct MotionMessagesForTheBaseband : testing::Test {
   struct Booted : host::HubMachine {
     explicit Booted(std::string& heard) {
       session.image.patches().set('bbOn', 1);
@@ -38,7 +38,7 @@ struct SidebandTest : testing::Test {
   host::HubService& motion = machine.driver.service("qvra");
 };
 
-TEST_F(SidebandTest, SendsTheSelectedMessages) {
+TEST_F(MotionMessagesForTheBaseband, AreSentIfSelected) {
   EXPECT_EQ(heard_after(100), "B ") << "it is there";
   want(3);
   EXPECT_EQ(heard_after(100), "answer A1 C0 ");

@@ -192,7 +192,7 @@ TEST_F(RangingMessages, TheRadiosMessagesAreForwardedToTheHost) {
   }
 }
 
-struct GeneralizedMessages : RangingMessages {
+struct GeneralizedRangingMessages : RangingMessages {
   static constexpr u8 kAdvertised = 14;
   void begin(const Words& request) {
     EXPECT_EQ(ask(0x21, request), IoStatus::ok);
@@ -217,7 +217,7 @@ struct GeneralizedMessages : RangingMessages {
 };
 
 // Payload and rate can be set only for generalized jobs.
-TEST_F(GeneralizedMessages, SetAPayloadAndARate) {
+TEST_F(GeneralizedRangingMessages, SetAPayloadAndARate) {
   const auto report = [](const Words& words) { return Messages{filled(words, 143)}; };
   begin();
   const Words payload = say(1, 0xC214, 0, {1, 2, 3});
@@ -249,7 +249,7 @@ TEST_F(GeneralizedMessages, SetAPayloadAndARate) {
 }
 
 // The radio does not say which job's update has failed; it can only be a job that has scheduled one.
-TEST_F(GeneralizedMessages, ReportAFailedUpdateForTheJobThatScheduledIt) {
+TEST_F(GeneralizedRangingMessages, ReportAFailedUpdateForTheJobThatScheduledIt) {
   constexpr u8 kResponse = 0, kEvent = 1, kFailure = 5;
   begin();
   say(kEvent, 0xC213, kFailure, {});
@@ -263,7 +263,7 @@ TEST_F(GeneralizedMessages, ReportAFailedUpdateForTheJobThatScheduledIt) {
 }
 
 // The radio may change the rate before the first cycle has reported the interval.
-TEST_F(GeneralizedMessages, CanReturnToTheFullRateAfterTheFirstCycle) {
+TEST_F(GeneralizedRangingMessages, CanReturnToTheFullRateAfterTheFirstCycle) {
   begin();
   say(1, 0xC201, 0, {});
   EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::ok);
@@ -274,7 +274,7 @@ TEST_F(GeneralizedMessages, CanReturnToTheFullRateAfterTheFirstCycle) {
   EXPECT_EQ(heard(), (Messages{{0x29, 0x40, 0, 0, 0, 0, 0}}));
 }
 
-TEST_F(GeneralizedMessages, RepeatTheRemovalOfAnOldPayload) {
+TEST_F(GeneralizedRangingMessages, RepeatTheRemovalOfAnOldPayload) {
   const auto message = [](const Words& payload) {
     return Messages{filled(Words{0x28, 0x40, 0, 0, 1, 0, 0, static_cast<u8>(payload.size())} + payload, 24)};
   };

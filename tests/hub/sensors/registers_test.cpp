@@ -33,7 +33,7 @@ const Sensor kSensors[] = {
 };
 
 struct SensorWithFifo : testing::TestWithParam<Sensor> {};
-TEST_P(SensorWithFifo, MeasuresCorrectlyAfterTheHostHasReadIt) {
+TEST_P(SensorWithFifo, MeasuresCorrectlyAfterTheHostHasReadItsRegisters) {
   const Sensor& sensor = GetParam();
   host::HubMachine machine("hubfw", {}, sensor.board);
   machine.session.boot();

@@ -72,8 +72,8 @@ const Sensor kSensors[] = {
      }},
 };
 
-struct ChipThatRestarts : testing::TestWithParam<Sensor> {};
-TEST_P(ChipThatRestarts, MeasuresAsBefore) {
+struct RestartedSensor : testing::TestWithParam<Sensor> {};
+TEST_P(RestartedSensor, MeasuresAsBefore) {
   const Sensor& sensor = GetParam();
   host::HubMachine machine("hubfw", {}, sensor.board);
   machine.session.boot();
@@ -101,8 +101,8 @@ TEST_P(ChipThatRestarts, MeasuresAsBefore) {
 }
 
 // The power loss is not noticed while the sensor has no clients.
-struct ChipAtRest : ChipThatRestarts {};
-TEST_P(ChipAtRest, IsConfiguredAgainWhenItIsNeeded) {
+struct UnusedSensor : RestartedSensor {};
+TEST_P(UnusedSensor, IsConfiguredAgainAfterAPowerLoss) {
   const Sensor& sensor = GetParam();
   host::HubMachine machine("hubfw", {}, sensor.board);
   machine.session.boot();
@@ -123,7 +123,7 @@ TEST_P(ChipAtRest, IsConfiguredAgainWhenItIsNeeded) {
 }
 
 const auto name_of = [](const auto& info) { return std::string(info.param.chip); };
-INSTANTIATE_TEST_SUITE_P(Chips, ChipThatRestarts, testing::ValuesIn(kSensors), name_of);
-INSTANTIATE_TEST_SUITE_P(Chips, ChipAtRest, testing::ValuesIn(std::begin(kSensors), std::begin(kSensors) + 7),
-                         name_of);
+INSTANTIATE_TEST_SUITE_P(Chips, RestartedSensor, testing::ValuesIn(kSensors), name_of);
+INSTANTIATE_TEST_SUITE_P(Chips, UnusedSensor,
+                         testing::ValuesIn(std::begin(kSensors), std::begin(kSensors) + 7), name_of);
 }  // namespace

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Heater, UsesTheNumberOfLinesClosestToTheRequest) {
+TEST(PressureSensorHeater, UsesTheNumberOfLinesClosestToTheRequest) {
   constexpr u32 kNone = 0;
   const struct {
     u32 requested;
