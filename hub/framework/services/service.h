@@ -1,5 +1,5 @@
-// Every function of the always-on processor is a service: an object that other services find by name. It has properties,
-// accepts commands and publishes reports. The host uses the same operations through an endpoint.
+// Every function of the always-on processor is a service: an object that other services find by name. It has
+// properties, accepts commands and publishes reports. The host uses the same operations through an endpoint.
 //
 // Each service has a run loop: the main run loop, unless the service creates its own. All requests and events are
 // handled there, so the service's members need no lock. There are two exceptions:
