@@ -242,7 +242,7 @@ const std::vector<Request> kSlowChannel = {
     {0x07, 1, 0, kVaries, {}, {0}, IoStatus::unsupported},
     {0x08, 2, 0, kVaries, {}, {1, 0}, IoStatus::unsupported},
     {0x09, 1, 0, kVaries, {}, {0}, IoStatus::unsupported},
-    {0x0A, kNone, 2, 2},
+    {0x0A, kNone, 2, 2, {}, {4, 0}, kBadArgument},
     {0x0B, 1, 1, 1, {3}, {4}, kBadArgument},
     {0x0C, 1, 1, 1, {31}, {32}, kBadArgument},
     {0x20, 1, 1, 1, {200}},

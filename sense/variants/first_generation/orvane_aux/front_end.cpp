@@ -53,8 +53,8 @@ CommStatus AuxiliaryFrontEnd::request(AuxRunMode wanted) {
 }
 
 CommStatus AuxiliaryFrontEnd::mode_set(u32 mode, u32 value) {
-  constexpr u32 kLargest = 31, kSteps[] = {3, 5};
-  if (value > kLargest) return CommStatus::bad_argument;
+  constexpr u32 kModes = 4, kLargest = 31, kSteps[] = {3, 5};
+  if (mode >= kModes || value > kLargest) return CommStatus::bad_argument;
   if (state() != (mode >= 2 ? kIdle : kStreams)) return CommStatus::wrong_state;
   if (mode >= 2) {
     registers.set(kAuxStepOff, mode == 3);
