@@ -34,8 +34,8 @@ constexpr u8 kAccelOption = 4;
 u32 accel_svc_register_client(accel_callback callback, accel_client client);
 void accel_svc_client_enable(u8 client, u32 enable);
 enum AccelClientByte : u32 { kAccelEnabled, kAccelFirstFlag, kAccelSecondFlag };
-// Returns false if the client is unknown.
-bool accel_svc_client_set(u8 client, AccelClientByte which, u8 value);
+bool accel_svc_has_client(u8 client);
+void accel_svc_client_set(u8 client, AccelClientByte which, u8 value);
 void accel_svc_request_start(u8 client, u32 period,
                              u8 option);  // `client` is the number of the client's algorithm
 void accel_svc_request_stop(u8 client);

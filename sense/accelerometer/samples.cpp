@@ -74,14 +74,16 @@ void accel_svc_client_enable(u8 client, u32 enable) {
   accel_report_clients(0x45, enabled);
 }
 
-bool accel_svc_client_set(u8 client, AccelClientByte which, u8 value) {
-  bool exists = false;
+bool accel_svc_has_client(u8 client) {
+  return std::ranges::any_of(std::span(clients).first(client_count),
+                             [client](const Client& each) { return each.settings.id == client; });
+}
+
+void accel_svc_client_set(u8 client, AccelClientByte which, u8 value) {
   for (Client& each : std::span(clients).first(client_count)) {
     if (each.settings.id != client) continue;
-    exists = true;
     (which == kAccelEnabled ? each.settings.enabled : each.settings.flags[which - kAccelFirstFlag]) = value;
   }
-  return exists;
 }
 
 void accel_call_clients(const accel_sample& sample) {

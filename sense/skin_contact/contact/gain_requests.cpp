@@ -33,9 +33,11 @@ IoStatus command_client(const ClientCommand& wanted) {
                      {kAccelSecondFlag, 1},
                      {kAccelEnabled, 0},
                      {kAccelEnabled, 1}};
+    if (!accel_svc_has_client(client)) return IoStatus::error;
     if (command >= std::size(kCommands)) return IoStatus::ok;
     const auto [which, value] = kCommands[command];
-    return accel_svc_client_set(client, which, value) ? IoStatus::ok : IoStatus::error;
+    accel_svc_client_set(client, which, value);
+    return IoStatus::ok;
   }
   if (command > ClientCommand::start) return IoStatus::error;
   if (command == ClientCommand::start) {
